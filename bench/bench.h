@@ -1,0 +1,42 @@
+// Measuring: ours beside what a user would pick instead, both in this run. A figure alone says
+// nothing, since machines differ and are shared.
+#ifndef KOB_BENCH_BENCH_H_
+#define KOB_BENCH_BENCH_H_
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+
+namespace kob::bench {
+
+// Keeps the compiler from dropping work whose result nobody reads.
+template <class T>
+void keep(const T& value) {
+  asm volatile("" : : "r,m"(value) : "memory");
+}
+
+template <class Work>
+double seconds(Work&& work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Runs both by turns, so that a change of the machine's pace meets both, takes the best time of
+// each and prints "NAME ratio 0.18 (3.9 s, by hand 21.5 s)".
+template <class Ours, class Theirs>
+double compare(const char* name, const char* their_name, Ours&& ours, Theirs&& theirs,
+               int rounds = 5) {
+  double our_time = 1e300, their_time = 1e300;
+  for (int round = 0; round < rounds; ++round) {
+    our_time = std::min(our_time, seconds(ours));
+    their_time = std::min(their_time, seconds(theirs));
+  }
+  std::printf("%s ratio %.2f (%.3g s, %s %.3g s)\n", name, our_time / their_time, our_time,
+              their_name, their_time);
+  return our_time / their_time;
+}
+
+}  // namespace kob::bench
+
+#endif  // KOB_BENCH_BENCH_H_

@@ -1,0 +1,60 @@
+#include "client/base/system/text.h"
+
+#include <unicode/ustring.h>
+
+namespace kob {
+
+std::optional<Text> widen(std::string_view text) {
+  if (text.size() > INT32_MAX) return std::nullopt;
+  // UTF-16 never needs more units than UTF-8 has bytes.
+  Text wide(text.size(), u'\0');
+  int32_t length = 0;
+  UErrorCode error = U_ZERO_ERROR;
+  u_strFromUTF8(wide.data(), static_cast<int32_t>(wide.size()), &length, text.data(),
+                static_cast<int32_t>(text.size()), &error);
+  if (U_FAILURE(error)) return std::nullopt;
+  wide.resize(length);
+  return wide;
+}
+
+std::optional<std::string> narrow(TextView text) {
+  // A unit takes up to three bytes; a surrogate pair, two units, takes four.
+  if (text.size() > INT32_MAX / 3) return std::nullopt;
+  std::string bytes(text.size() * 3, '\0');
+  int32_t length = 0;
+  UErrorCode error = U_ZERO_ERROR;
+  u_strToUTF8(bytes.data(), static_cast<int32_t>(bytes.size()), &length, text.data(),
+              static_cast<int32_t>(text.size()), &error);
+  if (U_FAILURE(error)) return std::nullopt;
+  bytes.resize(length);
+  return bytes;
+}
+
+int32_t put_narrow(std::span<char> buffer, TextView text) {
+  const std::optional<std::string> bytes = narrow(text);
+  if (!bytes) return GXE_CODEPAGE_CONVERSION;
+  if (bytes->size() >= buffer.size()) return GXE_BUFFER_TOO_SMALL;
+  bytes->copy(buffer.data(), bytes->size());
+  buffer[bytes->size()] = '\0';
+  return GXE_SUCCESS;
+}
+
+Widened::Widened(NarrowText argument) {
+  if (!argument.text) return;
+  // Longer than the limit is told without looking for the end of what may be no text at all.
+  const size_t length = argument.limit == SIZE_MAX ? strlen(argument.text)
+                                                   : strnlen(argument.text, argument.limit + 1);
+  if (length > argument.limit) {
+    status_ = argument.too_long;
+    return;
+  }
+  std::optional<Text> wide = widen({argument.text, length});
+  if (!wide) {
+    status_ = GXE_CODEPAGE_CONVERSION;
+    return;
+  }
+  text_ = std::move(*wide);
+  present_ = true;
+}
+
+}  // namespace kob

@@ -1,0 +1,98 @@
+// Text as the library's own code holds it. Inside, text is a std::u16string or a view of one; the
+// arrays of fixed size that records and callers bring are read and written only here, with their
+// real room, terminator included.
+#ifndef KOB_CLIENT_BASE_SYSTEM_TEXT_H_
+#define KOB_CLIENT_BASE_SYSTEM_TEXT_H_
+
+#include <cstddef>
+#include <cstring>
+#include <new>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <tuple>
+
+#include "kob/types.h"
+
+namespace kob {
+
+using Text = std::u16string;
+using TextView = std::u16string_view;
+
+// The text up to its terminator. A null pointer is an empty text.
+inline TextView view(const WChar* text) {
+  return text ? TextView(text) : TextView();
+}
+
+// The text in a field of a record. A field that a peer filled to the brim has no terminator.
+template <size_t N>
+TextView view(const WChar (&field)[N]) {
+  const WChar* end = std::char_traits<WChar>::find(field, N, u'\0');
+  return {field, end ? static_cast<size_t>(end - field) : N};
+}
+
+// Copies a text into a field with its terminator. A text that does not fit gives `too_long` and
+// leaves the field as it was.
+inline int32_t put(std::span<WChar> field, TextView text, int32_t too_long = GXE_BUFFER_TOO_SMALL) {
+  if (text.size() >= field.size()) return too_long;
+  text.copy(field.data(), text.size());
+  field[text.size()] = 0;
+  return GXE_SUCCESS;
+}
+
+// Wide text from 8-bit text in the process code page, which is UTF-8, and back. Nothing comes back
+// for bytes that are no UTF-8 or units that are no UTF-16: an altered name would be another name.
+std::optional<Text> widen(std::string_view text);
+std::optional<std::string> narrow(TextView text);
+
+// Copies a wide text into an 8-bit buffer with its terminator: GXE_BUFFER_TOO_SMALL when it does
+// not fit, GXE_CODEPAGE_CONVERSION when it is no valid UTF-16. The buffer then stays as it was.
+int32_t put_narrow(std::span<char> buffer, TextView text);
+
+// A text argument of a function without W: what it holds, how many bytes it may have, and the
+// status for one that is longer.
+struct NarrowText {
+  const char* text;
+  size_t limit = SIZE_MAX;
+  int32_t too_long = GXE_INVALID_PARAMETER;
+};
+
+// A narrow argument made wide for one call. Null stays null, since many functions tell an absent
+// text from an empty one.
+class Widened {
+ public:
+  explicit Widened(NarrowText argument);
+  const WChar* get() const { return present_ ? text_.c_str() : nullptr; }
+  int32_t status() const { return status_; }
+
+ private:
+  Text text_;
+  bool present_ = false;
+  int32_t status_ = GXE_SUCCESS;
+};
+
+// The whole body of a function without W: checks and converts its texts in their order, then calls
+// the wide twin with them.
+//
+//   GX_API int32_t GX_table_delete(GX_CONNECTION* handle, const char* table) {
+//     return call_wide([&](auto table) { return GX_table_deleteW(handle, table); },
+//                      NarrowText{table, 419});
+//   }
+template <class Call, class... Arguments>
+int32_t call_wide(Call&& wide_twin, Arguments... arguments) try {
+  const std::tuple texts{Widened(arguments)...};  // braces: converted from left to right
+  return std::apply(
+      [&](const auto&... text) {
+        int32_t status = GXE_SUCCESS;
+        ((status = text.status()) || ...);  // the first that failed
+        return status ? status : wide_twin(text.get()...);
+      },
+      texts);
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
+}
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_BASE_SYSTEM_TEXT_H_

@@ -1,0 +1,48 @@
+# kob_folder(NAME [USES folder...] [LINKS library...] [TEST_USES folder...])
+#
+# Makes the folder that calls it a target of its own, kob_NAME, from every .cpp
+# in it, and NAME_test from every *_test.cpp beside them. USES names the folders
+# below that it includes from; LINKS names outside libraries; TEST_USES what only
+# the tests need. New files need no change here.
+function(kob_folder name)
+  cmake_parse_arguments(FOLDER "" "" "USES;LINKS;TEST_USES" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  list(REMOVE_ITEM sources ${tests} "")
+
+  if(sources)
+    add_library(kob_${name} STATIC ${sources})
+    set(scope PUBLIC)
+    set_property(GLOBAL APPEND PROPERTY KOB_FOLDERS kob_${name})
+  else()
+    add_library(kob_${name} INTERFACE)
+    set(scope INTERFACE)
+  endif()
+  target_include_directories(kob_${name} ${scope} ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
+  list(TRANSFORM FOLDER_USES PREPEND kob_)
+  target_link_libraries(kob_${name} ${scope} ${FOLDER_USES} ${FOLDER_LINKS})
+
+  if(tests)
+    add_executable(${name}_test ${tests})
+    list(TRANSFORM FOLDER_TEST_USES PREPEND kob_)
+    target_link_libraries(${name}_test PRIVATE kob_${name} ${FOLDER_TEST_USES} GTest::gmock_main)
+    add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
+  endif()
+endfunction()
+
+# kob_shared_library(): links every folder whole into libkob.so.
+function(kob_shared_library)
+  get_property(folders GLOBAL PROPERTY KOB_FOLDERS)
+  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/kob.cpp CONTENT "// All code of libkob.so lies in the folders.\n")
+  add_library(kob SHARED ${CMAKE_BINARY_DIR}/kob.cpp)
+  target_link_libraries(kob PRIVATE ${folders})
+  list(JOIN folders "," names)
+  set_target_properties(kob PROPERTIES LINK_LIBRARY_OVERRIDE "WHOLE_ARCHIVE,${names}")
+  target_include_directories(kob INTERFACE ${PROJECT_SOURCE_DIR}/include)
+  # An unresolved name must show when the library is linked, not when an application loads it. The
+  # sanitizers' own names come with the program.
+  if(NOT KOB_SANITIZE)
+    target_link_options(kob PRIVATE -Wl,--no-undefined)
+  endif()
+  set_target_properties(kob PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/home/bin)
+endfunction()
