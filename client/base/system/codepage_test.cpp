@@ -1,0 +1,80 @@
+#include "client/base/system/codepage.h"
+
+#include <gtest/gtest.h>
+
+#include "client/base/system/text.h"
+
+namespace {
+
+using kob::view;
+
+TEST(CodePage, LengthsAndTerminators) {
+  WChar wide[8] = u"-------";
+  int32_t count = 9;
+  EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 8, "abc", 0, &count), 0);
+  EXPECT_EQ(view(wide), u"");
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 8, "aé", -1, &count), 0);
+  EXPECT_EQ(view(wide), u"aé");
+  EXPECT_EQ(count, 3);  // the terminator counts
+  wide[2] = u'!';
+  EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 2, "abcd", 2, &count), 0);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(wide[2], u'!');  // none was asked for
+  EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 2, "ab", -1, &count), GXE_BUFFER_TOO_SMALL);
+  EXPECT_EQ(count, 3);
+  EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 8, "a\xff", -1, &count), GXE_CODEPAGE_CONVERSION);
+}
+
+TEST(CodePage, TooLongTextKeepsWholeCharacters) {
+  char narrow[6];
+  int32_t count = 0;
+  EXPECT_EQ(GXS_fromWChars(narrow, u"0123456789", nullptr, 5, &count), GXE_BUFFER_TOO_SMALL);
+  EXPECT_STREQ(narrow, "0123");
+  EXPECT_EQ(count, 11);
+  EXPECT_EQ(GXS_fromWChars(narrow, u"ab日本", nullptr, 6, &count), GXE_BUFFER_TOO_SMALL);
+  EXPECT_STREQ(narrow, "ab日");
+  EXPECT_EQ(GXS_fromWChars(narrow, u"a\xD800", nullptr, 6, &count), GXE_CODEPAGE_CONVERSION);
+  EXPECT_STREQ(narrow, "");
+}
+
+TEST(CodePage, ScsuTellsAnExactFitFromAMissingTerminator) {
+  int32_t status = -1;
+  void* scsu = GXS_ucnv_open("SCSU", &status);
+  ASSERT_EQ(status, 0);
+  char bytes[4] = "???";
+  int32_t count = 0;
+  EXPECT_EQ(GXS_ucnv_fromWChars(scsu, bytes, 3, u"abc", 3, &count), 0);
+  EXPECT_EQ(count, 3);
+  EXPECT_EQ(GXS_ucnv_fromWChars(scsu, bytes, 2, u"abc", 3, &count), GXE_BUFFER_TOO_SMALL);
+  EXPECT_EQ(GXS_ucnv_fromWChars(scsu, bytes, 3, u"abc", -1, &count), GXE_CODEPAGE_CONVERSION);
+  EXPECT_EQ(GXS_ucnv_fromWChars(scsu, bytes, 4, u"abc", -1, &count), 0);
+  EXPECT_EQ(count, 4);
+  GXS_ucnv_close(scsu);
+}
+
+TEST(CodePage, ConverterObjectBringsTextsBack) {
+  GXW_strcnv* converter = nullptr;
+  ASSERT_EQ(GXW_strcnv_create(&converter), 0);
+  const kob::Text texts[] = {u"abc", kob::Text(600, u'一'), u"Грозный", u""};
+  for (const kob::Text& text : texts) {
+    int32_t length = 0, status = -1;
+    const char* bytes = GXW_wstrncompress(converter, nullptr, &length, text.data(),
+                                          static_cast<int32_t>(text.size()), &status);
+    ASSERT_EQ(status, 0);
+    const std::string kept(bytes, length);
+    EXPECT_EQ(view(GXW_wstrndecompress(converter, nullptr, &length, kept.data(),
+                                       static_cast<int32_t>(kept.size()), &status)),
+              text);
+    EXPECT_STREQ(GXW_sstr(converter, text.c_str()), kob::narrow(text)->c_str());
+  }
+  EXPECT_EQ(GXW_strcnv_set_aw_mode(converter, 3), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GXW_strcnv_reset_buffers(converter), 0);
+  GXW_strcnv_free(converter);
+  EXPECT_STREQ(GXW_sstr(nullptr, nullptr), "<null>");
+  EXPECT_STREQ(GXW_sstr(nullptr, kob::Text(2000, u'x').c_str()),
+               "Error -393 converting UTF16 to ANSI");
+  EXPECT_EQ(strlen(GXW_sstr(nullptr, kob::Text(1030, u'x').c_str())), 1027);
+}
+
+}  // namespace

@@ -1,0 +1,28 @@
+// Formatted text. One engine writes every formatted text of the library: SQL, trace, logs and the
+// exported GXS_wsprintf. It is the C library's printf with these differences:
+//
+//   - "l" and no size mean a 32-bit integer; "ll" and "I64" a 64-bit one
+//   - %s takes 8-bit text in the process code page, %S and %U wide text, %K the address of one
+//   unit;
+//     a null text prints as an empty one
+//   - the result never depends on the process's locale
+#ifndef KOB_CLIENT_BASE_SYSTEM_FORMAT_H_
+#define KOB_CLIENT_BASE_SYSTEM_FORMAT_H_
+
+#include <cstdarg>
+#include <string>
+
+#include "client/base/system/text.h"
+
+namespace kob {
+
+std::string format(const char* pattern, ...);
+std::string format(const char* pattern, va_list arguments);
+
+Text format_wide(const char* pattern, ...);
+Text format_wide(const char* pattern, va_list arguments);
+Text format_wide(const WChar* pattern, va_list arguments);
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_BASE_SYSTEM_FORMAT_H_
