@@ -1,0 +1,86 @@
+#include "client/base/system/environment.h"
+
+#include <cstdlib>
+#include <map>
+#include <mutex>
+
+#include "client/base/system/text.h"
+
+namespace kob::environment {
+namespace {
+
+std::mutex& lock() {
+  static std::mutex* mutex = new std::mutex;  // outlives every thread that still ends after main
+  return *mutex;
+}
+
+}  // namespace
+
+std::optional<std::string> get(const char* name) {
+  std::lock_guard guard(lock());
+  const char* value = std::getenv(name);
+  return value ? std::optional<std::string>(value) : std::nullopt;
+}
+
+std::optional<std::string> get_non_empty(const char* name) {
+  std::optional<std::string> value = get(name);
+  return value && !value->empty() ? value : std::nullopt;
+}
+
+void set(const char* name, const std::string& value) {
+  std::lock_guard guard(lock());
+  const char* old = std::getenv(name);
+  if (!old || value != old) setenv(name, value.c_str(), 1);
+}
+
+void unset(const char* name) {
+  std::lock_guard guard(lock());
+  if (std::getenv(name)) unsetenv(name);
+}
+
+bool put(std::string_view setting) {
+  const size_t equals = setting.find('=');
+  if (equals == 0 || equals == std::string_view::npos) return false;
+  const std::string name(setting.substr(0, equals)), value(setting.substr(equals + 1));
+  if (value.empty()) {
+    unset(name.c_str());
+  } else {
+    set(name.c_str(), value);
+  }
+  return true;
+}
+
+}  // namespace kob::environment
+
+// The C library's own pointer dies with the next change of the variable, so each thread keeps
+// copies. One for each name: callers hold several at once.
+char* GXS_getenv(const char* name) {
+  if (!name) return nullptr;
+  thread_local std::map<std::string, std::string> values;
+  std::optional<std::string> value = kob::environment::get(name);
+  if (!value) return nullptr;
+  std::string& kept = values[name];
+  kept = std::move(*value);
+  return kept.data();
+}
+
+WChar* GXS_getenvW(const WChar* name) {
+  thread_local std::map<kob::Text, kob::Text> values;
+  const std::optional<std::string> narrow_name = kob::narrow(kob::view(name));
+  const std::optional<std::string> value =
+      narrow_name ? kob::environment::get(narrow_name->c_str()) : std::nullopt;
+  std::optional<kob::Text> wide = value ? kob::widen(*value) : std::nullopt;
+  if (!wide) return nullptr;
+  kob::Text& kept = values[name];
+  kept = std::move(*wide);
+  return kept.data();
+}
+
+int32_t GXS_putenv(const char* setting) {
+  return setting && kob::environment::put(setting) ? 0 : -1;
+}
+
+int32_t GXS_putenvW(const WChar* setting) {
+  const std::optional<std::string> narrow = setting ? kob::narrow(setting) : std::nullopt;
+  return narrow && kob::environment::put(*narrow) ? 0 : -1;
+}
