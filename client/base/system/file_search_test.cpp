@@ -1,0 +1,77 @@
+#include "client/base/system/file_search.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using testing::UnorderedElementsAreArray;
+
+TEST(FileSearch, FindsInOneFolderAndBelow) {
+  kob::test::TempFolder temp;
+  for (const char* name :
+       {"a.txt", "B.TXT", "plain", "A12.dat", "AB1.DAT", "x-.c", "sub/c.txt", "sub/deep/d.txt"}) {
+    temp.write(name, "");
+  }
+  ASSERT_EQ(symlink(temp.path().c_str(), temp.file("sub/loop").c_str()), 0);
+
+  const struct {
+    const char* pattern;
+    bool recursive;
+    std::vector<std::string> found;
+  } cases[] = {
+      {"*.txt", false, {"a.txt", "B.TXT"}},
+      {"*.*", false, {".", "..", "a.txt", "B.TXT", "plain", "A12.dat", "AB1.DAT", "x-.c", "sub"}},
+      {"*.txt", true, {"a.txt", "B.TXT", "sub/c.txt", "sub/deep/d.txt"}},
+      {"a[0-9]?.dat", true, {"A12.dat"}},
+      {"x[ab-].c", true, {"x-.c"}},
+      {"x\\-.c", true, {"x-.c"}},
+      {"x[].c", true, {}},
+      {"*a*a*a*a*a*a*a*a*b", true, {}},
+      {"nothing", false, {}},
+  };
+  KobString message;
+  FileSearch search(message);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.pattern);
+    std::vector<std::string> expected, found;
+    for (const std::string& name : c.found) expected.push_back(temp.file(name));
+    search.start(temp.file(c.pattern).c_str(), c.recursive);
+    while (const char* path = search.next()) found.push_back(path);
+    EXPECT_THAT(found, UnorderedElementsAreArray(expected));
+  }
+}
+
+TEST(FileSearch, ThrowsTextsForNamesThatAreNone) {
+  KobString message;
+  FileSearch search(message);
+  for (const auto& [name, text] :
+       {std::pair{"", "No search name specified."}, {"a/", "Invalid filename a/"}}) {
+    try {
+      search.start(name, false);
+      FAIL();
+    } catch (const char* thrown) {
+      EXPECT_STREQ(thrown, text);
+    }
+  }
+}
+
+TEST(KobString, GroupsAndSteps) {
+  KobString narrow, wide(true);
+  narrow.concat("a", u"dropped", "c");
+  EXPECT_STREQ(narrow.narrow(), "c");
+  wide.concat("a", u"b", "c");
+  wide.format("a dxw", "x", 42, u"é");
+  EXPECT_EQ(std::u16string(wide.wide()), u"abcx 42é");
+  EXPECT_EQ(wide.getSize(), 8);
+  narrow.concat(std::string(5000, 'x').c_str());
+  narrow.toupper();
+  EXPECT_EQ(narrow.getSize(), 5001);
+  EXPECT_EQ(narrow.narrow()[4999], 'X');
+  narrow.reset();
+  EXPECT_STREQ(narrow.narrow(), "");
+}
+
+}  // namespace
