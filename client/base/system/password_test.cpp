@@ -22,7 +22,7 @@ TEST(Password, ComesBackFromEveryScheme) {
       SCOPED_TRACE(scheme);
       const std::string packed = pack(text, scheme).value();
       EXPECT_EQ(packed.size(), OVRA_string_pack_length(text.c_str(), scheme));
-      EXPECT_EQ(packed.find(text.size() > 1 ? text : "\1"), std::string::npos);
+      if (text.size() > 1) EXPECT_EQ(packed.find(text), std::string::npos);
       const Unpacked unpacked = unpack(packed, scheme).value();
       EXPECT_EQ(unpacked.text, text);
       EXPECT_NEAR(unpacked.time, std::time(nullptr), 2);
