@@ -5,9 +5,28 @@
 #ifndef KOB_H
 #define KOB_H
 
+#include "kob/analysis.h"
+#include "kob/branch.h"
+#include "kob/column.h"
 #include "kob/coordref.h"
+#include "kob/date.h"
+#include "kob/dizova.h"
 #include "kob/error.h"
+#include "kob/instance.h"
+#include "kob/layer.h"
+#include "kob/lock.h"
+#include "kob/metadata.h"
+#include "kob/query.h"
+#include "kob/raster.h"
+#include "kob/registration.h"
+#include "kob/release.h"
+#include "kob/server.h"
 #include "kob/shape.h"
+#include "kob/spatial_index.h"
+#include "kob/state.h"
+#include "kob/statistics.h"
+#include "kob/stream.h"
 #include "kob/types.h"
+#include "kob/xml.h"
 
 #endif

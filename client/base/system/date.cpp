@@ -7,9 +7,8 @@
 #include <ctime>
 
 #include "client/base/system/format.h"
-#include "client/base/system/record.h"
+#include "client/base/system/record_tags.h"
 
-KOB_RECORD(GX_DBTIMESTAMPTZINFO, "TtZ", GXE_BAD_DBTIMESTAMPTZINFO);
 
 namespace {
 

@@ -60,13 +60,15 @@ int32_t create(Record** record, int32_t out_of_memory = GXE_OUT_OF_MEMORY) {
   return GXE_SUCCESS;
 }
 
-// Turns the tag round, so that a stale pointer is told from a live one, and gives the memory back.
-// What the record owns must be gone already. Null is ignored.
+// Turns the tag round and its letters into the other case ("VeR" into "rEv"), so that a stale
+// pointer is told from a live one, and gives the memory back. What the record owns must be gone
+// already. Null is ignored.
 template <class Record>
 void release(Record* record) {
   if (!record) return;
   char* tag = reinterpret_cast<char*>(record);
   std::swap(tag[0], tag[2]);
+  for (int i = 0; i < 3; ++i) tag[i] ^= 0x20;
   asm volatile("" ::: "memory");  // the compiler drops stores to memory that is about to be freed
   std::free(record);
 }

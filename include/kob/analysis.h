@@ -1,0 +1,89 @@
+/* Requests that the server works on by itself: analysis, field calculation, spatial joins, levels
+   of detail. */
+#ifndef KOB_ANALYSIS_H
+#define KOB_ANALYSIS_H
+
+#include "kob/statistics.h"
+#include "kob/types.h"
+
+typedef struct GX_DBANALYSISINFO {
+  char tag[4];
+  WChar src_table_name[420];
+  WChar src_column_name[550];
+  WChar tgt_table_name[420];
+  WChar tgt_column_name[550];
+  int32_t num_columns;
+  WChar** column_list; /* of 551 units each, in one block */
+  WChar* src_where;
+  int32_t src_operation;
+  double src_parameter1;
+  WChar* src_parameter2;
+  int32_t tgt_operation;
+  int32_t tgt_predicate;
+  WChar* tgt_where;
+} GX_DBANALYSISINFO;
+GX_RECORD_SIZE(GX_DBANALYSISINFO, 3944);
+GX_FIELD_AT(GX_DBANALYSISINFO, src_where, 3896);
+
+typedef struct GX_DBCALCULATEFIELDINFO {
+  char tag[4];
+  int32_t calculation_type; /* 1: from a joined table */
+  WChar tgt_table_name[420];
+  WChar tgt_column_name[550];
+  WChar* tgt_where;
+  WChar* logfile;
+  WChar* expression;
+  WChar join_table_name[420];
+  WChar* join_where;
+  WChar join_primary_key[550];
+  WChar join_foreign_key[550];
+} GX_DBCALCULATEFIELDINFO;
+GX_RECORD_SIZE(GX_DBCALCULATEFIELDINFO, 5024);
+GX_FIELD_AT(GX_DBCALCULATEFIELDINFO, join_where, 2816);
+
+typedef struct GX_DBSPATIALJOININFO {
+  char tag[4];
+  WChar join_table_name[420];
+  WChar join_column_name[550];
+  WChar tgt_table_name[420];
+  WChar tgt_column_name[550];
+  WChar tgt_id_column[550];
+  int32_t num_tgt_columns;
+  WChar** tgt_column_list;
+  WChar* tgt_where;
+  int16_t num_join_columns;
+  GX_STAT_DESC* join_columns;
+  WChar* join_where;
+  int32_t join_operation;
+  int32_t join_type;
+} GX_DBSPATIALJOININFO;
+GX_RECORD_SIZE(GX_DBSPATIALJOININFO, 5040);
+GX_FIELD_AT(GX_DBSPATIALJOININFO, num_tgt_columns, 4984);
+
+/* How features of a table are gathered into cells for small scales. */
+enum { GX_BIN_GEOHASH = 1, GX_BIN_FLAT_GEOHEX = 2, GX_BIN_ZIDARIROZ = 3, GX_BIN_POINTY_GEOHEX = 4 };
+
+typedef struct GX_AGGREGATELODINFO {
+  char tag[4]; /* "LdA" */
+  WChar table_name[421];
+  WChar spatial_column[129];
+  int32_t is_enabled; /* -99 while it is not known */
+  int32_t reserved1108;
+  int32_t spatial_type;
+  int16_t num_bin_types;
+  int32_t* bin_types; /* a slot of 0 is free */
+  int32_t is_static;
+  WChar static_table[422];
+  int32_t reserved1976;
+  int16_t min_lod, max_lod;
+  int16_t num_stats;
+  GX_STAT_DESC* stats;
+  int16_t num_srids;
+  int32_t* srids;
+  void* reserved2016[2];
+} GX_AGGREGATELODINFO;
+GX_RECORD_SIZE(GX_AGGREGATELODINFO, 2032);
+GX_FIELD_AT(GX_AGGREGATELODINFO, bin_types, 1120);
+GX_FIELD_AT(GX_AGGREGATELODINFO, stats, 1992);
+
+#endif

@@ -1,0 +1,101 @@
+/* Columns of tables: definitions, metadata, indexes. */
+#ifndef KOB_COLUMN_H
+#define KOB_COLUMN_H
+
+#include "kob/types.h"
+
+/* Types of columns. */
+enum {
+  GX_INT16_TYPE = 1,
+  GX_INT32_TYPE = 2,
+  GX_FLOAT32_TYPE = 3,
+  GX_FLOAT64_TYPE = 4,
+  GX_STRING_TYPE = 5,
+  GX_BLOB_TYPE = 6,
+  GX_DATE_TYPE = 7,
+  GX_SHAPE_TYPE = 8,
+  GX_RASTER_TYPE = 9,
+  GX_XML_TYPE = 10,
+  GX_INT64_TYPE = 11,
+  GX_UUID_TYPE = 12,
+  GX_CLOB_TYPE = 13,
+  GX_NSTRING_TYPE = 14,
+  GX_NCLOB_TYPE = 15,
+  GX_TIMESTAMP_TZ = 16,
+  GX_POINT_TYPE = 20, /* this and the next: shape columns of tables that are created with one */
+  GX_CURVE_TYPE = 21,
+  GX_LINESTRING_TYPE = 22,
+  GX_SURFACE_TYPE = 23,
+  GX_POLYGON_TYPE = 24,
+  GX_GEOMETRYCOLLECTION_TYPE = 25,
+  GX_MULTISURFACE_TYPE = 26,
+  GX_MULTICURVE_TYPE = 27,
+  GX_MULTIPOINT_TYPE = 28,
+  GX_MULTILINESTRING_TYPE = 29,
+  GX_MULTIPOLYGON_TYPE = 30,
+  GX_GEOMETRY_TYPE = 31
+};
+
+/* Who maintains a column as the row id of its table. */
+enum {
+  GX_ROWID_ENGINE = 1,
+  GX_ROWID_USER = 2,
+  GX_ROWID_NONE = 3,
+  GX_ROWID_ENGINE_64 = 4,
+  GX_ROWID_USER_64 = 5
+};
+
+/* Sizes of date columns that hold only a date or only a time. */
+enum { GX_SIZE_DATE_ONLY = -2, GX_SIZE_TIME_ONLY = -4 };
+
+typedef struct GX_COLUMN_DEF {
+  WChar column_name[130];
+  int32_t kob_type;
+  int32_t size;
+  int16_t decimal_digits;
+  int32_t nulls_allowed;
+  int16_t row_id_type;
+} GX_COLUMN_DEF;
+GX_RECORD_SIZE(GX_COLUMN_DEF, 280);
+GX_FIELD_AT(GX_COLUMN_DEF, row_id_type, 276);
+
+typedef struct GX_COLUMN_METADATA {
+  char tag[4];
+  WChar column_name[130];
+  int32_t kob_type;
+  int32_t gx_spatial_type; /* of the DBMS; 0 while it is not known */
+  double grid_sizes[3];
+  int32_t nulls_allowed, is_read_only, is_fixed_precision;
+  int32_t precision, decimal_digits;
+  int32_t is_virtual_column, auto_incrementing, unique;
+  WChar* default_value; /* owned, or null */
+  int32_t shape_types;
+  int32_t original_kob_type; /* before a conversion, or 0 */
+} GX_COLUMN_METADATA;
+GX_RECORD_SIZE(GX_COLUMN_METADATA, 344);
+GX_FIELD_AT(GX_COLUMN_METADATA, default_value, 328);
+
+typedef struct GX_INDEX_DEF {
+  int16_t num_columns;
+  WChar** column_names; /* of 129 units each, in one block */
+  WChar index_name[304];
+  int32_t unique;
+  int32_t* ascending; /* one per column */
+} GX_INDEX_DEF;
+
+/* A column as it is registered. */
+typedef struct GX_COLUMNINFO {
+  char tag[4];
+  WChar database[129];
+  WChar owner[129];
+  WChar table_name[160];
+  WChar column_name[130];
+  int32_t kob_type, size, decimal_digits;
+  int64_t flags;
+  int32_t object_id;
+  WChar description[65];
+} GX_COLUMNINFO;
+GX_RECORD_SIZE(GX_COLUMNINFO, 1256);
+GX_FIELD_AT(GX_COLUMNINFO, flags, 1112);
+
+#endif

@@ -1,0 +1,35 @@
+/* Spatial indexes and spatial references. */
+#ifndef KOB_SPATIAL_INDEX_H
+#define KOB_SPATIAL_INDEX_H
+
+#include "kob/shape.h"
+#include "kob/types.h"
+
+typedef struct GX_SPATIAL_INDEXINFO {
+  char tag[4]; /* "SpA" */
+  WChar index_name[306];
+  GX_ENVELOPE envelope;
+  int32_t SS_grids[4];
+  int32_t SS_cells_per_object;
+  int32_t spatial_index_flags;
+  int32_t eflags;
+  GX_COORDREF* coordref;
+  double min_z, min_m, max_z, max_m;
+  double grid_sizes[3];
+  WChar config_keyword[32];
+} GX_SPATIAL_INDEXINFO;
+GX_RECORD_SIZE(GX_SPATIAL_INDEXINFO, 808);
+
+/* A coordinate reference as the store keeps it. */
+typedef struct GX_SPATIALREFINFO {
+  char tag[4]; /* "SrF" */
+  int32_t srid;
+  WChar description[65];
+  WChar auth_name[256];
+  int32_t auth_srid;
+  GX_COORDREF* coordref; /* its own, never null in a live record */
+} GX_SPATIALREFINFO;
+GX_RECORD_SIZE(GX_SPATIALREFINFO, 664);
+GX_FIELD_AT(GX_SPATIALREFINFO, auth_srid, 652);
+
+#endif

@@ -1,0 +1,98 @@
+/* Statistics of layers, indexes and columns. */
+#ifndef KOB_STATISTICS_H
+#define KOB_STATISTICS_H
+
+#include "kob/shape.h"
+#include "kob/types.h"
+
+typedef struct GX_LAYER_STATS {
+  int32_t layer_id;
+  int64_t NILs, POINTs, MultiPOINTs, LINEs, MultiLINEs, SIMPLE_LINEs, MultiSIMPLE_LINEs, AREAs,
+      MultiAREAs;
+  int64_t TotalFeatures;
+  GX_ENVELOPE bounds;
+  int64_t lastModified, minFid, maxFid, minPoints, maxPoints;
+  double minArea, maxArea, minLength, maxLength, averagePoints, averageArea, averageLength;
+} GX_LAYER_STATS;
+GX_RECORD_SIZE(GX_LAYER_STATS, 216);
+
+/* The forms with 32-bit counts are what functions without "64" in their name give. */
+typedef struct GX_LAYER_STATS_32 {
+  int32_t layer_id;
+  int32_t NILs, POINTs, MultiPOINTs, LINEs, MultiLINEs, SIMPLE_LINEs, MultiSIMPLE_LINEs, AREAs,
+      MultiAREAs;
+  int32_t TotalFeatures;
+  GX_ENVELOPE bounds;
+  int32_t lastModified, minFid, maxFid, minPoints, maxPoints;
+  double minArea, maxArea, minLength, maxLength, averagePoints, averageArea, averageLength;
+} GX_LAYER_STATS_32;
+GX_RECORD_SIZE(GX_LAYER_STATS_32, 160);
+
+typedef struct GX_GRID_STATS {
+  int64_t features, indexRecords;
+  int64_t groupCounts[8];
+  int64_t maxFPG; /* most features in one cell */
+  int64_t gridCells, featuresInside1;
+} GX_GRID_STATS;
+GX_RECORD_SIZE(GX_GRID_STATS, 104);
+
+typedef struct GX_SI_STATS {
+  WChar table[420];
+  WChar column[130];
+  int32_t nGrids; /* at most 3 */
+  GX_GRID_STATS grids[3];
+} GX_SI_STATS;
+GX_RECORD_SIZE(GX_SI_STATS, 1416);
+
+typedef struct GX_GRID_STATS_32 {
+  int32_t features, indexRecords;
+  int32_t groupCounts[8];
+  int32_t maxFPG, gridCells, featuresInside1;
+} GX_GRID_STATS_32;
+
+typedef struct GX_SI_STATS_32 {
+  WChar table[420];
+  WChar column[130];
+  int32_t nGrids;
+  GX_GRID_STATS_32 grids[3];
+} GX_SI_STATS_32;
+GX_RECORD_SIZE(GX_SI_STATS_32, 1260);
+
+/* What lies in an extent. */
+typedef struct GX_EXTENT_STATS {
+  GX_ENVELOPE envelope;
+  int64_t nFeatures, totalPoints;
+} GX_EXTENT_STATS;
+GX_RECORD_SIZE(GX_EXTENT_STATS, 48);
+
+typedef struct GX_EXTENT_STATS_32 {
+  GX_ENVELOPE envelope;
+  int32_t nFeatures, totalPoints;
+} GX_EXTENT_STATS_32;
+GX_RECORD_SIZE(GX_EXTENT_STATS_32, 40);
+
+/* An extent to be asked about, cut into cells. */
+typedef struct GX_EXTENT_STATS_ENVP {
+  GX_ENVELOPE envelope;
+  int32_t nCellsX, nCellsY;
+} GX_EXTENT_STATS_ENVP;
+GX_RECORD_SIZE(GX_EXTENT_STATS_ENVP, 40);
+
+/* A statistic of a column. */
+enum {
+  GX_VARIANCE_STATS = 38,
+  GX_STDDEV_STATS = 39,
+  GX_AVERAGE_STATS = 40,
+  GX_COUNT_STATS = 41,
+  GX_MAX_STATS = 42,
+  GX_MIN_STATS = 43,
+  GX_SUM_STATS = 44
+};
+typedef struct GX_STAT_DESC {
+  WChar column_name[130];
+  int32_t stat_type;
+  uint8_t reserved264[260];
+} GX_STAT_DESC;
+GX_RECORD_SIZE(GX_STAT_DESC, 524);
+
+#endif
