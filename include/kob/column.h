@@ -83,6 +83,17 @@ typedef struct GX_INDEX_DEF {
   int32_t* ascending; /* one per column */
 } GX_INDEX_DEF;
 
+/* An index that texts are searched with. */
+typedef struct GX_FULLTEXTINDEXINFO {
+  char tag[4]; /* "FtI" */
+  WChar index_name[304];
+  int16_t num_columns;
+  WChar** column_names; /* each allocated by itself */
+  WChar catalog_name[130];
+  int32_t index_type; /* 1 in a new record */
+  int32_t sync_on_commit;
+} GX_FULLTEXTINDEXINFO;
+
 /* A column as it is registered. */
 typedef struct GX_COLUMNINFO {
   char tag[4];

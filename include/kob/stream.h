@@ -61,4 +61,32 @@ typedef struct GX_NCLOB_INFO {
   WChar* nclob_buffer;
 } GX_NCLOB_INFO;
 
+/* What a column of a row holds. */
+enum { GX_VALUE_NULL = 1, GX_VALUE_PRESENT = 2, GX_SHAPE_NOT_CARRIED = 3 };
+
+/* A value bound to a marker of a statement. */
+typedef struct GX_PARAMETER_SLOT {
+  void* value;
+  void* alternative; /* another form of it: a text beside 8-bit text, a GX_TM beside an OLE date */
+  uint16_t* indicator;
+  int32_t use_alternative;
+} GX_PARAMETER_SLOT;
+GX_RECORD_SIZE(GX_PARAMETER_SLOT, 32);
+
+/* The row that a stream is at. Programs that serve streams fill and read it. */
+typedef struct GX_STREAM_ROW {
+  int16_t num_columns;
+  GX_COLUMN_DEF* columns;
+  int16_t num_parameters;
+  GX_INPUT_DESC* parameter_descs;
+  GX_PARAMETER_SLOT* parameters;
+  uint16_t* indicators;
+  void** values;  /* of the caller when a row is sent, the row's own buffers when it is fetched */
+  void** buffers; /* one per column, of the size that its type needs */
+  int16_t num_masks;
+  int32_t* masks; /* per spatial filter, when they were asked for */
+  uint32_t* entity_flags;
+  int32_t dates_in_parts; /* 1: dates travel as GX_TM, else as OLE dates */
+} GX_STREAM_ROW;
+
 #endif
