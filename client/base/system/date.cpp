@@ -9,7 +9,6 @@
 #include "client/base/system/format.h"
 #include "client/base/system/record_tags.h"
 
-
 namespace {
 
 using kob::TextView;

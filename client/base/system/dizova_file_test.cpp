@@ -1,0 +1,107 @@
+#include "client/base/system/dizova_file.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "client/base/system/text.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using kob::Text;
+
+class DizovaFile : public testing::Test {
+ protected:
+  ~DizovaFile() override { GXS_dizovakeywordinfo_free_list(keywords_, count_); }
+
+  int32_t read(const std::string& contents, const WChar* keyword = nullptr) {
+    GXS_dizovakeywordinfo_free_list(keywords_, count_);
+    path_ = *kob::widen(folder_.write("file.dizova", contents));
+    return GXS_dizovainfo_read_file(&keywords_, &count_, path_.c_str(), keyword);
+  }
+  std::string value(int parameter, int keyword = 0) const {
+    if (keyword >= count_ || parameter >= keywords_[keyword]->num_parameters) return "(none)";
+    return *kob::narrow(keywords_[keyword]->parameters[parameter].config_string);
+  }
+
+  kob::test::TempFolder folder_;
+  Text path_;
+  GX_DIZOVAKEYWORD** keywords_ = nullptr;
+  int32_t count_ = 0;
+};
+
+TEST_F(DizovaFile, SectionsHoldParameters) {
+  for (const char* end : {"\n", "\r\n", "\r"}) {
+    std::string text =
+        "### comment\n##DEFAULTS\n  B_STORAGE \"PCTFREE 0\" # why\n\nUI 5\nEMPTY\nEND\n"
+        "##other\nX \"a\n  b # c\n c\"\nLAST \"\"\nEND\n##Defaults\nMORE -1\nENDING 5\nLOST 1\n";
+    for (size_t at = 0; (at = text.find('\n', at)) != text.npos; at += std::strlen(end)) {
+      text.replace(at, 1, end);
+    }
+    ASSERT_EQ(read(text), GXE_SUCCESS);
+    ASSERT_EQ(count_, 2);
+    EXPECT_EQ(keywords_[0]->num_parameters, 4);
+    EXPECT_EQ(value(0), "PCTFREE 0");
+    EXPECT_EQ(value(1), "5");
+    EXPECT_EQ(value(2), "");
+    EXPECT_EQ(value(3), "-1");
+    EXPECT_EQ(value(0, 1), "a b  c ");
+    EXPECT_EQ(value(1, 1), "");
+  }
+}
+
+TEST_F(DizovaFile, WhatIsWrittenComesBack) {
+  const char16_t* const values[] = {u"PCTFREE 0", u"1000",           u".5 #x", u"a \"quoted\" word",
+                                    u"C:\\x y",   u"TABLESPACE D#1", u"-1\"",  u"ü 漢字"};
+  GX_DIZOVAPARAM parameters[std::size(values)]{};
+  for (size_t i = 0; i < std::size(values); ++i) {
+    kob::put(parameters[i].parameter_name, u"P" + Text(1, u'a' + i));
+    parameters[i].config_string = const_cast<WChar*>(values[i]);
+  }
+  GX_DIZOVAKEYWORD keyword{};
+  kob::put(keyword.keyword, u"MINE");
+  keyword.num_parameters = std::size(values);
+  keyword.parameters = parameters;
+  const Text path = *kob::widen(folder_.file("größe.dizova"));
+  ASSERT_EQ(GXS_dizovainfo_write_file(&keyword, 1, path.c_str()), GXE_SUCCESS);
+  const std::string text = folder_.read("größe.dizova");
+  EXPECT_TRUE(
+      text.starts_with("##MINE\nPa                         \"PCTFREE 0\"\n"
+                       "Pb                         1000\n"));
+  ASSERT_EQ(GXS_dizovainfo_read_file(&keywords_, &count_, path.c_str(), u"mine"), GXE_SUCCESS);
+  ASSERT_EQ(count_, 1);
+  for (size_t i = 0; i < std::size(values); ++i) EXPECT_EQ(value(i), *kob::narrow(values[i]));
+
+  EXPECT_EQ(GXS_dizovainfo_write_file(&keyword, 1, u"/nowhere/at/all"), GXE_INVALID_EXPORT_FILE);
+}
+
+TEST_F(DizovaFile, BadDataIsRefused) {
+  EXPECT_EQ(read("##" + std::string(31, 'k') + "\nA 1\nEND\n"), GXE_SUCCESS);
+  EXPECT_EQ(read("##" + std::string(32, 'k') + "\nA 1\nEND\n"), GXE_INVALID_DIZOVA_DATA);
+  EXPECT_EQ(read("##K\n" + std::string(32, 'p') + " 1\nEND\n"), GXE_INVALID_DIZOVA_DATA);
+  EXPECT_EQ(read("##K\nA " + std::string(8001, 'v') + "\nEND\n"), GXE_INVALID_DIZOVA_DATA);
+  EXPECT_EQ(count_, 0);
+  EXPECT_EQ(read("##K\nA 1\nEND\n", u"other"), GXE_SUCCESS);
+  EXPECT_EQ(keywords_, nullptr);
+  EXPECT_EQ(GXS_dizovainfo_read_file(&keywords_, &count_, u"/nowhere", nullptr),
+            GXE_DIZOVA_FILE_UNREADABLE);
+}
+
+TEST_F(DizovaFile, SystemTablesFallBackToDefaults) {
+  ASSERT_EQ(read("##DEFAULTS\nB_INDEX_USER \"TABLESPACE x\"\nEND\n"), GXE_SUCCESS);
+  const auto storage = std::make_unique<GX_SYSTEM_STORAGE>();
+  ASSERT_EQ(GXS_dizovaFile_read_sysconfig(u"MINE", path_.c_str(), storage.get()), GXE_SUCCESS);
+  EXPECT_EQ(storage->found, 100);
+  EXPECT_EQ(Text(storage->values[1]), u"TABLESPACE x");
+  EXPECT_EQ(storage->values[0][0], 0);
+}
+
+TEST_F(DizovaFile, ASingleParameterMayComeByItsHandle) {
+  auto* parameter = static_cast<GX_DIZOVAPARAM*>(std::calloc(1, sizeof(GX_DIZOVAPARAM)));
+  parameter->config_string = static_cast<WChar*>(std::calloc(1, sizeof(WChar)));
+  GXS_dizovaparameterinfo_free_list(&parameter, 1);
+  EXPECT_EQ(parameter, nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,179 @@
+#include "client/base/system/names.h"
+
+#include <cctype>
+#include <cstring>
+
+namespace kob {
+namespace {
+
+// Both searches in one: over any two iterators, and with delimiters that begin and end a part.
+template <class Iterator, class Unit>
+Iterator find_undelimited(Iterator at, Iterator end, Unit unit, Unit open, Unit close) {
+  bool inside = false;
+  Iterator remembered = end;  // within a part that may turn out never to be closed
+  for (; at != end; ++at) {
+    if (!inside) {
+      if (*at == unit) return at;
+      inside = *at == open;
+    } else if (*at == close) {
+      inside = false;
+      remembered = end;
+    } else if (*at == unit) {
+      remembered = at;
+    }
+  }
+  return remembered;
+}
+
+template <class Unit>
+Unit* find_first(const Unit* text, Unit unit, Unit open, Unit close) {
+  if (!text) return nullptr;
+  const std::basic_string_view<Unit> all(text);
+  const auto found = find_undelimited(all.begin(), all.end(), unit, open, close);
+  return found == all.end() ? nullptr : const_cast<Unit*>(text) + (found - all.begin());
+}
+
+template <class Unit>
+size_t find_last(std::basic_string_view<Unit> text, Unit unit, Unit delimiter) {
+  const auto found = find_undelimited(text.rbegin(), text.rend(), unit, delimiter, delimiter);
+  return found == text.rend() ? text.npos : text.size() - 1 - (found - text.rbegin());
+}
+
+template <class Unit>
+void remove_outer_blanks(Unit* text) {
+  if (!text) return;
+  const auto blank = [](Unit unit) { return unit == ' ' || unit == '\t' || unit == '\n'; };
+  std::basic_string_view<Unit> rest(text);
+  while (!rest.empty() && blank(rest.front())) rest.remove_prefix(1);
+  while (!rest.empty() && blank(rest.back())) rest.remove_suffix(1);
+  std::char_traits<Unit>::move(text, rest.data(), rest.size());
+  text[rest.size()] = 0;
+}
+
+int32_t check_table_name(TextView name) {
+  if (name.size() > kMaxTableName) return GXE_INVALID_PARAMETER;
+  const QualifiedName parts = split_name(name);
+  return parts.name.size() > kMaxTablePart || parts.owner.size() > kMaxOwnerPart ||
+                 parts.database.size() > kMaxOwnerPart
+             ? GXE_INVALID_PARAMETER
+             : GXE_SUCCESS;
+}
+
+}  // namespace
+
+size_t find_last_unquoted(TextView text, WChar unit) {
+  return find_last(text, unit, u'"');
+}
+
+QualifiedName split_name(TextView name) {
+  QualifiedName parts;
+  const size_t dot = find_last_unquoted(name, u'.');
+  if (dot == TextView::npos) return {{}, {}, name};
+  parts.name = name.substr(dot + 1);
+  const TextView rest = name.substr(0, dot);
+  size_t next = find_last_unquoted(rest, u'.');
+  if (next == TextView::npos) next = find_last_unquoted(rest, u':');
+  if (next == TextView::npos) return {{}, rest, parts.name};
+  return {rest.substr(0, next), rest.substr(next + 1), parts.name};
+}
+
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GXS_verify_table_name_length(const WChar* name) {
+  return name ? check_table_name(name) : GXE_NULL_POINTER;
+}
+
+int32_t GXS_verify_column_name_length(const WChar* name, int32_t limit) {
+  if (!name) return GXE_NULL_POINTER;
+  const TextView all(name);
+  if (all.empty() || all.size() > kMaxColumnName) return GXE_INVALID_PARAMETER;
+  const size_t dot = find_last_unquoted(all, u'.');
+  const TextView column = dot == TextView::npos ? all : all.substr(dot + 1);
+  if (static_cast<int64_t>(column.size()) > limit) return GXE_IRREGULAR_NAME;
+  return dot == TextView::npos ? GXE_SUCCESS : check_table_name(all.substr(0, dot));
+}
+
+WChar* GXS_dstrchr(const WChar* text, WChar unit, WChar open, WChar close) {
+  return find_first(text, unit, open, close);
+}
+char* GXS_dstrchrA(const char* text, char c, char open, char close) {
+  return find_first(text, c, open, close);
+}
+WChar* GXS_dstrrchr(const WChar* text, WChar unit, WChar, WChar delimiter) {
+  const size_t at = find_last(view(text), unit, delimiter);
+  return at == TextView::npos ? nullptr : const_cast<WChar*>(text) + at;
+}
+char* GXS_dstrrchrA(const char* text, char c, char, char delimiter) {
+  const size_t at = find_last(std::string_view(text ? text : ""), c, delimiter);
+  return at == std::string_view::npos ? nullptr : const_cast<char*>(text) + at;
+}
+
+void GXS_strip_delimiters(WChar* text) {
+  if (!text || *text != u'"') return;
+  TextView inner = TextView(text).substr(1);
+  if (!inner.empty()) inner.remove_suffix(1);  // whatever it is; a lone quote has none
+  std::char_traits<WChar>::move(text, inner.data(), inner.size());
+  text[inner.size()] = 0;
+}
+
+void GXS_RemoveSpaces(WChar* text) {
+  remove_outer_blanks(text);
+}
+void GXS_RemoveSpacesA(char* text) {
+  remove_outer_blanks(text);
+}
+
+char* GXS_LowerCase(char* text) {
+  for (char* c = text; c && *c; ++c) *c = static_cast<char>(std::tolower(static_cast<uint8_t>(*c)));
+  return text;
+}
+char* GXS_UpperCase(char* text) {
+  for (char* c = text; c && *c; ++c) *c = static_cast<char>(std::toupper(static_cast<uint8_t>(*c)));
+  return text;
+}
+
+void GXS_wstr_remove_list_item(WChar* list, const WChar* item) {
+  if (!list || !item || !*item) return;
+  Text rest;
+  bool removed = false;
+  for (TextView all = list; !all.empty();) {
+    const size_t end = std::min(all.find(u';'), all.size());
+    const TextView current = all.substr(0, end);
+    if (!removed && current == TextView(item)) {
+      removed = true;
+    } else {
+      rest.append(current).push_back(u';');
+    }
+    all.remove_prefix(std::min(end + 1, all.size()));
+  }
+  if (!rest.empty()) rest.pop_back();
+  rest.copy(list, rest.size());
+  list[rest.size()] = 0;
+}
+
+int32_t GXS_is_uuid_string(const WChar* text) {
+  constexpr std::string_view kForm = "{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}";
+  const TextView all = view(text);
+  if (all.size() != kForm.size()) return 0;
+  for (size_t i = 0; i < all.size(); ++i) {
+    const WChar unit = all[i];
+    const bool fits =
+        kForm[i] == 'x' ? unit < 128 && std::isxdigit(unit) : unit == static_cast<WChar>(kForm[i]);
+    if (!fits) return 0;
+  }
+  return 1;
+}
+
+int32_t GXS_name_check(const char* name, int32_t mode) {
+  if (!name) return -1;
+  const std::string_view all = name;
+  if (all.empty() || all.size() > (mode == 1 ? 32u : 14u)) return -1;
+  for (const char c : all) {
+    const auto byte = static_cast<uint8_t>(c);
+    const bool fits = byte < 128 ? std::isalnum(byte) || c == '_' || c == '-' : mode == 1;
+    if (!fits) return -1;
+  }
+  return 0;
+}

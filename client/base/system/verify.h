@@ -1,0 +1,17 @@
+// Checks of records before anything goes to the server. Each gives the status of the first rule
+// that is broken and changes nothing.
+#ifndef KOB_CLIENT_BASE_SYSTEM_VERIFY_H_
+#define KOB_CLIENT_BASE_SYSTEM_VERIFY_H_
+
+#include "kob.h"
+
+// `limit` is the length of column names in the DBMS, 30 to 128. A selected column may also be an
+// expression, such as a function call or a name with an alias.
+GX_API int32_t GXS_queryinfo_verify_column_names(const GX_QUERYINFO* query, int32_t limit);
+GX_API int32_t GXS_verify_column_def(int32_t count, const GX_COLUMN_DEF* columns);
+GX_API int32_t GXS_verify_registration(const GX_REGINFO* registration, int32_t limit);
+GX_API int32_t GXS_verify_locator(const GX_LOCATORINFO* locator);
+GX_API int32_t GXS_verify_branch(const GX_BRANCHINFO* branch);
+GX_API int32_t GXS_verify_version(const GX_VERSIONINFO* version);
+
+#endif  // KOB_CLIENT_BASE_SYSTEM_VERIFY_H_

@@ -1,0 +1,88 @@
+// What an object of the projection library is made of: a definition that never changes and that all
+// copies share, so that copying, comparing and passing one to another thread cost next to nothing.
+// PROJ's own objects belong to one thread; each thread makes them from the definition's text when
+// it has points to move.
+#ifndef KOB_PLATFORM_PROJECTION_DEFINITION_H_
+#define KOB_PLATFORM_PROJECTION_DEFINITION_H_
+
+#include <proj.h>
+
+#include <memory>
+#include <string>
+
+#include "platform/projection/ku.h"
+
+namespace kob::projection {
+
+// The first word of every object. A caller may ask any of them what it is.
+enum Kind : uint32_t {
+  kGeographic = 0x4b550001,
+  kProjected,
+  kVertical,
+  kTransformation,
+  kUnit,
+  kDatum,
+  kSpheroid,
+  kAuthority
+};
+
+struct Definition;
+using Shared = std::shared_ptr<const Definition>;
+
+// PROJ's context and objects of the calling thread. Its network access is off.
+PJ_CONTEXT* context();
+struct Destroy {
+  void operator()(PJ* object) const { proj_destroy(object); }
+};
+using Object = std::unique_ptr<PJ, Destroy>;
+
+}  // namespace kob::projection
+
+struct KU_OBJECT {
+  kob::projection::Kind kind;
+  kob::projection::Shared definition;
+};
+struct KU_COORDSYS : KU_OBJECT {};
+struct KU_VERTCS : KU_OBJECT {};
+struct KU_GEOGTRAN : KU_OBJECT {};
+
+struct KU_UNIT {
+  kob::projection::Kind kind = kob::projection::kUnit;
+  double factor = 1;
+};
+struct KU_SPHEROID {
+  kob::projection::Kind kind = kob::projection::kSpheroid;
+  double axis = 0, flattening = 0;
+};
+struct KU_DATUM {
+  kob::projection::Kind kind = kob::projection::kDatum;
+  KU_SPHEROID spheroid;
+};
+struct KU_AUTHORITY {
+  kob::projection::Kind kind = kob::projection::kAuthority;
+  int32_t code = 0;
+};
+
+namespace kob::projection {
+
+struct Definition {
+  Kind kind;
+  int32_t code = 0;  // by which the factory made it
+  std::string name;
+  std::string text;        // on one line, read back into an equal object
+  std::string short_text;  // without authorities, for narrow places
+  KU_AUTHORITY authority;
+  KU_UNIT unit;
+  KU_DATUM datum;
+  std::unique_ptr<KU_COORDSYS> base;  // the geographic system of a projected one
+  KU_PCSINFO plane{};
+  std::unique_ptr<KU_COORDSYS> source, target;  // of a transformation
+};
+
+// Moves points with pipelines that the thread keeps for the next call.
+int32_t transform(const Definition& from, const Definition& to, const Definition* transformation,
+                  bool forward, size_t count, GX_POINT* points, double* z);
+
+}  // namespace kob::projection
+
+#endif  // KOB_PLATFORM_PROJECTION_DEFINITION_H_

@@ -1,0 +1,107 @@
+#include "platform/projection/ku.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+#include <string>
+#include <thread>
+
+namespace {
+
+using Coordsys = std::unique_ptr<KU_COORDSYS, void (*)(KU_COORDSYS*)>;
+
+Coordsys system(int32_t code) {
+  return {ku_factory_coordsys(code), ku_coordsys_del};
+}
+
+TEST(Projection, SystemsAreFoundByCodeAndReadBackFromTheirText) {
+  for (int32_t code : {4326, 3857, 25832, 2263, 4807, 27700, 102100, 54009}) {
+    const Coordsys made = system(code);
+    ASSERT_TRUE(made) << code;
+    char text[1024];
+    ASSERT_GT(ku_coordsys_to_string(made.get(), text, sizeof text), 0) << code;
+    const Coordsys read(ku_coordsys_from_string(text), ku_coordsys_del);
+    ASSERT_TRUE(read) << code;
+    EXPECT_TRUE(ku_coordsys_eq(made.get(), read.get())) << code;
+    char again[1024];
+    ku_coordsys_to_string(read.get(), again, sizeof again);
+    EXPECT_STREQ(text, again) << code;
+  }
+  EXPECT_FALSE(system(1));
+  EXPECT_FALSE(system(-1));
+  EXPECT_EQ(ku_factory_geogcs(3857), nullptr);
+  EXPECT_EQ(ku_coordsys_from_string("PROJCS[broken"), nullptr);
+  EXPECT_FALSE(ku_coordsys_eq(system(4326).get(), system(4258).get()));
+}
+
+TEST(Projection, TheTextNeverIsCut) {
+  const Coordsys made = system(25832);
+  char text[1024], small[64] = "untouched";
+  const int32_t length = ku_coordsys_to_string(made.get(), text, sizeof text);
+  // Without room for the terminator the short form takes its place.
+  EXPECT_LT(ku_coordsys_to_string(made.get(), text, length), length);
+  EXPECT_EQ(ku_coordsys_to_string(made.get(), small, sizeof small), -1);
+  EXPECT_STREQ(small, "untouched");
+}
+
+TEST(Projection, UnitsAndSpheroidsAreKnown) {
+  EXPECT_NEAR(ku_unit_factor(ku_geogcs_unit(system(4326).get())), M_PI / 180, 1e-15);
+  EXPECT_NEAR(ku_unit_factor(ku_projcs_unit(system(2263).get())), 1200.0 / 3937, 1e-12);
+  const Coordsys utm = system(32633);
+  const KU_SPHEROID* spheroid = ku_datum_spheroid(ku_geogcs_datum(ku_projcs_geogcs(utm.get())));
+  EXPECT_EQ(ku_spheroid_axis(spheroid), 6378137);
+  EXPECT_NEAR(ku_spheroid_flattening(spheroid), 1 / 298.257223563, 1e-12);
+  EXPECT_EQ(ku_linear_unit_factor("Kilometers"), 1000);
+  EXPECT_NEAR(ku_linear_unit_factor("US_survey_feet"), 0.3048006, 1e-7);
+  EXPECT_EQ(ku_linear_unit_factor("parsecs"), 0);
+}
+
+TEST(Projection, PointsMoveAsTheProjectionSays) {
+  GX_POINT points[] = {{15, 52}, {9, 0}};
+  ASSERT_EQ(ku_transform(system(4326).get(), system(32633).get(), nullptr, 1, 2, points, nullptr),
+            0);
+  EXPECT_NEAR(points[0].x, 500000, 1e-3);  // on the central meridian
+  EXPECT_NEAR(points[0].y, 5761038.212, 1e-2);
+  ASSERT_EQ(ku_transform(system(32633).get(), system(4326).get(), nullptr, 1, 2, points, nullptr),
+            0);
+  EXPECT_NEAR(points[0].x, 15, 1e-9);
+  EXPECT_NEAR(points[0].y, 52, 1e-9);
+
+  GX_POINT nowhere{0, 120};
+  EXPECT_NE(ku_transform(system(4326).get(), system(3395).get(), nullptr, 1, 1, &nowhere, nullptr),
+            0);
+}
+
+TEST(Projection, AGivenTransformationIsUsedBothWays) {
+  KU_GEOGTRAN* shift = ku_factory_geogtran(1314);  // OSGB36 to WGS 84 (6)
+  ASSERT_TRUE(shift);
+  GX_POINT point{-2, 50};
+  ASSERT_EQ(ku_transform(system(4277).get(), system(4326).get(), shift, 1, 1, &point, nullptr), 0);
+  EXPECT_GT(std::abs(point.x + 2), 1e-4);
+  ASSERT_EQ(ku_transform(system(4326).get(), system(4277).get(), shift, 0, 1, &point, nullptr), 0);
+  EXPECT_NEAR(point.x, -2, 1e-6);
+  EXPECT_NEAR(point.y, 50, 1e-6);
+  ku_geogtran_del(shift);
+}
+
+TEST(Projection, ObjectsServeAnyThread) {
+  KU_COORDSYS* from = nullptr;
+  std::thread([&] { from = ku_factory_coordsys(4326); }).join();
+  GX_POINT point{10, 10};
+  EXPECT_EQ(ku_transform(from, system(3857).get(), nullptr, 1, 1, &point, nullptr), 0);
+  EXPECT_NEAR(point.x, 1113194.9, 0.1);
+  ku_coordsys_del(from);
+}
+
+TEST(Projection, AMillimetreAtTheEquator) {
+  double lon = 0, lat = 0;
+  const double e2 = (2 - 1 / 298.257223563) / 298.257223563;
+  ku_geodesic_coordinate(6378137, e2, 0, 0, 0.001, M_PI / 2, &lon, &lat);
+  EXPECT_NEAR(lon * 180 / M_PI, 8.983e-9, 1e-12);
+  double distance = 0;
+  ku_geodesic_distance(6378137, e2, 0, 0, 0, M_PI / 180, &distance, nullptr, nullptr);
+  EXPECT_NEAR(distance, 111319.49, 0.01);
+}
+
+}  // namespace
