@@ -1,0 +1,26 @@
+#include "client/protocol/release.h"
+
+#include "client/base/system/codepage.h"
+
+namespace kob {
+
+int32_t set_up(TextCoder* text, uint32_t side, int32_t peer_release, void* object, void* converter,
+               FromWide from_wide, ToWide to_wide) {
+  if (side == kServerSide || kScsuTexts.reached(side, peer_release))
+    return text->use(converter, from_wide, to_wide, kScsuTexts.reached(side, peer_release));
+  return text->use(
+      object,
+      [](void* block, char* to, int32_t capacity, const WChar* from, int32_t length,
+         int32_t* count) {
+        return GXS_cpgcnv_fromWChars(static_cast<GXS_cpgcnv*>(block), to, capacity, from, length,
+                                     count);
+      },
+      [](void* block, WChar* to, int32_t capacity, const char* from, int32_t length,
+         int32_t* count) {
+        return GXS_cpgcnv_toWChars(static_cast<GXS_cpgcnv*>(block), to, capacity, from, length,
+                                   count);
+      },
+      false);
+}
+
+}  // namespace kob

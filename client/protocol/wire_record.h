@@ -1,0 +1,367 @@
+// How a record crosses a channel, from one description of it:
+//
+//   struct ExtentStats {
+//     using Record = GX_EXTENT_STATS;
+//     using Count = int32_t;                      // of a list, within a process
+//     static constexpr Item kItem = Item::kExtentStats, kList = Item::kExtentStatsList;
+//
+//     enum Layout { kNow, k102 };                 // the newest first
+//     static Layout layout(const CHANLSYS* channel) { ... }
+//
+//     template <class Fields>                     // over XDR: the fields in their order (fields.h)
+//     static void fields(Fields& f, Record& r, Layout layout) { ... }
+//
+//     template <class Block>                      // within a process: blocks as they lie in memory
+//     static void blocks(Block& block, Record& r, Layout layout) {
+//       if (layout == k102) return block.template as<ExtentStats102>(r);
+//       block.whole(r);
+//     }
+//   };
+//
+// A record whose texts or nested records travel behind it says so in rest(), which gets an
+// XdrFields or the block mover. In a list the rest of all records follows behind all records.
+//
+// The block of an older layout is a plain struct, and convert() names the fields that belong
+// together. Both directions follow: texts between wide and 8-bit, numbers to their low bits and
+// back with their sign.
+//
+//   template <class Convert>
+//   void convert(Convert& c, GX_EXTENT_STATS& r, ExtentStats102& b) {
+//     c(r.envelope, b.envelope);
+//     c(r.nFeatures, b.nFeatures);
+//   }
+//
+// A read that fails in the middle closes the link, since the peer would wait for ever for the rest
+// of its item to be taken.
+#ifndef KOB_CLIENT_PROTOCOL_WIRE_RECORD_H_
+#define KOB_CLIENT_PROTOCOL_WIRE_RECORD_H_
+
+#include <cstring>
+
+#include "client/protocol/fields.h"
+#include "client/protocol/primitives.h"
+
+namespace kob::wire {
+
+// --- Between a record and the block of an older layout ------------------------------------------
+
+class ToBlock {
+ public:
+  explicit ToBlock(TextCoder& text) : text_(text) {}
+  int32_t status() const { return status_; }
+
+  template <class A, class B>
+  void operator()(const A& record, B& block) {
+    block = static_cast<B>(record);
+  }
+  template <size_t N, size_t M>
+  void operator()(const WChar (&record)[N], WChar (&block)[M]) {
+    // A text that fills its slot has no terminator there.
+    view(record).copy(block, M);
+  }
+  template <size_t N, size_t M>
+  void operator()(const WChar (&record)[N], char (&block)[M], size_t capacity = M) {
+    if (status_ == GXE_SUCCESS) status_ = text_.encode(view(record), std::span(block, capacity));
+  }
+  void tag(const char (&record)[4], char (&block)[4]) { strncpy(block, record, 3); }
+  // A tag that the reader does not take over.
+  void tag_out(const char (&record)[4], char (&block)[4]) { tag(record, block); }
+
+ private:
+  TextCoder& text_;
+  int32_t status_ = GXE_SUCCESS;
+};
+
+class FromBlock {
+ public:
+  explicit FromBlock(TextCoder& text) : text_(text) {}
+  int32_t status() const { return status_; }
+
+  template <class A, class B>
+  void operator()(A& record, const B& block) {
+    record = static_cast<A>(block);
+  }
+  template <size_t N, size_t M>
+  void operator()(WChar (&record)[N], const WChar (&block)[M]) {
+    put(record, view(block).substr(0, N - 1));
+  }
+  template <size_t N, size_t M>
+  void operator()(WChar (&record)[N], const char (&block)[M], size_t capacity = M) {
+    if (status_ == GXE_SUCCESS) status_ = text_.decode_slot(std::span(block, capacity), record);
+  }
+  void tag(char (&record)[4], const char (&block)[4]) {
+    memcpy(record, block, 3);
+    record[3] = 0;
+  }
+  void tag_out(const char (&)[4], const char (&)[4]) {}
+
+ private:
+  TextCoder& text_;
+  int32_t status_ = GXE_SUCCESS;
+};
+
+// --- Blocks within a process --------------------------------------------------------------------
+
+class WriteBlocks {
+ public:
+  explicit WriteBlocks(CMEM_END& end) : end_(end) {}
+  static constexpr bool reading() { return false; }
+  CMEM_END& end() { return end_; }
+  int32_t status() const { return status_; }
+  void fail(int32_t status) {
+    if (status_ == GXE_SUCCESS) status_ = status;
+  }
+
+  template <class Record>
+  void whole(const Record& record) {
+    if (status_ == GXE_SUCCESS && !end_.post(record)) fail(GXE_FAILED);
+  }
+  // Only the first `size` bytes, for a peer whose block ends there.
+  template <class Block, class Record>
+  void as(Record& record, size_t size = sizeof(Block)) {
+    if (status_ != GXE_SUCCESS) return;
+    Block block;
+    memset(static_cast<void*>(&block), 0, sizeof block);
+    ToBlock to(end_.text);
+    convert(to, record, block);
+    fail(to.status());
+    if (status_ == GXE_SUCCESS && !end_.post(&block, size)) fail(GXE_FAILED);
+  }
+  // Fields that travel as posts of their own.
+  template <class Fields>
+  void posts(Fields&& fields) {
+    if (status_ != GXE_SUCCESS) return;
+    Posts f(end_, Posts::kWrite);
+    fields(f);
+    fail(f.status());
+  }
+
+ private:
+  CMEM_END& end_;
+  int32_t status_ = GXE_SUCCESS;
+};
+
+class ReadBlocks {
+ public:
+  explicit ReadBlocks(CMEM_END& end) : end_(end) {}
+  static constexpr bool reading() { return true; }
+  CMEM_END& end() { return end_; }
+  int32_t status() const { return status_; }
+  void fail(int32_t status) {
+    if (status_ == GXE_SUCCESS) status_ = status;
+  }
+
+  // The pointers in the record are the peer's then: `keep` names fields that stay the reader's own.
+  template <class Record, class... Kept>
+  void whole(Record& record, Kept Record::*... keep) {
+    if (status_ != GXE_SUCCESS) return;
+    Record taken;
+    if (!end_.take(taken)) return fail(GXE_FAILED);
+    ((memcpy(&(taken.*keep), &(record.*keep), sizeof(taken.*keep))), ...);
+    record = taken;
+  }
+  template <class Block, class Record>
+  void as(Record& record, size_t size = sizeof(Block)) {
+    if (status_ != GXE_SUCCESS) return;
+    Block block;
+    memset(static_cast<void*>(&block), 0, sizeof block);
+    if (!end_.take(&block, size)) return fail(GXE_FAILED);
+    FromBlock from(end_.text);
+    convert(from, record, block);
+    fail(from.status());
+  }
+  template <class Fields>
+  void posts(Fields&& fields) {
+    if (status_ != GXE_SUCCESS) return;
+    Posts f(end_, Posts::kRead);
+    fields(f);
+    fail(f.status());
+  }
+
+ private:
+  CMEM_END& end_;
+  int32_t status_ = GXE_SUCCESS;
+};
+
+// --- Records and lists --------------------------------------------------------------------------
+
+// What the forms say beyond the fields that all have.
+template <class Form, class Mover, class Layout>
+void rest(Mover& mover, typename Form::Record& record, Layout layout) {
+  if constexpr (requires { Form::rest(mover, record, layout); }) Form::rest(mover, record, layout);
+}
+// Over XDR some records go as a list of one.
+template <class Form, class Layout>
+constexpr bool is_counted(Layout layout) {
+  if constexpr (requires { Form::is_counted(layout); }) return Form::is_counted(layout);
+  return false;
+}
+
+template <class Form>
+int32_t write_xdr(XDR* xdr, const typename Form::Record* records, int64_t count, bool counted,
+                  typename Form::Layout layout) {
+  using Record = typename Form::Record;
+  if (count > INT32_MAX) return GXE_FAILED;
+  return kob::write_xdr(xdr, [&](XdrFields& f) {
+    uint32_t size = static_cast<uint32_t>(count);
+    if (counted) f(size);
+    // What is written stays as it is: XDR's coders are the same for both directions.
+    auto* r = const_cast<Record*>(records);
+    for (int64_t i = 0; i < count && f.ok(); ++i) Form::fields(f, r[i], layout);
+    for (int64_t i = 0; i < count && f.ok(); ++i) rest<Form>(f, r[i], layout);
+  });
+}
+
+// `count` brings the room of the array and receives what the peer sent.
+template <class Form>
+int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool counted,
+                 typename Form::Layout layout) {
+  const int64_t room = *count;
+  return kob::read_xdr(xdr, [&](XdrFields& f) {
+    int32_t size = 1;
+    if (counted) f(size);
+    if (!f.ok()) return;
+    *count = 0;
+    if (size > room) return f.fail(GXE_FAILED);
+    for (int64_t i = 0; i < size && f.ok(); ++i) Form::fields(f, records[i], layout);
+    for (int64_t i = 0; i < size && f.ok(); ++i) rest<Form>(f, records[i], layout);
+    if (f.ok()) *count = size;
+  });
+}
+
+template <class Form>
+int32_t write_blocks(CMEM_END& end, const typename Form::Record* records, int64_t count,
+                     bool counted, typename Form::Layout layout) {
+  using Record = typename Form::Record;
+  WriteBlocks blocks(end);
+  if (counted) blocks.whole(static_cast<typename Form::Count>(count));
+  auto* r = const_cast<Record*>(records);
+  for (int64_t i = 0; i < count; ++i) Form::blocks(blocks, r[i], layout);
+  for (int64_t i = 0; i < count; ++i) rest<Form>(blocks, r[i], layout);
+  if (blocks.status() != GXE_SUCCESS) end.close();  // the peer waits for the rest
+  return blocks.status();
+}
+
+template <class Form>
+int32_t read_blocks(CMEM_END& end, typename Form::Record* records, int64_t* count, bool counted,
+                    typename Form::Layout layout) {
+  const int64_t room = *count;
+  ReadBlocks blocks(end);
+  typename Form::Count size = 1;
+  if (counted) blocks.whole(size);
+  if (blocks.status() == GXE_SUCCESS && size > room) blocks.fail(GXE_FAILED);
+  if (blocks.status() == GXE_SUCCESS) {
+    for (int64_t i = 0; i < size; ++i) Form::blocks(blocks, records[i], layout);
+    for (int64_t i = 0; i < size; ++i) rest<Form>(blocks, records[i], layout);
+  }
+  *count = blocks.status() == GXE_SUCCESS ? size : 0;
+  if (blocks.status() != GXE_SUCCESS) end.close();
+  return blocks.status();
+}
+
+template <class Form>
+int32_t write(CHANLSYS* channel, const typename Form::Record* record,
+              typename Form::Layout layout) {
+  show_write(channel, Form::kItem, record);
+  return on_transport(
+      channel,
+      [&](XDR* xdr) { return write_xdr<Form>(xdr, record, 1, is_counted<Form>(layout), layout); },
+      [&](CMEM_END& end) { return write_blocks<Form>(end, record, 1, false, layout); });
+}
+
+template <class Form>
+int32_t read(CHANLSYS* channel, typename Form::Record* record, typename Form::Layout layout) {
+  int64_t count = 1;
+  const int32_t status = on_transport(
+      channel,
+      [&](XDR* xdr) {
+        return read_xdr<Form>(xdr, record, &count, is_counted<Form>(layout), layout);
+      },
+      [&](CMEM_END& end) { return read_blocks<Form>(end, record, &count, false, layout); });
+  show_read(channel, status, Form::kItem, record);
+  return status;
+}
+
+template <class Form>
+int32_t write_list(CHANLSYS* channel, const typename Form::Record* records, int64_t count,
+                   typename Form::Layout layout) {
+  show_write(channel, Form::kList, records, count);
+  return on_transport(
+      channel, [&](XDR* xdr) { return write_xdr<Form>(xdr, records, count, true, layout); },
+      [&](CMEM_END& end) { return write_blocks<Form>(end, records, count, true, layout); });
+}
+
+template <class Form, class Count>
+int32_t read_list(CHANLSYS* channel, typename Form::Record* records, Count* count,
+                  typename Form::Layout layout) {
+  int64_t size = *count;
+  const int32_t status = on_transport(
+      channel, [&](XDR* xdr) { return read_xdr<Form>(xdr, records, &size, true, layout); },
+      [&](CMEM_END& end) { return read_blocks<Form>(end, records, &size, true, layout); });
+  *count = static_cast<Count>(size);
+  show_read(channel, status, Form::kList, records, size);
+  return status;
+}
+
+}  // namespace kob::wire
+
+// The functions of a record. A list reader's `count` brings the room of the array and receives the
+// number read; a peer that announces more is refused. After a failure it is 0.
+#define KOB_DECLARE_RECORD(name, Record)                                   \
+  GX_API int32_t CH_write_##name(CHANLSYS* channel, const Record* record); \
+  GX_API int32_t CH_read_##name(CHANLSYS* channel, Record* record)
+#define KOB_DECLARE_LIST(name, Record, Count)                                                   \
+  GX_API int32_t CH_write_##name##_list(CHANLSYS* channel, const Record* records, Count count); \
+  GX_API int32_t CH_read_##name##_list(CHANLSYS* channel, Record* records, Count* count)
+#define KOB_DECLARE_XDR_RECORD(name, Record)                       \
+  GX_API int32_t XDR_write_##name(XDR* xdr, const Record* record); \
+  GX_API int32_t XDR_read_##name(XDR* xdr, Record* record)
+#define KOB_DECLARE_XDR_LIST(name, Record, Count)                                       \
+  GX_API int32_t XDR_write_##name##_list(XDR* xdr, const Record* records, Count count); \
+  GX_API int32_t XDR_read_##name##_list(XDR* xdr, Record* records, Count* count)
+
+// `layout` may name the channel.
+#define KOB_DEFINE_RECORD(name, Form, layout)                              \
+  int32_t CH_write_##name(CHANLSYS* channel, const Form::Record* record) { \
+    return kob::wire::write<Form>(channel, record, layout);                \
+  }                                                                        \
+  int32_t CH_read_##name(CHANLSYS* channel, Form::Record* record) {        \
+    return kob::wire::read<Form>(channel, record, layout);                 \
+  }
+#define KOB_DEFINE_LIST(name, Form, Count, layout)                                              \
+  int32_t CH_write_##name##_list(CHANLSYS* channel, const Form::Record* records, Count count) { \
+    return kob::wire::write_list<Form>(channel, records, count, layout);                        \
+  }                                                                                             \
+  int32_t CH_read_##name##_list(CHANLSYS* channel, Form::Record* records, Count* count) {       \
+    return kob::wire::read_list<Form>(channel, records, count, layout);                         \
+  }
+#define KOB_DEFINE_XDR_RECORD(name, Form)                                                          \
+  int32_t XDR_write_##name(XDR* xdr, const Form::Record* record) {                                 \
+    return kob::wire::write_xdr<Form>(xdr, record, 1, kob::wire::is_counted<Form>(Form::kNow),     \
+                                      Form::kNow);                                                 \
+  }                                                                                                \
+  int32_t XDR_read_##name(XDR* xdr, Form::Record* record) {                                        \
+    int64_t count = 1;                                                                             \
+    return kob::wire::read_xdr<Form>(xdr, record, &count, kob::wire::is_counted<Form>(Form::kNow), \
+                                     Form::kNow);                                                  \
+  }
+#define KOB_DEFINE_XDR_LIST(name, Form, Count)                                               \
+  int32_t XDR_write_##name##_list(XDR* xdr, const Form::Record* records, Count count) {      \
+    return kob::wire::write_xdr<Form>(xdr, records, count, true, Form::kNow);                \
+  }                                                                                          \
+  int32_t XDR_read_##name##_list(XDR* xdr, Form::Record* records, Count* count) {            \
+    int64_t size = *count;                                                                   \
+    const int32_t status = kob::wire::read_xdr<Form>(xdr, records, &size, true, Form::kNow); \
+    *count = static_cast<Count>(size);                                                       \
+    return status;                                                                           \
+  }
+
+// The fields alone, for records within records: non-zero when they were coded.
+#define KOB_DEFINE_CODER(name, Form)            \
+  bool_t name(XDR* xdr, Form::Record* record) { \
+    kob::XdrFields f(xdr);                      \
+    Form::fields(f, *record, Form::kNow);       \
+    return f.ok();                              \
+  }
+
+#endif  // KOB_CLIENT_PROTOCOL_WIRE_RECORD_H_
