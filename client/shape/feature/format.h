@@ -1,0 +1,85 @@
+// Reading the compressed feature format. Every read is bounded; after one that fails all others do.
+#ifndef KOB_CLIENT_SHAPE_FEATURE_FORMAT_H_
+#define KOB_CLIENT_SHAPE_FEATURE_FORMAT_H_
+
+#include <cstring>
+
+#include "client/shape/feature/feature.h"
+#include "client/shape/feature/varint.h"
+
+namespace kob::feature {
+
+constexpr int32_t kNoMemory = -999;
+constexpr int32_t kHeaderSize = 8;
+// From this payload on its length takes byte 4, too.
+constexpr int64_t kLongPayload = int64_t{1} << 27;
+
+enum Contents : int32_t {
+  kHasZ = 1,
+  kHasM = 2,
+  kHasAnno = 4,
+  kHasCad = 8,
+  kHasParametricByte = 16
+};
+enum AnnoParts : int32_t { kLeader = 1, kPlacement = 8 };  // each followed by the bits for z and m
+
+class Reader {
+ public:
+  Reader(const uint8_t* at, const uint8_t* end) : at_(at), end_(end) {}
+
+  bool ok() const { return at_ != nullptr; }
+  const uint8_t* at() const { return at_; }
+  size_t left() const { return ok() ? end_ - at_ : 0; }
+
+  int64_t number() {
+    int64_t value = 0;
+    if (ok()) at_ = varint::read(at_, end_, &value);
+    return value;
+  }
+  int32_t number32() { return static_cast<int32_t>(number()); }
+
+  void bytes(void* to, size_t size) {
+    if (size > left()) return fail();
+    if (size == 0) return;
+    std::memcpy(to, at_, size);
+    at_ += size;
+  }
+  void skip(size_t size) {
+    if (size > left()) return fail();
+    at_ += size;
+  }
+  void skip_numbers(int64_t count) {
+    for (; count > 0 && ok(); --count) number();
+  }
+  void fail() { at_ = nullptr; }
+
+ private:
+  const uint8_t* at_;
+  const uint8_t* end_;
+};
+
+struct Header {
+  int64_t payload = 0;
+  bool high_precision = true;
+  int32_t contents = 0;
+  int32_t anno_parts = 0;
+  uint16_t parametric_flags = 0;
+
+  bool is_parametric() const { return parametric_flags & GX_SHAPE_IS_PARAMETRIC; }
+};
+
+// False for a buffer that holds no whole header.
+bool read_header(const GX_SHAPE& record, Header* header);
+// The payload, up to the end of the buffer.
+inline Reader payload_of(const GX_SHAPE& record) {
+  return {record.compressed + kHeaderSize, record.compressed + record.compressed_size};
+}
+
+// The description of a parametric shape. False for one that can't be read.
+bool read_parametric(Reader* reader, PARAMETRIC_SHAPE* parametric);
+// Null without an annotation record: the block is then passed over.
+int32_t read_anno(Reader* reader, int32_t parts, GX_ANNO* annotation);
+
+}  // namespace kob::feature
+
+#endif  // KOB_CLIENT_SHAPE_FEATURE_FORMAT_H_

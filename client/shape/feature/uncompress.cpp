@@ -1,0 +1,299 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "client/base/system/error_log.h"
+#include "client/shape/feature/format.h"
+#include "client/shape/feature/parametric_xdr.h"
+#include "platform/shape/tq.h"
+
+namespace kob::feature {
+
+bool read_header(const GX_SHAPE& record, Header* header) {
+  if (!record.compressed || record.compressed_size < kHeaderSize) return false;
+  const uint8_t *start = record.compressed, *end = start + record.compressed_size;
+  if (!varint::read(start, end, &header->payload)) return false;
+  if (header->payload < 0 || header->payload > record.compressed_size - kHeaderSize) return false;
+  if (header->payload < kLongPayload) header->high_precision = start[4] != 0;
+  Reader flags(start + 5, end);
+  header->contents = flags.number32();
+  Reader parts(start + 6, end);
+  header->anno_parts = parts.number32();
+  if (!flags.ok() || !parts.ok()) return false;
+  header->parametric_flags =
+      header->contents & kHasParametricByte ? static_cast<uint16_t>(start[7] << 8) : 0;
+  return true;
+}
+
+bool read_parametric(Reader* reader, PARAMETRIC_SHAPE* parametric) {
+  constexpr uint32_t kLongest = 8 + 32 + 36;
+  const uint32_t size = static_cast<uint32_t>(std::min<size_t>(reader->left(), kLongest));
+  XDR xdr;
+  xdrmem_create(&xdr, const_cast<char*>(reinterpret_cast<const char*>(reader->at())), size,
+                XDR_DECODE);
+  PARAMETRIC_SHAPE read{};
+  if (!reader->ok() || !xdr_PARAMETRIC_SHAPE(&xdr, &read)) return false;
+  *parametric = read;
+  reader->skip(xdr_getpos(&xdr));
+  return true;
+}
+
+namespace {
+
+// Turns differences back into the values, which wrap as they did when they were written.
+class Sum {
+ public:
+  int64_t add(int64_t difference) {
+    value_ += static_cast<uint64_t>(difference);
+    return static_cast<int64_t>(value_);
+  }
+
+ private:
+  uint64_t value_ = 0;
+};
+
+void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
+  Sum x, y;
+  for (int32_t i = 0; i < count && reader->ok(); ++i) {
+    points[i].x = x.add(reader->number());
+    points[i].y = y.add(reader->number());
+  }
+}
+
+void read_values(Reader* reader, int64_t* values, int32_t count) {
+  Sum sum;
+  for (int32_t i = 0; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
+}
+
+// The measures, of which a single -2 stands for none at all.
+void read_measures(Reader* reader, int64_t* values, int32_t count) {
+  constexpr int64_t kNone = -2;
+  if (count < 1) return;
+  Sum sum;
+  const int64_t first = reader->number();
+  if (first == kNone) {
+    std::fill_n(values, count, TQ_NO_MEASURE);
+    return;
+  }
+  values[0] = sum.add(first);
+  for (int32_t i = 1; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
+}
+
+int32_t read_geometry(Reader* reader, const Header& header, int32_t area_room, GX_SHAPE* record) {
+  const int32_t count = record->num_points;
+  const bool has_z = header.contents & kHasZ, has_m = header.contents & kHasM;
+  // Each value has a byte at least: a peer's number can't ask for more room than its bytes justify.
+  if (count < 0 || int64_t{count} * (2 + has_z + has_m) > header.payload) return GXE_FAILED;
+  const bool is_area = area_room && (record->entity_type & GX_AREA);
+  const int64_t room = is_area ? 5 * (int64_t{count} / 3 + 1) : count;
+  if (room > INT32_MAX) return GXE_TOO_MANY_POINTS;
+  if (int32_t code = TqsShapeAllocate(record, static_cast<int32_t>(room), has_z, has_m)) {
+    return GXS_map_shape_error_to_kob(code);
+  }
+  read_points(reader, record->points, count);
+  if (has_z) {
+    read_values(reader, record->z, count);
+  } else if (record->z) {
+    std::fill_n(record->z, count, 0);
+  }
+  if (has_m) {
+    read_measures(reader, record->m, count);
+  } else if (record->m) {
+    std::fill_n(record->m, count, TQ_NO_MEASURE);
+  }
+  std::free(record->parametric);
+  record->parametric = nullptr;
+  return reader->ok() ? GXE_SUCCESS : GXE_FAILED;
+}
+
+int32_t read_curve(Reader* reader, GX_SHAPE* record) {
+  PARAMETRIC_SHAPE parametric;
+  if (!read_parametric(reader, &parametric)) return GXE_FAILED;
+  if (!record->parametric) {
+    record->parametric = static_cast<PARAMETRIC_SHAPE*>(std::malloc(sizeof parametric));
+    if (!record->parametric) return kNoMemory;
+  }
+  *record->parametric = parametric;
+  // Points of a shape that was here before don't stand for this one.
+  return GXS_map_shape_error_to_kob(TqsShapeRemoveParametricPts(record));
+}
+
+int32_t read_anno_part(Reader* reader, bool present, bool has_z, bool has_m, GX_SHAPE** part) {
+  if (!present) {
+    if (part) {
+      TqShapeFree(*part);
+      *part = nullptr;
+    }
+    return GXE_SUCCESS;
+  }
+  const int32_t entity_type = reader->number32();
+  const int64_t count = reader->number();
+  const int64_t values = 2 + has_z + has_m;
+  if (!reader->ok() || count < 0 || count > static_cast<int64_t>(reader->left()) / values) {
+    return GXE_FAILED;
+  }
+  if (!part) {
+    reader->skip_numbers(count * values);
+    return reader->ok() ? GXE_SUCCESS : GXE_FAILED;
+  }
+  if (!*part) {
+    if (int32_t code = TqShapeCreate(nullptr, part)) return GXS_map_shape_error_to_kob(code);
+  }
+  GX_SHAPE& shape = **part;
+  const auto points = static_cast<int32_t>(count);
+  if (int32_t code = TqsShapeAllocate(&shape, points, has_z, has_m)) {
+    return GXS_map_shape_error_to_kob(code);
+  }
+  shape.entity_type = static_cast<int16_t>(entity_type);
+  shape.num_points = points;
+  TqsShapeSetCalcFlags(&shape, 0);
+  read_points(reader, shape.points, points);
+  if (has_z) {
+    read_values(reader, shape.z, points);
+  } else if (shape.z) {
+    std::fill_n(shape.z, points, 0);
+  }
+  if (has_m) {
+    read_values(reader, shape.m, points);
+  } else if (shape.m) {
+    std::fill_n(shape.m, points, TQ_NO_MEASURE);
+  }
+  return reader->ok() ? GXE_SUCCESS : GXE_FAILED;
+}
+
+int32_t read_cad(Reader* reader, GX_CAD* cad) {
+  const int64_t size = reader->number();
+  if (!reader->ok() || size < 0 || size > static_cast<int64_t>(reader->left())) {
+    cad->data_size = 0;
+    return GXE_FAILED;
+  }
+  if (size > cad->capacity) {
+    auto* data = static_cast<uint8_t*>(std::realloc(cad->data, size));
+    if (!data) {
+      cad->data_size = 0;
+      return kNoMemory;
+    }
+    cad->data = data;
+    cad->capacity = static_cast<int32_t>(size);
+  }
+  reader->bytes(cad->data, size);
+  cad->data_size = static_cast<int32_t>(size);
+  return GXE_SUCCESS;
+}
+
+// One axis of the way from a layer's secondary reference to its own.
+int64_t rescale(int64_t value, double from_origin, double from_units, double to_origin,
+                double to_units) {
+  const double moved =
+      (static_cast<double>(value) / from_units + from_origin - to_origin) * to_units;
+  return static_cast<int64_t>(std::clamp(moved + 0.5, -9.2e18, 9.2e18));
+}
+
+int32_t rescale_from_secondary(GX_SHAPE* shape, const GX_LAYERINFO& layer) {
+  const GX_COORDREF *s = layer.secondary_coordref, *t = layer.coordref;
+  if (!s || !t || (s->flags & GX_COORDREF_NOT_SECONDARY)) return GXE_NO_COORDREF;
+  for (int32_t i = 0; i < shape->num_points; ++i) {
+    GX_SYSTEM_POINT& point = shape->points[i];
+    if (point.x == TQ_SEPARATOR_X && point.y == TQ_SEPARATOR_Y) continue;
+    point.x = rescale(point.x, s->falsex, s->xyunits, t->falsex, t->xyunits);
+    point.y = rescale(point.y, s->falsey, s->xyunits, t->falsey, t->xyunits);
+    if (shape->z && shape->z[i] != 0) {
+      shape->z[i] = rescale(shape->z[i], s->falsez, s->zunits, t->falsez, t->zunits);
+    }
+    if (shape->m && shape->m[i] != TQ_NO_MEASURE) {
+      shape->m[i] = rescale(shape->m[i], s->falsem, s->munits, t->falsem, t->munits);
+    }
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t rescale_all(GX_SHAPE* record, bool has_anno, const GX_LAYERINFO& layer) {
+  int32_t status = record->parametric_flags & GX_SHAPE_IS_PARAMETRIC
+                       ? GXE_SUCCESS
+                       : rescale_from_secondary(record, layer);
+  if (!has_anno) return status;
+  for (GX_SHAPE* part : {record->anno->leader_line, record->anno->placement}) {
+    if (status == GXE_SUCCESS && part) status = rescale_from_secondary(part, layer);
+  }
+  return status;
+}
+
+}  // namespace
+
+int32_t read_anno(Reader* reader, int32_t parts, GX_ANNO* annotation) {
+  GX_ANNO scratch{};
+  GX_ANNO& anno = annotation ? *annotation : scratch;
+  anno.level = reader->number32();
+  anno.symbol = reader->number32();
+  anno.justification = reader->number32();
+  if (reader->number32() == 0) {
+    std::free(anno.alignment);
+    anno.alignment = nullptr;
+  } else if (!annotation) {
+    reader->skip(sizeof(GX_ANNO_ALIGNMENT));
+  } else {
+    if (!anno.alignment) {
+      anno.alignment = static_cast<GX_ANNO_ALIGNMENT*>(std::calloc(1, sizeof(GX_ANNO_ALIGNMENT)));
+      if (!anno.alignment) return kNoMemory;
+    }
+    reader->bytes(anno.alignment, sizeof(GX_ANNO_ALIGNMENT));
+  }
+  for (double* value : {&anno.height, &anno.gap_ratio, &anno.x_offset, &anno.y_offset}) {
+    reader->bytes(value, sizeof *value);
+  }
+  if (!reader->ok()) return GXE_FAILED;
+  if (int32_t status =
+          read_anno_part(reader, parts & kLeader, parts & (2 * kLeader), parts & (4 * kLeader),
+                         annotation ? &anno.leader_line : nullptr)) {
+    return status;
+  }
+  return read_anno_part(reader, parts & kPlacement, parts & (2 * kPlacement),
+                        parts & (4 * kPlacement), annotation ? &anno.placement : nullptr);
+}
+
+}  // namespace kob::feature
+
+using namespace kob::feature;
+
+int32_t GXS_feature_uncompress(uint32_t skip_extras, GX_SHAPE* record, const GX_LAYERINFO* layer) {
+  return GXS_feature_uncompress2(skip_extras, record, layer, 1);
+}
+
+int32_t GXS_feature_uncompress2(uint32_t skip_extras, GX_SHAPE* record, const GX_LAYERINFO* layer,
+                                int32_t area_room) {
+  Header header;
+  if (!record || !read_header(*record, &header)) return GXE_FAILED;
+  Reader reader = payload_of(*record);
+  record->parametric_flags = header.parametric_flags;
+  TqsShapeSortStoreFree(record);
+  TqsShapeSetCalcFlags(record, 0);
+  if (int32_t status = header.is_parametric() ? read_curve(&reader, record)
+                                              : read_geometry(&reader, header, area_room, record)) {
+    return status;
+  }
+  const bool wants_cad = (header.contents & kHasCad) && record->cad && !skip_extras;
+  const bool wants_anno = (header.contents & kHasAnno) && record->anno && !skip_extras;
+  if (wants_anno || (wants_cad && (header.contents & kHasAnno))) {
+    if (int32_t status = read_anno(&reader, header.anno_parts, record->anno)) return status;
+  }
+  if (wants_cad) {
+    if (int32_t status = read_cad(&reader, record->cad)) return status;
+  }
+  if (!layer || header.high_precision || !(layer->options & GX_LAYER_HAS_SECONDARY))
+    return GXE_SUCCESS;
+  return rescale_all(record, wants_anno, *layer);
+}
+
+int32_t GXS_get_compressed_buffer_size(const GX_SHAPE* record) {
+  Header header;
+  if (!record || !read_header(*record, &header)) return -1;
+  return static_cast<int32_t>(header.payload + kHeaderSize);
+}
+
+int32_t GXS_uncompress_anno(int32_t part_flags, int32_t, const uint8_t** at, GX_ANNO* annotation) {
+  if (!at || !*at) return GXE_FAILED;
+  Reader reader(*at, reinterpret_cast<const uint8_t*>(UINTPTR_MAX));
+  const int32_t status = read_anno(&reader, part_flags, annotation);
+  *at = reader.at();
+  return status;
+}

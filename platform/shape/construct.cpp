@@ -1,0 +1,316 @@
+// New geometries from points, and the rules that they must keep.
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "platform/shape/geos.h"
+
+namespace kob::shape {
+namespace {
+
+struct Input {
+  int32_t num_pts, num_parts;
+  const int32_t* part_offsets;
+  const GX_POINT* points;
+  const double *z, *m;
+};
+
+int32_t check_input(const Input& in, int32_t fewest, const GX_SHAPE* target) {
+  if (int32_t code = check_target(target)) return code;
+  if (!in.points) return TQ_NULL_POINTER;
+  if (in.num_pts < fewest) return TQ_TOO_FEW_POINTS;
+  if (in.num_parts < 1 || in.num_parts > in.num_pts) return TQ_WRONG_NUMBER_OF_PARTS;
+  if (in.num_parts > 1 && !in.part_offsets) return TQ_BAD_PART_OFFSET;
+  for (int32_t i = 0; in.part_offsets && i < in.num_parts; ++i) {
+    const int32_t least = i == 0 ? 0 : in.part_offsets[i - 1] + 1;
+    if (in.part_offsets[i] < least || in.part_offsets[i] >= in.num_pts) return TQ_BAD_PART_OFFSET;
+  }
+  return in.part_offsets && in.part_offsets[0] != 0 ? TQ_BAD_PART_OFFSET : 0;
+}
+
+// Points in system units, with separators between the parts.
+int32_t convert(const Input& in, const GX_COORDREF& coordref, Points* result) {
+  const size_t count = in.num_pts;
+  Points flat;
+  flat.xy.resize(count);
+  if (in.z) flat.z.resize(count);
+  if (in.m) flat.m.resize(count);
+  if (int32_t code = TqsSimplePointsToSystem(&coordref, in.num_pts, in.points, in.z, in.m,
+                                             flat.xy.data(), flat.z.data(), flat.m.data())) {
+    return code;
+  }
+  if (in.num_parts == 1) {
+    *result = std::move(flat);
+    return 0;
+  }
+  for (int32_t part = 0; part < in.num_parts; ++part) {
+    const int32_t first = in.part_offsets[part];
+    const int32_t end = part + 1 < in.num_parts ? in.part_offsets[part + 1] : in.num_pts;
+    if (part > 0) result->add_separator(in.z, in.m);
+    result->xy.insert(result->xy.end(), flat.xy.begin() + first, flat.xy.begin() + end);
+    if (in.z) result->z.insert(result->z.end(), flat.z.begin() + first, flat.z.begin() + end);
+    if (in.m) result->m.insert(result->m.end(), flat.m.begin() + first, flat.m.begin() + end);
+  }
+  return 0;
+}
+
+// A shape that only borrows points, to be looked at before it exists.
+GX_SHAPE borrow(Points& points, int32_t entity_type) {
+  GX_SHAPE shape{};
+  shape.points = points.xy.data();
+  shape.z = points.has_z() ? points.z.data() : nullptr;
+  shape.m = points.has_m() ? points.m.data() : nullptr;
+  shape.num_points = static_cast<int32_t>(points.size());
+  shape.entity_type = static_cast<int16_t>(entity_type);
+  return shape;
+}
+
+int32_t check_lines(const GX_SHAPE& shape) {
+  int32_t code = 0;
+  for_each_part(shape, [&](Range part) {
+    const GX_SYSTEM_POINT* first = shape.points + part.first;
+    if (part.count < 2 || std::all_of(first, first + part.count, [&](const GX_SYSTEM_POINT& point) {
+          return point == *first;
+        })) {
+      code = TQ_TOO_FEW_POINTS;
+    }
+  });
+  return code;
+}
+
+int32_t check_simple(const GX_SHAPE& shape) {
+  if (int32_t code = check_lines(shape)) return code;
+  if (shape.num_points == 2) return 0;
+  const geos::Geometry geometry = geos::make(shape, geos::offset_of(shape));
+  if (!geometry) return TQ_OUT_OF_MEMORY;
+  return GEOSisSimple_r(geos::context(), geometry.get()) == 1 ? 0 : TQ_SELF_INTERSECTING;
+}
+
+// What GEOS has against an area.
+int32_t geos_verdict(const GEOSGeometry* geometry, int32_t self_intersection) {
+  if (GEOSisValid_r(geos::context(), geometry) == 1) return 0;
+  char* reason = nullptr;
+  GEOSisValidDetail_r(geos::context(), geometry, 0, &reason, nullptr);
+  const std::string_view text = reason ? reason : "";
+  struct Reason {
+    const char* start;
+    int32_t code;
+  };
+  constexpr Reason kReasons[] = {
+      {"Hole lies outside shell", TQ_HOLE_OUTSIDE_SHELL},
+      {"Holes are nested", TQ_RINGS_OVERLAP},
+      {"Nested shells", TQ_PARTS_OVERLAP},
+      {"Interior is disconnected", TQ_RINGS_OVERLAP},
+      {"Duplicate Rings", TQ_RINGS_OVERLAP},
+      {"Too few points", TQ_TOO_FEW_POINTS},
+      {"Ring is not closed", TQ_NOT_CLOSED},
+  };
+  int32_t code = self_intersection;
+  for (const Reason& known : kReasons) {
+    if (text.starts_with(known.start)) code = known.code;
+  }
+  GEOSFree_r(geos::context(), reason);
+  return code;
+}
+
+int32_t check_rings(const GX_SHAPE& shape, bool* wrong_direction) {
+  int32_t code = 0;
+  for_each_part(shape, [&](Range part) {
+    int32_t covered = 0;
+    for_each_ring(shape, part, [&](Range ring) {
+      const double area = twice_area({shape.points + ring.first, static_cast<size_t>(ring.count)});
+      if (ring.count < 4) code = TQ_TOO_FEW_POINTS;
+      if (area == 0) code = TQ_SHELL_WITHOUT_AREA;
+      if ((area > 0) != (covered == 0)) *wrong_direction = true;
+      covered += ring.count;
+    });
+    if (covered != part.count) code = TQ_NOT_CLOSED;
+  });
+  return code;
+}
+
+// Is the ring a rectangle along the axes? Then it needs no further look, and most windows are.
+bool is_rectangle(const GX_SHAPE& shape) {
+  const GX_SYSTEM_POINT* p = shape.points;
+  return shape.num_points == 5 &&
+         ((p[0].y == p[1].y && p[1].x == p[2].x && p[2].y == p[3].y && p[3].x == p[0].x) ||
+          (p[0].x == p[1].x && p[1].y == p[2].y && p[2].x == p[3].x && p[3].y == p[0].y));
+}
+
+int32_t check_area(const GX_SHAPE& shape, bool* wrong_direction) {
+  if (int32_t code = check_rings(shape, wrong_direction)) return code;
+  if (is_rectangle(shape)) return 0;
+  const GX_SYSTEM_POINT offset = geos::offset_of(shape);
+  const geos::Geometry whole = geos::make(shape, offset);
+  if (!whole) return TQ_OUT_OF_MEMORY;
+  const int32_t verdict = geos_verdict(whole.get(), TQ_SELF_INTERSECTING);
+  if (verdict != TQ_SELF_INTERSECTING) return verdict;
+  // Parts that are good by themselves cross each other.
+  const int parts = GEOSGetNumGeometries_r(geos::context(), whole.get());
+  for (int i = 0; i < parts; ++i) {
+    if (int32_t code = geos_verdict(GEOSGetGeometryN_r(geos::context(), whole.get(), i),
+                                    TQ_SELF_INTERSECTING)) {
+      return code;
+    }
+  }
+  return parts > 1 ? TQ_PARTS_OVERLAP : verdict;
+}
+
+// Shells counter-clockwise, holes clockwise.
+void turn_rings(Points* points) {
+  const GX_SHAPE shape = borrow(*points, GX_AREA);
+  for_each_part(shape, [&](Range part) {
+    for_each_ring(shape, part, [&](Range ring) {
+      const bool shell = ring.first == part.first;
+      const double area = twice_area({shape.points + ring.first, static_cast<size_t>(ring.count)});
+      if ((area > 0) != shell) points->reverse(ring);
+    });
+  });
+}
+
+int32_t multipart(int32_t type, int32_t num_parts) {
+  return num_parts > 1 ? type | GX_MULTIPART : type;
+}
+
+int32_t generate_lines(int32_t type, const Input& in, GX_SHAPE* target) {
+  return guarded([&] {
+    if (int32_t code = check_input(in, 2, target)) return code;
+    Points points;
+    if (int32_t code = convert(in, *target->coordref, &points)) return code;
+    const int32_t entity_type = multipart(type, in.num_parts);
+    const GX_SHAPE shape = borrow(points, entity_type);
+    if (int32_t code = type == GX_SIMPLE_LINE ? check_simple(shape) : check_lines(shape))
+      return code;
+    return set_points(target, entity_type, points);
+  });
+}
+
+}  // namespace
+
+int32_t check_geometry(const GX_SHAPE& shape, bool* wrong_direction) {
+  if (is_parametric(shape) || shape.num_points == 0) return 0;
+  if (!shape.points) return TQ_INVALID_SHAPE;
+  switch (base_type(shape)) {
+    case GX_POINT_SHAPE:
+      return 0;
+    case GX_LINE:
+      return check_lines(shape);
+    case GX_SIMPLE_LINE:
+      return check_simple(shape);
+    case GX_AREA:
+      return check_area(shape, wrong_direction);
+    default:
+      return TQ_BAD_ENTITY_TYPE;
+  }
+}
+
+int32_t set_area(GX_SHAPE* target, Points* points) {
+  turn_rings(points);
+  const auto separators = std::ranges::count_if(points->xy, is_separator);
+  const int32_t entity_type = multipart(GX_AREA, static_cast<int32_t>(separators) + 1);
+  bool ignored = false;
+  if (int32_t code = check_area(borrow(*points, entity_type), &ignored)) return code;
+  return set_points(target, entity_type, *points);
+}
+
+}  // namespace kob::shape
+
+using namespace kob::shape;
+
+int32_t TqShapeGeneratePoint(int32_t num_pts, const GX_POINT* points, const double* z,
+                             const double* m, GX_SHAPE* target) {
+  return guarded([&] {
+    const Input in{num_pts, 1, nullptr, points, z, m};
+    if (int32_t code = check_input(in, 1, target)) return code;
+    Points flat;
+    if (int32_t code = convert(in, *target->coordref, &flat)) return code;
+    if (num_pts == 1) return set_points(target, GX_POINT_SHAPE, flat);
+    // Each point is a part of its own.
+    Points parts;
+    for (int32_t i = 0; i < num_pts; ++i) {
+      if (i > 0) parts.add_separator(z, m);
+      parts.xy.push_back(flat.xy[i]);
+      if (z) parts.z.push_back(flat.z[i]);
+      if (m) parts.m.push_back(flat.m[i]);
+    }
+    return set_points(target, GX_POINT_SHAPE | GX_MULTIPART, parts);
+  });
+}
+
+int32_t TqShapeGenerateLine(int32_t num_pts, int32_t num_parts, const int32_t* part_offsets,
+                            const GX_POINT* points, const double* z, const double* m,
+                            GX_SHAPE* target) {
+  return generate_lines(GX_LINE, {num_pts, num_parts, part_offsets, points, z, m}, target);
+}
+
+int32_t TqShapeGenerateSimpleLine(int32_t num_pts, int32_t num_parts, const int32_t* part_offsets,
+                                  const GX_POINT* points, const double* z, const double* m,
+                                  GX_SHAPE* target) {
+  return generate_lines(GX_SIMPLE_LINE, {num_pts, num_parts, part_offsets, points, z, m}, target);
+}
+
+int32_t TqShapeGeneratePolygon(int32_t num_pts, int32_t num_parts, const int32_t* part_offsets,
+                               const GX_POINT* points, const double* z, const double* m,
+                               GX_SHAPE* target) {
+  return guarded([&] {
+    const Input in{num_pts, num_parts, part_offsets, points, z, m};
+    if (int32_t code = check_input(in, 4, target)) return code;
+    Points converted;
+    if (int32_t code = convert(in, *target->coordref, &converted)) return code;
+    return set_area(target, &converted);
+  });
+}
+
+int32_t TqShapeGenerateRectangle(const GX_ENVELOPE* rect, GX_SHAPE* target) {
+  if (int32_t code = check_target(target)) return code;
+  if (!rect) return TQ_NULL_POINTER;
+  if (!(rect->minx <= rect->maxx && rect->miny <= rect->maxy)) return TQ_BAD_ENVELOPE;
+  const GX_POINT corners[] = {{rect->minx, rect->miny},
+                              {rect->maxx, rect->miny},
+                              {rect->maxx, rect->maxy},
+                              {rect->minx, rect->maxy},
+                              {rect->minx, rect->miny}};
+  return TqShapeGeneratePolygon(5, 1, nullptr, corners, nullptr, nullptr, target);
+}
+
+int32_t TqShapeGenerateFromPart(const GX_SHAPE* source, int32_t part, GX_SHAPE* target) {
+  return guarded([&] {
+    if (int32_t code = check_source(source)) return code;
+    if (int32_t code = check_target(target)) return code;
+    const std::vector<Range> parts = parts_of(*source);
+    if (part < 1 || static_cast<size_t>(part) > parts.size())
+      return static_cast<int32_t>(TQ_NO_SUCH_PART);
+    Points points;
+    points.add(*source, parts[part - 1]);
+    return set_points(target, base_type(*source), points);
+  });
+}
+
+int32_t TqsShapeVerify(const GX_SHAPE* shape) {
+  if (!shape) return TQ_NULL_SHAPE;
+  return guarded([&] {
+    bool wrong_direction = false;
+    const int32_t code = check_geometry(*shape, &wrong_direction);
+    return code ? code : wrong_direction ? static_cast<int32_t>(TQ_INVALID_SHAPE) : 0;
+  });
+}
+
+int32_t TqShapeTest(const GX_SHAPE* shape, int32_t* needs_reordering) {
+  if (int32_t code = check_source(shape)) return code;
+  return guarded([&] {
+    bool wrong_direction = false;
+    const int32_t code = check_geometry(*shape, &wrong_direction);
+    if (needs_reordering) *needs_reordering = wrong_direction;
+    return code ? code : wrong_direction ? static_cast<int32_t>(TQ_NEEDS_REORDERING) : 0;
+  });
+}
+
+int32_t TqShapeMakeNil(GX_SHAPE* shape) {
+  if (int32_t code = check_target(shape)) return code;
+  return set_points(shape, GX_NIL, {});
+}
+
+int32_t TqShapeSetCoordRef(GX_SHAPE* shape, const GX_COORDREF* coordref) {
+  if (int32_t code = check_target(shape)) return code;
+  return TqCoordRefDuplicate(coordref, shape->coordref);
+}

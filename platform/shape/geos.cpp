@@ -1,0 +1,131 @@
+#include "platform/shape/geos.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace kob::shape::geos {
+namespace {
+
+GEOSCoordSequence* sequence(const GX_SHAPE& shape, Range range, GX_SYSTEM_POINT offset) {
+  std::vector<double> values;
+  values.reserve(2 * range.count);
+  for (int32_t i = range.first; i < range.end(); ++i) {
+    values.push_back(static_cast<double>(shape.points[i].x - offset.x));
+    values.push_back(static_cast<double>(shape.points[i].y - offset.y));
+  }
+  return GEOSCoordSeq_copyFromBuffer_r(context(), values.data(), range.count, false, false);
+}
+
+GEOSGeometry* collect(int type, std::vector<GEOSGeometry*>& members) {
+  if (std::ranges::find(members, nullptr) == members.end()) {
+    return GEOSGeom_createCollection_r(context(), type, members.data(),
+                                       static_cast<unsigned>(members.size()));
+  }
+  for (GEOSGeometry* member : members) {
+    if (member) GEOSGeom_destroy_r(context(), member);
+  }
+  return nullptr;
+}
+
+GEOSGeometry* polygon(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset) {
+  std::vector<GEOSGeometry*> rings;
+  for_each_ring(shape, part, [&](Range ring) {
+    rings.push_back(GEOSGeom_createLinearRing_r(context(), sequence(shape, ring, offset)));
+  });
+  if (rings.empty() || std::ranges::find(rings, nullptr) != rings.end()) {
+    for (GEOSGeometry* ring : rings) {
+      if (ring) GEOSGeom_destroy_r(context(), ring);
+    }
+    return nullptr;
+  }
+  return GEOSGeom_createPolygon_r(context(), rings[0], rings.data() + 1,
+                                  static_cast<unsigned>(rings.size() - 1));
+}
+
+GEOSGeometry* member(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset) {
+  switch (base_type(shape)) {
+    case GX_POINT_SHAPE:
+      return GEOSGeom_createPoint_r(context(), sequence(shape, {part.first, 1}, offset));
+    case GX_AREA:
+      return polygon(shape, part, offset);
+    default:
+      return GEOSGeom_createLineString_r(context(), sequence(shape, part, offset));
+  }
+}
+
+int collection_type(const GX_SHAPE& shape) {
+  switch (base_type(shape)) {
+    case GX_POINT_SHAPE:
+      return GEOS_MULTIPOINT;
+    case GX_AREA:
+      return GEOS_MULTIPOLYGON;
+    default:
+      return GEOS_MULTILINESTRING;
+  }
+}
+
+}  // namespace
+
+GEOSContextHandle_t context() {
+  struct Context {
+    GEOSContextHandle_t handle = GEOS_init_r();
+    ~Context() { GEOS_finish_r(handle); }
+  };
+  thread_local Context of_thread;
+  return of_thread.handle;
+}
+
+Geometry make(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
+  std::vector<GEOSGeometry*> members;
+  for_each_part(shape, [&](Range part) { members.push_back(member(shape, part, offset)); });
+  if (members.empty())
+    return Geometry(GEOSGeom_createEmptyCollection_r(context(), GEOS_GEOMETRYCOLLECTION));
+  if (members.size() == 1 && !(shape.entity_type & GX_MULTIPART)) return Geometry(members[0]);
+  return Geometry(collect(collection_type(shape), members));
+}
+
+Geometry linework(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
+  std::vector<GEOSGeometry*> lines;
+  const auto add = [&](Range line) {
+    lines.push_back(GEOSGeom_createLineString_r(context(), sequence(shape, line, offset)));
+  };
+  for_each_part(shape, [&](Range part) {
+    if (base_type(shape) == GX_AREA) for_each_ring(shape, part, add);
+    if (base_type(shape) == GX_LINE || base_type(shape) == GX_SIMPLE_LINE) add(part);
+  });
+  return Geometry(collect(GEOS_MULTILINESTRING, lines));
+}
+
+GX_SYSTEM_POINT offset_of(const GX_SHAPE& shape) {
+  GX_SYSTEM_POINT offset{INT64_MAX, INT64_MAX};
+  for (int32_t i = 0; shape.points && i < shape.num_points; ++i) {
+    if (is_separator(shape.points[i])) continue;
+    offset = {std::min(offset.x, shape.points[i].x), std::min(offset.y, shape.points[i].y)};
+  }
+  return offset.x == INT64_MAX ? GX_SYSTEM_POINT{} : offset;
+}
+
+GX_SYSTEM_POINT offset_of(const GX_SHAPE& first, const GX_SHAPE& second) {
+  const GX_SYSTEM_POINT a = offset_of(first), b = offset_of(second);
+  return {std::min(a.x, b.x), std::min(a.y, b.y)};
+}
+
+bool Matrix::matches(const char* pattern) const {
+  for (int i = 0; i < 9; ++i) {
+    const char wanted = pattern[i], cell = cells[i];
+    if (wanted == '*' || wanted == cell || (wanted == 'T' && cell != 'F')) continue;
+    return false;
+  }
+  return true;
+}
+
+Matrix relate(const GEOSGeometry* first, const GEOSGeometry* second) {
+  Matrix matrix;
+  if (char* cells = GEOSRelate_r(context(), first, second)) {
+    std::memcpy(matrix.cells, cells, 9);
+    GEOSFree_r(context(), cells);
+  }
+  return matrix;
+}
+
+}  // namespace kob::shape::geos

@@ -1,0 +1,383 @@
+// How shapes lie to each other.
+#include <algorithm>
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "platform/shape/geos.h"
+
+namespace kob::shape {
+namespace {
+
+bool boxes_meet(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
+  return a.minx <= b.maxx && b.minx <= a.maxx && a.miny <= b.maxy && b.miny <= a.maxy;
+}
+
+GX_SYSTEM_ENVELOPE box_of(const GX_SHAPE& shape) {
+  if (shape.library_flags & kExtentKnown) return shape.envelope;
+  GX_SHAPE copy = shape;
+  TqsNvelop(&copy);
+  return copy.envelope;
+}
+
+int32_t check_pair(const GX_SHAPE* first, const GX_SHAPE* second) {
+  if (int32_t code = check_source(first)) return code;
+  if (int32_t code = check_source(second)) return code;
+  return TqCoordRefIsEqualEx(first->coordref, second->coordref, 1) ? 0 : TQ_INCOMPATIBLE_COORDREFS;
+}
+
+geos::Matrix relate(const GX_SHAPE& first, const GX_SHAPE& second) {
+  const GX_SYSTEM_POINT offset = geos::offset_of(first, second);
+  const geos::Geometry a = geos::make(first, offset), b = geos::make(second, offset);
+  return a && b ? geos::relate(a.get(), b.get()) : geos::Matrix();
+}
+
+// The relations of the OGC, by the dimensions of the two shapes where it matters.
+bool holds(int32_t relation, const geos::Matrix& m, int first, int second) {
+  switch (relation) {
+    case TQ_RELATION_DISJOINT:
+      return m.matches("FF*FF****");
+    case TQ_RELATION_TOUCHES:
+      return m.matches("FT*******") || m.matches("F**T*****") || m.matches("F***T****");
+    case TQ_RELATION_CROSSES:
+      if (first < second) return m.matches("T*T******");
+      if (first > second) return m.matches("T*****T**");
+      return first == 1 && m.matches("0********");
+    case TQ_RELATION_OVERLAPS:
+      return first == second && m.matches(first == 1 ? "1*T***T**" : "T*T***T**");
+    case TQ_RELATION_CONTAINS:
+      return m.matches("T*****FF*");
+    case TQ_RELATION_WITHIN:
+      return m.matches("T*F**F***");
+    case TQ_RELATION_EQUALS:
+      return m.matches("T*F**FFF*");
+    default:
+      return false;
+  }
+}
+
+int dimension(const GX_SHAPE& shape) {
+  return base_type(shape) == GX_AREA ? 2 : base_type(shape) == GX_POINT_SHAPE ? 0 : 1;
+}
+
+int32_t ask(const GX_SHAPE* first, const GX_SHAPE* second, int32_t relation) {
+  if (check_pair(first, second)) return 0;
+  const bool nil = TqShapeIsNil(first) || TqShapeIsNil(second);
+  if (nil)
+    return relation == TQ_RELATION_DISJOINT ||
+           (relation == TQ_RELATION_EQUALS && TqShapeIsNil(first) && TqShapeIsNil(second));
+  if (!boxes_meet(box_of(*first), box_of(*second))) return relation == TQ_RELATION_DISJOINT;
+  try {
+    const geos::Matrix matrix = relate(*first, *second);
+    return matrix.is_known() && holds(relation, matrix, dimension(*first), dimension(*second));
+  } catch (const std::exception&) {
+    return 0;
+  }
+}
+
+void to_dimensions(const geos::Matrix& matrix, int32_t dimensions[3][3]) {
+  for (int i = 0; i < 9; ++i) {
+    dimensions[i / 3][i % 3] = matrix.cells[i] == 'F' ? -1 : matrix.cells[i] - '0';
+  }
+}
+
+geos::Matrix from_dimensions(const int32_t dimensions[3][3]) {
+  geos::Matrix matrix;
+  for (int i = 0; i < 9; ++i) {
+    const int32_t value = dimensions[i / 3][i % 3];
+    matrix.cells[i] = value < 0 ? 'F' : static_cast<char>('0' + value);
+  }
+  return matrix;
+}
+
+// --- Relation texts ---
+//
+//   text   = term { OR term }        term = factor { AND factor }
+//   factor = NOT factor | ( text ) | pattern
+
+class RelationText {
+ public:
+  explicit RelationText(const char* text) : at_(text) {}
+
+  // 1 or 0; -1 for a text that is none. Without a matrix only the text is looked at.
+  int evaluate(const geos::Matrix* matrix) {
+    matrix_ = matrix;
+    const int result = any();
+    skip_blanks();
+    return *at_ ? -1 : result;
+  }
+  const std::string& tidied() const { return tidied_; }
+
+ private:
+  static constexpr int kMaxDepth = 32;
+
+  void skip_blanks() {
+    while (std::isspace(static_cast<uint8_t>(*at_))) ++at_;
+  }
+  bool take(const char* word) {
+    skip_blanks();
+    const size_t length = std::strlen(word);
+    if (strncasecmp(at_, word, length) != 0) return false;
+    if (std::isalpha(static_cast<uint8_t>(*word)) &&
+        std::isalnum(static_cast<uint8_t>(at_[length]))) {
+      return false;
+    }
+    at_ += length;
+    if (!tidied_.empty() && *word != ')' && tidied_.back() != '(') tidied_ += ' ';
+    tidied_ += word;
+    return true;
+  }
+  int any() {
+    int result = all();
+    while (result >= 0 && take("OR")) {
+      const int next = all();
+      result = next < 0 ? -1 : result | next;
+    }
+    return result;
+  }
+  int all() {
+    int result = one();
+    while (result >= 0 && take("AND")) {
+      const int next = one();
+      result = next < 0 ? -1 : result & next;
+    }
+    return result;
+  }
+  int one() {
+    if (depth_ == kMaxDepth) return -1;
+    ++depth_;
+    int result = -1;
+    if (take("NOT")) {
+      result = one();
+      if (result >= 0) result = !result;
+    } else if (take("(")) {
+      result = any();
+      if (!take(")")) result = -1;
+    } else {
+      result = pattern();
+    }
+    --depth_;
+    return result;
+  }
+  int pattern() {
+    skip_blanks();
+    char cells[10] = "";
+    for (int i = 0; i < 9; ++i) {
+      cells[i] = static_cast<char>(std::toupper(static_cast<uint8_t>(at_[i])));
+      if (!cells[i] || !std::strchr("TF*012", cells[i])) return -1;
+    }
+    at_ += 9;
+    if (!tidied_.empty() && tidied_.back() != '(') tidied_ += ' ';
+    tidied_ += cells;
+    return matrix_ ? matrix_->matches(cells) : 0;
+  }
+
+  const char* at_;
+  const geos::Matrix* matrix_ = nullptr;
+  std::string tidied_;
+  int depth_ = 0;
+};
+
+// --- One filter, many shapes ---
+
+struct Filter {
+  GX_SYSTEM_POINT offset;
+  GX_SYSTEM_ENVELOPE box;
+  geos::Geometry geometry;
+  geos::Prepared prepared;
+  geos::Geometry lines;
+};
+
+Filter* prepare(TQ_SEARCH* search) {
+  if (search->prepared) return static_cast<Filter*>(search->prepared);
+  auto filter = std::make_unique<Filter>();
+  filter->offset = geos::offset_of(*search->filter);
+  filter->box = box_of(*search->filter);
+  filter->geometry = geos::make(*search->filter, filter->offset);
+  if (!filter->geometry) return nullptr;
+  filter->prepared.reset(GEOSPrepare_r(geos::context(), filter->geometry.get()));
+  search->prepared = filter.get();
+  return filter.release();
+}
+
+bool has_common_vertex(const GX_SHAPE& a, const GX_SHAPE& b) {
+  std::vector<GX_SYSTEM_POINT> vertices(a.points, a.points + a.num_points);
+  const auto less = [](const GX_SYSTEM_POINT& p, const GX_SYSTEM_POINT& q) {
+    return p.x != q.x ? p.x < q.x : p.y < q.y;
+  };
+  std::ranges::sort(vertices, less);
+  return std::any_of(b.points, b.points + b.num_points, [&](const GX_SYSTEM_POINT& point) {
+    return !is_separator(point) && std::ranges::binary_search(vertices, point, less);
+  });
+}
+
+// Does the linework of both meet in points (0) or along segments (1)?
+bool lines_meet(Filter& filter, const GX_SHAPE& first, const GX_SHAPE& second, char dimension) {
+  if (!filter.lines) filter.lines = geos::linework(first, filter.offset);
+  const geos::Geometry other = geos::linework(second, filter.offset);
+  if (!filter.lines || !other) return false;
+  const geos::Matrix matrix = geos::relate(filter.lines.get(), other.get());
+  return matrix.is_known() && matrix.cells[0] == dimension;
+}
+
+bool inside(const GX_SYSTEM_ENVELOPE& inner, const GX_SYSTEM_ENVELOPE& outer) {
+  return inner.minx >= outer.minx && inner.miny >= outer.miny && inner.maxx <= outer.maxx &&
+         inner.maxy <= outer.maxy;
+}
+
+// 1 or 0, or -1 when GEOS fails.
+int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method) {
+  const GX_SYSTEM_ENVELOPE box = box_of(s);
+  if (!boxes_meet(filter.box, box)) return 0;
+  if ((method == TQ_SM_SC || method == TQ_SM_SC_NO_ET) && !inside(box, filter.box)) return 0;
+  if ((method == TQ_SM_PC || method == TQ_SM_PC_NO_ET) && !inside(filter.box, box)) return 0;
+  if (method == TQ_SM_CP) return has_common_vertex(f, s);
+  if (method == TQ_SM_LCROSS) return lines_meet(filter, f, s, '0');
+  if (method == TQ_SM_COMMON) return lines_meet(filter, f, s, '1');
+  if (method == TQ_SM_CP_OR_LCROSS) return has_common_vertex(f, s) || lines_meet(filter, f, s, '0');
+
+  const GEOSContextHandle_t context = geos::context();
+  const geos::Geometry tested = geos::make(s, filter.offset);
+  if (!tested) return -1;
+  const auto answer = [](char result) { return result == 2 ? -1 : result; };
+  const auto pattern = [&](const char* text) {
+    if (answer(GEOSPreparedIntersects_r(context, filter.prepared.get(), tested.get())) == 0)
+      return 0;
+    const geos::Matrix matrix = geos::relate(filter.geometry.get(), tested.get());
+    return matrix.is_known() ? static_cast<int>(matrix.matches(text)) : -1;
+  };
+  switch (method) {
+    case TQ_SM_ET_OR_AI:
+      return answer(GEOSPreparedIntersects_r(context, filter.prepared.get(), tested.get()));
+    case TQ_SM_AI:
+      return pattern("T********");
+    case TQ_SM_AI_NO_ET:
+      return pattern("T***F****");
+    case TQ_SM_PC:
+      return answer(GEOSPreparedWithin_r(context, filter.prepared.get(), tested.get()));
+    case TQ_SM_SC:
+      return answer(GEOSPreparedContains_r(context, filter.prepared.get(), tested.get()));
+    case TQ_SM_PC_NO_ET:
+      return pattern("T*F*FF***");
+    case TQ_SM_SC_NO_ET:
+      return pattern("T***F*FF*");
+    case TQ_SM_IDENTICAL:
+      return pattern("T*F**FFF*");
+    case TQ_SM_PIP: {
+      if (base_type(s) != GX_AREA) return 0;
+      const geos::Geometry point(GEOSGeom_createPointFromXY_r(
+          context, static_cast<double>(f.points[0].x - filter.offset.x),
+          static_cast<double>(f.points[0].y - filter.offset.y)));
+      return answer(GEOSIntersects_r(context, point.get(), tested.get()));
+    }
+    default:
+      return -1;
+  }
+}
+
+}  // namespace
+}  // namespace kob::shape
+
+using namespace kob::shape;
+
+int32_t TqShapeIsContaining(const GX_SHAPE* first, const GX_SHAPE* second) {
+  return ask(first, second, TQ_RELATION_CONTAINS);
+}
+int32_t TqShapeIsCrossing(const GX_SHAPE* first, const GX_SHAPE* second) {
+  return ask(first, second, TQ_RELATION_CROSSES);
+}
+int32_t TqShapeIsDisjoint(const GX_SHAPE* first, const GX_SHAPE* second) {
+  return ask(first, second, TQ_RELATION_DISJOINT);
+}
+int32_t TqShapeIsEqual(const GX_SHAPE* first, const GX_SHAPE* second) {
+  return ask(first, second, TQ_RELATION_EQUALS);
+}
+int32_t TqShapeIsOverlapping(const GX_SHAPE* first, const GX_SHAPE* second) {
+  return ask(first, second, TQ_RELATION_OVERLAPS);
+}
+int32_t TqShapeIsTouching(const GX_SHAPE* first, const GX_SHAPE* second) {
+  return ask(first, second, TQ_RELATION_TOUCHES);
+}
+int32_t TqShapeIsWithin(const GX_SHAPE* first, const GX_SHAPE* second) {
+  return ask(first, second, TQ_RELATION_WITHIN);
+}
+
+int32_t TqShapeFindRelation(const GX_SHAPE* first, const GX_SHAPE* second, int32_t dimensions[3][3],
+                            int32_t* mask) {
+  if (int32_t code = check_pair(first, second)) return code;
+  if (!dimensions || !mask) return TQ_NULL_POINTER;
+  return guarded([&]() -> int32_t {
+    const geos::Matrix matrix = relate(*first, *second);
+    if (!matrix.is_known()) return TQ_INVALID_SHAPE;
+    to_dimensions(matrix, dimensions);
+    *mask = 0;
+    for (int32_t relation = TQ_RELATION_DISJOINT; relation <= TQ_RELATION_EQUALS; relation *= 2) {
+      if (holds(relation, matrix, dimension(*first), dimension(*second))) *mask |= relation;
+    }
+    return 0;
+  });
+}
+
+int32_t TqCompareCompile(const char* text, char** code) {
+  constexpr size_t kMaxCode = 255;  // what a filter has room for
+  if (!text || !code) return TQ_NULL_POINTER;
+  *code = nullptr;
+  return guarded([&]() -> int32_t {
+    RelationText relation(text);
+    if (relation.evaluate(nullptr) < 0 || relation.tidied().size() > kMaxCode)
+      return TQ_RELATION_SYNTAX;
+    *code = strdup(relation.tidied().c_str());
+    return *code ? 0 : TQ_OUT_OF_MEMORY;
+  });
+}
+
+int32_t TqCodeRelease(const char*) {
+  return 1;
+}
+void TqCodeFree(char* code) {
+  std::free(code);
+}
+
+int32_t TqEvaluateRelation(int32_t, int32_t, int32_t, const int32_t dimensions[3][3],
+                           const char* code) {
+  if (!dimensions || !code) return TQ_NULL_POINTER;
+  return guarded([&]() -> int32_t {
+    const geos::Matrix matrix = from_dimensions(dimensions);
+    const int result = RelationText(code).evaluate(&matrix);
+    return result < 0 ? TQ_RELATION_SYNTAX : result;
+  });
+}
+
+int32_t TqShapeRelation(const GX_SHAPE* first, const GX_SHAPE* second, int32_t, const char* text,
+                        int32_t* result) {
+  if (!text || !result) return TQ_NULL_POINTER;
+  int32_t dimensions[3][3], mask = 0;
+  if (int32_t code = TqShapeFindRelation(first, second, dimensions, &mask)) return code;
+  const int32_t answer = TqEvaluateRelation(0, 0, mask, dimensions, text);
+  if (answer < 0) return answer;
+  *result = answer;
+  return 0;
+}
+
+int32_t TqsSrchComp(TQ_SEARCH* search_record, const GX_SHAPE* shape, int32_t method, int32_t* mask,
+                    int32_t dimensions[3][3]) {
+  if (!search_record || !search_record->filter || !shape) return TQ_NULL_SHAPE;
+  if (method == TQ_SM_CBM) {
+    int32_t own_mask = 0;
+    return TqShapeFindRelation(search_record->filter, shape, dimensions, mask ? mask : &own_mask);
+  }
+  if (method < TQ_SM_CP || method > TQ_SM_IDENTICAL || method == 14) return TQ_BAD_METHOD;
+  if (TqShapeIsNil(search_record->filter) || TqShapeIsNil(shape)) return TQ_NOT_RELATED;
+  return guarded([&]() -> int32_t {
+    Filter* filter = prepare(search_record);
+    const int result = filter ? search(*filter, *search_record->filter, *shape, method) : -1;
+    return result < 0 ? TQ_INVALID_SHAPE : result ? 0 : TQ_NOT_RELATED;
+  });
+}
+
+void TqsSrchFree(TQ_SEARCH* search_record) {
+  if (!search_record) return;
+  delete static_cast<Filter*>(search_record->prepared);
+  search_record->prepared = nullptr;
+}
