@@ -26,6 +26,7 @@
 #include "kob/state.h"
 #include "kob/statistics.h"
 #include "kob/stream.h"
+#include "kob/trace.h"
 #include "kob/types.h"
 #include "kob/xml.h"
 

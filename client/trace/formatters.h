@@ -5,8 +5,7 @@
 #ifndef KOB_CLIENT_TRACE_FORMATTERS_H_
 #define KOB_CLIENT_TRACE_FORMATTERS_H_
 
-#include "kob/error.h"
-#include "kob/types.h"
+#include "kob.h"
 
 GX_API void GXS_apitrace_long(const char* name, const int32_t* value, uint32_t direction);
 GX_API void GXS_apitrace_ulong(const char* name, const uint32_t* value, uint32_t direction);
@@ -16,11 +15,55 @@ GX_API void GXS_apitrace_uint64(const char* name, const uint64_t* value, uint32_
 GX_API void GXS_apitrace_float(const char* name, const float* value, uint32_t direction);
 GX_API void GXS_apitrace_lfloat(const char* name, const double* value, uint32_t direction);
 GX_API void GXS_apitrace_bool(const char* name, const int32_t* value, uint32_t direction);
-GX_API void GXS_apitrace_string(const char* name, const WChar* text, uint32_t direction);
-GX_API void GXS_apitrace_stringA(const char* name, const char* text, uint32_t direction);
-GX_API void GXS_apitrace_error(const char* name, const GX_ERROR* error, uint32_t direction);
-GX_API void GXS_apitrace_connection(const char* name, const GX_CONNECTION* connection,
+GX_API void GXS_apitrace_log(const char* name, const int32_t* value, uint32_t direction);
+GX_API void GXS_apitrace_string(const char* name, const WChar* value, uint32_t direction);
+GX_API void GXS_apitrace_stringA(const char* name, const char* value, uint32_t direction);
+GX_API void GXS_apitrace_uuid(const char* name, const WChar* value, uint32_t direction);
+GX_API void GXS_apitrace_table_rowid(const char* name, const GX_TABLE_ROWID* value,
+                                     uint32_t direction);
+GX_API void GXS_apitrace_grid_sizes(const char* name, const double* value, uint32_t direction);
+GX_API void GXS_apitrace_oledate(const char* name, const double* value, uint32_t direction);
+GX_API void GXS_apitrace_juliandn(const char* name, const double* value, uint32_t direction);
+GX_API void GXS_apitrace_struct_tm(const char* name, const GX_TM* value, uint32_t direction);
+GX_API void GXS_apitrace_build_mode(const char* name, const int32_t* value, uint32_t direction);
+GX_API void GXS_apitrace_rotation_type(const char* name, const int32_t* value, uint32_t direction);
+GX_API void GXS_apitrace_parametric_type(const char* name, const int32_t* value,
+                                         uint32_t direction);
+GX_API void GXS_apitrace_cad(const char* name, const void* value, uint32_t direction);
+GX_API void GXS_apitrace_connection_info(const char* name, const void* value, uint32_t direction);
+GX_API void GXS_apitrace_file(const char* name, const void* value, uint32_t direction);
+GX_API void GXS_apitrace_function(const char* name, const void* value, uint32_t direction);
+GX_API void GXS_apitrace_transforminfo(const char* name, const void* value, uint32_t direction);
+GX_API void GXS_apitrace_void(const char* name, const void* value, uint32_t direction);
+GX_API void GXS_apitrace_envelope(const char* name, const GX_ENVELOPE* value, uint32_t direction);
+GX_API void GXS_apitrace_zrange(const char* name, const double* value, uint32_t direction);
+GX_API void GXS_apitrace_mrange(const char* name, const double* value, uint32_t direction);
+GX_API void GXS_apitrace_point(const char* name, const GX_POINT* value, uint32_t direction);
+GX_API void GXS_apitrace_kobpoint(const char* name, const GX_KOBPOINT* value, uint32_t direction);
+GX_API void GXS_apitrace_release(const char* name, const GX_RELEASE* value, uint32_t direction);
+GX_API void GXS_apitrace_error(const char* name, const GX_ERROR* value, uint32_t direction);
+GX_API void GXS_apitrace_stat_desc(const char* name, const GX_STAT_DESC* value, uint32_t direction);
+GX_API void GXS_apitrace_blob_info(const char* name, const GX_BLOB_INFO* value, uint32_t direction);
+GX_API void GXS_apitrace_clob_info(const char* name, const GX_CLOB_INFO* value, uint32_t direction);
+GX_API void GXS_apitrace_nclob_info(const char* name, const GX_NCLOB_INFO* value,
                                     uint32_t direction);
+GX_API void GXS_apitrace_connection(const char* name, const GX_CONNECTION* value,
+                                    uint32_t direction);
+GX_API void GXS_apitrace_string_len(const char* name, const char* bytes, int32_t length,
+                                    uint32_t direction);
+GX_API void GXS_apitrace_string_array(const char* name, int16_t count, const WChar* const* texts,
+                                      uint32_t direction);
+
+// The records of a call.
+GX_API void GXS_apitrace_call(const char* function);
+GX_API void GXS_apitrace_return(int32_t status);
+GX_API void GXS_apitrace_return64(int64_t value);
+GX_API void GXS_apitrace_time(void);
+// Only an address or NULL, under a type name of the caller's.
+GX_API void GXS_apitrace_opaque(const char* name, const char* type, const void* pointer,
+                                uint32_t direction);
+GX_API void GXS_apitrace_null(const char* name, const char* type, uint32_t direction);
+GX_API void GXS_apitrace_io_label(uint32_t direction, char* label);  // 18 bytes
 
 namespace kob::trace {
 
@@ -48,5 +91,12 @@ KOB_TRACED_TYPE(WChar, GXS_apitrace_string);
 KOB_TRACED_TYPE(char, GXS_apitrace_stringA);
 KOB_TRACED_TYPE(GX_ERROR, GXS_apitrace_error);
 KOB_TRACED_TYPE(GX_CONNECTION, GXS_apitrace_connection);
+KOB_TRACED_TYPE(GX_ENVELOPE, GXS_apitrace_envelope);
+KOB_TRACED_TYPE(GX_POINT, GXS_apitrace_point);
+KOB_TRACED_TYPE(GX_KOBPOINT, GXS_apitrace_kobpoint);
+KOB_TRACED_TYPE(GX_RELEASE, GXS_apitrace_release);
+KOB_TRACED_TYPE(GX_TM, GXS_apitrace_struct_tm);
+KOB_TRACED_TYPE(GX_STAT_DESC, GXS_apitrace_stat_desc);
+KOB_TRACED_TYPE(GX_TABLE_ROWID, GXS_apitrace_table_rowid);
 
 #endif  // KOB_CLIENT_TRACE_FORMATTERS_H_

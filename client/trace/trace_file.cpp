@@ -1,0 +1,208 @@
+#include "client/trace/trace_file.h"
+
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <string>
+
+#include "client/base/system/codepage.h"
+#include "client/base/system/environment.h"
+#include "client/base/system/format.h"
+#include "client/base/system/path.h"
+#include "client/base/system/text.h"
+#include "client/trace/log_name.h"
+#include "client/trace/traced.h"
+
+namespace kob::trace {
+
+thread_local constinit uint32_t mode = 0;
+
+namespace {
+
+constexpr uint32_t kDefaultMode = kCalls | kValues | kFlush | kLongClock;
+constexpr size_t kPath = 512;
+
+// What the thread's trace has beside its mode.
+struct Trace {
+  FILE* file = nullptr;
+  std::string name = "EMPTY";  // empty once a trace was switched off
+  std::string converted;
+
+  ~Trace() {
+    if (file) std::fclose(file);
+  }
+};
+thread_local Trace trace;
+
+// Held while a file is named and opened: two threads never take the same number.
+std::mutex& switch_mutex() {
+  static std::mutex mutex;
+  return mutex;
+}
+
+uint32_t parse_mode(const char* letters) {
+  if (!letters || !*letters) return kDefaultMode;
+  uint32_t bits = kCalls;
+  for (; *letters; ++letters) {
+    switch (*letters | 0x20) {
+      case 'v':
+        bits |= kValues;
+        break;
+      case 'f':
+        bits |= kFlush;
+        break;
+      case 'h':
+        bits |= kLongClock;
+        break;
+      case 'm':
+        bits |= kShortClock;
+        break;
+      case 'a':
+        bits |= kLevelA;
+        break;
+      case 'b':
+        bits |= kLevelB;
+        break;
+      default:
+        break;
+    }
+  }
+  return bits;
+}
+
+struct Settings {
+  uint32_t mode = 0;  // 0: there is no location
+  std::string folder, base;
+  log_name::Format format;
+};
+
+int32_t parse_settings(const char* location, const char* letters, Settings* settings) {
+  if (!location) return GXE_NULL_POINTER;
+  if (!*location) {
+    std::fputs("Trace file not set/provided.\n", stderr);
+    return GXE_SUCCESS;
+  }
+  if (std::strlen(location) >= kPath) return GXE_INVALID_PATH;
+  char folder[kPath + 2] = "", base[kPath] = "";
+  if (int32_t status = GXS_pathsplit(location, folder, base)) return status;
+  settings->folder = folder;
+  settings->base = *base ? base : "gx_trace";
+  settings->mode = parse_mode(letters);
+  settings->format = log_name::from_environment();
+  if (settings->format.form <= log_name::kPlain) settings->format.form = log_name::kNumbered;
+  return GXE_SUCCESS;
+}
+
+int32_t open_file(const Settings& settings) {
+  const std::lock_guard guard(switch_mutex());
+  if (mode) return GXE_TRACE_ALREADY_ON;
+  const std::string name = log_name::next_unused(settings.format, settings.folder, settings.base);
+  trace.file = name.empty() ? nullptr : std::fopen(name.c_str(), "w+x");
+  if (!trace.file) return GXE_FILE_IO;
+  trace.name = name;
+  mode = settings.mode;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+void write(const char* pattern, ...) {
+  if (!trace.file) return;
+  va_list arguments;
+  va_start(arguments, pattern);
+  const std::string text = format(pattern, arguments);
+  va_end(arguments);
+  std::fwrite(text.data(), 1, text.size(), trace.file);
+}
+
+void flush() {
+  if (trace.file) std::fflush(trace.file);
+}
+
+int32_t start_from_environment() {
+  if (mode & kCalls) return GXE_SUCCESS;
+  const auto location = environment::get("KOBTRACELOC");
+  if (!location) return GXE_SUCCESS;
+  if (location->empty()) return GXE_TRACE_LOCATION_NOT_SET;
+  const auto letters = environment::get("KOBTRACEMODE");
+  return GXS_trace_open_file(location->c_str(), letters ? letters->c_str() : nullptr);
+}
+
+}  // namespace kob::trace
+
+using namespace kob;
+using namespace kob::trace;
+
+int32_t GXS_trace_start_from_env(void) {
+  return start_from_environment();
+}
+
+int32_t GXS_trace_parse_settings(const char* location, const char* letters, uint32_t* out_mode,
+                                 char* folder, char* base, int32_t* start, uint32_t* form) {
+  if (!location || !out_mode || !folder || !base || !start || !form) return GXE_NULL_POINTER;
+  Settings settings;
+  const int32_t status = parse_settings(location, letters, &settings);
+  *out_mode = settings.mode;
+  std::strcpy(folder, settings.folder.c_str());
+  std::strcpy(base, settings.base.c_str());
+  *start = settings.format.start;
+  *form = settings.format.form;
+  return status;
+}
+
+int32_t GXS_trace_open_file(const char* location, const char* letters) {
+  Settings settings;
+  if (int32_t status = parse_settings(location, letters, &settings)) {
+    // An application does not fail because nobody can watch it.
+    std::fprintf(stderr, "Unable to create client trace file, error = %d\n", status);
+    return GXE_SUCCESS;
+  }
+  return settings.mode ? open_file(settings) : GXE_SUCCESS;
+}
+
+int32_t GX_trace_on(const char* location, const char* letters) {
+  return GXS_trace_open_file(location, letters);
+}
+
+int32_t GX_trace_onW(const WChar* location, const WChar* letters) {
+  if (mode) return GXE_TRACE_ALREADY_ON;
+  char narrow_location[1024], narrow_letters[10];
+  int32_t status = location ? put_narrow(narrow_location, view(location)) : GXE_SUCCESS;
+  if (!status && letters) status = put_narrow(narrow_letters, view(letters));
+  if (status) return status;
+  return GXS_trace_open_file(location ? narrow_location : nullptr,
+                             letters ? narrow_letters : nullptr);
+}
+
+int32_t GX_trace_off(void) {
+  const std::lock_guard guard(switch_mutex());
+  if (!mode) return GXE_TRACE_ALREADY_OFF;
+  mode = 0;
+  std::fclose(trace::trace.file);
+  trace::trace.file = nullptr;
+  trace::trace.name.clear();
+  return GXE_SUCCESS;
+}
+
+int32_t GXS_traceinfo_get_filename(char** name) {
+  if (!name || !*name) return GXE_NULL_POINTER;
+  if (trace::trace.name.empty()) return GXE_FAILED;
+  trace::trace.name.copy(*name, sizeof GXS_TRACEINFO::name - 1);
+  (*name)[std::min(trace::trace.name.size(), sizeof GXS_TRACEINFO::name - 1)] = 0;
+  return GXE_SUCCESS;
+}
+
+int32_t GXS_traceinfo_get_trace_info(GXS_TRACEINFO* info) {
+  if (!info) return GXE_NULL_POINTER;
+  *info = {trace::trace.file, mode, 0, {}};
+  char* name = info->name;
+  return GXS_traceinfo_get_filename(&name);
+}
+
+const char* GXS_apitrace_to_ansi(const WChar* text) {
+  constexpr const char* kFailed = "ERROR converting string from UTF16 to ansi";
+  const auto narrow_text = narrow(view(text));
+  if (!narrow_text) return kFailed;
+  trace::trace.converted = *narrow_text;
+  return trace::trace.converted.c_str();
+}

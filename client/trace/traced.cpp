@@ -1,0 +1,148 @@
+#include "client/trace/traced.h"
+
+#include <sys/time.h>
+
+#include <cstring>
+#include <ctime>
+#include <new>
+
+#include "client/trace/record_lines.h"
+
+namespace kob::trace {
+namespace {
+
+constexpr uint32_t kAddresses = kInputAddress | kOutputAddress;
+
+void write_lines(std::span<const Line> lines, bool after, bool succeeded) {
+  for (const Line& line : lines) {
+    if (!line.write || line.is_due_after() != after) continue;
+    if (after && line.only_on_success && !succeeded) continue;
+    line.write(line);
+  }
+}
+
+}  // namespace
+
+const char* label_of(uint32_t direction) {
+  switch (direction) {
+    case kInput:
+      return "Input Value:";
+    case kOutput:
+      return "Output Value:";
+    case kInputAddress:
+      return "Input Address:";
+    case kOutputAddress:
+      return "Output Address:";
+    case 0:
+      return " ";
+    default:
+      return "Unknown I/O Type:";
+  }
+}
+
+bool write_address(const char* type, const char* name, const void* value, uint32_t direction) {
+  if (!value) {
+    write("%-23s %s %s NULL\n", label_of(direction), type, name);
+    return true;
+  }
+  if (!(direction & kAddresses)) return false;
+  write("%-23s %s %s %p\n", label_of(direction), type, name, value);
+  return true;
+}
+
+bool begin_record(const char* type, const char* name, const void* value, uint32_t direction) {
+  if (write_address(type, name, value, direction)) return false;
+  write("%-23s %s %s\n", label_of(direction), type, name);
+  return true;
+}
+
+Line line_opaque(const char* type, const char* name, const void* pointer, Direction direction) {
+  return {
+      .write =
+          [](const Line& line) { write_address(line.type, line.name, line.value, line.direction); },
+      .name = name,
+      .value = pointer,
+      .type = type,
+      .direction = direction};
+}
+
+namespace detail {
+
+int32_t status_of_exception() noexcept {
+  constexpr int kNoMemory = 2;  // what the buffer classes throw
+  try {
+    throw;
+  } catch (const std::bad_alloc&) {
+    return GXE_OUT_OF_MEMORY;
+  } catch (int code) {
+    return code == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_FAILED;
+  } catch (...) {
+    return GXE_FAILED;
+  }
+}
+
+void begin(const char* function, std::span<const Line> lines) noexcept try {
+  GXS_apitrace_call(function);
+  if (mode & kValues) write_lines(lines, false, true);
+  if (mode & kFlush) flush();
+} catch (const std::exception&) {
+  // A line that there is no memory for is missing in the file, and the call goes on.
+}
+
+// The mode is read anew: the call may have switched the trace off.
+void end(std::span<const Line> lines, ResultKind kind, int64_t result) noexcept try {
+  if (mode & kValues) {
+    write_lines(lines, true, kind != ResultKind::kStatus || result == GXE_SUCCESS);
+    if (kind == ResultKind::kStatus) GXS_apitrace_return(static_cast<int32_t>(result));
+    if (kind == ResultKind::k64Bit) GXS_apitrace_return64(result);
+  }
+  if (mode & kClock) GXS_apitrace_time();
+  if (mode & kFlush) flush();
+} catch (const std::exception&) {
+}
+
+}  // namespace detail
+}  // namespace kob::trace
+
+using namespace kob::trace;
+
+void GXS_apitrace_call(const char* function) {
+  write("\n~~Function: %s\n", function ? function : "NULL");
+  if (mode & kClock) GXS_apitrace_time();
+}
+
+void GXS_apitrace_return(int32_t status) {
+  write("Return:                 %d \n", status);
+}
+void GXS_apitrace_return64(int64_t value) {
+  write("Return:                 %I64d \n", value);
+}
+
+void GXS_apitrace_time(void) {
+  timeval now;
+  gettimeofday(&now, nullptr);
+  struct tm t {};
+  localtime_r(&now.tv_sec, &t);
+  const auto milliseconds = static_cast<int32_t>(now.tv_usec / 1000);
+  write("\n~~Time in Sec:%.3f\n", static_cast<double>(now.tv_sec) + milliseconds / 1000.0);
+  if (mode & kLongClock) {
+    write("\n[%2.2d:%2.2d:%2.2d.%3.3d]\n", t.tm_hour, t.tm_min, t.tm_sec, milliseconds);
+  } else if (mode & kShortClock) {
+    write("\n[%2.2d:%2.2d.%3.3d]\n", t.tm_min, t.tm_sec, milliseconds);
+  }
+}
+
+void GXS_apitrace_io_label(uint32_t direction, char* label) {
+  std::strcpy(label, label_of(direction));
+}
+
+void GXS_apitrace_opaque(const char* name, const char* type, const void* pointer,
+                         uint32_t direction) {
+  if (direction == kInput) direction = kInputAddress;
+  if (direction == kOutput) direction = kOutputAddress;
+  write_address(type, name, pointer, direction ? direction : uint32_t{kInputAddress});
+}
+
+void GXS_apitrace_null(const char* name, const char* type, uint32_t direction) {
+  write_address(type, name, nullptr, direction);
+}
