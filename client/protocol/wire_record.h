@@ -63,7 +63,13 @@ class ToBlock {
   void operator()(const WChar (&record)[N], char (&block)[M], size_t capacity = M) {
     if (status_ == GXE_SUCCESS) status_ = text_.encode(view(record), std::span(block, capacity));
   }
-  void tag(const char (&record)[4], char (&block)[4]) { strncpy(block, record, 3); }
+  // A text that is read before the ends know how they convert texts: the low byte of each unit.
+  template <size_t N, size_t M>
+  void plain(const WChar (&record)[N], char (&block)[M]) {
+    const TextView text = view(record).substr(0, M - 1);
+    std::copy(text.begin(), text.end(), block);
+  }
+  void tag(const char (&record)[4], char (&block)[4]) { memcpy(block, record, 3); }
   // A tag that the reader does not take over.
   void tag_out(const char (&record)[4], char (&block)[4]) { tag(record, block); }
 
@@ -88,6 +94,11 @@ class FromBlock {
   template <size_t N, size_t M>
   void operator()(WChar (&record)[N], const char (&block)[M], size_t capacity = M) {
     if (status_ == GXE_SUCCESS) status_ = text_.decode_slot(std::span(block, capacity), record);
+  }
+  template <size_t N, size_t M>
+  void plain(WChar (&record)[N], const char (&block)[M]) {
+    const auto* bytes = reinterpret_cast<const unsigned char*>(block);
+    *std::copy(bytes, bytes + strnlen(block, std::min(M, N - 1)), record) = 0;
   }
   void tag(char (&record)[4], const char (&block)[4]) {
     memcpy(record, block, 3);
@@ -185,6 +196,27 @@ class ReadBlocks {
 
 // --- Records and lists --------------------------------------------------------------------------
 
+// A record whose fields are single posts within a process.
+template <class Fields>
+int32_t write_posts(CMEM_END& end, Fields&& fields) {
+  Posts f(end, Posts::kWrite);
+  fields(f);
+  if (!f.ok()) end.close();
+  return f.status();
+}
+template <class Fields>
+int32_t read_posts(CMEM_END& end, Fields&& fields) {
+  Posts f(end, Posts::kRead);
+  fields(f);
+  if (!f.ok()) end.close();
+  return f.status();
+}
+
+// Within an XDR record a text that cannot be converted fails the record like anything else.
+inline int32_t record_status(int32_t status) {
+  return status == GXE_SUCCESS || status == kNoMemory ? status : GXE_FAILED;
+}
+
 // What the forms say beyond the fields that all have.
 template <class Form, class Mover, class Layout>
 void rest(Mover& mover, typename Form::Record& record, Layout layout) {
@@ -202,14 +234,14 @@ int32_t write_xdr(XDR* xdr, const typename Form::Record* records, int64_t count,
                   typename Form::Layout layout) {
   using Record = typename Form::Record;
   if (count > INT32_MAX) return GXE_FAILED;
-  return kob::write_xdr(xdr, [&](XdrFields& f) {
+  return record_status(kob::write_xdr(xdr, [&](XdrFields& f) {
     uint32_t size = static_cast<uint32_t>(count);
     if (counted) f(size);
     // What is written stays as it is: XDR's coders are the same for both directions.
     auto* r = const_cast<Record*>(records);
     for (int64_t i = 0; i < count && f.ok(); ++i) Form::fields(f, r[i], layout);
     for (int64_t i = 0; i < count && f.ok(); ++i) rest<Form>(f, r[i], layout);
-  });
+  }));
 }
 
 // `count` brings the room of the array and receives what the peer sent.
@@ -217,7 +249,7 @@ template <class Form>
 int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool counted,
                  typename Form::Layout layout) {
   const int64_t room = *count;
-  return kob::read_xdr(xdr, [&](XdrFields& f) {
+  return record_status(kob::read_xdr(xdr, [&](XdrFields& f) {
     int32_t size = 1;
     if (counted) f(size);
     if (!f.ok()) return;
@@ -226,7 +258,7 @@ int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool 
     for (int64_t i = 0; i < size && f.ok(); ++i) Form::fields(f, records[i], layout);
     for (int64_t i = 0; i < size && f.ok(); ++i) rest<Form>(f, records[i], layout);
     if (f.ok()) *count = size;
-  });
+  }));
 }
 
 template <class Form>
@@ -335,15 +367,15 @@ int32_t read_list(CHANLSYS* channel, typename Form::Record* records, Count* coun
   int32_t CH_read_##name##_list(CHANLSYS* channel, Form::Record* records, Count* count) {       \
     return kob::wire::read_list<Form>(channel, records, count, layout);                         \
   }
-#define KOB_DEFINE_XDR_RECORD(name, Form)                                                          \
-  int32_t XDR_write_##name(XDR* xdr, const Form::Record* record) {                                 \
-    return kob::wire::write_xdr<Form>(xdr, record, 1, kob::wire::is_counted<Form>(Form::kNow),     \
-                                      Form::kNow);                                                 \
-  }                                                                                                \
-  int32_t XDR_read_##name(XDR* xdr, Form::Record* record) {                                        \
-    int64_t count = 1;                                                                             \
-    return kob::wire::read_xdr<Form>(xdr, record, &count, kob::wire::is_counted<Form>(Form::kNow), \
-                                     Form::kNow);                                                  \
+#define KOB_DEFINE_XDR_RECORD(name, Form, layout)                                              \
+  int32_t XDR_write_##name(XDR* xdr, const Form::Record* record) {                             \
+    return kob::wire::write_xdr<Form>(xdr, record, 1, kob::wire::is_counted<Form>(layout),     \
+                                      layout);                                                 \
+  }                                                                                            \
+  int32_t XDR_read_##name(XDR* xdr, Form::Record* record) {                                    \
+    int64_t count = 1;                                                                         \
+    return kob::wire::read_xdr<Form>(xdr, record, &count, kob::wire::is_counted<Form>(layout), \
+                                     layout);                                                  \
   }
 #define KOB_DEFINE_XDR_LIST(name, Form, Count)                                               \
   int32_t XDR_write_##name##_list(XDR* xdr, const Form::Record* records, Count count) {      \
@@ -357,10 +389,10 @@ int32_t read_list(CHANLSYS* channel, typename Form::Record* records, Count* coun
   }
 
 // The fields alone, for records within records: non-zero when they were coded.
-#define KOB_DEFINE_CODER(name, Form)            \
+#define KOB_DEFINE_CODER(name, Form, layout)    \
   bool_t name(XDR* xdr, Form::Record* record) { \
     kob::XdrFields f(xdr);                      \
-    Form::fields(f, *record, Form::kNow);       \
+    Form::fields(f, *record, layout);           \
     return f.ok();                              \
   }
 
