@@ -53,13 +53,13 @@ struct ExtentStatsEnvp {
 KOB_DEFINE_RECORD(extent_stats, ExtentStats, ExtentStats::layout(channel))
 KOB_DEFINE_LIST(extent_stats, ExtentStats, int32_t, ExtentStats::layout(channel))
 KOB_DEFINE_XDR_RECORD(extent_stats, ExtentStats, ExtentStats::kNow)
-KOB_DEFINE_XDR_LIST(extent_stats, ExtentStats, int32_t)
+KOB_DEFINE_XDR_LIST(extent_stats, ExtentStats, int32_t, ExtentStats::kNow)
 KOB_DEFINE_CODER(xdr_GX_EXTENT_STATS, ExtentStats, ExtentStats::kNow)
 
 KOB_DEFINE_RECORD(extent_stats_envp, ExtentStatsEnvp, ExtentStatsEnvp::kNow)
 KOB_DEFINE_LIST(extent_stats_envp, ExtentStatsEnvp, int32_t, ExtentStatsEnvp::kNow)
 KOB_DEFINE_XDR_RECORD(extent_stats_envp, ExtentStatsEnvp, ExtentStatsEnvp::kNow)
-KOB_DEFINE_XDR_LIST(extent_stats_envp, ExtentStatsEnvp, int32_t)
+KOB_DEFINE_XDR_LIST(extent_stats_envp, ExtentStatsEnvp, int32_t, ExtentStatsEnvp::kNow)
 KOB_DEFINE_CODER(xdr_GX_EXTENT_STATS_ENVP, ExtentStatsEnvp, ExtentStatsEnvp::kNow)
 
 int32_t CH_extent_stats_to_102(const GX_EXTENT_STATS* record, GX_EXTENT_STATS_32* form,

@@ -123,8 +123,8 @@ class WriteBlocks {
     if (status_ == GXE_SUCCESS) status_ = status;
   }
 
-  template <class Record>
-  void whole(const Record& record) {
+  template <class Record, class... Kept>
+  void whole(const Record& record, Kept Record::*...) {
     if (status_ == GXE_SUCCESS && !end_.post(record)) fail(GXE_FAILED);
   }
   // Only the first `size` bytes, for a peer whose block ends there.
@@ -342,9 +342,11 @@ int32_t read_list(CHANLSYS* channel, typename Form::Record* records, Count* coun
 #define KOB_DECLARE_RECORD(name, Record)                                   \
   GX_API int32_t CH_write_##name(CHANLSYS* channel, const Record* record); \
   GX_API int32_t CH_read_##name(CHANLSYS* channel, Record* record)
-#define KOB_DECLARE_LIST(name, Record, Count)                                                   \
-  GX_API int32_t CH_write_##name##_list(CHANLSYS* channel, const Record* records, Count count); \
-  GX_API int32_t CH_read_##name##_list(CHANLSYS* channel, Record* records, Count* count)
+#define KOB_DECLARE_LIST(name, Record, Count) KOB_DECLARE_LIST_AS(name##_list, Record, Count)
+#define KOB_DECLARE_LIST_91(name, Record, Count) KOB_DECLARE_LIST_AS(name##_list_91, Record, Count)
+#define KOB_DECLARE_LIST_AS(name, Record, Count)                                         \
+  GX_API int32_t CH_write_##name(CHANLSYS* channel, const Record* records, Count count); \
+  GX_API int32_t CH_read_##name(CHANLSYS* channel, Record* records, Count* count)
 #define KOB_DECLARE_XDR_RECORD(name, Record)                       \
   GX_API int32_t XDR_write_##name(XDR* xdr, const Record* record); \
   GX_API int32_t XDR_read_##name(XDR* xdr, Record* record)
@@ -360,12 +362,16 @@ int32_t read_list(CHANLSYS* channel, typename Form::Record* records, Count* coun
   int32_t CH_read_##name(CHANLSYS* channel, Form::Record* record) {        \
     return kob::wire::read<Form>(channel, record, layout);                 \
   }
-#define KOB_DEFINE_LIST(name, Form, Count, layout)                                              \
-  int32_t CH_write_##name##_list(CHANLSYS* channel, const Form::Record* records, Count count) { \
-    return kob::wire::write_list<Form>(channel, records, count, layout);                        \
-  }                                                                                             \
-  int32_t CH_read_##name##_list(CHANLSYS* channel, Form::Record* records, Count* count) {       \
-    return kob::wire::read_list<Form>(channel, records, count, layout);                         \
+#define KOB_DEFINE_LIST(name, Form, Count, layout) \
+  KOB_DEFINE_LIST_AS(name##_list, Form, Count, layout)
+#define KOB_DEFINE_LIST_91(name, Form, Count, layout) \
+  KOB_DEFINE_LIST_AS(name##_list_91, Form, Count, layout)
+#define KOB_DEFINE_LIST_AS(name, Form, Count, layout)                                    \
+  int32_t CH_write_##name(CHANLSYS* channel, const Form::Record* records, Count count) { \
+    return kob::wire::write_list<Form>(channel, records, count, layout);                 \
+  }                                                                                      \
+  int32_t CH_read_##name(CHANLSYS* channel, Form::Record* records, Count* count) {       \
+    return kob::wire::read_list<Form>(channel, records, count, layout);                  \
   }
 #define KOB_DEFINE_XDR_RECORD(name, Form, layout)                                              \
   int32_t XDR_write_##name(XDR* xdr, const Form::Record* record) {                             \
@@ -377,15 +383,15 @@ int32_t read_list(CHANLSYS* channel, typename Form::Record* records, Count* coun
     return kob::wire::read_xdr<Form>(xdr, record, &count, kob::wire::is_counted<Form>(layout), \
                                      layout);                                                  \
   }
-#define KOB_DEFINE_XDR_LIST(name, Form, Count)                                               \
-  int32_t XDR_write_##name##_list(XDR* xdr, const Form::Record* records, Count count) {      \
-    return kob::wire::write_xdr<Form>(xdr, records, count, true, Form::kNow);                \
-  }                                                                                          \
-  int32_t XDR_read_##name##_list(XDR* xdr, Form::Record* records, Count* count) {            \
-    int64_t size = *count;                                                                   \
-    const int32_t status = kob::wire::read_xdr<Form>(xdr, records, &size, true, Form::kNow); \
-    *count = static_cast<Count>(size);                                                       \
-    return status;                                                                           \
+#define KOB_DEFINE_XDR_LIST(name, Form, Count, layout)                                   \
+  int32_t XDR_write_##name##_list(XDR* xdr, const Form::Record* records, Count count) {  \
+    return kob::wire::write_xdr<Form>(xdr, records, count, true, layout);                \
+  }                                                                                      \
+  int32_t XDR_read_##name##_list(XDR* xdr, Form::Record* records, Count* count) {        \
+    int64_t size = *count;                                                               \
+    const int32_t status = kob::wire::read_xdr<Form>(xdr, records, &size, true, layout); \
+    *count = static_cast<Count>(size);                                                   \
+    return status;                                                                       \
   }
 
 // The fields alone, for records within records: non-zero when they were coded.
