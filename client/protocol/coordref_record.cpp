@@ -192,7 +192,7 @@ GX_FIELD_AT(Spatialref91, auth_srid, 332);
 
 template <class Convert>
 void convert(Convert& c, GX_SPATIALREFINFO& r, Spatialref91& b) {
-  c.tag_out(r.tag, b.tag);
+  c.out(r.tag, b.tag);
   c(r.srid, b.srid);
   c(r.description, b.description);
   c(r.auth_name, b.auth_name);

@@ -54,6 +54,10 @@ class ToBlock {
   void operator()(const A& record, B& block) {
     block = static_cast<B>(record);
   }
+  template <size_t N>
+  void operator()(const double (&record)[N], double (&block)[N]) {
+    std::copy(record, record + N, block);
+  }
   template <size_t N, size_t M>
   void operator()(const WChar (&record)[N], WChar (&block)[M]) {
     // A text that fills its slot has no terminator there.
@@ -70,8 +74,9 @@ class ToBlock {
     std::copy(text.begin(), text.end(), block);
   }
   void tag(const char (&record)[4], char (&block)[4]) { memcpy(block, record, 3); }
-  // A tag that the reader does not take over.
-  void tag_out(const char (&record)[4], char (&block)[4]) { tag(record, block); }
+  // What a reader does not take over.
+  void out(const char (&record)[4], char (&block)[4]) { tag(record, block); }
+  void out(const void* record, const void*& block) { block = record; }
 
  private:
   TextCoder& text_;
@@ -86,6 +91,10 @@ class FromBlock {
   template <class A, class B>
   void operator()(A& record, const B& block) {
     record = static_cast<A>(block);
+  }
+  template <size_t N>
+  void operator()(double (&record)[N], const double (&block)[N]) {
+    std::copy(block, block + N, record);
   }
   template <size_t N, size_t M>
   void operator()(WChar (&record)[N], const WChar (&block)[M]) {
@@ -104,7 +113,8 @@ class FromBlock {
     memcpy(record, block, 3);
     record[3] = 0;
   }
-  void tag_out(const char (&)[4], const char (&)[4]) {}
+  void out(const char (&)[4], const char (&)[4]) {}
+  void out(const void*, const void*) {}
 
  private:
   TextCoder& text_;
@@ -173,9 +183,14 @@ class ReadBlocks {
   }
   template <class Block, class Record>
   void as(Record& record, size_t size = sizeof(Block)) {
-    if (status_ != GXE_SUCCESS) return;
     Block block;
+    as(record, block, size);
+  }
+  // The block too, for who needs more of it than the record takes.
+  template <class Block, class Record>
+  void as(Record& record, Block& block, size_t size = sizeof(Block)) {
     memset(static_cast<void*>(&block), 0, sizeof block);
+    if (status_ != GXE_SUCCESS) return;
     if (!end_.take(&block, size)) return fail(GXE_FAILED);
     FromBlock from(end_.text);
     convert(from, record, block);
@@ -257,7 +272,10 @@ int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool 
     if (size > room) return f.fail(GXE_FAILED);
     for (int64_t i = 0; i < size && f.ok(); ++i) Form::fields(f, records[i], layout);
     for (int64_t i = 0; i < size && f.ok(); ++i) rest<Form>(f, records[i], layout);
-    if (f.ok()) *count = size;
+    if (!f.ok()) return;
+    if constexpr (requires { Form::finish(records[0], layout, counted); })
+      for (int64_t i = 0; i < size; ++i) Form::finish(records[i], layout, counted);
+    *count = size;
   }));
 }
 

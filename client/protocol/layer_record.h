@@ -1,0 +1,23 @@
+// Layers.
+//
+// Behind its own fields a layer has its coordinate reference, and the secondary one when the option
+// GX_LAYER_HAS_SECONDARY says so and that reference does not forbid it. Readers fill the references
+// that the record holds; a secondary one that it has no room for is dropped.
+#ifndef KOB_CLIENT_PROTOCOL_LAYER_RECORD_H_
+#define KOB_CLIENT_PROTOCOL_LAYER_RECORD_H_
+
+#include "client/protocol/wire_record.h"
+#include "kob/layer.h"
+
+KOB_DECLARE_RECORD(layer, GX_LAYERINFO);
+KOB_DECLARE_LIST(layer, GX_LAYERINFO, int32_t);
+KOB_DECLARE_RECORD(layer_102, GX_LAYERINFO);
+KOB_DECLARE_LIST_AS(layer_list_102, GX_LAYERINFO, int32_t);
+KOB_DECLARE_RECORD(layer_91, GX_LAYERINFO);
+KOB_DECLARE_LIST_91(layer, GX_LAYERINFO, int32_t);
+KOB_DECLARE_XDR_RECORD(layer, GX_LAYERINFO);
+KOB_DECLARE_XDR_LIST(layer, GX_LAYERINFO, int32_t);
+GX_API bool_t xdr_LAYER(XDR* xdr, GX_LAYERINFO* record);
+GX_API bool_t xdr_LAYER_30(XDR* xdr, GX_LAYERINFO* record);
+
+#endif  // KOB_CLIENT_PROTOCOL_LAYER_RECORD_H_
