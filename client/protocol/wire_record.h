@@ -36,6 +36,7 @@
 #ifndef KOB_CLIENT_PROTOCOL_WIRE_RECORD_H_
 #define KOB_CLIENT_PROTOCOL_WIRE_RECORD_H_
 
+#include <cstdlib>
 #include <cstring>
 
 #include "client/protocol/fields.h"
@@ -225,6 +226,16 @@ int32_t read_posts(CMEM_END& end, Fields&& fields) {
   fields(f);
   if (!f.ok()) end.close();
   return f.status();
+}
+
+// Arrays with a 16-bit count in front, which the reader allocates and the caller frees. Null for a
+// count below 1. `mover` learns of a lack of memory.
+template <class T, class Mover>
+T* new_array(Mover& mover, int16_t count) {
+  if (count < 1 || mover.status() != GXE_SUCCESS) return nullptr;
+  T* array = static_cast<T*>(std::calloc(count, sizeof(T)));
+  if (!array) mover.fail(kNoMemory);
+  return array;
 }
 
 // Within an XDR record a text that cannot be converted fails the record like anything else.

@@ -1,0 +1,26 @@
+// Columns and indexes of tables. The readers of definitions give a new array, which is the caller's
+// to free, also when the read failed on the way; null for a count below 1.
+#ifndef KOB_CLIENT_PROTOCOL_COLUMN_RECORD_H_
+#define KOB_CLIENT_PROTOCOL_COLUMN_RECORD_H_
+
+#include "client/protocol/wire_record.h"
+#include "kob/column.h"
+
+GX_API int32_t CH_write_column_def(CHANLSYS* channel, int16_t count, const GX_COLUMN_DEF* columns);
+GX_API int32_t CH_read_column_def(CHANLSYS* channel, int16_t* count, GX_COLUMN_DEF** columns);
+GX_API int32_t CH_write_column_def_91(CHANLSYS* channel, int16_t count,
+                                      const GX_COLUMN_DEF* columns);
+GX_API int32_t CH_read_column_def_91(CHANLSYS* channel, int16_t* count, GX_COLUMN_DEF** columns);
+GX_API int32_t XDR_write_column_def(XDR* xdr, int16_t count, const GX_COLUMN_DEF* columns);
+GX_API int32_t XDR_read_column_def(XDR* xdr, int16_t* count, GX_COLUMN_DEF** columns);
+
+KOB_DECLARE_RECORD(column_metadata, GX_COLUMN_METADATA);
+KOB_DECLARE_LIST(column_metadata, GX_COLUMN_METADATA, int16_t);
+
+GX_API int32_t CH_write_index_def(CHANLSYS* channel, int16_t count, const GX_INDEX_DEF* indexes);
+// Each index has its column names in one block and its flags in another.
+GX_API int32_t CH_read_index_def(CHANLSYS* channel, int16_t* count, GX_INDEX_DEF** indexes);
+GX_API int32_t XDR_write_index_def(XDR* xdr, int16_t count, const GX_INDEX_DEF* indexes);
+GX_API int32_t XDR_read_index_def(XDR* xdr, int16_t* count, GX_INDEX_DEF** indexes);
+
+#endif  // KOB_CLIENT_PROTOCOL_COLUMN_RECORD_H_
