@@ -12,6 +12,7 @@
 #include <string>
 #include <string_view>
 #include <tuple>
+#include <type_traits>
 
 #include "kob/types.h"
 
@@ -20,9 +21,12 @@ namespace kob {
 using Text = std::u16string;
 using TextView = std::u16string_view;
 
-// The text up to its terminator. A null pointer is an empty text.
-inline TextView view(const WChar* text) {
-  return text ? TextView(text) : TextView();
+// The text up to its terminator. A null pointer is an empty text. A template, since a plain
+// function would be chosen for arrays too, and run behind a field without a terminator.
+template <class Pointer>
+requires std::is_convertible_v<Pointer, const WChar*> TextView view(Pointer text) {
+  const WChar* units = text;
+  return units ? TextView(units) : TextView();
 }
 
 // The text in a field of a record. A field that a peer filled to the brim has no terminator.

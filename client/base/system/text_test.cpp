@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 namespace kob {
 namespace {
 
@@ -14,6 +16,7 @@ TEST(Text, FieldIsReadAndWrittenWithItsRealRoom) {
   EXPECT_EQ(view(field), u"abc");
   field[3] = u'd';  // a peer that sent no terminator
   EXPECT_EQ(view(field), u"abcd");
+  EXPECT_EQ(view(std::as_const(field)), u"abcd");
 }
 
 TEST(Text, ConvertsEveryScriptAndRefusesWhatIsNoText) {
