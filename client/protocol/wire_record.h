@@ -280,7 +280,7 @@ int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool 
     if (counted) f(size);
     if (!f.ok()) return;
     *count = 0;
-    if (size > room) return f.fail(GXE_FAILED);
+    if (size < 0 || size > room) return f.fail(GXE_FAILED);
     for (int64_t i = 0; i < size && f.ok(); ++i) Form::fields(f, records[i], layout);
     for (int64_t i = 0; i < size && f.ok(); ++i) rest<Form>(f, records[i], layout);
     if (!f.ok()) return;
@@ -310,7 +310,7 @@ int32_t read_blocks(CMEM_END& end, typename Form::Record* records, int64_t* coun
   ReadBlocks blocks(end);
   typename Form::Count size = 1;
   if (counted) blocks.whole(size);
-  if (blocks.status() == GXE_SUCCESS && size > room) blocks.fail(GXE_FAILED);
+  if (blocks.status() == GXE_SUCCESS && (size < 0 || size > room)) blocks.fail(GXE_FAILED);
   if (blocks.status() == GXE_SUCCESS) {
     for (int64_t i = 0; i < size; ++i) Form::blocks(blocks, records[i], layout);
     for (int64_t i = 0; i < size; ++i) rest<Form>(blocks, records[i], layout);
