@@ -17,7 +17,7 @@ void close_link(CHANLSYS* channel) {
 
 const char* command_name(int32_t code) {
   static constexpr const char* kNames[] = {
-#define KOB_COMMAND(code, name) name,
+#define KOB_COMMAND(code, name) #name,
 #include "client/protocol/command_names.inc"
 #undef KOB_COMMAND
   };

@@ -1,0 +1,90 @@
+// What lies behind a connection's handle.
+//
+// The handle is a small shell that the application keeps; the connection itself can move: into the
+// pool, to another handle, out of one that is opened anew.
+#ifndef KOB_CLIENT_CONNECTION_CONNECTION_H_
+#define KOB_CLIENT_CONNECTION_CONNECTION_H_
+
+#include <memory>
+
+#include "client/connection/concurrency.h"
+#include "client/connection/server_thread.h"
+#include "client/protocol/channel.h"
+#include "kob/connection.h"
+
+namespace kob {
+
+// What a connection was opened with. Wiped when it goes.
+struct ConnectionTexts {
+  ~ConnectionTexts();
+  Text server, instance, database, user, password;
+  bool no_server = false;
+};
+
+class Connection {
+ public:
+  Connection() = default;
+  ~Connection();  // tells the server to shut down
+  Connection(const Connection&) = delete;
+
+  CHANLSYS* channel() const { return channel_.get(); }
+
+  std::shared_ptr<CHANLSYS> channel_;
+  std::unique_ptr<ServerThread> server_thread;
+
+  GX_ERROR error{};
+  GX_RELEASE release{};           // of the server
+  GX_RELEASE instance_release{};  // of the engine's tables in the database; zero without any
+  int32_t dbms_id = 0;
+
+  std::string server, instance;  // as they were used
+  Text instance_string, database, user, user_as_passed;
+  Text owner = u"kob";          // schema of the engine's tables
+  std::string packed_password;  // with what it was opened; wiped at the end
+  int32_t max_blob_size = 0, pool_size = 0;
+  int32_t days_to_expiry = -1;
+  bool no_server = false;
+
+  // Marks that stay: the channel, or the DBMS behind it, is lost.
+  bool channel_lost = false, dbms_broken = false;
+  int64_t last_command_time = 0;  // seconds since 1970; 0 after a failure
+
+  // How long names may be: what the DBMS takes, and what is allowed.
+  struct NameLimit {
+    int16_t dbms = -1, allowed = -1;
+  };
+  NameLimit column_names, user_names, database_names;
+
+  Concurrency concurrency;
+};
+
+// Opens a connection. The status is 0, GXE_PASSWORD_EXPIRES_SOON, or an error with its messages in
+// `error`.
+int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
+                        std::unique_ptr<Connection>* connection);
+
+// Which connections a call takes.
+enum ConnectionKind : uint32_t { kWithServer = 1, kWithoutServer = 2, kAnyConnection = 3 };
+
+// 0 for a live handle of a connection of this kind.
+int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds = kWithServer);
+// The number of live connections of the process.
+int32_t count_connections();
+
+// What streams and other objects of a connection do when it ends or commits. Folders above register
+// theirs; a status other than 0 from before_commit stops the commit.
+struct ConnectionHooks {
+  int32_t (*before_commit)(GX_CONNECTION* handle) = nullptr;
+  void (*before_rollback)(GX_CONNECTION* handle) = nullptr;
+  void (*before_end)(GX_CONNECTION* handle) = nullptr;
+};
+extern ConnectionHooks connection_hooks;
+
+}  // namespace kob
+
+struct GX_CONNECTION {
+  char tag[4];
+  std::unique_ptr<kob::Connection> state;  // null after a failed reconnect
+};
+
+#endif  // KOB_CLIENT_CONNECTION_CONNECTION_H_

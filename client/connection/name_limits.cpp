@@ -1,0 +1,100 @@
+#include "client/connection/name_limits.h"
+
+#include "client/base/system/config_lines.h"
+#include "client/base/system/connect_string.h"
+#include "client/base/system/environment.h"
+#include "client/protocol/commands.h"
+#include "client/protocol/primitives.h"
+
+namespace kob {
+namespace {
+
+constexpr int16_t kShortNames = 31;
+
+struct Facts {
+  bool has_engine_tables = true;
+  int32_t instance_release = 0;
+  int32_t dbms_id = 0;
+  int64_t dbms_properties = 0;
+  int32_t is_admin = 0;
+};
+
+int32_t command(CHANLSYS* channel, Command code) {
+  return CH_write_command(channel, static_cast<int32_t>(code));
+}
+
+int32_t ask(Connection* connection, Facts* facts) {
+  constexpr int32_t kFirstThatKnows = 94001;
+  CHANLSYS* channel = connection->channel();
+  int32_t status = 0, answer = 1;
+  if (connection->release.release >= kFirstThatKnows) {
+    if (command(channel, Command::ConnectionIsMVL) || CH_write_long(channel, 1) ||
+        CH_read_long(channel, &status) || (!status && CH_read_long(channel, &answer))) {
+      return GXE_NETWORK_IO;
+    }
+    if (status) return status;
+  }
+  facts->has_engine_tables = answer != 0;
+  facts->instance_release = connection->instance_release.release;
+  if (command(channel, Command::GetDbmsInfo) || CH_read_long(channel, &status)) return GXE_NETWORK_IO;
+  if (status) return status;
+  if (CH_read_long(channel, &facts->dbms_id) || CH_read_int64(channel, &facts->dbms_properties) ||
+      command(channel, Command::IsConnectionAdmin) || CH_read_long(channel, &facts->is_admin)) {
+    return GXE_NETWORK_IO;
+  }
+  return GXE_SUCCESS;
+}
+
+// Long names are on, unless a variable or the age of the engine's tables says otherwise.
+bool long_names(const char* variable, int32_t first_release, const Facts& facts) {
+  if (facts.has_engine_tables && facts.instance_release < first_release) return false;
+  const std::string setting = environment::get(variable).value_or("");
+  for (const char* off : {"FALSE", "F", "0"}) {
+    if (equal_ignoring_case(setting, off)) return false;
+  }
+  return true;
+}
+
+int16_t dbms_limit(const Facts& facts, bool of_columns) {
+  constexpr int64_t kLongOracleNames = 0x40000000;
+  switch (facts.dbms_id) {
+    case kOracle:
+      return !of_columns || (facts.dbms_properties & kLongOracleNames) ? 128 : 30;
+    case kPostgresql:
+      return 63;
+    case kDb2Zos:
+      return 30;
+    case kHana:
+      return 127;
+    case kSnowflake:
+      return of_columns ? 128 : 255;
+    default:
+      return 128;
+  }
+}
+
+Connection::NameLimit limit(const Facts& facts, const char* variable, int32_t first_release,
+                            bool of_columns) {
+  const int16_t dbms = dbms_limit(facts, of_columns);
+  if (long_names(variable, first_release, facts)) return {dbms, dbms};
+  const bool thirty = facts.dbms_id == kOracle || facts.dbms_id == kDb2Zos;
+  return {dbms, thirty ? int16_t{30} : kShortNames};
+}
+
+}  // namespace
+
+int32_t find_name_limits(Connection* connection) {
+  Facts facts;
+  if (int32_t status = ask(connection, &facts)) return status;
+  connection->column_names = limit(facts, "KOBLONGCOLNAMES", 106123, true);
+  connection->user_names = limit(facts, "KOBLONGUSERNAMES", 109455, false);
+  connection->database_names = limit(facts, "KOBLONGDATABASENAMES", 109455, false);
+  const auto too_long = [](const Text& name, const Connection::NameLimit& allowed) {
+    return name.size() > static_cast<size_t>(allowed.allowed);
+  };
+  const bool refused = too_long(connection->user, connection->user_names) ||
+                       (!facts.is_admin && too_long(connection->database, connection->database_names));
+  return refused ? GXE_LONG_NAMES_UNSUPPORTED : GXE_SUCCESS;
+}
+
+}  // namespace kob

@@ -1,0 +1,255 @@
+// Opening a connection: from the application's texts to a server that answers.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "client/base/system/codepage.h"
+#include "client/base/system/config_lines.h"
+#include "client/base/system/connect_string.h"
+#include "client/base/system/data_source.h"
+#include "client/base/system/environment.h"
+#include "client/base/system/home.h"
+#include "client/base/system/password.h"
+#include "client/base/system/path.h"
+#include "client/connection/connection.h"
+#include "client/connection/install_home.h"
+#include "client/connection/name_limits.h"
+#include "client/protocol/commands.h"
+#include "client/protocol/primitives.h"
+#include "client/protocol/records.h"
+
+namespace kob {
+
+ConnectionTexts::~ConnectionTexts() {
+  password::wipe(password);
+}
+
+namespace {
+
+constexpr int32_t kClientRelease = 89319;  // by which a server chooses its layouts
+constexpr const WChar* kProductRelease = u"13.7.0.1901";
+constexpr size_t kMaxText = 1023, kMaxUser = 128;
+
+std::string host_name() {
+  char name[256] = "";
+  gethostname(name, sizeof name - 1);
+  return name;
+}
+
+Text variable(const char* name) {
+  const auto value = environment::get_non_empty(name);
+  return value ? widen(*value).value_or(Text()) : Text();
+}
+
+void take_if_set(const std::optional<Text>& value, Text* text) {
+  if (value && !value->empty()) *text = *value;
+}
+
+// An instance "DSID=name" stands for an entry of the data-source list.
+int32_t resolve_data_source(ConnectionTexts* texts) {
+  Text upper = texts->instance;
+  std::ranges::transform(upper, upper.begin(), [](WChar c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
+  if (upper.find(u"DSID=") == Text::npos) return GXE_SUCCESS;
+  DataSource source;
+  std::string searched;
+  if (int32_t status = read_data_source(texts->instance, &source, &searched)) return status;
+  take_if_set(source.instance, &texts->instance);
+  take_if_set(source.server, &texts->server);
+  take_if_set(source.database, &texts->database);
+  take_if_set(source.user, &texts->user);
+  take_if_set(source.password, &texts->password);
+  return GXE_SUCCESS;
+}
+
+int32_t check_texts(const ConnectionTexts& texts) {
+  if (!texts.user.starts_with(u'"') && texts.user.find(u' ') != Text::npos) return GXE_BAD_LOGIN_USER;
+  if (texts.instance.size() > kMaxText || texts.server.size() > kMaxText) return GXE_INVALID_PARAMETER;
+  return texts.user.size() > kMaxUser ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
+}
+
+// What follows the DBMS word of an instance string.
+Text rest_of(const Text& instance, const ConnectString& parts) {
+  const size_t word = instance.find(u':', url_prefix(instance) + parts.dbms.size());
+  return word == Text::npos ? Text() : instance.substr(word + 1);
+}
+
+bool has_long_database_names(const std::string& dbms) {
+  return dbms == "sqlite" || dbms == "bigquery" || dbms == "redshift" || dbms == "snowflake";
+}
+
+// How the database is told to the server library.
+Text database_of(const ConnectionTexts& texts, const ConnectString& parts) {
+  // For SQLite all that follows is the path, whatever characters it holds.
+  Text database = parts.dbms == "sqlite" ? rest_of(texts.instance, parts)
+                                         : widen(parts.service).value_or(Text());
+  if (database.empty()) database = texts.database;
+  return database.empty() ? variable("KOBDATABASE") : database;
+}
+
+int32_t pack_password(const ConnectionTexts& texts, const ConnectString& parts, std::string* packed) {
+  constexpr size_t kMaxPassword = 256;
+  Text password = texts.password.empty() ? variable("KOBPASSWORD") : texts.password;
+  const bool unlimited = has_long_database_names(parts.dbms) && parts.dbms != "sqlite";
+  int32_t status = GXE_SUCCESS;
+  if (password.size() > kMaxPassword && !unlimited) {
+    status = GXE_PASSWORD_TOO_LONG;
+  } else if (!password.empty()) {
+    std::string text = narrow(password).value_or("");
+    const auto result = password::pack(text, password::kAes);
+    password::wipe(text);
+    if (result) *packed = *result;
+    if (!result) status = GXE_CODEPAGE_CONVERSION;
+  }
+  password::wipe(password);
+  return status;
+}
+
+struct DestroyChannel {
+  void operator()(CHANLSYS* channel) const { CH_destroy(channel); }
+};
+
+// Starts the server library of one home. A home without it gives GXE_DBMS_CLIENT_NOT_LOADED.
+int32_t start_server(const InstallHome& home, const ConnectString& parts, Login* login,
+                     Connection* connection, LoginAnswer* answer, GX_ERROR* error) {
+  if (!path::is_folder(home.path)) return GXE_INVALID_PATH;
+  login->home = home.path;
+  login->library = server_library(home.path, parts.dbms, home.is_bin, false);
+  if (login->library.empty()) return GXE_NOT_IMPLEMENTED;
+  if (!path::exists(login->library)) return GXE_DBMS_CLIENT_NOT_LOADED;
+  environment::set("DUZEDAR", home.path);
+  Etc_dbinit_set(home.path.c_str(), login->instance.c_str(), 0);
+
+  connection->channel_ = std::shared_ptr<CHANLSYS>(
+      CH_create(CH_KIND_IN_PROCESS, 0, nullptr, kClientSide, nullptr, nullptr), DestroyChannel());
+  if (!connection->channel_) return GXE_OUT_OF_MEMORY;
+  return ServerThread::start(*login, connection->channel_, answer, error, &connection->server_thread);
+}
+
+// The home is sought where the library lies, then where the environment says; the other way round
+// when the instance string itself names a home.
+int32_t start_in_some_home(const ConnectString& parts, Login* login, Connection* connection,
+                           LoginAnswer* answer, GX_ERROR* error) {
+  const bool named = std::ranges::any_of(parts.settings, [](const std::string& setting) {
+    return setting.find("DUZEDAR") != std::string::npos;
+  });
+  InstallHome of_environment;
+  const int32_t no_home = home_of_environment(&of_environment);
+  int32_t status = GXE_DBMS_CLIENT_NOT_LOADED;
+  if (!named) {
+    status = start_server(home_of_library(), parts, login, connection, answer, error);
+    if (status != GXE_DBMS_CLIENT_NOT_LOADED && status != GXE_INVALID_HOME && status != GXE_INVALID_PATH) {
+      return status;
+    }
+    if (no_home) return status;
+  }
+  if (no_home) return no_home;
+  return start_server(of_environment, parts, login, connection, answer, error);
+}
+
+// What server and client tell each other first. Everything after this depends on it.
+int32_t shake_hands(Connection* connection) {
+  CHANLSYS* channel = connection->channel();
+  if (int32_t status = CH_read_release_83(channel, &connection->release)) {
+    std::fprintf(stderr, "Error Reading Release Info %d\n", status);
+    return GXE_NETWORK_IO;
+  }
+  CH_set_release(channel, connection->release.release);
+  CH_set_client_or_server(channel, kClientSide);
+  static GXS_cpgcnv code_page;
+  if (int32_t status = CH_set_converter(channel, &code_page, GXS_ucnv_open, GXS_ucnv_close,
+                                        GXS_ucnv_fromWChars, GXS_ucnv_toWChars)) {
+    std::fprintf(stderr, "Error opening codepage converter %d\n", status);
+    return status;
+  }
+  if (CH_read_long(channel, &connection->max_blob_size) ||
+      CH_read_long(channel, &connection->pool_size)) {
+    return GXE_NETWORK_IO;
+  }
+  constexpr int32_t kFirstToldRelease = 81200;
+  if (connection->release.release >= kFirstToldRelease &&
+      (CH_write_command(channel, static_cast<int32_t>(Command::TellServerClientRelease)) ||
+       CH_write_long(channel, kClientRelease))) {
+    return GXE_NETWORK_IO;
+  }
+  int32_t status = 0;
+  if (CH_write_command(channel, static_cast<int32_t>(Command::ConnectionGetInstanceRelease)) ||
+      CH_read_long(channel, &status) ||
+      (status == GXE_SUCCESS && CH_read_release(channel, &connection->instance_release))) {
+    return GXE_NETWORK_IO;
+  }
+  connection->dbms_id = dbms_from_description(view(connection->release.desc));
+  CH_set_dbms_id(channel, connection->dbms_id);
+  return GXE_SUCCESS;
+}
+
+// The server need not answer this.
+int32_t tell_product_release(Connection* connection) {
+  constexpr int32_t kFirstRelease = 92000;
+  CHANLSYS* channel = connection->channel();
+  if (connection->release.release < kFirstRelease) return GXE_SUCCESS;
+  return CH_write_command(channel, static_cast<int32_t>(Command::SetConnectionProperty)) ||
+                 CH_write_dynamic_string(channel, u"GX_CLIENT_RELEASE") ||
+                 CH_write_dynamic_string(channel, kProductRelease)
+             ? int32_t{GXE_NETWORK_IO}
+             : GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
+                        std::unique_ptr<Connection>* connection) {
+  if (int32_t status = check_texts(*texts)) return status;
+  if (int32_t status = resolve_data_source(texts)) return status;
+  if (texts->instance.empty()) texts->instance = variable("KOBINSTANCE");
+  if (texts->instance.empty()) texts->instance = u"ovra_kob";
+
+  ConnectString parts;
+  if (parse_connect_string(texts->instance, &parts) || !parts.direct) return GXE_NOT_ALLOWED;
+  apply_settings(parts);
+  const size_t max_database = has_long_database_names(parts.dbms) ? 511 : 128;
+  if (texts->database.size() > max_database) return GXE_INVALID_PARAMETER;
+
+  auto opened = std::make_unique<Connection>();
+  opened->instance_string = texts->instance;
+  opened->database = texts->database;
+  opened->user_as_passed = texts->user;
+  opened->server = texts->server.empty() ? environment::get_non_empty("KOBSERVER").value_or(host_name())
+                                         : narrow(texts->server).value_or("");
+  opened->instance = parts.dbms;
+  if (int32_t status = pack_password(*texts, parts, &opened->packed_password)) return status;
+
+  Login login;
+  login.host = host_name();
+  login.instance = parts.dbms;
+  login.database = database_of(*texts, parts);
+  login.user = texts->user.empty() ? variable("KOBUSER") : texts->user;
+  login.packed_password = opened->packed_password;
+  login.owner = opened->owner;
+  login.release = parts.release;
+  LoginAnswer answer;
+  if (int32_t status = start_in_some_home(parts, &login, opened.get(), &answer, error)) return status;
+  opened->user = answer.user;
+  opened->days_to_expiry = answer.days_to_expiry;
+
+  if (int32_t status = shake_hands(opened.get())) return status;
+  if (int32_t status = find_name_limits(opened.get())) return status;
+  if (int32_t status = tell_product_release(opened.get())) return status;
+  *connection = std::move(opened);
+  if (answer.days_to_expiry < 0) return GXE_SUCCESS;
+  error->ext_error = answer.days_to_expiry;
+  return GXE_PASSWORD_EXPIRES_SOON;
+}
+
+Connection::~Connection() {
+  if (channel_) {
+    // A server that works on waits for its next command; one that is gone has closed the channel.
+    if (!channel_lost) CH_write_command(channel(), static_cast<int32_t>(Command::Shutdown));
+    if (channel_lost || !server_thread) close_link(channel());
+  }
+  server_thread.reset();  // waits for its end: its files are free then
+  if (channel_) close_link(channel());
+  password::wipe(packed_password);
+}
+
+}  // namespace kob

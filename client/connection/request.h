@@ -1,0 +1,174 @@
+// One request to the server. Every function that needs the server is written with it:
+//
+//   int32_t lock_table(GX_CONNECTION* handle, const WChar* table, int32_t mode) {
+//     return request(handle, [&](Request& r) -> int32_t {
+//       if (int32_t status = GXS_verify_table_name_length(table)) return status;
+//       return r.call(Command::TableLock, table, mode);
+//     });
+//   }
+//
+// The frame checks the handle, takes the connection's lock, clears its error record, runs the body,
+// stores what the body gives with its text, and releases the lock. Inside, call() sends the command
+// and its arguments, reads the status, and when that is 0 the results:
+//
+//   r.call(Command::GetAutoCommit, out(interval))
+//
+//   int16_t, int32_t, int64_t, double ...   as their type
+//   const WChar*                            a text, which a server takes with its real length
+//   dynamic(text)                           a text of any length, or null
+//   secret(text)                            a text that no file may show
+//   sent([&](CHANLSYS* channel) { ... })    anything else, by hand: records, lists
+//   out(pointer)                            a number that the server gives back
+//   out(array)                              a text into an array with its real room
+//   received([&](CHANLSYS* channel) { ... })
+//
+// A failure of the channel is GXE_NETWORK_IO, whatever it was.
+#ifndef KOB_CLIENT_CONNECTION_REQUEST_H_
+#define KOB_CLIENT_CONNECTION_REQUEST_H_
+
+#include <span>
+#include <type_traits>
+
+#include "client/connection/connection.h"
+#include "client/protocol/commands.h"
+#include "client/protocol/primitives.h"
+
+namespace kob {
+
+struct DynamicText {
+  const WChar* text;
+};
+inline DynamicText dynamic(const WChar* text) {
+  return {text};
+}
+struct SecretText {
+  const WChar* text;
+};
+inline SecretText secret(const WChar* text) {
+  return {text};
+}
+template <class F>
+struct Sent {
+  F write;
+};
+template <class F>
+Sent<F> sent(F write) {
+  return {write};
+}
+template <class F>
+struct Received {
+  F read;
+};
+template <class F>
+Received<F> received(F read) {
+  return {read};
+}
+
+// Reads a number of the pointer's type, or a text.
+template <class T>
+auto out(T* place) {
+  return received([place](CHANLSYS* channel) { return read_value(channel, place); });
+}
+template <size_t N>
+auto out(WChar (&place)[N]) {
+  return received([&place](CHANLSYS* channel) { return CH_read_safe_string(channel, place, N - 1); });
+}
+
+class Request {
+ public:
+  explicit Request(GX_CONNECTION* handle) : handle_(handle) {}
+
+  GX_CONNECTION* handle() const { return handle_; }
+  Connection& connection() const { return *handle_->state; }
+  CHANLSYS* channel() const { return connection().channel(); }
+  // GXE_RELEASE_UNSUPPORTED for a server that is older than what the caller wants of it.
+  int32_t needs(int32_t release) const {
+    return connection().release.release < release ? GXE_RELEASE_UNSUPPORTED : GXE_SUCCESS;
+  }
+
+  // The command, its arguments, the status, the results.
+  template <class... Parts>
+  int32_t call(Command command, const Parts&... parts) {
+    if (int32_t status = send(command, parts...)) return status;
+    int32_t answer = 0;
+    if (CH_read_long(channel(), &answer)) return GXE_NETWORK_IO;
+    return answer ? answer : receive(parts...);
+  }
+  // The parts by themselves, for commands with another order.
+  template <class... Parts>
+  int32_t send(Command command, const Parts&... parts) {
+    // A text that can't be encoded must not stop the request half-way: the server would wait.
+    if (!(is_sendable(parts) && ...)) return GXE_CODEPAGE_CONVERSION;
+    if (int32_t status = begin(command)) return status;
+    int32_t status = GXE_SUCCESS;
+    ((status = status ? status : write(parts)), ...);
+    return status ? GXE_NETWORK_IO : GXE_SUCCESS;
+  }
+  template <class... Parts>
+  int32_t receive(const Parts&... parts) {
+    int32_t status = GXE_SUCCESS;
+    ((status = status ? status : read(parts)), ...);
+    return status ? GXE_NETWORK_IO : GXE_SUCCESS;
+  }
+
+ private:
+  int32_t begin(Command command);
+
+  static bool is_text(const WChar* text);
+  static bool is_sendable(const WChar* const& text) { return is_text(text); }
+  static bool is_sendable(const DynamicText& text) { return is_text(text.text); }
+  static bool is_sendable(const SecretText& text) { return is_text(text.text); }
+  template <class T>
+  static bool is_sendable(const T&) {
+    return true;
+  }
+
+  int32_t write(const WChar* const& text) { return CH_write_string(channel(), text ? text : u""); }
+  int32_t write(const DynamicText& text) { return CH_write_dynamic_string(channel(), text.text); }
+  int32_t write(const SecretText& text) { return write_secret(channel(), text.text); }
+  template <class T>
+  requires std::is_arithmetic_v<T>
+  int32_t write(const T& value) { return write_value(channel(), value); }
+  template <class F>
+  int32_t write(const Sent<F>& part) {
+    return part.write(channel());
+  }
+  template <class F>
+  int32_t write(const Received<F>&) {
+    return GXE_SUCCESS;
+  }
+
+  template <class F>
+  int32_t read(const Received<F>& part) {
+    return part.read(channel());
+  }
+  template <class T>
+  int32_t read(const T&) {
+    return GXE_SUCCESS;
+  }
+
+  GX_CONNECTION* handle_;
+};
+
+// The frame's two halves.
+int32_t begin_request(GX_CONNECTION* handle, uint32_t kinds, bool* locked);
+int32_t end_request(GX_CONNECTION* handle, int32_t status, bool locked);
+
+template <class Body>
+int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer) {
+  bool locked = false;
+  if (int32_t status = begin_request(handle, kinds, &locked)) return status;
+  // The lock must be given back on every way out, that of an exception included.
+  struct End {
+    GX_CONNECTION* handle;
+    bool locked;
+    int32_t status = GXE_OUT_OF_MEMORY;
+    ~End() { end_request(handle, status, locked); }
+  } end{handle, locked};
+  Request r(handle);
+  return end.status = body(r);
+}
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_CONNECTION_REQUEST_H_

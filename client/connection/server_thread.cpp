@@ -1,0 +1,193 @@
+#include "client/connection/server_thread.h"
+
+#include <dlfcn.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <array>
+#include <condition_variable>
+#include <ctime>
+#include <mutex>
+#include <thread>
+
+#include "client/base/system/environment.h"
+#include "client/base/system/format.h"
+#include "client/base/system/pipe.h"
+
+namespace kob {
+
+constexpr size_t kTexts = 9;
+
+// What the thread works with. It may outlive the connection, when its DBMS hangs.
+struct ServerThread::Run {
+  std::shared_ptr<CHANLSYS> channel;
+  std::array<std::string, kTexts> texts;
+  std::array<const char*, kTexts> pointers{};
+  GXS_SERVER_ARGUMENTS arguments{};
+
+  std::mutex mutex;
+  std::condition_variable ended_condition;
+  bool ended = false;
+
+  bool wait(std::chrono::milliseconds time) {
+    std::unique_lock guard(mutex);
+    return ended_condition.wait_for(guard, time, [&] { return ended; });
+  }
+};
+
+namespace {
+
+using Entry = void (*)(GXS_SERVER_ARGUMENTS*);
+
+// Stands for "no password" in the login.
+constexpr const char* kNoPassword = "apvt=jxauxqdv";
+constexpr uint32_t kFirstWideRelease = 92;  // older servers take 8-bit names
+
+// Two ends of a pipe: one for the client, one for the server.
+class Pipe {
+ public:
+  bool open() { return socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends_) == 0; }
+  ~Pipe() {
+    for (int end : ends_) {
+      if (end >= 0) close(end);
+    }
+  }
+  int mine() const { return ends_[0]; }
+  int servers() const { return ends_[1]; }
+  void give_away() { ends_[1] = -1; }
+
+ private:
+  int ends_[2] = {-1, -1};
+};
+
+bool takes_wide_names(const Login& login) {
+  return login.release == 0 || login.release >= kFirstWideRelease;
+}
+
+int32_t write_database(LO_HANDLE pipe, const Login& login) {
+  const Text database = login.database.empty() ? u"kob" : login.database;
+  if (takes_wide_names(login)) return LO_write_nstring(pipe, database.c_str());
+  return LO_write_string(pipe, narrow(database).value_or("kob").c_str());
+}
+
+bool write_login(LO_HANDLE pipe, const Login& login) {
+  const std::string& password = login.packed_password.empty() ? kNoPassword : login.packed_password;
+  return !(LO_write_long(pipe, static_cast<int32_t>(password.size()) + 1) ||
+           LO_write_string(pipe, password.c_str()) || LO_write_long(pipe, 5) ||
+           LO_write_long(pipe, 0) || LO_write_string(pipe, login.home.c_str()) ||
+           LO_write_long(pipe, getpid()) || LO_write_long(pipe, 0) || write_database(pipe, login) ||
+           LO_write_long(pipe, -302) || LO_write_long(pipe, static_cast<int32_t>(std::time(nullptr))) ||
+           LO_write_string(pipe, "Win32") || LO_write_string(pipe, login.host.c_str()) ||
+           (takes_wide_names(login) && LO_write_nstring(pipe, login.owner.c_str())) ||
+           LO_write_long(pipe, static_cast<int32_t>(syscall(SYS_gettid))));
+}
+
+template <size_t N>
+int32_t read_message(LO_HANDLE pipe, WChar (&field)[N]) {
+  Text text;
+  const int32_t status = pipe::read(pipe, &text, N - 1);
+  if (!status) put(field, text);
+  return status;
+}
+
+// 0, the server's refusal, or GXE_NETWORK_IO when it did not answer as it should.
+int32_t read_answer(LO_HANDLE pipe, const Login& login, LoginAnswer* answer, GX_ERROR* error) {
+  constexpr size_t kMaxUser = 128;
+  int32_t status = 0, unused = 0;
+  if (LO_read_long(pipe, &status)) return GXE_NETWORK_IO;
+  if (status == GXE_PASSWORD_EXPIRES_SOON) {
+    if (LO_read_long(pipe, &answer->days_to_expiry)) return GXE_NETWORK_IO;
+    status = GXE_SUCCESS;
+  }
+  if (status == GXE_SUCCESS) {
+    for (int i = 0; i < 3; ++i) {
+      if (LO_read_long(pipe, &unused)) return GXE_NETWORK_IO;
+    }
+    if (takes_wide_names(login)) {
+      return pipe::read(pipe, &answer->user, kMaxUser) ? int32_t{GXE_NETWORK_IO} : GXE_SUCCESS;
+    }
+    std::string user;
+    if (pipe::read(pipe, &user, 3 * kMaxUser)) return GXE_NETWORK_IO;
+    answer->user = widen(user).value_or(Text());
+    return GXE_SUCCESS;
+  }
+  if (status == GXE_DBMS_ERROR || status == GXE_INCOMPATIBLE_DRIVER) {
+    if (LO_read_long(pipe, &error->ext_error) || read_message(pipe, error->err_msg1) ||
+        read_message(pipe, error->err_msg2)) {
+      return GXE_NETWORK_IO;
+    }
+  }
+  constexpr int32_t kOldDbmsError = 2;
+  if (status == kOldDbmsError) return GXE_DBMS_ERROR;
+  return status < 0 ? status : int32_t{GXE_NETWORK_IO};
+}
+
+}  // namespace
+
+int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channel,
+                            LoginAnswer* answer, GX_ERROR* error,
+                            std::unique_ptr<ServerThread>* thread) {
+  void *module = nullptr, *entry = nullptr;
+  if (int32_t status = GXS_load_vekta_dll(&module, login.library.c_str(), "S_vekta_main", &entry)) {
+    return status;
+  }
+  Pipe to_server, to_client;
+  if (!to_server.open() || !to_client.open()) return GXE_FAILED;
+
+  const auto run = std::make_shared<Run>();
+  run->texts = {login.library,
+                login.instance,
+                login.host,
+                narrow(login.database).value_or(""),
+                narrow(login.user).value_or(""),
+                format("%d_%d_%d", getpid(), static_cast<int32_t>(syscall(SYS_gettid)),
+                       static_cast<int32_t>(std::clock())),
+                "This_is_a_threaded_vekta",
+                std::to_string(to_client.servers()),
+                std::to_string(to_server.servers())};
+  for (size_t i = 0; i < kTexts; ++i) {
+    run->pointers[i] = run->texts[i].empty() ? nullptr : run->texts[i].c_str();
+  }
+  run->arguments = {kTexts, run->pointers.data(), channel.get()};
+  run->channel = std::move(channel);
+
+  std::thread([run, entry] {
+    reinterpret_cast<Entry>(entry)(&run->arguments);
+    const std::lock_guard guard(run->mutex);
+    run->ended = true;
+    run->ended_condition.notify_all();
+  }).detach();
+  to_server.give_away();
+  to_client.give_away();
+  thread->reset(new ServerThread(run));
+
+  if (!write_login(to_server.mine(), login)) return GXE_NETWORK_IO;
+  // A server that ends without an answer may leave its pipes open.
+  constexpr int kLook = 100;
+  int64_t patience = environment::get("KOBDEBUG") ? 1'800'000 : 180'000;
+  while (!pipe::wait_readable(to_client.mine(), kLook)) {
+    patience -= kLook;
+    if (run->wait({}) && !pipe::wait_readable(to_client.mine(), 0)) return GXE_NETWORK_IO;
+    if (patience <= 0) {
+      std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n", 180);
+      return GXE_FAILED;
+    }
+  }
+  return read_answer(to_client.mine(), login, answer, error);
+}
+
+ServerThread::~ServerThread() {
+  run_->wait(std::chrono::seconds(5));
+}
+
+}  // namespace kob
+
+int32_t GXS_load_vekta_dll(void** module, const char* path, const char* entry, void** address) {
+  if (!module || !path || !entry || !address) return GXE_NULL_POINTER;
+  *address = nullptr;
+  // It stays loaded: a thread of it may outlive the connection.
+  *module = dlopen(path, RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+  if (*module) *address = dlsym(*module, entry);
+  return *address ? GXE_SUCCESS : GXE_DBMS_CLIENT_NOT_LOADED;
+}

@@ -1,0 +1,70 @@
+/*
+ * Connections. An application opens one for each database that it works on:
+ *
+ *   GX_CONNECTION* connection;
+ *   GX_ERROR error;
+ *   if (GX_connection_createW(NULL, u"kob:sqlite:/data/city.db", NULL, NULL, NULL, &error,
+ *                             &connection) == GXE_SUCCESS) { ... GX_connection_free(connection); }
+ *
+ * A connection serves one thread at a time, unless GX_connection_set_concurrency says otherwise.
+ * Every function that takes one gives GXE_BAD_CONNECTION for what is none, GXE_NETWORK_IO when its
+ * server is gone, and leaves what went wrong in the connection (GX_connection_get_ext_error).
+ */
+#ifndef KOB_CONNECTION_H
+#define KOB_CONNECTION_H
+
+#include "kob/error.h"
+#include "kob/release.h"
+#include "kob/types.h"
+
+/*
+ * Opens a connection. Any text may be null or empty:
+ *   instance  "kob:sqlite:PATH" and the like; KOBINSTANCE when there is none
+ *   database, username, password   where the DBMS wants them; else KOBDATABASE, KOBUSER, KOBPASSWORD
+ * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left.
+ */
+GX_API int32_t GX_connection_create(const char* server, const char* instance, const char* database,
+                                    const char* username, const char* password, GX_ERROR_A* error,
+                                    GX_CONNECTION** handle);
+GX_API int32_t GX_connection_createW(const WChar* server, const WChar* instance,
+                                     const WChar* database, const WChar* username,
+                                     const WChar* password, GX_ERROR* error, GX_CONNECTION** handle);
+/* Ends a connection. What was not committed is rolled back. Null and bad handles are ignored. */
+GX_API void GX_connection_free(GX_CONNECTION* handle);
+/* Opens a connection anew, with what it was opened with; the handle stays the same. After a failure
+ * it holds no connection, but may be tried again or freed. */
+GX_API int32_t GX_connection_reconnectW(GX_CONNECTION* handle, GX_ERROR* error);
+GX_API int32_t GX_connection_reconnect(GX_CONNECTION* handle, GX_ERROR_A* error);
+
+/* How threads share a connection. */
+enum {
+  GX_UNPROTECTED_POLICY = 0,
+  GX_ONE_THREAD_POLICY = 1, /* others get GXE_CONNECTION_OF_OTHER_THREAD */
+  GX_TRYLOCK_POLICY = 2,    /* while one works, others get GXE_CONNECTION_BUSY */
+  GX_LOCK_POLICY = 3        /* others wait */
+};
+GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t policy);
+
+/*
+ * Transactions. Without one, each change is committed by itself. The interval is the number of
+ * changes after which the server commits within a transaction; 0 leaves it to the application.
+ */
+GX_API int32_t GX_connection_start_transaction(GX_CONNECTION* handle);
+GX_API int32_t GX_connection_commit_transaction(GX_CONNECTION* handle);
+GX_API int32_t GX_connection_rollback_transaction(GX_CONNECTION* handle);
+GX_API int32_t GX_connection_set_transaction_autocommit(GX_CONNECTION* handle, int32_t interval);
+GX_API int32_t GX_connection_get_transaction_autocommit(GX_CONNECTION* handle, int32_t* interval);
+
+/* What is on the other side. */
+GX_API int32_t GX_connection_get_releaseW(GX_CONNECTION* handle, GX_RELEASE* release);
+GX_API int32_t GX_connection_get_release(GX_CONNECTION* handle, GX_RELEASE_A* release);
+GX_API int32_t GX_connection_get_instance_releaseW(GX_CONNECTION* handle, GX_RELEASE* rls_version);
+GX_API int32_t GX_connection_get_dbms_info(GX_CONNECTION* handle, int32_t* dbms_id,
+                                           int64_t* dbms_properties);
+GX_API int32_t GX_connection_get_server_time(GX_CONNECTION* handle); /* seconds, or a status */
+
+/* What went wrong in the last call on a connection. */
+GX_API int32_t GX_connection_get_ext_errorW(GX_CONNECTION* handle, GX_ERROR* err);
+GX_API int32_t GX_connection_get_ext_error(GX_CONNECTION* handle, GX_ERROR_A* err);
+
+#endif
