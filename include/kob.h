@@ -8,6 +8,7 @@
 #include "kob/analysis.h"
 #include "kob/branch.h"
 #include "kob/column.h"
+#include "kob/connection.h"
 #include "kob/coordref.h"
 #include "kob/date.h"
 #include "kob/dizova.h"

@@ -9,8 +9,8 @@
 
 namespace kob {
 
-// One lock serves a connection for its whole life, whatever its policy: nobody ever waits for a lock
-// that is taken away.
+// One lock serves a connection for its whole life, whatever its policy: nobody ever waits for a
+// lock that is taken away.
 class Concurrency {
  public:
   // 0, or why the thread may not go on. `locked` tells whether there is something to release.

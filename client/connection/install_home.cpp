@@ -1,6 +1,7 @@
 #include "client/connection/install_home.h"
 
 #include <dlfcn.h>
+#include <limits.h>
 
 #include "client/base/system/config_lines.h"
 #include "client/base/system/environment.h"
@@ -11,7 +12,8 @@ namespace kob {
 
 InstallHome home_of_library() {
   Dl_info library{};
-  if (!dladdr(reinterpret_cast<const void*>(&home_of_library), &library) || !library.dli_fname) return {};
+  if (!dladdr(reinterpret_cast<const void*>(&home_of_library), &library) || !library.dli_fname)
+    return {};
   char resolved[PATH_MAX];
   const std::string file = realpath(library.dli_fname, resolved) ? resolved : library.dli_fname;
   const std::string_view folder = path::folder(file);

@@ -36,7 +36,8 @@ int32_t ask(Connection* connection, Facts* facts) {
   }
   facts->has_engine_tables = answer != 0;
   facts->instance_release = connection->instance_release.release;
-  if (command(channel, Command::GetDbmsInfo) || CH_read_long(channel, &status)) return GXE_NETWORK_IO;
+  if (command(channel, Command::GetDbmsInfo) || CH_read_long(channel, &status))
+    return GXE_NETWORK_IO;
   if (status) return status;
   if (CH_read_long(channel, &facts->dbms_id) || CH_read_int64(channel, &facts->dbms_properties) ||
       command(channel, Command::IsConnectionAdmin) || CH_read_long(channel, &facts->is_admin)) {
@@ -92,8 +93,9 @@ int32_t find_name_limits(Connection* connection) {
   const auto too_long = [](const Text& name, const Connection::NameLimit& allowed) {
     return name.size() > static_cast<size_t>(allowed.allowed);
   };
-  const bool refused = too_long(connection->user, connection->user_names) ||
-                       (!facts.is_admin && too_long(connection->database, connection->database_names));
+  const bool refused =
+      too_long(connection->user, connection->user_names) ||
+      (!facts.is_admin && too_long(connection->database, connection->database_names));
   return refused ? GXE_LONG_NAMES_UNSUPPORTED : GXE_SUCCESS;
 }
 

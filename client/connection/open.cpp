@@ -17,7 +17,7 @@
 #include "client/connection/name_limits.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
-#include "client/protocol/records.h"
+#include "client/protocol/release_record.h"
 
 namespace kob {
 
@@ -49,7 +49,8 @@ void take_if_set(const std::optional<Text>& value, Text* text) {
 // An instance "DSID=name" stands for an entry of the data-source list.
 int32_t resolve_data_source(ConnectionTexts* texts) {
   Text upper = texts->instance;
-  std::ranges::transform(upper, upper.begin(), [](WChar c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
+  std::ranges::transform(upper, upper.begin(),
+                         [](WChar c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
   if (upper.find(u"DSID=") == Text::npos) return GXE_SUCCESS;
   DataSource source;
   std::string searched;
@@ -63,8 +64,10 @@ int32_t resolve_data_source(ConnectionTexts* texts) {
 }
 
 int32_t check_texts(const ConnectionTexts& texts) {
-  if (!texts.user.starts_with(u'"') && texts.user.find(u' ') != Text::npos) return GXE_BAD_LOGIN_USER;
-  if (texts.instance.size() > kMaxText || texts.server.size() > kMaxText) return GXE_INVALID_PARAMETER;
+  if (!texts.user.starts_with(u'"') && texts.user.find(u' ') != Text::npos)
+    return GXE_BAD_LOGIN_USER;
+  if (texts.instance.size() > kMaxText || texts.server.size() > kMaxText)
+    return GXE_INVALID_PARAMETER;
   return texts.user.size() > kMaxUser ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
@@ -87,7 +90,8 @@ Text database_of(const ConnectionTexts& texts, const ConnectString& parts) {
   return database.empty() ? variable("KOBDATABASE") : database;
 }
 
-int32_t pack_password(const ConnectionTexts& texts, const ConnectString& parts, std::string* packed) {
+int32_t pack_password(const ConnectionTexts& texts, const ConnectString& parts,
+                      std::string* packed) {
   constexpr size_t kMaxPassword = 256;
   Text password = texts.password.empty() ? variable("KOBPASSWORD") : texts.password;
   const bool unlimited = has_long_database_names(parts.dbms) && parts.dbms != "sqlite";
@@ -123,7 +127,8 @@ int32_t start_server(const InstallHome& home, const ConnectString& parts, Login*
   connection->channel_ = std::shared_ptr<CHANLSYS>(
       CH_create(CH_KIND_IN_PROCESS, 0, nullptr, kClientSide, nullptr, nullptr), DestroyChannel());
   if (!connection->channel_) return GXE_OUT_OF_MEMORY;
-  return ServerThread::start(*login, connection->channel_, answer, error, &connection->server_thread);
+  return ServerThread::start(*login, connection->channel_, answer, error,
+                             &connection->server_thread);
 }
 
 // The home is sought where the library lies, then where the environment says; the other way round
@@ -138,7 +143,8 @@ int32_t start_in_some_home(const ConnectString& parts, Login* login, Connection*
   int32_t status = GXE_DBMS_CLIENT_NOT_LOADED;
   if (!named) {
     status = start_server(home_of_library(), parts, login, connection, answer, error);
-    if (status != GXE_DBMS_CLIENT_NOT_LOADED && status != GXE_INVALID_HOME && status != GXE_INVALID_PATH) {
+    if (status != GXE_DBMS_CLIENT_NOT_LOADED && status != GXE_INVALID_HOME &&
+        status != GXE_INVALID_PATH) {
       return status;
     }
     if (no_home) return status;
@@ -214,8 +220,9 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   opened->instance_string = texts->instance;
   opened->database = texts->database;
   opened->user_as_passed = texts->user;
-  opened->server = texts->server.empty() ? environment::get_non_empty("KOBSERVER").value_or(host_name())
-                                         : narrow(texts->server).value_or("");
+  opened->server = texts->server.empty()
+                       ? environment::get_non_empty("KOBSERVER").value_or(host_name())
+                       : narrow(texts->server).value_or("");
   opened->instance = parts.dbms;
   if (int32_t status = pack_password(*texts, parts, &opened->packed_password)) return status;
 
@@ -228,7 +235,8 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   login.owner = opened->owner;
   login.release = parts.release;
   LoginAnswer answer;
-  if (int32_t status = start_in_some_home(parts, &login, opened.get(), &answer, error)) return status;
+  if (int32_t status = start_in_some_home(parts, &login, opened.get(), &answer, error))
+    return status;
   opened->user = answer.user;
   opened->days_to_expiry = answer.days_to_expiry;
 
@@ -243,12 +251,10 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
 
 Connection::~Connection() {
   if (channel_) {
-    // A server that works on waits for its next command; one that is gone has closed the channel.
     if (!channel_lost) CH_write_command(channel(), static_cast<int32_t>(Command::Shutdown));
-    if (channel_lost || !server_thread) close_link(channel());
+    close_link(channel());
   }
   server_thread.reset();  // waits for its end: its files are free then
-  if (channel_) close_link(channel());
   password::wipe(packed_password);
 }
 

@@ -71,7 +71,8 @@ auto out(T* place) {
 }
 template <size_t N>
 auto out(WChar (&place)[N]) {
-  return received([&place](CHANLSYS* channel) { return CH_read_safe_string(channel, place, N - 1); });
+  return received(
+      [&place](CHANLSYS* channel) { return CH_read_safe_string(channel, place, N - 1); });
 }
 
 class Request {
@@ -127,8 +128,9 @@ class Request {
   int32_t write(const DynamicText& text) { return CH_write_dynamic_string(channel(), text.text); }
   int32_t write(const SecretText& text) { return write_secret(channel(), text.text); }
   template <class T>
-  requires std::is_arithmetic_v<T>
-  int32_t write(const T& value) { return write_value(channel(), value); }
+  requires std::is_arithmetic_v<T> int32_t write(const T& value) {
+    return write_value(channel(), value);
+  }
   template <class F>
   int32_t write(const Sent<F>& part) {
     return part.write(channel());

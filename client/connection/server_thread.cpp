@@ -77,7 +77,8 @@ bool write_login(LO_HANDLE pipe, const Login& login) {
            LO_write_string(pipe, password.c_str()) || LO_write_long(pipe, 5) ||
            LO_write_long(pipe, 0) || LO_write_string(pipe, login.home.c_str()) ||
            LO_write_long(pipe, getpid()) || LO_write_long(pipe, 0) || write_database(pipe, login) ||
-           LO_write_long(pipe, -302) || LO_write_long(pipe, static_cast<int32_t>(std::time(nullptr))) ||
+           LO_write_long(pipe, -302) ||
+           LO_write_long(pipe, static_cast<int32_t>(std::time(nullptr))) ||
            LO_write_string(pipe, "Win32") || LO_write_string(pipe, login.host.c_str()) ||
            (takes_wide_names(login) && LO_write_nstring(pipe, login.owner.c_str())) ||
            LO_write_long(pipe, static_cast<int32_t>(syscall(SYS_gettid))));
@@ -154,6 +155,7 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
 
   std::thread([run, entry] {
     reinterpret_cast<Entry>(entry)(&run->arguments);
+    close_link(run->channel.get());  // nobody may wait for a server that is gone
     const std::lock_guard guard(run->mutex);
     run->ended = true;
     run->ended_condition.notify_all();

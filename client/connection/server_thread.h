@@ -17,9 +17,9 @@
 // returns, the client's channel until it is joined.
 typedef struct GXS_SERVER_ARGUMENTS {
   int32_t count;  // 9
-  // 0 path of the library, 1 instance, 2 host, 3 database in UTF-8 or null, 4 user in UTF-8 or null,
-  // 5 name of a shared memory, 6 mode, 7 the pipe that the server writes to, 8 the one that it reads
-  // from; both are numbers in decimal, and the server's to close
+  // 0 path of the library, 1 instance, 2 host, 3 database in UTF-8 or null, 4 user in UTF-8 or
+  // null, 5 name of a shared memory, 6 mode, 7 the pipe that the server writes to, 8 the one that
+  // it reads from; both are numbers in decimal, and the server's to close
   const char* const* texts;
   CHANLSYS* channel;  // the client's
 } GXS_SERVER_ARGUMENTS;
@@ -41,7 +41,7 @@ struct Login {
 };
 
 struct LoginAnswer {
-  Text user;  // as the server knows it
+  Text user;                    // as the server knows it
   int32_t days_to_expiry = -1;  // of the password, when it ends soon
 };
 
@@ -64,6 +64,7 @@ class ServerThread {
 }  // namespace kob
 
 // Loads a library and finds its entry. GXE_DBMS_CLIENT_NOT_LOADED when either is missing.
-GX_API int32_t GXS_load_vekta_dll(void** module, const char* path, const char* entry, void** address);
+GX_API int32_t GXS_load_vekta_dll(void** module, const char* path, const char* entry,
+                                  void** address);
 
 #endif  // KOB_CLIENT_CONNECTION_SERVER_THREAD_H_

@@ -20,15 +20,16 @@
 /*
  * Opens a connection. Any text may be null or empty:
  *   instance  "kob:sqlite:PATH" and the like; KOBINSTANCE when there is none
- *   database, username, password   where the DBMS wants them; else KOBDATABASE, KOBUSER, KOBPASSWORD
- * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left.
+ *   database, username, password   where the DBMS wants them; else KOBDATABASE, KOBUSER,
+ * KOBPASSWORD GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left.
  */
 GX_API int32_t GX_connection_create(const char* server, const char* instance, const char* database,
                                     const char* username, const char* password, GX_ERROR_A* error,
                                     GX_CONNECTION** handle);
 GX_API int32_t GX_connection_createW(const WChar* server, const WChar* instance,
                                      const WChar* database, const WChar* username,
-                                     const WChar* password, GX_ERROR* error, GX_CONNECTION** handle);
+                                     const WChar* password, GX_ERROR* error,
+                                     GX_CONNECTION** handle);
 /* Ends a connection. What was not committed is rolled back. Null and bad handles are ignored. */
 GX_API void GX_connection_free(GX_CONNECTION* handle);
 /* Opens a connection anew, with what it was opened with; the handle stays the same. After a failure

@@ -1,0 +1,306 @@
+// The functions of include/kob/connection.h.
+#include <unistd.h>
+
+#include <cstring>
+
+#include "client/base/system/password.h"
+#include "client/base/system/text.h"
+#include "client/connection/handles.h"
+#include "client/connection/request.h"
+#include "client/trace/record_lines.h"
+#include "client/trace/trace_file.h"
+
+using namespace kob;
+
+namespace {
+
+constexpr char kLiveTag[4] = "Yow", kFreedTag[4] = "!!!";
+
+int32_t remember_failure(GX_ERROR* error, int32_t status) {
+  error->kob_error = status;
+  if (!error->err_msg1[0]) GX_error_get_stringW(status, error->err_msg1);
+  return status;
+}
+
+int32_t create(ConnectionTexts* texts, GX_ERROR* error, GX_CONNECTION** handle) {
+  if (!error) return GXE_NULL_POINTER;
+  std::memset(static_cast<void*>(error), 0, sizeof *error);
+  if (!handle) return remember_failure(error, GXE_NULL_POINTER);
+  *handle = nullptr;
+  std::unique_ptr<Connection> connection;
+  const int32_t status = open_connection(texts, error, &connection);
+  if (!connection) return remember_failure(error, status);
+  auto made = std::make_unique<GX_CONNECTION>();
+  std::memcpy(made->tag, kLiveTag, sizeof kLiveTag);
+  made->state = std::move(connection);
+  add_handle(made.get());
+  *handle = made.release();
+  return status ? remember_failure(error, status) : GXE_SUCCESS;
+}
+
+// A handle is taken out of the list first, so that of two threads that free it only one does.
+void free_connection(GX_CONNECTION* handle) {
+  if (check_handle(handle, kAnyConnection)) {
+    // One that holds no connection since a failed reconnect is still a handle.
+    if (!handle || !remove_handle(handle)) return;
+  } else {
+    bool locked = false;
+    if (handle->state->concurrency.enter(&locked)) return;
+    if (connection_hooks.before_end) connection_hooks.before_end(handle);
+    if (locked) handle->state->concurrency.leave();
+    if (!remove_handle(handle)) return;
+  }
+  std::memcpy(handle->tag, kFreedTag, sizeof kFreedTag);
+  delete handle;
+}
+
+int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
+  if (!handle || !error) return GXE_NULL_POINTER;
+  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
+  Connection& old = *handle->state;
+  ConnectionTexts texts;
+  texts.server = widen(old.server).value_or(Text());
+  texts.instance = old.instance_string;
+  texts.database = old.database;
+  texts.user = old.user_as_passed;
+  texts.no_server = old.no_server;
+  if (!old.packed_password.empty()) {
+    auto password = password::unpack(old.packed_password, password::kAes);
+    if (password) texts.password = widen(password->text).value_or(Text());
+    if (password) password::wipe(password->text);
+  }
+  if (connection_hooks.before_end) connection_hooks.before_end(handle);
+  handle->state.reset();
+  std::memset(static_cast<void*>(error), 0, sizeof *error);
+  const int32_t status = open_connection(&texts, error, &handle->state);
+  return status ? remember_failure(error, status) : GXE_SUCCESS;
+}
+
+void narrow_error(const GX_ERROR& wide, GX_ERROR_A* error) {
+  error->kob_error = wide.kob_error;
+  error->ext_error = wide.ext_error;
+  error->err_msg1[0] = error->err_msg2[0] = 0;
+  put_narrow(error->err_msg1, view(wide.err_msg1));
+  put_narrow(error->err_msg2, view(wide.err_msg2));
+}
+
+int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (policy > GX_LOCK_POLICY) return GXE_INVALID_PARAMETER;
+    r.connection().concurrency.set_policy(policy);
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t commit(GX_CONNECTION* handle) {
+  return request(handle, [&](Request& r) -> int32_t {
+    // Rows that streams still hold belong to the transaction.
+    if (connection_hooks.before_commit) {
+      if (int32_t status = connection_hooks.before_commit(handle)) return status;
+    }
+    return r.call(Command::CommitTransaction);
+  });
+}
+
+int32_t roll_back(GX_CONNECTION* handle) {
+  return request(handle, [&](Request& r) {
+    if (connection_hooks.before_rollback) connection_hooks.before_rollback(handle);
+    return r.call(Command::RollbackTransaction);
+  });
+}
+
+int32_t set_autocommit(GX_CONNECTION* handle, int32_t interval) {
+  return request(handle, [&](Request& r) {
+    return interval < 0 ? int32_t{GXE_INVALID_PARAMETER} : r.call(Command::SetAutoCommit, interval);
+  });
+}
+
+int32_t get_autocommit(GX_CONNECTION* handle, int32_t* interval) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!interval) return GXE_NULL_POINTER;
+    // The interval follows whatever the status is.
+    int32_t status = 0;
+    if (int32_t failed = r.send(Command::GetAutoCommit)) return failed;
+    if (int32_t failed = r.receive(out(&status), out(interval))) return failed;
+    return status;
+  });
+}
+
+int32_t get_dbms_info(GX_CONNECTION* handle, int32_t* id, int64_t* properties) {
+  return request(handle, [&](Request& r) {
+    return id && properties ? r.call(Command::GetDbmsInfo, out(id), out(properties))
+                            : int32_t{GXE_NULL_POINTER};
+  });
+}
+
+int32_t get_server_time(GX_CONNECTION* handle) {
+  return request(handle, [&](Request& r) {
+    int32_t time = 0;
+    int32_t status = r.send(Command::GetServerTime);
+    if (!status) status = r.receive(out(&time));
+    return status ? status : time;
+  });
+}
+
+int32_t get_ext_error(GX_CONNECTION* handle, GX_ERROR* err) {
+  if (!err) return GXE_NULL_POINTER;
+  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
+  *err = handle->state->error;
+  if (!err->err_msg1[0]) GX_error_get_stringW(err->kob_error, err->err_msg1);
+  return GXE_SUCCESS;
+}
+
+const char* masked(const WChar* text) {
+  return text && *text ? "*******" : "";
+}
+
+}  // namespace
+
+int32_t GX_connection_createW(const WChar* server, const WChar* instance, const WChar* database,
+                              const WChar* username, const WChar* password, GX_ERROR* error,
+                              GX_CONNECTION** handle) {
+  if (int32_t status = trace::start_from_environment()) return status;
+  const char *shown_user = masked(username), *shown_password = masked(password);
+  return TRACED(
+      "GX_connection_create",
+      [&] {
+        ConnectionTexts texts;
+        texts.server = view(server);
+        texts.instance = view(instance);
+        texts.database = view(database);
+        texts.user = view(username);
+        texts.password = view(password);
+        return create(&texts, error, handle);
+      }(),
+      IN(server), IN(instance), IN(database), IN(shown_user).as("username"),
+      IN(shown_password).as("password"), ADR(error), NEW(handle), OUT(error));
+}
+
+int32_t GX_connection_create(const char* server, const char* instance, const char* database,
+                             const char* username, const char* password, GX_ERROR_A* error,
+                             GX_CONNECTION** handle) {
+  if (!error) return GXE_NULL_POINTER;
+  GX_ERROR wide{};
+  const int32_t status =
+      call_wide([&](const WChar* s, const WChar* i, const WChar* d, const WChar* u,
+                    const WChar* p) { return GX_connection_createW(s, i, d, u, p, &wide, handle); },
+                NarrowText{server, 1023}, NarrowText{instance, 1023}, NarrowText{database, 511},
+                NarrowText{username, 128}, NarrowText{password});
+  if (status && !wide.kob_error) remember_failure(&wide, status);
+  narrow_error(wide, error);
+  return status;
+}
+
+void GX_connection_free(GX_CONNECTION* handle) {
+  const bool traced = trace::mode & trace::kCalls;
+  TRACED("GX_connection_free", free_connection(handle), ADR(handle));
+  if (traced) GX_trace_off();
+}
+
+int32_t GX_connection_reconnectW(GX_CONNECTION* handle, GX_ERROR* error) {
+  return trace::detail::guarded([&] { return reconnect(handle, error); });
+}
+int32_t GX_connection_reconnect(GX_CONNECTION* handle, GX_ERROR_A* error) {
+  if (!error) return GXE_NULL_POINTER;
+  GX_ERROR wide{};
+  const int32_t status = GX_connection_reconnectW(handle, &wide);
+  narrow_error(wide, error);
+  return status;
+}
+
+int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
+  return TRACED("GX_connection_set_concurrency", set_concurrency(handle, policy), ADR(handle),
+                IN(policy));
+}
+
+int32_t GX_connection_start_transaction(GX_CONNECTION* handle) {
+  return TRACED("GX_connection_start_transaction",
+                request(handle, [&](Request& r) { return r.call(Command::BeginTransaction); }),
+                ADR(handle));
+}
+int32_t GX_connection_commit_transaction(GX_CONNECTION* handle) {
+  return TRACED("GX_connection_commit_transaction", commit(handle), ADR(handle));
+}
+int32_t GX_connection_rollback_transaction(GX_CONNECTION* handle) {
+  return TRACED("GX_connection_rollback_transaction", roll_back(handle), ADR(handle));
+}
+int32_t GX_connection_set_transaction_autocommit(GX_CONNECTION* handle, int32_t interval) {
+  return TRACED("GX_connection_set_transaction_autocommit", set_autocommit(handle, interval),
+                ADR(handle), IN(interval));
+}
+int32_t GX_connection_get_transaction_autocommit(GX_CONNECTION* handle, int32_t* interval) {
+  return TRACED("GX_connection_get_transaction_autocommit", get_autocommit(handle, interval),
+                ADR(handle), OUT(interval));
+}
+
+int32_t GX_connection_get_releaseW(GX_CONNECTION* handle, GX_RELEASE* release) {
+  if (!release) return GXE_NULL_POINTER;
+  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
+  *release = handle->state->release;
+  return GXE_SUCCESS;
+}
+int32_t GX_connection_get_release(GX_CONNECTION* handle, GX_RELEASE_A* release) {
+  if (!release) return GXE_NULL_POINTER;
+  GX_RELEASE wide{};
+  *release = {};
+  const int32_t status = GX_connection_get_releaseW(handle, &wide);
+  if (status) return status;
+  *release = {wide.major, wide.minor, wide.bug, {}, wide.release, wide.extension};
+  put_narrow(release->desc, view(wide.desc));
+  return GXE_SUCCESS;
+}
+int32_t GX_connection_get_instance_releaseW(GX_CONNECTION* handle, GX_RELEASE* rls_version) {
+  return TRACED("GX_connection_get_instance_release",
+                rls_version ? request(
+                                  handle,
+                                  [&](Request& r) {
+                                    *rls_version = r.connection().instance_release;
+                                    return GXE_SUCCESS;
+                                  },
+                                  kAnyConnection)
+                            : int32_t{GXE_NULL_POINTER},
+                ADR(handle), OUT(rls_version));
+}
+int32_t GX_connection_get_dbms_info(GX_CONNECTION* handle, int32_t* dbms_id,
+                                    int64_t* dbms_properties) {
+  return TRACED("GX_connection_get_dbms_info", get_dbms_info(handle, dbms_id, dbms_properties),
+                ADR(handle), OUT(dbms_id), OUT(dbms_properties));
+}
+int32_t GX_connection_get_server_time(GX_CONNECTION* handle) {
+  return TRACED("GX_connection_get_server_time", get_server_time(handle), ADR(handle));
+}
+
+int32_t GX_connection_get_ext_errorW(GX_CONNECTION* handle, GX_ERROR* err) {
+  return TRACED("GX_connection_get_ext_error", get_ext_error(handle, err), ADR(handle), OUT(err));
+}
+int32_t GX_connection_get_ext_error(GX_CONNECTION* handle, GX_ERROR_A* err) {
+  if (!err) return GXE_NULL_POINTER;
+  GX_ERROR wide{};
+  const int32_t status = GX_connection_get_ext_errorW(handle, &wide);
+  narrow_error(wide, err);
+  return status;
+}
+
+// The trace shows what a handle leads to.
+void GXS_apitrace_connection(const char* name, const GX_CONNECTION* value, uint32_t direction) {
+  using namespace kob::trace;
+  if (value && check_handle(value, kAnyConnection)) direction = kInputAddress;
+  if (!begin_record("GX_CONNECTION", name, value, direction)) return;
+  constexpr const char* kPolicies[] = {"GX_UNPROTECTED_POLICY", "GX_ONE_THREAD_POLICY",
+                                       "GX_TRYLOCK_POLICY", "GX_LOCK_POLICY"};
+  const Connection& c = *value->state;
+  const Fields f(24, 43);
+  f("server pid", "%d", getpid());
+  f("use_xdr", "%s", truth(CH_is_xdr_type(c.channel())));
+  f("server", "%s", c.server.c_str());
+  f("instance", "%s", c.instance.c_str());
+  f.text("user", c.user.c_str());
+  write("                        release:\n");
+  const Fields r(28, 47);
+  r("major release", "%d", c.release.major);
+  r("minor release", "%d", c.release.minor);
+  r("bug version", "%d", c.release.bug);
+  r.text("description", c.release.desc);
+  r("release number", "%d", c.release.release);
+  f("concurrency", "%s", kPolicies[c.concurrency.policy() & 3]);
+}

@@ -1,0 +1,186 @@
+#include "client/protocol/commands.h"
+
+#include <ctime>
+#include <unordered_map>
+
+#include "client/base/system/codepage.h"
+#include "client/protocol/release_record.h"
+#include "platform/sqlite/release.h"
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr int32_t kSqlite = 15;
+
+// --- The connection ---
+
+// From now on the client's release chooses the layouts, and texts travel in SCSU.
+void take_client_release(Session& s) {
+  const auto release = s.read<int32_t>();
+  CH_set_release(s.channel(), release);
+  s.check(CH_set_converter(s.channel(), nullptr, GXS_ucnv_open, GXS_ucnv_close, GXS_ucnv_fromWChars,
+                           GXS_ucnv_toWChars));
+}
+
+void get_instance_release(Session& s) {
+  s.write(int32_t{GXE_SUCCESS});
+  const GX_RELEASE release = server_release();
+  s.check(CH_write_release(s.channel(), &release));
+}
+
+void has_engine_tables(Session& s) {
+  s.read<int32_t>();
+  s.answer(GXE_SUCCESS, int32_t{1});
+}
+
+void get_dbms_info(Session& s) {
+  constexpr int64_t kNamesKeepTheirCase = int64_t{1} << 4;
+  s.answer(GXE_SUCCESS, kSqlite, kNamesKeepTheirCase);
+}
+
+// Whoever may open the file may do everything with it.
+void is_administrator(Session& s) {
+  s.write(int32_t{1});
+}
+
+void set_property(Session& s) {
+  const std::u16string name = s.read_dynamic_text(), value = s.read_dynamic_text();
+  if (name == u"GX_ALLOW_LOAD_EXTENSION") {
+    sqlite3_db_config(s.database.get(), SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, value == u"TRUE",
+                      nullptr);
+  }
+}
+
+void get_server_time(Session& s) {
+  s.write(static_cast<int32_t>(std::time(nullptr) & INT32_MAX));
+}
+void get_database_time(Session& s) {
+  s.answer(GXE_SUCCESS, int64_t{std::time(nullptr)});
+}
+void get_dbms_version(Session& s) {
+  s.write(sqlite_version().c_str());
+}
+void list_databases(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{1}, u"main");
+}
+// Bare names of tables, and columns as table.column.
+void get_naming_rules(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{0x21}, u"...");
+}
+void is_read_only(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{s.database.is_read_only()});
+}
+void update_statistics(Session& s) {
+  s.read_dynamic_text();
+  s.answer(s.run("ANALYZE"));
+}
+
+// --- Transactions ---
+
+void begin(Session& s) {
+  if (s.database.in_transaction()) return s.answer(GXE_SUCCESS);
+  // The right to write is taken at once: one that is wanted later can be refused, with the work of
+  // the transaction done.
+  s.answer(s.run(s.database.is_read_only() ? "BEGIN" : "BEGIN IMMEDIATE"));
+}
+void commit(Session& s) {
+  s.answer(s.database.in_transaction() ? s.run("COMMIT") : int32_t{GXE_SUCCESS});
+}
+void roll_back(Session& s) {
+  s.answer(s.database.in_transaction() ? s.run("ROLLBACK") : int32_t{GXE_SUCCESS});
+}
+void set_autocommit(Session& s) {
+  s.autocommit = s.read<int32_t>();
+  s.answer(GXE_SUCCESS);
+}
+void get_autocommit(Session& s) {
+  s.answer(GXE_SUCCESS, s.autocommit);
+}
+// SQLite knows one level: what a transaction reads never changes under it.
+void get_isolation_level(Session& s) {
+  constexpr int32_t kSerializable = 5;
+  s.answer(GXE_SUCCESS, kSerializable);
+}
+
+// --- Refusals ---
+
+// What SQLite has not, with the arguments that have to be taken all the same.
+constexpr int32_t kNotSupported = GXE_DBMS_UNSUPPORTED;
+
+void refuse(Session& s) {
+  s.answer(kNotSupported);
+}
+void refuse_number(Session& s) {
+  s.read<int32_t>();
+  s.answer(kNotSupported);
+}
+void refuse_text(Session& s) {
+  s.read_text();
+  s.answer(kNotSupported);
+}
+void allow(Session& s) {
+  s.answer(GXE_SUCCESS);
+}
+void allow_short(Session& s) {
+  s.read<int16_t>();
+  s.answer(GXE_SUCCESS);
+}
+void deny(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{0});
+}
+void deny_number(Session& s) {
+  s.read<int32_t>();
+  s.answer(GXE_SUCCESS, int32_t{0});
+}
+
+using Serve = void (*)(Session&);
+
+const std::unordered_map<Command, Serve>& commands() {
+  static const std::unordered_map<Command, Serve> table = {
+      {Command::TellServerClientRelease, take_client_release},
+      {Command::ConnectionGetInstanceRelease, get_instance_release},
+      {Command::ConnectionIsMVL, has_engine_tables},
+      {Command::GetDbmsInfo, get_dbms_info},
+      {Command::IsConnectionAdmin, is_administrator},
+      {Command::SetConnectionProperty, set_property},
+      {Command::GetServerTime, get_server_time},
+      {Command::GetDatabaseTime, get_database_time},
+      {Command::GetDbmsVersion, get_dbms_version},
+      {Command::GetDbmsVersionString, get_dbms_version},
+      {Command::DatabaseList, list_databases},
+      {Command::DatabaseUse, refuse_text},
+      {Command::DbmsQualifyRules, get_naming_rules},
+      {Command::IsDatabaseReadOnly, is_read_only},
+      {Command::UpdateTableStats, update_statistics},
+      {Command::BeginTransaction, begin},
+      {Command::CommitTransaction, commit},
+      {Command::RollbackTransaction, roll_back},
+      {Command::SetAutoCommit, set_autocommit},
+      {Command::GetAutoCommit, get_autocommit},
+      {Command::GetCurrentIsolationLevel, get_isolation_level},
+      {Command::SetIsolationLevel, refuse_number},
+      {Command::IsIsolationAllowed, deny_number},
+      {Command::RestorePrimarySession, refuse},
+      {Command::ProcessTermntPriv, deny},
+      {Command::IsPlexformConfigured, deny},
+      {Command::AcquireConnection, allow},
+      {Command::ReleaseConnection, allow},
+      {Command::EnableSchemaCache, allow},
+      {Command::DisableSchemaCache, allow},
+      {Command::DatabaseEditOperation, allow_short},
+      {Command::ConnectionSetReadonly, refuse_number},
+  };
+  return table;
+}
+
+}  // namespace
+
+bool serve(Session& session, int32_t command) {
+  const auto found = commands().find(static_cast<Command>(command));
+  if (found == commands().end()) return false;
+  found->second(session);
+  return true;
+}
+
+}  // namespace kob::sqlite

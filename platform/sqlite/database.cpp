@@ -1,0 +1,74 @@
+#include "platform/sqlite/database.h"
+
+#include "client/base/system/wide_string.h"
+
+namespace kob::sqlite {
+
+Statement::Statement(sqlite3* database, std::string_view sql) {
+  sqlite3_stmt* statement = nullptr;
+  code_ =
+      sqlite3_prepare_v2(database, sql.data(), static_cast<int>(sql.size()), &statement, nullptr);
+  statement_.reset(statement);
+}
+
+std::u16string Statement::text(int column) const {
+  const auto* start = static_cast<const char16_t*>(sqlite3_column_text16(get(), column));
+  return start ? std::u16string(start, sqlite3_column_bytes16(get(), column) / 2)
+               : std::u16string();
+}
+
+Database::~Database() {
+  // Statements that are still open must not keep the file.
+  sqlite3_close_v2(database_);
+}
+
+bool Database::open(const std::string& path) {
+  constexpr int kBusyMilliseconds = 10'000;
+  if (sqlite3_open_v2(path.c_str(), &database_,
+                      SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr)) {
+    return false;
+  }
+  sqlite3_busy_timeout(database_, kBusyMilliseconds);
+  // Otherwise a misspelt column in quotes is a text, and a condition with it holds for every row.
+  sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+  sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+  // The first statement that reads the file also finds out whether it is a database.
+  if (!run("SELECT count(*) FROM sqlite_master")) return false;
+  if (is_read_only()) return true;
+  // What was committed survives the end of the process and of the machine.
+  return run("PRAGMA journal_mode = WAL") && run("PRAGMA synchronous = FULL") &&
+         run("PRAGMA foreign_keys = ON");
+}
+
+bool Database::run(const char* sql) {
+  return sqlite3_exec(database_, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
+}
+
+std::u16string Database::message() const {
+  const auto* text =
+      database_ ? static_cast<const char16_t*>(sqlite3_errmsg16(database_)) : nullptr;
+  return text ? text : u"out of memory";
+}
+
+std::string to_utf8(std::u16string_view text) {
+  std::string result(3 * text.size() + 1, '\0');
+  const std::u16string terminated(text);
+  int32_t length = 0;
+  if (GXS_wstrtoUTF8(result.data(), static_cast<int32_t>(result.size()), terminated.c_str(),
+                     static_cast<int32_t>(text.size()), &length)) {
+    return {};
+  }
+  result.resize(length);
+  return result;
+}
+
+std::string quoted(std::u16string_view name) {
+  std::string result = "\"";
+  for (const char c : to_utf8(name)) {
+    if (c == '"') result += '"';
+    result += c;
+  }
+  return result + '"';
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,87 @@
+// One client's session. Commands are served by functions of one form, which the table in
+// commands.cpp names:
+//
+//   void set_autocommit(Session& s) {
+//     const auto interval = s.read<int32_t>();
+//     s.autocommit = interval;
+//     s.answer(GXE_SUCCESS);
+//   }
+//
+// A command reads all of its arguments before it answers, also when it refuses: its client writes
+// them all before it reads. Once the channel fails nothing more happens, and the session ends.
+#ifndef KOB_PLATFORM_SQLITE_SESSION_H_
+#define KOB_PLATFORM_SQLITE_SESSION_H_
+
+#include <string>
+
+#include "client/protocol/primitives.h"
+#include "platform/sqlite/database.h"
+
+namespace kob::sqlite {
+
+class Session {
+ public:
+  explicit Session(CHANLSYS* channel) : channel_(channel) {}
+
+  CHANLSYS* channel() const { return channel_; }
+  bool is_lost() const { return lost_; }
+  // For what is read and written by hand: `s.check(CH_read_layer(s.channel(), &layer))`.
+  void check(int32_t status) { lost_ = lost_ || status != GXE_SUCCESS; }
+
+  template <class T>
+  T read();
+  std::u16string read_text(size_t limit = 4095);
+  std::u16string read_dynamic_text();
+
+  // The status, and the results behind it when it is 0.
+  template <class... Results>
+  void answer(int32_t status, const Results&... results) {
+    write(status);
+    if (status == GXE_SUCCESS) (write(results), ...);
+  }
+  void write(int32_t value) { check(lost_ ? 0 : CH_write_long(channel_, value)); }
+  void write(int16_t value) { check(lost_ ? 0 : CH_write_short(channel_, value)); }
+  void write(int64_t value) { check(lost_ ? 0 : CH_write_int64(channel_, value)); }
+  void write(double value) { check(lost_ ? 0 : CH_write_lfloat(channel_, value)); }
+  void write(const char16_t* text) { check(lost_ ? 0 : CH_write_string(channel_, text)); }
+
+  // The status for a statement that failed, which the client can ask more about.
+  int32_t dbms_error();
+  // 0, or the status of the failure.
+  int32_t run(const char* sql) { return database.run(sql) ? int32_t{GXE_SUCCESS} : dbms_error(); }
+
+  Database database;
+  int32_t autocommit = 0;
+  int error_number = 0;
+  std::u16string error_message;
+
+ private:
+  CHANLSYS* const channel_;
+  bool lost_ = false;
+};
+
+template <>
+inline int32_t Session::read<int32_t>() {
+  int32_t value = 0;
+  if (!lost_) check(CH_read_long(channel_, &value));
+  return value;
+}
+template <>
+inline int16_t Session::read<int16_t>() {
+  int16_t value = 0;
+  if (!lost_) check(CH_read_short(channel_, &value));
+  return value;
+}
+template <>
+inline int64_t Session::read<int64_t>() {
+  int64_t value = 0;
+  if (!lost_) check(CH_read_int64(channel_, &value));
+  return value;
+}
+
+// Serves a command. False for one that the server does not know.
+bool serve(Session& session, int32_t command);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_SESSION_H_

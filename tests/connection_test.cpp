@@ -1,0 +1,189 @@
+// Connections from end to end: an application, the library, the SQLite server and a file.
+#include <dirent.h>
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <chrono>
+#include <thread>
+#include <vector>
+
+#include "kob.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using kob::test::TempFolder;
+
+struct Opened {
+  int32_t status;
+  GX_CONNECTION* handle;
+  GX_ERROR_A error;
+};
+
+Opened open(const std::string& instance) {
+  Opened result{};
+  result.status = GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr,
+                                       &result.error, &result.handle);
+  return result;
+}
+
+class Connections : public testing::Test {
+ protected:
+  void SetUp() override {
+    const Opened opened = open("kob:sqlite:" + path_);
+    ASSERT_EQ(opened.status, GXE_SUCCESS) << opened.error.err_msg1;
+    handle_ = opened.handle;
+  }
+  void TearDown() override { GX_connection_free(handle_); }
+
+  TempFolder folder_;
+  const std::string path_ = folder_.file("city, [1];x=y.db");  // all of it is the path
+  GX_CONNECTION* handle_ = nullptr;
+};
+
+int count_descriptors() {
+  int count = 0;
+  DIR* folder = opendir("/proc/self/fd");
+  while (readdir(folder)) ++count;
+  closedir(folder);
+  return count;
+}
+
+TEST_F(Connections, TellWhoTheyTalkTo) {
+  GX_RELEASE_A release;
+  ASSERT_EQ(GX_connection_get_release(handle_, &release), GXE_SUCCESS);
+  EXPECT_EQ(std::string(release.desc).find("SQLITE"), 0u);
+  int32_t id = 0;
+  int64_t properties = 0;
+  ASSERT_EQ(GX_connection_get_dbms_info(handle_, &id, &properties), GXE_SUCCESS);
+  EXPECT_EQ(id, 15);
+  GX_RELEASE instance;
+  ASSERT_EQ(GX_connection_get_instance_releaseW(handle_, &instance), GXE_SUCCESS);
+  EXPECT_EQ(instance.release, release.release);
+  EXPECT_NEAR(GX_connection_get_server_time(handle_), time(nullptr) & INT32_MAX, 2);
+  EXPECT_TRUE(std::filesystem::exists(path_));
+}
+
+TEST_F(Connections, HoldTheFileWhileTheyWrite) {
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  const auto write = [&] {
+    return sqlite3_exec(other, "CREATE TABLE IF NOT EXISTS t (a)", 0, 0, 0);
+  };
+  EXPECT_EQ(write(), SQLITE_OK);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(sqlite3_exec(other, "INSERT INTO t VALUES (1)", 0, 0, 0), SQLITE_BUSY);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(sqlite3_exec(other, "INSERT INTO t VALUES (1)", 0, 0, 0), SQLITE_OK);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(sqlite3_exec(other, "INSERT INTO t VALUES (1)", 0, 0, 0), SQLITE_OK);
+  sqlite3_close(other);
+}
+
+TEST_F(Connections, KeepTheirInterval) {
+  int32_t interval = -1;
+  EXPECT_EQ(GX_connection_set_transaction_autocommit(handle_, 500), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_get_transaction_autocommit(handle_, &interval), GXE_SUCCESS);
+  EXPECT_EQ(interval, 500);
+  EXPECT_EQ(GX_connection_set_transaction_autocommit(handle_, -1), GXE_INVALID_PARAMETER);
+  GX_ERROR_A error;
+  ASSERT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+  EXPECT_EQ(error.kob_error, GXE_INVALID_PARAMETER);
+  EXPECT_STREQ(error.err_msg1, "Invalid parameter value passed to function");
+}
+
+TEST_F(Connections, AreOpenedAnewInTheSameHandle) {
+  GX_ERROR error;
+  GX_CONNECTION* before = handle_;
+  ASSERT_EQ(GX_connection_reconnectW(handle_, &error), GXE_SUCCESS);
+  EXPECT_EQ(handle_, before);
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+}
+
+TEST_F(Connections, ServeThreadsByTheirPolicy) {
+  const auto from_another_thread = [&] {
+    int32_t status = 0, interval = 0;
+    std::thread([&] {
+      status = GX_connection_get_transaction_autocommit(handle_, &interval);
+    }).join();
+    return status;
+  };
+  ASSERT_EQ(GX_connection_set_concurrency(handle_, GX_ONE_THREAD_POLICY), GXE_SUCCESS);
+  EXPECT_EQ(from_another_thread(), GXE_CONNECTION_OF_OTHER_THREAD);
+  ASSERT_EQ(GX_connection_set_concurrency(handle_, GX_LOCK_POLICY), GXE_SUCCESS);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int n = 0; n < 500; ++n) {
+        int32_t interval = -1;
+        ASSERT_EQ(GX_connection_get_transaction_autocommit(handle_, &interval), GXE_SUCCESS);
+        ASSERT_EQ(interval, 0);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+
+  // The thread that kept a connection for itself has ended.
+  std::thread([&] { GX_connection_set_concurrency(handle_, GX_ONE_THREAD_POLICY); }).join();
+  EXPECT_EQ(from_another_thread(), GXE_SUCCESS);
+}
+
+TEST_F(Connections, BadHandlesAreTold) {
+  EXPECT_EQ(GX_connection_start_transaction(nullptr), GXE_BAD_CONNECTION);
+  EXPECT_EQ(GX_connection_start_transaction(reinterpret_cast<GX_CONNECTION*>(0x1234)),
+            GXE_BAD_CONNECTION);
+  GX_CONNECTION* freed = handle_;
+  GX_connection_free(handle_);
+  EXPECT_EQ(GX_connection_start_transaction(freed), GXE_BAD_CONNECTION);
+  GX_connection_free(freed);
+}
+
+TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
+  const TempFolder folder;
+  folder.write("text.db",
+               "this is no database, whatever its name says, and it is long enough to be one");
+  struct Case {
+    std::string instance;
+    int32_t status;
+    const char* message;
+  };
+  const std::vector<Case> cases = {
+      {"kob:sqlite:/nowhere/at/all.db", GXE_DBMS_ERROR, "unable to open database file"},
+      {"kob:sqlite:" + folder.file("text.db"), GXE_DBMS_ERROR, "file is not a database"},
+      {"kob:oracle:orcl", GXE_DBMS_CLIENT_NOT_LOADED, "Cannot connect to database"},
+      {"6400", GXE_NOT_ALLOWED, "This operation is not allowed"},
+      {std::string(1024, 'x'), GXE_INVALID_PARAMETER, "Invalid parameter"},
+  };
+  for (const Case& c : cases) {
+    const Opened opened = open(c.instance);
+    EXPECT_EQ(opened.status, c.status) << c.instance;
+    EXPECT_EQ(opened.handle, nullptr);
+    EXPECT_EQ(opened.error.kob_error, c.status);
+    EXPECT_EQ(std::string(opened.error.err_msg1).find(c.message), 0u) << opened.error.err_msg1;
+  }
+  const int before = count_descriptors();
+  for (int i = 0; i < 300; ++i) open(cases[i % 2].instance);
+  for (int i = 0; i < 50; ++i)
+    GX_connection_free(open("kob:sqlite:" + folder.file("good.db")).handle);
+  EXPECT_EQ(count_descriptors(), before);
+}
+
+TEST(ConnectionTrace, ShowsNoPassword) {
+  const TempFolder folder;
+  ASSERT_EQ(GX_trace_on(folder.path().c_str(), "v"), GXE_SUCCESS);
+  GX_ERROR_A error;
+  GX_CONNECTION* handle = nullptr;
+  const std::string instance = "kob:sqlite:" + folder.file("a.db");
+  ASSERT_EQ(GX_connection_create(nullptr, instance.c_str(), "", "anna", "secret", &error, &handle),
+            GXE_SUCCESS);
+  GX_connection_free(handle);
+  EXPECT_EQ(GX_trace_off(), GXE_TRACE_ALREADY_OFF);
+  const std::string text = folder.read("gx_trace.001");
+  EXPECT_EQ(text.find("secret"), text.npos);
+  EXPECT_NE(text.find("~~Function: GX_connection_create\n"), text.npos);
+  EXPECT_NE(text.find("STRING password '*******'"), text.npos) << text;
+  EXPECT_NE(text.find("~~Function: GX_connection_free\n"), text.npos);
+}
+
+}  // namespace
