@@ -48,6 +48,7 @@ namespace kob::wire {
 
 class ToBlock {
  public:
+  static constexpr bool kReading = false;
   explicit ToBlock(TextCoder& text) : text_(text) {}
   int32_t status() const { return status_; }
 
@@ -86,6 +87,7 @@ class ToBlock {
 
 class FromBlock {
  public:
+  static constexpr bool kReading = true;
   explicit FromBlock(TextCoder& text) : text_(text) {}
   int32_t status() const { return status_; }
 
@@ -323,6 +325,7 @@ int32_t read_blocks(CMEM_END& end, typename Form::Record* records, int64_t* coun
 template <class Form>
 int32_t write(CHANLSYS* channel, const typename Form::Record* record,
               typename Form::Layout layout) {
+  if (!record) return GXE_NULL_POINTER;
   show_write(channel, Form::kItem, record);
   return on_transport(
       channel,
@@ -332,6 +335,7 @@ int32_t write(CHANLSYS* channel, const typename Form::Record* record,
 
 template <class Form>
 int32_t read(CHANLSYS* channel, typename Form::Record* record, typename Form::Layout layout) {
+  if (!record) return GXE_NULL_POINTER;
   int64_t count = 1;
   const int32_t status = on_transport(
       channel,
