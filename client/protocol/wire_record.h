@@ -250,6 +250,12 @@ template <class Form, class Mover, class Layout>
 void rest(Mover& mover, typename Form::Record& record, Layout layout) {
   if constexpr (requires { Form::rest(mover, record, layout); }) Form::rest(mover, record, layout);
 }
+// What a reader allocated for records that the caller then does not get.
+template <class Form>
+void abandon(typename Form::Record* records, int64_t count) {
+  if constexpr (requires { Form::abandon(records[0]); })
+    for (int64_t i = 0; i < count; ++i) Form::abandon(records[i]);
+}
 // Over XDR some records go as a list of one.
 template <class Form, class Layout>
 constexpr bool is_counted(Layout layout) {
@@ -285,7 +291,7 @@ int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool 
     if (size < 0 || size > room) return f.fail(GXE_FAILED);
     for (int64_t i = 0; i < size && f.ok(); ++i) Form::fields(f, records[i], layout);
     for (int64_t i = 0; i < size && f.ok(); ++i) rest<Form>(f, records[i], layout);
-    if (!f.ok()) return;
+    if (!f.ok()) return abandon<Form>(records, size);
     if constexpr (requires { Form::finish(records[0], layout, counted); })
       for (int64_t i = 0; i < size; ++i) Form::finish(records[i], layout, counted);
     *count = size;
@@ -316,6 +322,7 @@ int32_t read_blocks(CMEM_END& end, typename Form::Record* records, int64_t* coun
   if (blocks.status() == GXE_SUCCESS) {
     for (int64_t i = 0; i < size; ++i) Form::blocks(blocks, records[i], layout);
     for (int64_t i = 0; i < size; ++i) rest<Form>(blocks, records[i], layout);
+    if (blocks.status() != GXE_SUCCESS) abandon<Form>(records, size);
   }
   *count = blocks.status() == GXE_SUCCESS ? size : 0;
   if (blocks.status() != GXE_SUCCESS) end.close();
