@@ -18,6 +18,7 @@ namespace kob {
 
 // What the two ends know of each other. A client sees the server's product release.
 struct Releases {
+  bool operator==(const Releases&) const = default;
   int32_t server = 105000;
   int32_t client = 89319;
   uint32_t old_protocol = 0;
