@@ -240,6 +240,34 @@ T* new_array(Mover& mover, int16_t count) {
   return array;
 }
 
+// The same within a process: a 2-byte count, and the elements as they lie in memory.
+template <class T>
+void array(WriteBlocks& blocks, int16_t& count, T*& elements) {
+  blocks.whole(count);
+  if (blocks.status() == GXE_SUCCESS && count > 0 &&
+      !blocks.end().post(elements, count * sizeof(T)))
+    blocks.fail(GXE_FAILED);
+}
+template <class T>
+void array(ReadBlocks& blocks, int16_t& count, T*& elements) {
+  elements = nullptr;
+  blocks.whole(count);
+  elements = new_array<T>(blocks, count);
+  if (elements && !blocks.end().take(elements, count * sizeof(T))) blocks.fail(GXE_FAILED);
+}
+
+// Records that no server over a network knows: GXE_RELEASE_UNSUPPORTED there. `blocks` gets the
+// mover.
+template <class Blocks, class Move>
+int32_t in_process_only(CHANLSYS* channel, Move&& move) {
+  if (channel->transport == CH_XDR) return GXE_RELEASE_UNSUPPORTED;
+  if (channel->transport != CH_IN_PROCESS) return GXE_FAILED;
+  Blocks blocks(*channel->end);
+  move(blocks);
+  if (blocks.status() != GXE_SUCCESS) channel->end->close();
+  return blocks.status();
+}
+
 // Within an XDR record a text that cannot be converted fails the record like anything else.
 inline int32_t record_status(int32_t status) {
   return status == GXE_SUCCESS || status == kNoMemory ? status : GXE_FAILED;
