@@ -31,7 +31,7 @@ inline XdrStream* stream_of(XDR* xdr) {
 // of this size.
 constexpr uint32_t kXdrTextSize = 4096;
 // What one item may make a reader allocate before its bytes are there.
-constexpr uint32_t kLargestXdrItem = 1u << 30;
+constexpr uint32_t kLargestXdrItem = 1u << 28;
 
 // Ends the item before and begins one. Whoever reads sends what was written.
 bool begin_write(XDR* xdr);

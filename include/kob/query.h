@@ -46,7 +46,7 @@ typedef struct GX_QUERY_KEYSET {
 } GX_QUERY_KEYSET;
 GX_RECORD_SIZE(GX_QUERY_KEYSET, 2204);
 
-/* A walk along the edges of a telco network. */
+/* A walk along the edges of a telco network. The names of tables are each allocated by itself. */
 typedef struct GX_QUERY_TELCO {
   char tag[4]; /* "QtT" */
   int32_t num_associations;
@@ -59,10 +59,12 @@ typedef struct GX_QUERY_TELCO {
   WChar* guids;      /* "('...','...')" */
   int32_t direction; /* 1 ascending, 2 descending */
   int32_t containment_only;
+  int32_t reserved72;
   int32_t jjassociation;
   WChar* trailing;
 } GX_QUERY_TELCO;
 GX_RECORD_SIZE(GX_QUERY_TELCO, 88);
+GX_FIELD_AT(GX_QUERY_TELCO, jjassociation, 76);
 
 typedef struct GX_BRANCH_JOIN_TABLE {
   WChar join_table[420];
@@ -122,12 +124,12 @@ typedef struct GX_QUERYINFO {
   GX_QUERY_TELCO* telco;
   GX_BRANCHJOIN branch_join;
   int32_t num_columns;
-  WChar** columns;
+  WChar** columns; /* of 551 units each, in one block; so are the tables of the construct */
   GX_SQL_CONSTRUCT* construct;
   int32_t query_type;
   WChar* by_clause;
   int32_t num_hints;
-  WChar** hints;
+  WChar** hints; /* these and the texts of the lists below are each allocated by itself */
   int32_t entity_type;
   int16_t num_markers;
   GX_INPUT_DESC* markers;

@@ -47,6 +47,11 @@ class ChannelPair {
     if (sockets_[1] >= 0) close(sockets_[1]);
     sockets_[1] = -1;
   }
+  // What the client has sent can still be read, and then nothing more comes.
+  void close_client_end() {
+    close_link(client);
+    if (sockets_[0] >= 0) shutdown(sockets_[0], SHUT_WR);
+  }
 
   // Runs `write` on a thread of its own and `read` on this one. Gives the status of `read`, or that
   // of `write` when the read went well.

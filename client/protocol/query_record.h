@@ -1,0 +1,13 @@
+// The description of a query, the largest record of the channel.
+#ifndef KOB_CLIENT_PROTOCOL_QUERY_RECORD_H_
+#define KOB_CLIENT_PROTOCOL_QUERY_RECORD_H_
+
+#include "client/protocol/channel.h"
+#include "kob/query.h"
+
+// Null is written as an empty description. The reader's record must be a new one; what it allocates
+// is given back with the record, also after a failure. A branch join crosses only within a process.
+GX_API int32_t CH_write_query_info(CHANLSYS* channel, const GX_QUERYINFO* query);
+GX_API int32_t CH_read_query_info(CHANLSYS* channel, GX_QUERYINFO* query);
+
+#endif  // KOB_CLIENT_PROTOCOL_QUERY_RECORD_H_
