@@ -55,45 +55,19 @@ int32_t CH_read_fulltextindexinfo(CHANLSYS* channel, GX_FULLTEXTINDEXINFO* r) {
 // --- Row ids and tables of branches -------------------------------------------------------------
 
 int32_t CH_read_tablerowid(CHANLSYS* channel, GX_TABLE_ROWID* row) {
-  const int32_t status =
-      wire::in_process_only<ReadBlocks>(channel, [&](ReadBlocks& blocks) { blocks.whole(*row); });
-  show_read(channel, status, Item::kTablerowid, row);
-  return status;
+  return wire::read_near(channel, Item::kTablerowid, row);
 }
-
 int32_t CH_write_tablerowid_list(CHANLSYS* channel, const GX_TABLE_ROWID* rows, int64_t count) {
-  show_write(channel, Item::kTablerowidList, rows, count);
-  return wire::in_process_only<WriteBlocks>(channel, [&](WriteBlocks& blocks) {
-    blocks.whole(count);
-    for (int64_t i = 0; i < count && !blocks.status(); ++i) blocks.whole(rows[i]);
-  });
+  return wire::write_near_list(channel, Item::kTablerowidList, rows, count);
 }
-
 int32_t CH_read_tablerowid_list(CHANLSYS* channel, GX_TABLE_ROWID* rows, int64_t* count) {
-  const int64_t room = *count;
-  *count = 0;
-  int64_t size = 0;
-  const int32_t status = wire::in_process_only<ReadBlocks>(channel, [&](ReadBlocks& blocks) {
-    blocks.whole(size);
-    if (size < 0 || size > room) blocks.fail(GXE_FAILED);
-    for (int64_t i = 0; i < size && !blocks.status(); ++i) blocks.whole(rows[i]);
-  });
-  if (status == GXE_SUCCESS) *count = size;
-  show_read(channel, status, Item::kTablerowidList, rows, size);
-  return status;
+  return wire::read_near_list(channel, Item::kTablerowidList, rows, count);
 }
-
 int32_t CH_write_mbtable(CHANLSYS* channel, const GX_MULTIBRANCHTABLE* table) {
-  show_write(channel, Item::kMbtable, table);
-  return wire::in_process_only<WriteBlocks>(channel,
-                                            [&](WriteBlocks& blocks) { blocks.whole(*table); });
+  return wire::write_near(channel, Item::kMbtable, table);
 }
-
 int32_t CH_read_mbtable(CHANLSYS* channel, GX_MULTIBRANCHTABLE* table) {
-  const int32_t status =
-      wire::in_process_only<ReadBlocks>(channel, [&](ReadBlocks& blocks) { blocks.whole(*table); });
-  show_read(channel, status, Item::kMbtable, table);
-  return status;
+  return wire::read_near(channel, Item::kMbtable, table);
 }
 
 // --- Descriptors --------------------------------------------------------------------------------

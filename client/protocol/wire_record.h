@@ -268,6 +268,41 @@ int32_t in_process_only(CHANLSYS* channel, Move&& move) {
   return blocks.status();
 }
 
+// Lists of such records: the count, and each as it lies in memory.
+template <class Count, class T>
+int32_t write_near_list(CHANLSYS* channel, Item item, const T* records, Count count) {
+  show_write(channel, item, records, count);
+  return in_process_only<WriteBlocks>(channel, [&](WriteBlocks& blocks) {
+    blocks.whole(count);
+    for (Count i = 0; i < count && blocks.status() == GXE_SUCCESS; ++i) blocks.whole(records[i]);
+  });
+}
+template <class Count, class T>
+int32_t read_near_list(CHANLSYS* channel, Item item, T* records, Count* count) {
+  const Count room = *count;
+  Count size = *count = 0;
+  const int32_t status = in_process_only<ReadBlocks>(channel, [&](ReadBlocks& blocks) {
+    blocks.whole(size);
+    if (size < 0 || size > room) blocks.fail(GXE_FAILED);
+    for (Count i = 0; i < size && blocks.status() == GXE_SUCCESS; ++i) blocks.whole(records[i]);
+  });
+  if (status == GXE_SUCCESS) *count = size;
+  show_read(channel, status, item, records, size);
+  return status;
+}
+template <class T>
+int32_t write_near(CHANLSYS* channel, Item item, const T* record) {
+  show_write(channel, item, record);
+  return in_process_only<WriteBlocks>(channel, [&](WriteBlocks& blocks) { blocks.whole(*record); });
+}
+template <class T>
+int32_t read_near(CHANLSYS* channel, Item item, T* record) {
+  const int32_t status =
+      in_process_only<ReadBlocks>(channel, [&](ReadBlocks& blocks) { blocks.whole(*record); });
+  show_read(channel, status, item, record);
+  return status;
+}
+
 // Within an XDR record a text that cannot be converted fails the record like anything else.
 inline int32_t record_status(int32_t status) {
   return status == GXE_SUCCESS || status == kNoMemory ? status : GXE_FAILED;
@@ -317,9 +352,10 @@ int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool 
     if (!f.ok()) return;
     *count = 0;
     if (size < 0 || size > room) return f.fail(GXE_FAILED);
-    for (int64_t i = 0; i < size && f.ok(); ++i) Form::fields(f, records[i], layout);
+    int64_t begun = 0;
+    while (begun < size && f.ok()) Form::fields(f, records[begun++], layout);
     for (int64_t i = 0; i < size && f.ok(); ++i) rest<Form>(f, records[i], layout);
-    if (!f.ok()) return abandon<Form>(records, size);
+    if (!f.ok()) return abandon<Form>(records, begun);
     if constexpr (requires { Form::finish(records[0], layout, counted); })
       for (int64_t i = 0; i < size; ++i) Form::finish(records[i], layout, counted);
     *count = size;
