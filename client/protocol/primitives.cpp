@@ -118,8 +118,8 @@ namespace {
 
 constexpr size_t kPlainRoom = 4096;  // of a buffer whose size the reader is not told
 
-int32_t write_text_item(CHANLSYS* channel, const WChar* text) {
-  return write_fields(channel, [&](auto& f) { f.write_string(view(text)); });
+int32_t write_text_item(CHANLSYS* channel, TextView text) {
+  return write_fields(channel, [&](auto& f) { f.write_string(text); });
 }
 
 int32_t read_text_item(CHANLSYS* channel, std::span<WChar> room) {
@@ -129,13 +129,18 @@ int32_t read_text_item(CHANLSYS* channel, std::span<WChar> room) {
 }  // namespace
 
 int32_t CH_write_string(CHANLSYS* channel, const WChar* text) {
-  show_write(channel, Item::kString, text);
+  return write_string(channel, view(text));
+}
+
+int32_t kob::write_string(CHANLSYS* channel, TextView text) {
+  if (channel->intercept_file) [[unlikely]]
+    show_write(channel, Item::kString, Text(text).c_str());
   return write_text_item(channel, text);
 }
 
 int32_t kob::write_secret(CHANLSYS* channel, const WChar* text) {
   show_write(channel, Item::kString, u"*******");
-  return write_text_item(channel, text);
+  return write_text_item(channel, view(text));
 }
 
 int32_t CH_read_string(CHANLSYS* channel, WChar* text) {

@@ -92,6 +92,8 @@ GX_API bool_t xdr_GX_ENVELOPE(XDR* xdr, GX_ENVELOPE* envelope);
 
 namespace kob {
 
+// As CH_write_string, for a field of a record, which may lack its terminator.
+int32_t write_string(CHANLSYS* channel, TextView text);
 // A text that nobody may see: the intercept file shows "*******" in its place.
 int32_t write_secret(CHANLSYS* channel, const WChar* text);
 

@@ -20,8 +20,9 @@ struct Items {
 };
 
 struct Write : Items {
-  void operator()(const WChar* x, size_t) {
-    then([&] { return CH_write_string(channel, x); });
+  template <size_t N>
+  void operator()(const WChar (&x)[N]) {
+    then([&] { return write_string(channel, view(x)); });
   }
   void operator()(double x) {
     then([&] { return CH_write_lfloat(channel, x); });
@@ -35,8 +36,9 @@ struct Write : Items {
 };
 
 struct Read : Items {
-  void operator()(WChar* x, size_t size) {
-    then([&] { return CH_read_safe_string(channel, x, static_cast<int32_t>(size) - 1); });
+  template <size_t N>
+  void operator()(WChar (&x)[N]) {
+    then([&] { return CH_read_safe_string(channel, x, N - 1); });
   }
   void operator()(double& x) {
     then([&] { return CH_read_lfloat(channel, &x); });
@@ -54,13 +56,13 @@ int32_t cross(CHANLSYS* channel, Record* r) {
   if (!r) return GXE_BAD_SPATIAL_INDEXINFO;
   Direction item{{channel}};
   const auto each = [&](auto&... x) { (item(x), ...); };
-  item(r->index_name, std::size(r->index_name));
+  item(r->index_name);
   each(r->envelope.minx, r->envelope.miny, r->envelope.maxx, r->envelope.maxy);
   each(r->SS_grids[0], r->SS_grids[1], r->SS_grids[2], r->SS_grids[3], r->SS_cells_per_object);
   if (!kWholeRecord.reached(channel->side, channel->release)) return item.status;
   each(r->spatial_index_flags, r->eflags, r->min_z, r->min_m, r->max_z, r->max_m);
   each(r->grid_sizes[0], r->grid_sizes[1], r->grid_sizes[2]);
-  item(r->config_keyword, std::size(r->config_keyword));
+  item(r->config_keyword);
   item(r->coordref);
   return item.status;
 }

@@ -243,9 +243,9 @@ int32_t CH_read_branch_session(CHANLSYS* channel, GX_BRANCHSESSION* record) {
 
 int32_t CH_write_archive(CHANLSYS* channel, const GX_ARCHIVEINFO* r) {
   int32_t status = GXE_SUCCESS;
-  for (const WChar* text :
-       {r->archiving_table, r->history_table, r->from_date, r->to_date, r->rowid_column})
-    if (!status) status = CH_write_string(channel, text);
+  for (const TextView text : {view(r->archiving_table), view(r->history_table), view(r->from_date),
+                              view(r->to_date), view(r->rowid_column)})
+    if (!status) status = write_string(channel, text);
   if (!status) status = CH_write_int64(channel, r->flags);
   if (!status) status = CH_write_int64(channel, r->start_time);
   return status;

@@ -8,11 +8,11 @@ using wire::WriteBlocks;
 
 int32_t CH_write_fulltextindexinfo(CHANLSYS* channel, const GX_FULLTEXTINDEXINFO* r) {
   show_write(channel, Item::kFulltextindexinfo, r);
-  int32_t status = CH_write_string(channel, r->index_name);
+  int32_t status = write_string(channel, view(r->index_name));
   if (!status) status = CH_write_short(channel, r->num_columns);
   for (int16_t i = 0; i < r->num_columns && !status; ++i)
     status = CH_write_dynamic_string(channel, r->column_names[i]);
-  if (!status) status = CH_write_string(channel, r->catalog_name);
+  if (!status) status = write_string(channel, view(r->catalog_name));
   if (!status) status = CH_write_long(channel, r->index_type);
   if (!status) status = CH_write_long(channel, r->sync_on_commit);
   return status;
