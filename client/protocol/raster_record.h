@@ -1,0 +1,31 @@
+// Rasters, their bands and columns, and what a query wants of them.
+#ifndef KOB_CLIENT_PROTOCOL_RASTER_RECORD_H_
+#define KOB_CLIENT_PROTOCOL_RASTER_RECORD_H_
+
+#include "client/protocol/wire_record.h"
+#include "kob/raster.h"
+
+KOB_DECLARE_RECORD(raster, GX_RASTERINFO);
+KOB_DECLARE_RECORD(raster_91, GX_RASTERINFO);
+
+// Within a process the pointers that arrive lead into the sender's memory. The reader may use them
+// while the sender waits for its answer, and must never free them. Over XDR it keeps its own.
+KOB_DECLARE_RECORD(rasterattr, GX_RASTERATTR);
+KOB_DECLARE_RECORD(rasterattr_82, GX_RASTERATTR);
+
+// A band comes without its objects (statistics, colormap and so on).
+KOB_DECLARE_RECORD(rasterband, GX_RASBANDINFO);
+KOB_DECLARE_RECORD(rasterband_91, GX_RASBANDINFO);
+KOB_DECLARE_LIST_91(rasterband, GX_RASBANDINFO, int32_t);
+
+// The reader makes the constraint, to be given back with GXS_rasconstraint_free.
+GX_API int32_t CH_write_rasconstraint(CHANLSYS* channel, const GX_RASCONSTRAINT* constraint);
+GX_API int32_t CH_read_rasconstraint(CHANLSYS* channel, GX_RASCONSTRAINT** constraint);
+
+// A column has the coordinate reference that came, or none; the reader makes one or frees its own.
+KOB_DECLARE_RECORD(rastercolumn, GX_RASCOLINFO);
+KOB_DECLARE_LIST(rastercolumn, GX_RASCOLINFO, int32_t);
+KOB_DECLARE_RECORD(rastercolumn_91, GX_RASCOLINFO);
+KOB_DECLARE_LIST_91(rastercolumn, GX_RASCOLINFO, int32_t);
+
+#endif  // KOB_CLIENT_PROTOCOL_RASTER_RECORD_H_
