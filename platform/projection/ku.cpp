@@ -411,9 +411,13 @@ KU_GEOGTRAN* ku_geogtran_clone(const KU_GEOGTRAN* geogtran) {
 }
 
 void ku_object_del(void* object) {
-  if (is_kind(object, {kGeographic, kProjected})) delete static_cast<KU_COORDSYS*>(object);
-  if (is_kind(object, {kVertical})) delete static_cast<KU_VERTCS*>(object);
-  if (is_kind(object, {kTransformation})) delete static_cast<KU_GEOGTRAN*>(object);
+  if (is_kind(object, {kGeographic, kProjected})) {
+    delete static_cast<KU_COORDSYS*>(object);
+  } else if (is_kind(object, {kVertical})) {
+    delete static_cast<KU_VERTCS*>(object);
+  } else if (is_kind(object, {kTransformation})) {
+    delete static_cast<KU_GEOGTRAN*>(object);
+  }
 }
 void ku_coordsys_del(KU_COORDSYS* coordsys) {
   delete coordsys;
