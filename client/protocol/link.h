@@ -16,7 +16,7 @@
 
 namespace kob {
 
-class Slot {
+class alignas(64) Slot {
  public:
   // Returns when the other side has taken all bytes, or false when the slot is closed before.
   bool post(const void* bytes, size_t size);
@@ -36,27 +36,34 @@ class Slot {
     return take_with(size, [&](const char* bytes) { std::memcpy(to, bytes, size); });
   }
 
-  bool has_data() const { return state_.load(std::memory_order_acquire) & (kPosted | kReading); }
+  bool has_data() const { return state_.load(std::memory_order_acquire) & kHolds; }
   // What is left of the post that waits, for the reading side; 0 for none.
   size_t size() const { return state_.load(std::memory_order_acquire) & kPosted ? left_ : 0; }
   void close();
   bool is_closed() const { return state_.load(std::memory_order_acquire) & kClosed; }
 
  private:
-  enum : uint32_t { kEmpty = 0, kPosted = 1, kReading = 2, kClosed = 4 };
+  // What the slot holds, in the two low bits, and flags.
+  enum : uint32_t { kEmpty = 0, kPosted = 1, kReading = 2, kHolds = 3, kClosed = 4, kSleeping = 8 };
+  static constexpr size_t kInline = 40;
 
   // Waits until the state is one that the caller can go on from.
   template <class Until>
   uint32_t wait(Until&& until);
+  uint32_t change(uint32_t difference);
+  void wake(uint32_t state);
   const char* begin_take(size_t size);
   void end_take(size_t size);
-  void leave(uint32_t from, uint32_t to);
 
   std::atomic<uint32_t> state_{kEmpty};
-  // Written by the writer while the state is empty, and by the reader while it reads.
+  // Written by the writer while the slot is empty, and by the reader while there is a post.
+  bool is_inline_ = false;
   const char* bytes_ = nullptr;
   size_t left_ = 0;
+  // Numbers lie in the slot itself, in the same cache line as all else.
+  char inline_[kInline];
 };
+static_assert(sizeof(Slot) == 64);
 
 }  // namespace kob
 
