@@ -83,6 +83,18 @@ typedef struct GX_INDEX_DEF {
   int32_t* ascending; /* one per column */
 } GX_INDEX_DEF;
 
+/* An index that is to be created. */
+typedef struct GX_INDEXINFO {
+  char tag[4]; /* "IxI" */
+  WChar index_name[303];
+  int32_t unique;
+  int16_t num_columns;
+  WChar** column_names; /* of 129 units each, in one block */
+  int32_t* ascending;
+  WChar* filter_expr; /* only rows that satisfy it are indexed; or null */
+  int32_t index_flags;
+} GX_INDEXINFO;
+
 /* An index that texts are searched with. */
 typedef struct GX_FULLTEXTINDEXINFO {
   char tag[4]; /* "FtI" */

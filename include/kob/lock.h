@@ -2,6 +2,7 @@
 #ifndef KOB_LOCK_H
 #define KOB_LOCK_H
 
+#include "kob/date.h"
 #include "kob/shape.h"
 #include "kob/types.h"
 
@@ -29,5 +30,39 @@ typedef struct GX_LAYER_LOCKS {
   GX_ENVELOPE envelope;
 } GX_LAYER_LOCKS;
 GX_RECORD_SIZE(GX_LAYER_LOCKS, 304);
+
+/* How and on what a lock of the listing lies. */
+enum {
+  GX_LOCKINFO_LOCK_MODE_NO_LOCK_SET = 0,
+  GX_LOCKINFO_LOCK_MODE_SHARED = 1,
+  GX_LOCKINFO_LOCK_MODE_EXCLUSIVE = 2,
+  GX_LOCKINFO_LOCK_MODE_MARKED = 3,
+  GX_LOCKINFO_LOCK_MODE_SHARED_AUTO = 4,
+  GX_LOCKINFO_LOCK_MODE_EXCLUSIVE_AUTO = 5,
+  GX_LOCKINFO_LOCK_MODE_UPDATE = 6,
+  GX_LOCKINFO_LOCK_MODE_SHARED_AREA = 7,
+  GX_LOCKINFO_LOCK_MODE_UPDATE_AREA = 8
+};
+enum {
+  GX_LOCKINFO_OBJECT_TYPE_UNKNOWN = 0,
+  GX_LOCKINFO_OBJECT_TYPE_LAYER = 1,
+  GX_LOCKINFO_OBJECT_TYPE_OBJECT = 2,
+  GX_LOCKINFO_OBJECT_TYPE_SCHEMA = 3,
+  GX_LOCKINFO_OBJECT_TYPE_STATE = 4,
+  GX_LOCKINFO_OBJECT_TYPE_STATETREE = 5,
+  GX_LOCKINFO_OBJECT_TYPE_VERSION = 6
+};
+
+typedef struct GX_LOCKINFO {
+  char tag[4];             /* "LiO" */
+  int32_t lock_process_id; /* of the server; -1 for locks on the tree of states */
+  WChar lock_owner[130];
+  int32_t lock_mode;
+  int32_t has_lock_time;
+  GX_TM lock_time;
+  int32_t object_type;
+  int64_t object_id;
+  WChar object_database[130], object_owner[130], object_name[161], object_column[130];
+} GX_LOCKINFO;
 
 #endif

@@ -38,6 +38,29 @@ typedef struct GX_QUERY_JOIN {
 } GX_QUERY_JOIN;
 GX_RECORD_SIZE(GX_QUERY_JOIN, 288);
 
+typedef struct GX_QUERYFROM {
+  char tag[4];
+  int32_t num_joins;
+  GX_QUERY_JOIN* joins;
+} GX_QUERYFROM;
+
+typedef struct GX_QUERYCOLUMN {
+  char tag[4];
+  WChar* name;
+} GX_QUERYCOLUMN;
+
+typedef struct GX_QUERYSELECT {
+  char tag[4];
+  int32_t num_columns;
+  GX_QUERYCOLUMN* columns;
+} GX_QUERYSELECT;
+
+typedef struct GX_QUERYWHERE {
+  char tag[4];
+  int32_t num_constraints;
+  struct GX_QUERY_CONSTRAINT* constraints; /* constraint.h */
+} GX_QUERYWHERE;
+
 typedef struct GX_QUERY_KEYSET {
   int32_t keyset_id; /* not 0 */
   WChar keyset_column[129];
@@ -93,20 +116,10 @@ enum {
 };
 
 typedef struct GX_QUERYINFO {
-  char tag[4]; /* "QuE" */
-  struct {
-    char tag[4];
-    void* parts;
-  } select_info;
-  struct {
-    char tag[4];
-    int32_t num_joins;
-    GX_QUERY_JOIN* joins;
-  } from_info;
-  struct {
-    char tag[4];
-    void* parts;
-  } where_info;
+  char tag[4];                /* "QuE" */
+  GX_QUERYSELECT select_info; /* these three without their tags */
+  GX_QUERYFROM from_info;
+  GX_QUERYWHERE where_info;
   WChar* postfixclause;
   WChar* prefixclause;
   WChar* logfile;

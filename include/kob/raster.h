@@ -84,6 +84,18 @@ GX_FIELD_AT(GX_RASTERATTR, bands, 136);
 GX_FIELD_AT(GX_RASTERATTR, block_origin_x, 192);
 GX_FIELD_AT(GX_RASTERATTR, objects, 240);
 
+typedef struct GX_RASTILEINFO {
+  char tag[4]; /* "TiE" */
+  int32_t band_id;
+  int32_t pixel_type;
+  int32_t row, column, level;
+  void* pixel_data; /* not its own */
+  int32_t length;   /* 0: an empty tile */
+  int32_t num_pixels;
+  int32_t raw_length; /* decoded, without the bitmap of valid pixels */
+} GX_RASTILEINFO;
+GX_RECORD_SIZE(GX_RASTILEINFO, 48);
+
 /* Which part of a raster a query wants. */
 typedef struct GX_RASCONSTRAINT {
   char tag[4]; /* "FtR" */

@@ -77,6 +77,19 @@ GX_FIELD_AT(PARAMETRIC_SHAPE, circle.num_pts, 48);
 GX_FIELD_AT(PARAMETRIC_SHAPE, ellipse.num_pts, 64);
 GX_FIELD_AT(PARAMETRIC_SHAPE, wedge.num_pts, 72);
 
+/* How the interior, boundary and exterior of one shape lie to those of another. */
+typedef struct GX_CBM_INFO {
+  int32_t primary_entity_type, secondary_entity_type;
+  int32_t mask;
+  int32_t sectdims[3][3]; /* dimensions of the intersections */
+} GX_CBM_INFO;
+
+/* A point that a point table found. */
+typedef struct GX_SNAPPED_POINT {
+  double x, y, z;
+  uint32_t mask;
+} GX_SNAPPED_POINT;
+
 typedef struct GX_ANNO GX_ANNO;
 typedef struct GX_CAD GX_CAD;
 

@@ -48,4 +48,11 @@ typedef struct GX_VERSIONINFO {
 GX_RECORD_SIZE(GX_VERSIONINFO, 936);
 GX_FIELD_AT(GX_VERSIONINFO, parent_version_id, 924);
 
+/* An upgrade of the engine's tables. */
+typedef struct GX_VERSIONHISTORYINFO {
+  char tag[4]; /* "VhA" */
+  WChar description[258];
+  double date_upgraded; /* OLE date, or 0 */
+} GX_VERSIONHISTORYINFO;
+
 #endif

@@ -2,6 +2,7 @@
 #ifndef KOB_STATISTICS_H
 #define KOB_STATISTICS_H
 
+#include "kob/date.h"
 #include "kob/shape.h"
 #include "kob/types.h"
 
@@ -77,6 +78,28 @@ typedef struct GX_EXTENT_STATS_ENVP {
   int32_t nCellsX, nCellsY;
 } GX_EXTENT_STATS_ENVP;
 GX_RECORD_SIZE(GX_EXTENT_STATS_ENVP, 40);
+
+/* Statistics of a column over the rows that were selected. What was not asked for is 0. */
+typedef struct GX_STATS_DISTINCT_VALUE {
+  int32_t frequency;
+  union {
+    int32_t int32;
+    int64_t int64;
+    double float64;
+    GX_TM date;
+    void* text; /* WChar, or char in functions without W */
+  } value;
+} GX_STATS_DISTINCT_VALUE;
+typedef struct GX_STATS_DISTINCT {
+  int32_t num_values;
+  int32_t type; /* of the column */
+  GX_STATS_DISTINCT_VALUE* values;
+} GX_STATS_DISTINCT;
+typedef struct GX_STATS {
+  int64_t count;
+  double min, average, max, std_dev;
+  GX_STATS_DISTINCT* distinct_values;
+} GX_STATS;
 
 /* A statistic of a column. */
 enum {

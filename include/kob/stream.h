@@ -47,6 +47,15 @@ GX_RECORD_SIZE(GX_FILTER, 1976);
 GX_FIELD_AT(GX_FILTER, shape, 1104);
 GX_FIELD_AT(GX_FILTER, method, 1952);
 
+/* How much a stream gathers before it is sent. The server interprets all but the pool size. */
+typedef struct GX_STREAM_SPEC {
+  int32_t min_size, max_size, min_objects, max_array_size;
+  int32_t attribute_bytes, shape_point_bytes, blob_byte, max_bytes_per_blob;
+  int32_t pool_size;
+  int32_t extra_value;
+} GX_STREAM_SPEC;
+GX_RECORD_SIZE(GX_STREAM_SPEC, 40);
+
 /* Bytes of a large object. */
 typedef struct GX_BLOB_INFO {
   int32_t blob_length;
