@@ -154,6 +154,28 @@ const char* masked(const WChar* text) {
   return text && *text ? "*******" : "";
 }
 
+void trace_connection(const char* name, const GX_CONNECTION* value, uint32_t direction,
+                      const char* user) {
+  using namespace kob::trace;
+  if (value && check_handle(value, kAnyConnection)) direction = kInputAddress;
+  if (!begin_record("GX_CONNECTION", name, value, direction)) return;
+  const Connection& c = *value->state;
+  const Fields f(24, 43);
+  f("server pid", getpid());
+  f("use_xdr", truth(CH_is_xdr_type(c.channel())));
+  f("server", c.server);
+  f("instance", without_secrets(widen(c.instance).value_or(Text())));
+  f("user", user ? user : to_ansi(c.user));
+  write("                        release:\n");
+  const Fields r(28, 47);
+  r("major release", c.release.major);
+  r("minor release", c.release.minor);
+  r("bug version", c.release.bug);
+  r("description", c.release.desc);
+  r("release number", c.release.release);
+  f("concurrency", policy_name(c.concurrency.policy()));
+}
+
 }  // namespace
 
 int32_t GX_connection_createW(const WChar* server, const WChar* instance, const WChar* database,
@@ -161,6 +183,14 @@ int32_t GX_connection_createW(const WChar* server, const WChar* instance, const 
                               GX_CONNECTION** handle) {
   if (int32_t status = trace::start_from_environment()) return status;
   const char *shown_user = masked(username), *shown_password = masked(password);
+  const auto show_instance = [&] {
+    const Text shown = trace::without_secrets(view(instance));
+    GXS_apitrace_string("instance", instance ? shown.c_str() : nullptr, trace::kInput);
+  };
+  const auto show_handle = [&] {
+    GXS_apitrace_connection("*handle", *handle, trace::kOutputAddress);
+    trace_connection("*handle", *handle, trace::kOutput, masked((*handle)->state->user.c_str()));
+  };
   return TRACED(
       "GX_connection_create",
       [&] {
@@ -172,8 +202,9 @@ int32_t GX_connection_createW(const WChar* server, const WChar* instance, const 
         texts.password = view(password);
         return create(&texts, error, handle);
       }(),
-      IN(server), IN(instance), IN(database), IN(shown_user).as("username"),
-      IN(shown_password).as("password"), ADR(error), NEW(handle), OUT(error));
+      IN(server), trace::before(show_instance), IN(database), IN(shown_user).as("username"),
+      IN(shown_password).as("password"), ADR(error), OPAQUE("GX_CONNECTION", handle), OUT(error),
+      trace::after(show_handle));
 }
 
 int32_t GX_connection_create(const char* server, const char* instance, const char* database,
@@ -283,24 +314,5 @@ int32_t GX_connection_get_ext_error(GX_CONNECTION* handle, GX_ERROR_A* err) {
 
 // The trace shows what a handle leads to.
 void GXS_apitrace_connection(const char* name, const GX_CONNECTION* value, uint32_t direction) {
-  using namespace kob::trace;
-  if (value && check_handle(value, kAnyConnection)) direction = kInputAddress;
-  if (!begin_record("GX_CONNECTION", name, value, direction)) return;
-  constexpr const char* kPolicies[] = {"GX_UNPROTECTED_POLICY", "GX_ONE_THREAD_POLICY",
-                                       "GX_TRYLOCK_POLICY", "GX_LOCK_POLICY"};
-  const Connection& c = *value->state;
-  const Fields f(24, 43);
-  f("server pid", "%d", getpid());
-  f("use_xdr", "%s", truth(CH_is_xdr_type(c.channel())));
-  f("server", "%s", c.server.c_str());
-  f("instance", "%s", c.instance.c_str());
-  f.text("user", c.user.c_str());
-  write("                        release:\n");
-  const Fields r(28, 47);
-  r("major release", "%d", c.release.major);
-  r("minor release", "%d", c.release.minor);
-  r("bug version", "%d", c.release.bug);
-  r.text("description", c.release.desc);
-  r("release number", "%d", c.release.release);
-  f("concurrency", "%s", kPolicies[c.concurrency.policy() & 3]);
+  trace_connection(name, value, direction, nullptr);
 }

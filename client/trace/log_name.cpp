@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cstring>
 #include <ctime>
@@ -18,6 +19,7 @@ namespace kob::log_name {
 namespace {
 
 constexpr size_t kMaxName = 512;
+constexpr int kMostAttempts = 10000;
 
 Format parse(const std::string& value) {
   Format format;
@@ -100,12 +102,25 @@ std::string next(const Format& chosen, const std::string& folder, const std::str
   return path::join(folder, name);
 }
 
-std::string next_unused(const Format& chosen, const std::string& folder, const std::string& base) {
-  const std::string name = next(chosen, folder, base);
-  std::string unused = name;
-  for (int n = 2; !unused.empty() && path::exists(unused); ++n)
-    unused = name + '.' + std::to_string(n);
-  return unused;
+NewFile create(const Format& format, const std::string& folder, const std::string& base,
+               const char* mode) {
+  const std::string exclusive = std::string(mode) + 'x';
+  const std::string name = next(format, folder, base);
+  NewFile made{nullptr, name};
+  Format numbered = format;
+  // A folder that can't be listed gives the same name each time, so the number is counted here,
+  // too.
+  for (int attempt = 2; attempt < kMostAttempts && !made.path.empty(); ++attempt) {
+    made.file = std::fopen(made.path.c_str(), exclusive.c_str());
+    if (made.file || errno != EEXIST) return made;
+    if (format.form == kNumbered) {
+      numbered.start = std::max(number_of(path::file_name(made.path), base), numbered.start) + 1;
+      made.path = next(numbered, folder, base);
+    } else {
+      made.path = name + '.' + std::to_string(attempt);
+    }
+  }
+  return made;
 }
 
 }  // namespace kob::log_name

@@ -8,6 +8,7 @@
 #ifndef KOB_CLIENT_TRACE_LOG_NAME_H_
 #define KOB_CLIENT_TRACE_LOG_NAME_H_
 
+#include <cstdio>
 #include <string>
 
 #include "kob/types.h"
@@ -31,8 +32,16 @@ Format from_environment();
 
 // A name for a new file in the folder; empty when no number is left. It may exist already.
 std::string next(const Format& format, const std::string& folder, const std::string& base);
-// One that does not exist. Names by time and process come again: they then get a number, too.
-std::string next_unused(const Format& format, const std::string& folder, const std::string& base);
+
+// A new file, which no other thread or process has or can take over, and its path. Names by time
+// and process come again: they then get a number, too. Without a path no name was found; without a
+// file it can't be made. `mode` is that of fopen.
+struct NewFile {
+  FILE* file = nullptr;
+  std::string path;
+};
+NewFile create(const Format& format, const std::string& folder, const std::string& base,
+               const char* mode);
 
 }  // namespace kob::log_name
 

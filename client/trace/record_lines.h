@@ -1,18 +1,35 @@
-// How a formatter writes its argument. All begin alike:
+// How a formatter writes its argument. A record names its type and then its lines, which follow the
+// head line:
 //
-//   void GXS_apitrace_envelope(const char* name, const GX_ENVELOPE* value, uint32_t direction) {
-//     if (!begin_record("GX_ENVELOPE", name, value, direction)) return;
-//     Fields f(24, 33);
-//     f("minx", "%.5f", value->minx);
-//     ...
+//   KOB_TRACED_LINES(release, GX_RELEASE) {
+//     const Fields f(24, 36);  // labels from column 24, values at column 36
+//     f("major", r.major);
+//     f("desc", r.desc);
 //   }
+//
+// Lines that don't stand in columns are written with line(), from their first blank to the value. A
+// value looks as its type says: a double has five decimals, a wide text comes in the process code
+// page, a pointer is an address.
 #ifndef KOB_CLIENT_TRACE_RECORD_LINES_H_
 #define KOB_CLIENT_TRACE_RECORD_LINES_H_
 
 #include <string>
 
+#include "client/base/system/text.h"
+#include "client/trace/output.h"
 #include "client/trace/trace_file.h"
 #include "client/trace/traced.h"
+
+// `r` is the record and `direction` the word that records within it go under.
+#define KOB_TRACED_LINES(function, Record) KOB_TRACED_LINES_AS(function, Record, #Record)
+#define KOB_TRACED_LINES_AS(function, Record, type)                                         \
+  static void lines_of_##function(const Record& r, uint32_t direction);                     \
+  void GXS_apitrace_##function(const char* name, const Record* value, uint32_t direction) { \
+    if (kob::trace::begin_record(type, name, value, direction))                             \
+      lines_of_##function(*value, direction);                                               \
+  }                                                                                         \
+  static void lines_of_##function([[maybe_unused]] const Record& r, /* NOLINT */            \
+                                  [[maybe_unused]] uint32_t direction)
 
 namespace kob::trace {
 
@@ -30,23 +47,50 @@ inline const char* truth(int32_t value) {
   return value ? "TRUE" : "FALSE";
 }
 
-// Lines of fields: so many blanks, the label with a colon, and the value at its column.
+template <class T>
+void write_value(const T& value) {
+  put(stream(), value);
+}
+inline void write_value(TextView text) {
+  put(stream(), to_ansi(text));
+}
+inline void write_value(const Text& text) {
+  write_value(TextView(text));
+}
+inline void write_value(const WChar* text) {
+  write_value(view(text));
+}
+inline void write_value(WChar* text) {
+  write_value(view(text));
+}
+template <size_t N>
+void write_value(const WChar (&field)[N]) {
+  write_value(view(field));
+}
+
+// A line: what stands before the value, the value, what stands behind it.
+template <class T>
+void line(const char* before, const T& value, const char* after = "\n") {
+  write_value(before);
+  write_value(value);
+  write_value(after);
+}
+
+// Lines in columns: so many blanks, the label with a colon, and the value at its column.
 class Fields {
  public:
-  Fields(int indent, int column) : indent_(indent), column_(column) {}
+  constexpr Fields(int indent, int column) : indent_(indent), column_(column) {}
 
-  template <class Value>
-  void operator()(const char* label, const char* pattern, Value value) const {
-    const std::string text = std::string(label) + ':';
-    write("%*s%-*s", indent_, "", column_ - indent_, text.c_str());
-    write(pattern, value);
-    write("\n");
-  }
-  void text(const char* label, const WChar* value) const {
-    (*this)(label, "%s", GXS_apitrace_to_ansi(value));
+  template <class T>
+  void operator()(const char* label, const T& value, const char* after = "\n") const {
+    begin(label);
+    write_value(value);
+    write_value(after);
   }
 
  private:
+  void begin(const char* label) const;
+
   const int indent_, column_;
 };
 
@@ -56,16 +100,17 @@ struct NamedValue {
   const char* name;
 };
 template <size_t N>
-const char* name_of(const NamedValue (&names)[N], int32_t value) {
+const char* name_of(const NamedValue (&names)[N], int32_t value, const char* other = "UNKNOWN") {
   for (const NamedValue& known : names) {
     if (known.value == value) return known.name;
   }
-  return "UNKNOWN";
+  return other;
 }
 
 const char* column_type_name(int32_t type);
 const char* shape_type_name(int32_t type);
 const char* statistic_name(int32_t type);
+const char* policy_name(int32_t policy);  // of concurrency
 
 }  // namespace kob::trace
 

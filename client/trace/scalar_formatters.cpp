@@ -1,11 +1,11 @@
 // Formatters of numbers, texts, dates, enumerations and small records.
 #include <algorithm>
 #include <cstring>
-#include <ctime>
 
 #include "client/base/system/date.h"
 #include "client/base/system/format.h"
 #include "client/trace/record_lines.h"
+#include "client/trace/value_texts.h"
 #include "kob.h"
 
 namespace kob::trace {
@@ -31,20 +31,22 @@ void named(const char* type, const NamedValue (&names)[N], const char* name, con
   write("%-23s %s %s %s\n", label_of(direction), type, name, name_of(names, *value));
 }
 
+// The day of the year is one that counts from 0 here, as the C library has it.
+bool is_valid(const GX_TM& date) {
+  const auto within = [](int32_t part, int32_t from, int32_t to) {
+    return part >= from && part <= to;
+  };
+  return date.tm_sec < 62 && date.tm_min < 60 && date.tm_hour < 24 && within(date.tm_mday, 1, 31) &&
+         within(date.tm_mon, 0, 11) && within(date.tm_wday, 0, 6) && within(date.tm_yday, 0, 365) &&
+         date.tm_year >= 0;
+}
+
 std::string text_of(const GX_TM& date) {
-  const bool valid = date.tm_sec < 62 && date.tm_min < 60 && date.tm_hour < 24 &&
-                     date.tm_mday >= 1 && date.tm_mday <= 31 && date.tm_mon >= 0 &&
-                     date.tm_mon <= 11 && date.tm_year >= 0;
-  if (!valid) {
-    return format("%4d-%02d-%02d %02d:%02d:%02d", date.tm_year + 1900, date.tm_mon + 1,
-                  date.tm_mday, date.tm_hour, date.tm_min, date.tm_sec);
-  }
-  struct tm t {};
-  t.tm_sec = date.tm_sec, t.tm_min = date.tm_min, t.tm_hour = date.tm_hour;
-  t.tm_mday = date.tm_mday, t.tm_mon = date.tm_mon, t.tm_year = date.tm_year;
-  t.tm_wday = std::clamp(date.tm_wday, 0, 6);
-  char text[64];
-  return {text, std::strftime(text, sizeof text, "%a %Y-%m-%d %H:%M:%S %p", &t)};
+  if (is_valid(date)) return date_text(date, "%a %Y-%m-%d %H:%M:%S %p");
+  return format("%4d-%02d-%02d %02d:%02d:%02d",
+                int64_t{date.tm_year} + 1900 > INT32_MAX ? date.tm_year : date.tm_year + 1900,
+                date.tm_mon < INT32_MAX ? date.tm_mon + 1 : date.tm_mon, date.tm_mday, date.tm_hour,
+                date.tm_min, date.tm_sec);
 }
 
 constexpr NamedValue kColumnTypes[] = {{1, "GX_INT16_TYPE"},
@@ -80,6 +82,10 @@ constexpr NamedValue kShapeTypes[] = {
     {264, "MULTI_AREA"}};
 constexpr NamedValue kStatistics[] = {{38, "VARIANCE"}, {39, "STDDEV"}, {40, "AVG"}, {41, "COUNT"},
                                       {42, "MAX"},      {43, "MIN"},    {44, "SUM"}};
+constexpr NamedValue kPolicies[] = {{0, "GX_UNPROTECTED_POLICY"},
+                                    {1, "GX_ONE_THREAD_POLICY"},
+                                    {2, "GX_TRYLOCK_POLICY"},
+                                    {3, "GX_LOCK_POLICY"}};
 constexpr NamedValue kBuildModes[] = {{0, "GX_Build_Polygons_From_All_Rings"},
                                       {1, "GX_Build_CounterClockwise_Polygons"},
                                       {2, "GX_Build_Polygons_From_CounterClockwise_Rings"},
@@ -101,6 +107,9 @@ const char* shape_type_name(int32_t type) {
 }
 const char* statistic_name(int32_t type) {
   return name_of(kStatistics, type);
+}
+const char* policy_name(int32_t policy) {
+  return name_of(kPolicies, policy);
 }
 
 }  // namespace kob::trace
@@ -143,8 +152,8 @@ void GXS_apitrace_stringA(const char* name, const char* text, uint32_t direction
 void GXS_apitrace_string_len(const char* name, const char* bytes, int32_t length,
                              uint32_t direction) {
   if (write_address("STRING", name, bytes, direction)) return;
-  write("%-23s STRING %s '%s'\n", label_of(direction), name,
-        std::string(bytes, std::max(length, 0)).c_str());
+  write("%-23s STRING %s '", label_of(direction), name);
+  line("", std::string_view(bytes, std::max(length, 0)), "'\n");
 }
 void GXS_apitrace_string_array(const char* name, int16_t count, const WChar* const* texts,
                                uint32_t direction) {
@@ -218,76 +227,85 @@ void GXS_apitrace_nclob_info(const char* name, const GX_NCLOB_INFO* value, uint3
   write_address("GX_NCLOB_INFO", name, value, direction);
 }
 
-void GXS_apitrace_envelope(const char* name, const GX_ENVELOPE* value, uint32_t direction) {
-  if (!begin_record("GX_ENVELOPE", name, value, direction)) return;
+KOB_TRACED_LINES(envelope, GX_ENVELOPE) {
   const Fields f(24, 33);
-  f("minx", "%.5f", value->minx);
-  f("miny", "%.5f", value->miny);
-  f("maxx", "%.5f", value->maxx);
-  f("maxy", "%.5f", value->maxy);
+  f("minx", r.minx);
+  f("miny", r.miny);
+  f("maxx", r.maxx);
+  f("maxy", r.maxy);
 }
 // The range of z and measures: min z, min m, max z, max m.
 void GXS_apitrace_zrange(const char* name, const double* range, uint32_t direction) {
   if (!begin_record("Zrange", name, range, direction)) return;
   const Fields f(24, 33);
-  f("minz", "%.5f", range[0]);
-  f("maxz", "%.5f", range[2]);
+  f("minz", range[0]);
+  f("maxz", range[2]);
 }
 void GXS_apitrace_mrange(const char* name, const double* range, uint32_t direction) {
   if (!begin_record("Mrange", name, range, direction)) return;
   const Fields f(24, 33);
-  f("minm", "%.5f", range[1]);
-  f("maxm", "%.5f", range[3]);
+  f("minm", range[1]);
+  f("maxm", range[3]);
 }
-void GXS_apitrace_point(const char* name, const GX_POINT* value, uint32_t direction) {
-  if (!begin_record("GX_POINT", name, value, direction)) return;
+KOB_TRACED_LINES(point, GX_POINT) {
   const Fields f(24, 30);
-  f("x", "%.5f", value->x);
-  f("y", "%.5f", value->y);
+  f("x", r.x);
+  f("y", r.y);
 }
-void GXS_apitrace_kobpoint(const char* name, const GX_KOBPOINT* value, uint32_t direction) {
-  if (!begin_record("GX_KOBPOINT", name, value, direction)) return;
+KOB_TRACED_LINES(kobpoint, GX_KOBPOINT) {
   const Fields f(24, 30);
-  f("x", "%.5f", value->x);
-  f("y", "%.5f", value->y);
-  f("z", "%.5f", value->z);
-  f("m", "%.5f", value->m);
+  f("x", r.x);
+  f("y", r.y);
+  f("z", r.z);
+  f("m", r.m);
 }
-void GXS_apitrace_release(const char* name, const GX_RELEASE* value, uint32_t direction) {
-  if (!begin_record("GX_RELEASE", name, value, direction)) return;
+KOB_TRACED_LINES(snapped_point, GX_SNAPPED_POINT) {
+  const Fields f(24, 33);
+  f("x", r.x);
+  f("y", r.y);
+  f("z", r.z);
+  f("mask", r.mask);
+}
+KOB_TRACED_LINES(release, GX_RELEASE) {
   const Fields f(24, 36);
-  f("major", "%d", value->major);
-  f("minor", "%d", value->minor);
-  f("bug", "%d", value->bug);
-  f.text("desc", value->desc);
-  f("release", "%d", value->release);
+  f("major", r.major);
+  f("minor", r.minor);
+  f("bug", r.bug);
+  f("desc", r.desc);
+  f("release", r.release);
 }
-void GXS_apitrace_error(const char* name, const GX_ERROR* value, uint32_t direction) {
-  if (!begin_record("GX_ERROR", name, value, direction)) return;
+KOB_TRACED_LINES(error, GX_ERROR) {
   const Fields f(24, 38);
-  f("kob_error", "%d", value->kob_error);
-  f("ext_error", "%d", value->ext_error);
-  f.text("err_msg1", value->err_msg1);
-  f.text("err_msg2", value->err_msg2);
+  f("kob_error", r.kob_error);
+  f("ext_error", r.ext_error);
+  f("err_msg1", r.err_msg1);
+  f("err_msg2", r.err_msg2);
 }
-void GXS_apitrace_stat_desc(const char* name, const GX_STAT_DESC* value, uint32_t direction) {
-  if (!begin_record("GX_STAT_DESC", name, value, direction)) return;
+KOB_TRACED_LINES(stats, GX_STATS) {
+  const Fields f(24, 36);
+  f("count", r.count);
+  f("min", r.min);
+  f("average", r.average);
+  f("max", r.max);
+  f("std_dev", r.std_dev);
+}
+KOB_TRACED_LINES(stat_desc, GX_STAT_DESC) {
   const Fields f(24, 43);
-  f.text("column_name", value->column_name);
-  f("stat_type", "%s", statistic_name(value->stat_type));
+  f("column_name", r.column_name);
+  f("stat_type", statistic_name(r.stat_type));
 }
-void GXS_apitrace_blob_info(const char* name, const GX_BLOB_INFO* value, uint32_t direction) {
-  if (!begin_record("GX_BLOB_INFO", name, value, direction)) return;
+
+// Large objects up to their first zero, and never more than there is.
+KOB_TRACED_LINES(blob_info, GX_BLOB_INFO) {
   const Fields f(24, 40);
-  f("blob_length", "%d", value->blob_length);
-  const size_t length = value->blob_buffer ? std::max(value->blob_length, 0) : 0;
-  const std::string shown(value->blob_buffer ? value->blob_buffer : "",
-                          value->blob_buffer ? strnlen(value->blob_buffer, length) : 0);
-  f("blob_buffer", "%s", shown.c_str());
+  f("blob_length", r.blob_length);
+  const char* bytes = r.blob_buffer ? r.blob_buffer : "";
+  f("blob_buffer", std::string_view(bytes, strnlen(bytes, std::max(r.blob_length, 0))));
 }
-void GXS_apitrace_clob_info(const char* name, const GX_CLOB_INFO* value, uint32_t direction) {
-  if (!begin_record("GX_CLOB_INFO", name, value, direction)) return;
+KOB_TRACED_LINES(clob_info, GX_CLOB_INFO) {
   const Fields f(24, 40);
-  f("clob_length", "%d", value->clob_length);
-  f("clob_buffer", "%s", value->clob_buffer ? value->clob_buffer : "");
+  f("clob_length", r.clob_length);
+  Text units(r.clob_buffer ? std::max(r.clob_length, 0) / sizeof(WChar) : 0, u'\0');
+  std::memcpy(units.data(), r.clob_buffer, units.size() * sizeof(WChar));
+  f("clob_buffer", view(units.c_str()));
 }

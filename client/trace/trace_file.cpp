@@ -7,10 +7,10 @@
 
 #include "client/base/system/codepage.h"
 #include "client/base/system/environment.h"
-#include "client/base/system/format.h"
 #include "client/base/system/path.h"
 #include "client/base/system/text.h"
 #include "client/trace/log_name.h"
+#include "client/trace/output.h"
 #include "client/trace/traced.h"
 
 namespace kob::trace {
@@ -28,8 +28,11 @@ struct Trace {
   std::string name = "EMPTY";  // empty once a trace was switched off
   std::string converted;
 
+  // What the thread still calls on its way out finds the trace off.
   ~Trace() {
+    mode = 0;
     if (file) std::fclose(file);
+    file = nullptr;
   }
 };
 thread_local Trace trace;
@@ -96,10 +99,15 @@ int32_t parse_settings(const char* location, const char* letters, Settings* sett
 int32_t open_file(const Settings& settings) {
   const std::lock_guard guard(switch_mutex());
   if (mode) return GXE_TRACE_ALREADY_ON;
-  const std::string name = log_name::next_unused(settings.format, settings.folder, settings.base);
-  trace.file = name.empty() ? nullptr : std::fopen(name.c_str(), "w+x");
-  if (!trace.file) return GXE_FILE_IO;
-  trace.name = name;
+  log_name::NewFile made = log_name::create(settings.format, settings.folder, settings.base, "w+");
+  if (!made.file) return GXE_FILE_IO;
+  if (made.path.size() >= sizeof GXS_TRACEINFO::name) {
+    std::fclose(made.file);
+    std::remove(made.path.c_str());
+    return GXE_FILE_IO;
+  }
+  trace.name = std::move(made.path);
+  trace.file = made.file;
   mode = settings.mode;
   return GXE_SUCCESS;
 }
@@ -107,16 +115,30 @@ int32_t open_file(const Settings& settings) {
 }  // namespace
 
 void write(const char* pattern, ...) {
-  if (!trace.file) return;
   va_list arguments;
   va_start(arguments, pattern);
-  const std::string text = format(pattern, arguments);
+  print(trace.file, pattern, arguments);
   va_end(arguments);
-  std::fwrite(text.data(), 1, text.size(), trace.file);
 }
 
 void flush() {
   if (trace.file) std::fflush(trace.file);
+}
+
+FILE* stream() {
+  return trace.file;
+}
+
+const char* to_ansi(TextView text) {
+  constexpr const char* kFailed = "ERROR converting string from UTF16 to ansi";
+  try {
+    const auto narrow_text = narrow(text);
+    if (!narrow_text) return kFailed;
+    trace.converted = *narrow_text;
+    return trace.converted.c_str();
+  } catch (const std::bad_alloc&) {
+    return kFailed;
+  }
 }
 
 int32_t start_from_environment() {
@@ -200,9 +222,5 @@ int32_t GXS_traceinfo_get_trace_info(GXS_TRACEINFO* info) {
 }
 
 const char* GXS_apitrace_to_ansi(const WChar* text) {
-  constexpr const char* kFailed = "ERROR converting string from UTF16 to ansi";
-  const auto narrow_text = narrow(view(text));
-  if (!narrow_text) return kFailed;
-  trace::trace.converted = *narrow_text;
-  return trace::trace.converted.c_str();
+  return to_ansi(view(text));
 }

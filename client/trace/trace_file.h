@@ -2,6 +2,7 @@
 #ifndef KOB_CLIENT_TRACE_TRACE_FILE_H_
 #define KOB_CLIENT_TRACE_TRACE_FILE_H_
 
+#include "client/base/system/text.h"
 #include "kob/trace.h"
 #include "kob/types.h"
 
@@ -14,6 +15,11 @@ int32_t start_from_environment();
 // Writes formatted text (format.h) to the thread's file, if there is one.
 void write(const char* pattern, ...);
 void flush();
+// The thread's file, or null.
+FILE* stream();
+
+// A wide text in the process code page, valid until the thread's next call.
+const char* to_ansi(TextView text);
 
 }  // namespace kob::trace
 
@@ -23,7 +29,6 @@ GX_API int32_t GXS_trace_open_file(const char* location, const char* mode);
 // the first number and the form of the name (log_name.h).
 GX_API int32_t GXS_trace_parse_settings(const char* location, const char* letters, uint32_t* mode,
                                         char* folder, char* base, int32_t* start, uint32_t* form);
-// A wide text in the process code page, valid until the thread's next call.
 GX_API const char* GXS_apitrace_to_ansi(const WChar* text);
 
 #endif  // KOB_CLIENT_TRACE_TRACE_FILE_H_

@@ -2,7 +2,7 @@
 
 #include <sys/time.h>
 
-#include <cstring>
+#include <algorithm>
 #include <ctime>
 #include <new>
 
@@ -10,8 +10,6 @@
 
 namespace kob::trace {
 namespace {
-
-constexpr uint32_t kAddresses = kInputAddress | kOutputAddress;
 
 void write_lines(std::span<const Line> lines, bool after, bool succeeded) {
   for (const Line& line : lines) {
@@ -23,39 +21,6 @@ void write_lines(std::span<const Line> lines, bool after, bool succeeded) {
 
 }  // namespace
 
-const char* label_of(uint32_t direction) {
-  switch (direction) {
-    case kInput:
-      return "Input Value:";
-    case kOutput:
-      return "Output Value:";
-    case kInputAddress:
-      return "Input Address:";
-    case kOutputAddress:
-      return "Output Address:";
-    case 0:
-      return " ";
-    default:
-      return "Unknown I/O Type:";
-  }
-}
-
-bool write_address(const char* type, const char* name, const void* value, uint32_t direction) {
-  if (!value) {
-    write("%-23s %s %s NULL\n", label_of(direction), type, name);
-    return true;
-  }
-  if (!(direction & kAddresses)) return false;
-  write("%-23s %s %s %p\n", label_of(direction), type, name, value);
-  return true;
-}
-
-bool begin_record(const char* type, const char* name, const void* value, uint32_t direction) {
-  if (write_address(type, name, value, direction)) return false;
-  write("%-23s %s %s\n", label_of(direction), type, name);
-  return true;
-}
-
 Line line_opaque(const char* type, const char* name, const void* pointer, Direction direction) {
   return {
       .write =
@@ -64,6 +29,30 @@ Line line_opaque(const char* type, const char* name, const void* pointer, Direct
       .value = pointer,
       .type = type,
       .direction = direction};
+}
+
+Text without_secrets(TextView text) {
+  constexpr TextView kSecrets[] = {u"PGPASSWORD", u"PASSWORD", u"PWD"};
+  const auto upper = [](WChar c) { return c >= u'a' && c <= u'z' ? WChar(c - 0x20) : c; };
+  const auto in_name = [&](WChar c) {
+    return c == u'_' || (upper(c) >= u'A' && upper(c) <= u'Z') || (c >= u'0' && c <= u'9');
+  };
+  Text shown;
+  while (true) {
+    const size_t equals = text.find(u'=');
+    if (equals == text.npos) return shown += text;
+    size_t end = equals;
+    while (end > 0 && text[end - 1] == u' ') --end;
+    size_t begin = end;
+    while (begin > 0 && in_name(text[begin - 1])) --begin;
+    Text name(text.substr(begin, end - begin));
+    std::transform(name.begin(), name.end(), name.begin(), upper);
+    shown += text.substr(0, equals + 1);
+    text.remove_prefix(equals + 1);
+    if (std::find(std::begin(kSecrets), std::end(kSecrets), name) == std::end(kSecrets)) continue;
+    shown += u"*******";
+    text.remove_prefix(std::min(text.find(u';'), text.size()));
+  }
 }
 
 namespace detail {
@@ -130,19 +119,4 @@ void GXS_apitrace_time(void) {
   } else if (mode & kShortClock) {
     write("\n[%2.2d:%2.2d.%3.3d]\n", t.tm_min, t.tm_sec, milliseconds);
   }
-}
-
-void GXS_apitrace_io_label(uint32_t direction, char* label) {
-  std::strcpy(label, label_of(direction));
-}
-
-void GXS_apitrace_opaque(const char* name, const char* type, const void* pointer,
-                         uint32_t direction) {
-  if (direction == kInput) direction = kInputAddress;
-  if (direction == kOutput) direction = kOutputAddress;
-  write_address(type, name, pointer, direction ? direction : uint32_t{kInputAddress});
-}
-
-void GXS_apitrace_null(const char* name, const char* type, uint32_t direction) {
-  write_address(type, name, nullptr, direction);
 }

@@ -18,7 +18,7 @@
 //   IN(x)           the value, before the call; records whole
 //   ADR(x)          only the address, before the call: handles, records, output arguments
 //   OUT(x)          what x points at, after the call. Texts, records and handles only when the call
-//                   gave 0, since a failed call leaves them unset; plain numbers always
+//                   gave 0, since a failed call leaves them unset; numbers and errors always
 //   OUT_ADR(x)      only the address, after the call
 //   NEW(x)          what a create function stored in *x: address and whole, when the call gave 0
 //   IN_AS(f, x), OUT_AS(f, x)
@@ -36,6 +36,7 @@
 #include <span>
 #include <type_traits>
 
+#include "client/base/system/text.h"
 #include "client/trace/formatters.h"
 #include "kob/types.h"
 
@@ -98,10 +99,11 @@ void write_with(const Line& line) {
 template <class T>
 constexpr auto formatter_of = write_with<FormatterOf<typename Pointee<T>::type>::format>;
 
-// A plain number is safe to show even when the call failed; anything longer may never have been
-// set.
+// A plain number is safe to show even when the call failed, and an error record is there for that;
+// anything else may never have been set.
 template <class T>
-constexpr bool needs_success = !std::is_arithmetic_v<typename Pointee<T>::type> ||
+constexpr bool needs_success = (!std::is_arithmetic_v<typename Pointee<T>::type> &&
+                                !std::is_same_v<typename Pointee<T>::type, GX_ERROR>) ||
                                std::is_same_v<typename Pointee<T>::type, WChar> ||
                                std::is_same_v<typename Pointee<T>::type, char>;
 
@@ -209,6 +211,9 @@ auto call(const char* function, Implementation&& implementation, const Lines&...
     return result;
   }
 }
+
+// A connection text as the trace may show it: "kob:postgresql:h;PGPASSWORD=*******".
+Text without_secrets(TextView text);
 
 }  // namespace kob::trace
 
