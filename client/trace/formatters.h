@@ -19,12 +19,9 @@ GX_API void GXS_apitrace_log(const char* name, const int32_t* value, uint32_t di
 GX_API void GXS_apitrace_string(const char* name, const WChar* value, uint32_t direction);
 GX_API void GXS_apitrace_stringA(const char* name, const char* value, uint32_t direction);
 GX_API void GXS_apitrace_uuid(const char* name, const WChar* value, uint32_t direction);
-GX_API void GXS_apitrace_table_rowid(const char* name, const GX_TABLE_ROWID* value,
-                                     uint32_t direction);
 GX_API void GXS_apitrace_grid_sizes(const char* name, const double* value, uint32_t direction);
 GX_API void GXS_apitrace_oledate(const char* name, const double* value, uint32_t direction);
 GX_API void GXS_apitrace_juliandn(const char* name, const double* value, uint32_t direction);
-GX_API void GXS_apitrace_struct_tm(const char* name, const GX_TM* value, uint32_t direction);
 GX_API void GXS_apitrace_build_mode(const char* name, const int32_t* value, uint32_t direction);
 GX_API void GXS_apitrace_rotation_type(const char* name, const int32_t* value, uint32_t direction);
 GX_API void GXS_apitrace_parametric_type(const char* name, const int32_t* value,
@@ -35,20 +32,8 @@ GX_API void GXS_apitrace_file(const char* name, const void* value, uint32_t dire
 GX_API void GXS_apitrace_function(const char* name, const void* value, uint32_t direction);
 GX_API void GXS_apitrace_transforminfo(const char* name, const void* value, uint32_t direction);
 GX_API void GXS_apitrace_void(const char* name, const void* value, uint32_t direction);
-GX_API void GXS_apitrace_envelope(const char* name, const GX_ENVELOPE* value, uint32_t direction);
 GX_API void GXS_apitrace_zrange(const char* name, const double* value, uint32_t direction);
 GX_API void GXS_apitrace_mrange(const char* name, const double* value, uint32_t direction);
-GX_API void GXS_apitrace_point(const char* name, const GX_POINT* value, uint32_t direction);
-GX_API void GXS_apitrace_kobpoint(const char* name, const GX_KOBPOINT* value, uint32_t direction);
-GX_API void GXS_apitrace_release(const char* name, const GX_RELEASE* value, uint32_t direction);
-GX_API void GXS_apitrace_error(const char* name, const GX_ERROR* value, uint32_t direction);
-GX_API void GXS_apitrace_stat_desc(const char* name, const GX_STAT_DESC* value, uint32_t direction);
-GX_API void GXS_apitrace_blob_info(const char* name, const GX_BLOB_INFO* value, uint32_t direction);
-GX_API void GXS_apitrace_clob_info(const char* name, const GX_CLOB_INFO* value, uint32_t direction);
-GX_API void GXS_apitrace_nclob_info(const char* name, const GX_NCLOB_INFO* value,
-                                    uint32_t direction);
-GX_API void GXS_apitrace_connection(const char* name, const GX_CONNECTION* value,
-                                    uint32_t direction);
 GX_API void GXS_apitrace_string_len(const char* name, const char* bytes, int32_t length,
                                     uint32_t direction);
 GX_API void GXS_apitrace_string_array(const char* name, int16_t count, const WChar* const* texts,
@@ -72,13 +57,27 @@ namespace kob::trace {
 template <class T>
 struct FormatterOf;
 
+}  // namespace kob::trace
+
 #define KOB_TRACED_TYPE(Type, formatter)      \
   template <>                                 \
   struct kob::trace::FormatterOf<Type> {      \
     static constexpr auto format = formatter; \
   }
-
-}  // namespace kob::trace
+// A record and its formatter.
+#define KOB_TRACED_RECORD(Record, function)                                                       \
+  GX_API void GXS_apitrace_##function(const char* name, const Record* value, uint32_t direction); \
+  KOB_TRACED_TYPE(Record, GXS_apitrace_##function)
+// One whose formatter writes an array under a single head line.
+#define KOB_TRACED_ARRAY(Record, function, Count)                                           \
+  GX_API void GXS_apitrace_##function(const char* name, const Record* records, Count count, \
+                                      uint32_t direction);                                  \
+  namespace kob::trace {                                                                    \
+  inline void one_##function(const char* name, const Record* value, uint32_t direction) {   \
+    GXS_apitrace_##function(name, value, 1, direction);                                     \
+  }                                                                                         \
+  }                                                                                         \
+  KOB_TRACED_TYPE(Record, kob::trace::one_##function)
 
 KOB_TRACED_TYPE(int32_t, GXS_apitrace_long);
 KOB_TRACED_TYPE(uint32_t, GXS_apitrace_ulong);
@@ -89,14 +88,162 @@ KOB_TRACED_TYPE(float, GXS_apitrace_float);
 KOB_TRACED_TYPE(double, GXS_apitrace_lfloat);
 KOB_TRACED_TYPE(WChar, GXS_apitrace_string);
 KOB_TRACED_TYPE(char, GXS_apitrace_stringA);
-KOB_TRACED_TYPE(GX_ERROR, GXS_apitrace_error);
-KOB_TRACED_TYPE(GX_CONNECTION, GXS_apitrace_connection);
-KOB_TRACED_TYPE(GX_ENVELOPE, GXS_apitrace_envelope);
-KOB_TRACED_TYPE(GX_POINT, GXS_apitrace_point);
-KOB_TRACED_TYPE(GX_KOBPOINT, GXS_apitrace_kobpoint);
-KOB_TRACED_TYPE(GX_RELEASE, GXS_apitrace_release);
-KOB_TRACED_TYPE(GX_TM, GXS_apitrace_struct_tm);
-KOB_TRACED_TYPE(GX_STAT_DESC, GXS_apitrace_stat_desc);
-KOB_TRACED_TYPE(GX_TABLE_ROWID, GXS_apitrace_table_rowid);
+KOB_TRACED_TYPE(FILE, GXS_apitrace_file);
+KOB_TRACED_TYPE(GX_CAD, GXS_apitrace_cad);
+
+KOB_TRACED_RECORD(GX_BLOB_INFO, blob_info);
+KOB_TRACED_RECORD(GX_CLOB_INFO, clob_info);
+KOB_TRACED_RECORD(GX_CONNECTION, connection);
+KOB_TRACED_RECORD(GX_ENVELOPE, envelope);
+KOB_TRACED_RECORD(GX_ERROR, error);
+KOB_TRACED_RECORD(GX_KOBPOINT, kobpoint);
+KOB_TRACED_RECORD(GX_NCLOB_INFO, nclob_info);
+KOB_TRACED_RECORD(GX_POINT, point);
+KOB_TRACED_RECORD(GX_RELEASE, release);
+KOB_TRACED_RECORD(GX_SNAPPED_POINT, snapped_point);
+KOB_TRACED_RECORD(GX_STATS, stats);
+KOB_TRACED_RECORD(GX_STAT_DESC, stat_desc);
+KOB_TRACED_RECORD(GX_TABLE_ROWID, table_rowid);
+KOB_TRACED_RECORD(GX_TM, struct_tm);
+
+// Shapes and references.
+struct GX_PTABLE;
+struct GX_STABLE;
+struct TqGeoShapeInfo;
+KOB_TRACED_RECORD(GX_AGGREGATELODINFO, aggregatelodinfo);
+KOB_TRACED_RECORD(GX_ANNO, anno);
+KOB_TRACED_RECORD(GX_CBM_INFO, cbm_info);
+KOB_TRACED_RECORD(GX_COORDREF, coordref);
+KOB_TRACED_RECORD(GX_FILTER, filter);
+KOB_TRACED_RECORD(GX_PTABLE, ptable);
+KOB_TRACED_RECORD(GX_SHAPE, shape);
+KOB_TRACED_RECORD(GX_SHAPECHECKREPAIRINFO, shapecheckrepairinfo);
+KOB_TRACED_RECORD(GX_SHAPESCHECKREPAIRSUMMARY, shapecheckrepairsummary);
+KOB_TRACED_RECORD(GX_SHAPESOURCE, shapesource);
+KOB_TRACED_RECORD(GX_SPATIALCONSTRAINT, spatialconstraint);
+KOB_TRACED_RECORD(GX_SPATIALREFINFO, spatialref);
+KOB_TRACED_RECORD(GX_STABLE, stable);
+KOB_TRACED_RECORD(KU_COORDSYS, coordsys);
+KOB_TRACED_RECORD(KU_GEOGTRAN, geogtran);
+KOB_TRACED_RECORD(TqGeoShapeInfo, geoshapeinfo);
+
+// Columns, indexes, tables and streams.
+KOB_TRACED_RECORD(GX_COLUMNINFO, columninfo);
+KOB_TRACED_RECORD(GX_COLUMN_DEF, column_def);
+KOB_TRACED_RECORD(GX_COLUMN_METADATA, column_metadata);
+KOB_TRACED_RECORD(GX_DBTIMESTAMPTZINFO, dbtimestamptzinfo);
+KOB_TRACED_RECORD(GX_FULLTEXTINDEXINFO, fulltextindexinfo);
+KOB_TRACED_RECORD(GX_INDEXINFO, indexinfo);
+KOB_TRACED_RECORD(GX_INDEX_DEF, index_def);
+KOB_TRACED_RECORD(GX_INPUT_DESC, input_desc);
+KOB_TRACED_RECORD(GX_SI_STATS, si_stats);
+KOB_TRACED_RECORD(GX_SPATIAL_INDEXINFO, spatial_indexinfo);
+KOB_TRACED_RECORD(GX_STREAM, stream);
+KOB_TRACED_RECORD(GX_STREAM_SPEC, stream_spec);
+KOB_TRACED_RECORD(GX_TABLE_METADATA, table_metadata);
+KOB_TRACED_ARRAY(GX_EXTENT_STATS, extent_stats, int32_t);
+KOB_TRACED_ARRAY(GX_EXTENT_STATS_ENVP, extent_stats_envp, int32_t);
+KOB_TRACED_ARRAY(GX_MVLTABLE_TIMESTAMP, mvltable_timestamp, int32_t);
+GX_API void GXS_apitrace_si_stats_body(const GX_GRID_STATS* grid);
+
+// Queries and requests that the server works on.
+KOB_TRACED_RECORD(GX_ATTRIBUTECONSTRAINT, attributeconstraint);
+KOB_TRACED_RECORD(GX_DBANALYSISINFO, dbanalysisinfo);
+KOB_TRACED_RECORD(GX_DBCALCULATEFIELDINFO, dbcalculatefieldinfo);
+KOB_TRACED_RECORD(GX_DBSPATIALJOININFO, dbspatialjoininfo);
+KOB_TRACED_RECORD(GX_QUERYCOLUMN, querycolumn);
+KOB_TRACED_RECORD(GX_QUERYFROM, queryfrom);
+KOB_TRACED_RECORD(GX_QUERYINFO, queryinfo);
+KOB_TRACED_RECORD(GX_QUERYSELECT, queryselect);
+KOB_TRACED_RECORD(GX_QUERYTABLE, querytable);
+KOB_TRACED_RECORD(GX_QUERYWHERE, querywhere);
+KOB_TRACED_RECORD(GX_SQL_CONSTRUCT, sql_construct);
+KOB_TRACED_RECORD(GX_SQL_CONSTRUCT_A, sql_constructA);
+GX_API void GXS_apitrace_sql_construct_body(const GX_SQL_CONSTRUCT* construct);
+GX_API void GXS_apitrace_attribute_param(const void* value, int32_t present, int32_t type,
+                                         int32_t size);
+
+// Layers, registrations, locks, logs, states, versions, branches.
+KOB_TRACED_RECORD(GX_ARCHIVEINFO, archiveinfo);
+KOB_TRACED_RECORD(GX_BRANCHINFO, branchinfo);
+KOB_TRACED_RECORD(GX_BRANCHJOIN, branchjoin);
+KOB_TRACED_RECORD(GX_BRANCHSESSION, branchsession);
+KOB_TRACED_RECORD(GX_LAYERINFO, layerinfo);
+KOB_TRACED_RECORD(GX_LAYER_LOCKS, layer_locks);
+KOB_TRACED_RECORD(GX_LAYER_STATS, layer_stats);
+KOB_TRACED_RECORD(GX_LOCATORINFO, locatorinfo);
+KOB_TRACED_RECORD(GX_LOCKINFO, lockinfo);
+KOB_TRACED_RECORD(GX_LOGINFO, logfile);
+KOB_TRACED_RECORD(GX_METADATAINFO, metadatainfo);
+KOB_TRACED_RECORD(GX_MULTIBRANCHTABLE, multibranchtable);
+KOB_TRACED_RECORD(GX_OBJECTLOCKINFO, objectlockinfo);
+KOB_TRACED_RECORD(GX_REGINFO, reginfo);
+KOB_TRACED_RECORD(GX_STATECOMPRESSINFO, statecompressinfo);
+KOB_TRACED_RECORD(GX_STATEINFO, stateinfo);
+KOB_TRACED_RECORD(GX_TABLE_LOCK, table_lock);
+KOB_TRACED_RECORD(GX_VERSIONHISTORYINFO, versionhistoryinfo);
+KOB_TRACED_RECORD(GX_VERSIONINFO, versioninfo);
+// The same C type as a table's lock: an entry point names it, IN_AS(version_lock, lock).
+GX_API void GXS_apitrace_version_lock(const char* name, const GX_VERSION_LOCK* value,
+                                      uint32_t direction);
+GX_API void GXS_apitrace_versionhistoryinfo_list(const char* name, int32_t count,
+                                                 const GX_VERSIONHISTORYINFO* const* records,
+                                                 uint32_t direction);
+
+// Instances, servers, storage parameters, files.
+KOB_TRACED_RECORD(GX_FILEINFO, fileinfo);
+KOB_TRACED_RECORD(GX_INSTANCEINFO, instanceinfo);
+KOB_TRACED_RECORD(GX_INSTANCE_CONFIG, instance_config);
+KOB_TRACED_RECORD(GX_INSTANCE_LOCK, instance_lock);
+KOB_TRACED_RECORD(GX_INSTANCE_STATE_LOCK, instance_state_lock);
+KOB_TRACED_RECORD(GX_INSTANCE_STATS, instance_stats);
+KOB_TRACED_RECORD(GX_INSTANCE_STATUS, instance_status);
+KOB_TRACED_RECORD(GX_INSTANCE_TABLE_LOCK, instance_table_lock);
+KOB_TRACED_RECORD(GX_INSTANCE_USER, instance_user);
+KOB_TRACED_RECORD(GX_INSTANCE_VERSION_LOCK, instance_version_lock);
+KOB_TRACED_RECORD(GX_SERVERINFO, serverinfo);
+KOB_TRACED_ARRAY(GX_DIZOVAKEYWORD, dizovakeyword, int32_t);
+KOB_TRACED_ARRAY(GX_DIZOVAPARAM, dizovaparam, int32_t);
+
+// Rasters and XML.
+KOB_TRACED_RECORD(GX_RASBANDINFO, rasbandinfo);
+KOB_TRACED_RECORD(GX_RASCOLINFO, rascolinfo);
+KOB_TRACED_RECORD(GX_RASCONSTRAINT, rasconstraint);
+KOB_TRACED_RECORD(GX_RASTERATTR, rasterattr);
+KOB_TRACED_RECORD(GX_RASTERINFO, rasterinfo);
+KOB_TRACED_RECORD(GX_RASTILEINFO, rastileinfo);
+KOB_TRACED_RECORD(GX_XMLCOLUMNINFO, xmlcolumninfo);
+KOB_TRACED_RECORD(GX_XMLCONSTRAINT, xmlconstraint);
+KOB_TRACED_RECORD(GX_XMLDOC, xmldoc);
+KOB_TRACED_RECORD(GX_XMLINDEXINFO, xmlindexinfo);
+KOB_TRACED_RECORD(GX_XMLSCHEMACOL, xmlschemacol);
+KOB_TRACED_RECORD(GX_XMLSCHEMADOC, xmlschemadoc);
+KOB_TRACED_RECORD(GX_XMLSCHEMAINFO, xmlschemainfo);
+KOB_TRACED_RECORD(GX_XMLTAGINFO, xmltaginfo);
+
+namespace kob::trace {
+
+// What the trace shows of handles whose insides belong to folders above this one. They set these at
+// start; until then a handle is shown by its address.
+struct ShownStream {
+  int32_t id, operation, status;
+  int16_t num_columns;
+  const GX_CONNECTION* handle;
+  int32_t buffered_write, logfile_only;
+};
+struct ShownTable {  // of points or shapes
+  int32_t concurrency;
+  GX_SYSTEM_ENVELOPE extent;
+  int64_t num_shapes;
+  const GX_COORDREF* coordref;
+};
+struct Handles {
+  ShownStream (*stream)(const GX_STREAM* stream);
+  ShownTable (*ptable)(const GX_PTABLE* table);
+  ShownTable (*stable)(const GX_STABLE* table);
+};
+extern Handles handles;
+
+}  // namespace kob::trace
 
 #endif  // KOB_CLIENT_TRACE_FORMATTERS_H_

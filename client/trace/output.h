@@ -7,6 +7,7 @@
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -42,6 +43,12 @@ void put(FILE* file, T value) {
   } else {
     put(file, std::conditional_t<std::is_signed_v<T>, int64_t, uint64_t>{value});
   }
+}
+
+// An array as records hold it: none for a null pointer or a count below 1.
+template <class T>
+std::span<T> items(T* first, int64_t count) {
+  return first && count > 0 ? std::span<T>(first, count) : std::span<T>();
 }
 
 }  // namespace kob::trace

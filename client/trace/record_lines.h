@@ -31,6 +31,16 @@
   static void lines_of_##function([[maybe_unused]] const Record& r, /* NOLINT */            \
                                   [[maybe_unused]] uint32_t direction)
 
+// Some records have no head line.
+#define KOB_TRACED_HEADLESS(function, Record, type)                                         \
+  static void lines_of_##function(const Record& r, uint32_t direction);                     \
+  void GXS_apitrace_##function(const char* name, const Record* value, uint32_t direction) { \
+    if (!kob::trace::write_address(type, name, value, direction))                           \
+      lines_of_##function(*value, direction);                                               \
+  }                                                                                         \
+  static void lines_of_##function([[maybe_unused]] const Record& r, /* NOLINT */            \
+                                  [[maybe_unused]] uint32_t direction)
+
 namespace kob::trace {
 
 // "Input Value:" and its like.
@@ -111,6 +121,11 @@ const char* column_type_name(int32_t type);
 const char* shape_type_name(int32_t type);
 const char* statistic_name(int32_t type);
 const char* policy_name(int32_t policy);  // of concurrency
+const char* table_lock_name(int32_t type);
+const char* version_lock_name(int32_t type);
+
+// A time in seconds since 1970 as its parts, under the line that names it.
+void write_moment(const char* name, int64_t seconds, bool utc = false);
 
 }  // namespace kob::trace
 

@@ -306,6 +306,6 @@ KOB_TRACED_LINES(clob_info, GX_CLOB_INFO) {
   const Fields f(24, 40);
   f("clob_length", r.clob_length);
   Text units(r.clob_buffer ? std::max(r.clob_length, 0) / sizeof(WChar) : 0, u'\0');
-  std::memcpy(units.data(), r.clob_buffer, units.size() * sizeof(WChar));
+  if (!units.empty()) std::memcpy(units.data(), r.clob_buffer, units.size() * sizeof(WChar));
   f("clob_buffer", view(units.c_str()));
 }

@@ -31,6 +31,11 @@ Line line_opaque(const char* type, const char* name, const void* pointer, Direct
       .direction = direction};
 }
 
+std::string element_name(const char* array, int64_t index) {
+  while (*array == '*') ++array;  // the array lies where an output argument points
+  return array + ('[' + std::to_string(index) + ']');
+}
+
 Text without_secrets(TextView text) {
   constexpr TextView kSecrets[] = {u"PGPASSWORD", u"PASSWORD", u"PWD"};
   const auto upper = [](WChar c) { return c >= u'a' && c <= u'z' ? WChar(c - 0x20) : c; };

@@ -27,9 +27,12 @@
 //   OPAQUE(type, x), OPAQUE_OUT(type, x)
 //                   only the address, under a type name of its own
 //
-// Each gives a Line; .as("*handle") gives it another label than the argument's name. What does not
-// fit any of them, lists and masked texts, is written by hand: before([&] { ... }), after([&] { ...
-// }).
+//   IN_EACH(x, n), OUT_EACH(*x, *n)
+//                   the n elements of an array, as x[0], x[1] ...
+//
+// Each gives a Line; but for the last, .as("*handle") gives it another label than the argument's
+// name. What does not fit any of them, masked texts for instance, is written by hand: before([&] {
+// ... }), after([&] { ... }).
 #ifndef KOB_CLIENT_TRACE_TRACED_H_
 #define KOB_CLIENT_TRACE_TRACED_H_
 
@@ -193,6 +196,17 @@ Line after(const Write& write) {
   return line;
 }
 
+std::string element_name(const char* array, int64_t index);
+
+template <class T>
+void write_each(const char* name, T* array, int64_t count, Direction direction) {
+  for (int64_t i = 0; array && i < count; ++i) {
+    const std::string label = element_name(name, i);
+    const Line element = line(label.c_str(), array[i], direction);
+    element.write(element);
+  }
+}
+
 template <class Implementation, class... Lines>
 auto call(const char* function, Implementation&& implementation, const Lines&... lines) noexcept {
   if (!(mode & kCalls)) [[likely]]
@@ -229,6 +243,10 @@ Text without_secrets(TextView text);
       ::kob::trace::line_new("*" #x, x, ::kob::trace::kOutput)
 #define IN_AS(f, x) ::kob::trace::line_as<GXS_apitrace_##f>(#x, x, ::kob::trace::kInput)
 #define OUT_AS(f, x) ::kob::trace::line_as<GXS_apitrace_##f>(#x, x, ::kob::trace::kOutput)
+#define IN_EACH(x, n) \
+  ::kob::trace::before([&] { ::kob::trace::write_each(#x, x, n, ::kob::trace::kInput); })
+#define OUT_EACH(x, n) \
+  ::kob::trace::after([&] { ::kob::trace::write_each(#x, x, n, ::kob::trace::kOutput); })
 #define OPAQUE(type, x) ::kob::trace::line_opaque(type, #x, x, ::kob::trace::kInputAddress)
 #define OPAQUE_OUT(type, x) ::kob::trace::line_opaque(type, #x, x, ::kob::trace::kOutputAddress)
 

@@ -12,6 +12,13 @@ typedef struct GX_SQL_CONSTRUCT {
 } GX_SQL_CONSTRUCT;
 GX_RECORD_SIZE(GX_SQL_CONSTRUCT, 24);
 
+/* The same with texts in the process code page, as functions without W take it. */
+typedef struct GX_SQL_CONSTRUCT_A {
+  int32_t num_tables;
+  char** tables;
+  char* where;
+} GX_SQL_CONSTRUCT_A;
+
 /* What is bound to a marker of a statement. */
 enum { GX_DATE_ONLY_PARAMETER = 2, GX_TIME_ONLY_PARAMETER = 4 };
 typedef struct GX_INPUT_DESC {

@@ -66,7 +66,8 @@ typedef struct GX_RASTERATTR {
   int32_t colormap_length;
   void* pixel_block;
   int32_t interpolation; /* 0 none, 1 nearest, 2 bilinear, 3 bicubic */
-  uint8_t reserved108[20];
+  GX_CONNECTION* connection;
+  int32_t refreshed; /* with the objects of another raster */
   GX_RASBANDINFO** band_pointers;
   GX_RASBANDINFO* bands;
   GX_ENVELOPE extent;
