@@ -83,6 +83,15 @@ Format from_environment() {
   return value ? parse(*value) : Format();
 }
 
+int32_t split(const std::string& location, std::string* folder, std::string* base) {
+  if (location.size() >= kMaxName) return GXE_INVALID_PATH;
+  char directory[kMaxName + 2] = "", name[kMaxName] = "";
+  const int32_t status = GXS_pathsplit(location.c_str(), directory, name);
+  *folder = directory;
+  *base = name;
+  return status;
+}
+
 std::string next(const Format& chosen, const std::string& folder, const std::string& base) {
   std::string name = base;
   if (chosen.form == kNumbered) {

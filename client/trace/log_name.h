@@ -30,6 +30,9 @@ struct Format {
 };
 Format from_environment();
 
+// Splits a location as GXS_pathsplit does: the base name is empty when all of it is a folder.
+int32_t split(const std::string& location, std::string* folder, std::string* base);
+
 // A name for a new file in the folder; empty when no number is left. It may exist already.
 std::string next(const Format& format, const std::string& folder, const std::string& base);
 

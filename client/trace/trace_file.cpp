@@ -7,7 +7,6 @@
 
 #include "client/base/system/codepage.h"
 #include "client/base/system/environment.h"
-#include "client/base/system/path.h"
 #include "client/base/system/text.h"
 #include "client/trace/log_name.h"
 #include "client/trace/output.h"
@@ -20,7 +19,6 @@ thread_local constinit uint32_t mode = 0;
 namespace {
 
 constexpr uint32_t kDefaultMode = kCalls | kValues | kFlush | kLongClock;
-constexpr size_t kPath = 512;
 
 // What the thread's trace has beside its mode.
 struct Trace {
@@ -85,11 +83,8 @@ int32_t parse_settings(const char* location, const char* letters, Settings* sett
     std::fputs("Trace file not set/provided.\n", stderr);
     return GXE_SUCCESS;
   }
-  if (std::strlen(location) >= kPath) return GXE_INVALID_PATH;
-  char folder[kPath + 2] = "", base[kPath] = "";
-  if (int32_t status = GXS_pathsplit(location, folder, base)) return status;
-  settings->folder = folder;
-  settings->base = *base ? base : "gx_trace";
+  if (int32_t status = log_name::split(location, &settings->folder, &settings->base)) return status;
+  if (settings->base.empty()) settings->base = "gx_trace";
   settings->mode = parse_mode(letters);
   settings->format = log_name::from_environment();
   if (settings->format.form <= log_name::kPlain) settings->format.form = log_name::kNumbered;
