@@ -171,4 +171,61 @@ struct GX_CAD {
 GX_RECORD_SIZE(GX_CAD, 24);
 GX_FIELD_AT(GX_CAD, data, 16);
 
+/*
+ * Functions. A status is GXE_SUCCESS or a GXE_ code; a null shape gives GXE_BAD_SHAPE. Questions
+ * (GX_shape_is_..., GX_shape_has_...) answer 1 or 0, and 0 for a null shape.
+ *
+ * A result goes into a shape that the caller has made, which keeps its coordinate reference.
+ * Geometry that is new drops the annotation and the CAD data of that shape; geometry that comes
+ * from one other shape brings a copy of that one's annotation. After a failure both stay.
+ */
+
+/* A shape without points, with a copy of the reference. Null stands for an empty one. */
+GX_API int32_t GX_shape_create(const GX_COORDREF* coord_ref, GX_SHAPE** shape);
+GX_API void GX_shape_free(GX_SHAPE* shape);
+GX_API int32_t GX_shape_duplicate(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);
+/* For the arrays of shapes that some functions give. Their elements can't be freed alone. */
+GX_API void GX_shape_free_array(int32_t num_shapes, GX_SHAPE** shapelist);
+
+/* Attachments. A shape has copies of its own; null takes them away. GXE_SHAPE_WITHOUT_ANNO and
+ * GXE_SHAPE_WITHOUT_CAD when there is none to get. */
+GX_API int32_t GX_shape_get_anno(const GX_SHAPE* shape, GX_ANNO* anno);
+GX_API int32_t GX_shape_set_anno(GX_SHAPE* shape, const GX_ANNO* anno);
+GX_API int32_t GX_shape_has_anno(const GX_SHAPE* shape);
+GX_API int32_t GX_shape_get_cad(const GX_SHAPE* shape, GX_CAD* cad);
+GX_API int32_t GX_shape_set_cad(GX_SHAPE* shape, const GX_CAD* cad);
+GX_API int32_t GX_shape_has_cad(const GX_SHAPE* shape);
+GX_API int32_t GX_cad_create(GX_CAD** cad);
+GX_API void GX_cad_free(GX_CAD* cad);
+
+/*
+ * Annotations. A record that is none gives GXE_BAD_ANNO.
+ */
+GX_API int32_t GX_anno_create(GX_ANNO** anno);
+GX_API void GX_anno_free(GX_ANNO* anno);
+GX_API int32_t GX_anno_duplicate(const GX_ANNO* src_anno, GX_ANNO* tgt_anno);
+GX_API int32_t GX_anno_get_alignment(const GX_ANNO* annotation, int32_t* alignment); /* 0 to 4 */
+GX_API int32_t GX_anno_set_alignment(GX_ANNO* annotation, int32_t alignment);
+GX_API int32_t GX_anno_get_justification(const GX_ANNO* anno, int32_t* justification);
+GX_API int32_t GX_anno_set_justification(GX_ANNO* anno, int32_t justification);
+GX_API int32_t GX_anno_get_level(const GX_ANNO* anno, int32_t* level);
+GX_API int32_t GX_anno_set_level(GX_ANNO* anno, int32_t level);
+GX_API int32_t GX_anno_get_symbol(const GX_ANNO* anno, int32_t* symbol);
+GX_API int32_t GX_anno_set_symbol(GX_ANNO* anno, int32_t symbol);
+GX_API int32_t GX_anno_get_offset(const GX_ANNO* anno, double* x_offset, double* y_offset);
+GX_API int32_t GX_anno_set_offset(GX_ANNO* anno, double x_offset, double y_offset);
+GX_API int32_t GX_anno_get_text_size(const GX_ANNO* anno, double* height, double* gap_ratio);
+GX_API int32_t GX_anno_set_text_size(GX_ANNO* anno, double height, double gap_ratio);
+/* At most 254 characters; the getters' buffers have 255 places. */
+GX_API int32_t GX_anno_get_textW(const GX_ANNO* anno, WChar* text);
+GX_API int32_t GX_anno_get_text(const GX_ANNO* anno, char* text);
+GX_API int32_t GX_anno_set_textW(GX_ANNO* anno, const WChar* text);
+GX_API int32_t GX_anno_set_text(GX_ANNO* anno, const char* text);
+/* The line from the text to what it labels, and the line or area along which it is set. Both have
+ * the same coordinate reference. A nil shape stands for none. */
+GX_API int32_t GX_anno_get_leader(const GX_ANNO* anno, GX_SHAPE* leader);
+GX_API int32_t GX_anno_set_leader(GX_ANNO* anno, const GX_SHAPE* leader);
+GX_API int32_t GX_anno_get_placement(const GX_ANNO* anno, GX_SHAPE* placement);
+GX_API int32_t GX_anno_set_placement(GX_ANNO* anno, const GX_SHAPE* placement);
+
 #endif

@@ -1,0 +1,52 @@
+// What the functions on shapes have in common: how a status of the shape library reaches the
+// caller, and what becomes of a shape's annotation and CAD data when its geometry changes.
+#ifndef KOB_CLIENT_SHAPE_SHAPE_H_
+#define KOB_CLIENT_SHAPE_SHAPE_H_
+
+#include <memory>
+
+#include "client/shape/anno.h"
+#include "platform/shape/tq.h"
+
+// Grows the buffer to at least `size` bytes. The data stay, also after a failure.
+GX_API int32_t GXS_cad_allocate_buffer(GX_CAD* cad, int32_t size);
+GX_API int32_t GXS_initialize_cad(GX_CAD* cad);  // of a caller's memory, whatever it holds
+int32_t GXS_cad_info_ok(const GX_CAD* cad);
+
+// A code of the shape library as applications get it.
+int32_t GXS_map_shape_error_to_client(int32_t code);
+
+// Makes the caller's array, with all records in one block, from an array of the shape library,
+// which is freed in any case. No shapes, and a failure, give null.
+int32_t GXS_shape_array_from_result(int32_t count, GX_SHAPE** result, GX_SHAPE*** shapes);
+
+namespace kob {
+
+// Memory that was asked for and not had is -999 inside the library.
+inline int32_t for_client(int32_t status) {
+  return status == -999 ? int32_t{GXE_OUT_OF_MEMORY} : status;
+}
+
+// Shapes that the library makes for its own work.
+struct FreeShape {
+  void operator()(GX_SHAPE* shape) const { GX_shape_free(shape); }
+};
+using OwnShape = std::unique_ptr<GX_SHAPE, FreeShape>;
+
+// Gives the target a copy of the source's annotation, or takes the one that it has.
+int32_t copy_annotation(const GX_SHAPE& source, GX_SHAPE* target);
+
+// For geometry derived from one source: its annotation goes with it, CAD data don't.
+int32_t carry_attachments(const GX_SHAPE& source, GX_SHAPE* target);
+// For new geometry: no annotation, no CAD data.
+void clear_attachments(GX_SHAPE* target);
+
+// The whole work of a function that asks a shape something.
+template <class Function, class... Arguments>
+int32_t ask(const GX_SHAPE* shape, Function function, Arguments... arguments) {
+  return shape ? GXS_map_shape_error_to_client(function(shape, arguments...)) : GXE_BAD_SHAPE;
+}
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_SHAPE_SHAPE_H_
