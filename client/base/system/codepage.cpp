@@ -27,9 +27,10 @@ int32_t finish(Unit* to, int32_t capacity, int32_t produced, bool terminated, UE
   return GXE_SUCCESS;
 }
 
+// Nothing to convert. A destination without room holds that, too, unless it needs a terminator.
 template <class Unit>
-int32_t empty_result(Unit* to, int32_t capacity) {
-  if (capacity < 1) return GXE_BUFFER_TOO_SMALL;
+int32_t empty_result(Unit* to, int32_t capacity, bool terminated) {
+  if (capacity < 1) return terminated ? GXE_BUFFER_TOO_SMALL : GXE_SUCCESS;
   to[0] = 0;
   return GXE_SUCCESS;
 }
@@ -87,7 +88,7 @@ int32_t GXS_get_codepage_id(const int32_t*) {
 int32_t GXS_cpgcnv_toWChars(GXS_cpgcnv*, WChar* to, int32_t capacity, const char* from,
                             int32_t length, int32_t* count) {
   if (count) *count = 0;
-  if (length == 0 || !*from) return empty_result(to, capacity);
+  if (length == 0 || !*from) return empty_result(to, capacity, length == -1);
   int32_t produced = 0;
   UErrorCode error = U_ZERO_ERROR;
   u_strFromUTF8(to, std::max(capacity, 0), &produced, from, length, &error);
@@ -97,7 +98,7 @@ int32_t GXS_cpgcnv_toWChars(GXS_cpgcnv*, WChar* to, int32_t capacity, const char
 int32_t GXS_cpgcnv_fromWChars(GXS_cpgcnv*, char* to, int32_t capacity, const WChar* from,
                               int32_t length, int32_t* count) {
   if (count) *count = 0;
-  if (length == 0 || !*from) return empty_result(to, capacity);
+  if (length == 0 || !*from) return empty_result(to, capacity, length == -1);
   int32_t produced = 0;
   UErrorCode error = U_ZERO_ERROR;
   u_strToUTF8(to, std::max(capacity, 0), &produced, from, length, &error);
@@ -199,8 +200,9 @@ int32_t GXS_wastrcpy(WChar* to, const char* from, GXS_cpgcnv* reserved) {
 
 int32_t GXS_wastrncpy(WChar* to, const char* from, int32_t n, GXS_cpgcnv* reserved) {
   const int32_t count = std::min<int32_t>(std::max(n, 0), static_cast<int32_t>(strlen(from)) + 1);
-  const int32_t status = GXS_cpgcnv_toWChars(reserved, to, 2 * count, from, count, nullptr);
-  if (status != GXE_SUCCESS && count > 0) to[0] = 0;
+  const int32_t status =
+      GXS_cpgcnv_toWChars(reserved, to, std::max(2 * count, 1), from, count, nullptr);
+  if (status != GXE_SUCCESS) to[0] = 0;
   return status;
 }
 
@@ -305,7 +307,7 @@ int32_t GXW_strcnv_create(GXW_strcnv** converter) {
   if (!converter) return GXE_NULL_POINTER;
   *converter = nullptr;
   std::unique_ptr<GXW_strcnv> made(new (std::nothrow) GXW_strcnv);
-  if (!made || !GXW_strcnv_reset_buffers(made.get()) == GXE_SUCCESS) return GXE_OUT_OF_MEMORY;
+  if (!made || GXW_strcnv_reset_buffers(made.get()) != GXE_SUCCESS) return GXE_OUT_OF_MEMORY;
   int32_t status = GXE_SUCCESS;
   made->scsu = GXS_ucnv_open("SCSU", &status);
   if (status != GXE_SUCCESS) return status;
@@ -398,6 +400,7 @@ void GXW_strcnv_clear_status(GXW_strcnv* converter) {
 }
 
 int32_t GXW_strcnv_reset_buffers(GXW_strcnv* converter) {
+  if (!converter) return GXE_NULL_POINTER;
   const bool done = converter->wide.reset() && converter->decompressed.reset() &&
                     converter->narrow.reset() && converter->compressed.reset() &&
                     converter->wide.grow(kWorkUnits) && converter->decompressed.grow(kWorkUnits) &&

@@ -26,6 +26,21 @@ TEST(CodePage, LengthsAndTerminators) {
   EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 8, "a\xff", -1, &count), GXE_CODEPAGE_CONVERSION);
 }
 
+TEST(CodePage, AnEmptyTextIsAText) {
+  WChar wide[2] = u"-";
+  EXPECT_EQ(GXS_wastrncpy(wide, "abc", 0, nullptr), 0);
+  EXPECT_EQ(view(wide), u"");
+  EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 0, "", -1, nullptr), GXE_BUFFER_TOO_SMALL);
+
+  GXW_strcnv* converter = nullptr;
+  ASSERT_EQ(GXW_strcnv_create(&converter), 0);
+  int32_t length = -1, status = -1;
+  EXPECT_EQ(view(GXW_wastrcpy(converter, nullptr, &length, "", &status)), u"");
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(length, 0);
+  GXW_strcnv_free(converter);
+}
+
 TEST(CodePage, TooLongTextKeepsWholeCharacters) {
   char narrow[6];
   int32_t count = 0;

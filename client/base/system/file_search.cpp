@@ -109,7 +109,7 @@ void FileSearch::start(const char* name, bool all_below) {
   if (file.empty()) {
     message.reset();
     message.concat("Invalid filename ", name);
-    throw message.narrow();
+    throw static_cast<const char*>(message.getString());
   }
   pattern = upper(file);
   if (!recursive && pattern == "*.*") pattern = "*";

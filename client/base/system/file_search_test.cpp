@@ -58,20 +58,4 @@ TEST(FileSearch, ThrowsTextsForNamesThatAreNone) {
   }
 }
 
-TEST(KobString, GroupsAndSteps) {
-  KobString narrow, wide(true);
-  narrow.concat("a", u"dropped", "c");
-  EXPECT_STREQ(narrow.narrow(), "c");
-  wide.concat("a", u"b", "c");
-  wide.format("a dxw", "x", 42, u"é");
-  EXPECT_EQ(std::u16string(wide.wide()), u"abcx 42é");
-  EXPECT_EQ(wide.getSize(), 8);
-  narrow.concat(std::string(5000, 'x').c_str());
-  narrow.toupper();
-  EXPECT_EQ(narrow.getSize(), 5001);
-  EXPECT_EQ(narrow.narrow()[4999], 'X');
-  narrow.reset();
-  EXPECT_STREQ(narrow.narrow(), "");
-}
-
 }  // namespace

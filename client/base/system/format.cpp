@@ -1,7 +1,10 @@
 #include "client/base/system/format.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <span>
+#include <utility>
 
 namespace kob {
 namespace {
@@ -22,26 +25,44 @@ struct Conversion {
 // Widths come from patterns and arguments; beyond this they are a mistake, not a wish.
 constexpr size_t kMaxWidth = 4096;
 
-template <class Char>
+// The buffer of a caller who says that it holds the result.
+class Buffer {
+ public:
+  explicit Buffer(WChar* start) : end_(start) {}
+  void push_back(WChar unit) { *end_++ = unit; }
+  void append(size_t count, WChar unit) { end_ = std::fill_n(end_, count, unit); }
+  void append(const WChar* text, size_t length) { end_ = std::copy_n(text, length, end_); }
+  WChar* end() const { return end_; }
+
+ private:
+  WChar* end_;
+};
+
+template <class Unit>
+bool is_ascii(std::basic_string_view<Unit> text) {
+  return std::all_of(text.begin(), text.end(),
+                     [](Unit unit) { return std::make_unsigned_t<Unit>(unit) < 0x80; });
+}
+
+template <class Char, class Output>
 class Formatter {
  public:
-  using String = std::basic_string<Char>;
+  explicit Formatter(Output& output) : output_(output) {}
 
   template <class PatternChar>
-  String run(const PatternChar* pattern, Arguments& arguments) {
+  void run(const PatternChar* pattern, Arguments& arguments) {
     while (*pattern) {
-      if (*pattern != '%') {
-        output_.push_back(static_cast<Char>(*pattern++));
-        continue;
-      }
-      const PatternChar* start = pattern++;
+      const PatternChar* start = pattern;
+      while (*pattern && *pattern != '%') ++pattern;
+      put(std::basic_string_view(start, pattern - start));
+      if (!*pattern) return;
+      start = pattern++;
       if (!convert(pattern, arguments)) {
         // Not a conversion: the percent sign is text.
         output_.push_back('%');
         pattern = start + 1;
       }
     }
-    return std::move(output_);
   }
 
  private:
@@ -68,10 +89,10 @@ class Formatter {
         break;
       }
     }
-    int width = number(p, arguments);
+    int width = read_number(p, arguments);
     if (width < 0) c.left = true, width = -width;
     c.width = std::min<size_t>(width, kMaxWidth);
-    if (*p == '.') c.precision = std::min<int>(number(++p, arguments), kMaxWidth);
+    if (*p == '.') c.precision = std::min<int>(read_number(++p, arguments), kMaxWidth);
     read_size(p, c);
 
     const int letter = *p < 0x80 ? static_cast<int>(*p) : 0;
@@ -108,8 +129,8 @@ class Formatter {
         real(c, va_arg(arguments.list, double), std::chars_format::general, letter == 'G');
         return true;
       case 'c': {
-        const char unit = static_cast<char>(va_arg(arguments.list, int));
-        pad(c, String(1, static_cast<Char>(static_cast<unsigned char>(unit))));
+        const char byte = static_cast<char>(va_arg(arguments.list, int));
+        pad(c, std::string_view(&byte, 1));
         return true;
       }
       case 's':
@@ -128,7 +149,7 @@ class Formatter {
   }
 
   template <class PatternChar>
-  static int number(const PatternChar*& p, Arguments& arguments) {
+  static int read_number(const PatternChar*& p, Arguments& arguments) {
     if (*p == '*') {
       ++p;
       return std::max(va_arg(arguments.list, int), -static_cast<int>(kMaxWidth));
@@ -179,91 +200,116 @@ class Formatter {
   void integer_digits(const Conversion& c, uint64_t value, int base, std::string_view prefix,
                       bool upper) {
     char digits[24];
-    const char* end = std::to_chars(digits, std::end(digits), value, base).ptr;
-    std::string_view shown(digits, end - digits);
-    if (c.precision == 0 && value == 0) shown = {};
-    size_t zeros = c.precision > static_cast<int>(shown.size()) ? c.precision - shown.size() : 0;
-    const size_t length = prefix.size() + shown.size();
-    if (c.zero && !c.left && c.precision < 0 && c.width > length) zeros = c.width - length;
-    String result(prefix.begin(), prefix.end());
-    result.append(zeros, '0');
-    for (char digit : shown) result.push_back(upper ? upper_case(digit) : digit);
-    pad(c, result);
+    char* end = std::to_chars(digits, std::end(digits), value, base).ptr;
+    if (c.precision == 0 && value == 0) end = digits;
+    const int shown = static_cast<int>(end - digits);
+    const size_t zeros = c.precision > shown ? c.precision - shown : 0;
+    number(c, prefix, zeros, c.precision < 0, {digits, end}, upper);
   }
 
   void real(const Conversion& c, double value, std::chars_format form, bool upper) {
-    const int precision = c.precision < 0 ? 6 : c.precision;
     // The longest fixed form has 309 digits before the point.
-    std::string digits(320 + precision, '\0');
-    const auto end = std::to_chars(digits.data(), digits.data() + digits.size(), std::fabs(value),
-                                   form, precision)
-                         .ptr;
-    digits.resize(end - digits.data());
+    char digits[320 + kMaxWidth];
+    const int precision = c.precision < 0 ? 6 : c.precision;
+    char* end = std::to_chars(digits, std::end(digits), std::fabs(value), form, precision).ptr;
+    const char* sign = std::signbit(value) ? "-" : c.plus ? "+" : c.blank ? " " : "";
+    number(c, sign, 0, std::isfinite(value), {digits, end}, upper);
+  }
 
-    String result;
-    if (std::signbit(value)) {
-      result.push_back('-');
-    } else if (c.plus) {
-      result.push_back('+');
-    } else if (c.blank) {
-      result.push_back(' ');
-    }
-    if (c.zero && !c.left && std::isfinite(value) && c.width > result.size() + digits.size()) {
-      result.append(c.width - result.size() - digits.size(), '0');
-    }
-    for (char digit : digits) result.push_back(upper ? upper_case(digit) : digit);
-    pad(c, result);
+  // Sign or prefix, zeros and digits, in the width asked for.
+  void number(const Conversion& c, std::string_view prefix, size_t zeros, bool may_fill_with_zeros,
+              std::span<char> digits, bool upper) {
+    const size_t length = prefix.size() + zeros + digits.size();
+    size_t fill = c.width > length ? c.width - length : 0;
+    if (c.zero && !c.left && may_fill_with_zeros) zeros += std::exchange(fill, 0);
+    if (upper) std::ranges::transform(digits, digits.begin(), upper_case);
+    if (!c.left) output_.append(fill, ' ');
+    put(prefix);
+    output_.append(zeros, '0');
+    put(std::string_view(digits.data(), digits.size()));
+    if (c.left) output_.append(fill, ' ');
   }
 
   void text(const Conversion& c, const char* bytes) {
     if (!bytes) bytes = "";
-    const size_t length = c.precision < 0 ? strlen(bytes) : strnlen(bytes, c.precision);
-    if constexpr (sizeof(Char) == 1) {
-      pad(c, std::string_view(bytes, length));
-    } else if (std::optional<Text> wide = widen({bytes, length})) {
+    const std::string_view shown(bytes,
+                                 c.precision < 0 ? strlen(bytes) : strnlen(bytes, c.precision));
+    if (sizeof(Char) == 1 || is_ascii(shown)) {
+      pad(c, shown);
+    } else if (std::optional<Text> wide = widen(shown)) {
       pad(c, TextView(*wide));
     } else {
-      // Not UTF-8: each byte as the unit of the same value, so that nothing gets lost.
-      pad(c, Text(reinterpret_cast<const unsigned char*>(bytes),
-                  reinterpret_cast<const unsigned char*>(bytes) + length));
+      pad(c, shown);  // not UTF-8: each byte as the unit of the same value, so that nothing is lost
     }
   }
 
   void text(const Conversion& c, TextView units) {
-    if constexpr (sizeof(Char) == 1) {
-      std::string bytes = narrow(units).value_or(std::string());
-      if (c.precision >= 0 && bytes.size() > static_cast<size_t>(c.precision))
-        bytes.resize(c.precision);
-      pad(c, std::string_view(bytes));
-    } else {
+    if (sizeof(Char) == sizeof(WChar) || is_ascii(units)) {
       pad(c, c.precision < 0 ? units : units.substr(0, c.precision));
+    } else {
+      const std::string bytes = narrow(units).value_or(std::string());
+      pad(c, std::string_view(bytes).substr(0, c.precision < 0 ? SIZE_MAX : c.precision));
     }
   }
 
-  void pad(const Conversion& c, std::basic_string_view<Char> shown) {
+  template <class Unit>
+  void pad(const Conversion& c, std::basic_string_view<Unit> shown) {
     const size_t fill = c.width > shown.size() ? c.width - shown.size() : 0;
     if (!c.left) output_.append(fill, ' ');
-    output_.append(shown);
+    put(shown);
     if (c.left) output_.append(fill, ' ');
+  }
+
+  // Unit for unit.
+  template <class Unit>
+  void put(std::basic_string_view<Unit> text) {
+    if constexpr (std::is_same_v<Unit, Char>) {
+      output_.append(text.data(), text.size());
+    } else {
+      for (Unit unit : text) output_.push_back(static_cast<Char>(std::make_unsigned_t<Unit>(unit)));
+    }
   }
 
   static char upper_case(char letter) {
     return letter >= 'a' && letter <= 'z' ? static_cast<char>(letter - 'a' + 'A') : letter;
   }
 
-  String output_;
+  Output& output_;
 };
+
+template <class Char, class Output, class PatternChar>
+void run(Output& output, const PatternChar* pattern, va_list arguments) {
+  Arguments copy;
+  va_copy(copy.list, arguments);
+  Formatter<Char, Output>(output).run(pattern, copy);
+  va_end(copy.list);
+}
 
 template <class Char, class PatternChar>
 std::basic_string<Char> run(const PatternChar* pattern, va_list arguments) {
-  Arguments copy;
-  va_copy(copy.list, arguments);
-  auto result = Formatter<Char>().run(pattern, copy);
-  va_end(copy.list);
+  std::basic_string<Char> result;
+  result.reserve(2 * std::char_traits<PatternChar>::length(pattern));  // mostly enough
+  run<Char>(result, pattern, arguments);
   return result;
 }
 
+template <class PatternChar>
+int32_t run_into(WChar* to, const PatternChar* pattern, va_list arguments) {
+  Buffer buffer(to);
+  run<WChar>(buffer, pattern, arguments);
+  *buffer.end() = 0;
+  return static_cast<int32_t>(buffer.end() - to);
+}
+
 }  // namespace
+
+int32_t format_into(WChar* to, const char* pattern, va_list arguments) {
+  return run_into(to, pattern, arguments);
+}
+
+int32_t format_into(WChar* to, const WChar* pattern, va_list arguments) {
+  return run_into(to, pattern, arguments);
+}
 
 std::string format(const char* pattern, va_list arguments) {
   return run<char>(pattern, arguments);

@@ -3,8 +3,7 @@
 //
 //   - "l" and no size mean a 32-bit integer; "ll" and "I64" a 64-bit one
 //   - %s takes 8-bit text in the process code page, %S and %U wide text, %K the address of one
-//   unit;
-//     a null text prints as an empty one
+//     unit; a null text prints as an empty one
 //   - the result never depends on the process's locale
 #ifndef KOB_CLIENT_BASE_SYSTEM_FORMAT_H_
 #define KOB_CLIENT_BASE_SYSTEM_FORMAT_H_
@@ -22,6 +21,11 @@ std::string format(const char* pattern, va_list arguments);
 Text format_wide(const char* pattern, ...);
 Text format_wide(const char* pattern, va_list arguments);
 Text format_wide(const WChar* pattern, va_list arguments);
+
+// For the exported functions, whose callers bring a buffer without its size: it must hold the
+// result. Returns the length.
+int32_t format_into(WChar* to, const char* pattern, va_list arguments);
+int32_t format_into(WChar* to, const WChar* pattern, va_list arguments);
 
 }  // namespace kob
 

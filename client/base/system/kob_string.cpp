@@ -11,9 +11,36 @@ constexpr int32_t kStep = 2048;
 }
 
 KobString::~KobString() {
-  if (not_owned) return;
-  std::free(narrow_buffer);
-  std::free(wide_buffer);
+  drop_buffers();
+}
+
+KobString::KobString(const KobString& other) : KobString(other.wide_flag) {
+  other.wide_flag ? concat(other.wide_buffer) : concat(other.narrow_buffer);
+}
+
+KobString& KobString::operator=(const KobString& other) {
+  if (this == &other) return *this;
+  drop_buffers();
+  wide_flag = other.wide_flag;
+  not_owned = false;
+  wide_flag ? concat(other.wide_buffer) : concat(other.narrow_buffer);
+  return *this;
+}
+
+void KobString::drop_buffers() {
+  if (!not_owned) {
+    std::free(narrow_buffer);
+    std::free(wide_buffer);
+  }
+  narrow_buffer = nullptr;
+  wide_buffer = nullptr;
+  length = capacity = 0;
+}
+
+void KobString::setUnicode(bool wide) {
+  if (wide == wide_flag) return;
+  drop_buffers();
+  wide_flag = wide;
 }
 
 bool KobString::make_room(int32_t bytes) {
@@ -93,4 +120,61 @@ void KobString::reset() {
   } else if (wide_buffer) {
     *wide_buffer = 0;
   }
+}
+
+namespace {
+
+// The difference of the first units that differ; `unit_of` says how a unit counts.
+template <class Other, class UnitOf>
+int32_t compare(const WChar* a, const Other* b, UnitOf&& unit_of) {
+  while (*a && unit_of(*a) == unit_of(*b)) ++a, ++b;
+  return unit_of(*a) - unit_of(*b);
+}
+
+}  // namespace
+
+int32_t KobString::wstrlen(const WChar* text) {
+  return static_cast<int32_t>(std::char_traits<WChar>::length(text));
+}
+WChar* KobString::wstrcpy(WChar* to, const WChar* from) {
+  return std::char_traits<WChar>::copy(to, from, wstrlen(from) + 1);
+}
+WChar* KobString::wstrncpy(WChar* to, const WChar* from, int32_t n) {
+  for (int32_t i = 0; i < n && (to[i] = from[i]); ++i) continue;
+  return to;
+}
+
+int32_t KobString::wstrcmp(const WChar* a, const WChar* b) {
+  return compare(a, b, [](WChar unit) -> int32_t { return unit; });
+}
+int32_t KobString::wstrcasecmp(const WChar* a, const WChar* b) {
+  return compare(a, b, [](WChar unit) -> int32_t {
+    return unit >= u'A' && unit <= u'Z' ? unit - u'A' + u'a' : unit;
+  });
+}
+int32_t KobString::wastrcmp(const WChar* a, const char* b) {
+  return compare(a, reinterpret_cast<const unsigned char*>(b),
+                 [](WChar unit) -> int32_t { return unit; });
+}
+
+WChar* KobString::wstrchr(const WChar* text, WChar unit) {
+  const WChar* found = std::char_traits<WChar>::find(text, wstrlen(text) + 1, unit);
+  return const_cast<WChar*>(found);
+}
+WChar* KobString::wstrrchr(const WChar* text, WChar unit) {
+  const size_t found = kob::TextView(text).rfind(unit);
+  return found == kob::TextView::npos ? nullptr : const_cast<WChar*>(text) + found;
+}
+
+WChar* KobString::wastrcpy(WChar* to, const char* from) {
+  u_charsToUChars(from, to, static_cast<int32_t>(strlen(from)) + 1);
+  return to;
+}
+char* KobString::awstrcpy(char* to, const WChar* from) {
+  u_UCharsToChars(from, to, wstrlen(from) + 1);
+  return to;
+}
+WChar* KobString::wastrcat(WChar* to, const char* from) {
+  wastrcpy(to + wstrlen(to), from);
+  return to;
 }

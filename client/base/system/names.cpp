@@ -136,21 +136,18 @@ char* GXS_UpperCase(char* text) {
 
 void GXS_wstr_remove_list_item(WChar* list, const WChar* item) {
   if (!list || !item || !*item) return;
-  Text rest;
-  bool removed = false;
-  for (TextView all = list; !all.empty();) {
-    const size_t end = std::min(all.find(u';'), all.size());
-    const TextView current = all.substr(0, end);
-    if (!removed && current == TextView(item)) {
-      removed = true;
-    } else {
-      rest.append(current).push_back(u';');
-    }
-    all.remove_prefix(std::min(end + 1, all.size()));
+  const TextView all(list), sought(item);
+  size_t length = all.size();
+  for (size_t start = 0, end; start < all.size(); start = end + 1) {
+    end = std::min(all.find(u';', start), all.size());
+    if (all.substr(start, end - start) != sought) continue;
+    const TextView rest = all.substr(std::min(end + 1, all.size()));
+    std::char_traits<WChar>::move(list + start, rest.data(), rest.size());
+    length = start + rest.size();
+    break;
   }
-  if (!rest.empty()) rest.pop_back();
-  rest.copy(list, rest.size());
-  list[rest.size()] = 0;
+  if (length > 0 && list[length - 1] == u';') --length;
+  list[length] = 0;
 }
 
 int32_t GXS_is_uuid_string(const WChar* text) {

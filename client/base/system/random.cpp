@@ -2,8 +2,7 @@
 
 #include <algorithm>
 #include <bit>
-#include <new>
-#include <vector>
+#include <cstdlib>
 
 #include "client/base/system/error_log.h"
 
@@ -54,28 +53,29 @@ uint32_t GXS_GenRandom(GXS_GenRandom_State* state) {
   return y ^ (y >> 18);
 }
 
-struct GXS_Bitmap {
-  int32_t bits;
-  std::vector<uint32_t> words;
+namespace {
 
-  static size_t words_for(int32_t bits) { return (static_cast<size_t>(bits) + 31) / 32; }
-  static uint32_t filled(int32_t value) { return value ? ~0u : 0u; }
-  void put(int32_t bit, int32_t value) {
-    const uint32_t mask = 1u << (bit % 32);
-    value ? words[bit / 32] |= mask : words[bit / 32] &= ~mask;
-  }
-};
+int32_t words_for(int32_t bits) {
+  return static_cast<int32_t>((int64_t{bits} + 31) / 32);
+}
+uint32_t filled(int32_t value) {
+  return value ? ~0u : 0u;
+}
 
-GXS_Bitmap* GXS_Bitmap_Create(int32_t bits, int32_t value) try {
+}  // namespace
+
+GXS_Bitmap* GXS_Bitmap_Create(int32_t bits, int32_t value) {
   if (bits < 1) return nullptr;
-  return new GXS_Bitmap{
-      bits, std::vector<uint32_t>(GXS_Bitmap::words_for(bits), GXS_Bitmap::filled(value))};
-} catch (const std::bad_alloc&) {
+  auto* set = static_cast<GXS_Bitmap*>(std::calloc(1, sizeof(GXS_Bitmap)));
+  if (set && GXS_Bitmap_ReSize(set, bits, value) == GXE_SUCCESS) return set;
+  std::free(set);
   return nullptr;
 }
 
 void GXS_Bitmap_Destroy(GXS_Bitmap* set) {
-  delete set;
+  if (!set) return;
+  std::free(set->words);
+  std::free(set);
 }
 
 int32_t GXS_Bitmap_MaxBits(const GXS_Bitmap* set) {
@@ -83,12 +83,14 @@ int32_t GXS_Bitmap_MaxBits(const GXS_Bitmap* set) {
 }
 
 void GXS_Bitmap_Clear(GXS_Bitmap* set, int32_t value) {
-  std::fill(set->words.begin(), set->words.end(), GXS_Bitmap::filled(value));
+  std::fill_n(set->words, set->num_words, filled(value));
 }
 
 int32_t GXS_Bitmap_Set(GXS_Bitmap* set, int32_t bit, int32_t value) {
   if (bit < 0 || bit >= set->bits) return -1;
-  set->put(bit, value);
+  const uint32_t mask = 1u << (bit % 32);
+  uint32_t& word = set->words[bit / 32];
+  word = value ? word | mask : word & ~mask;
   return GXE_SUCCESS;
 }
 
@@ -102,32 +104,39 @@ uint32_t GXS_Bitmap_Test(const GXS_Bitmap* set, int32_t bit, GXS_ERRLOG* log) {
 
 int32_t GXS_Bitmap_Scan(const GXS_Bitmap* set, int32_t first, int32_t value) {
   if (first < 0 || first >= set->bits) return -1;
-  const uint32_t flip =
-      value ? 0u : ~0u;  // looking for a clear bit is looking for a set one in the reverse
-  uint32_t word = (set->words[first / 32] ^ flip) & (~0u << (first % 32));
-  for (size_t i = first / 32;;) {
-    if (word) {
-      const int64_t found = int64_t{32} * static_cast<int64_t>(i) + std::countr_zero(word);
-      return found < set->bits ? static_cast<int32_t>(found) : -1;
-    }
-    if (++i == set->words.size()) return -1;
-    word = set->words[i] ^ flip;
+  const uint32_t flip = filled(!value);  // a clear bit is a set one in the reverse
+  int32_t at = first / 32;
+  uint32_t word = (set->words[at] ^ flip) & (~0u << (first % 32));
+  while (!word) {
+    if (++at == set->num_words) return -1;
+    word = set->words[at] ^ flip;
   }
+  const int64_t found = int64_t{32} * at + std::countr_zero(word);
+  return found < set->bits ? static_cast<int32_t>(found) : -1;
 }
 
-int32_t GXS_Bitmap_ReSize(GXS_Bitmap* set, int32_t bits, int32_t value) try {
+int32_t GXS_Bitmap_ReSize(GXS_Bitmap* set, int32_t bits, int32_t value) {
   if (bits < 0) return GXE_INVALID_PARAMETER;
   if (bits == 0) {
-    delete set;
+    GXS_Bitmap_Destroy(set);
     return GXE_SUCCESS;
   }
-  const size_t old_words = set->words.size();
-  set->words.resize(GXS_Bitmap::words_for(bits), GXS_Bitmap::filled(value));
-  // The rest of what was the last word may hold anything.
-  const int64_t word_end = std::min<int64_t>(int64_t{32} * static_cast<int64_t>(old_words), bits);
-  for (int64_t bit = set->bits; bit < word_end; ++bit) set->put(static_cast<int32_t>(bit), value);
+  const int32_t num_words = words_for(bits);
+  if (num_words != set->num_words) {
+    void* words = std::realloc(set->words, sizeof(uint32_t) * num_words);
+    if (!words) return GXE_OUT_OF_MEMORY;
+    set->words = static_cast<uint32_t*>(words);
+  }
+  if (bits > set->bits) {
+    // The last word may hold anything beyond the old bits.
+    if (const int32_t used = set->bits % 32) {
+      uint32_t& last = set->words[set->bits / 32];
+      const uint32_t rest = ~0u << used;
+      last = value ? last | rest : last & ~rest;
+    }
+    std::fill(set->words + words_for(set->bits), set->words + num_words, filled(value));
+  }
+  set->num_words = num_words;
   set->bits = bits;
   return GXE_SUCCESS;
-} catch (const std::bad_alloc&) {
-  return GXE_OUT_OF_MEMORY;
 }

@@ -18,9 +18,15 @@ GX_API void GXS_GenRandom_SetSeed(uint32_t seed, GXS_GenRandom_State* state);
 GX_API void GXS_GenRandom_SetState(const uint32_t* words, GXS_GenRandom_State* state);
 GX_API uint32_t GXS_GenRandom(GXS_GenRandom_State* state);
 
-typedef struct GXS_Bitmap GXS_Bitmap;
-GX_API GXS_Bitmap* GXS_Bitmap_Create(int32_t bits,
-                                     int32_t value);  // null below 1 bit or without memory
+// Bit i is the bit 1 << (i % 32) of word i / 32. What the last word holds beyond the set's bits has
+// no meaning.
+typedef struct GXS_Bitmap {
+  int32_t bits;
+  int32_t num_words;
+  uint32_t* words;
+} GXS_Bitmap;
+// Null below 1 bit or without memory.
+GX_API GXS_Bitmap* GXS_Bitmap_Create(int32_t bits, int32_t value);
 GX_API void GXS_Bitmap_Destroy(GXS_Bitmap* set);
 GX_API int32_t GXS_Bitmap_MaxBits(const GXS_Bitmap* set);
 GX_API void GXS_Bitmap_Clear(GXS_Bitmap* set, int32_t value);

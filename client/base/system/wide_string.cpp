@@ -8,6 +8,8 @@
 
 #include <cstdio>
 #include <memory>
+#include <memory_resource>
+#include <numeric>
 #include <vector>
 
 #include "client/base/system/codepage.h"
@@ -37,17 +39,27 @@ WChar* duplicate(TextView text) {
   return copy;
 }
 
-using CaseMapper = int32_t(UChar*, int32_t, const UChar*, int32_t, const char*, UErrorCode*);
+// A text that lies on the stack until it outgrows its room there. Names and their like never do.
+template <size_t kRoom>
+class StackText {
+ public:
+  StackText() { text_.reserve(kRoom - 1); }
+  std::pmr::u16string& operator*() { return text_; }
 
-void append_mapped(Text& output, TextView text, const char* locale, CaseMapper* map,
-                   UErrorCode* error) {
+ private:
+  alignas(WChar) std::byte area_[kRoom * sizeof(WChar)];
+  std::pmr::monotonic_buffer_resource memory_{area_, sizeof area_};
+  std::pmr::u16string text_{&memory_};
+};
+
+// Appends what an ICU function makes of a text: work(to, room, error) gives the length it needs.
+template <class String, class Work>
+void append_made(String& output, size_t room, UErrorCode* error, Work&& work) {
   const size_t start = output.size();
-  size_t room = text.size() + 16;
   for (int attempt = 0; attempt < 2; ++attempt) {
     output.resize(start + room);
     *error = U_ZERO_ERROR;
-    const int32_t length = map(output.data() + start, static_cast<int32_t>(room), text.data(),
-                               static_cast<int32_t>(text.size()), locale, error);
+    const int32_t length = work(output.data() + start, static_cast<int32_t>(room), error);
     if (*error != U_BUFFER_OVERFLOW_ERROR) {
       output.resize(start + (U_SUCCESS(*error) ? length : 0));
       return;
@@ -56,21 +68,31 @@ void append_mapped(Text& output, TextView text, const char* locale, CaseMapper* 
   }
 }
 
+using CaseMapper = int32_t(UChar*, int32_t, const UChar*, int32_t, const char*, UErrorCode*);
+
+template <class String>
+void append_mapped(String& output, TextView text, const char* locale, CaseMapper* map,
+                   UErrorCode* error) {
+  append_made(output, text.size() + 16, error, [&](UChar* to, int32_t room, UErrorCode* e) {
+    return map(to, room, text.data(), static_cast<int32_t>(text.size()), locale, e);
+  });
+}
+
 // Upper case, but for the sharp s: "Straße" must not turn into "STRASSE", another name.
-Text upper_keeping_sharp_s(TextView text, const char* locale, UErrorCode* error) {
-  Text result;
+template <class String>
+void append_upper(String& output, TextView text, const char* locale, UErrorCode* error) {
   *error = U_ZERO_ERROR;
   while (true) {
     const size_t run = std::min(text.find(kSharpS), text.size());
-    if (run > 0) append_mapped(result, text.substr(0, run), locale, u_strToUpper, error);
-    if (U_FAILURE(*error) || run == text.size()) return result;
-    result.push_back(kSharpS);
+    if (run > 0) append_mapped(output, text.substr(0, run), locale, u_strToUpper, error);
+    if (U_FAILURE(*error) || run == text.size()) return;
+    output.push_back(kSharpS);
     text.remove_prefix(run + 1);
   }
 }
 
 // Puts the result of a case mapping over its source. What does not fit is cut, and told.
-int32_t replace_mapped(WChar* text, int32_t capacity, const Text& mapped, UErrorCode error,
+int32_t replace_mapped(WChar* text, int32_t capacity, TextView mapped, UErrorCode error,
                        int32_t* needed, const char* message) {
   if (U_FAILURE(error)) {
     std::fprintf(stderr, message, u_errorName(error));
@@ -91,19 +113,20 @@ int32_t replace_mapped(WChar* text, int32_t capacity, const Text& mapped, UError
 
 int32_t lower_in_place(WChar* text, int32_t capacity, const char* locale, int32_t* needed,
                        const char* message) try {
-  Text mapped;
-  UErrorCode error = U_ZERO_ERROR;
-  append_mapped(mapped, view(text), locale, u_strToLower, &error);
-  return replace_mapped(text, capacity, mapped, error, needed, message);
+  StackText<4096> mapped;
+  UErrorCode error;
+  append_mapped(*mapped, view(text), locale, u_strToLower, &error);
+  return replace_mapped(text, capacity, *mapped, error, needed, message);
 } catch (const std::bad_alloc&) {
   return GXE_OUT_OF_SERVER_MEMORY;
 }
 
 int32_t upper_in_place(WChar* text, int32_t capacity, const char* locale, int32_t* needed,
                        const char* message) try {
-  UErrorCode error = U_ZERO_ERROR;
-  const Text mapped = upper_keeping_sharp_s(view(text), locale, &error);
-  return replace_mapped(text, capacity, mapped, error, needed, message);
+  StackText<4096> mapped;
+  UErrorCode error;
+  append_upper(*mapped, view(text), locale, &error);
+  return replace_mapped(text, capacity, *mapped, error, needed, message);
 } catch (const std::bad_alloc&) {
   return GXE_OUT_OF_SERVER_MEMORY;
 }
@@ -112,79 +135,96 @@ int32_t upper_in_place(WChar* text, int32_t capacity, const char* locale, int32_
 // turns into FI), and a match must begin and end where a letter does.
 class Uppercased {
  public:
-  explicit Uppercased(TextView text) {
+  explicit Uppercased(TextView text) : source_length_(text.size()) {
     units_.reserve(text.size());
-    sources_.reserve(text.size() + 1);
-    size_t i = 0;
-    while (i < text.size()) {
+    Text upper_i;  // the one ASCII letter that depends on the locale
+    for (size_t i = 0; i < text.size();) {
       const size_t start = i;
-      UChar32 point;
-      U16_NEXT(text.data(), i, text.size(), point);
-      if (point < 0x80 && point != 'i') {
-        units_.push_back(static_cast<WChar>(point >= 'a' && point <= 'z' ? point - 32 : point));
-      } else if (point == kSharpS) {
+      const WChar unit = text[i];
+      if (unit < 0x80 && unit != 'i') {
+        units_.push_back(static_cast<WChar>(unit >= 'a' && unit <= 'z' ? unit - 32 : unit));
+        ++i;
+      } else if (unit == kSharpS) {
         units_.push_back(kSharpS);
+        ++i;
+      } else if (unit == 'i' && !upper_i.empty()) {
+        units_.append(upper_i);
+        ++i;
       } else {
-        UErrorCode error = U_ZERO_ERROR;
+        UChar32 point;
+        U16_NEXT(text.data(), i, text.size(), point);
+        UErrorCode error;
         append_mapped(units_, text.substr(start, i - start), case_locale, u_strToUpper, &error);
+        if (point == 'i') upper_i = units_.substr(units_.size() - 1);
       }
-      if (units_.size() > sources_.size()) sources_.push_back(start);
-      sources_.resize(units_.size(), kInside);
+      if (units_.size() != i || !sources_.empty()) remember(start);
     }
-    sources_.push_back(text.size());
   }
 
   const Text& units() const { return units_; }
 
-  // The stretch of the source that `length` units from `offset` stand for, if they are whole
-  // letters.
-  std::optional<kob::Found> source(size_t offset, size_t length) const {
-    const size_t from = sources_[offset], to = sources_[offset + length];
-    if (from == kInside || to == kInside) return std::nullopt;
-    return kob::Found{from, to - from};
+  // The next place of `part` from *at on; *at moves behind it.
+  std::optional<kob::Found> next(const Text& part, size_t* at) const {
+    for (size_t i = units_.find(part, *at); i != Text::npos; i = units_.find(part, i + 1)) {
+      if (auto found = source(i, part.size())) {
+        *at = i + part.size();
+        return found;
+      }
+    }
+    return std::nullopt;
+  }
+
+  std::optional<kob::Found> last(const Text& part) const {
+    for (size_t i = units_.rfind(part); i != Text::npos; i = units_.rfind(part, i - 1)) {
+      if (auto found = source(i, part.size())) return found;
+      if (i == 0) break;
+    }
+    return std::nullopt;
   }
 
  private:
   static constexpr size_t kInside = SIZE_MAX;  // a unit in the middle of what one letter became
+
+  // Only a text with a letter that changed its length needs this; in others all places agree.
+  void remember(size_t start) {
+    if (sources_.empty()) {
+      sources_.resize(start);
+      std::iota(sources_.begin(), sources_.end(), size_t{0});
+    }
+    if (units_.size() > sources_.size()) sources_.push_back(start);
+    sources_.resize(units_.size(), kInside);
+  }
+
+  size_t source_of(size_t unit) const {
+    if (unit == units_.size()) return source_length_;
+    return sources_.empty() ? unit : sources_[unit];
+  }
+
+  // The stretch of the source that `length` units from `offset` stand for, if they are whole
+  // letters.
+  std::optional<kob::Found> source(size_t offset, size_t length) const {
+    const size_t from = source_of(offset), to = source_of(offset + length);
+    if (from == kInside || to == kInside) return std::nullopt;
+    return kob::Found{from, to - from};
+  }
+
   Text units_;
   std::vector<size_t> sources_;
+  size_t source_length_;
 };
 
-std::optional<kob::Found> find_first(const Uppercased& text, const Text& part) {
-  for (size_t at = text.units().find(part); at != Text::npos;
-       at = text.units().find(part, at + 1)) {
-    if (auto found = text.source(at, part.size())) return found;
-  }
-  return std::nullopt;
-}
+// Strings of 300 units stay on the stack, even where each becomes the 18 that one can.
+using FoldedText = StackText<5400>;
 
-std::optional<kob::Found> find_last(const Uppercased& text, const Text& part) {
-  for (size_t at = text.units().rfind(part); at != Text::npos;
-       at = text.units().rfind(part, at - 1)) {
-    if (auto found = text.source(at, part.size())) return found;
-    if (at == 0) break;
-  }
-  return std::nullopt;
-}
-
-bool fold(TextView text, Text* folded) {
+bool fold(TextView text, std::pmr::u16string& folded) {
   UErrorCode error = U_ZERO_ERROR;
   const UNormalizer2* normalizer = unorm2_getNFKCCasefoldInstance(&error);
   if (U_FAILURE(error)) return false;
-  size_t room = text.size() + 16;
-  for (int attempt = 0; attempt < 2; ++attempt) {
-    folded->resize(room);
-    error = U_ZERO_ERROR;
-    const int32_t length =
-        unorm2_normalize(normalizer, text.data(), static_cast<int32_t>(text.size()), folded->data(),
-                         static_cast<int32_t>(room), &error);
-    if (error != U_BUFFER_OVERFLOW_ERROR) {
-      folded->resize(U_SUCCESS(error) ? length : 0);
-      return U_SUCCESS(error);
-    }
-    room = length;
-  }
-  return false;
+  append_made(folded, text.size() + 16, &error, [&](UChar* to, int32_t room, UErrorCode* e) {
+    return unorm2_normalize(normalizer, text.data(), static_cast<int32_t>(text.size()), to, room,
+                            e);
+  });
+  return U_SUCCESS(error);
 }
 
 // The narrow argument of a GXS_wa_ function, widened. Most are short words of the code itself, so
@@ -240,12 +280,6 @@ Number to_number(const WChar* text) {
   if (*text == '-' || *text == '+') ++text;
   for (; *text >= '0' && *text <= '9'; ++text) value = value * 10 + (*text - '0');
   return static_cast<Number>(negative ? 0 - value : value);
-}
-
-int32_t write_formatted(WChar* to, const Text& text) {
-  text.copy(to, text.size());
-  to[text.size()] = 0;
-  return static_cast<int32_t>(text.size());
 }
 
 }  // namespace
@@ -334,7 +368,8 @@ WChar* GXS_wstrcasestr(const WChar* text, const WChar* part) try {
 
 WChar* GXS_wstrrcasestr(const WChar* text, const WChar* part) try {
   if (!text || !part) return nullptr;
-  const auto found = find_last(Uppercased(text), Uppercased(part).units());
+  if (!*part) return unconst(text);  // as GXS_wstrrstr does
+  const auto found = Uppercased(text).last(Uppercased(part).units());
   return found ? unconst(text) + found->offset : nullptr;
 } catch (const std::bad_alloc&) {
   return nullptr;
@@ -344,9 +379,9 @@ int32_t GXS_wstrfoldcasecmp(const WChar* a, int32_t a_length, const WChar* b, in
   const TextView first = a_length < 0 ? view(a) : TextView(a, a_length);
   const TextView second = b_length < 0 ? view(b) : TextView(b, b_length);
   try {
-    Text folded_first, folded_second;
-    if (fold(first, &folded_first) && fold(second, &folded_second)) {
-      return folded_first.compare(folded_second);
+    FoldedText folded_first, folded_second;
+    if (fold(first, *folded_first) && fold(second, *folded_second)) {
+      return (*folded_first).compare(*folded_second);
     }
   } catch (const std::bad_alloc&) {
   }
@@ -367,15 +402,18 @@ WChar* GXS_wstrrep(const WChar* text, const WChar* part, const WChar* replacemen
 int32_t GXS_wstrcaserep(const WChar* text, const WChar* part, const WChar* replacement,
                         WChar** result) try {
   if (!text || !part || !replacement || !result) return GXE_NULL_POINTER;
+  const TextView source(text);
   Text replaced;
-  TextView rest(text);
+  size_t copied = 0;
   if (*part) {
-    while (const auto found = kob::find_ignoring_case(rest, part)) {
-      replaced.append(rest.substr(0, found->offset)).append(replacement);
-      rest.remove_prefix(found->offset + found->length);
+    const Uppercased all(source), sought(part);
+    size_t at = 0;
+    while (const auto found = all.next(sought.units(), &at)) {
+      replaced.append(source.substr(copied, found->offset - copied)).append(replacement);
+      copied = found->offset + found->length;
     }
   }
-  replaced.append(rest);
+  replaced.append(source.substr(copied));
   WChar* copy = duplicate(replaced);
   if (!copy) return kNoMemory;
   *result = copy;
@@ -449,8 +487,11 @@ int32_t GXS_wstrfromUTF8(WChar* to, int32_t capacity, const char* from, int32_t 
   return U_SUCCESS(error) ? GXE_SUCCESS : GXE_CODEPAGE_CONVERSION;
 }
 
-int32_t GXS_wvsprintf_chars(WChar* to, const char* pattern, va_list arguments) {
-  return write_formatted(to, kob::format_wide(pattern, arguments));
+int32_t GXS_wvsprintf_chars(WChar* to, const char* pattern, va_list arguments) try {
+  return kob::format_into(to, pattern, arguments);
+} catch (const std::bad_alloc&) {
+  *to = 0;
+  return 0;
 }
 
 int32_t GXS_wsprintf(WChar* to, const char* pattern, ...) {
@@ -472,7 +513,12 @@ int32_t GXS_wbigsprintf(WChar* to, const char* pattern, ...) {
 int32_t GXS_wswprintf(WChar* to, const WChar* pattern, ...) {
   va_list arguments;
   va_start(arguments, pattern);
-  const int32_t length = write_formatted(to, kob::format_wide(pattern, arguments));
+  int32_t length = 0;
+  try {
+    length = kob::format_into(to, pattern, arguments);
+  } catch (const std::bad_alloc&) {
+    *to = 0;
+  }
   va_end(arguments);
   return length;
 }
@@ -539,14 +585,17 @@ bool equal_ignoring_case(TextView a, TextView b) {
 
 std::optional<Found> find_ignoring_case(TextView text, TextView part, size_t from) {
   if (from > text.size()) return std::nullopt;
-  auto found = find_first(Uppercased(text.substr(from)), Uppercased(part).units());
+  size_t at = 0;
+  auto found = Uppercased(text.substr(from)).next(Uppercased(part).units(), &at);
   if (found) found->offset += from;
   return found;
 }
 
 Text upper(TextView text) {
+  Text result;
   UErrorCode error;
-  return upper_keeping_sharp_s(text, case_locale, &error);
+  append_upper(result, text, case_locale, &error);
+  return result;
 }
 
 Text lower(TextView text) {

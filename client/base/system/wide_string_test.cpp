@@ -29,7 +29,7 @@ TEST(WideString, SearchIgnoresCaseAndCountsInUnitsOfTheSource) {
       {u"\uFB01x", u"i", -1, -1},  // half of a ligature is no match
       {u"\uFB01x", u"fi", 0, 0},
       {u"日本", u"本", 1, 1},
-      {u"abc", u"", 0, 3},
+      {u"abc", u"", 0, 0},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(kob::narrow(c.text).value());
@@ -64,6 +64,12 @@ TEST(WideString, CaseMappingInPlaceKnowsItsRoom) {
   EXPECT_EQ(GXS_wtoupper(longer, 2, &needed), GXE_BUFFER_TOO_SMALL);
   EXPECT_EQ(needed, 3);
   EXPECT_EQ(view(longer), u"A");
+
+  Text long_text(6000, u'é');
+  long_text[3000] = u'ß';
+  EXPECT_EQ(GXS_wtoupper(long_text.data(), 6000, &needed), 0);
+  EXPECT_EQ(needed, 6000);
+  EXPECT_EQ(long_text, Text(3000, u'É') + u'ß' + Text(2999, u'É'));
 }
 
 TEST(WideString, FoldedCompareSeesThroughLigaturesAndWidths) {
@@ -97,6 +103,8 @@ TEST(WideString, NarrowArgumentsOfAnyLength) {
     EXPECT_EQ(GXS_wa_strcmp(wide.c_str(), narrow.c_str(), nullptr, 1), 0) << length;
     EXPECT_EQ(GXS_wa_strcasecmp(kob::upper(wide).c_str(), narrow.c_str(), nullptr, 0), 0) << length;
   }
+  EXPECT_EQ(GXS_wa_strcmp(u"", "", nullptr, 0), 0);
+  EXPECT_GT(GXS_wa_strcmp(u"a", "", nullptr, 0), 0);
   EXPECT_EQ(GXS_wa_strcmp(u"é", "é", nullptr, 0), 0);
   EXPECT_NE(GXS_wa_strcmp(u"é", "é", nullptr, 1), 0);
   EXPECT_EQ(GXS_wa_strcmp(u"é", "\xE9", nullptr, 0), GXE_CODEPAGE_CONVERSION);
@@ -112,9 +120,10 @@ TEST(WideString, FormatsAndScans) {
   WChar text[64];
   EXPECT_EQ(GXS_wsprintf(text, "%U.%U", u"own", u"tab"), 7);
   EXPECT_EQ(view(text), u"own.tab");
-  int32_t number = 0;
-  EXPECT_EQ(GXS_wsscanf(u"x=42", "x=%d", &number), 1);
-  EXPECT_EQ(number, 42);
+  int32_t numbers[2] = {0, 7};
+  EXPECT_EQ(GXS_wsscanf(u"x=-42", "x=%ld", &numbers[0]), 1);
+  EXPECT_EQ(numbers[0], -42);
+  EXPECT_EQ(numbers[1], 7);  // "l" has 32 bits
 }
 
 }  // namespace
