@@ -5,7 +5,6 @@
 #include <cstring>
 #include <span>
 
-#include "client/base/system/format.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/wide_string.h"
 
@@ -143,11 +142,12 @@ int32_t GXS_aggregate_make_static_shape_name(const GX_AGGREGATELODINFO* info, in
   const std::span srids(info->srids, info->num_srids);
   const bool known = std::ranges::find(srids, srid) != srids.end();
   const bool cloud_type = info->spatial_type >= 16 && info->spatial_type <= 19;
-  const kob::Text text =
-      known && cloud_type ? kob::Text(kob::view(info->spatial_column))
-                          : kob::format_wide("%U_%d", u"mvl_extent", known ? srid : info->srids[0]);
-  text.copy(name, text.size());
-  name[text.size()] = 0;
+  if (known && cloud_type) {
+    const kob::TextView column = kob::view(info->spatial_column);
+    name[column.copy(name, column.size())] = 0;
+  } else {
+    GXS_wsprintf(name, "mvl_extent_%d", known ? srid : info->srids[0]);
+  }
   return GXE_SUCCESS;
 }
 

@@ -187,10 +187,15 @@ int32_t GXS_fromWChars(char* to, const WChar* from, GXS_cpgcnv* reserved, int32_
     return status;
   }
   // ICU leaves a result that does not fit undefined, so what fits is made anew.
-  const std::optional<std::string> whole = kob::narrow(from);
-  const size_t kept = whole ? whole_characters(whole->data(), capacity - 1) : 0;
-  if (kept) whole->copy(to, kept);
-  to[kept] = 0;
+  int32_t units = 0, bytes = 0;
+  for (int32_t next = 0; from[next]; units = next) {
+    UChar32 point;
+    U16_NEXT(from, next, INT32_MAX, point);
+    if (bytes + U8_LENGTH(point) >= capacity) break;
+    bytes += U8_LENGTH(point);
+  }
+  GXS_cpgcnv_fromWChars(reserved, to, capacity, from, units, nullptr);
+  to[bytes] = 0;
   return status;
 }
 

@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <clocale>
 #include <cmath>
-#include <cstring>
+#include <cstdio>
+#include <cstdlib>
 #include <ctime>
 
-#include "client/base/system/format.h"
 #include "client/base/system/record_tags.h"
+#include "client/base/system/wide_string.h"
 
 namespace {
 
@@ -174,12 +175,6 @@ bool scan_offset(Scanner& scanner, GX_DBTIMESTAMPTZINFO* timestamp) {
   return true;
 }
 
-int32_t write(WChar* to, const kob::Text& text) {
-  text.copy(to, text.size());
-  to[text.size()] = 0;
-  return static_cast<int32_t>(text.size());
-}
-
 struct tm to_c_tm(const GX_TM& date) {
   struct tm c {};
   c.tm_sec = date.tm_sec, c.tm_min = date.tm_min, c.tm_hour = date.tm_hour;
@@ -304,13 +299,12 @@ int32_t GXS_timestamptz_to_ISO8601_date(const GX_DBTIMESTAMPTZINFO* timestamp, W
   GX_TM date;
   int32_t milliseconds;
   GXS_TmFromOleDate(timestamp->timestamp, &milliseconds, &date);
-  const bool west_of_zero = timestamp->offset_hours == 0 && timestamp->offset_minutes < 0;
-  const std::string offset =
-      west_of_zero ? kob::format("-00:%02d", -timestamp->offset_minutes)
-                   : kob::format("%+03d:%02d", timestamp->offset_hours, timestamp->offset_minutes);
-  return write(text, kob::format_wide("%4d-%02d-%02dT%02d:%02d:%02d.%03d%s", date.tm_year + 1900,
-                                      date.tm_mon + 1, date.tm_mday, date.tm_hour, date.tm_min,
-                                      date.tm_sec, milliseconds, offset.c_str()));
+  const bool west = timestamp->offset_hours < 0 ||
+                    (timestamp->offset_hours == 0 && timestamp->offset_minutes < 0);
+  return GXS_wsprintf(text, "%4d-%02d-%02dT%02d:%02d:%02d.%03d%c%02d:%02d", date.tm_year + 1900,
+                      date.tm_mon + 1, date.tm_mday, date.tm_hour, date.tm_min, date.tm_sec,
+                      milliseconds, west ? '-' : '+', std::abs(timestamp->offset_hours),
+                      std::abs(timestamp->offset_minutes));
 }
 
 void GXS_timestamptz_to_UTC(const GX_DBTIMESTAMPTZINFO* timestamp, double* ole_date) {
@@ -374,25 +368,24 @@ int32_t GXS_kob_date_to_ISO8601_date(const GX_TM* date, int32_t milliseconds, in
   const char* pattern = date_only           ? "%4d-%02d-%02d"
                         : milliseconds != 0 ? "%4d-%02d-%02dT%02d:%02d:%02d.%03dZ"
                                             : "%4d-%02d-%02dT%02d:%02d:%02d.0Z";
-  return write(text,
-               kob::format_wide(pattern, date->tm_year + 1900, date->tm_mon + 1, date->tm_mday,
-                                date->tm_hour, date->tm_min, date->tm_sec, milliseconds));
+  return GXS_wsprintf(text, pattern, date->tm_year + 1900, date->tm_mon + 1, date->tm_mday,
+                      date->tm_hour, date->tm_min, date->tm_sec, milliseconds);
 }
 
 int32_t GXS_get_ISO8601_time_string(int32_t utc, int32_t plus_form, char* text) {
   const time_t now = std::time(nullptr);
   struct tm c {};
   utc ? gmtime_r(&now, &c) : localtime_r(&now, &c);
-  std::string result = kob::format("%4.4d-%2.2d-%2.2dT%2.2d:%2.2d:%2.2d", c.tm_year + 1900,
-                                   c.tm_mon + 1, c.tm_mday, c.tm_hour, c.tm_min, c.tm_sec);
+  int length = std::sprintf(text, "%4.4d-%2.2d-%2.2dT%2.2d:%2.2d:%2.2d", c.tm_year + 1900,
+                            c.tm_mon + 1, c.tm_mday, c.tm_hour, c.tm_min, c.tm_sec);
   if (utc) {
-    result += plus_form ? "+00.00" : "Z";
+    length += std::sprintf(text + length, "%s", plus_form ? "+00.00" : "Z");
   } else {
-    const int32_t offset = static_cast<int32_t>(c.tm_gmtoff);
-    result += kob::format("%+2.2d:%2.2d", offset / 3600, std::abs(offset) % 3600 / 60);
+    const int offset = static_cast<int>(c.tm_gmtoff);
+    length +=
+        std::sprintf(text + length, "%+2.2d:%2.2d", offset / 3600, std::abs(offset) % 3600 / 60);
   }
-  std::strcpy(text, result.c_str());
-  return static_cast<int32_t>(result.size());
+  return length;
 }
 
 int32_t GXS_gmtime(const int64_t* seconds, GX_TM* date) {

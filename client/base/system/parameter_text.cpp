@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <optional>
 #include <span>
 #include <string>
@@ -25,9 +26,10 @@ constexpr int32_t kSparseGrid = 32;
 
 void parse_version(const WChar* version, const WChar* separators, std::span<uint8_t> parts) {
   std::ranges::fill(parts, 0);
-  kob::Text text(kob::view(version).substr(0, kMaxVersion));
+  WChar text[kMaxVersion + 1] = {};
+  kob::view(version).copy(text, kMaxVersion);
   WChar* state = nullptr;
-  WChar* token = GXS_wstrtok(text.data(), separators, &state);
+  WChar* token = GXS_wstrtok(text, separators, &state);
   for (uint8_t& part : parts) {
     if (!token) return;
     part = static_cast<uint8_t>(GXS_wtoi(token));
@@ -164,7 +166,7 @@ void GXS_parse_teradata_version(const WChar* version, uint8_t* parts) {
 }
 
 int32_t GXS_parse_spatial_index_parameters(void*, const char* text, int32_t* type, double* g1,
-                                           double* g2, double* g3, int32_t* flags) {
+                                           double* g2, double* g3, int32_t* flags) try {
   constexpr size_t kMaxText = 136;
   if (!text) return GXE_NULL_POINTER;
   const std::string_view all = text;
@@ -176,10 +178,12 @@ int32_t GXS_parse_spatial_index_parameters(void*, const char* text, int32_t* typ
   *g1 = index.sizes[0], *g2 = index.sizes[1], *g3 = index.sizes[2];
   if (flags) *flags = index.flags;
   return status;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GXS_parse_rowid_column_parameters(void*, const char* text, char* column,
-                                          int32_t* maintainer, int64_t* number) {
+                                          int32_t* maintainer, int64_t* number) try {
   if (!column || !maintainer || !number) return GXE_NULL_POINTER;
   *column = 0;
   *maintainer = GX_ROWID_ENGINE;
@@ -206,10 +210,12 @@ int32_t GXS_parse_rowid_column_parameters(void*, const char* text, char* column,
   }
   *number = std::max<int64_t>(*number, 0) ? *number : -1;
   return words.size() == 3 && end == words[2].data() + words[2].size();
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GXS_parse_column_list(void*, const char* text, const char* delimiters, int32_t* count,
-                              char*** columns) {
+                              char*** columns) try {
   constexpr size_t kMaxText = 1024;
   if (!count || !columns) return GXE_NULL_POINTER;
   *count = 0;
@@ -233,10 +239,12 @@ int32_t GXS_parse_column_list(void*, const char* text, const char* delimiters, i
   *columns = list;
   *count = static_cast<int32_t>(items.size());
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GXS_parse_float_list(void*, char* text, const char* delimiters, int32_t min, int32_t max,
-                             int32_t* count, double* numbers) {
+                             int32_t* count, double* numbers) try {
   if (!count || !numbers) return GXE_NULL_POINTER;
   *count = 0;
   if (!text || !*text || min < 0 || max < 1 || min > max) return GXE_INVALID_PARAMETER;
@@ -250,6 +258,8 @@ int32_t GXS_parse_float_list(void*, char* text, const char* delimiters, int32_t 
   }
   if (*count < min) return GXE_INVALID_PARAMETER;
   return stopped ? GXE_NOT_INITIALIZED : GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GXS_get_password(char* password, int32_t size) {

@@ -1,6 +1,12 @@
 #include "client/base/system/parameter_text.h"
 
 #include <gtest/gtest.h>
+#include <pty.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <thread>
 
 #include "client/base/system/spatial_index.h"
 
@@ -95,6 +101,53 @@ TEST(ParameterText, Versions) {
   EXPECT_EQ(parts[4], 0);
   GXS_parse_hana_version(u"2.00 059-1", parts);
   EXPECT_EQ(parts[2], 59);
+}
+
+// Makes a descriptor the process's standard input for a while.
+class ScopedInput {
+ public:
+  explicit ScopedInput(int descriptor) : old_(dup(STDIN_FILENO)) { dup2(descriptor, STDIN_FILENO); }
+  ~ScopedInput() {
+    dup2(old_, STDIN_FILENO);
+    close(old_);
+  }
+
+ private:
+  int old_;
+};
+
+TEST(ParameterText, PasswordsComeFromATerminalOrAFile) {
+  char password[16];
+  int terminal, keyboard;
+  ASSERT_EQ(openpty(&keyboard, &terminal, nullptr, nullptr, nullptr), 0);
+  {
+    const ScopedInput input(terminal);
+    std::thread user([&] {
+      termios mode;
+      do {  // what is typed before the prompt is dropped
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        tcgetattr(terminal, &mode);
+      } while (mode.c_lflag & ECHO);
+      EXPECT_EQ(write(keyboard, "abc\r", 4), 4);
+    });
+    EXPECT_EQ(GXS_get_password(password, sizeof password), 4);  // with Enter
+    user.join();
+    EXPECT_STREQ(password, "abc");
+    termios mode;
+    tcgetattr(terminal, &mode);
+    EXPECT_TRUE(mode.c_lflag & ECHO);
+  }
+  int file[2];
+  ASSERT_EQ(pipe(file), 0);
+  EXPECT_EQ(write(file[1], "abc\n", 4), 4);
+  close(file[1]);
+  {
+    const ScopedInput input(file[0]);
+    EXPECT_EQ(GXS_get_password(password, sizeof password), 3);
+    EXPECT_STREQ(password, "abc");
+    EXPECT_EQ(GXS_get_password(password, sizeof password), 0);
+  }
+  for (int descriptor : {terminal, keyboard, file[0]}) close(descriptor);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <unicode/ustdio.h>
 #include <unicode/ustring.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <memory>
 #include <memory_resource>
@@ -524,11 +525,17 @@ int32_t GXS_wswprintf(WChar* to, const WChar* pattern, ...) {
 }
 
 int32_t GXS_wsscanf(const WChar* from, const char* pattern, ...) {
-  Text wide(strlen(pattern), u'\0');
-  for (size_t i = 0; i < wide.size(); ++i) wide[i] = static_cast<unsigned char>(pattern[i]);
   va_list arguments;
   va_start(arguments, pattern);
-  const int32_t assigned = u_vsscanf_u(from, wide.c_str(), arguments);
+  int32_t assigned = 0;
+  try {
+    StackText<4096> wide;
+    (*wide).resize(strlen(pattern));
+    std::ranges::transform(std::string_view(pattern), (*wide).begin(),
+                           [](char c) { return static_cast<unsigned char>(c); });
+    assigned = u_vsscanf_u(from, (*wide).c_str(), arguments);
+  } catch (const std::bad_alloc&) {
+  }
   va_end(arguments);
   return assigned;
 }
