@@ -1,0 +1,59 @@
+// Frees what the description of a query owns after it has been read from a channel.
+#ifndef KOB_TESTS_SUPPORT_RELEASE_QUERY_H_
+#define KOB_TESTS_SUPPORT_RELEASE_QUERY_H_
+
+#include <cstdlib>
+
+#include "kob/query.h"
+
+namespace kob {
+
+inline void release(int32_t count, WChar** texts) {
+  for (int32_t i = 0; i < count; ++i) free(texts[i]);
+  free(texts);
+}
+
+// Gives back what a reader allocated, also one that failed.
+inline void release(GX_QUERYINFO& r) {
+  free(r.columns);
+  if (r.construct) {
+    free(r.construct->tables);
+    free(r.construct->where);
+  }
+  free(r.construct);
+  release(r.num_hints, r.hints);
+  for (WChar** texts : {r.xpath_exprs, r.xpath_tables, r.xpath_columns})
+    release(texts ? r.num_xpath_exprs : 0, texts);
+  release(r.num_doc_properties, r.doc_property_tables);
+  release(r.num_doc_properties, r.doc_property_columns);
+  free(r.doc_properties);
+  for (int32_t i = 0; i < r.from_info.num_joins; ++i) {
+    GX_QUERY_JOIN& join = r.from_info.joins[i];
+    for (GX_QUERYTABLE* table : {join.left, join.right}) {
+      if (table) free(table->name);
+      free(table);
+    }
+    free(join.constraint_spec);
+  }
+  free(r.from_info.joins);
+  if (GX_QUERY_TELCO* telco = r.telco) {
+    release(telco->num_associations, telco->associations);
+    release(telco->num_junctions, telco->junctions);
+    release(telco->num_edges, telco->edges);
+    free(telco->guids);
+    free(telco->trailing);
+    free(telco);
+  }
+  for (WChar* text :
+       {r.by_clause, r.logfile, r.prefixclause, r.postfixclause, r.root_guids, r.root_filter,
+        r.traversal_field1, r.traversal_field2, r.traversal_filter, r.cte_attribute,
+        r.root_analytic_filter, r.fulltext_queries, r.branch_join.primary_where})
+    free(text);
+  free(r.branch_join.tables);
+  free(r.markers);
+  free(r.keyset);
+}
+
+}  // namespace kob
+
+#endif  // KOB_TESTS_SUPPORT_RELEASE_QUERY_H_
