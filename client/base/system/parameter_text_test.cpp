@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <cstdio>
 #include <thread>
 
 #include "client/base/system/spatial_index.h"
@@ -110,6 +111,7 @@ class ScopedInput {
   ~ScopedInput() {
     dup2(old_, STDIN_FILENO);
     close(old_);
+    std::clearerr(stdin);  // the end of the test's input is not that of the next one
   }
 
  private:
