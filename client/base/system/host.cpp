@@ -9,6 +9,7 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -136,13 +137,15 @@ int32_t GXS_GetUserGroups(const char* user, int32_t* count, char*** groups) try 
 
   auto** names = static_cast<char**>(std::calloc(ids.size(), sizeof(char*)));
   if (!names) return GXE_SUCCESS;
+  std::vector<char> room(16384);
   for (gid_t id : ids) {
     group record;
     group* named = nullptr;
-    std::vector<char> room(16384);
+    // The entry comes with all members of the group, and some have thousands.
+    while (getgrgid_r(id, &record, room.data(), room.size(), &named) == ERANGE)
+      room.resize(2 * room.size());
     // A name that is cut would be that of another group, so one that is too long is left out.
-    if (getgrgid_r(id, &record, room.data(), room.size(), &named) != 0 || !named) continue;
-    if (strlen(named->gr_name) >= kGroupName) continue;
+    if (!named || strlen(named->gr_name) >= kGroupName) continue;
     auto* name = static_cast<char*>(std::calloc(1, kGroupName));
     if (!name) break;
     strcpy(name, named->gr_name);

@@ -113,10 +113,12 @@ int32_t GXS_pathsplit(const char* location, char* folder, char* file_name) {
   const std::string whole(location);
   std::string directory(kob::path::folder(whole)), file(kob::path::file_name(whole));
   if (directory.empty()) directory = ".";
+  if (file.empty()) directory = whole;  // with its separator
   if (!kob::path::exists(directory)) return GXE_INVALID_PATH;
   if (!kob::path::is_folder(directory)) return GXE_FAILED;
-  if (!file.empty() && kob::path::is_folder(kob::path::join(directory, file))) {
-    directory = whole;
+  const std::string joined = kob::path::join(directory, file);
+  if (!file.empty() && kob::path::is_folder(joined)) {
+    directory = joined;
     file.clear();
   }
   strcpy(folder, directory.c_str());

@@ -34,6 +34,7 @@ TEST(Path, SplitsIntoAFolderThatExistsAndAFile) {
       {"b.txt", 0, ".", "b.txt"},
       {file, 0, temp.file("sub"), "x.txt"},
       {temp.file("sub"), 0, temp.file("sub"), ""},
+      {temp.file("sub/"), 0, temp.file("sub/"), ""},
       {temp.file("missing/x"), GXE_INVALID_PATH, "", ""},
       {file + "/x", GXE_FAILED, "", ""},
       {"", 0, "", ""},

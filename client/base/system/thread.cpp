@@ -6,6 +6,7 @@
 #include <system_error>
 
 void SystemThread::create(Function function, void* argument) {
+  release();
   try {
     thread = std::thread(function, argument);
   } catch (const std::system_error&) {

@@ -38,11 +38,16 @@ class GX_CLASS SystemCondition {
 class GX_CLASS SystemThread {
  public:
   typedef void* (*Function)(void*);
+  // A thread that nobody joined goes on by itself.
+  ~SystemThread() { release(); }
   // Throws the integer -1 when no thread can be started.
   void create(Function function, void* argument);
   void join();
 
  private:
+  void release() {
+    if (thread.joinable()) thread.detach();
+  }
   std::thread thread;
 };
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <ctime>
 
 namespace {
@@ -47,6 +48,20 @@ TEST(Thread, ProducerAndConsumerKeepStep) {
       &slot);
   for (int i = 1; i <= 1000; ++i) ASSERT_EQ(slot.take(), i);
   producer.join();
+}
+
+TEST(Thread, NeedNotBeJoined) {
+  static std::atomic<int> runs{0};
+  const auto run = [](void*) -> void* {
+    ++runs;
+    return nullptr;
+  };
+  {
+    SystemThread thread;
+    thread.create(run, nullptr);
+    thread.create(run, nullptr);
+  }
+  while (runs < 2) std::this_thread::yield();
 }
 
 TEST(Thread, ElapsedTimeIsReadable) {
