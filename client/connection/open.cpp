@@ -9,6 +9,7 @@
 #include "client/base/system/connect_string.h"
 #include "client/base/system/data_source.h"
 #include "client/base/system/environment.h"
+#include "client/base/system/format.h"
 #include "client/base/system/home.h"
 #include "client/base/system/password.h"
 #include "client/base/system/path.h"
@@ -109,6 +110,15 @@ int32_t pack_password(const ConnectionTexts& texts, const ConnectString& parts,
   return status;
 }
 
+// What the intercept file says of the channel. Null for all but files.
+const WChar* channel_label(const ConnectString& parts, const Text& database, Text* label) {
+  if (parts.dbms != "sqlite") return nullptr;
+  Text path = database;
+  if (path.find(u'%') != path.npos) GXS_url_unescape(path.data());
+  *label = format_wide("\tSQLite Database Path %U", path.c_str());
+  return label->c_str();
+}
+
 struct DestroyChannel {
   void operator()(CHANLSYS* channel) const { CH_destroy(channel); }
 };
@@ -124,8 +134,11 @@ int32_t start_server(const InstallHome& home, const ConnectString& parts, Login*
   environment::set("DUZEDAR", home.path);
   Etc_dbinit_set(home.path.c_str(), login->instance.c_str(), 0);
 
-  connection->channel_ = std::shared_ptr<CHANLSYS>(
-      CH_create(CH_KIND_IN_PROCESS, 0, nullptr, kClientSide, nullptr, nullptr), DestroyChannel());
+  Text label;
+  connection->channel_ =
+      std::shared_ptr<CHANLSYS>(CH_create(CH_KIND_IN_PROCESS, 0, nullptr, kClientSide,
+                                          channel_label(parts, login->database, &label), nullptr),
+                                DestroyChannel());
   if (!connection->channel_) return GXE_OUT_OF_MEMORY;
   return ServerThread::start(*login, connection->channel_, answer, error,
                              &connection->server_thread);

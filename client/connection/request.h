@@ -67,7 +67,7 @@ Received<F> received(F read) {
 // Reads a number of the pointer's type, or a text.
 template <class T>
 auto out(T* place) {
-  return received([place](CHANLSYS* channel) { return read_value(channel, place); });
+  return received([place](CHANLSYS* channel) { return read_number(channel, place); });
 }
 template <size_t N>
 auto out(WChar (&place)[N]) {
@@ -129,7 +129,7 @@ class Request {
   int32_t write(const SecretText& text) { return write_secret(channel(), text.text); }
   template <class T>
   requires std::is_arithmetic_v<T> int32_t write(const T& value) {
-    return write_value(channel(), value);
+    return write_number(channel(), value);
   }
   template <class F>
   int32_t write(const Sent<F>& part) {

@@ -172,6 +172,50 @@ int32_t read_value(CHANLSYS* channel, T* value) {
   return read_fields(channel, [&](auto& f) { f(*value); });
 }
 
+// A number as the item of its type, which the intercept file then shows.
+inline int32_t write_number(CHANLSYS* channel, int16_t value) {
+  return CH_write_short(channel, value);
+}
+inline int32_t read_number(CHANLSYS* channel, int16_t* value) {
+  return CH_read_short(channel, value);
+}
+inline int32_t write_number(CHANLSYS* channel, int32_t value) {
+  return CH_write_long(channel, value);
+}
+inline int32_t read_number(CHANLSYS* channel, int32_t* value) {
+  return CH_read_long(channel, value);
+}
+inline int32_t write_number(CHANLSYS* channel, uint32_t value) {
+  return CH_write_ulong(channel, value);
+}
+inline int32_t read_number(CHANLSYS* channel, uint32_t* value) {
+  return CH_read_ulong(channel, value);
+}
+inline int32_t write_number(CHANLSYS* channel, int64_t value) {
+  return CH_write_int64(channel, value);
+}
+inline int32_t read_number(CHANLSYS* channel, int64_t* value) {
+  return CH_read_int64(channel, value);
+}
+inline int32_t write_number(CHANLSYS* channel, uint64_t value) {
+  return CH_write_uint64(channel, value);
+}
+inline int32_t read_number(CHANLSYS* channel, uint64_t* value) {
+  return CH_read_uint64(channel, value);
+}
+inline int32_t write_number(CHANLSYS* channel, float value) {
+  return CH_write_float(channel, value);
+}
+inline int32_t read_number(CHANLSYS* channel, float* value) {
+  return CH_read_float(channel, value);
+}
+inline int32_t write_number(CHANLSYS* channel, double value) {
+  return CH_write_lfloat(channel, value);
+}
+inline int32_t read_number(CHANLSYS* channel, double* value) {
+  return CH_read_lfloat(channel, value);
+}
+
 int32_t data_waiting(XDR* xdr);
 
 }  // namespace kob
