@@ -9,27 +9,17 @@
 #include "client/trace/text_display.h"
 #include "client/trace/value_texts.h"
 #include "platform/shape/tq.h"
+#include "tests/support/printed.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
 
 using kob::put;
+using kob::test::printed;
 using kob::test::ScopedVariable;
 using kob::test::TempFolder;
 using testing::HasSubstr;
 using testing::Not;
-
-template <class Print>
-std::string printed(Print&& print) {
-  char* text = nullptr;
-  size_t size = 0;
-  FILE* file = open_memstream(&text, &size);
-  print(file);
-  fclose(file);
-  std::string result(text, size);
-  free(text);
-  return result;
-}
 
 // A record in zeroed memory of malloc's, where the sanitizer watches its ends.
 template <class T>

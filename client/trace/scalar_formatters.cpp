@@ -31,18 +31,8 @@ void named(const char* type, const NamedValue (&names)[N], const char* name, con
   write("%-23s %s %s %s\n", label_of(direction), type, name, name_of(names, *value));
 }
 
-// The day of the year is one that counts from 0 here, as the C library has it.
-bool is_valid(const GX_TM& date) {
-  const auto within = [](int32_t part, int32_t from, int32_t to) {
-    return part >= from && part <= to;
-  };
-  return date.tm_sec < 62 && date.tm_min < 60 && date.tm_hour < 24 && within(date.tm_mday, 1, 31) &&
-         within(date.tm_mon, 0, 11) && within(date.tm_wday, 0, 6) && within(date.tm_yday, 0, 365) &&
-         date.tm_year >= 0;
-}
-
 std::string text_of(const GX_TM& date) {
-  if (is_valid(date)) return date_text(date, "%a %Y-%m-%d %H:%M:%S %p");
+  if (is_c_date(date)) return date_text(date, "%a %Y-%m-%d %H:%M:%S %p");
   return format("%4d-%02d-%02d %02d:%02d:%02d",
                 int64_t{date.tm_year} + 1900 > INT32_MAX ? date.tm_year : date.tm_year + 1900,
                 date.tm_mon < INT32_MAX ? date.tm_mon + 1 : date.tm_mon, date.tm_mday, date.tm_hour,

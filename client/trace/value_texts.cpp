@@ -197,6 +197,15 @@ std::string date_text(const GX_TM& date, const char* pattern) {
   return {text, strftime_l(text, sizeof text, pattern, &c, kC)};
 }
 
+bool is_c_date(const GX_TM& date) {
+  const auto within = [](int32_t part, int32_t from, int32_t to) {
+    return part >= from && part <= to;
+  };
+  return within(date.tm_sec, 0, 61) && within(date.tm_min, 0, 59) && within(date.tm_hour, 0, 23) &&
+         within(date.tm_mday, 1, 31) && within(date.tm_mon, 0, 11) && within(date.tm_wday, 0, 6) &&
+         within(date.tm_yday, 0, 365) && date.tm_year >= 0;
+}
+
 const char* search_method_text(int32_t method) {
   return text_at(kSearchMethods, method, nullptr);
 }

@@ -46,6 +46,8 @@ namespace kob::trace {
 
 // As strftime writes it, in the "C" locale.
 std::string date_text(const GX_TM& date, const char* pattern);
+// Whether all parts are as the C library has them, whose day of the year counts from 0.
+bool is_c_date(const GX_TM& date);
 // Null for a method that there is none of.
 const char* search_method_text(int32_t method);
 const char* statistic_text(int32_t type);

@@ -59,6 +59,16 @@ typedef struct GX_COLUMN_DEF {
 GX_RECORD_SIZE(GX_COLUMN_DEF, 280);
 GX_FIELD_AT(GX_COLUMN_DEF, row_id_type, 276);
 
+/* The same in the process code page, as functions without W take it. */
+typedef struct GX_COLUMN_DEF_A {
+  char column_name[130];
+  int32_t kob_type;
+  int32_t size;
+  int16_t decimal_digits;
+  int32_t nulls_allowed;
+  int16_t row_id_type;
+} GX_COLUMN_DEF_A;
+
 typedef struct GX_COLUMN_METADATA {
   char tag[4];
   WChar column_name[130];
