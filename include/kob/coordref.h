@@ -44,4 +44,88 @@ GX_FIELD_AT(GX_COORDREF, coordsys, 112);
 GX_FIELD_AT(GX_COORDREF, flags, 136);
 GX_FIELD_AT(GX_COORDREF, vertcs, 168);
 
+typedef struct GX_ENVELOPE GX_ENVELOPE;
+
+/* Sizes of the hierarchical grids of cells, in the unit of a reference. */
+typedef struct TqGeoShapeInfo {
+  double top_edge_length;
+  int16_t default_precision;
+  int16_t default_geohex_precision;
+} TqGeoShapeInfo;
+GX_RECORD_SIZE(TqGeoShapeInfo, 16);
+
+/*
+ * Functions. A status is GXE_SUCCESS or a GXE_ code; what is no live reference gives
+ * GXE_BAD_COORDREF.
+ *
+ * A new reference has false origins 0, units 1, no coordinate system and no cluster tolerances.
+ * Whoever takes a reference (a shape, a layer, a table of shapes) copies it, so that the caller's
+ * can be freed at once.
+ */
+GX_API int32_t GX_coordref_create(GX_COORDREF** coordref);
+GX_API void GX_coordref_free(GX_COORDREF* coordref);
+GX_API int32_t GX_coordref_duplicate(const GX_COORDREF* src_ref, GX_COORDREF* tgt_ref);
+
+/*
+ * The coordinate system: as an object, by its EPSG or ESRI code, or as well-known text of at most
+ * 1,023 characters (the getter's buffer has 1,024 places). The getter of the object lends it: it
+ * lives until the reference gets another one. The setter takes a copy.
+ */
+GX_API int32_t GX_coordref_get_coordsys(const GX_COORDREF* coordref, KU_COORDSYS** cs);
+GX_API int32_t GX_coordref_set_coordsys(GX_COORDREF* coordref, const KU_COORDSYS* cs);
+GX_API int32_t GX_coordref_get_id(const GX_COORDREF* coordref, int32_t* coordsys_id);
+GX_API int32_t GX_coordref_set_by_id(GX_COORDREF* coordref, int32_t coordsys_id);
+GX_API int32_t GX_coordref_get_descriptionW(const GX_COORDREF* coordref, WChar* description);
+GX_API int32_t GX_coordref_get_description(const GX_COORDREF* coordref, char* description);
+GX_API int32_t GX_coordref_set_by_descriptionW(GX_COORDREF* coordref, const WChar* description);
+GX_API int32_t GX_coordref_set_by_description(GX_COORDREF* coordref, const char* description);
+/* The system of the heights, in the same way. */
+GX_API int32_t GX_coordref_get_vertcs(const GX_COORDREF* coordref, KU_VERTCS** vcs);
+GX_API int32_t GX_coordref_set_vertcs(GX_COORDREF* coordref, const KU_VERTCS* vcs);
+GX_API int32_t GX_coordref_vertcs_get_id(const GX_COORDREF* coordref, int32_t* vertcs_id);
+GX_API int32_t GX_coordref_vertcs_set_by_id(GX_COORDREF* coordref, int32_t vertcs_id);
+
+/* The spatial reference of the database that this one was read from or stored as. */
+GX_API int32_t GX_coordref_get_srid(const GX_COORDREF* coordref, int32_t* srid);
+GX_API int32_t GX_coordref_set_srid(GX_COORDREF* coordref, int32_t srid);
+/* 64 for system units up to 2^53, 32 for 2^31 - 1, 0 for the default. */
+GX_API int32_t GX_coordref_get_precision(const GX_COORDREF* coordref, int32_t* precision);
+GX_API int32_t GX_coordref_set_precision(GX_COORDREF* coordref, int32_t precision);
+
+/* Origins and units (1 to 2147483647), or the range that they cover. Setting a range chooses them
+ * so that it fits. */
+GX_API int32_t GX_coordref_get_xy(const GX_COORDREF* coordref, double* falsex, double* falsey,
+                                  double* xyunits);
+GX_API int32_t GX_coordref_set_xy(GX_COORDREF* coordref, double falsex, double falsey,
+                                  double xyunits);
+GX_API int32_t GX_coordref_get_xy_envelope(const GX_COORDREF* coordref, GX_ENVELOPE* extent);
+GX_API int32_t GX_coordref_set_xy_by_envelope(GX_COORDREF* coordref, const GX_ENVELOPE* extent);
+GX_API int32_t GX_coordref_get_z(const GX_COORDREF* coordref, double* falsez, double* zunits);
+GX_API int32_t GX_coordref_set_z(GX_COORDREF* coordref, double falsez, double zunits);
+GX_API int32_t GX_coordref_get_z_range(const GX_COORDREF* coordref, double* min_value,
+                                       double* max_value);
+GX_API int32_t GX_coordref_set_z_by_range(GX_COORDREF* coordref, double min_zvalue,
+                                          double max_zvalue);
+GX_API int32_t GX_coordref_get_m(const GX_COORDREF* coordref, double* falsem, double* munits);
+GX_API int32_t GX_coordref_set_m(GX_COORDREF* coordref, double falsem, double munits);
+GX_API int32_t GX_coordref_get_m_range(const GX_COORDREF* coordref, double* min_value,
+                                       double* max_value);
+GX_API int32_t GX_coordref_set_m_by_range(GX_COORDREF* coordref, double min_mvalue,
+                                          double max_mvalue);
+
+/* How near points may lie before they count as one. GXE_NO_CLUSTER_TOLERANCES when it is not set.
+ */
+GX_API int32_t GX_coordref_get_xy_cluster_tol(const GX_COORDREF* coordref, double* xycluster_tol);
+GX_API int32_t GX_coordref_set_xy_cluster_tol(GX_COORDREF* coordref, double xycluster_tol);
+GX_API int32_t GX_coordref_get_z_cluster_tol(const GX_COORDREF* coordref, double* zcluster_tol);
+GX_API int32_t GX_coordref_set_z_cluster_tol(GX_COORDREF* coordref, double zcluster_tol);
+GX_API int32_t GX_coordref_get_m_cluster_tol(const GX_COORDREF* coordref, double* mcluster_tol);
+GX_API int32_t GX_coordref_set_m_cluster_tol(GX_COORDREF* coordref, double mcluster_tol);
+
+/* What the functions on cell codes need to know of a reference. */
+GX_API int32_t GX_coordref_calc_geoshape_info(const GX_COORDREF* coordref, TqGeoShapeInfo* gsInfo);
+/* The width of a geohash cell at the equator; the unit's name has at most 31 characters. */
+GX_API int32_t GX_coordref_calc_geohash_topedge(const GX_COORDREF* coordref, int16_t precision,
+                                                const WChar* unit_name, double* top_edge_length);
+
 #endif

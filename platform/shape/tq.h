@@ -497,14 +497,6 @@ GX_API int32_t TqCoordRefSetMClusterTol(GX_COORDREF* coordref, double tolerance)
 // --- Cells of the earth
 // ----------------------------------------------------------------------------
 
-// Sizes of the hierarchical grids in a reference's unit.
-typedef struct TqGeoShapeInfo {
-  double top_edge_length;
-  int16_t default_precision;
-  int16_t default_geohex_precision;
-} TqGeoShapeInfo;
-GX_RECORD_SIZE(TqGeoShapeInfo, 16);
-
 enum { TQ_GEOHASH_SIZE = 40, TQ_CELL_CODE_SIZE = 56, TQ_TRIANGLE_CODES_SIZE = 360 };
 
 GX_API int32_t TqCoordRefCalcGeoShapeInfo(const GX_COORDREF* coordref, TqGeoShapeInfo* info);
