@@ -26,6 +26,7 @@
 #include "kob/server.h"
 #include "kob/shape.h"
 #include "kob/shape_check.h"
+#include "kob/shape_table.h"
 #include "kob/spatial_index.h"
 #include "kob/state.h"
 #include "kob/statistics.h"

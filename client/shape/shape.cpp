@@ -48,11 +48,7 @@ int32_t duplicate(const GX_SHAPE* source, GX_SHAPE* target) {
   if (!source || !target) return GXE_BAD_SHAPE;
   if (int32_t code = TqShapeDuplicate(source, target)) return GXS_map_shape_error_to_client(code);
   if (source == target) return GXE_SUCCESS;
-  if (int32_t status = copy_annotation(*source, target)) return status;
-  if (source->cad && source->cad->data_size > 0) return copy_cad(*source->cad, target);
-  free_cad(target->cad);
-  target->cad = nullptr;
-  return GXE_SUCCESS;
+  return copy_attachments(*source, target);
 }
 
 void free_array(int32_t count, GX_SHAPE** shapes) {
@@ -157,6 +153,14 @@ int32_t copy_annotation(const GX_SHAPE& source, GX_SHAPE* target) {
     if (int32_t status = record::create(&target->anno)) return status;
   }
   return for_client(GXS_anno_copy(source.anno, target->anno));
+}
+
+int32_t copy_attachments(const GX_SHAPE& source, GX_SHAPE* target) {
+  if (int32_t status = copy_annotation(source, target)) return status;
+  if (source.cad && source.cad->data_size > 0) return copy_cad(*source.cad, target);
+  free_cad(target->cad);
+  target->cad = nullptr;
+  return GXE_SUCCESS;
 }
 
 int32_t carry_attachments(const GX_SHAPE& source, GX_SHAPE* target) {

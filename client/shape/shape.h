@@ -35,6 +35,8 @@ using OwnShape = std::unique_ptr<GX_SHAPE, FreeShape>;
 
 // Gives the target a copy of the source's annotation, or takes the one that it has.
 int32_t copy_annotation(const GX_SHAPE& source, GX_SHAPE* target);
+// The same for annotation and CAD data.
+int32_t copy_attachments(const GX_SHAPE& source, GX_SHAPE* target);
 
 // For geometry derived from one source: its annotation goes with it, CAD data don't.
 int32_t carry_attachments(const GX_SHAPE& source, GX_SHAPE* target);

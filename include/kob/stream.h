@@ -47,6 +47,57 @@ GX_RECORD_SIZE(GX_FILTER, 1976);
 GX_FIELD_AT(GX_FILTER, shape, 1104);
 GX_FIELD_AT(GX_FILTER, method, 1952);
 
+/* The same for functions without W, which take texts in the process code page, and for functions
+ * without 64, whose rows have ids of 32 bits. */
+typedef struct GX_FILTER_32 {
+  WChar table[420];
+  WChar column[129];
+  int32_t filter_type;
+  union {
+    GX_SHAPE* shape;
+    struct {
+      int32_t id;
+      WChar id_table[420];
+    } row;
+  };
+  int32_t method;
+  int32_t truth;
+  WChar* cbm_source;
+  char* cbm_compiled;
+} GX_FILTER_32;
+
+typedef struct GX_FILTER_A {
+  char table[420];
+  char column[129];
+  int32_t filter_type;
+  union {
+    GX_SHAPE* shape;
+    int64_t id;
+  };
+  char id_table[420];
+  int32_t method;
+  int32_t truth;
+  char* cbm_source;
+  char* cbm_compiled;
+} GX_FILTER_A;
+
+typedef struct GX_FILTER_32_A {
+  char table[420];
+  char column[129];
+  int32_t filter_type;
+  union {
+    GX_SHAPE* shape;
+    struct {
+      int32_t id;
+      char id_table[420];
+    } row;
+  };
+  int32_t method;
+  int32_t truth;
+  char* cbm_source;
+  char* cbm_compiled;
+} GX_FILTER_32_A;
+
 /* How much a stream gathers before it is sent. The server interprets all but the pool size. */
 typedef struct GX_STREAM_SPEC {
   int32_t min_size, max_size, min_objects, max_array_size;
