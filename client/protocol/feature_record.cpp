@@ -192,7 +192,14 @@ void install(GX_SHAPE& shape, const GX_SHAPE& read, Arrays& arrays) {
   shape.allocated_points = read.num_points;
 }
 
-constexpr int32_t kMostPoints = INT32_MAX / static_cast<int32_t>(sizeof(GX_SYSTEM_POINT));
+constexpr int32_t kPointSize = sizeof(GX_SYSTEM_POINT);
+// A thread of the same process posts what it has; a peer on a socket may only claim to have it.
+constexpr int32_t most_points(const XdrFields&) {
+  return kLargestXdrItem / kPointSize;
+}
+constexpr int32_t most_points(const wire::ReadBlocks&) {
+  return INT32_MAX / kPointSize;
+}
 
 // Reads the arrays behind a header: `take` gets each with its number of values.
 template <class Mover, class Take>
@@ -200,7 +207,7 @@ void read_arrays(Mover& mover, GX_SHAPE& shape, const GX_SHAPE& header, Arrays& 
                  Take&& take) {
   if (mover.status() != GXE_SUCCESS) return;
   const int32_t count = header.num_points;
-  if (count > kMostPoints) return mover.fail(GXE_FAILED);
+  if (count > most_points(mover)) return mover.fail(GXE_FAILED);
   if (count > 0) {
     if (!arrays.allocate(count)) return mover.fail(kNoMemory);
     take(arrays.points.get(), 2 * count);

@@ -423,6 +423,13 @@ class Noise {
     }
     return bytes;
   }
+  // Changes a few words of what was good.
+  void damage(std::string* bytes) {
+    for (uint32_t changes = below(4); changes > 0 && bytes->size() >= 4; --changes)
+      bytes->replace(4 * below(static_cast<uint32_t>(bytes->size() / 4)), 4,
+                     Bytes().xdr(word()).str());
+    if (below(8) == 0) bytes->resize(below(static_cast<uint32_t>(bytes->size() / 4 + 1)) * 4);
+  }
   // What one side posts for the other to take piece by piece.
   std::string post(bool only_counts) {
     std::string bytes(1 + below(below(2) ? 100 : 20'000), '\0');
@@ -438,16 +445,25 @@ class Noise {
   std::mt19937 random_;
 };
 
+int rounds() {
+  const char* rounds = getenv("FUZZ_ROUNDS");
+  return rounds ? atoi(rounds) : 60;
+}
+
+// Sends the bytes as they are, and nothing after them.
+void feed(CHANLSYS* peer, const std::string& bytes) {
+  const int socket = stream_of(peer->xdr)->socket;
+  ASSERT_EQ(send(socket, bytes.data(), bytes.size(), 0), static_cast<ssize_t>(bytes.size()));
+  shutdown(socket, SHUT_WR);
+}
+
 class Readers : public testing::TestWithParam<Reader> {
  protected:
   // Readers tell of texts that are too long, a thousand times here.
   Readers() : stderr_(std::exchange(stderr, fopen("/dev/null", "w"))) {}
   ~Readers() override { fclose(std::exchange(stderr, stderr_)); }
 
-  static int rounds() {
-    const char* rounds = getenv("FUZZ_ROUNDS");
-    return rounds ? atoi(rounds) : 60;
-  }
+ private:
   FILE* stderr_;
 };
 
@@ -457,10 +473,7 @@ TEST_P(Readers, EndWithAStatusOnAnyStream) {
     ChannelPair pair(CH_KIND_XDR, kReleases[round % std::size(kReleases)]);
     const bool at_client = noise.below(2);
     CHANLSYS* peer = at_client ? pair.server : pair.client;
-    const std::string bytes = round ? noise.records() : "";
-    const int socket = stream_of(peer->xdr)->socket;
-    ASSERT_EQ(send(socket, bytes.data(), bytes.size(), 0), static_cast<ssize_t>(bytes.size()));
-    shutdown(socket, SHUT_WR);
+    feed(peer, round ? noise.records() : "");
     const int32_t status = GetParam().read(at_client ? pair.client : pair.server);
     if (round == 0) EXPECT_NE(status, GXE_SUCCESS);
   }
@@ -484,6 +497,64 @@ TEST_P(Readers, EndWithAStatusOnAnyPosts) {
     writer.join();
     if (round == 0) EXPECT_NE(status, GXE_SUCCESS);
   }
+}
+
+// Noise hardly ever looks like a shape, so this begins with real ones.
+class ShapeReaders : public Readers {
+ protected:
+  ShapeReaders() {
+    TqShapeCreate(nullptr, &shape_);
+    TqsShapeAllocate(shape_, 2, true, true);
+    shape_->num_points = 2;
+    shape_->entity_type = GX_LINE;
+    shape_->points[1] = {3, 4};
+    shape_->envelope = {0, 0, 3, 4};
+    memcpy(anno_.tag, "AnO", 4);
+    put(anno_.text, u"main street");
+    shape_->anno = &anno_;
+    EXPECT_EQ(GXS_feature_compress(shape_, 0), GXE_SUCCESS);
+  }
+  ~ShapeReaders() override {
+    shape_->anno = nullptr;
+    GXS_comp_feature_free(shape_);
+    TqShapeFree(shape_);
+  }
+
+  template <class Write>
+  void damage(Write&& write, int32_t (*read)(CHANLSYS*)) {
+    for (const Releases& releases : kReleases) {
+      ChannelPair source(CH_KIND_XDR, releases);
+      const auto records = source.records([&] { return write(source.client); });
+      for (int round = 0; round < rounds(); ++round) {
+        Noise noise(round);
+        std::string bytes;
+        for (std::string record : records) {
+          if (round) noise.damage(&record);
+          bytes += Bytes().xdr(INT_MIN | static_cast<int32_t>(record.size())).str() + record;
+        }
+        ChannelPair pair(CH_KIND_XDR, releases);
+        feed(pair.client, bytes);
+        const int32_t status = read(pair.server);
+        if (round == 0) EXPECT_EQ(status, GXE_SUCCESS);
+      }
+    }
+  }
+
+  GX_SHAPE* shape_ = nullptr;
+  GX_ANNO anno_{};
+};
+
+TEST_F(ShapeReaders, EndWithAStatusOnDamagedShapes) {
+  damage([&](auto* channel) { return CH_write_compressed_feature(channel, shape_); },
+         read_feature<CH_read_compressed_feature>);
+  char relation[256] = "TFTFTF";
+  GX_FILTER filters[2] = {};
+  filters[0].filter_type = GX_SHAPE_FILTER;
+  filters[0].shape = shape_;
+  filters[0].method = SM_CBM;
+  filters[0].cbm_compiled = relation;
+  filters[1].filter_type = GX_ID_FILTER;
+  damage([&](auto* channel) { return CH_write_filter_array(channel, 2, filters); }, read_filters);
 }
 
 INSTANTIATE_TEST_SUITE_P(Records, Readers, testing::ValuesIn(kReaders),
