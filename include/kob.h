@@ -19,6 +19,7 @@
 #include "kob/layer.h"
 #include "kob/lock.h"
 #include "kob/metadata.h"
+#include "kob/point_table.h"
 #include "kob/query.h"
 #include "kob/raster.h"
 #include "kob/registration.h"

@@ -86,7 +86,8 @@ void begin(const char* function, std::span<const Line> lines) noexcept try {
 // The mode is read anew: the call may have switched the trace off.
 void end(std::span<const Line> lines, ResultKind kind, int64_t result) noexcept try {
   if (mode & kValues) {
-    write_lines(lines, true, kind != ResultKind::kStatus || result == GXE_SUCCESS);
+    // Above 0 is an answer.
+    write_lines(lines, true, kind != ResultKind::kStatus || result >= GXE_SUCCESS);
     if (kind == ResultKind::kStatus) GXS_apitrace_return(static_cast<int32_t>(result));
     if (kind == ResultKind::k64Bit) GXS_apitrace_return64(result);
   }
