@@ -17,6 +17,7 @@
 #include "kob/file.h"
 #include "kob/instance.h"
 #include "kob/layer.h"
+#include "kob/layer_grid.h"
 #include "kob/lock.h"
 #include "kob/metadata.h"
 #include "kob/point_table.h"
