@@ -30,6 +30,7 @@
 #include "kob/shape_check.h"
 #include "kob/shape_table.h"
 #include "kob/spatial_index.h"
+#include "kob/spatial_reference.h"
 #include "kob/state.h"
 #include "kob/statistics.h"
 #include "kob/stream.h"

@@ -8,7 +8,7 @@
 
 #include "client/protocol/wire_record.h"
 #include "kob/coordref.h"
-#include "kob/spatial_index.h"
+#include "kob/spatial_reference.h"
 
 KOB_DECLARE_RECORD(coordref, GX_COORDREF);
 KOB_DECLARE_XDR_RECORD(coordref, GX_COORDREF);

@@ -1,4 +1,4 @@
-/* Spatial indexes and spatial references. */
+/* Spatial indexes. */
 #ifndef KOB_SPATIAL_INDEX_H
 #define KOB_SPATIAL_INDEX_H
 
@@ -19,17 +19,5 @@ typedef struct GX_SPATIAL_INDEXINFO {
   WChar config_keyword[32];
 } GX_SPATIAL_INDEXINFO;
 GX_RECORD_SIZE(GX_SPATIAL_INDEXINFO, 808);
-
-/* A coordinate reference as the store keeps it. */
-typedef struct GX_SPATIALREFINFO {
-  char tag[4]; /* "SrF" */
-  int32_t srid;
-  WChar description[65];
-  WChar auth_name[256];
-  int32_t auth_srid;
-  GX_COORDREF* coordref; /* its own, never null in a live record */
-} GX_SPATIALREFINFO;
-GX_RECORD_SIZE(GX_SPATIALREFINFO, 664);
-GX_FIELD_AT(GX_SPATIALREFINFO, auth_srid, 652);
 
 #endif

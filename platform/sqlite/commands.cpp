@@ -7,6 +7,7 @@
 #include "client/protocol/release_record.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
+#include "platform/sqlite/spatial_references.h"
 
 namespace kob::sqlite {
 namespace {
@@ -170,6 +171,13 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::DisableSchemaCache, allow},
       {Command::DatabaseEditOperation, allow_short},
       {Command::ConnectionSetReadonly, refuse_number},
+      {Command::SpatialRefCreate, create_spatial_reference},
+      {Command::SpatialRefAlter, alter_spatial_reference},
+      {Command::SpatialRefDelete, delete_spatial_reference},
+      {Command::SpatialRefGetInfo, get_spatial_reference},
+      {Command::SpatialRefGetInfoList, list_spatial_references},
+      {Command::GetSrText, get_spatial_reference_text},
+      {Command::GetValidSrid, get_valid_srid},
   };
   return table;
 }

@@ -1,0 +1,51 @@
+#include "client/connection/coordsys_text.h"
+
+#include <cstdlib>
+
+#include "client/base/system/error_log.h"
+#include "platform/shape/tq.h"
+
+namespace {
+
+int32_t status_of(int32_t code) {
+  const int32_t status = GXS_map_shape_error_to_kob(code);
+  return status == -999 ? int32_t{GXE_OUT_OF_MEMORY} : status;
+}
+
+}  // namespace
+
+namespace kob {
+
+void drop_coordsys_text(GX_COORDREF* coordref) {
+  std::free(coordref->description);
+  coordref->description = nullptr;
+}
+
+}  // namespace kob
+
+int32_t GXS_prepare_coordsys_for_transmission(GX_COORDREF* coordref) {
+  constexpr int32_t kCapacity = 4096;  // what readers have room for
+  char* text = static_cast<char*>(std::calloc(kCapacity, 1));
+  if (!text) return GXE_OUT_OF_MEMORY;
+  const int32_t code = TqCoordRefGetDescription(coordref, text, kCapacity);
+  if (code) {
+    std::free(text);
+    return status_of(code);
+  }
+  std::free(coordref->description);
+  coordref->description = text;
+  return GXE_SUCCESS;
+}
+
+int32_t GXS_rebuild_transmitted_coordsys(GX_COORDREF* coordref) {
+  if (coordref->description && *coordref->description && !coordref->coordsys) {
+    const int32_t id = coordref->id;
+    if (int32_t code = TqCoordRefSetByDescription(coordref, coordref->description)) {
+      return status_of(code);
+    }
+    // A short text does not say the system's number, which has come beside it.
+    if (id) coordref->id = id;
+  }
+  kob::drop_coordsys_text(coordref);
+  return GXE_SUCCESS;
+}

@@ -1,0 +1,19 @@
+// Coordinate systems cross a channel as text, in the description of their reference.
+#ifndef KOB_CLIENT_CONNECTION_COORDSYS_TEXT_H_
+#define KOB_CLIENT_CONNECTION_COORDSYS_TEXT_H_
+
+#include "kob/coordref.h"
+
+// Before a reference is sent: writes the text. It stays with the reference until it is dropped.
+int32_t GXS_prepare_coordsys_for_transmission(GX_COORDREF* coordref);
+// After one has come: makes the system from the text and drops the text. A system that the
+// reference has already stays.
+int32_t GXS_rebuild_transmitted_coordsys(GX_COORDREF* coordref);
+
+namespace kob {
+
+void drop_coordsys_text(GX_COORDREF* coordref);
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_CONNECTION_COORDSYS_TEXT_H_

@@ -1,0 +1,205 @@
+// The coordinate references that the database keeps. What shapes lie in is told by the system's
+// text; nobody here needs to understand it.
+#include "platform/sqlite/spatial_references.h"
+
+#include <memory>
+#include <vector>
+
+#include "client/protocol/coordref_record.h"
+#include "kob/spatial_reference.h"
+#include "platform/shape/tq.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr char kTable[] =
+    "CREATE TABLE IF NOT EXISTS kob_spatial_references ("
+    "srid INTEGER PRIMARY KEY AUTOINCREMENT, description TEXT NOT NULL, auth_name TEXT NOT NULL, "
+    "auth_srid INTEGER NOT NULL, falsex REAL NOT NULL, falsey REAL NOT NULL, "
+    "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
+    "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
+    "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srtext TEXT NOT NULL)";
+constexpr char kColumns[] =
+    "srid, description, auth_name, auth_srid, falsex, falsey, xyunits, falsez, zunits, falsem, "
+    "munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext";
+
+struct Free {
+  void operator()(GX_SPATIALREFINFO* info) const { GX_spatialrefinfo_free(info); }
+  void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
+};
+using Info = std::unique_ptr<GX_SPATIALREFINFO, Free>;
+
+Info new_info() {
+  GX_SPATIALREFINFO* made = nullptr;
+  GX_spatialrefinfo_create(&made);
+  return Info(made);
+}
+
+// False when the database has no references and can't get any.
+bool has_table(Session& s) {
+  if (!s.database.is_read_only()) s.database.run(kTable);
+  return s.database.prepare("SELECT srid FROM kob_spatial_references").ok();
+}
+
+const char* text_of(const GX_COORDREF& c) {
+  return c.description ? c.description : "";
+}
+
+Info read_row(const Statement& row) {
+  Info info = new_info();
+  if (!info) return info;
+  GX_COORDREF& c = *info->coordref;
+  info->srid = c.srid = static_cast<int32_t>(row.number(0));
+  put(info->description, row.text(1));
+  put(info->auth_name, row.text(2));
+  info->auth_srid = static_cast<int32_t>(row.number(3));
+  TqCoordRefSetXY(&c, row.real(4), row.real(5), row.real(6));
+  TqCoordRefSetZ(&c, row.real(7), row.real(8));
+  TqCoordRefSetM(&c, row.real(9), row.real(10));
+  c.xy_cluster_tol = row.real(11);
+  c.z_cluster_tol = row.real(12);
+  c.m_cluster_tol = row.real(13);
+  c.id = static_cast<int32_t>(row.number(14));
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), 15));
+  c.description = strdup(text ? text : "");
+  return info;
+}
+
+void bind(Statement& statement, const GX_SPATIALREFINFO& info) {
+  const GX_COORDREF& c = *info.coordref;
+  statement.bind(2, view(info.description)).bind(3, view(info.auth_name));
+  statement.bind(4, int64_t{info.auth_srid});
+  int place = 5;
+  for (const double value : {c.falsex, c.falsey, c.xyunits, c.falsez, c.zunits, c.falsem, c.munits,
+                             c.xy_cluster_tol, c.z_cluster_tol, c.m_cluster_tol}) {
+    statement.bind(place++, value);
+  }
+  statement.bind(15, int64_t{c.id}).bind(16, std::string_view(text_of(c)));
+}
+
+// The entry with the same system, origins and units, or null.
+Info find_same(Session& s, const GX_COORDREF& c) {
+  Statement row = s.database.prepare(
+      std::string("SELECT ") + kColumns +
+      " FROM kob_spatial_references WHERE srtext = ? AND falsex = ? AND falsey = ? AND "
+      "xyunits = ? AND falsez = ? AND zunits = ? AND falsem = ? AND munits = ? ORDER BY srid");
+  row.bind(1, std::string_view(text_of(c)));
+  int place = 2;
+  for (const double value :
+       {c.falsex, c.falsey, c.xyunits, c.falsez, c.zunits, c.falsem, c.munits}) {
+    row.bind(place++, value);
+  }
+  return row.step() ? read_row(row) : nullptr;
+}
+
+Info find(Session& s, int32_t srid) {
+  Statement row = s.database.prepare(std::string("SELECT ") + kColumns +
+                                     " FROM kob_spatial_references WHERE srid = ?");
+  row.bind(1, int64_t{srid});
+  return row.step() ? read_row(row) : nullptr;
+}
+
+void answer(Session& s, int32_t status, const GX_SPATIALREFINFO* info) {
+  s.write(status);
+  if (!s.is_lost()) s.check(CH_write_spatialref(s.channel(), info));
+}
+
+Info receive(Session& s) {
+  Info info = new_info();
+  s.check(info ? CH_read_spatialref(s.channel(), info.get()) : int32_t{GXE_OUT_OF_MEMORY});
+  return info;
+}
+
+int32_t changed(Session& s) {
+  return sqlite3_changes(s.database.get()) > 0 ? GXE_SUCCESS : GXE_SPATIALREF_NOT_FOUND;
+}
+
+}  // namespace
+
+void create_spatial_reference(Session& s) {
+  const Info info = receive(s);
+  if (s.is_lost()) return;
+  if (has_table(s)) {
+    if (const Info same = find_same(s, *info->coordref)) {
+      return answer(s, GXE_SPATIALREF_EXISTS, same.get());
+    }
+  }
+  Statement row =
+      s.database.prepare(std::string("INSERT INTO kob_spatial_references (") + kColumns +
+                         ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
+  bind(row, *info);
+  if (!row.run()) return s.write(s.dbms_error());
+  const Info stored = find(s, static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get())));
+  if (!stored) return s.write(int32_t{GXE_OUT_OF_SERVER_MEMORY});
+  answer(s, GXE_SUCCESS, stored.get());
+}
+
+void alter_spatial_reference(Session& s) {
+  const Info info = receive(s);
+  if (s.is_lost()) return;
+  if (!has_table(s)) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  Statement row = s.database.prepare(
+      "UPDATE kob_spatial_references SET description = ?2, auth_name = ?3, auth_srid = ?4, "
+      "falsex = ?5, falsey = ?6, xyunits = ?7, falsez = ?8, zunits = ?9, falsem = ?10, "
+      "munits = ?11, xy_cluster_tol = ?12, z_cluster_tol = ?13, m_cluster_tol = ?14, "
+      "coordsys_id = ?15, srtext = ?16 WHERE srid = ?1");
+  bind(row, *info);
+  row.bind(1, int64_t{info->srid});
+  s.write(row.run() ? changed(s) : s.dbms_error());
+}
+
+void delete_spatial_reference(Session& s) {
+  const auto srid = s.read<int32_t>();
+  if (!has_table(s)) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  Statement row = s.database.prepare("DELETE FROM kob_spatial_references WHERE srid = ?");
+  row.bind(1, int64_t{srid});
+  s.write(row.run() ? changed(s) : s.dbms_error());
+}
+
+void get_spatial_reference(Session& s) {
+  const auto srid = s.read<int32_t>();
+  const Info info = has_table(s) ? find(s, srid) : nullptr;
+  if (!info) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  answer(s, GXE_SUCCESS, info.get());
+}
+
+void list_spatial_references(Session& s) {
+  std::vector<Info> all;
+  if (has_table(s)) {
+    Statement row = s.database.prepare(std::string("SELECT ") + kColumns +
+                                       " FROM kob_spatial_references ORDER BY srid");
+    while (row.step()) {
+      all.push_back(read_row(row));
+      if (!all.back()) return s.write(int32_t{GXE_OUT_OF_SERVER_MEMORY});
+    }
+  }
+  const auto count = static_cast<int32_t>(all.size());
+  s.answer(GXE_SUCCESS, count);
+  if (count == 0 || s.is_lost()) return;
+  std::vector<GX_SPATIALREFINFO> records;
+  for (const Info& info : all) records.push_back(*info);
+  s.check(CH_write_spatialref_list(s.channel(), records.data(), count));
+}
+
+void get_spatial_reference_text(Session& s) {
+  const auto srid = s.read<int32_t>();
+  if (!has_table(s)) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  Statement row = s.database.prepare("SELECT srtext FROM kob_spatial_references WHERE srid = ?");
+  row.bind(1, int64_t{srid});
+  if (!row.step()) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  s.answer(GXE_SUCCESS, row.text(0).c_str());
+}
+
+void get_valid_srid(Session& s) {
+  s.read<int32_t>();  // the spatial type: all of them take any reference
+  GX_COORDREF* made = nullptr;
+  s.check(TqCoordRefCreate(&made));
+  const std::unique_ptr<GX_COORDREF, Free> coordref(made);
+  if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), made));
+  if (s.is_lost()) return;
+  const Info same = has_table(s) ? find_same(s, *made) : nullptr;
+  if (!same) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  s.answer(GXE_SUCCESS, same->srid);
+}
+
+}  // namespace kob::sqlite
