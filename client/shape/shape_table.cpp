@@ -11,11 +11,6 @@ using namespace kob;
 
 namespace kob {
 
-BucketBox BucketBox::shared_with(const BucketBox& other) const {
-  return {std::max(minx, other.minx), std::max(miny, other.miny), std::min(maxx, other.maxx),
-          std::min(maxy, other.maxy)};
-}
-
 int32_t check_table(const GX_STABLE* table) {
   return table && std::memcmp(table->tag, "StA", 4) == 0 ? GXE_SUCCESS : GXE_NULL_POINTER;
 }
@@ -160,12 +155,15 @@ int32_t add(GX_STABLE* table, GX_SHAPE* shape, int64_t user_id, void* associated
   const int64_t place = choose_place(table);
   Copy copy;
   if (int32_t status = make_copy(*shape, table->coordref, &copy)) return status;
+  const BucketBox box = table->bucket_box(copy->envelope);
   table->by_id.emplace(user_id, place);
-  table->reaches[place] = reach_of(table->bucket_box(copy->envelope));
+  table->buckets.add(place, box);
+  table->reaches[place] = reach_of(box);
   table->bytes_used += size_of(*copy);
   table->places[place] = {user_id, copy.release(), associated};
   table->highest = std::max(table->highest, place);
   ++table->count;
+  ++table->added;
   return GXE_SUCCESS;
 }
 
@@ -239,10 +237,6 @@ int64_t GX_STABLE::next(int64_t place, const Reach& limit) const {
   uint32_t word;
   std::memcpy(&word, &limit, sizeof word);
   const auto limits = reinterpret_cast<Bytes>(Words{word, word, word, word});
-  const auto touches = [&](const Reach& reach) {
-    return reach[0] <= limit[0] && reach[1] <= limit[1] && reach[2] <= limit[2] &&
-           reach[3] <= limit[3];
-  };
   while (place <= highest) {
     if (place % kGroup == 0) {
       Words found{};
@@ -256,7 +250,7 @@ int64_t GX_STABLE::next(int64_t place, const Reach& limit) const {
         continue;
       }
     }
-    if (places[place].user_id && touches(reaches[place])) return place;
+    if (may_touch(place, limit)) return place;
     ++place;
   }
   return -1;
@@ -270,6 +264,7 @@ int64_t GX_STABLE::find(int64_t user_id) const {
 void GX_STABLE::remove(int64_t place) {
   const Copy shape(places[place].shape);
   by_id.erase({places[place].user_id, place});
+  buckets.remove(place, box_of(reaches[place]));
   bytes_used -= size_of(*shape);
   places[place] = {};
   reaches[place] = kNowhere;

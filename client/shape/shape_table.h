@@ -7,31 +7,9 @@
 #include <utility>
 #include <vector>
 
+#include "client/shape/bucket_index.h"
 #include "client/shape/table_lock.h"
 #include "kob/shape_table.h"
-
-namespace kob {
-
-// The table's extent is cut into 256 columns and rows; a shape is filed under those that it
-// touches.
-struct BucketBox {
-  uint8_t minx = 0, miny = 0, maxx = 255, maxy = 255;
-
-  bool is_empty() const { return minx > maxx || miny > maxy; }
-  BucketBox shared_with(const BucketBox& other) const;
-};
-
-// A box in the form in which many are tested at once: another box is touched when none of its bytes
-// is larger than the limit of that box.
-using Reach = std::array<uint8_t, 4>;
-inline Reach reach_of(const BucketBox& b) {
-  return {b.minx, b.miny, static_cast<uint8_t>(255 - b.maxx), static_cast<uint8_t>(255 - b.maxy)};
-}
-inline Reach limit_of(const BucketBox& b) {
-  return {b.maxx, b.maxy, static_cast<uint8_t>(255 - b.minx), static_cast<uint8_t>(255 - b.miny)};
-}
-
-}  // namespace kob
 
 // Shapes lie in places that are counted from 0. A free place has the id 0.
 struct GX_STABLE {
@@ -48,6 +26,9 @@ struct GX_STABLE {
 
   int64_t capacity() const { return static_cast<int64_t>(places.size()); }
   kob::BucketBox bucket_box(const GX_SYSTEM_ENVELOPE& shape) const;
+  bool may_touch(int64_t place, const kob::Reach& limit) const {
+    return places[place].user_id && kob::touches(reaches[place], limit);
+  }
   // The first place from `place` on whose shape may touch the box; -1 for none.
   int64_t next(int64_t place, const kob::Reach& limit) const;
   // The lowest place with this id, or -1.
@@ -61,6 +42,8 @@ struct GX_STABLE {
   std::vector<Place> places;
   std::vector<kob::Reach> reaches;  // of the shapes in the places
   std::set<std::pair<int64_t, int64_t>> by_id;
+  kob::BucketIndex buckets;
+  int64_t added = 0;                // shapes that ever were
   int64_t free_place = 0;           // one that is known to be free, or -1
   int64_t highest = -1;             // in use
   int64_t bytes_used = 8512;        // as applications have always been told

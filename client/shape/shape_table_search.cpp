@@ -1,5 +1,6 @@
 // The search of a table of shapes: the buckets say which shapes to look at, the shape library
 // whether they pass.
+#include <algorithm>
 #include <deque>
 #include <memory>
 #include <string>
@@ -121,6 +122,42 @@ bool find_box(const GX_STABLE& table, const std::deque<Condition>& conditions, B
   return !box->is_empty();
 }
 
+// The places whose shapes may touch a box, one after the other, while functions that are called
+// in between add and delete shapes.
+class Candidates {
+ public:
+  Candidates(const GX_STABLE& table, const BucketBox& box)
+      : table_(table), box_(box), limit_(limit_of(box)) {}
+
+  // The first from `place` on, or -1.
+  int64_t next(int64_t place) {
+    if (seen_ != table_.added) collect();
+    if (!listed_) return table_.next(place, limit_);
+    while (at_ < places_.size()) {
+      const int64_t candidate = places_[at_++];
+      if (candidate >= place && table_.may_touch(candidate, limit_)) return candidate;
+    }
+    return -1;
+  }
+
+ private:
+  void collect() {
+    seen_ = table_.added;
+    at_ = 0;
+    places_.clear();
+    listed_ = table_.buckets.find(box_, &places_);
+    std::ranges::sort(places_);
+  }
+
+  const GX_STABLE& table_;
+  const BucketBox box_;
+  const Reach limit_;
+  std::vector<int64_t> places_;
+  size_t at_ = 0;
+  int64_t seen_ = -1;
+  bool listed_ = false;
+};
+
 bool pass(std::deque<Condition>& conditions, const GX_SHAPE& shape, std::span<int32_t> masks) {
   auto mask = masks.begin();
   for (Condition& condition : conditions) {
@@ -167,10 +204,9 @@ int32_t search(GX_STABLE* table, int16_t num_filters, const GX_FILTER* filters,
     ~Reported() { *place = before; }
   } reported{&table->reported};
   std::vector<int32_t> masks(num_filters);
-  const Reach limit = limit_of(box);
-  // The function may add and delete shapes, so each step looks at the table anew.
+  Candidates candidates(*table, box);
   bool go_on = true;
-  for (int64_t i = 0; go_on && (i = table->next(i, limit)) >= 0; ++i) {
+  for (int64_t i = 0; go_on && (i = candidates.next(i)) >= 0; ++i) {
     const GX_STABLE::Place place = table->places[i];
     if (!pass(conditions, *place.shape, masks)) continue;
     table->reported = i;

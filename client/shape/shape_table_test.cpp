@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -170,6 +171,49 @@ TEST(ShapeTableSearch, AppliesEveryFilter) {
   EXPECT_EQ(found(Filters().add(kLargeBox, SM_AI).add(kBox, SM_AI, 0)), (Ids{2, 3}));
   EXPECT_EQ(found(Filters().add("POINT (-5 -5)", SM_ENVP)), Ids{});
   EXPECT_EQ(found(relation), (Ids{1, 5, 6}));
+}
+
+TEST(ShapeTableSearch, MissesNothingInLargeTables) {
+  const Table t = table();
+  std::vector<GX_ENVELOPE> boxes;
+  uint32_t random = 1;
+  const auto next = [&](uint32_t limit) {
+    random = random * 1664525 + 1013904223;
+    return static_cast<double>((random >> 8) % limit);
+  };
+  const Shape s = shape();
+  for (int i = 0; i < 20000; ++i) {
+    const double x = next(250), y = next(250), size = i % 50 ? 0.3 : 5 + next(200);
+    const GX_ENVELOPE& b =
+        boxes.emplace_back(x, y, std::min(x + size, 256.0), std::min(y + size, 256.0));
+    ASSERT_EQ(TqShapeGenerateRectangle(&b, s.get()), 0);
+    ASSERT_EQ(GX_stable_add_shape(t.get(), s.get(), i + 1, nullptr), 0);
+  }
+  // New shapes that a function adds behind the reported one are found too.
+  constexpr int64_t kAdded = 90000;
+  for (const double side : {0.0, 1.0, 20.0, 200.0}) {
+    const GX_ENVELOPE w{50.1, 30.1, 50.1 + side, 30.1 + side};
+    Ids expected;
+    for (size_t i = 0; i < boxes.size(); ++i) {
+      const GX_ENVELOPE& b = boxes[i];
+      if (b.minx <= w.maxx && b.maxx >= w.minx && b.miny <= w.maxy && b.maxy >= w.miny)
+        expected.push_back(static_cast<int64_t>(i) + 1);
+    }
+    expected.push_back(kAdded);
+    Filters f;
+    const std::string corners = "LINESTRING (50.1 30.1, " + std::to_string(50.1 + side + 1e-4) +
+                                " " + std::to_string(30.1 + side) + ")";
+    f.add(side > 0 ? corners.c_str() : "POINT (50.1 30.1)", SM_ENVP);
+    Search search;
+    search.then = [&](int64_t id) {
+      if (search.found.size() == 1 && id != kAdded)
+        EXPECT_EQ(add(t, "POINT (50.1 30.1)", kAdded), 0);
+      return 1;
+    };
+    EXPECT_EQ(search.run(t, f.all), 0);
+    EXPECT_EQ(search.found, expected) << side;
+    EXPECT_EQ(GX_stable_delete_shape64(t.get(), kAdded), 0);
+  }
 }
 
 TEST(ShapeTableSearch, LetsItsFunctionUseTheTable) {

@@ -184,16 +184,30 @@ class RelationText {
 struct Filter {
   GX_SYSTEM_POINT offset;
   GX_SYSTEM_ENVELOPE box;
+  bool is_rectangle = false;
   geos::Geometry geometry;
   geos::Prepared prepared;
   geos::Geometry lines;
 };
+
+// A window on a map: a ring with one corner on each corner of its box.
+bool is_rectangle(const GX_SHAPE& shape) {
+  if (shape.entity_type != GX_AREA || shape.num_points != 5) return false;
+  for (int i = 0; i < 4; ++i) {
+    const GX_SYSTEM_POINT &a = shape.points[i], &b = shape.points[i + 1];
+    if ((a.x == b.x) == (a.y == b.y)) return false;
+    // Sides that follow each other stand at right angles.
+    if (i > 0 && (a.x == b.x) == (shape.points[i - 1].x == a.x)) return false;
+  }
+  return true;
+}
 
 Filter* prepare(TQ_SEARCH* search) {
   if (search->prepared) return static_cast<Filter*>(search->prepared);
   auto filter = std::make_unique<Filter>();
   filter->offset = geos::offset_of(*search->filter);
   filter->box = box_of(*search->filter);
+  filter->is_rectangle = is_rectangle(*search->filter);
   filter->geometry = geos::make(*search->filter, filter->offset);
   if (!filter->geometry) return nullptr;
   filter->prepared.reset(GEOSPrepare_r(geos::context(), filter->geometry.get()));
@@ -226,10 +240,21 @@ bool inside(const GX_SYSTEM_ENVELOPE& inner, const GX_SYSTEM_ENVELOPE& outer) {
          inner.maxy <= outer.maxy;
 }
 
+// Does the relation hold for a shape that lies within a rectangle and does not touch its edges?
+bool holds_inside(int32_t method) {
+  return method == TQ_SM_ET_OR_AI || method == TQ_SM_AI || method == TQ_SM_AI_NO_ET ||
+         method == TQ_SM_SC || method == TQ_SM_SC_NO_ET;
+}
+
 // 1 or 0, or -1 when GEOS fails.
 int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method) {
   const GX_SYSTEM_ENVELOPE box = box_of(s);
   if (!boxes_meet(filter.box, box)) return 0;
+  // Most of what a map window shows: no need to look at the points.
+  if (filter.is_rectangle && box.minx > filter.box.minx && box.miny > filter.box.miny &&
+      box.maxx < filter.box.maxx && box.maxy < filter.box.maxy) {
+    return holds_inside(method);
+  }
   if ((method == TQ_SM_SC || method == TQ_SM_SC_NO_ET) && !inside(box, filter.box)) return 0;
   if ((method == TQ_SM_PC || method == TQ_SM_PC_NO_ET) && !inside(filter.box, box)) return 0;
   if (method == TQ_SM_CP) return has_common_vertex(f, s);
