@@ -112,6 +112,19 @@ Dbms dbms_from_description(TextView description) {
   return kUnknownDbms;
 }
 
+Text without_blanks(TextView text, std::span<const TextView> names) {
+  Text result(text);
+  for (const TextView name : names) {
+    const auto found = find_ignoring_case(result, Text(name) + u"=");
+    const size_t end = found ? result.find(u';', found->offset) : Text::npos;
+    if (end == Text::npos) continue;
+    Text setting = result.substr(found->offset, end - found->offset);
+    std::erase(setting, u' ');
+    result.replace(found->offset, end - found->offset, setting);
+  }
+  return result;
+}
+
 size_t url_prefix(TextView text, uint32_t* release) {
   if (release) *release = 0;
   if (text.size() < 4) return 0;
@@ -198,13 +211,15 @@ int32_t give_settings(const ConnectString& parts, int32_t* count, char*** settin
   return GXE_SUCCESS;
 }
 
-int32_t parse_for_caller(TextView url, char* dbms, char* server, char* service, int32_t* count,
-                         char*** settings, int32_t* direct, int32_t put_into_environment,
-                         ConnectString* parts) {
+// `room` is the length of the caller's text, which its buffers can hold.
+int32_t parse_for_caller(TextView url, size_t room, char* dbms, char* server, char* service,
+                         int32_t* count, char*** settings, int32_t* direct,
+                         int32_t put_into_environment, ConnectString* parts) {
   *dbms = *server = *service = '\0';
   *count = *direct = 0;
   *settings = nullptr;
   const int32_t status = kob::parse_connect_string(url, parts);
+  if (std::max(parts->server.size(), parts->service.size()) > room) return GXE_BUFFER_TOO_SMALL;
   strcpy(dbms, parts->dbms.c_str());
   strcpy(server, parts->server.c_str());
   strcpy(service, parts->service.c_str());
@@ -220,7 +235,8 @@ int32_t GXS_parse_url_string_u(const WChar* url, char* dbms, char* server, char*
                                WChar* instance, uint32_t* release, int32_t* count, char*** settings,
                                int32_t* direct, int32_t put_into_environment) try {
   ConnectString parts;
-  const int32_t status = parse_for_caller(kob::view(url), dbms, server, service, count, settings,
+  const TextView text = kob::view(url);
+  const int32_t status = parse_for_caller(text, text.size(), dbms, server, service, count, settings,
                                           direct, put_into_environment, &parts);
   kob::put({instance, parts.instance.size() + 1}, parts.instance);
   if (release) *release = parts.release;
@@ -237,8 +253,8 @@ int32_t GXS_parse_url_string(const char* url, char* dbms, char* server, char* se
   if (!wide) return GXE_CODEPAGE_CONVERSION;
   if (wide->size() > 1024) return GXE_BUFFER_TOO_SMALL;
   ConnectString parts;
-  const int32_t status = parse_for_caller(*wide, dbms, server, service, count, settings, direct,
-                                          put_into_environment, &parts);
+  const int32_t status = parse_for_caller(*wide, url ? strlen(url) : 0, dbms, server, service,
+                                          count, settings, direct, put_into_environment, &parts);
   const int32_t narrowed = kob::put_narrow({instance, 512}, parts.instance);
   return status ? status : narrowed;
 } catch (const std::bad_alloc&) {
@@ -272,20 +288,14 @@ int32_t GXS_remove_spaces_from_param(const WChar* url, int32_t count, const WCha
                                      WChar** result) try {
   if (!url || !names || !result) return GXE_NULL_POINTER;
   if (count < 1) return GXE_SUCCESS;
-  kob::Text text(url);
-  bool changed = false;
+  std::vector<TextView> known;
   for (int32_t i = 0; i < count; ++i) {
     if (!names[i]) return GXE_NULL_POINTER;
-    const TextView name(names[i]);
-    if (name.empty() || name.size() > 32) return GXE_INVALID_PARAMETER;
-    const auto found = kob::find_ignoring_case(text, kob::Text(name) + u"=");
-    const size_t end = found ? text.find(u';', found->offset) : kob::Text::npos;
-    if (end == kob::Text::npos) continue;
-    kob::Text setting = text.substr(found->offset, end - found->offset);
-    changed |= std::erase(setting, u' ') > 0;
-    text.replace(found->offset, end - found->offset, setting);
+    known.push_back(names[i]);
+    if (known.back().empty() || known.back().size() > 32) return GXE_INVALID_PARAMETER;
   }
-  *result = changed ? GXS_wstrdup(text.c_str()) : const_cast<WChar*>(url);
+  const kob::Text text = kob::without_blanks(url, known);
+  *result = text != url ? GXS_wstrdup(text.c_str()) : const_cast<WChar*>(url);
   return *result ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 } catch (const std::bad_alloc&) {
   return GXE_OUT_OF_MEMORY;

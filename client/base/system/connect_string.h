@@ -1,13 +1,15 @@
 // Instance strings: how an application names its database.
 //
-//   kob:DBMS:instance;NAME=value;...      direct: "kob" or "sql", release digits after "kob", a
-//   DBMS word kob:DBMS$service$schema               direct, with "$" in front of each part and no
-//   settings kob:sqlite:path                       everything behind the colon is the path, ";"
-//   included kob:server:service/instance;...       a word that names no DBMS is a server port:6400,
-//   host:6400                  the plain form of old clients
+//   kob:DBMS:instance;NAME=value;...   direct: "kob" or "sql", release digits after "kob", a word
+//                                      for the DBMS
+//   kob:DBMS$service$schema            direct, with "$" in front of each part and no settings
+//   kob:sqlite:path                    all behind the colon is the path, ";" included
+//   kob:server:service/instance;...    a word that names no DBMS is a server
+//   port:6400, host:6400               the plain form of old clients
 #ifndef KOB_CLIENT_BASE_SYSTEM_CONNECT_STRING_H_
 #define KOB_CLIENT_BASE_SYSTEM_CONNECT_STRING_H_
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -57,6 +59,9 @@ int32_t parse_connect_string(TextView text, ConnectString* parts);
 // and stay out of it in the server form.
 void apply_settings(const ConnectString& parts);
 
+// The text without the blanks in the settings of these names, but for one that ends the text.
+Text without_blanks(TextView text, std::span<const TextView> names);
+
 // The length of "kob:", "kob93:" or "sql:" at the front, 0 for another text.
 size_t url_prefix(TextView text, uint32_t* release = nullptr);
 
@@ -67,8 +72,9 @@ std::string server_library(std::string_view home, std::string_view dbms, bool ho
 
 }  // namespace kob
 
-// Narrow outputs hold as much as the input, at most 1,024 characters. The list of settings has room
-// for ten; it and its texts are the caller's to free.
+// Outputs need as much room as the input; GXE_BUFFER_TOO_SMALL when a name takes more in the
+// process code page. The list of settings has room for ten; it and its texts are the caller's to
+// free.
 GX_API int32_t GXS_parse_url_string_u(const WChar* url, char* dbms, char* server, char* service,
                                       WChar* instance, uint32_t* release, int32_t* count,
                                       char*** settings, int32_t* direct,

@@ -167,7 +167,9 @@ bool within_limits(const DataSource& source) {
     return !value || value->size() < room;
   };
   return fits(source.server, 1024) && fits(source.instance, 1024) && fits(source.database, 512) &&
-         fits(source.user, 129) && fits(source.password, 16385);
+         fits(source.user, 129) && fits(source.password, 16385) && fits(source.provider, 1025) &&
+         fits(source.authentication_mode, 1025) && fits(source.url, 513) &&
+         fits(source.cluster_name, 513) && fits(source.machines, 513) && fits(source.api_key, 513);
 }
 
 }  // namespace

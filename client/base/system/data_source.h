@@ -1,8 +1,7 @@
 // The data-source list: the file "dsconnections.lst", which keeps whole connections under short
 // names.
 //
-//   prod = "INSTANCE=\"kob:sqlserver:db1\";DATABASE=\"gis\";USER=\"editor\";PASSWORD=\"...\""  --
-//   comment
+//   prod = INSTANCE="kob:sqlserver:db1";DATABASE="gis";USER="editor";PASSWORD="..."  -- comment
 //
 // An instance string names one as "DSID=prod". The file lies in the folder that DATASOURCEDIR
 // names, else in "DatabaseSupport" or "DatabaseSupport/dsconnectionslst" of the product's home.
