@@ -9,6 +9,7 @@
 #include "kob/branch.h"
 #include "kob/column.h"
 #include "kob/connection.h"
+#include "kob/connection_info.h"
 #include "kob/constraint.h"
 #include "kob/coordref.h"
 #include "kob/date.h"

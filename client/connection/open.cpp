@@ -7,13 +7,14 @@
 #include "client/base/system/codepage.h"
 #include "client/base/system/config_lines.h"
 #include "client/base/system/connect_string.h"
-#include "client/base/system/data_source.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/format.h"
 #include "client/base/system/home.h"
 #include "client/base/system/password.h"
 #include "client/base/system/path.h"
+#include "client/base/system/wide_string.h"
 #include "client/connection/connection.h"
+#include "client/connection/data_source_properties.h"
 #include "client/connection/install_home.h"
 #include "client/connection/name_limits.h"
 #include "client/protocol/commands.h"
@@ -41,27 +42,6 @@ std::string host_name() {
 Text variable(const char* name) {
   const auto value = environment::get_non_empty(name);
   return value ? widen(*value).value_or(Text()) : Text();
-}
-
-void take_if_set(const std::optional<Text>& value, Text* text) {
-  if (value && !value->empty()) *text = *value;
-}
-
-// An instance "DSID=name" stands for an entry of the data-source list.
-int32_t resolve_data_source(ConnectionTexts* texts) {
-  Text upper = texts->instance;
-  std::ranges::transform(upper, upper.begin(),
-                         [](WChar c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
-  if (upper.find(u"DSID=") == Text::npos) return GXE_SUCCESS;
-  DataSource source;
-  std::string searched;
-  if (int32_t status = read_data_source(texts->instance, &source, &searched)) return status;
-  take_if_set(source.instance, &texts->instance);
-  take_if_set(source.server, &texts->server);
-  take_if_set(source.database, &texts->database);
-  take_if_set(source.user, &texts->user);
-  take_if_set(source.password, &texts->password);
-  return GXE_SUCCESS;
 }
 
 int32_t check_texts(const ConnectionTexts& texts) {
@@ -219,7 +199,9 @@ int32_t tell_product_release(Connection* connection) {
 int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
                         std::unique_ptr<Connection>* connection) {
   if (int32_t status = check_texts(*texts)) return status;
-  if (int32_t status = resolve_data_source(texts)) return status;
+  if (find_ignoring_case(texts->instance, u"DSID=")) {
+    if (int32_t status = resolve_data_source(texts, error)) return status;
+  }
   if (texts->instance.empty()) texts->instance = variable("KOBINSTANCE");
   if (texts->instance.empty()) texts->instance = u"ovra_kob";
 

@@ -90,6 +90,7 @@ KOB_TRACED_TYPE(WChar, GXS_apitrace_string);
 KOB_TRACED_TYPE(char, GXS_apitrace_stringA);
 KOB_TRACED_TYPE(FILE, GXS_apitrace_file);
 KOB_TRACED_TYPE(GX_CAD, GXS_apitrace_cad);
+KOB_TRACED_TYPE(GX_CONNECTION_INFO, GXS_apitrace_connection_info);
 
 KOB_TRACED_RECORD(GX_BLOB_INFO, blob_info);
 KOB_TRACED_RECORD(GX_CLOB_INFO, clob_info);
