@@ -143,25 +143,22 @@ int32_t pack_secret(TextView secret, std::string* packed) {
 
 // Oracle's old instance strings leave the place of the service open: it comes with the password.
 void name_service(Info* info, TextView service) {
-  constexpr size_t kWord = 13;  // "kob:oracle11g"
   Text& full = info->full_instance;
-  const TextView word = TextView(full).substr(0, kWord);
-  if (!equal_ignoring_case(word, u"kob:oracle11g") && !equal_ignoring_case(word, u"kob:oracle10g"))
-    return;
-  if (full.size() == kWord) {
+  if (!has_oracle_word(full)) return;
+  if (full.size() == kOracleWord) {
     full.append(u":").append(service);
     info->connection_string = full;
-  } else if (full.compare(kWord, 3, u":/:") == 0) {
-    full.replace(kWord + 1, 1, service);
+  } else if (full.compare(kOracleWord, 3, u":/:") == 0) {
+    full.replace(kOracleWord + 1, 1, service);
   }
 }
 
 int32_t store_password(Info* info, TextView password) {
-  info->password.clear();
   const size_t at =
       info->type == GX_CONNECTION_INFO_TYPE_IS_ORACLE ? password.find(u'@') : TextView::npos;
+  if (int32_t status = pack_secret(password.substr(0, at), &info->password)) return status;
   if (at != TextView::npos) name_service(info, password.substr(at + 1));
-  return pack_secret(password.substr(0, at), &info->password);
+  return GXE_SUCCESS;
 }
 
 // "host:schema" and the like: the part behind the colon is the schema.
@@ -518,8 +515,11 @@ int32_t GXS_connectioninfo_is_complete(const GX_CONNECTION_INFO* info) {
   return 1;
 }
 
-int32_t GXS_connectioninfo_store_password(GX_CONNECTION_INFO* info, const WChar* password) {
-  return store_password(info, view(password));
+int32_t GXS_connectioninfo_store_password(GX_CONNECTION_INFO* info, const WChar* password) try {
+  const int32_t status = record::check(info);
+  return status ? status : store_password(info, view(password));
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GX_connectioninfo_create(GX_CONNECTION_INFO** connectionInfo) {

@@ -59,6 +59,12 @@ Text instance_string(GX_CONNECTION_INFO* info, bool with_schema);
 Text connection_string(const GX_CONNECTION_INFO& info);
 size_t connection_string_length(const GX_CONNECTION_INFO& info);
 
+// The server takes the schema "kob" by itself.
+bool is_usual_schema(TextView schema);
+// "kob:oracle11g" and "kob:oracle10g": only behind these does an instance string name a service.
+constexpr size_t kOracleWord = 13;
+bool has_oracle_word(TextView instance);
+
 // Properties whose value has parts of its own.
 void set_connection_string(GX_CONNECTION_INFO* info, TextView value);
 void set_schema(GX_CONNECTION_INFO* info, TextView schema);

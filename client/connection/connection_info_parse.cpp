@@ -143,14 +143,21 @@ void set_connection_string(Info* info, TextView value) {
   info->full_instance = u"kob:" + Text(dbms_word(*info)) + info->connection_string;
 }
 
+bool is_usual_schema(TextView schema) {
+  return schema.empty() || equal_ignoring_case(schema, u"kob");
+}
+
+bool has_oracle_word(TextView instance) {
+  const TextView word = instance.substr(0, kOracleWord);
+  return equal_ignoring_case(word, u"kob:oracle11g") || equal_ignoring_case(word, u"kob:oracle10g");
+}
+
 void set_schema(Info* info, TextView schema) {
-  constexpr size_t kWord = 13;  // "kob:oracle11g"
   info->schema = schema;
   Text& string = info->connection_string;
   if (info->type != GX_CONNECTION_INFO_TYPE_IS_ORACLE || string.empty()) return;
 
-  // The server takes the schema "kob" by itself.
-  const bool usual = schema.empty() || equal_ignoring_case(schema, u"kob");
+  const bool usual = is_usual_schema(schema);
   const Text suffix = schema.empty() ? Text() : u"$" + Text(schema);
   const bool service = string.starts_with(u'$');
   const size_t dollar = string.find(u'$', service ? 1 : 0);
@@ -160,17 +167,15 @@ void set_schema(Info* info, TextView schema) {
     return;
   }
   Text& full = info->full_instance;
-  const TextView word = TextView(full).substr(0, kWord);
-  if (service || (!equal_ignoring_case(word, u"kob:oracle11g") &&
-                  !equal_ignoring_case(word, u"kob:oracle10g"))) {
+  if (service || !has_oracle_word(full)) {
     string += suffix;
     return;
   }
-  const TextView rest = TextView(full).substr(std::min(kWord + 1, full.size()));
+  const TextView rest = TextView(full).substr(std::min(kOracleWord + 1, full.size()));
   if (usual) {
     if (!rest.empty()) info->server = rest.substr(0, rest.find(u':'));
     string = info->server;
-    full.resize(kWord);
+    full.resize(kOracleWord);
     full.append(u":").append(string);
   } else {
     if (info->server.empty()) info->server = rest;

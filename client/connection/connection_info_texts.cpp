@@ -65,7 +65,7 @@ Text from_connection_string(Info* info, bool with_schema) {
     if (!string.starts_with(u'$') && !string.starts_with(u':')) instance += u':';
     return instance + string;
   }
-  if (equal_ignoring_case(info->schema, u"kob")) info->schema.clear();
+  if (is_usual_schema(info->schema)) info->schema.clear();
   if (info->server.empty()) info->server = oracle_host(connection_string(*info));
   if (!string.starts_with(u'$')) instance += u'$';
   instance += string;

@@ -53,10 +53,6 @@ Text without_blanks_in_names(TextView instance) {
   return without_blanks(instance, kOthers);
 }
 
-bool is_usual_schema(TextView schema) {
-  return schema.empty() || equal_ignoring_case(schema, u"kob");
-}
-
 int32_t parse_oracle(Info* info, TextView instance, const ConnectString& parts, const Host& host,
                      TextView name) {
   const TextView schema = host.name.empty() ? TextView(u"kob") : host.name;
