@@ -67,8 +67,7 @@ TEST(InstanceParser, SetsTypeAndProperties) {
       EXPECT_EQ(info.get(property), value) << property;
     // What is read back leads to the same place.
     if (c.type != GX_CONNECTION_INFO_TYPE_IS_APP_SERVER &&
-        Text(c.instance).find(u"LOCAL") == Text::npos &&
-        Text(c.instance).find(u"$//") == Text::npos) {
+        Text(c.instance).find(u"LOCAL") == Text::npos) {
       EXPECT_EQ(info.get(GX_CONNECTION_INFO_INSTANCE_NAME), c.instance);
     }
   }
