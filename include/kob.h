@@ -22,6 +22,7 @@
 #include "kob/lock.h"
 #include "kob/metadata.h"
 #include "kob/point_table.h"
+#include "kob/projection.h"
 #include "kob/query.h"
 #include "kob/raster.h"
 #include "kob/registration.h"

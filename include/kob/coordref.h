@@ -7,12 +7,8 @@
 #ifndef KOB_COORDREF_H
 #define KOB_COORDREF_H
 
+#include "kob/projection.h"
 #include "kob/types.h"
-
-/* Objects of the projection library. */
-typedef struct KU_COORDSYS KU_COORDSYS;
-typedef struct KU_VERTCS KU_VERTCS;
-typedef struct KU_GEOGTRAN KU_GEOGTRAN;
 
 enum {
   GX_COORDREF_HIGH_PRECISION = 0x3, /* either bit: system units up to 2^53 */

@@ -3,6 +3,7 @@
 #include <geodesic.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -259,13 +260,31 @@ bool is_kind(const void* object, std::initializer_list<Kind> kinds) {
   return std::ranges::find(kinds, kind) != kinds.end();
 }
 
+// Comparing texts of different spelling takes a millisecond, and the same few pairs are asked about
+// for every shape of a layer. A thread remembers its last ones.
+bool define_the_same(const Shared& a, const Shared& b) {
+  struct Compared {
+    Shared a, b;
+    bool equal = false;
+  };
+  thread_local std::array<Compared, 8> compared;
+  thread_local size_t next = 0;
+  for (const Compared& c : compared) {
+    if ((c.a == a && c.b == b) || (c.a == b && c.b == a)) return c.equal;
+  }
+  const Object one(proj_create(context(), a->text.c_str()));
+  const bool result = one && reads_back(one.get(), b->text);
+  compared[next++ % compared.size()] = {a, b, result};
+  return result;
+}
+
 bool equal(const void* a, const void* b) {
   const Definition *first = definition_of(a), *second = definition_of(b);
   if (first == second) return true;  // two systems that are not there are equal, too
   if (!first || !second || first->kind != second->kind) return false;
   if (first->text == second->text) return true;
-  const Object one(proj_create(context(), first->text.c_str()));
-  return one && reads_back(one.get(), second->text);
+  return define_the_same(static_cast<const KU_OBJECT*>(a)->definition,
+                         static_cast<const KU_OBJECT*>(b)->definition);
 }
 
 int32_t write_text(const void* object, char* text, int32_t capacity) {

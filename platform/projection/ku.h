@@ -3,16 +3,16 @@
 //
 // - x points east and y north in every answer, whatever order an authority gives its axes.
 // - Objects may be used on any thread, one thread at a time; none is tied to the thread that made
-// it.
+//   it.
 // - Factories, clones and parsers give an object away, to be given back with its _del function.
-// What a
-//   getter hands out stays the property of the object it was asked of.
+//   What a getter hands out stays the property of the object it was asked of.
 // - Null is taken everywhere: the answer is then null or 0.
 // - Nothing is ever fetched from a network.
 #ifndef KOB_PLATFORM_PROJECTION_KU_H_
 #define KOB_PLATFORM_PROJECTION_KU_H_
 
 #include "kob/coordref.h"
+#include "kob/projection.h"
 #include "kob/shape.h"
 #include "kob/types.h"
 
@@ -32,14 +32,12 @@ typedef struct KU_PCSINFO {
   double falsex, falsey;    // below every valid coordinate of the system, in its own unit
 } KU_PCSINFO;
 
-// --- Making and giving back
-// ------------------------------------------------------------------------
+// --- Making and giving back ---
 
-// The system with this EPSG or ESRI code, or null when none has it.
-GX_API KU_COORDSYS* ku_factory_coordsys(int32_t code);
-GX_API KU_COORDSYS* ku_factory_geogcs(int32_t code);  // only a geographic one
-GX_API KU_VERTCS* ku_factory_vertcs(int32_t code);
-GX_API KU_GEOGTRAN* ku_factory_geogtran(int32_t code);
+// What applications may make and give back themselves stands in kob/projection.h.
+
+// The system with this EPSG or ESRI code, or null when no geographic one has it.
+GX_API KU_COORDSYS* ku_factory_geogcs(int32_t code);
 
 // The code by which the factory makes this object, or 0.
 GX_API int32_t ku_factory_code(const void* object);
@@ -48,12 +46,9 @@ GX_API int32_t ku_factory_code(const void* object);
 GX_API int32_t* ku_factory_object_codelist(int32_t kind, int32_t* count);
 GX_API void ku_factory_codelist_del(int32_t* codes);
 
-// From well-known text or any other description that PROJ reads; null when it reads none of that
-// kind.
-GX_API KU_COORDSYS* ku_coordsys_from_string(const char* text);
+// From well-known text or any other description that PROJ reads; null for any but a geographic
+// system.
 GX_API KU_COORDSYS* ku_geogcs_from_string(const char* text);
-GX_API KU_VERTCS* ku_vertcs_from_string(const char* text);
-GX_API KU_GEOGTRAN* ku_geogtran_from_string(const char* text);
 
 // Independent copies, for another owner or thread.
 GX_API KU_COORDSYS* ku_coordsys_clone(const KU_COORDSYS* coordsys);
@@ -61,13 +56,9 @@ GX_API KU_VERTCS* ku_vertcs_clone(const KU_VERTCS* vertcs);
 GX_API KU_GEOGTRAN* ku_geogtran_clone(const KU_GEOGTRAN* geogtran);
 
 GX_API void ku_object_del(void* object);
-GX_API void ku_coordsys_del(KU_COORDSYS* coordsys);
 GX_API void ku_geogcs_del(KU_COORDSYS* geogcs);
-GX_API void ku_vertcs_del(KU_VERTCS* vertcs);
-GX_API void ku_geogtran_del(KU_GEOGTRAN* geogtran);
 
-// --- Questions
-// -------------------------------------------------------------------------------------
+// --- Questions ---
 
 // Equal by definition: names and codes don't count.
 GX_API int32_t ku_object_eq(const void* a, const void* b);
@@ -108,8 +99,7 @@ GX_API double ku_linear_unit_factor(const char* name);
 GX_API KU_PCSINFO* ku_pcsinfo_generate(const KU_COORDSYS* projcs);
 GX_API void ku_pcsinfo_del(KU_PCSINFO* info);
 
-// --- Work
-// ------------------------------------------------------------------------------------------
+// --- Work ---
 
 // The shortest way on a spheroid with semi-major axis a and squared eccentricity e2, in metres and
 // radians. The azimuths are those at the first and at the second point; either may be null.

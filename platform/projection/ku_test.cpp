@@ -73,6 +73,36 @@ TEST(Projection, PointsMoveAsTheProjectionSays) {
             0);
 }
 
+// From WGS 84. The figures are those of PROJ's cs2cs, with x put first where an authority has y
+// there.
+TEST(Projection, PointsMoveAsOtherProgramsMoveThem) {
+  const struct {
+    int32_t code;
+    GX_POINT from, to;
+  } cases[] = {
+      {25832, {9.5, 52}, {534325.167455312, 5761156.235575155}},
+      {27700, {-0.12, 51.5}, {530591.166403492, 179571.065376600}},
+      {3857, {151.2, -33.9}, {16831507.007942963, -4015382.360073160}},
+      {3035, {2, 48}, {3725016.082083511, 2797464.889933361}},
+      {2263, {-74, 40.7}, {984250.000000000, 194305.338941152}},  // feet
+      {2193, {174.8, -41.3}, {1750697.521334191, 5426376.623168275}},
+      {3031, {45, -75}, {1158794.740772608, 1158794.740772608}},
+      {5514, {14.42, 50.08}, {-743011.723488561, -1043823.181388397}},
+      {54009, {-60, 30}, {-5500852.232359868, 3643853.564079695}},
+      {31468, {11.5, 48.1}, {4462866.684998210, 5329224.607108524}},
+      {4230, {9.5, 52}, {9.501169547, 52.000741452}},
+      {4807, {2.35, 48.85}, {0.013493791 / 0.9, 48.850069236 / 0.9}},  // grads from Paris
+  };
+  for (const auto& c : cases) {
+    GX_POINT point = c.from;
+    ASSERT_EQ(
+        ku_transform(system(4326).get(), system(c.code).get(), nullptr, 1, 1, &point, nullptr), 0);
+    const double tolerance = ku_geogcs_p(system(c.code).get()) ? 2e-9 : 1e-6;
+    EXPECT_NEAR(point.x, c.to.x, tolerance) << c.code;
+    EXPECT_NEAR(point.y, c.to.y, tolerance) << c.code;
+  }
+}
+
 TEST(Projection, AGivenTransformationIsUsedBothWays) {
   KU_GEOGTRAN* shift = ku_factory_geogtran(1314);  // OSGB36 to WGS 84 (6)
   ASSERT_TRUE(shift);
