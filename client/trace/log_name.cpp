@@ -123,8 +123,9 @@ NewFile create(const Format& format, const std::string& folder, const std::strin
     made.file = std::fopen(made.path.c_str(), exclusive.c_str());
     if (made.file || errno != EEXIST) return made;
     if (format.form == kNumbered) {
-      numbered.start = std::max(number_of(path::file_name(made.path), base), numbered.start) + 1;
-      made.path = next(numbered, folder, base);
+      const int32_t taken = number_of(path::file_name(made.path), base);
+      numbered.start = taken < INT32_MAX ? taken + 1 : taken;
+      made.path = taken < INT32_MAX ? next(numbered, folder, base) : std::string();
     } else {
       made.path = name + '.' + std::to_string(attempt);
     }

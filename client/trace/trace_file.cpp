@@ -107,6 +107,16 @@ int32_t open_file(const Settings& settings) {
   return GXE_SUCCESS;
 }
 
+int32_t open_at(const char* location, const char* letters) {
+  Settings settings;
+  if (int32_t status = parse_settings(location, letters, &settings)) {
+    // An application does not fail because nobody can watch it.
+    std::fprintf(stderr, "Unable to create client trace file, error = %d\n", status);
+    return GXE_SUCCESS;
+  }
+  return settings.mode ? open_file(settings) : GXE_SUCCESS;
+}
+
 }  // namespace
 
 void write(const char* pattern, ...) {
@@ -151,30 +161,26 @@ using namespace kob;
 using namespace kob::trace;
 
 int32_t GXS_trace_start_from_env(void) {
-  return start_from_environment();
+  return detail::guarded(start_from_environment);
 }
 
 int32_t GXS_trace_parse_settings(const char* location, const char* letters, uint32_t* out_mode,
                                  char* folder, char* base, int32_t* start, uint32_t* form) {
   if (!location || !out_mode || !folder || !base || !start || !form) return GXE_NULL_POINTER;
-  Settings settings;
-  const int32_t status = parse_settings(location, letters, &settings);
-  *out_mode = settings.mode;
-  std::strcpy(folder, settings.folder.c_str());
-  std::strcpy(base, settings.base.c_str());
-  *start = settings.format.start;
-  *form = settings.format.form;
-  return status;
+  return detail::guarded([&] {
+    Settings settings;
+    const int32_t status = parse_settings(location, letters, &settings);
+    *out_mode = settings.mode;
+    std::strcpy(folder, settings.folder.c_str());
+    std::strcpy(base, settings.base.c_str());
+    *start = settings.format.start;
+    *form = settings.format.form;
+    return status;
+  });
 }
 
 int32_t GXS_trace_open_file(const char* location, const char* letters) {
-  Settings settings;
-  if (int32_t status = parse_settings(location, letters, &settings)) {
-    // An application does not fail because nobody can watch it.
-    std::fprintf(stderr, "Unable to create client trace file, error = %d\n", status);
-    return GXE_SUCCESS;
-  }
-  return settings.mode ? open_file(settings) : GXE_SUCCESS;
+  return detail::guarded([&] { return open_at(location, letters); });
 }
 
 int32_t GX_trace_on(const char* location, const char* letters) {
@@ -183,12 +189,13 @@ int32_t GX_trace_on(const char* location, const char* letters) {
 
 int32_t GX_trace_onW(const WChar* location, const WChar* letters) {
   if (mode) return GXE_TRACE_ALREADY_ON;
-  char narrow_location[1024], narrow_letters[10];
-  int32_t status = location ? put_narrow(narrow_location, view(location)) : GXE_SUCCESS;
-  if (!status && letters) status = put_narrow(narrow_letters, view(letters));
-  if (status) return status;
-  return GXS_trace_open_file(location ? narrow_location : nullptr,
-                             letters ? narrow_letters : nullptr);
+  return detail::guarded([&] {
+    char narrow_location[1024], narrow_letters[10];
+    int32_t status = location ? put_narrow(narrow_location, view(location)) : GXE_SUCCESS;
+    if (!status && letters) status = put_narrow(narrow_letters, view(letters));
+    if (status) return status;
+    return open_at(location ? narrow_location : nullptr, letters ? narrow_letters : nullptr);
+  });
 }
 
 int32_t GX_trace_off(void) {

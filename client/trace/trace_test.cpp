@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <set>
+#include <thread>
+
 #include "client/trace/log_name.h"
 #include "client/trace/record_lines.h"
 #include "tests/support/temp_folder.h"
@@ -19,7 +22,8 @@ int32_t divide(int32_t a, int32_t b, int32_t* result) {
 }
 
 int32_t greet(const WChar* name, GX_ENVELOPE* box) {
-  return TRACED("GX_greet", (*box = {1, 2, 3, 4}, 0), IN(name), ADR(box), OUT(box));
+  return TRACED("GX_greet", box ? (*box = {1, 2, 3, 4}, 0) : GXE_NULL_POINTER, IN(name), ADR(box),
+                OUT(box));
 }
 
 TEST(Trace, WritesCallsArgumentsAndResults) {
@@ -96,6 +100,48 @@ TEST(LogNames, FollowTheirFormat) {
     EXPECT_EQ(format.start, c.start);
     if (c.name) EXPECT_EQ(kob::log_name::next(format, folder.path(), "base"), folder.file(c.name));
   }
+}
+
+// Two processes that start at once must not write into one file, and nobody may lead a log astray.
+TEST(LogNames, BelongToWhoMadeTheFile) {
+  const TempFolder folder;
+  using namespace kob::log_name;
+  for (const Format& format : {Format{kNumbered, 5}, Format{kProcess, 0}, Format{kTime, 0}}) {
+    std::set<std::string> paths;
+    for (int i = 0; i < 3; ++i) {
+      const NewFile made = create(format, folder.path(), "base", "w");
+      ASSERT_NE(made.file, nullptr);
+      fclose(made.file);
+      paths.insert(made.path);
+    }
+    EXPECT_EQ(paths.size(), 3u);
+  }
+  // A link that leads out of the folder, under the name that comes next.
+  const std::string victim = folder.file("victim");
+  std::filesystem::create_symlink(victim, folder.file("base.008"));
+  const NewFile made = create({kNumbered, 8}, folder.path(), "base", "w");
+  EXPECT_EQ(made.path, folder.file("base.009"));
+  fclose(made.file);
+  EXPECT_FALSE(std::filesystem::exists(victim));
+  EXPECT_EQ(create({kNumbered, INT32_MAX}, folder.path(), "last", "w").path,
+            folder.file("last.2147483647"));
+  EXPECT_EQ(create({kNumbered, 0}, folder.path(), "last", "w").path, "");
+}
+
+// What a thread leaves behind is written and closed.
+TEST(Trace, EndsWithItsThread) {
+  const TempFolder folder;
+  const ScopedVariable plain("KOBLOG_FILEFMT", nullptr);
+  const auto descriptors = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  const auto before = descriptors();
+  std::thread([&] {
+    GX_trace_on(folder.path().c_str(), "c");
+    greet(nullptr, nullptr);
+  }).join();
+  EXPECT_EQ(descriptors(), before);
+  EXPECT_EQ(folder.read("gx_trace.001"), "\n~~Function: GX_greet\n");
 }
 
 }  // namespace
