@@ -30,6 +30,8 @@
 #include "kob/server.h"
 #include "kob/shape.h"
 #include "kob/shape_check.h"
+#include "kob/shape_constructors.h"
+#include "kob/shape_queries.h"
 #include "kob/shape_table.h"
 #include "kob/spatial_index.h"
 #include "kob/spatial_reference.h"

@@ -87,7 +87,7 @@ TEST(PointTable, SnapsToTheNearest) {
   } cases[] = {
       {{11, 10}, 0, 5, 0, GX_SNAP_2D, 1, 10},      {{11, 10}, 0, 5, 2, GX_SNAP_2D, 1, 14},
       {{12, 10}, 0, 5, 0, GX_SNAP_2D, 1, 14},  // as near, but the height is nearer
-      {{12, 10}, 80, 5, 0, GX_SNAP_2D, 1, 10},      {{11, 10}, 1, 5, 0, GX_SNAP_3D, 1, 14},
+      {{12, 10}, 80, 5, 0, GX_SNAP_2D, 1, 10},     {{11, 10}, 1, 5, 0, GX_SNAP_3D, 1, 14},
       {{20, 20}, 0, 5, 0, GX_SNAP_2D, 0, 20},      {{20, 20}, 0, 1e300, 0, GX_SNAP_2D, 1, 14},
       {{101, 10}, 0, 1000, 0, GX_SNAP_2D, 0, 101},  // outside of the window
       {{20, 20}, 0, -1, 0, GX_SNAP_2D, 0, 20},

@@ -49,6 +49,14 @@ int32_t ask(const GX_SHAPE* shape, Function function, Arguments... arguments) {
   return shape ? GXS_map_shape_error_to_client(function(shape, arguments...)) : GXE_BAD_SHAPE;
 }
 
+// The same of two shapes.
+template <class Function, class... Arguments>
+int32_t ask_both(const GX_SHAPE* first, const GX_SHAPE* second, Function function,
+                 Arguments... arguments) {
+  return first ? ask(second, [&](const GX_SHAPE*) { return function(first, second, arguments...); })
+               : int32_t{GXE_BAD_SHAPE};
+}
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_SHAPE_SHAPE_H_

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "client/base/system/error_log.h"
-#include "client/base/system/wide_string.h"
+#include "client/shape/byte_text.h"
 #include "client/shape/filter_forms.h"
 #include "client/shape/shape.h"
 #include "client/shape/shape_table.h"
@@ -66,10 +66,8 @@ int32_t Condition::prepare() {
   }
   if (int32_t code = TqsShapeGenerateParametricPts(shape)) return status_of(code);
   if (filter_.method != SM_CBM) return GXE_SUCCESS;
-  std::string text(view(filter_.cbm_source).size() + 1, '\0');
-  GXS_ACharsFromWChars(text.data(), filter_.cbm_source, -1);
   char* code = nullptr;
-  const int32_t fault = TqCompareCompile(text.c_str(), &code);
+  const int32_t fault = TqCompareCompile(to_bytes(view(filter_.cbm_source)).c_str(), &code);
   relation_.reset(code);
   if (fault == TQ_OUT_OF_MEMORY) return GXE_OUT_OF_MEMORY;
   return fault ? int32_t{GXE_RELATION_SYNTAX} : int32_t{GXE_SUCCESS};
@@ -257,9 +255,7 @@ int32_t widen_filter(const GX_FILTER_A& from, GX_FILTER* to, Text* relation) {
   to->method = from.method;
   to->truth = from.truth;
   if (from.method == SM_CBM) {
-    const std::string_view text(from.cbm_source);
-    relation->resize(text.size() + 1);
-    GXS_WCharsFromAChars(relation->data(), from.cbm_source, -1);
+    *relation = from_bytes(from.cbm_source);
     to->cbm_source = relation->data();
   }
   return GXE_SUCCESS;

@@ -1,0 +1,67 @@
+/*
+ * New geometry for an existing shape. It keeps its coordinate reference, in whose unit the points
+ * are, and loses annotation and CAD data. After a failure all three are as they were.
+ */
+#ifndef KOB_SHAPE_CONSTRUCTORS_H
+#define KOB_SHAPE_CONSTRUCTORS_H
+
+#include "kob/shape.h"
+
+/*
+ * `z` and `measure` hold a value for each point, or are null. `part_offsets` holds the index of
+ * each part's first point; null stands for one part. An area's part is its shell, closed on its
+ * first point, and after it the holes.
+ */
+GX_API int32_t GX_shape_generate_point(int32_t num_pts, const GX_POINT* point_array,
+                                       const double* z, const double* measure, GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_line(int32_t num_pts, int32_t num_parts,
+                                      const int32_t* part_offsets, const GX_POINT* point_array,
+                                      const double* z, const double* measure, GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_simple_line(int32_t num_pts, int32_t num_parts,
+                                             const int32_t* part_offsets,
+                                             const GX_POINT* point_array, const double* z,
+                                             const double* measure, GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_polygon(int32_t num_pts, int32_t num_parts,
+                                         const int32_t* part_offsets, const GX_POINT* point_array,
+                                         const double* z, const double* measure,
+                                         GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_rectangle(const GX_ENVELOPE* rect, GX_SHAPE* tgt_shape);
+
+/*
+ * Curves, which keep their parameters; `num_pts` points stand for them where points are needed.
+ * Angles are in degrees, counter-clockwise from east. The forms with ZM take z and measure from the
+ * centre.
+ */
+GX_API int32_t GX_shape_generate_circle(const GX_POINT* center, double radius, int32_t num_pts,
+                                        GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_circleZM(const GX_KOBPOINT* center, double radius, int32_t num_pts,
+                                          int32_t has_z, int32_t has_m, GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_ellipse(const GX_POINT* center, double semi_major_axis,
+                                         double semi_minor_axis, double angle, int32_t num_pts,
+                                         GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_ellipseZM(const GX_KOBPOINT* center, double semi_major_axis,
+                                           double semi_minor_axis, double angle, int32_t num_pts,
+                                           int32_t has_z, int32_t has_m, GX_SHAPE* tgt_shape);
+/* From the start counter-clockwise to the end, between two radii. */
+GX_API int32_t GX_shape_generate_wedge(const GX_POINT* circle_center, double start_angle,
+                                       double end_angle, double outer_radius, double inner_radius,
+                                       int32_t num_pts, GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_wedgeZM(const GX_KOBPOINT* circle_center, double start_angle,
+                                         double end_angle, double outer_radius, double inner_radius,
+                                         int32_t num_pts, int32_t has_z, int32_t has_m,
+                                         GX_SHAPE* tgt_shape);
+
+/*
+ * From well-known binary, from the library's own binary form, and from well-known text. The first
+ * carries no length, so the bytes must be known to be whole.
+ */
+GX_API int32_t GX_shape_generate_from_WKB(const uint8_t* WKB_type, GX_SHAPE* shape);
+GX_API int32_t GX_shape_generate_from_binary(const uint8_t* binary_type, int32_t try_clean,
+                                             GX_SHAPE* shape);
+GX_API int32_t GX_shape_generate_from_textW(const WChar* text_shape, GX_SHAPE* shape);
+GX_API int32_t GX_shape_generate_from_text(const char* text_shape, GX_SHAPE* shape);
+/* One part of another shape, counted from 1. */
+GX_API int32_t GX_shape_generate_from_part(const GX_SHAPE* src_shape, int32_t part_num,
+                                           GX_SHAPE* tgt_shape);
+
+#endif
