@@ -574,6 +574,18 @@ void ku_geodesic_coordinate(double a, double e2, double lon1, double lat1, doubl
   *lon2 = lon * kDegree;
 }
 
+int32_t ku_geogtran_direction(const KU_GEOGTRAN* geogtran, const KU_COORDSYS* from,
+                              const KU_COORDSYS* to) {
+  if (!geogtran || !from || !to) return -1;
+  const KU_COORDSYS* source = geogtran->definition->source.get();
+  const KU_COORDSYS* target = geogtran->definition->target.get();
+  const auto base = [](const KU_COORDSYS* system) {
+    return ku_projcs_p(system) ? ku_projcs_geogcs(system) : system;
+  };
+  if (ku_geogcs_eq(source, base(from)) && ku_geogcs_eq(target, base(to))) return 1;
+  return ku_geogcs_eq(target, base(from)) && ku_geogcs_eq(source, base(to)) ? 0 : -1;
+}
+
 int32_t ku_transform(const KU_COORDSYS* from, const KU_COORDSYS* to, const KU_GEOGTRAN* geogtran,
                      int32_t forward, int32_t count, GX_POINT* points, double* z) {
   if (!from || !to || count < 0 || (count > 0 && !points)) return -1;

@@ -109,6 +109,10 @@ GX_API void ku_geodesic_distance(double a, double e2, double lat1, double lon1, 
 GX_API void ku_geodesic_coordinate(double a, double e2, double lon1, double lat1, double distance,
                                    double azimuth, double* lon2, double* lat2);
 
+// Does the transformation lead from the geographic system under `from` to the one under `to` (1),
+// back (0), or is it for others (-1)?
+GX_API int32_t ku_geogtran_direction(const KU_GEOGTRAN* geogtran, const KU_COORDSYS* from,
+                                     const KU_COORDSYS* to);
 // Moves points from one system into another, in place, coordinates in the units of each system. `z`
 // may be null. A null transformation leaves the choice between geographic systems to PROJ;
 // `forward` 0 runs a given one backwards. 0, or -1 when a point has no place in the target system.

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/projection/ku.h"
+#include "platform/shape/earth.h"
 #include "platform/shape/geos.h"
 
 namespace kob::shape {
@@ -91,37 +91,6 @@ int32_t range_of(const GX_SHAPE* shape, int32_t number, bool measures, double* m
   *max = axis.to_plane(high);
   return 0;
 }
-
-// The distance of two points: on the spheroid for a geographic system, in its unit otherwise.
-class Measure {
- public:
-  explicit Measure(const GX_COORDREF& coordref) {
-    const KU_COORDSYS* system = coordref.coordsys;
-    if (ku_geogcs_p(system)) {
-      const KU_SPHEROID* spheroid = ku_datum_spheroid(ku_geogcs_datum(system));
-      const double flattening = ku_spheroid_flattening(spheroid);
-      axis_ = ku_spheroid_axis(spheroid);
-      e2_ = (2 - flattening) * flattening;
-      unit_ = ku_unit_factor(ku_geogcs_unit(system));
-    } else if (ku_projcs_p(system)) {
-      unit_ = ku_unit_factor(ku_projcs_unit(system));
-    }
-  }
-  bool is_geographic() const { return axis_ > 0; }
-  double unit() const { return unit_; }
-  double axis() const { return axis_; }
-
-  double metres(const GX_POINT& a, const GX_POINT& b) const {
-    if (!is_geographic()) return std::hypot(a.x - b.x, a.y - b.y) * unit_;
-    double distance = 0;
-    ku_geodesic_distance(axis_, e2_, a.y * unit_, a.x * unit_, b.y * unit_, b.x * unit_, &distance,
-                         nullptr, nullptr);
-    return distance;
-  }
-
- private:
-  double axis_ = 0, e2_ = 0, unit_ = 1;
-};
 
 std::vector<GX_POINT> plane_points(const GX_SHAPE& shape, Range range) {
   std::vector<GX_POINT> points(range.count);
@@ -309,12 +278,12 @@ int32_t TqShapeGetLengthLU(const GX_SHAPE* shape, const char* unit_name, double*
   if (factor == 0) return TQ_BAD_UNIT;
   if (!length) return TQ_NULL_POINTER;
   return guarded([&] {
-    const Measure measure(*shape->coordref);
+    const Earth earth(*shape->coordref);
     double sum = 0;
     for_each_part(*shape, [&](Range part) {
       for_each_subpart(*shape, part, [&](Range subpart) {
         const std::vector<GX_POINT> points = plane_points(*shape, subpart);
-        for (size_t i = 1; i < points.size(); ++i) sum += measure.metres(points[i - 1], points[i]);
+        for (size_t i = 1; i < points.size(); ++i) sum += earth.metres(points[i - 1], points[i]);
       });
     });
     *length = sum / factor;
@@ -326,10 +295,10 @@ int32_t TqShapeGetAreaLU(const GX_SHAPE* shape, const char* unit_name, double* a
   if (int32_t code = check_source(shape)) return code;
   const double factor = ku_linear_unit_factor(unit_name);
   if (factor == 0) return TQ_BAD_UNIT;
-  const Measure measure(*shape->coordref);
-  if (!measure.is_geographic()) {
+  const Earth earth(*shape->coordref);
+  if (!earth.is_geographic()) {
     const int32_t code = TqShapeGetArea(shape, 0, area);
-    if (code == 0) *area *= measure.unit() * measure.unit() / (factor * factor);
+    if (code == 0) *area *= earth.unit() * earth.unit() / (factor * factor);
     return code;
   }
   if (!area) return TQ_NULL_POINTER;
@@ -338,7 +307,7 @@ int32_t TqShapeGetAreaLU(const GX_SHAPE* shape, const char* unit_name, double* a
     for_each_part(*shape, [&](Range part) {
       for_each_ring(*shape, part, [&](Range ring) {
         const double of_ring =
-            spherical_area(plane_points(*shape, ring), measure.axis() * 0.998877, measure.unit());
+            spherical_area(plane_points(*shape, ring), earth.axis() * 0.998877, earth.unit());
         sum += ring.first == part.first ? of_ring : -of_ring;
       });
     });
@@ -428,7 +397,7 @@ int32_t TqShapeCalculateDistanceLU(const GX_SHAPE* first, const GX_SHAPE* second
   const double factor = ku_linear_unit_factor(unit_name);
   if (factor == 0) return TQ_BAD_UNIT;
   if (!distance) return TQ_NULL_POINTER;
-  *distance = Measure(*first->coordref).metres(ends[0], ends[1]) / factor;
+  *distance = Earth(*first->coordref).metres(ends[0], ends[1]) / factor;
   return 0;
 }
 

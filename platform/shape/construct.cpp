@@ -54,17 +54,6 @@ int32_t convert(const Input& in, const GX_COORDREF& coordref, Points* result) {
   return 0;
 }
 
-// A shape that only borrows points, to be looked at before it exists.
-GX_SHAPE borrow(Points& points, int32_t entity_type) {
-  GX_SHAPE shape{};
-  shape.points = points.xy.data();
-  shape.z = points.has_z() ? points.z.data() : nullptr;
-  shape.m = points.has_m() ? points.m.data() : nullptr;
-  shape.num_points = static_cast<int32_t>(points.size());
-  shape.entity_type = static_cast<int16_t>(entity_type);
-  return shape;
-}
-
 int32_t check_lines(const GX_SHAPE& shape) {
   int32_t code = 0;
   for_each_part(shape, [&](Range part) {
@@ -156,18 +145,6 @@ int32_t check_area(const GX_SHAPE& shape, bool* wrong_direction) {
   return parts > 1 ? TQ_PARTS_OVERLAP : verdict;
 }
 
-// Shells counter-clockwise, holes clockwise.
-void turn_rings(Points* points) {
-  const GX_SHAPE shape = borrow(*points, GX_AREA);
-  for_each_part(shape, [&](Range part) {
-    for_each_ring(shape, part, [&](Range ring) {
-      const bool shell = ring.first == part.first;
-      const double area = twice_area({shape.points + ring.first, static_cast<size_t>(ring.count)});
-      if ((area > 0) != shell) points->reverse(ring);
-    });
-  });
-}
-
 int32_t multipart(int32_t type, int32_t num_parts) {
   return num_parts > 1 ? type | GX_MULTIPART : type;
 }
@@ -177,11 +154,7 @@ int32_t generate_lines(int32_t type, const Input& in, GX_SHAPE* target) {
     if (int32_t code = check_input(in, 2, target)) return code;
     Points points;
     if (int32_t code = convert(in, *target->coordref, &points)) return code;
-    const int32_t entity_type = multipart(type, in.num_parts);
-    const GX_SHAPE shape = borrow(points, entity_type);
-    if (int32_t code = type == GX_SIMPLE_LINE ? check_simple(shape) : check_lines(shape))
-      return code;
-    return set_points(target, entity_type, points);
+    return set_checked(target, type, &points);
   });
 }
 
@@ -204,13 +177,83 @@ int32_t check_geometry(const GX_SHAPE& shape, bool* wrong_direction) {
   }
 }
 
-int32_t set_area(GX_SHAPE* target, Points* points) {
-  turn_rings(points);
-  const auto separators = std::ranges::count_if(points->xy, is_separator);
-  const int32_t entity_type = multipart(GX_AREA, static_cast<int32_t>(separators) + 1);
+GX_SHAPE borrow(Points& points, int32_t entity_type) {
+  GX_SHAPE shape{};
+  shape.points = points.xy.data();
+  shape.z = points.has_z() ? points.z.data() : nullptr;
+  shape.m = points.has_m() ? points.m.data() : nullptr;
+  shape.num_points = static_cast<int32_t>(points.size());
+  shape.entity_type = static_cast<int16_t>(entity_type);
+  return shape;
+}
+
+void turn_rings(Points* points) {
+  const GX_SHAPE shape = borrow(*points, GX_AREA);
+  for_each_part(shape, [&](Range part) {
+    for_each_ring(shape, part, [&](Range ring) {
+      const bool shell = ring.first == part.first;
+      const double area = twice_area({shape.points + ring.first, static_cast<size_t>(ring.count)});
+      if ((area > 0) != shell) points->reverse(ring);
+    });
+  });
+}
+
+int32_t entity_type_of(int32_t base_type, const Points& points) {
+  if (points.size() == 0) return GX_NIL;
+  return multipart(base_type, std::ranges::any_of(points.xy, is_separator) ? 2 : 1);
+}
+
+int32_t set_checked(GX_SHAPE* target, int32_t base_type, Points* points) {
+  const int32_t entity_type = entity_type_of(base_type, *points);
+  if (base_type == GX_AREA) turn_rings(points);
   bool ignored = false;
-  if (int32_t code = check_area(borrow(*points, entity_type), &ignored)) return code;
+  if (int32_t code = check_geometry(borrow(*points, entity_type), &ignored)) return code;
   return set_points(target, entity_type, *points);
+}
+
+int32_t build(int32_t base_type, const PlanePoints& points, GX_SHAPE* target) {
+  const auto count = static_cast<int32_t>(points.xy.size());
+  const auto parts = static_cast<int32_t>(points.parts.size());
+  const double* z = points.z.empty() ? nullptr : points.z.data();
+  const double* m = points.m.empty() ? nullptr : points.m.data();
+  if (count == 0) return TqShapeMakeNil(target);
+  switch (base_type) {
+    case GX_POINT_SHAPE:
+      return TqShapeGeneratePoint(count, points.xy.data(), z, m, target);
+    case GX_AREA:
+      return TqShapeGeneratePolygon(count, parts, points.parts.data(), points.xy.data(), z, m,
+                                    target);
+    case GX_SIMPLE_LINE:
+      if (int32_t code = TqShapeGenerateSimpleLine(count, parts, points.parts.data(),
+                                                   points.xy.data(), z, m, target);
+          code != TQ_SELF_INTERSECTING) {
+        return code;
+      }
+      [[fallthrough]];
+    default:
+      return TqShapeGenerateLine(count, parts, points.parts.data(), points.xy.data(), z, m, target);
+  }
+}
+
+int32_t build_repaired(int32_t base_type, const PlanePoints& points, int32_t fault,
+                       GX_SHAPE* target) {
+  const bool repairable = fault <= TQ_RINGS_OVERLAP && fault >= TQ_SELF_INTERSECTING;
+  if (!repairable) return fault;
+  const Input in{static_cast<int32_t>(points.xy.size()),
+                 static_cast<int32_t>(points.parts.size()),
+                 points.parts.data(),
+                 points.xy.data(),
+                 points.z.empty() ? nullptr : points.z.data(),
+                 points.m.empty() ? nullptr : points.m.data()};
+  if (int32_t code = check_input(in, 1, target)) return code;
+  Points converted;
+  if (int32_t code = convert(in, *target->coordref, &converted)) return code;
+  GX_SHAPE broken = borrow(converted, entity_type_of(base_type, converted));
+  TqsShapeSetActive(&broken);
+  broken.coordref = target->coordref;
+  broken.feature_id = target->feature_id;
+  const int32_t code = TqShapeRepair(&broken, target);
+  return code == TQ_NO_AREA ? int32_t{TQ_SHELL_WITHOUT_AREA} : code;
 }
 
 }  // namespace kob::shape
@@ -257,7 +300,7 @@ int32_t TqShapeGeneratePolygon(int32_t num_pts, int32_t num_parts, const int32_t
     if (int32_t code = check_input(in, 4, target)) return code;
     Points converted;
     if (int32_t code = convert(in, *target->coordref, &converted)) return code;
-    return set_area(target, &converted);
+    return set_checked(target, GX_AREA, &converted);
   });
 }
 

@@ -2,7 +2,10 @@
 #ifndef KOB_PLATFORM_SHAPE_GEOMETRY_H_
 #define KOB_PLATFORM_SHAPE_GEOMETRY_H_
 
+#include <memory>
 #include <span>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "platform/shape/tq.h"
@@ -24,6 +27,18 @@ constexpr GX_SYSTEM_POINT kSeparator{TQ_SEPARATOR_X, TQ_SEPARATOR_Y};
 inline bool operator==(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
   return a.x == b.x && a.y == b.y;
 }
+struct PointHash {
+  size_t operator()(const GX_SYSTEM_POINT& p) const {
+    return static_cast<size_t>(p.x) * 0x9e3779b97f4a7c15u ^ static_cast<size_t>(p.y);
+  }
+};
+struct SamePoint {
+  bool operator()(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) const { return a == b; }
+};
+template <class Value>
+using PointMap = std::unordered_map<GX_SYSTEM_POINT, Value, PointHash, SamePoint>;
+using PointSet = std::unordered_set<GX_SYSTEM_POINT, PointHash, SamePoint>;
+
 inline bool is_separator(const GX_SYSTEM_POINT& point) {
   return point.x == TQ_SEPARATOR_X && point.y == TQ_SEPARATOR_Y;
 }
@@ -80,8 +95,22 @@ struct Points {
   size_t size() const { return xy.size(); }
   void add_separator(bool with_z, bool with_m);
   void add(const GX_SHAPE& source, Range range);
+  void add(const Points& other, Range range);
   void reverse(Range range);
 };
+
+// Plane points and the index of each part's first one, as outside forms bring them.
+struct PlanePoints {
+  std::vector<GX_POINT> xy;
+  std::vector<double> z, m;  // as many as xy, or none
+  std::vector<int32_t> parts;
+};
+// Makes the target a shape of this type. A line that crosses itself becomes one that may.
+int32_t build(int32_t base_type, const PlanePoints& points, GX_SHAPE* target);
+// The same for points that build() refused with `fault`, when that is a rule of validity and the
+// shape can be repaired.
+int32_t build_repaired(int32_t base_type, const PlanePoints& points, int32_t fault,
+                       GX_SHAPE* target);
 
 // Gives the target the points as its geometry. Its reference, id and attachments stay; everything
 // computed is dropped and the envelope made anew. The target is unchanged after a failure.
@@ -89,8 +118,15 @@ int32_t set_points(GX_SHAPE* target, int32_t entity_type, const Points& points);
 
 // The rule that the points break, or 0. Rings that run the wrong way break none, but are told.
 int32_t check_geometry(const GX_SHAPE& shape, bool* wrong_direction);
-// Makes the target the area of these rings, turned the right way, when they keep the rules.
-int32_t set_area(GX_SHAPE* target, Points* points);
+// A shape that only borrows the points, to be looked at before it exists.
+GX_SHAPE borrow(Points& points, int32_t entity_type);
+// Gives the target the points when they keep the rules of the type; rings are turned the right way.
+// No points make it nil.
+int32_t set_checked(GX_SHAPE* target, int32_t base_type, Points* points);
+// Turns shells counter-clockwise and holes clockwise.
+void turn_rings(Points* points);
+// The type code for points that may hold separators.
+int32_t entity_type_of(int32_t base_type, const Points& points);
 
 // Null, inactive or read-only: the code for a shape that can't be written to. 0 otherwise.
 int32_t check_target(const GX_SHAPE* target);

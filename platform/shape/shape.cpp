@@ -102,6 +102,15 @@ void Points::add(const GX_SHAPE& source, Range range) {
   if (source.m) m.insert(m.end(), source.m + range.first, source.m + range.end());
 }
 
+void Points::add(const Points& other, Range range) {
+  const auto append = [&](auto& to, const auto& from) {
+    to.insert(to.end(), from.begin() + range.first, from.begin() + range.end());
+  };
+  append(xy, other.xy);
+  if (other.has_z()) append(z, other.z);
+  if (other.has_m()) append(m, other.m);
+}
+
 void Points::reverse(Range range) {
   std::reverse(xy.begin() + range.first, xy.begin() + range.end());
   if (has_z()) std::reverse(z.begin() + range.first, z.begin() + range.end());

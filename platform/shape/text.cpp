@@ -108,7 +108,7 @@ class Reader {
     if (take_word("EMPTY")) return at_end() ? TqShapeMakeNil(shape) : int32_t{TQ_TEXT_SYNTAX};
     if (int32_t code = kind->multi ? read_members(*kind) : read_member(*kind)) return code;
     if (!at_end()) return *at_ == ')' ? TQ_TEXT_PARENTHESES : TQ_TEXT_SYNTAX;
-    return build(*kind, shape);
+    return build(kind->base, points_, shape);
   }
 
  private:
@@ -155,13 +155,13 @@ class Reader {
       // Both ways of writing points are common: "MULTIPOINT (1 2, 3 4)" and "((1 2), (3 4))".
       skip();
       const bool bare = kind.base == GX_POINT_SHAPE && at_ < end_ && *at_ != '(';
-      if (bare) parts_.push_back(static_cast<int32_t>(xy_.size()));
+      if (bare) points_.parts.push_back(static_cast<int32_t>(points_.xy.size()));
       if (int32_t code = bare ? read_point() : read_member(kind)) return code;
     } while (take(','));
     return take(')') ? 0 : TQ_TEXT_PARENTHESES;
   }
   int32_t read_member(const Kind& kind) {
-    parts_.push_back(static_cast<int32_t>(xy_.size()));
+    points_.parts.push_back(static_cast<int32_t>(points_.xy.size()));
     if (kind.base != GX_AREA) return read_points();
     if (!take('(')) return TQ_TEXT_PARENTHESES;
     do {
@@ -181,11 +181,11 @@ class Reader {
     int count = 0;
     while (count < 4 && read_number(&values[count])) ++count;
     // "POINT (1 2 3)" has a z without saying so.
-    if (!told_ && xy_.empty()) has_z_ = count >= 3, has_m_ = count == 4;
+    if (!told_ && points_.xy.empty()) has_z_ = count >= 3, has_m_ = count == 4;
     if (count != 2 + has_z_ + has_m_) return TQ_TEXT_SYNTAX;
-    xy_.push_back({values[0], values[1]});
-    if (has_z_) z_.push_back(values[2]);
-    if (has_m_) m_.push_back(values[count - 1]);
+    points_.xy.push_back({values[0], values[1]});
+    if (has_z_) points_.z.push_back(values[2]);
+    if (has_m_) points_.m.push_back(values[count - 1]);
     return 0;
   }
   bool read_number(double* value) {
@@ -197,27 +197,10 @@ class Reader {
     return true;
   }
 
-  int32_t build(const Kind& kind, GX_SHAPE* shape) const {
-    const auto count = static_cast<int32_t>(xy_.size());
-    const auto parts = static_cast<int32_t>(parts_.size());
-    const double* z = has_z_ ? z_.data() : nullptr;
-    const double* m = has_m_ ? m_.data() : nullptr;
-    if (kind.base == GX_POINT_SHAPE) return TqShapeGeneratePoint(count, xy_.data(), z, m, shape);
-    if (kind.base == GX_AREA) {
-      return TqShapeGeneratePolygon(count, parts, parts_.data(), xy_.data(), z, m, shape);
-    }
-    const int32_t code =
-        TqShapeGenerateSimpleLine(count, parts, parts_.data(), xy_.data(), z, m, shape);
-    if (code != TQ_SELF_INTERSECTING) return code;
-    return TqShapeGenerateLine(count, parts, parts_.data(), xy_.data(), z, m, shape);
-  }
-
   const char* at_;
   const char* const end_;
   bool has_z_ = false, has_m_ = false, told_ = false;
-  std::vector<GX_POINT> xy_;
-  std::vector<double> z_, m_;
-  std::vector<int32_t> parts_;
+  PlanePoints points_;
 };
 
 int32_t make_text(const GX_SHAPE* shape, int32_t sql_type, std::string* text) {

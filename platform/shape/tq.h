@@ -5,27 +5,23 @@
 // Rules that hold for every function:
 //
 // - The status is 0 or one of the codes below. A null shape gives TQ_NULL_SHAPE, another null
-// pointer
-//   that must not be one TQ_NULL_POINTER, a value out of range TQ_BAD_VALUE. A predicate answers 0
-//   or 1.
+//   pointer that must not be one TQ_NULL_POINTER, a value out of range TQ_BAD_VALUE. A predicate
+//   answers 0 or 1.
 // - Plane coordinates are doubles in the unit of the coordinate system; inside a shape they are
-// whole
-//   system units, 0 to 2^53 (2^31 - 1 for a reference of 32 bits): TQ_OUT_OF_RANGE for any other.
+//   whole system units, 0 to 2^53 (2^31 - 1 for a reference of 32 bits): TQ_OUT_OF_RANGE for any
+//   other.
 // - The points of a shape with several parts lie one part after the other with a separator, the
-// point
-//   (-1, 0) with z 0 and m -1, between them; num_points counts it. The rings of one part follow
-//   each other without one, each closed on its first point: the shell first, then its holes. Shells
-//   run counter-clockwise, holes clockwise.
-// - A constructor or derivation writes into an existing shape, which keeps its coordinate
-// reference, and
-//   computes its envelope. Source and target may be the same. A failure leaves the target as it
-//   was.
+//   point (-1, 0) with z 0 and m -1, between them; num_points counts it. The rings of one part
+//   follow each other without one, each closed on its first point: the shell first, then its holes.
+//   Shells run counter-clockwise, holes clockwise.
+// - A constructor writes into an existing shape, which keeps its coordinate reference, and computes
+//   its envelope. What is derived from other shapes brings the reference of the first of them.
+//   Source and target may be the same. A failure leaves the target as it was.
 // - Arrays, parametric descriptions and description texts inside the records come from malloc:
-// their
-//   owners give them back with free.
+//   their owners give them back with free.
 // - A shape marked read-only refuses every change with TQ_READ_ONLY.
 // - No function throws, and every one may be called on any thread; a shape serves one thread at a
-// time.
+//   time.
 #ifndef KOB_PLATFORM_SHAPE_TQ_H_
 #define KOB_PLATFORM_SHAPE_TQ_H_
 
@@ -53,8 +49,7 @@ enum {
 // A measure that is not there.
 #define TQ_NO_MEASURE (-1)
 
-// --- Shape records
-// ---------------------------------------------------------------------------------
+// --- Shape records ---
 
 // Makes a record usable: sets its marker and gives it a coordinate reference of its own, a copy of
 // `coordref` or an empty one.
@@ -103,8 +98,7 @@ GX_API int32_t TqShapeIs32bitSafe(const GX_SHAPE* shape);
 // Writes the description of a parametric shape as lines, each behind `indent`; nothing for another.
 GX_API int32_t TqsShapePrintParameters(const GX_SHAPE* shape, const char* indent, FILE* file);
 
-// --- Parametric shapes
-// -----------------------------------------------------------------------------
+// --- Parametric shapes ---
 
 // Bytes of the description in XDR form, known from its type and flags; -1 for an unknown type.
 GX_API int32_t TqsParametricShapeXDRBufferSize(const PARAMETRIC_SHAPE* parametric);
@@ -119,8 +113,7 @@ GX_API int32_t TqsShapeMakeNonParametric(GX_SHAPE* shape);
 // The envelope from the description alone.
 GX_API int32_t TqsParametricNvelop(GX_SHAPE* shape);
 
-// --- Units and envelopes
-// ---------------------------------------------------------------------------
+// --- Units and envelopes ---
 
 // (value - false_origin) x units, rounded. Negative results are given; beyond 2^53 TQ_OUT_OF_RANGE.
 GX_API int32_t TqsValueToSystem(double false_origin, double units, double value, int64_t* system);
@@ -142,8 +135,7 @@ GX_API int32_t TqsSimplePointsToSystem(const GX_COORDREF* coordref, int32_t coun
                                        GX_SYSTEM_POINT* system_points, int64_t* system_z,
                                        int64_t* system_m);
 
-// --- Constructors
-// ----------------------------------------------------------------------------------
+// --- Constructors ---
 
 // `z` and `m` hold a value per point, or are null. `part_offsets` holds the index of each part's
 // first point; null for one part.
@@ -195,9 +187,9 @@ GX_API int32_t TqShapeFromBinaryEx(const uint8_t* binary, int32_t* length, GX_SH
 GX_API int32_t TqShapeFromText(int32_t sql_type, const char* text, int32_t* found_type,
                                GX_SHAPE* shape);
 
-// --- Accessors
-// ------------------------------------------------------------------------------------- Parts and
-// subparts (the rings of an area) count from 1; part 0 is the whole shape.
+// --- Accessors ---
+
+// Parts and subparts (the rings of an area) count from 1; part 0 is the whole shape.
 
 GX_API int32_t TqShapeGetType(const GX_SHAPE* shape, int32_t* type);
 GX_API int32_t TqShapeGetNumParts(const GX_SHAPE* shape, int32_t* num_parts, int32_t* num_subparts);
@@ -255,8 +247,7 @@ GX_API int32_t TqShapeIsSimpleLine(const GX_SHAPE* shape);
 GX_API int32_t TqShapeIsPolygon(const GX_SHAPE* shape);
 GX_API int32_t TqShapeIsMultipart(const GX_SHAPE* shape);
 
-// --- Relations
-// -------------------------------------------------------------------------------------
+// --- Relations ---
 
 GX_API int32_t TqShapeIsContaining(const GX_SHAPE* first, const GX_SHAPE* second);
 GX_API int32_t TqShapeIsCrossing(const GX_SHAPE* first, const GX_SHAPE* second);
@@ -321,71 +312,98 @@ GX_API int32_t TqsSrchComp(TQ_SEARCH* search, const GX_SHAPE* shape, int32_t met
                            int32_t dimensions[3][3]);
 GX_API void TqsSrchFree(TQ_SEARCH* search);
 
-// --- Overlay and derivation
-// ------------------------------------------------------------------------ Results lie on whole
-// system units and are valid. A result point that a source has too keeps its z and m; the others
-// get an interpolated z and no measure. Result arrays go back with TqShapeFreeArray.
+// --- Overlay and derivation ---
+
+// Results lie on whole system units and are valid. A point that a source has too keeps its z and m;
+// the others get the z of the nearest place on a source's outline, and no measure. Nothing left is
+// a nil shape. Both sources have the same coordinate reference: TQ_INCOMPATIBLE_COORDREFS. Result
+// arrays go back with TqShapeFreeArray.
 
 GX_API int32_t TqShapeDifference(const GX_SHAPE* first, const GX_SHAPE* second, GX_SHAPE* target);
+// These two join only shapes of the same dimension: TQ_INCOMPATIBLE_TYPES.
 GX_API int32_t TqShapeSymmetricalDifference(const GX_SHAPE* first, const GX_SHAPE* second,
                                             GX_SHAPE* target);
 GX_API int32_t TqShapeUnion(const GX_SHAPE* first, const GX_SHAPE* second, GX_SHAPE* target);
 // A shape for each kind that the intersection holds: areas, lines, points.
 GX_API int32_t TqShapeIntersect(const GX_SHAPE* first, const GX_SHAPE* second, int32_t* count,
                                 GX_SHAPE*** shapes);
+// The intersection, and what each shape has for itself. TQ_ALL_SLIVERS when two areas overlap by
+// less than a system unit.
 GX_API int32_t TqShapeOverlay(const GX_SHAPE* first, const GX_SHAPE* second, int32_t* count,
                               GX_SHAPE* first_remainder, GX_SHAPE*** common,
                               GX_SHAPE* second_remainder);
+// What lies in the window, as far as it has the source's dimension.
 GX_API int32_t TqShapeClip(const GX_SHAPE* source, const GX_ENVELOPE* window, GX_SHAPE* target);
 
+// Another type with the same points. Areas become their rings and closed lines areas; a point
+// becomes nothing else: TQ_INCOMPATIBLE_TYPES.
 GX_API int32_t TqShapeAsLine(const GX_SHAPE* source, GX_SHAPE* target);
 GX_API int32_t TqShapeAsPoint(const GX_SHAPE* source, GX_SHAPE* target);
 GX_API int32_t TqShapeAsPolygon(const GX_SHAPE* source, GX_SHAPE* target);
 GX_API int32_t TqShapeAsSimpleLine(const GX_SHAPE* source, GX_SHAPE* target);
 
+// What TqShapeBuild makes of the lines of a shape, or of the rings of an area.
 enum {
-  TQ_BUILD_SIMPLE_LINES = 1,
-  TQ_BUILD_FROM_ALL_RINGS = 2,
-  TQ_BUILD_COUNTER_CLOCKWISE = 3,
-  TQ_BUILD_FROM_COUNTER_CLOCKWISE_RINGS = 4,
+  TQ_BUILD_SIMPLE_LINES = 1,       // split where they cross, joined where just two ends meet
+  TQ_BUILD_FROM_ALL_RINGS = 2,     // areas of all faces; what lies within an area is a hole
+  TQ_BUILD_COUNTER_CLOCKWISE = 3,  // areas of counter-clockwise rings less the clockwise ones
+  TQ_BUILD_FROM_COUNTER_CLOCKWISE_RINGS = 4,  // areas of these rings, without holes
   TQ_BUILD_FROM_CLOCKWISE_RINGS = 5
 };
-// `dissolve` joins areas that share a border. `match_mask` is 0 to take all lines, 1 to take only
-// ends that meet exactly.
+// Without `dissolve` lines are not joined, and areas that overlap or share a border, which one
+// shape can't hold, give TQ_PARTS_OVERLAP; with it they become one. `match_mask` keeps lines apart
+// whose ends meet in x and y only: 1 where their z differs, 2 where their measure does.
 GX_API int32_t TqShapeBuild(const GX_SHAPE* source, int32_t mode, int32_t dissolve,
                             int32_t match_mask, GX_SHAPE* target);
+// Leaves points out that lie nearer than `distance` to the last one kept. Ends stay; rings that
+// lose their area go.
 GX_API int32_t TqShapeFilterCoordinates(const GX_SHAPE* source, double distance, GX_SHAPE* target);
+// Everything within the distance; a negative one makes an area smaller. Round corners get as many
+// points as `max_pts`, 0 for any number, allows. TQ_CORRIDOR_OUT_OF_RANGE beyond the system units.
 GX_API int32_t TqShapeGenerateBuffer(const GX_SHAPE* source, double distance, int32_t max_pts,
                                      GX_SHAPE* target);
+// The distance in a named unit, on the spheroid for a geographic system, with so many segments to a
+// full circle. Exact around the middle of each part; 500 km from there it errs by a thousandth.
 GX_API int32_t TqShapeGenerateBufferLU(const GX_SHAPE* source, const char* unit_name,
                                        double distance, int32_t num_segments, int32_t max_pts,
                                        GX_SHAPE* target);
+// An area, or a line or point when there is no more to it.
 GX_API int32_t TqShapeGenerateConvexHull(const GX_SHAPE* source, GX_SHAPE* target);
 
-// Routes: lines whose measures tell how far along one is.
+// Routes: lines, or rings, whose measures tell how far along one is. TQ_NO_MEASURES when a point
+// has none, or the shape has none at all.
+//
+// The route with a point added wherever its measure is a multiple of `delta`.
 GX_API int32_t TqShapeInterpolateByMeasures(const GX_SHAPE* source, double delta, GX_SHAPE* target);
+// The places with a measure, and the stretches between two: a shape of lines, when there are any,
+// and one of points.
 GX_API int32_t TqShapeFindAlong(const GX_SHAPE* shape, double measure, int32_t* count,
                                 GX_SHAPE*** shapes);
 GX_API int32_t TqShapeFindBetween(const GX_SHAPE* shape, double from, double to, int32_t* count,
                                   GX_SHAPE*** shapes);
 
-// Grows a rectangle to whole cells of a grid (bin types: 1 geohash, 2 square, 3 triangle, 4
-// hexagon).
+// Grows the envelope of a shape to whole cells of a grid, at a level as the `precision` of the
+// functions on cells below.
+enum { TQ_BIN_GEOHASH = 1, TQ_BIN_FLAT_GEOHEX = 2, TQ_BIN_ZIDARIROZ = 3, TQ_BIN_POINTY_GEOHEX = 4 };
 GX_API int32_t TqShapeExtendFilterToBin(const GX_SHAPE* envelope, int32_t bin_type, int32_t level,
                                         GX_SHAPE* target);
 
-// --- Editing
-// ---------------------------------------------------------------------------------------
+// --- Editing ---
 
+// Points are found by x and y. What comes out keeps the rules of its type, or the shape stays as it
+// was. Shapes that are put together have the same type, reference, and z and measures or not.
+
+// Cuts a hole into the part that the ring lies in; it may be closed or not.
 GX_API int32_t TqShapeAddIsland(GX_SHAPE* shape, const GX_KOBPOINT* points, int32_t num_pts);
-GX_API int32_t TqShapeDeleteIsland(GX_SHAPE* shape, const GX_POINT* point);
+GX_API int32_t TqShapeDeleteIsland(GX_SHAPE* shape, const GX_POINT* point);  // the one around it
 GX_API int32_t TqShapeAddPart(const GX_SHAPE* source, GX_SHAPE* target, int32_t check);
 GX_API int32_t TqShapeInsertPart(const GX_SHAPE* source, int32_t part, GX_SHAPE* target);
 GX_API int32_t TqShapeReplacePart(const GX_SHAPE* source, int32_t part, GX_SHAPE* target);
 GX_API int32_t TqShapeDeletePart(GX_SHAPE* shape, int32_t part);
 GX_API int32_t TqShapeDeletePoint(GX_SHAPE* shape, const GX_KOBPOINT* point);
 GX_API int32_t TqShapeMovePoint(GX_SHAPE* shape, const GX_KOBPOINT* from, const GX_KOBPOINT* to);
-// A path runs from the first over the middle to the last point, all of them vertices.
+// A path runs from the first over the middle to the last point, all of them vertices. These replace
+// what lies between its ends: by nothing, by other points, by an arc on the side of the middle.
 GX_API int32_t TqShapeDeletePath(GX_SHAPE* shape, const GX_KOBPOINT* first, const GX_KOBPOINT* mid,
                                  const GX_KOBPOINT* last);
 GX_API int32_t TqShapeChangePath(GX_SHAPE* shape, const GX_KOBPOINT* first, const GX_KOBPOINT* mid,
@@ -406,13 +424,14 @@ GX_API int32_t TqShapeTest(const GX_SHAPE* shape, int32_t* needs_reordering);
 // 0, TQ_NO_CHANGE when the shape is valid, TQ_NO_AREA when nothing would be left.
 GX_API int32_t TqShapeRepair(const GX_SHAPE* source, GX_SHAPE* target);
 
-// Moves the shape into another reference, projecting it when the systems differ. The number of
-// points stays the same.
+// Moves the shape into another reference, projecting it when the systems differ; without a system
+// at either end the plane coordinates are taken as they are. The number of points stays the same,
+// and heights and measures are only rescaled. A transformation that leads neither from one system
+// to the other nor back gives TQ_NOT_PROJECTED.
 GX_API int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordref,
                                      const KU_GEOGTRAN* geogtran, GX_SHAPE* target);
 
-// --- Export forms
-// ----------------------------------------------------------------------------------
+// --- Export forms ---
 
 // `room` is the size of the buffer; too small gives a code and the size that is needed.
 GX_API int32_t TqShapeToWkb(const GX_SHAPE* shape, int32_t room, int32_t* size, uint8_t* wkb);
@@ -431,8 +450,7 @@ GX_API int32_t TqShapeToTextEx(const GX_SHAPE* shape, int32_t sql_type, int32_t 
 GX_API int32_t TqShapeToGeoJSON(const GX_SHAPE* shape, int32_t spatial_type, char** text);
 GX_API void TqJSONStringFree(char* text);
 
-// --- Coordinate references
-// -------------------------------------------------------------------------
+// --- Coordinate references ---
 
 // A new reference: false origins 0, units 1, no coordinate system, no tolerances.
 GX_API int32_t TqCoordRefCreate(GX_COORDREF** coordref);
@@ -494,19 +512,33 @@ GX_API int32_t TqCoordRefSetZClusterTol(GX_COORDREF* coordref, double tolerance)
 GX_API int32_t TqCoordRefGetMClusterTol(const GX_COORDREF* coordref, double* tolerance);
 GX_API int32_t TqCoordRefSetMClusterTol(GX_COORDREF* coordref, double tolerance);
 
-// --- Cells of the earth
-// ----------------------------------------------------------------------------
+// --- Cells of the earth ---
 
+// Three grids of cells that lie in each other. A cell's code has one character for each level, so
+// the first n characters name the enclosing cell n levels down, and `precision` is the number of
+// levels.
+//
+// - Geohash: rectangles of longitude and latitude on WGS 84, 32 in each. Up to 20 levels.
+// - Zidariroz: squares of the reference's plane, 4 in each: 0 and 1 above, 2 and 3 below, from the
+//   west. Up to 50 levels.
+// - Geohex: equilateral triangles of the plane, 4 in each: 0 in the middle, 1 to 3 at the corners.
+//   Six around a point make a hexagon. Orientation 0 gives hexagons with flat tops, 1 with points
+//   on top. Up to 45 levels.
+//
+// A code longer than `precision` is taken up to there. A shape's centre is that of its envelope.
+
+// The buffers for codes, terminators included.
 enum { TQ_GEOHASH_SIZE = 40, TQ_CELL_CODE_SIZE = 56, TQ_TRIANGLE_CODES_SIZE = 360 };
 
 GX_API int32_t TqCoordRefCalcGeoShapeInfo(const GX_COORDREF* coordref, TqGeoShapeInfo* info);
+// The edge of a geohash cell along the equator, in a named unit.
 GX_API int32_t TqCoordRefCalcGeohashTopEdge(const GX_COORDREF* coordref, uint32_t precision,
                                             const char* unit_name, double* length);
 
-// Codes are 8-bit texts with their terminator within the sizes above. The first n characters of a
-// code name the enclosing cell n levels down.
+// `direction` says how a transformation is run: 1 forwards, 0 backwards, -1 as it fits.
 GX_API int32_t TqShapeCenterToGeohash(const GX_SHAPE* shape, int32_t precision,
                                       const KU_GEOGTRAN* geogtran, int32_t direction, char* code);
+// The cell as an area, or its centre as a point when bit 1 of `option_mask` is set.
 GX_API int32_t TqShapeFromGeohash(const char* code, int32_t precision, int32_t option_mask,
                                   GX_SHAPE* shape);
 GX_API int32_t TqShapeCenterToZidariroz(const GX_SHAPE* shape, const TqGeoShapeInfo* info,
@@ -517,9 +549,12 @@ GX_API int32_t TqZidarirozGetEnvelope(const char* code, const TqGeoShapeInfo* in
                                       int32_t precision, GX_ENVELOPE* envelope);
 GX_API int32_t TqShapeCenterToGeohexTriangleTri(const GX_SHAPE* shape, const TqGeoShapeInfo* info,
                                                 int32_t precision, int32_t orientation, char* code);
+// With `check` the code must have exactly `precision` characters.
 GX_API int32_t TqShapeFromGeohexTriangleTri(const char* code, const TqGeoShapeInfo* info,
                                             int32_t precision, int32_t orientation, int32_t check,
                                             GX_SHAPE* shape);
+// The codes of a hexagon's six triangles with commas between them. A hexagon has the code of the
+// one whose first corner is its centre.
 GX_API int32_t TqTriangleCodeFromGeohexCodeTri(const char* hexagon, const TqGeoShapeInfo* info,
                                                int32_t precision, int32_t orientation,
                                                char* triangles);

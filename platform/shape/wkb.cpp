@@ -79,36 +79,31 @@ class Reader {
   bool swapped_ = false, has_z_ = false, has_m_ = false;
 };
 
-struct PlanePoints {
-  std::vector<GX_POINT> xy;
-  std::vector<double> z, m;
-  std::vector<int32_t> parts;
+int32_t add(Reader& reader, uint32_t count, PlanePoints* points) {
+  if (count > reader.left() / reader.point_size()) return TQ_WKB_SIZE;
+  for (uint32_t i = 0; i < count; ++i) {
+    const double x = reader.value(), y = reader.value();
+    points->xy.push_back({x, y});
+    if (reader.has_z()) points->z.push_back(reader.value());
+    if (reader.has_m()) points->m.push_back(reader.value());
+  }
+  return 0;
+}
 
-  int32_t add(Reader& reader, uint32_t count) {
-    if (count > reader.left() / reader.point_size()) return TQ_WKB_SIZE;
-    for (uint32_t i = 0; i < count; ++i) {
-      const double x = reader.value(), y = reader.value();
-      xy.push_back({x, y});
-      if (reader.has_z()) z.push_back(reader.value());
-      if (reader.has_m()) m.push_back(reader.value());
-    }
-    return 0;
-  }
-  int32_t add_counted(Reader& reader) {
-    uint32_t count = 0;
-    if (int32_t code = reader.count(reader.point_size(), &count)) return code;
-    return add(reader, count);
-  }
-};
+int32_t add_counted(Reader& reader, PlanePoints* points) {
+  uint32_t count = 0;
+  if (int32_t code = reader.count(reader.point_size(), &count)) return code;
+  return add(reader, count, points);
+}
 
 int32_t read_simple(Reader& reader, uint32_t type, PlanePoints* points) {
   points->parts.push_back(static_cast<int32_t>(points->xy.size()));
-  if (type == kPoint) return points->add(reader, 1);
-  if (type == kLineString) return points->add_counted(reader);
+  if (type == kPoint) return add(reader, 1, points);
+  if (type == kLineString) return add_counted(reader, points);
   uint32_t rings = 0;
   if (int32_t code = reader.count(4, &rings)) return code;
   for (uint32_t i = 0; i < rings; ++i) {
-    if (int32_t code = points->add_counted(reader)) return code;
+    if (int32_t code = add_counted(reader, points)) return code;
   }
   return 0;
 }
@@ -129,27 +124,11 @@ int32_t read_geometry(Reader& reader, uint32_t* type, PlanePoints* points) {
   return 0;
 }
 
-int32_t build(uint32_t type, const PlanePoints& p, GX_SHAPE* shape) {
-  const auto count = static_cast<int32_t>(p.xy.size());
-  const auto parts = static_cast<int32_t>(p.parts.size());
-  const double* z = p.z.empty() ? nullptr : p.z.data();
-  const double* m = p.m.empty() ? nullptr : p.m.data();
+int32_t make(uint32_t type, const PlanePoints& points, GX_SHAPE* shape) {
   // An empty point has no number for its coordinates.
-  if (count == 0 || (type == kPoint && std::isnan(p.xy[0].x))) return TqShapeMakeNil(shape);
-  switch (type) {
-    case kPoint:
-    case kMultiPoint:
-      return TqShapeGeneratePoint(count, p.xy.data(), z, m, shape);
-    case kLineString:
-    case kMultiLineString: {
-      const int32_t code =
-          TqShapeGenerateSimpleLine(count, parts, p.parts.data(), p.xy.data(), z, m, shape);
-      if (code != TQ_SELF_INTERSECTING) return code;
-      return TqShapeGenerateLine(count, parts, p.parts.data(), p.xy.data(), z, m, shape);
-    }
-    default:
-      return TqShapeGeneratePolygon(count, parts, p.parts.data(), p.xy.data(), z, m, shape);
-  }
+  if (type == kPoint && std::isnan(points.xy[0].x)) return TqShapeMakeNil(shape);
+  constexpr int32_t kTypes[] = {0, GX_POINT_SHAPE, GX_SIMPLE_LINE, GX_AREA};
+  return build(kTypes[type > kPolygon ? type - kPolygon : type], points, shape);
 }
 
 class Writer {
@@ -253,7 +232,7 @@ int32_t TqShapeFromWkbBounded(const uint8_t* wkb, int32_t size, int32_t* length,
     PlanePoints points;
     if (int32_t code = read_geometry(reader, &type, &points)) return code;
     if (length) *length = static_cast<int32_t>(reader.at() - wkb);
-    return build(type, points, shape);
+    return make(type, points, shape);
   });
 }
 

@@ -1,0 +1,445 @@
+// New shapes from one other.
+#include <algorithm>
+#include <numeric>
+
+#include "platform/shape/earth.h"
+#include "platform/shape/result.h"
+
+namespace kob::shape {
+namespace {
+
+int32_t check(const GX_SHAPE* source, const GX_SHAPE* target) {
+  if (int32_t code = check_source(source)) return code;
+  return check_target(target);
+}
+
+// --- Other types ---
+
+// The lines of a shape, each as a part: of an area its rings.
+Points lines_of(const GX_SHAPE& source) {
+  Points points;
+  const auto add = [&](Range line) {
+    if (points.size()) points.add_separator(source.z, source.m);
+    points.add(source, line);
+  };
+  for_each_part(source, [&](Range part) {
+    base_type(source) == GX_AREA ? for_each_ring(source, part, add) : add(part);
+  });
+  return points;
+}
+
+// Each vertex as a part, the end of a ring only once.
+Points vertices_of(const GX_SHAPE& source) {
+  Points lines = lines_of(source), points;
+  const GX_SHAPE view = borrow(lines, GX_LINE);
+  for_each_part(view, [&](Range line) {
+    if (base_type(source) == GX_AREA) --line.count;
+    for (int32_t i = line.first; i < line.end(); ++i) {
+      if (points.size()) points.add_separator(source.z, source.m);
+      points.add(view, {i, 1});
+    }
+  });
+  return points;
+}
+
+int32_t deliver_checked(const GX_SHAPE& source, int32_t type, Points* points, GX_SHAPE* target) {
+  if (type == GX_AREA) turn_rings(points);
+  bool ignored = false;
+  const GX_SHAPE view = borrow(*points, entity_type_of(type, *points));
+  if (int32_t code = check_geometry(view, &ignored)) return code;
+  return deliver(source, type, *points, target);
+}
+
+int32_t as_type(const GX_SHAPE* source, int32_t type, GX_SHAPE* target) {
+  if (int32_t code = check(source, target)) return code;
+  return guarded([&]() -> int32_t {
+    if (TqShapeIsNil(source)) return deliver(*source, GX_NIL, {}, target);
+    if (TqShapeIsPoint(source)) return TQ_INCOMPATIBLE_TYPES;
+    Points points = lines_of(*source);
+    return deliver_checked(*source, type, &points, target);
+  });
+}
+
+// --- Building ---
+
+// Lines split where they cross, on whole units.
+geos::Geometry noded(const GEOSGeometry* lines) {
+  return geos::Geometry(GEOSUnaryUnionPrec_r(geos::context(), lines, 1.0));
+}
+
+// Where ends of lines meet although their z or measures differ.
+PointSet unmatched_ends(const GX_SHAPE& source, int32_t match_mask) {
+  constexpr int32_t kMatchZ = 1, kMatchM = 2;
+  PointSet unmatched;
+  if (!(match_mask & (kMatchZ | kMatchM))) return unmatched;
+  PointMap<int32_t> ends;
+  const auto see = [&](int32_t i) {
+    const int32_t other = ends.try_emplace(source.points[i], i).first->second;
+    if (((match_mask & kMatchZ) && source.z && source.z[i] != source.z[other]) ||
+        ((match_mask & kMatchM) && source.m && source.m[i] != source.m[other])) {
+      unmatched.insert(source.points[i]);
+    }
+  };
+  for_each_part(source, [&](Range part) {
+    see(part.first);
+    see(part.end() - 1);
+  });
+  return unmatched;
+}
+
+// Splits lines at these points.
+Points split(const Points& lines, const PointSet& places) {
+  if (places.empty()) return lines;
+  Points result;
+  for (size_t i = 0; i < lines.size(); ++i) {
+    result.xy.push_back(lines.xy[i]);
+    const bool inside = i > 0 && i + 1 < lines.size() && !is_separator(lines.xy[i]) &&
+                        !is_separator(lines.xy[i - 1]) && !is_separator(lines.xy[i + 1]);
+    if (!inside || !places.contains(lines.xy[i])) continue;
+    result.add_separator(false, false);
+    result.xy.push_back(lines.xy[i]);
+  }
+  return result;
+}
+
+int32_t build_lines(const GX_SHAPE& source, bool join, int32_t match_mask, GX_SHAPE* target) {
+  const GX_SYSTEM_POINT offset = geos::offset_of(source);
+  const geos::Geometry lines = geos::linework(source, offset);
+  geos::Geometry result = lines ? noded(lines.get()) : nullptr;
+  if (result && join) result.reset(GEOSLineMerge_r(geos::context(), result.get()));
+  if (!result) return TQ_INVALID_SHAPE;
+  Points points = take(result.get(), 1, offset);
+  if (join) points = split(points, unmatched_ends(source, match_mask));
+  Heights heights;
+  heights.add(source);
+  heights.fill(&points);
+  return deliver(source, GX_SIMPLE_LINE, points, target);
+}
+
+// All rings that run one way, joined into one geometry. Null when GEOS fails.
+geos::Geometry union_of_rings(const GX_SHAPE& lines, GX_SYSTEM_POINT offset,
+                              bool counter_clockwise) {
+  Points rings;
+  for_each_part(lines, [&](Range line) {
+    const std::span ring(lines.points + line.first, static_cast<size_t>(line.count));
+    const double area = ring.front() == ring.back() ? twice_area(ring) : 0;
+    if (area == 0 || (area > 0) != counter_clockwise) return;
+    if (rings.size()) rings.add_separator(false, false);
+    rings.xy.insert(rings.xy.end(), ring.begin(), ring.end());
+  });
+  const geos::Geometry areas = geos::make(borrow(rings, GX_AREA | GX_MULTIPART), offset);
+  return areas ? noded(areas.get()) : nullptr;
+}
+
+double area_of(const GEOSGeometry* geometry) {
+  double area = 0;
+  GEOSArea_r(geos::context(), geometry, &area);
+  return area;
+}
+
+// The faces between lines. What lies within an area is a hole in it, an area in the hole, and so
+// on.
+geos::Geometry faces(const GX_SHAPE& lines, GX_SYSTEM_POINT offset) {
+  const geos::Geometry work = geos::linework(lines, offset);
+  const geos::Geometry split = work ? noded(work.get()) : nullptr;
+  return geos::Geometry(split ? GEOSBuildArea_r(geos::context(), split.get()) : nullptr);
+}
+
+int32_t build_areas(const GX_SHAPE& source, int32_t mode, bool dissolve, GX_SHAPE* target) {
+  Points points = lines_of(source);
+  const GX_SHAPE lines = borrow(points, GX_LINE | GX_MULTIPART);
+  const GX_SYSTEM_POINT offset = geos::offset_of(source);
+  geos::Geometry result;
+  if (mode == TQ_BUILD_FROM_ALL_RINGS) {
+    result = faces(lines, offset);
+  } else {
+    result = union_of_rings(lines, offset, mode != TQ_BUILD_FROM_CLOCKWISE_RINGS);
+  }
+  if (result && mode == TQ_BUILD_COUNTER_CLOCKWISE) {
+    const geos::Geometry holes = union_of_rings(lines, offset, false);
+    if (!holes) return TQ_INVALID_SHAPE;
+    if (!GEOSisEmpty_r(geos::context(), holes.get())) {
+      result.reset(GEOSDifferencePrec_r(geos::context(), result.get(), holes.get(), 1.0));
+    }
+  }
+  if (!result) return TQ_INVALID_SHAPE;
+  if (!dissolve && mode != TQ_BUILD_FROM_ALL_RINGS && mode != TQ_BUILD_COUNTER_CLOCKWISE) {
+    double separate = 0;
+    for_each_part(lines, [&](Range line) {
+      const double area = twice_area({lines.points + line.first, static_cast<size_t>(line.count)});
+      if ((area > 0) == (mode != TQ_BUILD_FROM_CLOCKWISE_RINGS)) separate += std::abs(area) / 2;
+    });
+    if (separate > area_of(result.get()) + 0.5) return TQ_PARTS_OVERLAP;
+  }
+  Points areas = take(result.get(), 2, offset);
+  Heights heights;
+  heights.add(source);
+  heights.fill(&areas);
+  return deliver(source, GX_AREA, areas, target);
+}
+
+// --- Thinning ---
+
+int32_t filter(const GX_SHAPE& source, double distance, GX_SHAPE* target) {
+  const double units = distance * source.coordref->xyunits;
+  const bool area = base_type(source) == GX_AREA;
+  Points points;
+  const auto is_near = [&](const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
+    return std::hypot(static_cast<double>(a.x - b.x), static_cast<double>(a.y - b.y)) < units;
+  };
+  const auto thin = [&](Range line) {
+    Points kept;
+    kept.add(source, {line.first, 1});
+    const int32_t last = line.end() - 1;
+    for (int32_t i = line.first + 1; i < last; ++i) {
+      if (is_near(source.points[i], kept.xy.back())) continue;
+      // The last point stays, so what is near it goes.
+      if (is_near(source.points[i], source.points[last])) continue;
+      kept.add(source, {i, 1});
+    }
+    if (last > line.first) kept.add(source, {last, 1});
+    return kept;
+  };
+  for_each_part(source, [&](Range part) {
+    Points kept;
+    if (area) {
+      for_each_ring(source, part, [&](Range ring) {
+        const Points thinned = thin(ring);
+        const bool shell = ring.first == part.first;
+        if (thinned.size() < 4 || twice_area(thinned.xy) == 0 || (!shell && !kept.size())) return;
+        kept.add(thinned, {0, static_cast<int32_t>(thinned.size())});
+      });
+    } else {
+      kept = thin(part);
+    }
+    if (!kept.size()) return;
+    // Points are parts of their own.
+    if (base_type(source) == GX_POINT_SHAPE && points.size() &&
+        is_near(points.xy.back(), kept.xy[0])) {
+      return;
+    }
+    if (points.size()) points.add_separator(source.z, source.m);
+    points.add(kept, {0, static_cast<int32_t>(kept.size())});
+  });
+  return deliver_checked(source, base_type(source), &points, target);
+}
+
+// --- Buffers and hulls ---
+
+// A buffer in system units, with its round corners as fine as the number of points allows.
+int32_t buffer(const GEOSGeometry* geometry, double distance, int quadrant_segments,
+               int32_t max_pts, geos::Geometry* result) {
+  for (int segments = quadrant_segments; segments > 0; segments /= 2) {
+    const geos::Geometry exact(GEOSBuffer_r(geos::context(), geometry, distance, segments));
+    if (!exact) return TQ_INVALID_SHAPE;
+    result->reset(GEOSGeom_setPrecision_r(geos::context(), exact.get(), 1.0, 0));
+    if (!*result) return TQ_INVALID_SHAPE;
+    if (max_pts <= 0 || GEOSGetNumCoordinates_r(geos::context(), result->get()) <= max_pts)
+      return 0;
+  }
+  return TQ_TOO_MANY_POINTS;
+}
+
+int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYSTEM_POINT offset,
+                       GX_SHAPE* target) {
+  Points points = take(area, 2, offset);
+  const auto limit = static_cast<int64_t>(system_limit(*source.coordref));
+  for (const GX_SYSTEM_POINT& p : points.xy) {
+    if (is_separator(p)) continue;
+    if (p.x < 0 || p.y < 0 || p.x > limit || p.y > limit) return TQ_CORRIDOR_OUT_OF_RANGE;
+  }
+  return deliver(source, GX_AREA, points, target);
+}
+
+// A plane around the middle of a part, in which distances are those on the earth. Its coordinates
+// are whole millimetres, and positive, as those of any shape.
+class LocalPlane {
+ public:
+  LocalPlane(const GX_COORDREF& coordref, const GX_POINT& middle)
+      : coordref_(coordref), earth_(coordref), middle_(middle) {}
+
+  static constexpr double kUnits = 1000;
+  static constexpr GX_SYSTEM_POINT offset() { return {kMiddle, kMiddle}; }
+
+  GX_SYSTEM_POINT enter(const GX_SYSTEM_POINT& point) const {
+    const GX_POINT plane{x_axis(coordref_).to_plane(point.x), y_axis(coordref_).to_plane(point.y)};
+    double azimuth = 0;
+    const double distance = earth_.metres(middle_, plane, &azimuth) * kUnits;
+    return {kMiddle + std::llrint(distance * std::sin(azimuth)),
+            kMiddle + std::llrint(distance * std::cos(azimuth))};
+  }
+
+  bool leave(GX_SYSTEM_POINT* point) const {
+    const auto x = static_cast<double>(point->x - kMiddle);
+    const auto y = static_cast<double>(point->y - kMiddle);
+    GX_POINT plane = earth_.away(middle_, std::hypot(x, y) / kUnits, std::atan2(x, y));
+    // Beyond the 180th meridian the longitudes go on.
+    const double turn = 2 * M_PI / earth_.unit();
+    plane.x -= std::round((plane.x - middle_.x) / turn) * turn;
+    const double limit = system_limit(coordref_);
+    return to_system(x_axis(coordref_), plane.x, limit, &point->x) &&
+           to_system(y_axis(coordref_), plane.y, limit, &point->y);
+  }
+
+ private:
+  static constexpr int64_t kMiddle = 1'000'000'000'000;
+  const GX_COORDREF& coordref_;
+  const Earth earth_;
+  const GX_POINT middle_;
+};
+
+// The buffer of one part on the earth.
+int32_t buffer_on_earth(const GX_SHAPE& source, Range part, double metres, int segments,
+                        Points* areas) {
+  Points points;
+  points.add(source, part);
+  points.z.clear();
+  points.m.clear();
+  GX_SHAPE view = borrow(points, base_type(source));
+  TqsNvelop(&view);
+  const GX_COORDREF& c = *source.coordref;
+  const LocalPlane plane(
+      c, {x_axis(c).to_plane(std::midpoint(view.envelope.minx, view.envelope.maxx)),
+          y_axis(c).to_plane(std::midpoint(view.envelope.miny, view.envelope.maxy))});
+  for (GX_SYSTEM_POINT& point : points.xy) point = plane.enter(point);
+  const geos::Geometry geometry = geos::make(view, plane.offset());
+  geos::Geometry area;
+  if (!geometry) return TQ_INVALID_SHAPE;
+  if (int32_t code = buffer(geometry.get(), metres * plane.kUnits, segments, 0, &area)) return code;
+  Points made = take(area.get(), 2, plane.offset());
+  for (GX_SYSTEM_POINT& point : made.xy) {
+    if (!is_separator(point) && !plane.leave(&point)) return TQ_CORRIDOR_OUT_OF_RANGE;
+  }
+  if (areas->size() && made.size()) areas->add_separator(false, false);
+  areas->add(made, {0, static_cast<int32_t>(made.size())});
+  return 0;
+}
+
+int32_t buffer_on_earth(const GX_SHAPE& source, double metres, int segments, int32_t max_pts,
+                        GX_SHAPE* target) {
+  const std::vector<Range> parts = parts_of(source);
+  for (; segments > 0; segments /= 2) {
+    Points areas;
+    for (const Range& part : parts) {
+      if (int32_t code = buffer_on_earth(source, part, metres, segments, &areas)) return code;
+    }
+    const GX_SYSTEM_POINT offset = geos::offset_of(source);
+    const geos::Geometry raw = geos::make(borrow(areas, GX_AREA | GX_MULTIPART), offset);
+    const geos::Geometry area = raw ? valid_areas(raw.get()) : nullptr;
+    if (!area) return TQ_INVALID_SHAPE;
+    if (max_pts > 0 && GEOSGetNumCoordinates_r(geos::context(), area.get()) > max_pts) continue;
+    return deliver_buffer(source, area.get(), offset, target);
+  }
+  return TQ_TOO_MANY_POINTS;
+}
+
+constexpr int kFinest = 16;  // segments to a quarter of a circle
+
+int32_t check_buffer(const GX_SHAPE* source, double distance, int32_t max_pts,
+                     const GX_SHAPE* target) {
+  if (int32_t code = check(source, target)) return code;
+  return std::isfinite(distance) && max_pts >= 0 ? 0 : TQ_BAD_VALUE;
+}
+
+int32_t plain_buffer(const GX_SHAPE& source, double distance, int segments, int32_t max_pts,
+                     GX_SHAPE* target) {
+  if (TqShapeIsNil(&source)) return deliver(source, GX_NIL, {}, target);
+  const double units = distance * source.coordref->xyunits;
+  if (std::abs(units) > kHighLimit) return TQ_CORRIDOR_OUT_OF_RANGE;
+  const GX_SYSTEM_POINT offset = geos::offset_of(source);
+  const geos::Geometry geometry = geos::make(source, offset);
+  if (!geometry) return TQ_INVALID_SHAPE;
+  geos::Geometry area;
+  if (int32_t code = buffer(geometry.get(), units, segments, max_pts, &area)) return code;
+  return deliver_buffer(source, area.get(), offset, target);
+}
+
+}  // namespace
+}  // namespace kob::shape
+
+using namespace kob::shape;
+
+int32_t TqShapeAsLine(const GX_SHAPE* source, GX_SHAPE* target) {
+  return as_type(source, GX_LINE, target);
+}
+int32_t TqShapeAsPolygon(const GX_SHAPE* source, GX_SHAPE* target) {
+  if (TqShapeIsPolygon(source)) {
+    if (int32_t code = check(source, target)) return code;
+    return guarded([&] {
+      Points points;
+      points.add(*source, {0, source->num_points});
+      return deliver(*source, GX_AREA, points, target);
+    });
+  }
+  return as_type(source, GX_AREA, target);
+}
+int32_t TqShapeAsSimpleLine(const GX_SHAPE* source, GX_SHAPE* target) {
+  return as_type(source, GX_SIMPLE_LINE, target);
+}
+int32_t TqShapeAsPoint(const GX_SHAPE* source, GX_SHAPE* target) {
+  if (int32_t code = check(source, target)) return code;
+  return guarded([&] {
+    return deliver(*source, GX_POINT_SHAPE, TqShapeIsNil(source) ? Points() : vertices_of(*source),
+                   target);
+  });
+}
+
+int32_t TqShapeBuild(const GX_SHAPE* source, int32_t mode, int32_t dissolve, int32_t match_mask,
+                     GX_SHAPE* target) {
+  if (int32_t code = check(source, target)) return code;
+  if (mode < TQ_BUILD_SIMPLE_LINES || mode > TQ_BUILD_FROM_CLOCKWISE_RINGS) return TQ_BAD_VALUE;
+  return guarded([&]() -> int32_t {
+    if (TqShapeIsNil(source)) return deliver(*source, GX_NIL, {}, target);
+    if (TqShapeIsPoint(source)) return TQ_INCOMPATIBLE_TYPES;
+    return mode == TQ_BUILD_SIMPLE_LINES ? build_lines(*source, dissolve != 0, match_mask, target)
+                                         : build_areas(*source, mode, dissolve != 0, target);
+  });
+}
+
+int32_t TqShapeFilterCoordinates(const GX_SHAPE* source, double distance, GX_SHAPE* target) {
+  if (int32_t code = check(source, target)) return code;
+  if (!(distance >= 0)) return TQ_BAD_VALUE;
+  return guarded([&] {
+    return TqShapeIsNil(source) ? deliver(*source, GX_NIL, {}, target)
+                                : filter(*source, distance, target);
+  });
+}
+
+int32_t TqShapeGenerateBuffer(const GX_SHAPE* source, double distance, int32_t max_pts,
+                              GX_SHAPE* target) {
+  if (int32_t code = check_buffer(source, distance, max_pts, target)) return code;
+  return guarded([&] { return plain_buffer(*source, distance, kFinest, max_pts, target); });
+}
+
+int32_t TqShapeGenerateBufferLU(const GX_SHAPE* source, const char* unit_name, double distance,
+                                int32_t num_segments, int32_t max_pts, GX_SHAPE* target) {
+  if (int32_t code = check_buffer(source, distance, max_pts, target)) return code;
+  const double metres = distance * ku_linear_unit_factor(unit_name);
+  if (ku_linear_unit_factor(unit_name) == 0) return TQ_BAD_UNIT;
+  const int segments = num_segments > 0 ? std::clamp(num_segments / 4, 1, 1000) : kFinest;
+  return guarded([&] {
+    const Earth earth(*source->coordref);
+    return earth.is_geographic() && !TqShapeIsNil(source)
+               ? buffer_on_earth(*source, metres, segments, max_pts, target)
+               : plain_buffer(*source, metres / earth.unit(), segments, max_pts, target);
+  });
+}
+
+int32_t TqShapeGenerateConvexHull(const GX_SHAPE* source, GX_SHAPE* target) {
+  if (int32_t code = check(source, target)) return code;
+  return guarded([&]() -> int32_t {
+    if (TqShapeIsNil(source)) return deliver(*source, GX_NIL, {}, target);
+    const GX_SYSTEM_POINT offset = geos::offset_of(*source);
+    const geos::Geometry geometry = geos::make(*source, offset);
+    const geos::Geometry hull(geometry ? GEOSConvexHull_r(geos::context(), geometry.get())
+                                       : nullptr);
+    if (!hull) return TQ_INVALID_SHAPE;
+    constexpr int32_t kTypes[] = {GX_POINT_SHAPE, GX_SIMPLE_LINE, GX_AREA};
+    const int dimension = GEOSGeom_getDimensions_r(geos::context(), hull.get());
+    Points points = take(hull.get(), dimension, offset);
+    Heights heights;
+    heights.add(*source);
+    heights.fill(&points);
+    return deliver(*source, kTypes[dimension], points, target);
+  });
+}

@@ -1,0 +1,53 @@
+// Where plane coordinates lie on the earth, and how far apart.
+#ifndef KOB_PLATFORM_SHAPE_EARTH_H_
+#define KOB_PLATFORM_SHAPE_EARTH_H_
+
+#include <cmath>
+
+#include "platform/projection/ku.h"
+#include "platform/shape/tq.h"
+
+namespace kob::shape {
+
+class Earth {
+ public:
+  explicit Earth(const GX_COORDREF& coordref) : Earth(coordref.coordsys) {}
+  explicit Earth(const KU_COORDSYS* system) {
+    if (ku_geogcs_p(system)) {
+      const KU_SPHEROID* spheroid = ku_datum_spheroid(ku_geogcs_datum(system));
+      const double flattening = ku_spheroid_flattening(spheroid);
+      axis_ = ku_spheroid_axis(spheroid);
+      e2_ = (2 - flattening) * flattening;
+      unit_ = ku_unit_factor(ku_geogcs_unit(system));
+    } else if (ku_projcs_p(system)) {
+      unit_ = ku_unit_factor(ku_projcs_unit(system));
+    }
+  }
+
+  bool is_geographic() const { return axis_ > 0; }
+  double unit() const { return unit_; }  // radians or metres; 1 without a system
+  double axis() const { return axis_; }
+
+  // On the spheroid for a geographic system, in the plane otherwise. The azimuth, clockwise from
+  // north, is that at the first point, and only known on the spheroid.
+  double metres(const GX_POINT& a, const GX_POINT& b, double* azimuth = nullptr) const {
+    if (!is_geographic()) return std::hypot(a.x - b.x, a.y - b.y) * unit_;
+    double distance = 0;
+    ku_geodesic_distance(axis_, e2_, a.y * unit_, a.x * unit_, b.y * unit_, b.x * unit_, &distance,
+                         azimuth, nullptr);
+    return distance;
+  }
+  // The point that lies so far away in a direction; only for a geographic system.
+  GX_POINT away(const GX_POINT& from, double metres, double azimuth) const {
+    double lon = 0, lat = 0;
+    ku_geodesic_coordinate(axis_, e2_, from.x * unit_, from.y * unit_, metres, azimuth, &lon, &lat);
+    return {lon / unit_, lat / unit_};
+  }
+
+ private:
+  double axis_ = 0, e2_ = 0, unit_ = 1;
+};
+
+}  // namespace kob::shape
+
+#endif  // KOB_PLATFORM_SHAPE_EARTH_H_

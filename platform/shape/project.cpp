@@ -1,0 +1,138 @@
+// Shapes in another coordinate reference.
+#include <cmath>
+
+#include "platform/projection/ku.h"
+#include "platform/shape/geometry.h"
+
+namespace kob::shape {
+namespace {
+
+// The way from one reference to another.
+class Move {
+ public:
+  Move(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran)
+      : from_(from), to_(to) {
+    // Without a system at both ends the plane coordinates are taken as they are.
+    projects_ = from.coordsys && to.coordsys && !ku_coordsys_eq(from.coordsys, to.coordsys);
+    if (!projects_ || !geogtran) return;
+    direction_ = ku_geogtran_direction(geogtran, from.coordsys, to.coordsys);
+    if (direction_ >= 0) geogtran_ = geogtran;
+    fits_ = direction_ >= 0 || same_base(from.coordsys, to.coordsys);
+  }
+
+  bool projects() const { return projects_; }
+
+  int32_t run(const GX_SHAPE& source, Points* points) const {
+    if (!fits_) return TQ_NOT_PROJECTED;
+    points->add(source, {0, source.num_points});
+    if (int32_t code = move_xy(points)) return code;
+    if (int32_t code = rescale(z_axis(from_), z_axis(to_), points->xy, false, &points->z)) {
+      return code;
+    }
+    return rescale(m_axis(from_), m_axis(to_), points->xy, true, &points->m);
+  }
+
+ private:
+  static bool same_base(const KU_COORDSYS* a, const KU_COORDSYS* b) {
+    const auto base = [](const KU_COORDSYS* system) {
+      return ku_projcs_p(system) ? ku_projcs_geogcs(system) : system;
+    };
+    return ku_geogcs_eq(base(a), base(b));
+  }
+
+  int32_t move_xy(Points* points) const {
+    std::vector<GX_POINT> plane;
+    plane.reserve(points->size());
+    const Axis x = x_axis(from_), y = y_axis(from_);
+    for (const GX_SYSTEM_POINT& point : points->xy) {
+      if (!is_separator(point)) plane.push_back({x.to_plane(point.x), y.to_plane(point.y)});
+    }
+    if (projects_ && ku_transform(from_.coordsys, to_.coordsys, geogtran_, direction_ != 0,
+                                  static_cast<int32_t>(plane.size()), plane.data(), nullptr)) {
+      return TQ_NOT_PROJECTED;
+    }
+    const double limit = system_limit(to_);
+    const GX_POINT* next = plane.data();
+    for (GX_SYSTEM_POINT& point : points->xy) {
+      if (is_separator(point)) continue;
+      if (!to_system(x_axis(to_), next->x, limit, &point.x) ||
+          !to_system(y_axis(to_), next->y, limit, &point.y)) {
+        return TQ_OUT_OF_RANGE;
+      }
+      ++next;
+    }
+    return 0;
+  }
+
+  int32_t rescale(const Axis& from, const Axis& to, const std::vector<GX_SYSTEM_POINT>& xy,
+                  bool measures, std::vector<int64_t>* values) const {
+    if (from.origin == to.origin && from.units == to.units) return 0;
+    const double limit = system_limit(to_);
+    for (size_t i = 0; i < values->size(); ++i) {
+      int64_t& value = (*values)[i];
+      if (is_separator(xy[i]) || (measures && value == TQ_NO_MEASURE)) continue;
+      if (!to_system(to, from.to_plane(value), limit, &value)) return TQ_OUT_OF_RANGE;
+    }
+    return 0;
+  }
+
+  const GX_COORDREF &from_, &to_;
+  const KU_GEOGTRAN* geogtran_ = nullptr;
+  int32_t direction_ = 1;
+  bool projects_ = false, fits_ = true;
+};
+
+// Curves stay what they are while only the units change; projected they are none any more.
+int32_t move_curve(const GX_SHAPE& source, GX_SHAPE* target) {
+  GX_KOBPOINT center{};
+  double a = 0, b = 0, c = 0, d = 0;
+  int32_t type = 0, count = 0, has_z = 0, has_m = 0;
+  if (int32_t code = TqShapeGetParametricType(&source, &type)) return code;
+  switch (type) {
+    case GX_PARAMETRIC_CIRCLE:
+      TqShapeGetCircle(&source, &center, &a, &count, &has_z, &has_m);
+      return TqShapeGenerateCircleZM(&center, a, count, has_z, has_m, target);
+    case GX_PARAMETRIC_ELLIPSE:
+      TqShapeGetEllipse(&source, &center, &c, &a, &b, &count, &has_z, &has_m);
+      return TqShapeGenerateEllipseZM(&center, a, b, c, count, has_z, has_m, target);
+    default:
+      TqShapeGetWedge(&source, &center, &a, &b, &c, &d, &count, &has_z, &has_m);
+      return TqShapeGenerateWedgeZM(&center, a, b, c, d, count, has_z, has_m, target);
+  }
+}
+
+struct Free {
+  void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
+};
+
+int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEOGTRAN* geogtran,
+               GX_SHAPE* target) {
+  // Built apart: the target, which keeps its content after a failure, may be the source, and its
+  // reference the one that is asked for.
+  GX_SHAPE* made = nullptr;
+  if (int32_t code = TqShapeCreate(&coordref, &made)) return code;
+  const std::unique_ptr<GX_SHAPE, Free> moved(made);
+  const Move move(*source.coordref, coordref, geogtran);
+  if (is_parametric(source) && source.parametric && !move.projects()) {
+    if (int32_t code = move_curve(source, made)) return code;
+  } else if (!TqShapeIsNil(&source)) {
+    if (!source.points) return TQ_INVALID_SHAPE;
+    Points points;
+    if (int32_t code = move.run(source, &points)) return code;
+    if (int32_t code = set_points(made, source.entity_type, points)) return code;
+  }
+  made->feature_id = source.feature_id;
+  return TqShapeDuplicate(made, target);
+}
+
+}  // namespace
+}  // namespace kob::shape
+
+int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordref,
+                              const KU_GEOGTRAN* geogtran, GX_SHAPE* target) {
+  using namespace kob::shape;
+  if (int32_t code = check_source(source)) return code;
+  if (int32_t code = check_target(target)) return code;
+  if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
+  return guarded([&] { return change(*source, *coordref, geogtran, target); });
+}

@@ -1,0 +1,148 @@
+#include "platform/shape/result.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace kob::shape {
+namespace {
+
+void take_points(const GEOSGeometry* line, GX_SYSTEM_POINT offset, Points* points) {
+  const GEOSContextHandle_t context = geos::context();
+  const GEOSCoordSequence* sequence = GEOSGeom_getCoordSeq_r(context, line);
+  unsigned count = 0;
+  GEOSCoordSeq_getSize_r(context, sequence, &count);
+  for (unsigned i = 0; i < count; ++i) {
+    double x = 0, y = 0;
+    GEOSCoordSeq_getXY_r(context, sequence, i, &x, &y);
+    points->xy.push_back({offset.x + std::llrint(x), offset.y + std::llrint(y)});
+  }
+}
+
+void take_members(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset,
+                  Points* points) {
+  const GEOSContextHandle_t context = geos::context();
+  if (GEOSisEmpty_r(context, geometry) != 0) return;
+  const int type = GEOSGeomTypeId_r(context, geometry);
+  if (type >= GEOS_MULTIPOINT) {
+    const int count = GEOSGetNumGeometries_r(context, geometry);
+    for (int i = 0; i < count; ++i) {
+      take_members(GEOSGetGeometryN_r(context, geometry, i), dimension, offset, points);
+    }
+    return;
+  }
+  if (GEOSGeom_getDimensions_r(context, geometry) != dimension) return;
+  if (points->size()) points->add_separator(false, false);
+  if (type != GEOS_POLYGON) return take_points(geometry, offset, points);
+  take_points(GEOSGetExteriorRing_r(context, geometry), offset, points);
+  const int holes = GEOSGetNumInteriorRings_r(context, geometry);
+  for (int i = 0; i < holes; ++i) {
+    take_points(GEOSGetInteriorRingN_r(context, geometry, i), offset, points);
+  }
+}
+
+}  // namespace
+
+Points take(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset) {
+  Points points;
+  take_members(geometry, dimension, offset, &points);
+  if (dimension == 2) turn_rings(&points);
+  return points;
+}
+
+geos::Geometry valid_areas(const GEOSGeometry* areas) {
+  const GEOSContextHandle_t context = geos::context();
+  const std::unique_ptr<GEOSMakeValidParams, void (*)(GEOSMakeValidParams*)> params(
+      GEOSMakeValidParams_create_r(context),
+      [](GEOSMakeValidParams* p) { GEOSMakeValidParams_destroy_r(geos::context(), p); });
+  GEOSMakeValidParams_setMethod_r(context, params.get(), GEOS_MAKE_VALID_STRUCTURE);
+  const geos::Geometry valid(GEOSMakeValidWithParams_r(context, areas, params.get()));
+  return geos::Geometry(valid ? GEOSGeom_setPrecision_r(context, valid.get(), 1.0, 0) : nullptr);
+}
+
+void Heights::add(const GX_SHAPE& source) {
+  if (!source.points || (!source.z && !source.m)) return;
+  sources_.push_back(&source);
+  has_z_ |= source.z != nullptr;
+  has_m_ |= source.m != nullptr;
+  for (int32_t i = 0; i < source.num_points; ++i) {
+    if (source.z) z_.try_emplace(source.points[i], source.z[i]);
+    if (source.m) m_.try_emplace(source.points[i], source.m[i]);
+  }
+}
+
+int64_t Heights::z_near(const GX_SYSTEM_POINT& point) const {
+  double nearest = HUGE_VAL;
+  int64_t z = 0;
+  for (const GX_SHAPE* source : sources_) {
+    if (!source->z) continue;
+    for_each_part(*source, [&](Range part) {
+      for (int32_t i = part.first; i < part.end(); ++i) {
+        const int32_t next = std::min(i + 1, part.end() - 1);
+        const GX_SYSTEM_POINT &a = source->points[i], &b = source->points[next];
+        const auto dx = static_cast<double>(b.x - a.x), dy = static_cast<double>(b.y - a.y);
+        const auto px = static_cast<double>(point.x - a.x), py = static_cast<double>(point.y - a.y);
+        const double length = dx * dx + dy * dy;
+        const double along = length > 0 ? std::clamp((px * dx + py * dy) / length, 0.0, 1.0) : 0;
+        const double distance = std::hypot(px - along * dx, py - along * dy);
+        if (distance >= nearest) continue;
+        nearest = distance;
+        z = source->z[i] + std::llrint(along * static_cast<double>(source->z[next] - source->z[i]));
+      }
+    });
+  }
+  return z;
+}
+
+void Heights::fill(Points* points) const {
+  for (const GX_SYSTEM_POINT& point : points->xy) {
+    if (has_z_) {
+      const auto known = z_.find(point);
+      points->z.push_back(is_separator(point) ? 0
+                          : known != z_.end() ? known->second
+                                              : z_near(point));
+    }
+    if (has_m_) {
+      const auto known = m_.find(point);
+      points->m.push_back(known != m_.end() ? known->second : TQ_NO_MEASURE);
+    }
+  }
+}
+
+int32_t deliver(const GX_SHAPE& source, int32_t base_type, const Points& points, GX_SHAPE* target) {
+  // Taken before anything is written, since both may be the same.
+  if (!TqCoordRefIsEqual(source.coordref, target->coordref)) {
+    if (int32_t code = TqCoordRefDuplicate(source.coordref, target->coordref)) return code;
+  }
+  return set_points(target, entity_type_of(base_type, points), points);
+}
+
+ShapeArray::~ShapeArray() {
+  for (GX_SHAPE* shape : shapes_) TqShapeFree(shape);
+}
+
+int32_t ShapeArray::add(const GX_SHAPE& source, int32_t base_type, const Points& points) {
+  if (points.size() == 0) return 0;
+  GX_SHAPE* made = nullptr;
+  if (int32_t code = TqShapeCreate(source.coordref, &made)) return code;
+  shapes_.push_back(made);
+  return set_points(made, entity_type_of(base_type, points), points);
+}
+
+int32_t ShapeArray::give(int32_t* count, GX_SHAPE*** shapes) {
+  *count = 0;
+  *shapes = nullptr;
+  if (shapes_.empty()) return 0;
+  *shapes = static_cast<GX_SHAPE**>(std::calloc(shapes_.size(), sizeof(GX_SHAPE*)));
+  if (!*shapes) return TQ_OUT_OF_MEMORY;
+  std::ranges::copy(shapes_, *shapes);
+  *count = static_cast<int32_t>(shapes_.size());
+  shapes_.clear();
+  return 0;
+}
+
+int32_t line_type(Points& points) {
+  bool ignored = false;
+  return check_geometry(borrow(points, GX_SIMPLE_LINE), &ignored) ? GX_LINE : GX_SIMPLE_LINE;
+}
+
+}  // namespace kob::shape

@@ -1,0 +1,50 @@
+// From geometries of GEOS back to shapes.
+#ifndef KOB_PLATFORM_SHAPE_RESULT_H_
+#define KOB_PLATFORM_SHAPE_RESULT_H_
+
+#include "platform/shape/geos.h"
+
+namespace kob::shape {
+
+// What a geometry holds of one dimension, each member as a part. Areas have their rings turned.
+Points take(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset);
+
+// Areas that keep the rules, on whole units, from some that may cross themselves or each other.
+// Null when GEOS fails.
+geos::Geometry valid_areas(const GEOSGeometry* areas);
+
+// GEOS knows no measures, and no z of points that it makes: both are looked up in the shapes that a
+// result came from. They must outlive this.
+class Heights {
+ public:
+  void add(const GX_SHAPE& source);
+  void fill(Points* points) const;
+
+ private:
+  int64_t z_near(const GX_SYSTEM_POINT& point) const;
+
+  std::vector<const GX_SHAPE*> sources_;
+  PointMap<int64_t> z_, m_;
+  bool has_z_ = false, has_m_ = false;
+};
+
+// Makes the target the points, which lie in the source's reference and are known to be valid.
+int32_t deliver(const GX_SHAPE& source, int32_t base_type, const Points& points, GX_SHAPE* target);
+// The same as a new shape at the end of a result array.
+class ShapeArray {
+ public:
+  ~ShapeArray();
+  int32_t add(const GX_SHAPE& source, int32_t base_type, const Points& points);
+  // Hands the array over; null when it is empty.
+  int32_t give(int32_t* count, GX_SHAPE*** shapes);
+
+ private:
+  std::vector<GX_SHAPE*> shapes_;
+};
+
+// GX_SIMPLE_LINE for lines that don't cross, else GX_LINE.
+int32_t line_type(Points& points);
+
+}  // namespace kob::shape
+
+#endif  // KOB_PLATFORM_SHAPE_RESULT_H_
