@@ -7,6 +7,7 @@
 
 #include "kob/analysis.h"
 #include "kob/branch.h"
+#include "kob/cell_codes.h"
 #include "kob/column.h"
 #include "kob/connection.h"
 #include "kob/connection_info.h"
@@ -31,7 +32,9 @@
 #include "kob/shape.h"
 #include "kob/shape_check.h"
 #include "kob/shape_constructors.h"
+#include "kob/shape_editing.h"
 #include "kob/shape_queries.h"
+#include "kob/shape_relations.h"
 #include "kob/shape_table.h"
 #include "kob/spatial_index.h"
 #include "kob/spatial_reference.h"

@@ -21,6 +21,10 @@ int32_t from_wkb(const uint8_t* wkb, GX_SHAPE* target) {
   int32_t length = 0;
   return TqShapeFromWkb(wkb, &length, target);
 }
+int32_t from_binary(const uint8_t* binary, int32_t try_clean, GX_SHAPE* target) {
+  int32_t length = 0;
+  return TqShapeFromBinaryEx(binary, &length, target, 0, 1, try_clean);
+}
 int32_t from_text(const WChar* text, GX_SHAPE* target) {
   int32_t found_type = 0;
   return TqShapeFromText(0, to_bytes(view(text)).c_str(), &found_type, target);
@@ -130,6 +134,11 @@ int32_t GX_shape_generate_wedgeZM(const GX_KOBPOINT* circle_center, double start
 int32_t GX_shape_generate_from_WKB(const uint8_t* WKB_type, GX_SHAPE* shape) {
   return TRACED("GX_shape_generate_from_WKB", read(shape, from_wkb, WKB_type),
                 OPAQUE("CHAR", WKB_type), ADR(shape), OUT(shape));
+}
+int32_t GX_shape_generate_from_binary(const uint8_t* binary_type, int32_t try_clean,
+                                      GX_SHAPE* shape) {
+  return TRACED("GX_shape_generate_from_binary", read(shape, from_binary, binary_type, try_clean),
+                OPAQUE("CHAR", binary_type), IN_AS(bool, try_clean), ADR(shape), OUT(shape));
 }
 int32_t GX_shape_generate_from_textW(const WChar* text_shape, GX_SHAPE* shape) {
   return TRACED("GX_shape_generate_from_text", read(shape, from_text, text_shape), IN(text_shape),

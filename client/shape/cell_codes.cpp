@@ -1,0 +1,179 @@
+// Codes of cells for applications.
+#include "kob/cell_codes.h"
+
+#include "client/base/system/wide_string.h"
+#include "client/shape/shape.h"
+#include "client/trace/traced.h"
+#include "platform/projection/ku.h"
+
+using namespace kob;
+
+namespace {
+
+constexpr auto status_of = GXS_map_shape_error_to_client;
+constexpr size_t kUnitNameSize = 32;
+
+static_assert(+GX_GEOHASH_SIZE == +TQ_GEOHASH_SIZE && +GX_CELL_CODE_SIZE == +TQ_CELL_CODE_SIZE);
+
+// An argument as the shape library takes it. A code that is too long is refused: cut off, it would
+// name another cell.
+template <size_t N>
+class Code {
+ public:
+  explicit Code(const WChar* code) {
+    if (!code) {
+      status_ = GXE_NULL_POINTER;
+    } else if (view(code).size() >= N) {
+      status_ = GXE_INVALID_PARAMETER;
+    } else {
+      GXS_ACharsFromWChars(text_, code, -1);
+    }
+  }
+  int32_t status() const { return status_; }
+  const char* text() const { return text_; }
+
+ private:
+  char text_[N] = "";
+  int32_t status_ = GXE_SUCCESS;
+};
+using Geohash = Code<TQ_GEOHASH_SIZE>;
+using CellCode = Code<TQ_CELL_CODE_SIZE>;
+
+int32_t check_wgs84(const GX_SHAPE& shape) {
+  constexpr int32_t kWgs84 = 4326;
+  static const std::unique_ptr<KU_COORDSYS, void (*)(KU_COORDSYS*)> wgs84(ku_factory_geogcs(kWgs84),
+                                                                          ku_geogcs_del);
+  if (!wgs84) return GXE_INVALID_COORDSYS_ID;
+  const KU_COORDSYS* system = shape.coordref ? shape.coordref->coordsys : nullptr;
+  if (!ku_geogcs_p(system)) system = ku_projcs_geogcs(system);
+  return ku_geogcs_eq(system, wgs84.get()) ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS;
+}
+
+int32_t center_to_geohash(const GX_SHAPE* shape, int16_t precision, const KU_GEOGTRAN* geogtran,
+                          int32_t direction, char* geohash) {
+  if (!shape) return GXE_BAD_SHAPE;
+  if (!geohash) return GXE_NULL_POINTER;
+  if (!geogtran) {
+    if (int32_t status = check_wgs84(*shape)) return status;
+    direction = -1;
+  }
+  return status_of(TqShapeCenterToGeohash(shape, precision, geogtran, direction, geohash));
+}
+
+// For the codes that need to know the grid.
+template <class Function, class... Arguments>
+int32_t center_to_code(const GX_SHAPE* shape, const TqGeoShapeInfo* info, char* code,
+                       Function function, Arguments... arguments) {
+  if (!shape) return GXE_BAD_SHAPE;
+  if (!code || !info) return GXE_NULL_POINTER;
+  return status_of(function(shape, info, arguments..., code));
+}
+
+int32_t from_geohash(const Geohash& code, int16_t precision, int32_t option_mask, GX_SHAPE* shape) {
+  if (code.status()) return code.status();
+  return status_of(TqShapeFromGeohash(code.text(), precision, option_mask, shape));
+}
+
+int32_t from_square(const CellCode& code, const TqGeoShapeInfo* info, int16_t precision,
+                    int32_t option_mask, GX_SHAPE* shape) {
+  if (code.status()) return code.status();
+  return status_of(TqShapeFromZidariroz(code.text(), info, precision, option_mask, shape));
+}
+
+int32_t square_envelope(const CellCode& code, const TqGeoShapeInfo* info, int16_t precision,
+                        GX_ENVELOPE* envelope) {
+  if (code.status()) return code.status();
+  if (!info || !envelope) return GXE_NULL_POINTER;
+  return status_of(TqZidarirozGetEnvelope(code.text(), info, precision, envelope));
+}
+
+int32_t triangle_envelope(const CellCode& code, const TqGeoShapeInfo* info,
+                          const GX_COORDREF* coordref, int16_t precision, int16_t orientation,
+                          GX_ENVELOPE* envelope) {
+  if (code.status()) return code.status();
+  if (!info || !envelope) return GXE_NULL_POINTER;
+  GX_SHAPE* made = nullptr;
+  if (int32_t fault = TqShapeCreate(coordref, &made)) return status_of(fault);
+  const std::unique_ptr<GX_SHAPE, void (*)(GX_SHAPE*)> triangle(made, TqShapeFree);
+  if (int32_t fault =
+          TqShapeFromGeohexTriangleTri(code.text(), info, precision, orientation, 1, made)) {
+    return status_of(fault);
+  }
+  return status_of(TqShapeGetExtent(made, 0, envelope));
+}
+
+int32_t calc_top_edge(const GX_COORDREF* coordref, int16_t precision, const WChar* unit_name,
+                      double* length) {
+  if (!unit_name) return GXE_NULL_POINTER;
+  if (view(unit_name).size() >= kUnitNameSize) return GXE_INVALID_PARAMETER;
+  char unit[kUnitNameSize];
+  GXS_ACharsFromWChars(unit, unit_name, -1);
+  return status_of(
+      TqCoordRefCalcGeohashTopEdge(coordref, static_cast<uint16_t>(precision), unit, length));
+}
+
+}  // namespace
+
+int32_t GX_shape_center_to_geohash(const GX_SHAPE* shape, int16_t precision,
+                                   const KU_GEOGTRAN* geog_tran_WGS84, int32_t gt_direction,
+                                   char* geohash) {
+  return TRACED("GX_shape_center_to_geohash",
+                center_to_geohash(shape, precision, geog_tran_WGS84, gt_direction, geohash),
+                IN(shape), IN(precision), IN(geog_tran_WGS84), IN(gt_direction), ADR(geohash),
+                OUT(geohash));
+}
+int32_t GX_shape_center_to_zidariroz(const GX_SHAPE* shape, const TqGeoShapeInfo* gs_info,
+                                     int16_t precision, char* zidariroz) {
+  return TRACED("GX_shape_center_to_zidariroz",
+                center_to_code(shape, gs_info, zidariroz, TqShapeCenterToZidariroz, precision),
+                IN(shape), IN(gs_info), IN(precision), ADR(zidariroz), OUT(zidariroz));
+}
+int32_t GX_shape_center_to_triangle(const GX_SHAPE* shape, const TqGeoShapeInfo* gs_info,
+                                    int16_t precision, int16_t orientation, char* triangle) {
+  return TRACED("GX_shape_center_to_triangle",
+                center_to_code(shape, gs_info, triangle, TqShapeCenterToGeohexTriangleTri,
+                               precision, orientation),
+                IN(shape), IN(gs_info), IN(precision), IN(orientation), ADR(triangle),
+                OUT(triangle));
+}
+
+int32_t GX_shape_from_geohash(const WChar* geohash, int16_t precision, int32_t option_mask,
+                              GX_SHAPE* shape) {
+  return TRACED("GX_shape_from_geohash",
+                from_geohash(Geohash(geohash), precision, option_mask, shape), IN(geohash),
+                IN(precision), IN(option_mask), ADR(shape), OUT(shape));
+}
+int32_t GX_shape_from_zidariroz(const WChar* zidariroz, const TqGeoShapeInfo* gsInfo,
+                                int16_t precision, int32_t option_mask, GX_SHAPE* shape) {
+  return TRACED("GX_shape_from_zidariroz",
+                from_square(CellCode(zidariroz), gsInfo, precision, option_mask, shape),
+                IN(zidariroz), IN(gsInfo), IN(precision), IN(option_mask), ADR(shape), OUT(shape));
+}
+
+int32_t GX_zidariroz_get_envelope(const WChar* zidariroz, const TqGeoShapeInfo* gs_info,
+                                  int16_t precision, GX_ENVELOPE* p_ext) {
+  return TRACED("GX_zidariroz_get_envelope",
+                square_envelope(CellCode(zidariroz), gs_info, precision, p_ext), IN(zidariroz),
+                IN(gs_info), IN(precision), ADR(p_ext), OUT(p_ext));
+}
+int32_t GX_triangle_get_envelope(const WChar* triangle, const TqGeoShapeInfo* gs_info,
+                                 const GX_COORDREF* coord_ref, int16_t precision,
+                                 int16_t orientation, GX_ENVELOPE* p_ext) {
+  return TRACED(
+      "GX_triangle_get_envelope",
+      triangle_envelope(CellCode(triangle), gs_info, coord_ref, precision, orientation, p_ext),
+      IN(triangle), IN(gs_info), IN(coord_ref), IN(precision), IN(orientation), ADR(p_ext),
+      OUT(p_ext));
+}
+
+int32_t GX_coordref_calc_geoshape_info(const GX_COORDREF* coordref, TqGeoShapeInfo* gsInfo) {
+  return TRACED("GX_coordref_calc_geoshape_info",
+                status_of(TqCoordRefCalcGeoShapeInfo(coordref, gsInfo)), ADR(coordref), ADR(gsInfo),
+                OUT(gsInfo));
+}
+int32_t GX_coordref_calc_geohash_topedge(const GX_COORDREF* coordref, int16_t precision,
+                                         const WChar* unit_name, double* top_edge_length) {
+  return TRACED("GX_coordref_calc_geohash_topedge",
+                calc_top_edge(coordref, precision, unit_name, top_edge_length), ADR(coordref),
+                IN(precision), IN(unit_name), ADR(top_edge_length), OUT(top_edge_length));
+}

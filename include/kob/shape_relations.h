@@ -1,0 +1,105 @@
+/*
+ * How two shapes lie to each other, and new shapes made from others.
+ *
+ * What is made from one shape takes a copy of its annotation, what is made from two has none;
+ * neither has CAD data. After a failure the target keeps what it had. Source and target may be the
+ * same.
+ */
+#ifndef KOB_SHAPE_RELATIONS_H
+#define KOB_SHAPE_RELATIONS_H
+
+#include "kob/shape.h"
+
+/* 1 or 0; 0 when a shape is null, but two null shapes are equal. */
+GX_API int32_t GX_shape_is_containing(const GX_SHAPE* primary_shape,
+                                      const GX_SHAPE* secondary_shape);
+GX_API int32_t GX_shape_is_crossing(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape);
+GX_API int32_t GX_shape_is_disjoint(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape);
+GX_API int32_t GX_shape_is_equal(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape);
+GX_API int32_t GX_shape_is_overlapping(const GX_SHAPE* primary_shape,
+                                       const GX_SHAPE* secondary_shape);
+GX_API int32_t GX_shape_is_touching(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape);
+GX_API int32_t GX_shape_is_within(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape);
+
+/*
+ * The same in one mask: 0x1 disjoint, 0x2 touches, 0x4 crosses, 0x8 overlaps, 0x10 contains, 0x20
+ * within, 0x40 equal. The second form also gives the dimensions of the intersections, for which
+ * relation texts can be tested then.
+ */
+GX_API int32_t GX_shape_find_relation(const GX_SHAPE* primary_shape,
+                                      const GX_SHAPE* secondary_shape, int32_t* mask);
+GX_API int32_t GX_shape_find_CBM_relation(const GX_SHAPE* primary_shape,
+                                          const GX_SHAPE* secondary_shape, GX_CBM_INFO* info);
+
+/*
+ * Relation texts: patterns of nine characters, T, F, *, 0, 1 or 2, for the dimensions row by row,
+ * joined by AND, OR and NOT and grouped by brackets: "T*F**F*** OR NOT FF*FF****".
+ * GXE_RELATION_SYNTAX for any other text.
+ */
+GX_API int32_t GX_shape_evaluate_CBMW(const GX_CBM_INFO* info, const WChar* scltext,
+                                      int32_t* testresult);
+GX_API int32_t GX_shape_evaluate_CBM(const GX_CBM_INFO* info, const char* scltext,
+                                     int32_t* testresult);
+GX_API int32_t GX_shape_relationW(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
+                                  int32_t strict_2d, const WChar* scltext, int32_t* testresult);
+GX_API int32_t GX_shape_relation(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
+                                 int32_t strict_2d, const char* scltext, int32_t* testresult);
+
+/* From two shapes. */
+GX_API int32_t GX_shape_difference(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
+                                   GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_symmetrical_difference(const GX_SHAPE* primary_shape,
+                                               const GX_SHAPE* secondary_shape,
+                                               GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_union(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
+                              GX_SHAPE* result_shape);
+/* Arrays of results are null when there is none, and given back with GX_shape_free_array. */
+GX_API int32_t GX_shape_intersect(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
+                                  int32_t* num_shapes, GX_SHAPE*** new_shapes);
+/* What both share, and what each has alone. */
+GX_API int32_t GX_shape_overlay(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
+                                int32_t* num_common_shapes, GX_SHAPE* primary_remainder,
+                                GX_SHAPE*** common_shapes, GX_SHAPE* secondary_remainder);
+
+/* From one shape. */
+GX_API int32_t GX_shape_clip(const GX_SHAPE* src_shape, const GX_ENVELOPE* window,
+                             GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_as_line(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_as_point(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_as_polygon(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_as_simple_line(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);
+enum {
+  GX_Build_Polygons_From_All_Rings = 0,
+  GX_Build_CounterClockwise_Polygons = 1,
+  GX_Build_Polygons_From_CounterClockwise_Rings = 2,
+  GX_Build_Polygons_From_Clockwise_Rings = 3,
+  GX_Build_SimpleLines = 4
+};
+/* Areas or simple lines from all lines of a shape. `dissolve` joins areas that share a border. */
+GX_API int32_t GX_shape_build(const GX_SHAPE* src_shape, int32_t mode, int32_t dissolve,
+                              int32_t match_mask, GX_SHAPE* tgt_shape);
+/* Drops points that lie nearer than this to the one before. */
+GX_API int32_t GX_shape_filter_coordinates(const GX_SHAPE* src_shape, double distance,
+                                           GX_SHAPE* tgt_shape);
+/* GXE_TOO_MANY_POINTS when more than `max_pts` are needed. */
+GX_API int32_t GX_shape_generate_buffer(const GX_SHAPE* src_shape, double distance, int32_t max_pts,
+                                        GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_buffer_using_units(const GX_SHAPE* src_shape,
+                                                    const char* unit_name, double distance,
+                                                    int32_t num_segments, int32_t max_pts,
+                                                    GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);
+
+/* Routes: lines whose measures tell how far along one is. */
+GX_API int32_t GX_shape_interpolate_by_measures(const GX_SHAPE* src_shape, double delta,
+                                                GX_SHAPE* tgt_shape);
+GX_API int32_t GX_shape_find_along(const GX_SHAPE* shape, double measure, int32_t* num_shapes,
+                                   GX_SHAPE*** new_shapes);
+GX_API int32_t GX_shape_find_between(const GX_SHAPE* shape, double from_measure, double to_measure,
+                                     int32_t* num_shapes, GX_SHAPE*** new_shapes);
+
+/* Grows a search window to whole cells of a grid. */
+GX_API int32_t GX_shape_extend_to_bin(const GX_SHAPE* filter_envelope, int32_t bin_type,
+                                      int32_t level_of_detail, GX_SHAPE* out_envelope);
+
+#endif
