@@ -90,6 +90,14 @@ GX_API int32_t GX_shape_generate_buffer_using_units(const GX_SHAPE* src_shape,
                                                     GX_SHAPE* tgt_shape);
 GX_API int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);
 
+/*
+ * The shape in another coordinate reference, as many points as before. `geog_tran` leads from one
+ * geographic system to the other; null leaves the choice open. Text height and offsets of an
+ * annotation are made the same size on the earth. CAD data can't be projected: GXE_SHAPE_HAS_CAD.
+ */
+GX_API int32_t GX_shape_change_coordref(const GX_SHAPE* src_shape, const GX_COORDREF* coord_ref,
+                                        const KU_GEOGTRAN* geog_tran, GX_SHAPE* tgt_shape);
+
 /* Routes: lines whose measures tell how far along one is. */
 GX_API int32_t GX_shape_interpolate_by_measures(const GX_SHAPE* src_shape, double delta,
                                                 GX_SHAPE* tgt_shape);

@@ -1,0 +1,87 @@
+#include "kob/projection.h"
+
+#include <gtest/gtest.h>
+
+#include "kob/shape_relations.h"
+#include "tests/support/test_shape.h"
+
+namespace kob::testing {
+namespace {
+
+// Degrees, or metres of UTM zone 32.
+Coordref plane(int32_t id) {
+  Coordref r = coordref(1e4, id);
+  if (id == 4326) {
+    TqCoordRefSetXY(r.get(), -400, -400, 1e9);
+  } else {
+    TqCoordRefSetXY(r.get(), -1e7, -1e7, 1e4);
+  }
+  return r;
+}
+
+Shape labelled(const char* text, const GX_COORDREF* reference, double x_offset, double y_offset) {
+  Shape s = shape(text, reference);
+  const Anno a = anno();
+  GX_anno_set_text_size(a.get(), 0.001, 0);  // degrees
+  GX_anno_set_offset(a.get(), x_offset, y_offset);
+  EXPECT_EQ(GX_anno_set_leader(a.get(), shape("LINESTRING (9 50, 9 51)", reference).get()), 0);
+  EXPECT_EQ(GX_shape_set_anno(s.get(), a.get()), 0);
+  return s;
+}
+
+TEST(ShapeProjection, KeepsTextsTheirSize) {
+  const Coordref degrees = plane(4326), metres = plane(25832);
+  const Shape source = labelled("POINT (9 50)", degrees.get(), 0.001, 0), target = shape();
+  ASSERT_EQ(GX_shape_set_cad(target.get(), cad("cad").get()), 0);
+  ASSERT_EQ(GX_shape_change_coordref(source.get(), metres.get(), nullptr, target.get()), 0);
+  GX_POINT point;
+  ASSERT_EQ(TqShapeGetPoints(target.get(), 1, 0, nullptr, &point, nullptr, nullptr), 0);
+  EXPECT_NEAR(point.x, 500000, 1e-3);
+  EXPECT_NEAR(point.y, 5538630.703, 1e-3);  // as cs2cs has it
+  // A thousandth of a degree, to the north and to the east, by the scale on the central meridian.
+  EXPECT_NEAR(target->anno->height, 111.228 * 0.9996, 1e-2);
+  EXPECT_NEAR(target->anno->x_offset, 71.695 * 0.9996, 1e-2);
+  EXPECT_NEAR(target->anno->y_offset, 0, 1e-2);
+  EXPECT_TRUE(TqCoordRefIsEqual(target->anno->leader_line->coordref, metres.get()));
+  EXPECT_EQ(source->anno->height, 0.001);
+  EXPECT_TRUE(GX_shape_has_cad(target.get()));
+}
+
+TEST(ShapeProjection, WorksInPlace) {
+  const Coordref degrees = plane(4326), metres = plane(25832);
+  const Shape s = labelled("LINESTRING (9 50, 9 51)", degrees.get(), 0, 0);
+  ASSERT_EQ(GX_shape_change_coordref(s.get(), metres.get(), nullptr, s.get()), 0);
+  EXPECT_NEAR(s->anno->height, 111.228 * 0.9996, 1e-2);
+  EXPECT_EQ(s->anno->x_offset, 0);
+  // And back: all as it was.
+  ASSERT_EQ(GX_shape_change_coordref(s.get(), degrees.get(), nullptr, s.get()), 0);
+  EXPECT_NEAR(s->anno->height, 0.001, 1e-8);
+}
+
+TEST(ShapeProjection, TakesATransformation) {
+  const Coordref ed50 = plane(4230), wgs84 = plane(4326);
+  TqCoordRefSetXY(ed50.get(), -400, -400, 1e9);
+  const Shape s = shape("POINT (9 50)", ed50.get()), target = shape();
+  KU_GEOGTRAN* shift = ku_factory_geogtran(1133);
+  ASSERT_TRUE(shift);
+  ASSERT_EQ(GX_shape_change_coordref(s.get(), wgs84.get(), shift, target.get()), 0);
+  ku_geogtran_del(shift);
+  GX_POINT point;
+  ASSERT_EQ(TqShapeGetPoints(target.get(), 1, 0, nullptr, &point, nullptr, nullptr), 0);
+  EXPECT_NEAR(point.x, 9 - 0.0012, 2e-4);
+  EXPECT_NEAR(point.y, 50 - 0.0009, 2e-4);
+}
+
+TEST(ShapeProjection, RefusesCadAndNull) {
+  const Coordref metres = plane(25832);
+  const Shape s = shape("POINT (9 50)"), target = shape();
+  EXPECT_EQ(GX_shape_change_coordref(nullptr, metres.get(), nullptr, target.get()), GXE_BAD_SHAPE);
+  EXPECT_EQ(GX_shape_change_coordref(s.get(), nullptr, nullptr, target.get()), GXE_BAD_COORDREF);
+  ASSERT_EQ(GX_shape_set_cad(s.get(), cad("cad").get()), 0);
+  ASSERT_EQ(GX_shape_set_cad(s.get(), nullptr), 0);
+  EXPECT_EQ(GX_shape_change_coordref(s.get(), metres.get(), nullptr, target.get()),
+            GXE_SHAPE_HAS_CAD);
+}
+
+}  // namespace
+}  // namespace kob::testing
