@@ -5,6 +5,7 @@
 #ifndef KOB_H
 #define KOB_H
 
+#include "kob/aggregate_lod.h"
 #include "kob/analysis.h"
 #include "kob/branch.h"
 #include "kob/cell_codes.h"
