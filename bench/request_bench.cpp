@@ -1,0 +1,64 @@
+// A request of two arguments and its answer, beside what the processors need to pass a word to and
+// fro: each of the four items crosses and is taken, which is a round trip.
+#include <atomic>
+#include <thread>
+
+#include "bench/bench.h"
+#include "client/protocol/primitives.h"
+#include "tests/support/channel_pair.h"
+
+namespace {
+
+using namespace kob;
+
+constexpr int kRequests = 200'000, kItems = 4;
+
+// Starts the other side on a thread of its own and goes on with this one.
+template <class Server, class Client>
+void together(Server&& server, Client&& client) {
+  std::thread thread(server);
+  client();
+  thread.join();
+}
+
+void requests() {
+  ChannelPair pair(CH_KIND_IN_PROCESS);
+  const auto serve = [&] {
+    for (int i = 0; i < kRequests; ++i) {
+      int32_t command, first, second;
+      CH_read_command(pair.server, &command);
+      CH_read_long(pair.server, &first);
+      CH_read_long(pair.server, &second);
+      CH_write_long(pair.server, first + second);
+    }
+  };
+  together(serve, [&] {
+    for (int i = 0; i < kRequests; ++i) {
+      int32_t status;
+      CH_write_command(pair.client, 25);
+      CH_write_long(pair.client, i);
+      CH_write_long(pair.client, -i);
+      CH_read_long(pair.client, &status);
+      bench::keep(status);
+    }
+  });
+}
+
+// One side makes the word odd, the other even again.
+void words() {
+  alignas(64) std::atomic<uint32_t> word{0};
+  const auto pass = [&](uint32_t first) {
+    for (uint32_t i = first; i < 2 * kItems * kRequests; i += 2) {
+      while (word.load(std::memory_order_acquire) != i) {
+      }
+      word.store(i + 1, std::memory_order_release);
+    }
+  };
+  together([&] { pass(1); }, [&] { pass(0); });
+}
+
+}  // namespace
+
+int main() {
+  bench::compare("request", "bare words", requests, words);
+}
