@@ -1,0 +1,864 @@
+#include "client/protocol/row_block.h"
+
+#include <rpc/xdr.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "client/base/system/date.h"
+#include "client/base/system/wide_string.h"
+#include "client/protocol/coordref_record.h"
+#include "client/protocol/primitives.h"
+#include "client/protocol/row_values.h"
+#include "client/shape/feature/feature.h"
+#include "kob/xml.h"
+#include "platform/projection/ku.h"
+
+using namespace kob;
+
+namespace {
+
+constexpr uint16_t kNoColumn = 0xFFFF;
+constexpr int32_t kUuidLength = 38;
+constexpr int32_t kBadValue = GXE_NETWORK_IO;
+
+// Values as the machine has them, within an area. Has the functions of the other fields.
+class NativeFields : public FieldsBase<NativeFields> {
+ public:
+  NativeFields(uint8_t* at, uint8_t* end, bool reading) : at_(at), end_(end), reading_(reading) {}
+  bool reading() const { return reading_; }
+  uint8_t* at() const { return at_; }
+
+  template <class T>
+  void number(T& x) {
+    bytes(&x, sizeof x);
+  }
+  void bytes(void* x, size_t size) {
+    uint8_t* place = skip(size);
+    if (!place || size == 0) return;
+    reading_ ? memcpy(x, place, size) : memcpy(place, x, size);
+  }
+  // Where the next bytes lie, or null when they would run past the end.
+  uint8_t* skip(size_t size) {
+    if (!ok()) return nullptr;
+    if (size > static_cast<size_t>(end_ - at_)) return fail(GXE_FAILED), nullptr;
+    return std::exchange(at_, at_ + size);
+  }
+
+ private:
+  uint8_t* at_;
+  uint8_t* end_;
+  bool reading_;
+};
+
+}  // namespace
+
+struct SB_BUFFER {
+  int32_t status = 0, bytes_used = 0, row_count = 0;
+  uint16_t partial_column = kNoColumn;
+  int32_t last = 0, out_of_band = 0;
+  int32_t size, flush_threshold, row_limit;
+  uint16_t type;
+  int32_t packing;
+  int32_t release;
+  bool wide_ids;
+  std::unique_ptr<uint8_t[]> bytes;
+  int32_t at = 0;                // the next byte to put or get
+  int32_t open_object = -1;      // where its length lies
+  std::vector<int32_t> objects;  // XDR: where the row's large objects lie, per column, or -1
+
+  bool allocate() {
+    if (!bytes) bytes.reset(new (std::nothrow) uint8_t[std::max(size, 1)]);
+    if (!bytes) std::perror("buffer_alloc stream buffer block");
+    return bytes != nullptr;
+  }
+  int32_t limit() const { return type == SB_SEND ? size : bytes_used; }
+  int32_t room() const { return size - at; }
+
+  // Codes items at `place` and moves it behind them. A failure leaves it.
+  template <class Work>
+  int32_t code(int32_t* place, Work&& work) {
+    const bool reading = type == SB_RECEIVE;
+    if (packing == SB_NATIVE) {
+      NativeFields f(&bytes[*place], &bytes[0] + limit(), reading);
+      work(f);
+      if (f.ok()) *place = static_cast<int32_t>(f.at() - &bytes[0]);
+      return f.status();
+    }
+    XDR xdr;
+    xdrmem_create(&xdr, reinterpret_cast<char*>(&bytes[*place]), limit() - *place,
+                  reading ? XDR_DECODE : XDR_ENCODE);
+    XdrFields f(&xdr);
+    work(f);
+    if (f.ok()) *place += static_cast<int32_t>(xdr_getpos(&xdr));
+    return f.status();
+  }
+
+  // A row that doesn't fit: into the next block, or into none. What was put in front of it goes
+  // too.
+  int32_t full() {
+    at = bytes_used;
+    if (bytes_used > 0) return SB_FULL;
+    out_of_band = 1;
+    return SB_OUT_OF_BAND;
+  }
+  bool is_past_threshold() const { return bytes_used > flush_threshold || row_count >= row_limit; }
+};
+
+namespace {
+
+// Runs the work of a function, whose exceptions must not reach a caller in C.
+template <class Work>
+int32_t guarded(Work&& work) try {
+  return work();
+} catch (const std::bad_alloc&) {
+  return kNoMemory;
+}
+
+// The reasons not to get from a block.
+int32_t check_receive(const SB_BUFFER& block) {
+  if (block.type != SB_RECEIVE) return SB_WRONG_TYPE;
+  if (block.out_of_band) return SB_OUT_OF_BAND;
+  if (block.row_count == 0) return block.last ? int32_t{GXE_STREAM_FINISHED} : int32_t{SB_USED_UP};
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+// --- The block itself ---------------------------------------------------------------------------
+
+int32_t SB_init(uint16_t type, int32_t flush_threshold, int32_t size, int32_t row_limit,
+                int32_t packing, const CHANLSYS* channel, SB_BUFFER** block) {
+  if (flush_threshold < 0 || row_limit < 0 || size < flush_threshold || !block || !channel ||
+      (type != SB_RECEIVE && type != SB_SEND))
+    return GXE_INVALID_PARAMETER;
+  auto* made = new (std::nothrow) SB_BUFFER;
+  if (!made) return kNoMemory;
+  made->size = size;
+  made->flush_threshold = flush_threshold;
+  made->row_limit = row_limit;
+  made->type = type;
+  made->packing = packing;
+  made->release = channel->release;
+  made->wide_ids = channel->release >= 103002 ||
+                   (channel->release >= k64BitIds.client && channel->release < 90000);
+  *block = made;
+  return GXE_SUCCESS;
+}
+
+void SB_free(SB_BUFFER* block) {
+  delete block;
+}
+
+void SB_reset(SB_BUFFER* block) {
+  if (!block) return;
+  block->status = block->bytes_used = block->row_count = block->last = block->out_of_band = 0;
+  block->partial_column = kNoColumn;
+  block->at = 0;
+  block->open_object = -1;
+}
+
+int32_t SB_set_type(SB_BUFFER* block, uint16_t type) {
+  if (!block || (type != SB_RECEIVE && type != SB_SEND)) return GXE_INVALID_PARAMETER;
+  if (block->bytes_used) return GXE_FAILED;
+  if (block->type == type) return GXE_SUCCESS;
+  SB_reset(block);
+  block->type = type;
+  return GXE_SUCCESS;
+}
+
+void SB_info(const SB_BUFFER* block, int32_t* flush_threshold, int32_t* size, int32_t* row_limit,
+             int32_t* packing) {
+  if (flush_threshold) *flush_threshold = block ? block->flush_threshold : 0;
+  if (size) *size = block ? block->size : 0;
+  if (row_limit) *row_limit = block ? block->row_limit : 0;
+  if (packing) *packing = block ? block->packing : 0;
+}
+
+int32_t SB_get_bytes_used(const SB_BUFFER* block) {
+  return block ? block->bytes_used : 0;
+}
+int32_t SB_get_object_count(const SB_BUFFER* block) {
+  return block ? block->row_count : 0;
+}
+int32_t SB_get_partial_blob_column_id(const SB_BUFFER* block) {
+  return block ? block->partial_column : -1;
+}
+int32_t SB_is_empty(const SB_BUFFER* block) {
+  return !block || block->row_count == 0;
+}
+int32_t SB_is_last(const SB_BUFFER* block) {
+  return block ? block->last : 1;
+}
+int32_t SB_is_out_of_band(const SB_BUFFER* block) {
+  return block ? block->out_of_band : 0;
+}
+
+int32_t SB_set_error(SB_BUFFER* block, int32_t status) {
+  if (!block) return GXE_INVALID_PARAMETER;
+  if (block->type != SB_SEND) return SB_WRONG_TYPE;
+  block->status = status;
+  return GXE_SUCCESS;
+}
+
+int32_t SB_set_last_buffer(SB_BUFFER* block) {
+  if (!block) return GXE_INVALID_PARAMETER;
+  if (block->type != SB_SEND) return SB_WRONG_TYPE;
+  block->last = 1;
+  return GXE_SUCCESS;
+}
+
+int32_t SB_send_buffer(CHANLSYS* channel, SB_BUFFER* block) {
+  if (!channel || !block) return GXE_INVALID_PARAMETER;
+  if (CH_write_long(channel, block->status)) return GXE_NETWORK_IO;
+  if (block->status == GXE_SUCCESS) {
+    if (CH_write_long(channel, block->bytes_used) || CH_write_long(channel, block->row_count) ||
+        CH_write_short(channel, static_cast<int16_t>(block->partial_column)) ||
+        CH_write_long(channel, block->last) || CH_write_long(channel, block->out_of_band))
+      return GXE_NETWORK_IO;
+    // The row that follows, or the next request, flushes.
+    if (block->out_of_band == 1 || block->bytes_used < 1) return GXE_SUCCESS;
+    if (CH_write_block(channel, &block->bytes[0], block->bytes_used)) return GXE_NETWORK_IO;
+  }
+  return CH_flush(channel) ? int32_t{GXE_NETWORK_IO} : int32_t{GXE_SUCCESS};
+}
+
+int32_t SB_receive_buffer(CHANLSYS* channel, SB_BUFFER* block) {
+  if (!channel || !block) return GXE_INVALID_PARAMETER;
+  SB_reset(block);
+  if (!block->allocate()) return kNoMemory;
+  if (CH_read_long(channel, &block->status)) return GXE_NETWORK_IO;
+  if (block->status != GXE_SUCCESS) return block->status;
+  int32_t used = 0, rows = 0;
+  int16_t partial = -1;
+  if (CH_read_long(channel, &used) || CH_read_long(channel, &rows) ||
+      CH_read_short(channel, &partial) || CH_read_long(channel, &block->last) ||
+      CH_read_long(channel, &block->out_of_band))
+    return GXE_NETWORK_IO;
+  block->partial_column = static_cast<uint16_t>(partial);
+  block->row_count = rows;
+  if (block->out_of_band == 1 || used < 1) return GXE_SUCCESS;
+  if (used > block->size || rows < 0 || CH_read_block(channel, &block->bytes[0], used)) {
+    block->row_count = 0;
+    return GXE_NETWORK_IO;
+  }
+  block->bytes_used = used;
+  return GXE_SUCCESS;
+}
+
+// --- Rows into a block --------------------------------------------------------------------------
+
+namespace {
+
+// How much room a value will take, or a little more; -1 for a type that there is not. It decides
+// early, and for all peers alike, whether a row fits; the end of the block holds in any case.
+int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, int16_t column,
+                 const PeerShapes& shapes, bool trailer) {
+  const bool xdr = block.packing == SB_XDR;
+  const void* value = row.values[column];
+  switch (row.columns[column].kob_type) {
+    case GX_INT16_TYPE:
+      return xdr ? 4 : 2;
+    case GX_INT32_TYPE:
+    case GX_FLOAT32_TYPE:
+      return 4;
+    case GX_FLOAT64_TYPE:
+    case GX_INT64_TYPE:
+      return 8;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE: {
+      if (!value) return 4;
+      const int64_t length = GXS_wstrlen(static_cast<const WChar*>(value));
+      return 4 + (xdr ? 4 * length + 12 : 2 * length + 6);
+    }
+    case GX_DATE_TYPE:
+      return (row.dates_in_parts ? 36 : 8) + (xdr ? 4 : 0);
+    case GX_SHAPE_TYPE: {
+      const GX_SHAPE* shape = shapes.shape(column);
+      int64_t size = GXS_get_compressed_buffer_size(shape) + (block.wide_ids ? 18 : 14);
+      if (xdr) size += 6;
+      if (shape->anno) size += 4 * (view(shape->anno->text).size() + 2) + (xdr ? 4 : 0);
+      return size;
+    }
+    case GX_XML_TYPE:
+      return 4 + (xdr ? 4 : 0) +
+             (value ? 4 + int64_t{static_cast<const GX_XMLDOC*>(value)->length} + (trailer ? 8 : 0)
+                    : 0);
+    case GX_UUID_TYPE:
+      return 76;
+    case GX_TIMESTAMP_TZ:
+      return 24;
+    case GX_BLOB_TYPE:
+    case GX_CLOB_TYPE:
+    case GX_NCLOB_TYPE:
+    case GX_RASTER_TYPE:
+      return 0;
+    default:
+      return -1;
+  }
+}
+
+int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, const PeerShapes& shapes,
+                 bool trailer) {
+  int64_t total = int64_t{row.num_columns} * (block.packing == SB_XDR ? 4 : 2) + 4 * row.num_masks;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    if (row.indicators[i] != GX_VALUE_PRESENT) continue;
+    const int64_t size = room_for(block, row, i, shapes, trailer);
+    if (size < 0) return -1;
+    total += size;
+  }
+  return total;
+}
+
+template <class Fields>
+void put_text(Fields& f, const WChar* text) {
+  int32_t count = text ? static_cast<int32_t>(GXS_wstrlen(text)) + 1 : 0;
+  f(count);
+  if constexpr (std::is_same_v<Fields, NativeFields>) {
+    f.bytes(const_cast<WChar*>(text), size_t(count) * sizeof *text);
+  } else {
+    for (int32_t i = 0; i < count && f.ok(); ++i) {
+      int16_t unit = static_cast<int16_t>(text[i]);
+      f(unit);
+    }
+  }
+}
+
+// Text into `room` units and a terminator.
+template <class Fields>
+void get_text(Fields& f, WChar* text, int64_t room) {
+  int32_t count = 0;
+  f(count);
+  if (!f.ok()) return;
+  if (!text || count < 0 || count > room + 1) return f.fail(kBadValue);
+  if constexpr (std::is_same_v<Fields, NativeFields>) {
+    f.bytes(text, size_t(count) * sizeof *text);
+  } else {
+    for (int32_t i = 0; i < count && f.ok(); ++i) {
+      int16_t unit = 0;
+      f(unit);
+      text[i] = static_cast<WChar>(unit);
+    }
+  }
+  text[count > 0 ? count - 1 : 0] = 0;
+}
+
+template <class Fields>
+void code_date_in_parts(Fields& f, GX_TM& date) {
+  f.each(date.tm_sec, date.tm_min, date.tm_hour, date.tm_mday, date.tm_mon, date.tm_year);
+  f.each(date.tm_wday, date.tm_yday, date.tm_isdst);
+}
+
+template <class Fields>
+void code_timestamp(Fields& f, GX_DBTIMESTAMPTZINFO& timestamp) {
+  if constexpr (std::is_same_v<Fields, NativeFields>) {
+    f.bytes(&timestamp, sizeof timestamp);
+  } else {
+    f.each(timestamp.timestamp, timestamp.offset_hours, timestamp.offset_minutes);
+  }
+}
+
+template <class Fields>
+void code_shape_numbers(Fields& f, GX_SHAPE& shape, bool wide_ids) {
+  if (wide_ids) {
+    f(shape.feature_id);
+  } else {
+    uint32_t id = static_cast<uint32_t>(shape.feature_id);
+    f(id);
+    if (f.reading()) shape.feature_id = id;
+  }
+  f.each(shape.num_points, shape.entity_type);
+}
+
+template <class Fields>
+void put_shape(Fields& f, const GX_SHAPE& source, bool wide_ids) {
+  GX_SHAPE& shape = const_cast<GX_SHAPE&>(source);  // fields are coded either way
+  int32_t size = GXS_get_compressed_buffer_size(&shape);
+  if (size < 0) return f.fail(kBadValue);
+  code_shape_numbers(f, shape, wide_ids);
+  if (shape.anno) put_text(f, shape.anno->text);
+  f(size);
+  f.bytes(shape.compressed, size);
+}
+
+template <class T, class Fields>
+void put_number(Fields& f, const void* value) {
+  T number;
+  memcpy(&number, value, sizeof number);  // callers' numbers may lie anywhere
+  f(number);
+}
+
+template <class Fields>
+void put_value(Fields& f, const SB_BUFFER& block, const GX_STREAM_ROW& row, int16_t column,
+               const PeerShapes& shapes, bool trailer) {
+  void* value = row.values[column];
+  switch (row.columns[column].kob_type) {
+    case GX_INT16_TYPE:
+      return put_number<int16_t>(f, value);
+    case GX_INT32_TYPE:
+      return put_number<int32_t>(f, value);
+    case GX_FLOAT32_TYPE:
+      return put_number<float>(f, value);
+    case GX_FLOAT64_TYPE:
+      return put_number<double>(f, value);
+    case GX_INT64_TYPE:
+      return put_number<int64_t>(f, value);
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return put_text(f, static_cast<const WChar*>(value));
+    case GX_DATE_TYPE: {
+      if (!row.dates_in_parts) return put_number<double>(f, value);
+      double date;
+      memcpy(&date, value, sizeof date);
+      GX_TM parts{};
+      int32_t milliseconds = 0;
+      GXS_TmFromOleDate(date, &milliseconds, &parts);
+      return code_date_in_parts(f, parts);
+    }
+    case GX_SHAPE_TYPE:
+      return put_shape(f, *shapes.shape(column), block.wide_ids);
+    case GX_XML_TYPE: {
+      const auto* document = static_cast<const GX_XMLDOC*>(value);
+      int32_t length = document ? sent_length(*document, trailer) : 0;
+      f(length);
+      if (length > 0) f.bytes(document->text, length);
+      return;
+    }
+    case GX_UUID_TYPE: {
+      char uuid[kUuidLength] = {};
+      const auto* text = static_cast<const WChar*>(value);
+      for (int32_t i = 0; i < kUuidLength && text[i]; ++i) uuid[i] = static_cast<char>(text[i]);
+      return f.bytes(uuid, sizeof uuid);
+    }
+    case GX_TIMESTAMP_TZ: {
+      auto timestamp = *static_cast<const GX_DBTIMESTAMPTZINFO*>(value);
+      return code_timestamp(f, timestamp);
+    }
+    default:
+      return f.fail(kBadValue);
+  }
+}
+
+bool has_large_objects(const GX_STREAM_ROW& row) {
+  for (int16_t i = 0; i < row.num_columns; ++i)
+    if (is_large_object(row.columns[i].kob_type)) return true;
+  return false;
+}
+
+template <class Fields>
+void code_front(Fields& f, const GX_STREAM_ROW& row) {
+  for (int16_t i = 0; i < row.num_columns; ++i) f(row.indicators[i]);
+  for (int16_t i = 0; i < row.num_masks; ++i) f(row.masks[i]);
+}
+
+int32_t put_row(const GX_STREAM_ROW& row, bool check, SB_BUFFER& block, bool trailer) {
+  const PeerShapes shapes(row, block.release);
+  if (shapes.status() != GXE_SUCCESS) return shapes.status();
+  const int64_t needed = room_for(block, row, shapes, trailer);
+  if (needed < 0) {
+    std::fprintf(stderr, "SB_put_row()::Invalid data column type\n");
+    return GXE_FAILED;
+  }
+  if (needed > block.room()) return block.full();
+  if (check && block.is_past_threshold()) return SB_FULL;
+  const int32_t status = block.code(&block.at, [&](auto& f) {
+    code_front(f, row);
+    for (int16_t i = 0; i < row.num_columns && f.ok(); ++i)
+      if (row.indicators[i] == GX_VALUE_PRESENT && !is_large_object(row.columns[i].kob_type))
+        put_value(f, block, row, i, shapes, trailer);
+  });
+  if (status == GXE_FAILED) return block.full();
+  if (status != GXE_SUCCESS) {
+    block.at = block.bytes_used;
+    return status;
+  }
+  block.bytes_used = block.at;
+  ++block.row_count;
+  return has_large_objects(row) ? int32_t{SB_OBJECTS_FOLLOW} : int32_t{GXE_SUCCESS};
+}
+
+}  // namespace
+
+int32_t SB_put_row(const GX_STREAM_ROW* row, int32_t check, SB_BUFFER* block, int32_t xml_trailer) {
+  if (!row || !block) return GXE_INVALID_PARAMETER;
+  if (block->type != SB_SEND) return SB_WRONG_TYPE;
+  if (!block->allocate()) return kNoMemory;
+  return guarded([&] { return put_row(*row, check, *block, xml_trailer); });
+}
+
+// --- Rows out of a block ------------------------------------------------------------------------
+
+namespace {
+
+// A number stays in the block when it lies there as the machine has it.
+template <class T, class Fields>
+void get_number(Fields& f, GX_STREAM_ROW& row, int16_t column) {
+  if constexpr (std::is_same_v<Fields, NativeFields>) {
+    row.values[column] = f.skip(sizeof(T));
+  } else {
+    row.values[column] = row.buffers[column];
+    f(*static_cast<T*>(row.buffers[column]));
+  }
+}
+
+template <class Fields>
+void get_shape(Fields& f, const SB_BUFFER& block, GX_SHAPE& shape, uint32_t entity_flags) {
+  code_shape_numbers(f, shape, block.wide_ids);
+  if (shape.anno) get_text(f, shape.anno->text, std::size(shape.anno->text) - 1);
+  int32_t size = 0;
+  f(size);
+  if (!f.ok()) return;
+  if (size < 0 || size > block.bytes_used) return f.fail(kBadValue);
+  // Its arrays stay: they are room for the points that are uncompressed later.
+  shape.envelope = {};
+  shape.min_z = shape.max_z = shape.min_m = shape.max_m = 0;
+  shape.area = shape.length = 0;
+  shape.parametric_flags = 0;
+  if (int32_t status = GXS_comp_feature_alloc_by_size(&shape, entity_flags, size))
+    return f.fail(status);
+  f.bytes(shape.compressed, size);
+}
+
+template <class Fields>
+void get_document(Fields& f, GX_XMLDOC& document, int32_t most) {
+  int32_t length = 0;
+  f(length);
+  if (!f.ok()) return;
+  if (length < 0 || length > most) return f.fail(kBadValue);
+  if constexpr (std::is_same_v<Fields, NativeFields>) {
+    if (document.capacity > 0) std::free(document.text);
+    document.capacity = 0;
+    document.text = reinterpret_cast<char*>(f.skip(length));
+  } else {
+    if (length > document.capacity) {
+      void* text = std::realloc(document.capacity > 0 ? document.text : nullptr, length);
+      if (!text) return f.fail(kNoMemory);
+      document.text = static_cast<char*>(text);
+      document.capacity = length;
+    }
+    f.bytes(document.text, length);
+  }
+  document.length = f.ok() ? length : 0;
+}
+
+template <class Fields>
+void get_value(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column) {
+  const GX_COLUMN_DEF& definition = row.columns[column];
+  void* buffer = row.buffers[column];
+  switch (definition.kob_type) {
+    case GX_INT16_TYPE:
+      return get_number<int16_t>(f, row, column);
+    case GX_INT32_TYPE:
+      return get_number<int32_t>(f, row, column);
+    case GX_FLOAT32_TYPE:
+      return get_number<float>(f, row, column);
+    case GX_FLOAT64_TYPE:
+      return get_number<double>(f, row, column);
+    case GX_INT64_TYPE:
+      return get_number<int64_t>(f, row, column);
+    case GX_DATE_TYPE:
+      if (!row.dates_in_parts) return get_number<double>(f, row, column);
+      break;
+    default:
+      break;
+  }
+  row.values[column] = buffer;
+  if (!buffer) return f.fail(kBadValue);
+  switch (definition.kob_type) {
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return get_text(f, static_cast<WChar*>(buffer), 2 * int64_t{definition.size} + 1);
+    case GX_DATE_TYPE: {
+      GX_TM parts{};
+      code_date_in_parts(f, parts);
+      if (f.ok()) GXS_OleDateFromTm(&parts, 0, static_cast<double*>(buffer));
+      return;
+    }
+    case GX_SHAPE_TYPE:
+      return get_shape(f, block, *static_cast<GX_SHAPE*>(buffer),
+                       row.entity_flags ? row.entity_flags[column] : 0);
+    case GX_XML_TYPE:
+      return get_document(f, *static_cast<GX_XMLDOC*>(buffer), block.bytes_used);
+    case GX_UUID_TYPE: {
+      char uuid[kUuidLength] = {};
+      f.bytes(uuid, sizeof uuid);
+      *std::copy(std::begin(uuid), std::end(uuid), static_cast<WChar*>(buffer)) = 0;
+      return;
+    }
+    case GX_TIMESTAMP_TZ:
+      return code_timestamp(f, *static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
+    default:
+      return f.fail(kBadValue);
+  }
+}
+
+// Where the large object of a column lies, whose length is skipped with it. Objects that don't fit
+// into the block are missing at its end.
+template <class Fields>
+void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column) {
+  int32_t length = 0;
+  if constexpr (std::is_same_v<Fields, NativeFields>) {
+    row.values[column] = nullptr;
+    if (f.at() == &block.bytes[0] + block.bytes_used) return;
+    uint8_t* start = f.at();
+    f(length);
+    if (f.ok() && length < 0) f.fail(kBadValue);
+    f.skip(length);
+    if (f.ok()) row.values[column] = start;
+  } else {
+    block.objects[column] = -1;
+    const int32_t place = block.at + static_cast<int32_t>(xdr_getpos(f.xdr()));
+    if (place == block.bytes_used) return;
+    f(length);
+    const int32_t padded = (length + 3) & ~3;
+    if (f.ok() && (length < 0 || padded > block.bytes_used - place - 4 ||
+                   !xdr_setpos(f.xdr(), xdr_getpos(f.xdr()) + padded)))
+      f.fail(kBadValue);
+    if (f.ok()) block.objects[column] = place;
+  }
+}
+
+int32_t get_row(SB_BUFFER& block, GX_STREAM_ROW& row) {
+  if (block.packing == SB_XDR) block.objects.assign(row.num_columns, -1);
+  const int32_t status = block.code(&block.at, [&](auto& f) {
+    code_front(f, row);
+    for (int16_t i = 0; i < row.num_columns && f.ok(); ++i) {
+      if (is_large_object(row.columns[i].kob_type)) continue;
+      if (row.indicators[i] == GX_VALUE_PRESENT) {
+        get_value(f, block, row, i);
+      } else if (row.indicators[i] != GX_SHAPE_NOT_CARRIED) {
+        row.values[i] = nullptr;
+      }
+    }
+    for (int16_t i = 0; i < row.num_columns && f.ok(); ++i) {
+      if (!is_large_object(row.columns[i].kob_type)) continue;
+      row.values[i] = nullptr;
+      if (row.indicators[i] == GX_VALUE_PRESENT) find_object(f, block, row, i);
+    }
+  });
+  if (status != GXE_SUCCESS) return status == GXE_FAILED ? kBadValue : status;
+  --block.row_count;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t SB_get_row(SB_BUFFER* block, GX_STREAM_ROW* row) {
+  if (!block || !row) return GXE_INVALID_PARAMETER;
+  if (int32_t status = check_receive(*block)) return status;
+  return guarded([&] { return get_row(*block, *row); });
+}
+
+// --- Large objects ------------------------------------------------------------------------------
+
+namespace {
+
+// Writes the length of the open object, now that it is known.
+int32_t close_object(SB_BUFFER& block) {
+  int32_t length = block.at - block.open_object - 4;
+  if (block.open_object < 0 || length < 0) return GXE_FAILED;
+  if (block.packing == SB_XDR)
+    while (block.at % 4 && block.at < block.size) block.bytes[block.at++] = 0;
+  const int32_t status = block.code(&block.open_object, [&](auto& f) { f(length); });
+  block.open_object = -1;
+  return status;
+}
+
+int32_t put_object(int32_t length, const void* data, uint16_t column, bool is_last,
+                   SB_BUFFER& block) {
+  const bool is_new = column != block.partial_column;
+  // In XDR the padding must fit, too.
+  const int64_t padding = block.packing == SB_XDR ? -(int64_t{block.at} + length) & 3 : 0;
+  if (length + (is_new ? 4 : 0) + padding > block.room()) {
+    if (is_new) return SB_FULL;
+    if (int32_t status = close_object(block)) return status;
+    block.bytes_used = block.at;
+    return SB_FULL;
+  }
+  if (is_new) {
+    block.partial_column = column;
+    block.open_object = block.at;
+    memset(&block.bytes[block.at], 0, 4);
+    block.at += 4;
+  }
+  if (length > 0) memcpy(&block.bytes[block.at], data, length);
+  block.at += length;
+  if (is_last) {
+    if (int32_t status = close_object(block)) return status;
+    block.partial_column = kNoColumn;
+  }
+  block.bytes_used = block.at;
+  return GXE_SUCCESS;
+}
+
+// Gives the record's buffer room for `length` bytes; `capacity` is what it had.
+bool make_room(GX_BLOB_INFO& blob, int32_t length, int32_t capacity) {
+  // An empty object is at least an empty wide text.
+  const int32_t needed = std::max(length, 2);
+  if (blob.blob_buffer && capacity >= needed) return true;
+  void* buffer = std::realloc(blob.blob_buffer, needed);
+  if (!buffer) return false;
+  blob.blob_buffer = static_cast<char*>(buffer);
+  return true;
+}
+
+}  // namespace
+
+int32_t SB_put_blob(int32_t length, const void* data, int16_t column, uint16_t mode,
+                    SB_BUFFER* block) {
+  if (!block || (mode != 2 && mode != 3) || length < 0 || (!data && length > 0))
+    return GXE_INVALID_PARAMETER;
+  if (block->type != SB_SEND) return SB_WRONG_TYPE;
+  if (!block->allocate()) return kNoMemory;
+  return put_object(length, data, static_cast<uint16_t>(column), mode == 3, *block);
+}
+
+int32_t SB_get_blob(SB_BUFFER* block, const GX_STREAM_ROW* row, int16_t column,
+                    GX_BLOB_INFO* blob) {
+  if (!block || !row || !blob || column < 0 || column >= row->num_columns)
+    return GXE_INVALID_PARAMETER;
+  if (block->type != SB_RECEIVE) return SB_WRONG_TYPE;
+  if (row->indicators[column] == GX_VALUE_NULL) return GXE_NULL_VALUE;
+  if (!is_large_object(row->columns[column].kob_type)) return GXE_WRONG_COLUMN_TYPE;
+
+  const int32_t capacity = std::exchange(blob->blob_length, 0);
+  int32_t place = -1;
+  if (block->packing == SB_XDR) {
+    if (static_cast<size_t>(column) < block->objects.size()) place = block->objects[column];
+  } else if (row->values[column]) {
+    place = static_cast<int32_t>(static_cast<uint8_t*>(row->values[column]) - &block->bytes[0]);
+  }
+  if (block->out_of_band || place < 0) return SB_NOT_IN_BLOCK;
+
+  const int32_t status = block->code(&place, [&](auto& f) {
+    int32_t length = 0;
+    f(length);
+    if (!f.ok()) return;
+    if (length < 0 || length > block->bytes_used) return f.fail(kBadValue);
+    if (!make_room(*blob, length, capacity)) return f.fail(kNoMemory);
+    if (length == 0) memset(blob->blob_buffer, 0, 2);
+    f.bytes(blob->blob_buffer, length);
+    if (f.ok()) blob->blob_length = length;
+  });
+  if (status != GXE_SUCCESS) return status == GXE_FAILED ? kBadValue : status;
+  const bool is_cut =
+      block->row_count == 0 && static_cast<uint16_t>(column) == block->partial_column;
+  return is_cut ? int32_t{SB_NOT_IN_BLOCK} : int32_t{GXE_SUCCESS};
+}
+
+// --- Coordinate references ----------------------------------------------------------------------
+
+namespace {
+
+constexpr int32_t kMostDescription = 4096;
+
+template <class Fields>
+void put_coordref(Fields& f, GX_COORDREF& coordref) {
+  if constexpr (std::is_same_v<Fields, NativeFields>) {
+    f.bytes(&coordref, sizeof coordref);
+  } else if (f.ok()) {
+    f.check(xdr_COORDREF(f.xdr(), &coordref));
+  }
+  int32_t length =
+      coordref.description ? static_cast<int32_t>(strlen(coordref.description)) + 1 : 0;
+  f(length);
+  if constexpr (std::is_same_v<Fields, NativeFields>) {
+    f.bytes(coordref.description, length);
+  } else {
+    uint32_t count = length > 0 ? length - 1 : 0;
+    f(count);
+    f.bytes(coordref.description, count);
+  }
+}
+
+// The block of a reference, of which only the numbers are taken over: its objects and its text are
+// pointers of the sender.
+void get_native_numbers(NativeFields& f, GX_COORDREF& coordref, wire::Coordref layout) {
+  const size_t size = layout == wire::Coordref::kNow  ? sizeof(GX_COORDREF)
+                      : layout == wire::Coordref::k91 ? offsetof(GX_COORDREF, xy_cluster_tol)
+                                                      : size_t{128};
+  GX_COORDREF read = coordref;
+  f.bytes(&read, size);
+  if (!f.ok()) return;
+  ku_coordsys_del(coordref.coordsys);
+  ku_vertcs_del(coordref.vertcs);
+  read.coordsys = nullptr;
+  read.vertcs = nullptr;
+  read.description = coordref.description;
+  memcpy(read.tag, coordref.tag, sizeof read.tag);
+  coordref = read;
+}
+
+void get_numbers(NativeFields& f, GX_COORDREF& coordref, wire::Coordref layout) {
+  get_native_numbers(f, coordref, layout);
+}
+void get_numbers(XdrFields& f, GX_COORDREF& coordref, wire::Coordref layout) {
+  wire::coordref(f, &coordref, layout);
+}
+
+template <class Fields>
+void get_coordref(Fields& f, GX_COORDREF& coordref, wire::Coordref layout) {
+  get_numbers(f, coordref, layout);
+  int32_t length = 0;
+  f(length);
+  if (!f.ok()) return;
+  if (length < 0 || length > kMostDescription) return f.fail(kBadValue);
+  auto* text = static_cast<char*>(std::realloc(coordref.description, kMostDescription));
+  if (!text) return f.fail(GXE_OUT_OF_MEMORY);
+  coordref.description = text;
+  text[0] = 0;
+  if constexpr (!std::is_same_v<Fields, NativeFields>) {
+    uint32_t count = 0;
+    f(count);
+    if (count >= uint32_t{kMostDescription}) return f.fail(kBadValue);
+    length = static_cast<int32_t>(count) + 1;
+    f.bytes(text, count);
+  } else {
+    f.bytes(text, length);
+  }
+  text[f.ok() && length > 0 ? length - 1 : 0] = 0;
+}
+
+int32_t put_coordref(const GX_STREAM_ROW& row, int32_t flags, const GX_COORDREF& coordref,
+                     bool check, SB_BUFFER& block) {
+  const PeerShapes shapes(row, block.release);
+  if (shapes.status() != GXE_SUCCESS) return shapes.status();
+  int64_t needed = room_for(block, row, shapes, false);
+  if (needed < 0) return GXE_FAILED;
+  const bool has_coordref = flags & SB_HAS_COORDREF;
+  needed += 4;
+  if (has_coordref) needed += 180 + (coordref.description ? strlen(coordref.description) + 1 : 0);
+  if (needed > block.room()) return block.full();
+  if (check && block.is_past_threshold()) return SB_FULL;
+  const int32_t status = block.code(&block.at, [&](auto& f) {
+    f(flags);
+    if (has_coordref) put_coordref(f, const_cast<GX_COORDREF&>(coordref));
+  });
+  return status == GXE_FAILED ? block.full() : status;
+}
+
+}  // namespace
+
+int32_t SB_put_coordref(const GX_STREAM_ROW* row, int32_t flags, const GX_COORDREF* coordref,
+                        int32_t check, SB_BUFFER* block) {
+  if (!row || !coordref || !block) return GXE_INVALID_PARAMETER;
+  if (block->type != SB_SEND) return SB_WRONG_TYPE;
+  if (!block->allocate()) return kNoMemory;
+  return guarded([&] { return put_coordref(*row, flags, *coordref, check, *block); });
+}
+
+int32_t SB_get_coordref(int32_t* flags, GX_COORDREF* coordref, SB_BUFFER* block) {
+  if (!flags || !coordref || !block) return GXE_INVALID_PARAMETER;
+  if (int32_t status = check_receive(*block)) return status;
+  const int32_t status = block->code(&block->at, [&](auto& f) {
+    f(*flags);
+    if (f.ok() && (*flags & SB_HAS_COORDREF))
+      get_coordref(f, *coordref, wire::coordref_layout(block->release));
+  });
+  return status == GXE_FAILED ? kBadValue : status;
+}

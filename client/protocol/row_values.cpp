@@ -1,0 +1,60 @@
+#include "client/protocol/row_values.h"
+
+#include <cstdlib>
+
+#include "client/shape/feature/feature.h"
+#include "kob/xml.h"
+
+namespace kob {
+
+namespace {
+
+constexpr int32_t kThirdKind = 3;  // the first servers with curves lacked this one
+
+bool reads_all_curves(int32_t release) {
+  return release >= 101008 || (release >= 89306 && release <= 89999);
+}
+bool reads_most_curves(int32_t release) {
+  return (release >= 94004 && release < 101008) || (release >= 89303 && release <= 89305);
+}
+
+}  // namespace
+
+PeerShapes::PeerShapes(const GX_STREAM_ROW& row, int32_t release) : row_(row) {
+  if (reads_all_curves(release)) return;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    if (row.columns[i].kob_type != GX_SHAPE_TYPE || row.indicators[i] != GX_VALUE_PRESENT) continue;
+    auto* shape = static_cast<GX_SHAPE*>(row.values[i]);
+    if (!GXS_comp_feature_is_parametric(shape)) continue;
+    if (reads_most_curves(release) && GXS_comp_feature_get_parametric_type(shape) != kThirdKind)
+      continue;
+    copies_.push_back({i, nullptr});
+    status_ = GXS_comp_feature_make_nonparametric_copy(shape, &copies_.back().shape);
+    if (status_ != GXE_SUCCESS) return;
+  }
+}
+
+PeerShapes::~PeerShapes() {
+  for (const Copy& copy : copies_) {
+    if (!copy.shape) continue;
+    copy.shape->anno = nullptr;  // the original's
+    copy.shape->cad = nullptr;
+    GXS_comp_feature_free(copy.shape);
+    std::free(copy.shape);
+  }
+}
+
+const GX_SHAPE* PeerShapes::shape(int16_t column) const {
+  for (const Copy& copy : copies_)
+    if (copy.column == column) return copy.shape;
+  return static_cast<const GX_SHAPE*>(row_.values[column]);
+}
+
+int32_t sent_length(const GX_XMLDOC& document, bool trailer) {
+  constexpr int32_t kTrailer = 8;
+  const bool has_trailer = trailer && document.length >= 6 && (document.text[5] & 2) &&
+                           document.capacity - kTrailer >= document.length;
+  return document.length + (has_trailer ? kTrailer : 0);
+}
+
+}  // namespace kob
