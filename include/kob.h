@@ -34,6 +34,7 @@
 #include "kob/shape_check.h"
 #include "kob/shape_constructors.h"
 #include "kob/shape_editing.h"
+#include "kob/shape_forms.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "kob/shape_table.h"

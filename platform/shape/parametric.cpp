@@ -54,7 +54,8 @@ class Ring {
 
 std::vector<GX_SYSTEM_POINT> curve_points(const PARAMETRIC_SHAPE& p) {
   Ring ring(p);
-  const int32_t count = std::max(points_wanted(p), 4);
+  constexpr int32_t kMostPoints = 1'000'000;  // a peer may ask for any number
+  const int32_t count = std::clamp(points_wanted(p), 4, kMostPoints);
   if (p.type == GX_PARAMETRIC_CIRCLE) {
     ring.arc(static_cast<double>(p.circle.radius), 0, kTurn * (count - 2) / (count - 1), count - 2);
   } else if (p.type == GX_PARAMETRIC_ELLIPSE) {

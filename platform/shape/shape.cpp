@@ -118,7 +118,11 @@ void Points::reverse(Range range) {
 }
 
 int32_t check_source(const GX_SHAPE* source) {
-  return TqsShapeIsActive(source) ? 0 : TQ_NULL_SHAPE;
+  if (!TqsShapeIsActive(source)) return TQ_NULL_SHAPE;
+  if (!is_parametric(*source) || source->points) return 0;
+  // A curve that has crossed a channel comes with its description alone, and one that was sent has
+  // nothing else left.
+  return TqsShapeGenerateParametricPts(const_cast<GX_SHAPE*>(source));
 }
 
 int32_t check_target(const GX_SHAPE* target) {

@@ -133,10 +133,10 @@ int32_t make(uint32_t type, const PlanePoints& points, GX_SHAPE* shape) {
 
 class Writer {
  public:
-  Writer(const GX_SHAPE& shape, bool with_zm, bool big_endian)
+  Writer(const GX_SHAPE& shape, bool big_endian)
       : shape_(shape),
-        has_z_(with_zm && shape.z),
-        has_m_(with_zm && shape.m),
+        has_z_(shape.z),
+        has_m_(shape.m),
         swapped_(big_endian == (std::endian::native == std::endian::little)),
         order_(big_endian ? 0 : 1) {}
 
@@ -201,13 +201,13 @@ class Writer {
   std::vector<uint8_t> bytes_;
 };
 
-int32_t write_wkb(const GX_SHAPE* shape, bool with_zm, bool big_endian, int32_t room, int32_t* size,
+int32_t write_wkb(const GX_SHAPE* shape, bool big_endian, int32_t room, int32_t* size,
                   uint8_t* wkb) {
   if (int32_t code = check_source(shape)) return code;
   if (!size) return TQ_NULL_POINTER;
   if (TqShapeIsNil(shape) || !shape->points) return TQ_NIL_NOT_IN_WKB;
   return guarded([&]() -> int32_t {
-    const std::vector<uint8_t> bytes = Writer(*shape, with_zm, big_endian).write();
+    const std::vector<uint8_t> bytes = Writer(*shape, big_endian).write();
     if (bytes.size() > INT32_MAX) return TQ_TOO_MANY_POINTS;
     *size = static_cast<int32_t>(bytes.size());
     if (!wkb) return 0;
@@ -242,13 +242,13 @@ int32_t TqShapeFromWkb(const uint8_t* wkb, int32_t* length, GX_SHAPE* shape) {
 
 int32_t TqShapeToWkb(const GX_SHAPE* shape, int32_t room, int32_t* size, uint8_t* wkb) {
   if (!wkb) return TQ_NULL_POINTER;
-  return write_wkb(shape, true, false, room, size, wkb);
+  return write_wkb(shape, false, room, size, wkb);
 }
 int32_t TqShapeGetWkbSize(const GX_SHAPE* shape, int32_t* size) {
-  return write_wkb(shape, true, false, 0, size, nullptr);
+  return write_wkb(shape, false, 0, size, nullptr);
 }
 int32_t TqShapeToWkbEx(const GX_SHAPE* shape, int32_t room, int32_t, int32_t form, int32_t,
                        int32_t* size, uint8_t* wkb) {
   if (!wkb) return TQ_NULL_POINTER;
-  return write_wkb(shape, false, form == 2, room, size, wkb);
+  return write_wkb(shape, form == 2, room, size, wkb);
 }
