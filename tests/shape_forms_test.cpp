@@ -103,4 +103,61 @@ TEST_F(SpatiaLite, ReadsWellKnownText) {
   }
 }
 
+// Small shapes on a coarse grid, which touch, cross and cover each other in every way.
+std::vector<std::string> small_shapes() {
+  std::vector<std::string> texts;
+  for (int x = 0; x < 5; x += 2) {
+    for (int y = 0; y < 5; y += 2) {
+      const auto at = [&](int dx, int dy) {
+        return std::to_string(x + dx) + " " + std::to_string(y + dy);
+      };
+      texts.push_back("POINT (" + at(0, 0) + ")");
+      texts.push_back("LINESTRING (" + at(0, 0) + ", " + at(2, 2) + ", " + at(4, 0) + ")");
+      texts.push_back("POLYGON ((" + at(0, 0) + ", " + at(4, 0) + ", " + at(4, 4) + ", " +
+                      at(0, 4) + ", " + at(0, 0) + "), (" + at(1, 1) + ", " + at(1, 3) + ", " +
+                      at(3, 3) + ", " + at(1, 1) + "))");
+    }
+  }
+  return texts;
+}
+
+TEST_F(SpatiaLite, FindsTheSameRelations) {
+  const struct {
+    int32_t (*ours)(const GX_SHAPE*, const GX_SHAPE*);
+    const char* theirs;
+  } relations[] = {
+      {GX_shape_is_containing, "ST_Contains"},  {GX_shape_is_crossing, "ST_Crosses"},
+      {GX_shape_is_disjoint, "ST_Disjoint"},    {GX_shape_is_equal, "ST_Equals"},
+      {GX_shape_is_overlapping, "ST_Overlaps"}, {GX_shape_is_touching, "ST_Touches"},
+      {GX_shape_is_within, "ST_Within"},
+  };
+  std::string sql = "SELECT ";
+  for (const auto& relation : relations) sql += std::string(relation.theirs) + "(a, b) || ";
+  sql += "' ' || ST_Distance(a, b) FROM (SELECT ST_GeomFromText(?) AS a, ST_GeomFromText(?) AS b)";
+  sqlite3_stmt* made = nullptr;
+  ASSERT_EQ(sqlite3_prepare_v2(db_.get(), sql.c_str(), -1, &made, nullptr), SQLITE_OK);
+  const Owned<sqlite3_stmt> row(made);
+
+  const std::vector<std::string> texts = small_shapes();
+  std::vector<Owned<GX_SHAPE>> shapes;
+  for (const std::string& text : texts) shapes.push_back(shape(text.c_str()));
+  for (size_t i = 0; i < texts.size(); ++i) {
+    for (size_t j = 0; j < texts.size(); ++j) {
+      std::string ours;
+      for (const auto& relation : relations) {
+        ours += relation.ours(shapes[i].get(), shapes[j].get()) ? '1' : '0';
+      }
+      double distance = -1;
+      EXPECT_EQ(GX_shape_calculate_distance(shapes[i].get(), shapes[j].get(), &distance, 1), 0);
+      sqlite3_reset(made);
+      sqlite3_bind_text(made, 1, texts[i].c_str(), -1, SQLITE_STATIC);
+      sqlite3_bind_text(made, 2, texts[j].c_str(), -1, SQLITE_STATIC);
+      ASSERT_EQ(sqlite3_step(made), SQLITE_ROW);
+      const std::string theirs = reinterpret_cast<const char*>(sqlite3_column_text(made, 0));
+      EXPECT_EQ(ours, theirs.substr(0, ours.size())) << texts[i] << " " << texts[j];
+      EXPECT_NEAR(distance, std::stod(theirs.substr(ours.size())), 1e-9) << texts[i] << texts[j];
+    }
+  }
+}
+
 }  // namespace

@@ -3,9 +3,11 @@
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "platform/shape/geos.h"
+#include "platform/shape/locate.h"
 
 namespace kob::shape {
 namespace {
@@ -188,6 +190,7 @@ struct Filter {
   geos::Geometry geometry;
   geos::Prepared prepared;
   geos::Geometry lines;
+  std::optional<Locator> locator;  // made for the first point that is tested against an area
 };
 
 // A window on a map: a ring with one corner on each corner of its box.
@@ -208,11 +211,17 @@ Filter* prepare(TQ_SEARCH* search) {
   filter->offset = geos::offset_of(*search->filter);
   filter->box = box_of(*search->filter);
   filter->is_rectangle = is_rectangle(*search->filter);
-  filter->geometry = geos::make(*search->filter, filter->offset);
-  if (!filter->geometry) return nullptr;
-  filter->prepared.reset(GEOSPrepare_r(geos::context(), filter->geometry.get()));
   search->prepared = filter.get();
   return filter.release();
+}
+
+// Many searches never need what GEOS makes of the filter.
+bool prepare_geometry(Filter* filter, const GX_SHAPE& shape) {
+  if (filter->prepared) return true;
+  filter->geometry = geos::make(shape, filter->offset);
+  if (!filter->geometry) return false;
+  filter->prepared.reset(GEOSPrepare_r(geos::context(), filter->geometry.get()));
+  return filter->prepared != nullptr;
 }
 
 bool has_common_vertex(const GX_SHAPE& a, const GX_SHAPE& b) {
@@ -246,6 +255,12 @@ bool holds_inside(int32_t method) {
          method == TQ_SM_SC || method == TQ_SM_SC_NO_ET;
 }
 
+// Does the relation hold for a point that lies so to the filter's area?
+bool holds_for_point(int32_t method, Location location) {
+  if (method == TQ_SM_ET_OR_AI) return location != Location::kOutside;
+  return holds_inside(method) && location == Location::kInside;
+}
+
 // 1 or 0, or -1 when GEOS fails.
 int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method) {
   const GX_SYSTEM_ENVELOPE box = box_of(s);
@@ -262,9 +277,17 @@ int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method)
   if (method == TQ_SM_COMMON) return lines_meet(filter, f, s, '1');
   if (method == TQ_SM_CP_OR_LCROSS) return has_common_vertex(f, s) || lines_meet(filter, f, s, '0');
 
+  if (method == TQ_SM_PIP) {
+    return base_type(s) == GX_AREA && locate(s, f.points[0]) != Location::kOutside;
+  }
+  if (base_type(f) == GX_AREA && s.entity_type == GX_POINT_SHAPE) {
+    if (!filter.locator) filter.locator.emplace(f);
+    return holds_for_point(method, filter.locator->locate(s.points[0]));
+  }
+
   const GEOSContextHandle_t context = geos::context();
   const geos::Geometry tested = geos::make(s, filter.offset);
-  if (!tested) return -1;
+  if (!tested || !prepare_geometry(&filter, f)) return -1;
   const auto answer = [](char result) { return result == 2 ? -1 : result; };
   const auto pattern = [&](const char* text) {
     if (answer(GEOSPreparedIntersects_r(context, filter.prepared.get(), tested.get())) == 0)
@@ -289,13 +312,6 @@ int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method)
       return pattern("T***F*FF*");
     case TQ_SM_IDENTICAL:
       return pattern("T*F**FFF*");
-    case TQ_SM_PIP: {
-      if (base_type(s) != GX_AREA) return 0;
-      const geos::Geometry point(GEOSGeom_createPointFromXY_r(
-          context, static_cast<double>(f.points[0].x - filter.offset.x),
-          static_cast<double>(f.points[0].y - filter.offset.y)));
-      return answer(GEOSIntersects_r(context, point.get(), tested.get()));
-    }
     default:
       return -1;
   }
