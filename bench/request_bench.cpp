@@ -1,5 +1,8 @@
 // A request of two arguments and its answer, beside what the processors need to pass a word to and
 // fro: each of the four items crosses and is taken, which is a round trip.
+#include <sched.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <thread>
 
@@ -13,12 +16,30 @@ using namespace kob;
 
 constexpr int kRequests = 200'000, kItems = 4;
 
-// Starts the other side on a thread of its own and goes on with this one.
+// Some processors are neighbours and some are far apart, which makes a factor of four here. So both
+// measurements use the same two.
+void stay_on_processor(int which) {
+  cpu_set_t allowed, one;
+  sched_getaffinity(getpid(), sizeof allowed, &allowed);
+  if (CPU_COUNT(&allowed) < 2) return;
+  CPU_ZERO(&one);
+  for (int cpu = 0, seen = 0; cpu < CPU_SETSIZE; ++cpu)
+    if (CPU_ISSET(cpu, &allowed) && seen++ == which) CPU_SET(cpu, &one);
+  sched_setaffinity(0, sizeof one, &one);
+}
+
 template <class Server, class Client>
 void together(Server&& server, Client&& client) {
-  std::thread thread(server);
-  client();
-  thread.join();
+  std::thread server_thread([&] {
+    stay_on_processor(0);
+    server();
+  });
+  std::thread client_thread([&] {
+    stay_on_processor(1);
+    client();
+  });
+  server_thread.join();
+  client_thread.join();
 }
 
 void requests() {
