@@ -241,9 +241,13 @@ int32_t SB_receive_buffer(CHANLSYS* channel, SB_BUFFER* block) {
       CH_read_long(channel, &block->out_of_band))
     return GXE_NETWORK_IO;
   block->partial_column = static_cast<uint16_t>(partial);
+  if (used > block->size || rows < 0) {
+    close_link(channel);  // the peer would wait for ever for its bytes to be taken
+    return GXE_NETWORK_IO;
+  }
   block->row_count = rows;
   if (block->out_of_band == 1 || used < 1) return GXE_SUCCESS;
-  if (used > block->size || rows < 0 || CH_read_block(channel, &block->bytes[0], used)) {
+  if (CH_read_block(channel, &block->bytes[0], used)) {
     block->row_count = 0;
     return GXE_NETWORK_IO;
   }
@@ -255,8 +259,22 @@ int32_t SB_receive_buffer(CHANLSYS* channel, SB_BUFFER* block) {
 
 namespace {
 
-// How much room a value will take, or a little more; -1 for a type that there is not. It decides
-// early, and for all peers alike, whether a row fits; the end of the block holds in any case.
+bool is_column_type(int32_t type) {
+  return type >= GX_INT16_TYPE && type <= GX_TIMESTAMP_TZ;
+}
+
+int32_t report_bad_type(const char* function, int32_t type) {
+  std::fprintf(stderr, "%s()::Invalid data column type (%d)\n", function, type);
+  return GXE_FAILED;
+}
+int32_t report_bad_type(const char* function, const GX_STREAM_ROW& row) {
+  int16_t i = 0;
+  while (row.indicators[i] != GX_VALUE_PRESENT || is_column_type(row.columns[i].kob_type)) ++i;
+  return report_bad_type(function, row.columns[i].kob_type);
+}
+
+// How much room a value will take, or a little more. It decides early, and for all peers alike,
+// whether a row fits; the end of the block holds in any case.
 int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, int16_t column,
                  const PeerShapes& shapes, bool trailer) {
   const bool xdr = block.packing == SB_XDR;
@@ -293,24 +311,20 @@ int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, int16_t colum
       return 76;
     case GX_TIMESTAMP_TZ:
       return 24;
-    case GX_BLOB_TYPE:
-    case GX_CLOB_TYPE:
-    case GX_NCLOB_TYPE:
-    case GX_RASTER_TYPE:
-      return 0;
     default:
-      return -1;
+      return 0;
   }
 }
 
+// Of all values of a row, or GXE_FAILED for a type that there is not.
 int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, const PeerShapes& shapes,
                  bool trailer) {
   int64_t total = int64_t{row.num_columns} * (block.packing == SB_XDR ? 4 : 2) + 4 * row.num_masks;
   for (int16_t i = 0; i < row.num_columns; ++i) {
     if (row.indicators[i] != GX_VALUE_PRESENT) continue;
-    const int64_t size = room_for(block, row, i, shapes, trailer);
-    if (size < 0) return -1;
-    total += size;
+    if (!is_column_type(row.columns[i].kob_type))
+      return report_bad_type("S_stream_row_calc_size", row);
+    total += room_for(block, row, i, shapes, trailer);
   }
   return total;
 }
@@ -460,10 +474,7 @@ int32_t put_row(const GX_STREAM_ROW& row, bool check, SB_BUFFER& block, bool tra
   const PeerShapes shapes(row, block.release);
   if (shapes.status() != GXE_SUCCESS) return shapes.status();
   const int64_t needed = room_for(block, row, shapes, trailer);
-  if (needed < 0) {
-    std::fprintf(stderr, "SB_put_row()::Invalid data column type\n");
-    return GXE_FAILED;
-  }
+  if (needed < 0) return report_bad_type("SB_put_row", row);
   if (needed > block.room()) return block.full();
   if (check && block.is_past_threshold()) return SB_FULL;
   const int32_t status = block.code(&block.at, [&](auto& f) {
@@ -625,11 +636,16 @@ void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column
 
 int32_t get_row(SB_BUFFER& block, GX_STREAM_ROW& row) {
   if (block.packing == SB_XDR) block.objects.assign(row.num_columns, -1);
+  bool is_bad_type = false;
   const int32_t status = block.code(&block.at, [&](auto& f) {
     code_front(f, row);
     for (int16_t i = 0; i < row.num_columns && f.ok(); ++i) {
-      if (is_large_object(row.columns[i].kob_type)) continue;
-      if (row.indicators[i] == GX_VALUE_PRESENT) {
+      const int32_t type = row.columns[i].kob_type;
+      if (is_large_object(type)) continue;
+      if (row.indicators[i] == GX_VALUE_PRESENT && !is_column_type(type)) {
+        is_bad_type = true;
+        f.fail(report_bad_type("SB_get_row", type));
+      } else if (row.indicators[i] == GX_VALUE_PRESENT) {
         get_value(f, block, row, i);
       } else if (row.indicators[i] != GX_SHAPE_NOT_CARRIED) {
         row.values[i] = nullptr;
@@ -641,6 +657,7 @@ int32_t get_row(SB_BUFFER& block, GX_STREAM_ROW& row) {
       if (row.indicators[i] == GX_VALUE_PRESENT) find_object(f, block, row, i);
     }
   });
+  if (is_bad_type) return GXE_FAILED;
   if (status != GXE_SUCCESS) return status == GXE_FAILED ? kBadValue : status;
   --block.row_count;
   return GXE_SUCCESS;

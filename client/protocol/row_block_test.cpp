@@ -289,3 +289,45 @@ TEST(RowTransfer, LargeObjectsOfAnySizeArriveBehindWhatIsThere) {
     }
   }
 }
+
+// The peer would wait for the rest of a row of which only the beginning came.
+TEST(RowTransfer, SendsNothingOfARowThatCannotTravel) {
+  ChannelPair pair(CH_KIND_IN_PROCESS, {.server = 102001});
+  Row row(kTypes);
+  const auto write = [&] { return GXS_write_out_of_band_row(pair.client, &row, 0); };
+  fill(row, int64_t{1} << 31);
+  EXPECT_EQ(write(), GXE_OVERFLOW_32BIT);
+  row.shape(7)->feature_id = 1;
+  row.set_text(12, {u'a', 0xD800});
+  EXPECT_EQ(write(), GXE_CODEPAGE_CONVERSION);
+  row.definitions[12].kob_type = 17;
+  EXPECT_EQ(write(), GXE_STREAM_NOT_FOUND);
+  row.definitions[12].kob_type = GX_NSTRING_TYPE;
+}
+
+TEST(RowBlock, KnowsNoOtherTypes) {
+  ChannelPair pair(CH_KIND_IN_PROCESS);
+  Block out(SB_SEND, 100, SB_NATIVE, pair.client), in(SB_RECEIVE, 100, SB_NATIVE, pair.server);
+  Row row({{GX_INT32_TYPE, 0}});
+  row.set<int32_t>(0, 1);
+  ASSERT_EQ(SB_put_row(&row, 0, out, 0), 0);
+  ASSERT_EQ(pair.exchange([&] { return SB_send_buffer(pair.client, out); },
+                          [&] { return SB_receive_buffer(pair.server, in); }),
+            0);
+  row.definitions[0].kob_type = 17;
+  EXPECT_EQ(SB_put_row(&row, 0, out, 0), GXE_FAILED);
+  EXPECT_EQ(SB_get_row(in, &row), GXE_FAILED);
+  row.definitions[0].kob_type = GX_INT32_TYPE;
+}
+
+// A header that announces more than a block holds.
+TEST(RowBlock, DoesNotKeepABrokenPeerWaiting) {
+  ChannelPair pair(CH_KIND_IN_PROCESS);
+  Block out(SB_SEND, 1000, SB_NATIVE, pair.client), in(SB_RECEIVE, 50, SB_NATIVE, pair.server);
+  Row row({{GX_STRING_TYPE, 100}});
+  row.set_text(0, std::u16string(100, u'x'));
+  ASSERT_EQ(SB_put_row(&row, 0, out, 0), 0);
+  std::thread peer([&] { EXPECT_EQ(SB_send_buffer(pair.client, out), GXE_NETWORK_IO); });
+  EXPECT_EQ(SB_receive_buffer(pair.server, in), GXE_NETWORK_IO);
+  peer.join();
+}

@@ -214,16 +214,28 @@ int32_t read_value(CHANLSYS* channel, int32_t type, int32_t size, void* value) {
   }
 }
 
+// What cannot travel must be found before the first item goes: the peer would wait for the rest.
+bool is_sendable(int32_t type, const void* value) {
+  return (type != GX_STRING_TYPE && type != GX_NSTRING_TYPE) ||
+         narrow(view(static_cast<const WChar*>(value)));
+}
+
 // A channel that failed is all the same to the caller; what else can happen is told.
 int32_t transfer_status(int32_t status) {
   return status == GXE_FAILED ? int32_t{GXE_NETWORK_IO} : status;
 }
 
-int32_t write_shape(CHANLSYS* channel, const GX_SHAPE* shape) {
-  const bool wide_ids = !channel->old_protocol && speaks(channel, k64BitIds);
-  if (!wide_ids && (shape->feature_id < 0 || shape->feature_id > INT32_MAX))
-    return GXE_OVERFLOW_32BIT;
-  return CH_write_compressed_feature(channel, shape);
+int32_t check_row(const CHANLSYS* channel, const GX_STREAM_ROW& row, const PeerShapes& shapes) {
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    if (row.indicators[i] != GX_VALUE_PRESENT) continue;
+    const int32_t type = row.columns[i].kob_type;
+    if (type < GX_INT16_TYPE || type > GX_TIMESTAMP_TZ) return kBadType;
+    if (!is_sendable(type, row.values[i])) return GXE_CODEPAGE_CONVERSION;
+    if (type != GX_SHAPE_TYPE || speaks(channel, k64BitIds)) continue;
+    const int64_t id = shapes.shape(i)->feature_id;
+    if (id < 0 || id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+  }
+  return GXE_SUCCESS;
 }
 
 int32_t write_column(CHANLSYS* channel, const GX_STREAM_ROW& row, int16_t column,
@@ -231,7 +243,7 @@ int32_t write_column(CHANLSYS* channel, const GX_STREAM_ROW& row, int16_t column
   const int32_t type = row.columns[column].kob_type;
   const void* value = row.values[column];
   if (is_large_object(type)) return GXE_SUCCESS;
-  if (type == GX_SHAPE_TYPE) return write_shape(channel, shapes.shape(column));
+  if (type == GX_SHAPE_TYPE) return CH_write_compressed_feature(channel, shapes.shape(column));
   if (type == GX_XML_TYPE)
     return CH_write_xmldoc(channel, static_cast<const GX_XMLDOC*>(value), xml_trailer);
   if (type == GX_DATE_TYPE && row.dates_in_parts) {
@@ -267,6 +279,7 @@ int32_t GXS_write_out_of_band_row(CHANLSYS* channel, const GX_STREAM_ROW* row,
                                   int32_t xml_trailer) try {
   const PeerShapes shapes(*row, channel->release);
   if (shapes.status() != GXE_SUCCESS) return shapes.status();
+  if (int32_t status = check_row(channel, *row, shapes)) return status;
   if (CH_write_short_array(channel, row->num_columns,
                            reinterpret_cast<const int16_t*>(row->indicators)))
     return GXE_NETWORK_IO;
@@ -326,7 +339,16 @@ int32_t drop_text(CHANLSYS* channel) {
 
 }  // namespace
 
-int32_t GXS_write_parameter_data(CHANLSYS* channel, const GX_STREAM_ROW* row) {
+int32_t GXS_write_parameter_data(CHANLSYS* channel, const GX_STREAM_ROW* row) try {
+  for (int16_t i = 0; i < row->num_parameters; ++i) {
+    const GX_PARAMETER_SLOT& slot = row->parameters[i];
+    const int32_t type = row->parameter_descs[i].kob_type;
+    if (!slot.indicator || *slot.indicator != GX_VALUE_PRESENT) continue;
+    if (!is_parameter_type(type)) return kBadType;
+    const bool alternative = slot.use_alternative == 1 && type == GX_STRING_TYPE;
+    if (!is_sendable(type, alternative ? slot.alternative : slot.value))
+      return GXE_CODEPAGE_CONVERSION;
+  }
   for (int16_t i = 0; i < row->num_parameters; ++i) {
     const GX_PARAMETER_SLOT& slot = row->parameters[i];
     const uint16_t indicator = slot.indicator ? *slot.indicator : uint16_t{GX_VALUE_NULL};
@@ -336,6 +358,8 @@ int32_t GXS_write_parameter_data(CHANLSYS* channel, const GX_STREAM_ROW* row) {
       return transfer_status(status);
   }
   return CH_flush(channel) ? int32_t{GXE_NETWORK_IO} : int32_t{GXE_SUCCESS};
+} catch (const std::bad_alloc&) {
+  return kNoMemory;
 }
 
 int32_t GXS_read_parameter_data(CHANLSYS* channel, GX_STREAM_ROW* row) {
@@ -389,14 +413,14 @@ class ObjectTarget {
   int32_t status() const { return status_; }
 
   void take(const char* segment, int32_t size) {
-    if (status_ == GXE_SUCCESS) {
-      if (file_ >= 0) {
-        write_to_file(segment, size);
-      } else if (!discard_) {
-        append(segment, size);
-      }
+    if (blob_.blob_length > INT32_MAX - size) status_ = kNoMemory;  // its length is 32 bits
+    if (status_ == kNoMemory) return;
+    if (file_ >= 0) {
+      if (status_ == GXE_SUCCESS) write_to_file(segment, size);
+    } else if (!discard_) {
+      append(segment, size);
     }
-    blob_.blob_length += size;
+    if (status_ != kNoMemory) blob_.blob_length += size;
   }
 
  private:
@@ -443,17 +467,18 @@ class ObjectTarget {
 int32_t GXS_read_direct_blob(CHANLSYS* channel, int32_t has_room, int32_t discard, int32_t file,
                              GX_BLOB_INFO* blob) {
   if (blob->blob_length < 0) return GXE_INVALID_PARAMETER;
-  const int32_t start = blob->blob_length;
   ObjectTarget target(*blob, has_room, discard, file);
   // The object is read to its end whatever happens, so that the channel stays in step.
   int32_t last = 0;
+  uint32_t sent = 0;
   while (!last) {
     char segment[kSegment];
     int32_t size = 0;
     if (read_blob_segment(channel, segment, &size, &last)) return GXE_NETWORK_IO;
     target.take(segment, size);
+    sent += size;
   }
   // The end counts what was sent, not what the record held before.
-  if (CH_read_blob_end(channel, blob->blob_length - start, 1)) return GXE_NETWORK_IO;
+  if (CH_read_blob_end(channel, static_cast<int32_t>(sent & INT32_MAX), 1)) return GXE_NETWORK_IO;
   return target.status();
 }
