@@ -40,6 +40,37 @@ TEST(ShapeEditing, ChangesPointsAndParts) {
   EXPECT_EQ(text_of(line), text_of(labelled));
 }
 
+TEST(ShapeEditing, ChangesPathsAndHoles) {
+  const Shape line = shape("LINESTRING (0 0, 2 0, 4 0, 6 0, 8 0)");
+  const GX_KOBPOINT from{2, 0, 0, 0}, mid{4, 0, 0, 0}, to{6, 0, 0, 0}, end{8, 0, 0, 0};
+  const GX_KOBPOINT detour[] = {{3, 5, 0, 0}, {5, 5, 0, 0}}, nowhere{3, 3, 0, 0};
+  EXPECT_EQ(GX_shape_change_path(line.get(), &from, &nowhere, &to, detour, 2),
+            GXE_PATH_NOT_IN_SHAPE);
+  ASSERT_EQ(GX_shape_change_path(line.get(), &from, &mid, &to, detour, 2), 0);
+  EXPECT_EQ(text_of(line), text_of(shape("LINESTRING (0 0, 2 0, 3 5, 5 5, 6 0, 8 0)")));
+  const GX_KOBPOINT further{9, 9, 0, 0};
+  ASSERT_EQ(GX_shape_extend_line(line.get(), &end, &further, 1), 0);
+  ASSERT_EQ(GX_shape_delete_path(line.get(), &from, &detour[0], &to), 0);
+  EXPECT_EQ(text_of(line), text_of(shape("LINESTRING (0 0, 2 0, 6 0, 8 0, 9 9)")));
+
+  // Half a circle over the path, through its top.
+  const Shape path = shape("LINESTRING (0 0, 2 0, 4 1, 6 0, 8 0)");
+  const GX_KOBPOINT top{4, 1, 0, 0};
+  ASSERT_EQ(GX_shape_replace_path_with_arc(path.get(), &from, &top, &to, 2, 2), 0);
+  EXPECT_EQ(text_of(path), text_of(shape("LINESTRING (0 0, 2 0, 4 2, 6 0, 8 0)")));
+  EXPECT_EQ(GX_shape_replace_path_with_arc(path.get(), &from, &top, &to, 1, 2),
+            GXE_PATH_NOT_IN_SHAPE);
+
+  const Shape area = shape("POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))");
+  const GX_KOBPOINT hole[] = {{2, 2, 0, 0}, {2, 4, 0, 0}, {4, 4, 0, 0}, {2, 2, 0, 0}};
+  const GX_POINT inside{2.5, 3.5};
+  ASSERT_EQ(GX_shape_add_island(area.get(), hole, 4), 0);
+  EXPECT_EQ(text_of(area),
+            text_of(shape("POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0), (2 2, 2 4, 4 4, 2 2))")));
+  ASSERT_EQ(GX_shape_delete_island(area.get(), &inside), 0);
+  EXPECT_EQ(text_of(area), text_of(shape("POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))")));
+}
+
 TEST(ShapeEditing, GivesTheAnnotationTheSameReference) {
   const Shape point = shape("POINT (1 1)");
   const Anno text = anno();

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "kob/shape_relations.h"
 #include "tests/support/test_shape.h"
 
@@ -62,6 +64,54 @@ TEST(DerivedShapes, KnowTheirModes) {
   EXPECT_EQ(GX_shape_build(lines.get(), GX_Build_SimpleLines, 0, 0, target.get()), 0);
   EXPECT_EQ(target->entity_type & ~GX_MULTIPART, GX_SIMPLE_LINE);
   EXPECT_EQ(GX_shape_build(lines.get(), 5, 0, 0, target.get()), GXE_INVALID_PARAMETER);
+}
+
+TEST(DerivedShapes, AreWhatTheirNamesSay) {
+  const Shape target = shape();
+  const auto result = [&](int32_t status) {
+    EXPECT_EQ(status, 0);
+    return text_of(target);
+  };
+  const Shape box = shape(kBox), line = shape("LINESTRING ZM (0 0 1 0, 10 0 3 10, 10 10 5 20)");
+  const Shape corner = shape("POLYGON ((5 5, 15 5, 15 15, 5 15, 5 5))");
+  EXPECT_EQ(result(GX_shape_symmetrical_difference(box.get(), box.get(), target.get())), "nil");
+  EXPECT_EQ(result(GX_shape_as_line(box.get(), target.get())),
+            text_of(shape("LINESTRING (0 0, 10 0, 10 10, 0 10, 0 0)")));
+  EXPECT_EQ(result(GX_shape_as_point(line.get(), target.get())),
+            text_of(shape("MULTIPOINT ZM (0 0 1 0, 10 0 3 10, 10 10 5 20)")));
+  EXPECT_EQ(GX_shape_as_simple_line(shape("POINT (1 1)").get(), target.get()),
+            GXE_INCOMPATIBLE_SHAPES);
+  EXPECT_EQ(result(GX_shape_interpolate_by_measures(line.get(), 5, target.get())),
+            text_of(shape("LINESTRING ZM (0 0 1 0, 5 0 2 5, 10 0 3 10, 10 5 4 15, 10 10 5 20)")));
+  EXPECT_EQ(result(GX_shape_filter_coordinates(
+                shape("LINESTRING (0 0, 0.1 0, 5 0, 5.1 0, 10 0)").get(), 1, target.get())),
+            text_of(shape("LINESTRING (0 0, 5 0, 10 0)")));
+  ASSERT_EQ(GX_shape_generate_convex_hull(line.get(), target.get()), 0);
+  EXPECT_TRUE(GX_shape_is_equal(target.get(), shape("POLYGON ((0 0, 10 0, 10 10, 0 0))").get()));
+
+  // z of what an overlay makes is found between the points of its sources.
+  ASSERT_EQ(
+      GX_shape_difference(shape("LINESTRING Z (0 0 0, 10 0 10)").get(), corner.get(), target.get()),
+      0);
+  EXPECT_EQ(text_of(target), text_of(shape("LINESTRING Z (0 0 0, 10 0 10)")));
+  const GX_ENVELOPE window{5, -5, 50, 50};
+  EXPECT_EQ(
+      result(GX_shape_clip(shape("LINESTRING Z (0 0 0, 10 0 10)").get(), &window, target.get())),
+      text_of(shape("LINESTRING Z (5 0 5, 10 0 10)")));
+
+  double area = 0;
+  ASSERT_EQ(GX_shape_generate_buffer(shape("POINT (5 5)").get(), 2, 1000, target.get()), 0);
+  ASSERT_EQ(TqShapeGetArea(target.get(), 0, &area), 0);
+  EXPECT_NEAR(area, 4 * M_PI, 0.03);
+  EXPECT_EQ(GX_shape_generate_buffer(box.get(), 2, 3, target.get()), GXE_TOO_MANY_POINTS);
+  // A kilometre around a place on the earth.
+  const Coordref degrees = coordref(1e9, 4326);
+  TqCoordRefSetXY(degrees.get(), -400, -400, 1e9);
+  ASSERT_EQ(GX_shape_generate_buffer_using_units(shape("POINT (9 50)", degrees.get()).get(),
+                                                 "kilometers", 1, 16, 1000, target.get()),
+            0);
+  ASSERT_EQ(TqShapeGetAreaLU(target.get(), "meters", &area), 0);
+  EXPECT_NEAR(area / 1e6, 8 * std::sin(M_PI / 8), 1e-3);  // with 16 corners
 }
 
 TEST(DerivedShapes, ComeInArrays) {

@@ -301,6 +301,7 @@ int32_t write_text(const void* object, char* text, int32_t capacity) {
 struct NamedUnit {
   const char* name;
   double factor;
+  bool areal = false;
 };
 // Names are compared without regard to case, blanks, "_" and a final "s".
 constexpr NamedUnit kUnits[] = {
@@ -333,18 +334,31 @@ constexpr NamedUnit kUnits[] = {
     {"statutemile", 1609.344},
     {"mileu", 5280 * 1200.0 / 3937},  // "Mile_US"
     {"nauticalmile", 1852},
-    {"squaremeter", 1},
-    {"squaremetre", 1},
-    {"squarekilometer", 1e6},
-    {"squarekilometre", 1e6},
-    {"squarefoot", 0.3048 * 0.3048},
-    {"squarefeet", 0.3048 * 0.3048},
-    {"squareyard", 0.9144 * 0.9144},
-    {"squaremile", 1609.344 * 1609.344},
-    {"acre", 4046.8564224},
-    {"hectare", 10000},
-    {"are", 100},
+    {"squaremeter", 1, true},
+    {"squaremetre", 1, true},
+    {"squarekilometer", 1e6, true},
+    {"squarekilometre", 1e6, true},
+    {"squarefoot", 0.3048 * 0.3048, true},
+    {"squarefeet", 0.3048 * 0.3048, true},
+    {"squareyard", 0.9144 * 0.9144, true},
+    {"squaremile", 1609.344 * 1609.344, true},
+    {"acre", 4046.8564224, true},
+    {"hectare", 10000, true},
+    {"are", 100, true},
 };
+
+const NamedUnit* find_unit(const char* name) {
+  char bare[32];
+  size_t length = 0;
+  for (; name && *name; ++name) {
+    if (*name == ' ' || *name == '_') continue;
+    if (length == sizeof bare) return nullptr;
+    bare[length++] = static_cast<char>(*name | 0x20);  // all names are ASCII letters
+  }
+  if (length > 2 && bare[length - 1] == 's') --length;
+  const auto found = std::ranges::find(kUnits, std::string_view(bare, length), &NamedUnit::name);
+  return found == std::end(kUnits) ? nullptr : found;
+}
 
 }  // namespace
 }  // namespace kob::projection
@@ -530,18 +544,13 @@ double ku_unit_factor(const KU_UNIT* unit) {
 }
 
 double ku_linear_unit_factor(const char* name) {
-  char bare[32];
-  size_t length = 0;
-  for (; name && *name; ++name) {
-    if (*name == ' ' || *name == '_') continue;
-    if (length == sizeof bare) return 0;
-    bare[length++] = static_cast<char>(*name | 0x20);  // all names are ASCII letters
-  }
-  if (length > 2 && bare[length - 1] == 's') --length;
-  for (const NamedUnit& unit : kUnits) {
-    if (std::string_view(bare, length) == unit.name) return unit.factor;
-  }
-  return 0;
+  const NamedUnit* unit = find_unit(name);
+  return unit && !unit->areal ? unit->factor : 0;
+}
+double ku_areal_unit_factor(const char* name) {
+  const NamedUnit* unit = find_unit(name);
+  if (!unit) return 0;
+  return unit->areal ? unit->factor : unit->factor * unit->factor;
 }
 
 KU_PCSINFO* ku_pcsinfo_generate(const KU_COORDSYS* projcs) {
@@ -572,6 +581,20 @@ void ku_geodesic_coordinate(double a, double e2, double lon1, double lat1, doubl
               nullptr);
   *lat2 = lat * kDegree;
   *lon2 = lon * kDegree;
+}
+
+double ku_geodesic_area(double a, double e2, double unit, int32_t count, const GX_POINT* ring) {
+  geod_geodesic spheroid;
+  geod_init(&spheroid, a, 1 - std::sqrt(1 - e2));
+  geod_polygon polygon;
+  geod_polygon_init(&polygon, 0);
+  for (int32_t i = 0; i < count; ++i) {
+    geod_polygon_addpoint(&spheroid, &polygon, ring[i].y * unit / kDegree,
+                          ring[i].x * unit / kDegree);
+  }
+  double area = 0;
+  geod_polygon_compute(&spheroid, &polygon, 0, 1, &area, nullptr);
+  return std::abs(area);
 }
 
 int32_t ku_geogtran_direction(const KU_GEOGTRAN* geogtran, const KU_COORDSYS* from,

@@ -93,8 +93,10 @@ GX_API const KU_UNIT* ku_geogcs_unit(const KU_COORDSYS* geogcs);
 GX_API const KU_UNIT* ku_projcs_unit(const KU_COORDSYS* projcs);
 GX_API double ku_unit_factor(const KU_UNIT* unit);  // radians or metres in one unit
 
-// The factor of a linear or areal unit by its name ("meters", "feet", "miles" ...), or 0.
+// Metres in a linear unit by its name ("meters", "feet", "miles" ...), or 0.
 GX_API double ku_linear_unit_factor(const char* name);
+// Square metres in an areal unit ("acres", "square miles") or in the square of a linear one.
+GX_API double ku_areal_unit_factor(const char* name);
 
 GX_API KU_PCSINFO* ku_pcsinfo_generate(const KU_COORDSYS* projcs);
 GX_API void ku_pcsinfo_del(KU_PCSINFO* info);
@@ -108,6 +110,10 @@ GX_API void ku_geodesic_distance(double a, double e2, double lat1, double lon1, 
 // The point that lies a distance away in a direction.
 GX_API void ku_geodesic_coordinate(double a, double e2, double lon1, double lat1, double distance,
                                    double azimuth, double* lon2, double* lat2);
+
+// The area of a ring on the spheroid in square metres. `unit` is the points' in radians.
+GX_API double ku_geodesic_area(double a, double e2, double unit, int32_t count,
+                               const struct GX_POINT* ring);
 
 // Does the transformation lead from the geographic system under `from` to the one under `to` (1),
 // back (0), or is it for others (-1)?

@@ -55,6 +55,9 @@ TEST(Projection, UnitsAndSpheroidsAreKnown) {
   EXPECT_EQ(ku_linear_unit_factor("Kilometers"), 1000);
   EXPECT_NEAR(ku_linear_unit_factor("US_survey_feet"), 0.3048006, 1e-7);
   EXPECT_EQ(ku_linear_unit_factor("parsecs"), 0);
+  EXPECT_EQ(ku_linear_unit_factor("acres"), 0);
+  EXPECT_NEAR(ku_areal_unit_factor("acres"), 4046.856, 1e-3);
+  EXPECT_EQ(ku_areal_unit_factor("km"), 1e6);
 }
 
 TEST(Projection, PointsMoveAsTheProjectionSays) {
@@ -124,7 +127,7 @@ TEST(Projection, ObjectsServeAnyThread) {
   ku_coordsys_del(from);
 }
 
-TEST(Projection, AMillimetreAtTheEquator) {
+TEST(Projection, MeasuresOnTheEarth) {
   double lon = 0, lat = 0;
   const double e2 = (2 - 1 / 298.257223563) / 298.257223563;
   ku_geodesic_coordinate(6378137, e2, 0, 0, 0.001, M_PI / 2, &lon, &lat);
@@ -132,6 +135,9 @@ TEST(Projection, AMillimetreAtTheEquator) {
   double distance = 0;
   ku_geodesic_distance(6378137, e2, 0, 0, 0, M_PI / 180, &distance, nullptr, nullptr);
   EXPECT_NEAR(distance, 111319.49, 0.01);
+  // A cell of one degree, as GeographicLib has it.
+  const GX_POINT cell[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};
+  EXPECT_NEAR(ku_geodesic_area(6378137, e2, M_PI / 180, 5, cell), 12308778361.469, 0.01);
 }
 
 }  // namespace

@@ -98,17 +98,6 @@ std::vector<GX_POINT> plane_points(const GX_SHAPE& shape, Range range) {
   return points;
 }
 
-// The area of a ring on a sphere of the same surface, in square metres.
-double spherical_area(const std::vector<GX_POINT>& ring, double radius, double unit) {
-  double sum = 0;
-  for (size_t i = 1; i < ring.size(); ++i) {
-    double width = (ring[i].x - ring[i - 1].x) * unit;
-    width = std::remainder(width, 2 * M_PI);
-    sum += width * (2 + std::sin(ring[i - 1].y * unit) + std::sin(ring[i].y * unit));
-  }
-  return std::abs(sum) * radius * radius / 2;
-}
-
 }  // namespace
 }  // namespace kob::shape
 
@@ -293,12 +282,12 @@ int32_t TqShapeGetLengthLU(const GX_SHAPE* shape, const char* unit_name, double*
 
 int32_t TqShapeGetAreaLU(const GX_SHAPE* shape, const char* unit_name, double* area) {
   if (int32_t code = check_source(shape)) return code;
-  const double factor = ku_linear_unit_factor(unit_name);
+  const double factor = ku_areal_unit_factor(unit_name);
   if (factor == 0) return TQ_BAD_UNIT;
   const Earth earth(*shape->coordref);
   if (!earth.is_geographic()) {
     const int32_t code = TqShapeGetArea(shape, 0, area);
-    if (code == 0) *area *= earth.unit() * earth.unit() / (factor * factor);
+    if (code == 0) *area *= earth.unit() * earth.unit() / factor;
     return code;
   }
   if (!area) return TQ_NULL_POINTER;
@@ -306,12 +295,11 @@ int32_t TqShapeGetAreaLU(const GX_SHAPE* shape, const char* unit_name, double* a
     double sum = 0;
     for_each_part(*shape, [&](Range part) {
       for_each_ring(*shape, part, [&](Range ring) {
-        const double of_ring =
-            spherical_area(plane_points(*shape, ring), earth.axis() * 0.998877, earth.unit());
+        const double of_ring = earth.area(plane_points(*shape, ring));
         sum += ring.first == part.first ? of_ring : -of_ring;
       });
     });
-    *area = sum / (factor * factor);
+    *area = sum / factor;
     return 0;
   });
 }

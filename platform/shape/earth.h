@@ -3,6 +3,7 @@
 #define KOB_PLATFORM_SHAPE_EARTH_H_
 
 #include <cmath>
+#include <span>
 
 #include "platform/projection/ku.h"
 #include "platform/shape/tq.h"
@@ -42,6 +43,11 @@ class Earth {
     double lon = 0, lat = 0;
     ku_geodesic_coordinate(axis_, e2_, from.x * unit_, from.y * unit_, metres, azimuth, &lon, &lat);
     return {lon / unit_, lat / unit_};
+  }
+
+  // Square metres within a ring, whose edges are the shortest ways; only for a geographic system.
+  double area(std::span<const GX_POINT> ring) const {
+    return ku_geodesic_area(axis_, e2_, unit_, static_cast<int32_t>(ring.size()), ring.data());
   }
 
  private:
