@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -57,6 +58,37 @@ TEST(ShapeForms, ComeBackAsTheyWere) {
     ASSERT_EQ(GX_shape_generate_from_text(words.c_str(), read.get()), 0);
     EXPECT_EQ(text_of(read), text_of(s));
     EXPECT_EQ(GX_shape_as_text(s.get(), size - 1, words.data()), GXE_SHAPE_TEXT_TOO_LONG);
+  }
+}
+
+// Each byte of a form changed in turn: it is refused, or read as a shape that can be used.
+TEST(ShapeForms, MayBeDamaged) {
+  const Shape s = shape(kArea), read = shape();
+  int32_t size = 0;
+  ASSERT_EQ(GX_shape_get_WKB_size(s.get(), &size), 0);
+  Bytes wkb(size), text(1000);
+  ASSERT_EQ(GX_shape_as_WKB(s.get(), size, &size, wkb.data()), 0);
+  ASSERT_EQ(GX_shape_as_text(s.get(), 1000, reinterpret_cast<char*>(text.data())), 0);
+  text.resize(strlen(reinterpret_cast<char*>(text.data())) + 1);
+  const auto damage = [&](Bytes& bytes, size_t count, auto&& take) {
+    for (size_t i = 0; i < count; ++i) {
+      for (const uint8_t value : {'\0', '(', ')', ',', '9', '\x7f', '\xff'}) {
+        const uint8_t was = std::exchange(bytes[i], value);
+        double area = 0;
+        if (take() == 0) TqShapeGetArea(read.get(), 0, &area);
+        bytes[i] = was;
+      }
+    }
+  };
+  damage(wkb, wkb.size(), [&] {
+    return TqShapeFromWkbBounded(wkb.data(), static_cast<int32_t>(wkb.size()), &size, read.get());
+  });
+  damage(text, text.size() - 1, [&] {
+    return GX_shape_generate_from_text(reinterpret_cast<char*>(text.data()), read.get());
+  });
+  for (size_t cut = 0; cut < wkb.size(); ++cut) {
+    const Bytes part(wkb.begin(), wkb.begin() + static_cast<ptrdiff_t>(cut));
+    EXPECT_NE(TqShapeFromWkbBounded(part.data(), static_cast<int32_t>(cut), &size, read.get()), 0);
   }
 }
 
