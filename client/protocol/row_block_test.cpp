@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <cstring>
+#include <random>
 
+#include "client/protocol/primitives.h"
 #include "client/protocol/row_transfer.h"
 #include "client/shape/feature/feature.h"
 #include "kob/date.h"
@@ -330,4 +333,70 @@ TEST(RowBlock, DoesNotKeepABrokenPeerWaiting) {
   std::thread peer([&] { EXPECT_EQ(SB_send_buffer(pair.client, out), GXE_NETWORK_IO); });
   EXPECT_EQ(SB_receive_buffer(pair.server, in), GXE_NETWORK_IO);
   peer.join();
+}
+
+// Bytes that a peer got wrong, in blocks just large enough for them. For a longer search set
+// FUZZ_ROUNDS as for the readers of records.
+TEST(RowBlock, SurvivesDamagedRows) {
+  const char* rounds = getenv("FUZZ_ROUNDS");
+  std::minstd_rand random(1);
+  for (int32_t packing : {SB_NATIVE, SB_XDR}) {
+    ChannelPair pair(CH_KIND_IN_PROCESS);
+    Block out(SB_SEND, 10000, packing, pair.client);
+    Row row(kTypes);
+    fill(row, 7);
+    GX_COORDREF* coordref = nullptr;
+    TqCoordRefCreate(&coordref);
+    coordref->description = strdup("a system");
+    ASSERT_EQ(SB_put_coordref(&row, SB_HAS_COORDREF, coordref, 0, out), 0);
+    ASSERT_EQ(SB_put_row(&row, 0, out, 0), SB_OBJECTS_FOLLOW);
+    ASSERT_EQ(SB_put_blob(5, "bytes", 5, 3, out), 0);
+    ASSERT_EQ(SB_put_blob(3, "abc", 11, 3, out), 0);
+    const int32_t size = SB_get_bytes_used(out);
+
+    // The header as it came, and the bytes with damage.
+    std::string bytes(size, '\0');
+    int32_t header[4];
+    int16_t partial;
+    const auto read = [&] {
+      int32_t status, failed = CH_read_long(pair.server, &status);
+      failed |= CH_read_long(pair.server, &header[0]) | CH_read_long(pair.server, &header[1]);
+      failed |= CH_read_short(pair.server, &partial) | CH_read_long(pair.server, &header[2]);
+      return failed | CH_read_long(pair.server, &header[3]) |
+             CH_read_block(pair.server, bytes.data(), size);
+    };
+    ASSERT_EQ(pair.exchange([&] { return SB_send_buffer(pair.client, out); }, read), 0);
+
+    Block in(SB_RECEIVE, size, packing, pair.server);
+    Row target(kTypes);
+    std::string damaged;
+    for (int round = rounds ? atoi(rounds) : 500; round > 0; --round) {
+      damaged = bytes;
+      for (int i = random() % 3; i >= 0; --i) {
+        constexpr char kValues[] = {0, 1, 2, 3, 127, -128, -1};
+        damaged[random() % size] = kValues[random() % std::size(kValues)];
+      }
+      const auto write = [&] {
+        CH_write_long(pair.client, 0);
+        CH_write_long(pair.client, size);
+        CH_write_long(pair.client, 2);  // one row more than there is
+        CH_write_short(pair.client, -1);
+        CH_write_long(pair.client, 1);
+        CH_write_long(pair.client, 0);
+        return CH_write_block(pair.client, damaged.data(), size);
+      };
+      ASSERT_EQ(pair.exchange(write, [&] { return SB_receive_buffer(pair.server, in); }), 0);
+      int32_t flags;
+      SB_get_coordref(&flags, coordref, in);
+      for (int i = 0; i < 2; ++i) {
+        if (SB_get_row(in, &target) != 0) continue;
+        for (int16_t column : {5, 11}) {
+          GX_BLOB_INFO blob{};
+          SB_get_blob(in, &target, column, &blob);
+          free(blob.blob_buffer);
+        }
+      }
+    }
+    TqCoordRefFree(coordref);
+  }
 }
