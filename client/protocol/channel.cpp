@@ -140,21 +140,20 @@ int32_t CH_set_converter(CHANLSYS* channel, void* object,
                          void* (*open)(const char* name, int32_t* status),
                          void (*close)(void* converter), kob::FromWide from_wide,
                          kob::ToWide to_wide) {
-  // What an earlier call opened is not needed any more.
-  if (channel->close_converter) channel->close_converter(channel->converter);
-  channel->close_converter = nullptr;
-  channel->converter = channel->converter_object = nullptr;
-
-  if (object && channel->release < kob::kScsuTexts.server) {
-    channel->converter_object = object;
-  } else {
+  // Until the new converter is open and in use, texts go through that of an earlier call.
+  void* converter = nullptr;
+  const bool adopt = object && channel->release < kob::kScsuTexts.server;
+  if (!adopt) {
     const char* charset = *channel->client_charset ? channel->client_charset : nullptr;
     const bool scsu = object || channel->release >= kob::kScsuTexts.client;
     int32_t status = GXE_SUCCESS;
-    channel->converter = open(scsu ? "SCSU" : charset, &status);
+    converter = open(scsu ? "SCSU" : charset, &status);
     if (status != GXE_SUCCESS) return status;
-    channel->close_converter = close;
   }
+  if (channel->close_converter) channel->close_converter(channel->converter);
+  channel->converter = converter;
+  channel->close_converter = adopt ? nullptr : close;
+  channel->converter_object = adopt ? object : nullptr;
   channel->from_wide = from_wide;
   channel->to_wide = to_wide;
   if (channel->xdr)

@@ -41,6 +41,23 @@ TEST(Channel, PicksTheConverterByReleaseAndObject) {
   }
 }
 
+// Texts must not go through a converter that is closed.
+TEST(Channel, KeepsItsConverterWhenAnotherCannotBeOpened) {
+  ChannelPair pair(CH_KIND_IN_PROCESS);
+  const auto fail = [](const char*, int32_t* status) -> void* {
+    *status = GXE_CODEPAGE_CONVERSION;
+    return nullptr;
+  };
+  EXPECT_EQ(CH_set_converter(pair.client, nullptr, fail, GXS_ucnv_close, GXS_ucnv_fromWChars,
+                             GXS_ucnv_toWChars),
+            GXE_CODEPAGE_CONVERSION);
+  WChar text[10];
+  EXPECT_EQ(pair.exchange([&] { return CH_write_string(pair.client, u"città"); },
+                          [&] { return CH_read_safe_string(pair.server, text, 9); }),
+            GXE_SUCCESS);
+  EXPECT_EQ(view(text), u"città");
+}
+
 TEST(Channel, NamesCommands) {
   EXPECT_STREQ(command_name(218), "TellServerClientRelease");
   EXPECT_STREQ(command_name(468), "TableTruncateBranchAutoCommit");
