@@ -6,6 +6,7 @@
 #define KOB_CLIENT_CONNECTION_CONNECTION_H_
 
 #include <memory>
+#include <vector>
 
 #include "client/connection/concurrency.h"
 #include "client/connection/server_thread.h"
@@ -54,6 +55,8 @@ class Connection {
     int16_t dbms = -1, allowed = -1;
   };
   NameLimit column_names, user_names, database_names;
+
+  std::vector<GX_STREAM*> streams;  // also those that wait to be used again
 
   Concurrency concurrency;
 };

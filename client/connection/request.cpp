@@ -75,20 +75,24 @@ int32_t begin_request(GX_CONNECTION* handle, uint32_t kinds, bool* locked) {
   return GXE_SUCCESS;
 }
 
-int32_t end_request(GX_CONNECTION* handle, int32_t status, bool locked) {
+void note_outcome(Connection* connection, int32_t status) {
   constexpr int32_t kFirstWarning = -1000;
+  if (status == GXE_NETWORK_IO) {
+    connection->channel_lost = true;
+  } else if (status == GXE_DBMS_UNREACHABLE) {
+    connection->dbms_broken = true;
+  } else if (status != GXE_SUCCESS && status != GXE_STREAM_FINISHED && status >= kFirstWarning) {
+    connection->last_command_time = 0;
+  }
+}
+
+int32_t end_request(GX_CONNECTION* handle, int32_t status, bool locked) {
   Connection& connection = *handle->state;
   if (status < 0) {
     connection.error.kob_error = status;
     if (!connection.error.err_msg1[0]) GX_error_get_stringW(status, connection.error.err_msg1);
   }
-  if (status == GXE_NETWORK_IO) {
-    connection.channel_lost = true;
-  } else if (status == GXE_DBMS_UNREACHABLE) {
-    connection.dbms_broken = true;
-  } else if (status != GXE_SUCCESS && status != GXE_STREAM_FINISHED && status >= kFirstWarning) {
-    connection.last_command_time = 0;
-  }
+  note_outcome(&connection, status);
   if (locked) connection.concurrency.leave();
   return status;
 }

@@ -155,6 +155,8 @@ class Request {
 // The frame's two halves.
 int32_t begin_request(GX_CONNECTION* handle, uint32_t kinds, bool* locked);
 int32_t end_request(GX_CONNECTION* handle, int32_t status, bool locked);
+// What a status tells of the connection itself: whether it is lost.
+void note_outcome(Connection* connection, int32_t status);
 
 template <class Body>
 int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer) {

@@ -35,7 +35,7 @@
 #include "client/shape/feature/feature.h"
 #include "platform/shape/tq.h"
 #include "tests/support/channel_pair.h"
-#include "tests/support/release_query.h"
+#include "client/protocol/release_query.h"
 
 namespace kob {
 namespace {

@@ -3,9 +3,12 @@
 #define KOB_STREAM_H
 
 #include "kob/column.h"
+#include "kob/date.h"
+#include "kob/error.h"
 #include "kob/query.h"
 #include "kob/shape.h"
 #include "kob/types.h"
+#include "kob/xml.h"
 
 enum { GX_SHAPE_FILTER = 1, GX_ID_FILTER = 2 };
 
@@ -148,5 +151,133 @@ typedef struct GX_STREAM_ROW {
   uint32_t* entity_flags;
   int32_t dates_in_parts; /* 1: dates travel as GX_TM, else as OLE dates */
 } GX_STREAM_ROW;
+
+/*
+ * Functions. A status is GXE_SUCCESS or a GXE_ code, which the stream keeps with its text for
+ * GX_stream_get_ext_errorW. Names without W take text in the process code page.
+ *
+ * A stream is defined (what to write or to read), executed, and, for a result, fetched from until
+ * GXE_STREAM_FINISHED. GX_stream_close makes it ready for another definition, and sends the rows
+ * that still wait; GX_stream_free does so too.
+ */
+GX_API int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream);
+GX_API int32_t GX_stream_free(GX_STREAM* stream);
+GX_API int32_t GX_stream_close(GX_STREAM* stream, int32_t reset);
+GX_API int32_t GX_stream_get_connection(GX_STREAM* stream, GX_CONNECTION** stream_handle);
+GX_API int32_t GX_stream_in_progress(GX_STREAM* stream, int32_t* in_progress);
+GX_API int32_t GX_stream_get_ext_errorW(GX_STREAM* stream, GX_ERROR* error);
+GX_API int32_t GX_connection_get_stream_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec);
+GX_API int32_t GX_connection_set_stream_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec);
+
+/*
+ * Definitions. Rows are inserted one with each execution; GX_stream_update_row... updates the row
+ * whose id the variable holds then.
+ */
+GX_API int32_t GX_stream_insert_tableW(GX_STREAM* stream, const WChar* table,
+                                       int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_insert_table(GX_STREAM* stream, const char* table, int16_t num_attributes,
+                                      const char* const* columns);
+GX_API int32_t GX_stream_set_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
+                                    int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_set_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
+                                  int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_update_row64W(GX_STREAM* stream, const WChar* table, int64_t* feature_id,
+                                       int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_update_rowW(GX_STREAM* stream, const WChar* table, int32_t* feature_id,
+                                     int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_update_tableW(GX_STREAM* stream, const WChar* table,
+                                       int16_t num_attributes, const WChar* const* columns,
+                                       const WChar* where);
+GX_API int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id);
+GX_API int32_t GX_stream_last_inserted_row_id64(GX_STREAM* stream, int64_t* last_row_id);
+GX_API int32_t GX_stream_last_inserted_row_id(GX_STREAM* stream, int32_t* last_row_id);
+GX_API int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes,
+                                const WChar* const* columns, const GX_SQL_CONSTRUCT* construct);
+GX_API int32_t GX_stream_prepare_sqlW(GX_STREAM* stream, const WChar* sql_stmt);
+GX_API int32_t GX_stream_prepare_sql(GX_STREAM* stream, const char* sql_stmt);
+
+/*
+ * Values for the next row, by the number of their column, from 1. Null stands for NULL. A setter
+ * copies the value; bound storage is read with each execution, and its indicator says whether there
+ * is a value (GX_VALUE_NULL, GX_VALUE_PRESENT). A column has either.
+ */
+GX_API int32_t GX_stream_set_stringW(GX_STREAM* stream, int16_t column, const WChar* string_val);
+GX_API int32_t GX_stream_set_string(GX_STREAM* stream, int16_t column, const char* string_val);
+GX_API int32_t GX_stream_set_uuidW(GX_STREAM* stream, int16_t column, const WChar* uuid_val);
+GX_API int32_t GX_stream_set_uuid(GX_STREAM* stream, int16_t column, const char* uuid_val);
+GX_API int32_t GX_stream_set_clobW(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO* clob_val);
+GX_API int32_t GX_stream_set_clob(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO* clob_val);
+GX_API int32_t GX_stream_set_date(GX_STREAM* stream, int16_t column, const GX_TM* date_val);
+GX_API int32_t GX_stream_bind_input_columnW(GX_STREAM* stream, int16_t column, void* data,
+                                            uint16_t* indicator);
+GX_API int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, void* data,
+                                           uint16_t* indicator);
+GX_API int32_t GX_stream_set_dynamic_bindW(GX_STREAM* stream, int16_t position, int32_t kob_type,
+                                           int32_t length, void* data, uint16_t* indicator);
+GX_API int32_t GX_stream_set_dynamic_bind(GX_STREAM* stream, int16_t position, int32_t kob_type,
+                                          int32_t length, void* data, uint16_t* indicator);
+GX_API int32_t GX_stream_set_dynamic_bind_info(GX_STREAM* stream, int16_t column,
+                                               int32_t bind_info);
+GX_API int32_t GX_stream_set_smallint(GX_STREAM* stream, int16_t column, const int16_t* short_val);
+GX_API int32_t GX_stream_set_integer(GX_STREAM* stream, int16_t column, const int32_t* int_val);
+GX_API int32_t GX_stream_set_int64(GX_STREAM* stream, int16_t column, const int64_t* int64_val);
+GX_API int32_t GX_stream_set_float(GX_STREAM* stream, int16_t column, const float* float_val);
+GX_API int32_t GX_stream_set_double(GX_STREAM* stream, int16_t column, const double* double_val);
+GX_API int32_t GX_stream_set_oledate(GX_STREAM* stream, int16_t column,
+                                     const double* timestamp_val);
+GX_API int32_t GX_stream_set_nstring(GX_STREAM* stream, int16_t column, const WChar* string_val);
+GX_API int32_t GX_stream_set_blob(GX_STREAM* stream, int16_t column, const GX_BLOB_INFO* blob_val);
+GX_API int32_t GX_stream_set_nclob(GX_STREAM* stream, int16_t column,
+                                   const GX_NCLOB_INFO* nclob_val);
+GX_API int32_t GX_stream_set_shape(GX_STREAM* stream, int16_t column, const GX_SHAPE* shape_val);
+GX_API int32_t GX_stream_set_xml(GX_STREAM* stream, int16_t column, const GX_XMLDOC* xml_val);
+GX_API int32_t GX_stream_set_timestamptz(GX_STREAM* stream, int16_t column,
+                                         const GX_DBTIMESTAMPTZINFO* timestamptz_val);
+
+/*
+ * Execution. With buffered writes rows travel many at a time, and the status of one may come with a
+ * later row or with the flush.
+ */
+GX_API int32_t GX_stream_execute(GX_STREAM* stream);
+GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);
+GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
+
+/*
+ * Results. Bound storage is filled by each fetch; getters read the current row. GXE_NULL_VALUE for
+ * NULL. A text needs room for the size of its column and a terminator. Buffers of large objects are
+ * malloc's, or null to get one; an object is given once for each row.
+ */
+GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
+GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
+                                      int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_fetch_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
+                                    int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_bind_output_columnW(GX_STREAM* stream, int16_t column, void* data,
+                                             uint16_t* indicator);
+GX_API int32_t GX_stream_bind_output_column(GX_STREAM* stream, int16_t column, void* data,
+                                            uint16_t* indicator);
+GX_API int32_t GX_stream_get_uuid(GX_STREAM* stream, int16_t column, char* uuid_val);
+GX_API int32_t GX_stream_get_int64(GX_STREAM* stream, int16_t column, int64_t* int64_val);
+GX_API int32_t GX_stream_get_date(GX_STREAM* stream, int16_t column, GX_TM* date_val);
+GX_API int32_t GX_stream_num_result_columns(GX_STREAM* stream, int16_t* num_columns);
+GX_API int32_t GX_stream_describe_columnW(GX_STREAM* stream, int16_t column,
+                                          GX_COLUMN_DEF* column_def);
+GX_API int32_t GX_stream_get_spatial_masks(GX_STREAM* stream, int32_t* masks);
+GX_API int32_t GX_stream_get_smallint(GX_STREAM* stream, int16_t column, int16_t* short_val);
+GX_API int32_t GX_stream_get_integer(GX_STREAM* stream, int16_t column, int32_t* int_val);
+GX_API int32_t GX_stream_get_float(GX_STREAM* stream, int16_t column, float* float_val);
+GX_API int32_t GX_stream_get_double(GX_STREAM* stream, int16_t column, double* double_val);
+GX_API int32_t GX_stream_get_oledate(GX_STREAM* stream, int16_t column, double* timestamp_val);
+GX_API int32_t GX_stream_get_stringW(GX_STREAM* stream, int16_t column, WChar* char_val);
+GX_API int32_t GX_stream_get_string(GX_STREAM* stream, int16_t column, char* char_val);
+GX_API int32_t GX_stream_get_nstring(GX_STREAM* stream, int16_t column, WChar* wchar_val);
+GX_API int32_t GX_stream_get_uuidW(GX_STREAM* stream, int16_t column, WChar* uuid_val);
+GX_API int32_t GX_stream_get_blob(GX_STREAM* stream, int16_t column, GX_BLOB_INFO* blob);
+GX_API int32_t GX_stream_get_clobW(GX_STREAM* stream, int16_t column, GX_CLOB_INFO* clob);
+GX_API int32_t GX_stream_get_clob(GX_STREAM* stream, int16_t column, GX_CLOB_INFO* clob);
+GX_API int32_t GX_stream_get_nclob(GX_STREAM* stream, int16_t column, GX_NCLOB_INFO* nclob);
+GX_API int32_t GX_stream_get_shape(GX_STREAM* stream, int16_t column, GX_SHAPE* shape);
+GX_API int32_t GX_stream_get_timestamptz(GX_STREAM* stream, int16_t column,
+                                         GX_DBTIMESTAMPTZINFO* timestamptz_val);
 
 #endif

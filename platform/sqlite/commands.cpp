@@ -8,6 +8,7 @@
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/spatial_references.h"
+#include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
 namespace {
@@ -171,6 +172,29 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::DisableSchemaCache, allow},
       {Command::DatabaseEditOperation, allow_short},
       {Command::ConnectionSetReadonly, refuse_number},
+      {Command::CreateStream, create_stream},
+      {Command::CloseStream, close_stream},
+      {Command::DeleteStream, delete_stream},
+      {Command::GetStreamSpec, get_stream_spec},
+      {Command::SetStreamSpec, set_stream_spec},
+      {Command::PrepareSql, prepare_sql},
+      {Command::QueryLayer, query_with_info},
+      {Command::QueryWithInfo, query_with_info},
+      {Command::ExecuteSql, run_query},
+      {Command::ExecuteSpatialQuery, run_query},
+      {Command::NextBuffer, next_block},
+      {Command::SendBlob, send_object},
+      {Command::FetchRow, fetch_row},
+      {Command::InsertTable, insert_table},
+      {Command::UpdateTable, update_table},
+      {Command::UpdateRow, update_row},
+      {Command::SetRow, set_row},
+      {Command::DeleteRow, delete_row},
+      {Command::ExecuteInsertTable, insert_row},
+      {Command::ExecuteUpdateRow, update_row_by_id},
+      {Command::ExecuteUpdateTable, update_rows},
+      {Command::SetWriteMode, set_write_mode},
+      {Command::FlushBufferedWrites, flush_rows},
       {Command::SpatialRefCreate, create_spatial_reference},
       {Command::SpatialRefAlter, alter_spatial_reference},
       {Command::SpatialRefDelete, delete_spatial_reference},

@@ -12,12 +12,16 @@
 #ifndef KOB_PLATFORM_SQLITE_SESSION_H_
 #define KOB_PLATFORM_SQLITE_SESSION_H_
 
+#include <memory>
 #include <string>
+#include <unordered_map>
 
 #include "client/protocol/primitives.h"
 #include "platform/sqlite/database.h"
 
 namespace kob::sqlite {
+
+class Cursor;
 
 class Session {
  public:
@@ -54,6 +58,11 @@ class Session {
   int32_t autocommit = 0;
   int error_number = 0;
   std::u16string error_message;
+
+  std::unordered_map<int32_t, std::shared_ptr<Cursor>>
+      cursors;  // by the ids of the client's streams
+  int32_t last_cursor = 0;
+  int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
 
  private:
   CHANLSYS* const channel_;

@@ -57,4 +57,14 @@ Widened::Widened(NarrowText argument) {
   present_ = true;
 }
 
+WidenedArray::WidenedArray(int64_t count, const char* const* texts) : present_(texts != nullptr) {
+  if (!texts || count < 1) return;
+  texts_.reserve(count);
+  for (int64_t i = 0; i < count; ++i) {
+    texts_.emplace_back(NarrowText{texts[i]});
+    if (status_ == GXE_SUCCESS) status_ = texts_.back().status();
+    pointers_.push_back(texts_.back().get());
+  }
+}
+
 }  // namespace kob

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <tuple>
 #include <type_traits>
+#include <vector>
 
 #include "kob/types.h"
 
@@ -72,6 +73,20 @@ class Widened {
 
  private:
   Text text_;
+  bool present_ = false;
+  int32_t status_ = GXE_SUCCESS;
+};
+
+// The same for an array of texts.
+class WidenedArray {
+ public:
+  WidenedArray(int64_t count, const char* const* texts);
+  const WChar* const* get() const { return present_ ? pointers_.data() : nullptr; }
+  int32_t status() const { return status_; }
+
+ private:
+  std::vector<Widened> texts_;
+  std::vector<const WChar*> pointers_;
   bool present_ = false;
   int32_t status_ = GXE_SUCCESS;
 };

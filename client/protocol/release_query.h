@@ -1,6 +1,6 @@
 // Frees what the description of a query owns after it has been read from a channel.
-#ifndef KOB_TESTS_SUPPORT_RELEASE_QUERY_H_
-#define KOB_TESTS_SUPPORT_RELEASE_QUERY_H_
+#ifndef KOB_CLIENT_PROTOCOL_RELEASE_QUERY_H_
+#define KOB_CLIENT_PROTOCOL_RELEASE_QUERY_H_
 
 #include <cstdlib>
 
@@ -56,4 +56,4 @@ inline void release(GX_QUERYINFO& r) {
 
 }  // namespace kob
 
-#endif  // KOB_TESTS_SUPPORT_RELEASE_QUERY_H_
+#endif  // KOB_CLIENT_PROTOCOL_RELEASE_QUERY_H_

@@ -1,0 +1,424 @@
+// Definitions: what a stream is to write or to read. The server answers each with its columns.
+#include "client/stream/define.h"
+
+#include <cstring>
+
+#include "client/base/system/names.h"
+#include "client/base/system/wide_string.h"
+#include "client/connection/coordsys_text.h"
+#include "client/protocol/column_record.h"
+#include "client/protocol/coordref_record.h"
+#include "client/protocol/query_record.h"
+#include "client/protocol/row_transfer.h"
+#include "client/protocol/table_record.h"
+#include "client/trace/traced.h"
+#include "platform/shape/tq.h"
+
+namespace kob {
+
+// --- What the server tells of the columns ---
+
+namespace {
+
+// Reads a coordinate reference off the channel. What is wrong with it is told in the end: the rest
+// of the description must be read in any case.
+int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem) {
+  GX_COORDREF* made = nullptr;
+  if (TqCoordRefCreate(&made)) return GXE_NETWORK_IO;  // no memory to go on with
+  coordref->reset(made);
+  if (CH_read_coordref(channel, made)) return GXE_NETWORK_IO;
+  const int32_t status = GXS_rebuild_transmitted_coordsys(made);
+  if (*problem == GXE_SUCCESS) *problem = status;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
+  CHANLSYS* channel = r.channel();
+  stream.forget_row();
+  if (int32_t status = CH_read_column_def(channel, &stream.row.num_columns, &stream.row.columns))
+    return status == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO;
+  const int16_t count = stream.row.num_columns;
+  stream.columns.resize(count);
+  stream.row.entity_flags =
+      static_cast<uint32_t*>(std::calloc(std::max<int16_t>(count, 1), sizeof(uint32_t)));
+  if (!stream.row.entity_flags) return GXE_OUT_OF_MEMORY;
+  stream.row.dates_in_parts =
+      r.connection().release.release < 103008 &&
+      (r.connection().release.release <= 89313 || r.connection().release.release >= 90000);
+
+  int32_t problem = GXE_SUCCESS;
+  bool raster_id_was_read = false;
+  const auto read_raster_id = [&] {
+    return CH_read_long(channel, &stream.raster_column_id) ? int32_t{GXE_NETWORK_IO} : GXE_SUCCESS;
+  };
+  if (kind == DescriptionOf::kRowsToWrite) {
+    for (int16_t i = 0; i < count && !raster_id_was_read; ++i)
+      raster_id_was_read = stream.definition(i).kob_type == GX_RASTER_TYPE;
+    if (raster_id_was_read && read_raster_id()) return GXE_NETWORK_IO;
+  }
+  for (int16_t i = 0; i < count; ++i) {
+    StreamColumn& column = stream.columns[i];
+    if (stream.definition(i).kob_type == GX_RASTER_TYPE && kind == DescriptionOf::kQuery) {
+      if (read_raster_id()) return GXE_NETWORK_IO;
+    }
+    if (stream.definition(i).kob_type != GX_SHAPE_TYPE) continue;
+    if (CH_read_ulong(channel, &stream.row.entity_flags[i])) return GXE_NETWORK_IO;
+    const bool has_flags = kind != DescriptionOf::kRowsToWrite &&
+                           (kind == DescriptionOf::kStatement || !r.needs(92007));
+    if (has_flags && CH_read_long(channel, &column.shape_flags)) return GXE_NETWORK_IO;
+    if (kind == DescriptionOf::kStatement && CH_read_long(channel, &column.spatial_type))
+      return GXE_NETWORK_IO;
+    if (read_coordref(channel, &column.coordref, &problem)) return GXE_NETWORK_IO;
+    if ((column.shape_flags & GX_LAYER_HAS_SECONDARY) && kind != DescriptionOf::kStatement &&
+        read_coordref(channel, &column.second_coordref, &problem))
+      return GXE_NETWORK_IO;
+  }
+  return problem;
+}
+
+namespace {
+
+int32_t finish_definition(Stream& stream, int32_t status, StreamOperation operation) {
+  if (status != GXE_SUCCESS) {
+    stream.forget_row();
+    return status;
+  }
+  stream.operation = operation;
+  stream.status = kInitialize;
+  return GXE_SUCCESS;
+}
+
+int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation) {
+  int32_t status = read_columns(stream, r, DescriptionOf::kRowsToWrite);
+  if (status == GXE_SUCCESS) status = stream.allocate_row();
+  stream.use_block_for(SB_SEND);
+  return finish_definition(stream, status, operation);
+}
+
+int32_t set_up_reading(Stream& stream, Request& r, DescriptionOf kind, StreamOperation operation) {
+  const int32_t status = read_columns(stream, r, kind);
+  stream.use_block_for(SB_RECEIVE);
+  return finish_definition(stream, status, operation);
+}
+
+// --- Checks ---
+
+int32_t check_table(const WChar* table, size_t limit) {
+  if (!table) return GXE_NULL_POINTER;
+  const size_t length = GXS_wstrlen(table);
+  if (length < 1 || length > limit) return GXE_INVALID_PARAMETER;
+  return GXS_verify_table_name_length(table);
+}
+
+int32_t check_columns(int16_t count, const WChar* const* columns, int32_t limit) {
+  if (count < 1) return GXE_INVALID_PARAMETER;
+  if (!columns) return GXE_NULL_POINTER;
+  for (int16_t i = 0; i < count; ++i) {
+    if (!columns[i]) return GXE_NULL_POINTER;
+    if (!columns[i][0] || GXS_wstrlen(columns[i]) > 550) return GXE_INVALID_PARAMETER;
+    if (int32_t status = GXS_verify_column_name_length(columns[i], limit)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t check_id(Request& r, int64_t id) {
+  if (id < 1) return GXE_INVALID_PARAMETER;
+  return r.needs(k64BitIdServer) && id > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT}
+                                                   : int32_t{GXE_SUCCESS};
+}
+
+// The frame of all definitions: checks first, then the request, then the columns.
+template <class Check, class Define>
+int32_t define(GX_STREAM* handle, Check&& check, Define&& body, uint32_t kinds = kWithServer) {
+  return stream_call(
+      handle,
+      [&](Stream& stream, Request& r) -> int32_t {
+        if (int32_t status = check(r)) return status;
+        if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
+        return body(stream, r);
+      },
+      kinds);
+}
+
+// --- Rows to write ---
+
+int32_t insert_table(GX_STREAM* handle, const WChar* table, int16_t count,
+                     const WChar* const* columns) {
+  return define(
+      handle,
+      [&](Request& r) {
+        const int32_t status = check_table(table, 290);
+        return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
+      },
+      [&](Stream& stream, Request& r) {
+        stream.ids_left = 0;
+        stream.next_id = 0;
+        if (int32_t status = r.call(Command::InsertTable, stream.id, dynamic(table),
+                                    column_names(count, columns), out(&stream.registration_id)))
+          return status;
+        return set_up_writing(stream, r, kInsertRow);
+      });
+}
+
+int32_t set_row(GX_STREAM* handle, const WChar* table, int64_t id, int16_t count,
+                const WChar* const* columns) {
+  return define(
+      handle,
+      [&](Request& r) {
+        int32_t status = check_table(table, 419);
+        if (!status) status = check_id(r, id);
+        return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
+      },
+      [&](Stream& stream, Request& r) {
+        if (int32_t status = r.call(Command::SetRow, stream.id, table, row_id_part(id),
+                                    column_names(count, columns)))
+          return status;
+        return set_up_writing(stream, r, kSetRow);
+      });
+}
+
+// The id of each row is read from the caller's variable when the stream executes. It is the last
+// column that the server describes.
+int32_t update_row(GX_STREAM* handle, const WChar* table, void* id, StreamColumn::Form form,
+                   int16_t count, const WChar* const* columns) {
+  return define(
+      handle,
+      [&](Request& r) -> int32_t {
+        if (!id) return GXE_NULL_POINTER;
+        const int32_t status = check_table(table, 419);
+        return status ? status : check_columns(count, columns, r.connection().column_names.dbms);
+      },
+      [&](Stream& stream, Request& r) -> int32_t {
+        if (int32_t status =
+                r.call(Command::UpdateRow, stream.id, table, column_names(count, columns)))
+          return status;
+        if (int32_t status = set_up_writing(stream, r, kUpdateRow)) return status;
+        static uint16_t present = GX_VALUE_PRESENT;
+        StreamColumn& slot = stream.columns.back();
+        slot.bind = StreamColumn::kBound;
+        slot.form = form;
+        slot.value = id;
+        slot.indicator = &present;
+        return GXE_SUCCESS;
+      });
+}
+
+int32_t update_table(GX_STREAM* handle, const WChar* table, int16_t count,
+                     const WChar* const* columns, const WChar* where) {
+  return define(
+      handle,
+      [&](Request& r) {
+        const int32_t status = check_table(table, 290);
+        return status ? status : check_columns(count, columns, r.connection().column_names.dbms);
+      },
+      [&](Stream& stream, Request& r) {
+        if (int32_t status = r.call(Command::UpdateTable, stream.id, dynamic(table),
+                                    column_names(count, columns), dynamic(where ? where : u"")))
+          return status;
+        return set_up_writing(stream, r, kUpdateTable);
+      });
+}
+
+int32_t last_inserted_id(GX_STREAM* handle, int64_t* id) {
+  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+    if (!id) return GXE_NULL_POINTER;
+    if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
+    if (stream.operation != kInsertRow) return GXE_INVALID_STREAM_OPERATION;
+    if (!stream.registration_id) return GXE_TABLE_NOT_REGISTERED;
+    const std::span columns(stream.row.columns, stream.row.num_columns);
+    if (std::ranges::none_of(columns, has_reserved_ids)) return GXE_NO_MANAGED_ROW_ID;
+    if (!stream.next_id) return GXE_OUT_OF_SEQUENCE;
+    *id = static_cast<int64_t>(stream.next_id) - 1;
+    return GXE_SUCCESS;
+  });
+}
+
+// --- Rows to delete ---
+
+// 0 rows deleted is a status of the server.
+int32_t delete_row(GX_STREAM* handle, const WChar* table, int64_t id) {
+  return define(
+      handle,
+      [&](Request& r) {
+        const int32_t status = check_table(table, 419);
+        return status ? status : check_id(r, id);
+      },
+      [&](Stream& stream, Request& r) {
+        return r.call(Command::DeleteRow, stream.id, table, row_id_part(id));
+      });
+}
+
+// --- Rows to read ---
+
+int32_t check_column_count(Request& r, int16_t count) {
+  constexpr int16_t kMostForOldInstances = 500;
+  if (count < 1) return GXE_INVALID_PARAMETER;
+  const bool is_old = r.connection().instance_release.release < 106100;
+  return is_old && count > kMostForOldInstances ? int32_t{GXE_TOO_MANY_COLUMNS}
+                                                : int32_t{GXE_SUCCESS};
+}
+
+int32_t check_construct(const GX_SQL_CONSTRUCT* construct) {
+  if (!construct) return GXE_NULL_POINTER;
+  if (construct->num_tables < 1) return GXE_INVALID_PARAMETER;
+  if (!construct->tables) return GXE_NULL_POINTER;
+  for (int32_t i = 0; i < construct->num_tables; ++i)
+    if (int32_t status = check_table(construct->tables[i], SIZE_MAX)) return status;
+  return GXE_SUCCESS;
+}
+
+int32_t query(GX_STREAM* handle, int16_t count, const WChar* const* columns,
+              const GX_SQL_CONSTRUCT* construct) {
+  return define(
+      handle,
+      [&](Request& r) {
+        int32_t status = check_column_count(r, count);
+        if (!status) status = check_construct(construct);
+        return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
+      },
+      [&](Stream& stream, Request& r) {
+        const int32_t status = r.call(Command::QueryLayer, stream.id, sent([&](CHANLSYS* channel) {
+                                        GX_QUERYINFO info{};
+                                        info.num_columns = count;
+                                        info.columns = const_cast<WChar**>(columns);
+                                        info.construct = const_cast<GX_SQL_CONSTRUCT*>(construct);
+                                        std::vector<GX_INPUT_DESC> markers =
+                                            parameter_descriptions(stream);
+                                        info.num_markers = static_cast<int16_t>(markers.size());
+                                        info.markers = markers.data();
+                                        return CH_write_query_info(channel, &info);
+                                      }));
+        return status ? status : set_up_reading(stream, r, DescriptionOf::kQuery, kLayerQuery);
+      });
+}
+
+int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
+  return define(
+      handle,
+      [&](Request&) -> int32_t {
+        if (!statement) return GXE_NULL_POINTER;
+        return *statement ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
+      },
+      [&](Stream& stream, Request& r) {
+        const auto inputs = sent([&](CHANLSYS* channel) {
+          constexpr int32_t kFirstWithInputs = 94001;
+          if (channel->release < kFirstWithInputs) return int32_t{GXE_SUCCESS};
+          return write_parameter_descriptions(channel, stream);
+        });
+        const int32_t status = r.call(Command::PrepareSql, stream.id, dynamic(statement), inputs);
+        return status ? status : set_up_reading(stream, r, DescriptionOf::kStatement, kPreparedSql);
+      });
+}
+
+}  // namespace
+
+int32_t check_rows_of(Request& r, const WChar* table, int16_t count, const WChar* const* columns) {
+  int32_t status = check_column_count(r, count);
+  if (!status) status = check_table(table, 419);
+  return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
+}
+
+std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream) {
+  std::vector<GX_INPUT_DESC> descriptions;
+  for (const StreamParameter& parameter : stream.parameters)
+    descriptions.push_back(parameter.description);
+  return descriptions;
+}
+
+int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream) {
+  const std::vector<GX_INPUT_DESC> descriptions = parameter_descriptions(stream);
+  return CH_write_input_desc(channel, static_cast<int16_t>(descriptions.size()),
+                             descriptions.data());
+}
+
+bool has_reserved_ids(const GX_COLUMN_DEF& column) {
+  return column.row_id_type == GX_ROWID_ENGINE ||
+         (column.row_id_type == GX_ROWID_ENGINE_64 && column.kob_type == GX_INT64_TYPE);
+}
+
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_stream_insert_tableW(GX_STREAM* stream, const WChar* table, int16_t num_attributes,
+                                const WChar* const* columns) {
+  return TRACED("GX_stream_insert_table", insert_table(stream, table, num_attributes, columns),
+                ADR(stream), IN(table), IN(num_attributes), IN_EACH(columns, num_attributes));
+}
+int32_t GX_stream_insert_table(GX_STREAM* stream, const char* table, int16_t num_attributes,
+                               const char* const* columns) {
+  const WidenedArray wide(num_attributes, columns);
+  if (wide.status()) return wide.status();
+  return call_wide(
+      [&](const WChar* name) {
+        return GX_stream_insert_tableW(stream, name, num_attributes, wide.get());
+      },
+      NarrowText{table});
+}
+
+int32_t GX_stream_set_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
+                             int16_t num_attributes, const WChar* const* columns) {
+  return TRACED("GX_stream_set_row", set_row(stream, table, feature_id, num_attributes, columns),
+                ADR(stream), IN(table), IN(feature_id), IN(num_attributes),
+                IN_EACH(columns, num_attributes));
+}
+int32_t GX_stream_set_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
+                           int16_t num_attributes, const WChar* const* columns) {
+  return GX_stream_set_row64W(stream, table, feature_id, num_attributes, columns);
+}
+
+int32_t GX_stream_update_row64W(GX_STREAM* stream, const WChar* table, int64_t* feature_id,
+                                int16_t num_attributes, const WChar* const* columns) {
+  return TRACED(
+      "GX_stream_update_row",
+      update_row(stream, table, feature_id, StreamColumn::k64BitId, num_attributes, columns),
+      ADR(stream), IN(table), IN(feature_id), IN(num_attributes), IN_EACH(columns, num_attributes));
+}
+int32_t GX_stream_update_rowW(GX_STREAM* stream, const WChar* table, int32_t* feature_id,
+                              int16_t num_attributes, const WChar* const* columns) {
+  return TRACED(
+      "GX_stream_update_row",
+      update_row(stream, table, feature_id, StreamColumn::k32BitId, num_attributes, columns),
+      ADR(stream), IN(table), IN(feature_id), IN(num_attributes), IN_EACH(columns, num_attributes));
+}
+
+int32_t GX_stream_update_tableW(GX_STREAM* stream, const WChar* table, int16_t num_attributes,
+                                const WChar* const* columns, const WChar* where) {
+  return TRACED("GX_stream_update_table",
+                update_table(stream, table, num_attributes, columns, where), ADR(stream), IN(table),
+                IN(num_attributes), IN_EACH(columns, num_attributes), IN(where));
+}
+
+int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id) {
+  return TRACED("GX_stream_delete_row", delete_row(stream, table, feature_id), ADR(stream),
+                IN(table), IN(feature_id));
+}
+
+int32_t GX_stream_last_inserted_row_id64(GX_STREAM* stream, int64_t* last_row_id) {
+  return TRACED("GX_stream_last_inserted_row_id", last_inserted_id(stream, last_row_id),
+                ADR(stream), OUT(last_row_id));
+}
+int32_t GX_stream_last_inserted_row_id(GX_STREAM* stream, int32_t* last_row_id) {
+  int64_t id = 0;
+  if (int32_t status = GX_stream_last_inserted_row_id64(stream, last_row_id ? &id : nullptr))
+    return status;
+  if (id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+  *last_row_id = static_cast<int32_t>(id);
+  return GXE_SUCCESS;
+}
+
+int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes, const WChar* const* columns,
+                         const GX_SQL_CONSTRUCT* construct) {
+  return TRACED("GX_stream_query", query(stream, num_attributes, columns, construct), ADR(stream),
+                IN(num_attributes), IN_EACH(columns, num_attributes), IN(construct));
+}
+
+int32_t GX_stream_prepare_sqlW(GX_STREAM* stream, const WChar* sql_stmt) {
+  return TRACED("GX_stream_prepare_sql", prepare_sql(stream, sql_stmt), ADR(stream), IN(sql_stmt));
+}
+int32_t GX_stream_prepare_sql(GX_STREAM* stream, const char* sql_stmt) {
+  return call_wide([&](const WChar* text) { return GX_stream_prepare_sqlW(stream, text); },
+                   NarrowText{sql_stmt});
+}

@@ -1,0 +1,433 @@
+// Executing a stream: one more row is written, or a query begins.
+#include <cstring>
+
+#include "client/base/system/names.h"
+#include "client/base/system/wide_string.h"
+#include "client/protocol/row_transfer.h"
+#include "client/protocol/row_values.h"
+#include "client/stream/define.h"
+#include "client/stream/input_shape.h"
+#include "client/stream/values.h"
+#include "client/trace/traced.h"
+#include "kob/xml.h"
+
+namespace kob {
+namespace {
+
+// --- Row ids ---
+
+int32_t reserve_row_ids(Stream& stream, Request& r) {
+  if (r.needs(k64BitIdServer)) {
+    uint32_t first = 0;
+    int32_t count = 0;
+    const int32_t status =
+        r.call(Command::RowIdsGetRange, stream.registration_id, out(&first), out(&count));
+    stream.next_id = first;
+    stream.ids_left = count;
+    return status;
+  }
+  return r.call(Command::RowIdsGetRange, stream.registration_id, out(&stream.next_id),
+                out(&stream.ids_left));
+}
+
+int32_t assign_row_id(Stream& stream, Request& r, int16_t column) {
+  if (stream.ids_left < 1) {
+    if (int32_t status = reserve_row_ids(stream, r)) return status;
+    if (stream.ids_left < 1) return GXE_FAILED;  // a row without id must not be stored
+  }
+  const uint64_t id = stream.next_id;
+  void* buffer = stream.row.buffers[column];
+  switch (stream.definition(column).kob_type) {
+    case GX_INT16_TYPE:
+      if (id > INT16_MAX) return GXE_OVERFLOW_32BIT;
+      *static_cast<int16_t*>(buffer) = static_cast<int16_t>(id);
+      break;
+    case GX_INT32_TYPE:
+      if (id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+      *static_cast<int32_t*>(buffer) = static_cast<int32_t>(id);
+      break;
+    default:
+      *static_cast<int64_t*>(buffer) = static_cast<int64_t>(id);
+  }
+  stream.row.indicators[column] = GX_VALUE_PRESENT;
+  stream.row.values[column] = buffer;
+  --stream.ids_left;
+  ++stream.next_id;
+  return GXE_SUCCESS;
+}
+
+// --- Values from the caller's storage ---
+
+// A bound text as it goes into the row: as it is, or made wide in the column's own buffer.
+int32_t take_text(Stream& stream, int16_t column, size_t limit) {
+  const StreamColumn& info = stream.columns[column];
+  if (info.form != StreamColumn::kNarrow) {
+    const auto* text = static_cast<const WChar*>(info.value);
+    return GXS_wstrlen(text) > static_cast<int64_t>(limit) ? int32_t{GXE_INVALID_COLUMN_VALUE}
+                                                           : int32_t{GXE_SUCCESS};
+  }
+  const auto wide = widen(static_cast<const char*>(info.value));
+  if (!wide || wide->size() > limit) return GXE_INVALID_COLUMN_VALUE;
+  memcpy(stream.row.buffers[column], wide->c_str(), 2 * wide->size() + 2);
+  stream.row.values[column] = stream.row.buffers[column];
+  return GXE_SUCCESS;
+}
+
+// Numbers, which may be ids of another width than the column has.
+int32_t take_number(Stream& stream, int16_t column) {
+  const StreamColumn& info = stream.columns[column];
+  const int32_t type = stream.definition(column).kob_type;
+  if (info.form == StreamColumn::k32BitId && type == GX_INT64_TYPE) {
+    int32_t id;
+    memcpy(&id, info.value, sizeof id);
+    *static_cast<int64_t*>(stream.row.buffers[column]) = id;
+    stream.row.values[column] = stream.row.buffers[column];
+  } else if (info.form == StreamColumn::k64BitId && type == GX_INT32_TYPE) {
+    int64_t id;
+    memcpy(&id, info.value, sizeof id);
+    if (id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+    *static_cast<int32_t*>(stream.row.buffers[column]) = static_cast<int32_t>(id);
+    stream.row.values[column] = stream.row.buffers[column];
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t take_clob(Stream& stream, int16_t column) {
+  const StreamColumn& info = stream.columns[column];
+  const auto& object = *static_cast<const GX_BLOB_INFO*>(info.value);
+  if (info.form != StreamColumn::kNarrow) return check_object(stream, column, object);
+  if (!object.blob_buffer || object.blob_length < 0) return GXE_INVALID_COLUMN_VALUE;
+  const auto wide = widen(
+      {object.blob_buffer, strnlen(object.blob_buffer, static_cast<size_t>(object.blob_length))});
+  if (!wide) return GXE_INVALID_COLUMN_VALUE;
+  auto* held = static_cast<GX_BLOB_INFO*>(stream.row.buffers[column]);
+  const int32_t length = static_cast<int32_t>(2 * wide->size());
+  char* bytes = static_cast<char*>(std::malloc(length + 2));
+  if (!bytes) return GXE_OUT_OF_MEMORY;
+  memcpy(bytes, wide->c_str(), length + 2);
+  free_object(held);
+  *held = {length, bytes};
+  stream.row.values[column] = held;
+  return check_object(stream, column, *held);
+}
+
+int32_t take_bound(Stream& stream, Request& r, int16_t column) {
+  const StreamColumn& info = stream.columns[column];
+  const GX_COLUMN_DEF& definition = stream.definition(column);
+  if (*info.indicator != GX_VALUE_NULL && *info.indicator != GX_VALUE_PRESENT)
+    return GXE_INVALID_INDICATOR;
+  stream.row.indicators[column] = *info.indicator;
+  stream.row.values[column] = info.value;
+  if (*info.indicator == GX_VALUE_NULL) {
+    return stream.operation == kInsertRow && definition.row_id_type == GX_ROWID_ENGINE
+               ? assign_row_id(stream, r, column)
+               : int32_t{GXE_SUCCESS};
+  }
+  if (!info.value) return GXE_NULL_POINTER;
+  switch (definition.kob_type) {
+    case GX_SHAPE_TYPE:
+      stream.row.values[column] = stream.row.buffers[column];
+      return put_shape(stream, column, static_cast<const GX_SHAPE*>(info.value));
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return take_text(stream, column, definition.size);
+    case GX_UUID_TYPE:
+      if (int32_t status = take_text(stream, column, 38)) return status;
+      return GXS_is_uuid_string(static_cast<const WChar*>(stream.row.values[column]))
+                 ? int32_t{GXE_SUCCESS}
+                 : int32_t{GXE_INVALID_COLUMN_VALUE};
+    case GX_CLOB_TYPE:
+      return take_clob(stream, column);
+    case GX_BLOB_TYPE:
+    case GX_NCLOB_TYPE:
+      return check_object(stream, column, *static_cast<const GX_BLOB_INFO*>(info.value));
+    case GX_XML_TYPE: {
+      const auto& document = *static_cast<const GX_XMLDOC*>(info.value);
+      return document.length < 0 || (document.length > 0 && !document.text)
+                 ? int32_t{GXE_INVALID_COLUMN_VALUE}
+                 : int32_t{GXE_SUCCESS};
+    }
+    default:
+      return take_number(stream, column);
+  }
+}
+
+// All of a row is checked before anything is sent: a server that has the command waits for the
+// rest.
+int32_t gather_row(Stream& stream, Request& r) {
+  for (int16_t i = 0; i < stream.row.num_columns; ++i) {
+    int32_t status = GXE_SUCCESS;
+    switch (stream.columns[i].bind) {
+      case StreamColumn::kBound:
+        status = take_bound(stream, r, i);
+        break;
+      case StreamColumn::kUntouched:
+        if (stream.operation != kInsertRow || !has_reserved_ids(stream.definition(i)))
+          return GXE_COLUMN_NOT_BOUND;
+        status = assign_row_id(stream, r, i);
+        break;
+      case StreamColumn::kSetOrRead:
+        break;
+    }
+    if (status != GXE_SUCCESS) return status;
+  }
+  if (stream.operation != kUpdateRow) return GXE_SUCCESS;
+  const void* id = stream.row.values[stream.row.num_columns - 1];
+  const bool is_wide = stream.definition(stream.row.num_columns - 1).kob_type == GX_INT64_TYPE;
+  const int64_t value =
+      is_wide ? *static_cast<const int64_t*>(id) : *static_cast<const int32_t*>(id);
+  return value < 1 ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+}
+
+// Values that were set are those of one row.
+void reset_row(Stream& stream) {
+  for (int16_t i = 0; i < stream.row.num_columns; ++i) {
+    StreamColumn& column = stream.columns[i];
+    if (column.bind == StreamColumn::kBound) continue;
+    if (is_large_object(stream.definition(i).kob_type) && stream.row.buffers[i])
+      free_object(static_cast<GX_BLOB_INFO*>(stream.row.buffers[i]));
+    column.bind = StreamColumn::kUntouched;
+    stream.row.indicators[i] = GX_VALUE_NULL;
+  }
+}
+
+// --- Rows to the server ---
+
+int32_t write_objects(Stream& stream, Request& r, int16_t first) {
+  for (int16_t i = first; i < stream.row.num_columns; ++i) {
+    if (!is_large_object(stream.definition(i).kob_type) ||
+        stream.row.indicators[i] != GX_VALUE_PRESENT)
+      continue;
+    const auto* object = static_cast<const GX_BLOB_INFO*>(stream.row.values[i]);
+    if (CH_write_long(r.channel(), object->blob_length) ||
+        GXS_write_direct_blob(r.channel(), object))
+      return GXE_NETWORK_IO;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t write_row(Stream& stream, Request& r) {
+  const int32_t status = GXS_write_out_of_band_row(r.channel(), &stream.row, 0);
+  return status == SB_OBJECTS_FOLLOW ? write_objects(stream, r, 0) : status;
+}
+
+// Sends the rows of the block and begins it anew. What the server refuses it refuses whole.
+int32_t send_block(Stream& stream, Request& r, Command command) {
+  int32_t status = r.call(command, stream.id);
+  if (status == GXE_SUCCESS) status = SB_send_buffer(r.channel(), stream.block.get());
+  SB_reset(stream.block.get());
+  return status;
+}
+
+int32_t put_objects(Stream& stream, Request& r, Command command) {
+  SB_BUFFER* block = stream.block.get();
+  for (int16_t i = 0; i < stream.row.num_columns; ++i) {
+    if (!is_large_object(stream.definition(i).kob_type) ||
+        stream.row.indicators[i] != GX_VALUE_PRESENT)
+      continue;
+    const auto* object = static_cast<const GX_BLOB_INFO*>(stream.row.values[i]);
+    const int32_t status = SB_put_blob(object->blob_length, object->blob_buffer, i, 3, block);
+    if (status == SB_FULL) {
+      const int32_t sent = send_block(stream, r, command);
+      return sent ? sent : write_objects(stream, r, i);
+    }
+    if (status != GXE_SUCCESS) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t buffer_row(Stream& stream, Request& r, Command command) {
+  SB_BUFFER* block = stream.block.get();
+  int32_t status = SB_put_row(&stream.row, 0, block, 0);
+  if (status == SB_FULL) {
+    if (int32_t sent = send_block(stream, r, command)) return sent;
+    status = SB_put_row(&stream.row, 0, block, 0);
+    if (status == SB_FULL) return GXE_FAILED;
+  }
+  if (status == SB_OUT_OF_BAND) {
+    const int32_t sent = send_block(stream, r, command);  // only its header
+    return sent ? sent : write_row(stream, r);
+  }
+  if (status == SB_OBJECTS_FOLLOW) status = put_objects(stream, r, command);
+  return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+}
+
+Command command_of(const Stream& stream) {
+  switch (stream.operation) {
+    case kInsertRow:
+      return Command::ExecuteInsertTable;
+    case kUpdateRow:
+      return Command::ExecuteUpdateRow;
+    default:
+      return Command::ExecuteUpdateTable;
+  }
+}
+
+// --- Parameters ---
+
+// The values of this execution in the form in which they travel.
+class ParameterValues {
+ public:
+  int32_t gather(const Stream& stream) {
+    const size_t count = stream.parameters.size();
+    descriptions_ = parameter_descriptions(stream);
+    slots_.assign(count, {});
+    texts_.resize(count);
+    for (size_t i = 0; i < count; ++i) {
+      const StreamParameter& parameter = stream.parameters[i];
+      if (!parameter.indicator) return GXE_COLUMN_NOT_BOUND;
+      slots_[i].value = parameter.value;
+      slots_[i].indicator = parameter.indicator;
+      if (*parameter.indicator != GX_VALUE_PRESENT) continue;
+      if (!parameter.value) return GXE_NULL_POINTER;
+      if (int32_t status = take_text(parameter, i)) return status;
+    }
+    row_.num_parameters = static_cast<int16_t>(count);
+    row_.parameter_descs = descriptions_.data();
+    row_.parameters = slots_.data();
+    return GXE_SUCCESS;
+  }
+  int32_t write(CHANLSYS* channel) const { return GXS_write_parameter_data(channel, &row_); }
+
+ private:
+  int32_t take_text(const StreamParameter& parameter, size_t i) {
+    const int32_t type = parameter.description.kob_type;
+    if (type != GX_STRING_TYPE && type != GX_NSTRING_TYPE && type != GX_UUID_TYPE)
+      return GXE_SUCCESS;
+    if (parameter.narrow && type != GX_NSTRING_TYPE) {
+      const auto wide = widen(static_cast<const char*>(parameter.value));
+      if (!wide) return GXE_INVALID_COLUMN_VALUE;
+      texts_[i] = *wide;
+      slots_[i].value = texts_[i].data();
+    }
+    const auto* text = static_cast<const WChar*>(slots_[i].value);
+    const bool fits = type == GX_UUID_TYPE ? GXS_is_uuid_string(text)
+                                           : GXS_wstrlen(text) <= parameter.description.size;
+    return fits ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_COLUMN_VALUE};
+  }
+
+  std::vector<GX_INPUT_DESC> descriptions_;
+  std::vector<GX_PARAMETER_SLOT> slots_;
+  std::vector<Text> texts_;
+  GX_STREAM_ROW row_{};
+};
+
+// Updates and deletions tell what their markers are with the first execution; queries did so when
+// they were defined.
+auto parameters_part(const Stream& stream, const ParameterValues& values) {
+  return sent([&](CHANLSYS* channel) {
+    const bool is_first = stream.status == kInitialize;
+    const bool has_descriptions = stream.operation == kSetRow || stream.operation == kUpdateTable ||
+                                  stream.operation == kDeleteTable;
+    if (is_first && has_descriptions)
+      if (int32_t status = write_parameter_descriptions(channel, stream)) return status;
+    return stream.parameters.empty() ? int32_t{GXE_SUCCESS} : values.write(channel);
+  });
+}
+
+// --- What execute does ---
+
+int32_t send_row(Stream& stream, Request& r) {
+  const Command command = command_of(stream);
+  if (stream.buffered_write && (stream.operation == kInsertRow || stream.operation == kUpdateRow))
+    return buffer_row(stream, r, command);
+  const auto row = sent([&](CHANLSYS*) { return write_row(stream, r); });
+  if (stream.operation == kInsertRow || stream.operation == kUpdateRow)
+    return r.call(command, stream.id, row);
+  ParameterValues values;
+  if (int32_t status = values.gather(stream)) return status;
+  const int32_t status = r.call(command, stream.id, parameters_part(stream, values), row);
+  return status == GXE_NO_ROWS_UPDATED && stream.operation == kSetRow ? int32_t{GXE_ROW_NOT_FOUND}
+                                                                      : status;
+}
+
+int32_t write_rows(Stream& stream, Request& r) {
+  if (int32_t status = gather_row(stream, r)) return status;
+  const int32_t status = send_row(stream, r);
+  reset_row(stream);
+  return status;
+}
+
+int32_t run_query(Stream& stream, Request& r, Command command) {
+  ParameterValues values;
+  if (int32_t status = values.gather(stream)) return status;
+  if (stream.status == kInitialize && stream.row.num_columns > 0)
+    if (int32_t status = stream.allocate_row()) return status;
+  stream.use_block_for(SB_RECEIVE);
+  return r.call(command, stream.id, parameters_part(stream, values));
+}
+
+int32_t execute(Stream& stream, Request& r) {
+  const bool is_ready = stream.status == kInitialize || stream.status == kExecute;
+  switch (stream.operation) {
+    case kInsertRow:
+    case kUpdateRow:
+    case kUpdateTable:
+      return is_ready ? write_rows(stream, r) : int32_t{GXE_OUT_OF_SEQUENCE};
+    case kSetRow:
+      return stream.status == kInitialize ? write_rows(stream, r) : int32_t{GXE_OUT_OF_SEQUENCE};
+    case kLayerQuery:
+    case kLogQuery:
+      if (stream.status < kInitialize || (stream.status > kInitialize && r.needs(90000)))
+        return GXE_OUT_OF_SEQUENCE;
+      return run_query(stream, r, Command::ExecuteSpatialQuery);
+    case kPreparedSql:
+      if (stream.status != kInitialize && r.needs(94001)) return GXE_OUT_OF_SEQUENCE;
+      return run_query(stream, r, Command::ExecuteSql);
+    case kPredefinedQuery:
+      if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
+      return run_query(stream, r, Command::ExecuteSql);
+    case kNoOperation:
+      return GXE_OUT_OF_SEQUENCE;
+    default:
+      return GXE_STREAM_NOT_FOUND;
+  }
+}
+
+int32_t execute(GX_STREAM* handle) {
+  return stream_call(handle, [](Stream& stream, Request& r) {
+    const int32_t status = execute(stream, r);
+    // A statement that found no rows has run all the same.
+    const bool has_run = status == GXE_SUCCESS ||
+                         (status == GXE_NO_ROWS_UPDATED && stream.operation == kUpdateTable);
+    if (has_run) stream.status = stream.logfile_only ? kFinished : kExecute;
+    return status;
+  });
+}
+
+int32_t set_write_mode(GX_STREAM* handle, int32_t buffered) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
+    if (stream.operation != kInsertRow && stream.operation != kAnalysis &&
+        stream.operation != kUpdateRow)
+      return GXE_INVALID_STREAM_OPERATION;
+    if (stream.buffered_write == (buffered != 0)) return GXE_SUCCESS;
+    const int32_t status = r.call(Command::SetWriteMode, stream.id, buffered);
+    if (status == GXE_SUCCESS) stream.buffered_write = buffered != 0;
+    return status;
+  });
+}
+
+int32_t flush(GX_STREAM* handle) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (!stream.buffered_write) return GXE_INVALID_STREAM_OPERATION;
+    if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
+    return flush_pending_writes(stream, r);
+  });
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_stream_execute(GX_STREAM* stream) {
+  return TRACED("GX_stream_execute", execute(stream), ADR(stream));
+}
+int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered) {
+  return TRACED("GX_stream_set_write_mode", set_write_mode(stream, buffered), ADR(stream),
+                IN_AS(bool, buffered));
+}
+int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream) {
+  return TRACED("GX_stream_flush_buffered_writes", flush(stream), ADR(stream));
+}

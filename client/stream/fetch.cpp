@@ -1,0 +1,300 @@
+// Reading rows: the next one of a result, or one by its id.
+#include <cstring>
+
+#include "client/base/system/date.h"
+#include "client/base/system/wide_string.h"
+#include "client/protocol/row_transfer.h"
+#include "client/protocol/row_values.h"
+#include "client/shape/shape.h"
+#include "client/stream/define.h"
+#include "client/stream/read_values.h"
+#include "client/stream/values.h"
+#include "client/trace/traced.h"
+#include "platform/shape/tq.h"
+
+namespace kob {
+namespace {
+
+// XML texts of a row that came by itself are the row's own, and the next row replaces them.
+int32_t next_block(Stream& stream, Request& r) {
+  SB_BUFFER* block = stream.block.get();
+  if (SB_is_last(block)) return GXE_STREAM_FINISHED;
+  if (int32_t status = r.send(Command::NextBuffer, stream.id)) return status;
+  SB_reset(block);
+  if (int32_t status = SB_receive_buffer(r.channel(), block))
+    return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  return SB_is_empty(block) && !SB_is_out_of_band(block) ? int32_t{GXE_STREAM_FINISHED}
+                                                         : int32_t{GXE_SUCCESS};
+}
+
+int32_t next_row(Stream& stream, Request& r) {
+  SB_BUFFER* block = stream.block.get();
+  if (SB_is_empty(block))
+    if (int32_t status = next_block(stream, r)) return status;
+  int32_t status = SB_get_row(block, &stream.row);
+  if (status == SB_OUT_OF_BAND) status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
+  return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+}
+
+int32_t copy_to_bindings(Stream& stream, Request& r) {
+  for (int16_t i = 0; i < stream.row.num_columns; ++i) {
+    StreamColumn& column = stream.columns[i];
+    column.object_was_read = false;
+    if (column.bind != StreamColumn::kBound) continue;
+    *column.indicator = stream.row.indicators[i];
+    if (stream.row.indicators[i] == GX_VALUE_NULL) continue;
+    if (int32_t status = read_value(stream, r, i, column.form, column.value)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t fetch(Stream& stream, Request& r) {
+  switch (stream.operation) {
+    case kInsertRow:
+    case kUpdateRow:
+    case kUpdateTable:
+      return GXE_INVALID_STREAM_OPERATION;
+    case kPreparedSql:
+    case kPredefinedQuery:
+      if (stream.row.num_columns == 0) return GXE_NOT_A_SELECT;
+      break;
+    case kLayerQuery:
+    case kLogQuery:
+    case kAnalysis:
+      break;
+    default:
+      return GXE_STREAM_NOT_FOUND;
+  }
+  const int32_t status = next_row(stream, r);
+  return status ? status : copy_to_bindings(stream, r);
+}
+
+int32_t fetch(GX_STREAM* handle) {
+  return stream_call(handle, [](Stream& stream, Request& r) -> int32_t {
+    if (stream.status != kExecute && stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
+    const int32_t status = fetch(stream, r);
+    stream.status = status ? kFinished : kFetch;
+    return status;
+  });
+}
+
+int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t count,
+                    const WChar* const* columns) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (id < 1) return GXE_INVALID_PARAMETER;
+    if (r.needs(k64BitIdServer) && id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+    if (int32_t status = check_rows_of(r, table, count, columns)) return status;
+    if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
+    if (int32_t status = r.call(Command::FetchRow, stream.id, table, row_id_part(id),
+                                column_names(count, columns)))
+      return status;
+    int32_t status = read_columns(stream, r, DescriptionOf::kRowById);
+    if (status == GXE_NETWORK_IO) return status;
+    if (status == GXE_SUCCESS) status = stream.allocate_row();
+    if (status != GXE_SUCCESS) {
+      // The row is on its way and can't be taken: nothing that follows would be in step.
+      stream.forget_row();
+      r.connection().channel_lost = true;
+      return status;
+    }
+    status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
+    if (status != GXE_SUCCESS) return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+    stream.operation = kFetchRow;
+    stream.status = kFetch;
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator) {
+  return stream_call(handle, [&](Stream& stream, Request&) -> int32_t {
+    if (!data || !indicator) return GXE_NULL_POINTER;
+    if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
+    if (stream.writes_rows() || stream.operation == kDeleteTable ||
+        stream.operation == kNoOperation)
+      return GXE_INVALID_STREAM_OPERATION;
+    if (number < 1 || number > stream.row.num_columns) return GXE_INVALID_PARAMETER;
+    const int32_t type = stream.definition(number - 1).kob_type;
+    if (type == GX_SHAPE_TYPE && !TqsShapeIsActive(static_cast<GX_SHAPE*>(data)))
+      return GXE_BAD_SHAPE;
+    if (type == GX_TIMESTAMP_TZ)
+      if (int32_t status = check_timestamp(static_cast<GX_DBTIMESTAMPTZINFO*>(data))) return status;
+    StreamColumn& column = stream.columns[number - 1];
+    column.bind = StreamColumn::kBound;
+    column.form = StreamColumn::kWide;
+    column.value = data;
+    column.indicator = indicator;
+    return GXE_SUCCESS;
+  });
+}
+
+// --- Getters ---
+
+// What all getters ask before they read.
+int32_t check_get(const Stream& stream, int16_t number, int32_t type, const void* value) {
+  if (!value) return GXE_NULL_POINTER;
+  if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
+  if (number < 1 || number > stream.row.num_columns) return GXE_INVALID_PARAMETER;
+  if (stream.definition(number - 1).kob_type != type) return GXE_WRONG_COLUMN_TYPE;
+  if (stream.columns[number - 1].bind == StreamColumn::kBound) return GXE_TYPE_MISMATCH;
+  return GXE_SUCCESS;
+}
+
+int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form form, void* value) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (int32_t status = check_get(stream, number, type, value)) return status;
+    const int16_t column = number - 1;
+    stream.columns[column].bind = StreamColumn::kSetOrRead;
+    if (stream.row.indicators[column] != GX_VALUE_PRESENT) return GXE_NULL_VALUE;
+    if (is_large_object(type)) {
+      if (stream.columns[column].object_was_read) return GXE_OUT_OF_SEQUENCE;
+      stream.columns[column].object_was_read = true;
+    }
+    return read_value(stream, r, column, form, value);
+  });
+}
+
+int32_t get_int64(GX_STREAM* handle, int16_t number, int64_t* value) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    int32_t type = GX_INT64_TYPE;
+    if (number >= 1 && number <= stream.row.num_columns) {
+      const int32_t found = stream.definition(number - 1).kob_type;
+      if (found == GX_INT32_TYPE || found == GX_FLOAT64_TYPE) type = found;
+    }
+    if (int32_t status = check_get(stream, number, type, value)) return status;
+    if (stream.row.indicators[number - 1] != GX_VALUE_PRESENT) return GXE_NULL_VALUE;
+    if (type == GX_INT64_TYPE) return read_value(stream, r, number - 1, StreamColumn::kWide, value);
+    if (type == GX_INT32_TYPE)
+      return read_value(stream, r, number - 1, StreamColumn::k64BitId, value);
+    double real = 0;
+    memcpy(&real, stream.row.values[number - 1], sizeof real);
+    *value = static_cast<int64_t>(real);
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t get_date(GX_STREAM* handle, int16_t number, GX_TM* date) {
+  if (!date) return get(handle, number, GX_DATE_TYPE, StreamColumn::kWide, nullptr);
+  double ole_date = 0;
+  if (int32_t status = get(handle, number, GX_DATE_TYPE, StreamColumn::kWide, &ole_date))
+    return status;
+  int32_t milliseconds = 0;
+  GXS_TmFromOleDate(ole_date, &milliseconds, date);
+  return GXE_SUCCESS;
+}
+
+// --- What is known of the columns ---
+
+int32_t count_columns(GX_STREAM* handle, int16_t* count) {
+  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+    if (!count) return GXE_NULL_POINTER;
+    *count = 0;
+    if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
+    if (stream.operation == kNoOperation || stream.row.num_columns == 0) return GXE_NOT_A_SELECT;
+    *count = stream.row.num_columns;
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t describe_column(GX_STREAM* handle, int16_t number, GX_COLUMN_DEF* definition) {
+  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+    if (!definition) return GXE_NULL_POINTER;
+    if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
+    if (stream.operation == kNoOperation || stream.row.num_columns == 0) return GXE_NOT_A_SELECT;
+    if (number < 1 || number > stream.row.num_columns) return GXE_INVALID_PARAMETER;
+    *definition = stream.definition(number - 1);
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t get_masks(GX_STREAM* handle, int32_t* masks) {
+  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+    if (!masks) return GXE_NULL_POINTER;
+    if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
+    if (stream.operation != kFetchRow && stream.operation != kLayerQuery &&
+        stream.operation != kLogQuery)
+      return GXE_INVALID_STREAM_OPERATION;
+    if (stream.masks.empty()) return GXE_NO_SPATIAL_MASKS;
+    std::ranges::copy(stream.masks, masks);
+    return GXE_SUCCESS;
+  });
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_stream_fetch(GX_STREAM* stream) {
+  return TRACED("GX_stream_fetch", fetch(stream), ADR(stream));
+}
+int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
+                               int16_t num_attributes, const WChar* const* columns) {
+  return TRACED("GX_stream_fetch_row",
+                fetch_by_id(stream, table, feature_id, num_attributes, columns), ADR(stream),
+                IN(table), IN(feature_id), IN(num_attributes), IN_EACH(columns, num_attributes));
+}
+int32_t GX_stream_fetch_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
+                             int16_t num_attributes, const WChar* const* columns) {
+  return GX_stream_fetch_row64W(stream, table, feature_id, num_attributes, columns);
+}
+int32_t GX_stream_bind_output_columnW(GX_STREAM* stream, int16_t column, void* data,
+                                      uint16_t* indicator) {
+  return TRACED("GX_stream_bind_output_column", bind_output(stream, column, data, indicator),
+                ADR(stream), IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
+}
+int32_t GX_stream_bind_output_column(GX_STREAM* stream, int16_t column, void* data,
+                                     uint16_t* indicator) {
+  const int32_t status = GX_stream_bind_output_columnW(stream, column, data, indicator);
+  if (status == GXE_SUCCESS) find_stream(stream)->columns[column - 1].form = StreamColumn::kNarrow;
+  return status;
+}
+
+// The getters differ in the type of column and in how the trace calls the value.
+#define KOB_GETTER(function, traced, type, form, Value, name)                               \
+  int32_t function(GX_STREAM* stream, int16_t column, Value* name) {                        \
+    return TRACED(traced, get(stream, column, type, StreamColumn::form, name), ADR(stream), \
+                  IN(column), OUT(name));                                                   \
+  }
+KOB_GETTER(GX_stream_get_smallint, "GX_stream_get_smallint", GX_INT16_TYPE, kWide, int16_t,
+           short_val)
+KOB_GETTER(GX_stream_get_integer, "GX_stream_get_integer", GX_INT32_TYPE, kWide, int32_t, int_val)
+KOB_GETTER(GX_stream_get_float, "GX_stream_get_float", GX_FLOAT32_TYPE, kWide, float, float_val)
+KOB_GETTER(GX_stream_get_double, "GX_stream_get_double", GX_FLOAT64_TYPE, kWide, double, double_val)
+KOB_GETTER(GX_stream_get_oledate, "GX_stream_get_oledate", GX_DATE_TYPE, kWide, double,
+           timestamp_val)
+KOB_GETTER(GX_stream_get_stringW, "GX_stream_get_string", GX_STRING_TYPE, kWide, WChar, char_val)
+KOB_GETTER(GX_stream_get_string, "GX_stream_get_string", GX_STRING_TYPE, kNarrow, char, char_val)
+KOB_GETTER(GX_stream_get_nstring, "GX_stream_get_nstring", GX_NSTRING_TYPE, kWide, WChar, wchar_val)
+KOB_GETTER(GX_stream_get_uuidW, "GX_stream_get_uuid", GX_UUID_TYPE, kWide, WChar, uuid_val)
+KOB_GETTER(GX_stream_get_blob, "GX_stream_get_blob", GX_BLOB_TYPE, kWide, GX_BLOB_INFO, blob)
+KOB_GETTER(GX_stream_get_clobW, "GX_stream_get_clob", GX_CLOB_TYPE, kWide, GX_CLOB_INFO, clob)
+KOB_GETTER(GX_stream_get_clob, "GX_stream_get_clob", GX_CLOB_TYPE, kNarrow, GX_CLOB_INFO, clob)
+KOB_GETTER(GX_stream_get_nclob, "GX_stream_get_nclob", GX_NCLOB_TYPE, kWide, GX_NCLOB_INFO, nclob)
+KOB_GETTER(GX_stream_get_shape, "GX_stream_get_shape", GX_SHAPE_TYPE, kWide, GX_SHAPE, shape)
+KOB_GETTER(GX_stream_get_timestamptz, "GX_stream_get_timestamptz", GX_TIMESTAMP_TZ, kWide,
+           GX_DBTIMESTAMPTZINFO, timestamptz_val)
+#undef KOB_GETTER
+
+int32_t GX_stream_get_uuid(GX_STREAM* stream, int16_t column, char* uuid_val) {
+  return uuid_val ? get(stream, column, GX_UUID_TYPE, StreamColumn::kNarrow, uuid_val)
+                  : int32_t{GXE_INVALID_PARAMETER};
+}
+int32_t GX_stream_get_int64(GX_STREAM* stream, int16_t column, int64_t* int64_val) {
+  return TRACED("GX_stream_get_int64", get_int64(stream, column, int64_val), ADR(stream),
+                IN(column), OUT(int64_val));
+}
+int32_t GX_stream_get_date(GX_STREAM* stream, int16_t column, GX_TM* date_val) {
+  return TRACED("GX_stream_get_date", get_date(stream, column, date_val), ADR(stream), IN(column),
+                OUT(date_val));
+}
+int32_t GX_stream_num_result_columns(GX_STREAM* stream, int16_t* num_columns) {
+  return TRACED("GX_stream_num_result_columns", count_columns(stream, num_columns), ADR(stream),
+                OUT(num_columns));
+}
+int32_t GX_stream_describe_columnW(GX_STREAM* stream, int16_t column, GX_COLUMN_DEF* column_def) {
+  return TRACED("GX_stream_describe_column", describe_column(stream, column, column_def),
+                ADR(stream), IN(column), OUT(column_def));
+}
+int32_t GX_stream_get_spatial_masks(GX_STREAM* stream, int32_t* masks) {
+  return TRACED("GX_stream_get_spatial_masks", get_masks(stream, masks), ADR(stream), OUT(masks));
+}

@@ -1,0 +1,115 @@
+#include "client/stream/input_shape.h"
+
+#include <cstring>
+
+#include "client/shape/feature/feature.h"
+#include "client/shape/shape.h"
+#include "platform/shape/tq.h"
+
+using namespace kob;
+
+namespace {
+
+constexpr uint32_t kMultiline = GX_LINE_TYPE_MASK | GX_MULTIPART_TYPE_MASK;
+constexpr uint32_t kMultiSimpleLine = GX_SIMPLE_LINE_TYPE_MASK | GX_MULTIPART_TYPE_MASK;
+
+// What a layer's mask must hold for the type; 0 for no type.
+uint32_t needed_mask(int16_t entity_type) {
+  const uint32_t part = entity_type & ~GX_MULTIPART;
+  if (entity_type == GX_NIL) return GX_NIL_TYPE_MASK;
+  if (part != GX_POINT_SHAPE && part != GX_LINE && part != GX_SIMPLE_LINE && part != GX_AREA)
+    return 0;
+  return part << 1 | (entity_type & GX_MULTIPART ? GX_MULTIPART_TYPE_MASK : 0);
+}
+
+// Lines pass as simple ones and the reverse, within limits that old layers rely on.
+uint32_t other_mask(uint32_t needed) {
+  switch (needed) {
+    case GX_LINE_TYPE_MASK:
+      return GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK;
+    case GX_SIMPLE_LINE_TYPE_MASK:
+      return GX_LINE_TYPE_MASK;
+    case kMultiline:
+      return kMultiline | GX_SIMPLE_LINE_TYPE_MASK;
+    case kMultiSimpleLine:
+      return kMultiline;
+    default:
+      return needed;
+  }
+}
+
+bool holds(uint32_t mask, uint32_t bits) {
+  return (mask & bits) == bits;
+}
+
+// The features that a shape has, of those that a column can take.
+uint32_t features_of(const GX_SHAPE& shape) {
+  uint32_t features = 0;
+  if (shape.z) features |= GX_3D_MASK;
+  if (shape.m) features |= GX_MEASURE_MASK;
+  if (shape.anno) features |= GX_ANNO_MASK;
+  if (shape.cad && shape.cad->data_size > 0) features |= GX_CAD_MASK;
+  return features;
+}
+
+int32_t copy_geometry(const GX_SHAPE& shape, GX_SHAPE* feature, uint32_t eflags) {
+  if (int32_t status = GXS_comp_feature_alloc2(feature, shape.num_points, shape.parametric, eflags,
+                                               shape.parametric_flags, 1))
+    return status;
+  return GXS_map_shape_error_to_client(TqsShapeMemcpy(feature, &shape));
+}
+
+int32_t copy_anno(const GX_SHAPE& shape, GX_SHAPE* feature) {
+  return feature->anno ? GXS_anno_copy(shape.anno, feature->anno) : int32_t{GXE_BAD_ANNO};
+}
+
+int32_t copy_cad(const GX_SHAPE& shape, GX_SHAPE* feature) {
+  if (!feature->cad) return GXE_BAD_CAD;
+  if (int32_t status = GXS_cad_allocate_buffer(feature->cad, shape.cad->data_size)) return status;
+  memcpy(feature->cad->data, shape.cad->data, shape.cad->data_size);
+  feature->cad->data_size = shape.cad->data_size;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t GXS_verify_allowable_features(GX_CONNECTION*, const GX_SHAPE* shape, uint32_t mask) {
+  const uint32_t needed = needed_mask(shape->entity_type);
+  if (!needed) return GXE_INVALID_ENTITY_TYPE;
+  if (!holds(mask, needed) && !holds(mask, other_mask(needed))) return GXE_ENTITY_TYPE_NOT_ALLOWED;
+  return holds(mask, features_of(*shape)) ? int32_t{GXE_SUCCESS}
+                                          : int32_t{GXE_ENTITY_TYPE_NOT_ALLOWED};
+}
+
+int32_t kob::put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape) {
+  if (!shape || !TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
+  constexpr int32_t kFirstWithTolerances = 92007;
+  const bool older = stream.connection->state->release.release < kFirstWithTolerances;
+  if (!TqCoordRefIsEqualEx(shape->coordref, stream.columns[column].coordref.get(), older))
+    return GXE_INCOMPATIBLE_COORDREFS;
+  const uint32_t mask = stream.row.entity_flags[column];
+  if (stream.operation != kAnalysis)
+    if (int32_t status = GXS_verify_allowable_features(stream.connection, shape, mask))
+      return status;
+  if (!(mask & GX_HIGH_PRECISION_MASK) && !TqShapeIs32bitSafe(shape))
+    return GXE_COORDINATE_OUT_OF_RANGE;
+
+  auto* feature = static_cast<GX_SHAPE*>(stream.row.buffers[column]);
+  if (!feature) return GXE_NULL_POINTER;
+  const uint32_t eflags = features_of(*shape) | (mask & GX_HIGH_PRECISION_MASK);
+  if (int32_t status = copy_geometry(*shape, feature, eflags)) return for_client(status);
+  if (eflags & GX_ANNO_MASK) {
+    if (int32_t status = copy_anno(*shape, feature)) return for_client(status);
+  }
+  if (eflags & GX_CAD_MASK) {
+    if (int32_t status = copy_cad(*shape, feature)) return for_client(status);
+  }
+  return for_client(GXS_feature_compress(feature, eflags & mask));
+}
+
+int32_t GXS_process_input_shape(GX_STREAM* stream, int16_t column, const GX_SHAPE* shape) {
+  Stream* found = find_stream(stream);
+  if (!found) return GXE_STREAM_NOT_FOUND;
+  if (column < 0 || column >= found->row.num_columns) return GXE_INVALID_PARAMETER;
+  return put_shape(*found, column, shape);
+}

@@ -1,0 +1,20 @@
+// A caller's shape on its way into a column.
+#ifndef KOB_CLIENT_STREAM_INPUT_SHAPE_H_
+#define KOB_CLIENT_STREAM_INPUT_SHAPE_H_
+
+#include "client/stream/stream.h"
+
+// Compresses the shape into the buffer of the column, counted from 0. GXE_INCOMPATIBLE_COORDREFS
+// unless its reference is that of the column. A failure leaves the shape as it was.
+GX_API int32_t GXS_process_input_shape(GX_STREAM* stream, int16_t column, const GX_SHAPE* shape);
+// Does a layer with these eflags take the shape? GXE_ENTITY_TYPE_NOT_ALLOWED when not.
+GX_API int32_t GXS_verify_allowable_features(GX_CONNECTION* connection, const GX_SHAPE* shape,
+                                             uint32_t mask);
+
+namespace kob {
+
+int32_t put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape);
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_STREAM_INPUT_SHAPE_H_

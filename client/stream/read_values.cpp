@@ -1,0 +1,148 @@
+#include "client/stream/read_values.h"
+
+#include <cstring>
+
+#include "client/base/system/wide_string.h"
+#include "client/protocol/row_transfer.h"
+#include "client/shape/feature/feature.h"
+#include "client/shape/shape.h"
+#include "client/stream/values.h"
+#include "platform/shape/tq.h"
+
+namespace kob {
+namespace {
+
+int32_t read_text(TextView text, int32_t size, StreamColumn::Form form, void* target) {
+  // Databases need not keep to the size that a column was declared with.
+  if (text.size() > static_cast<size_t>(size)) return GXE_BUFFER_TOO_SMALL;
+  if (form == StreamColumn::kNarrow)
+    return put_narrow({static_cast<char*>(target), static_cast<size_t>(size) + 1}, text);
+  return put({static_cast<WChar*>(target), static_cast<size_t>(size) + 1}, text);
+}
+
+// The object from the block, and from the server what the block did not hold.
+int32_t read_object(Stream& stream, Request& r, int16_t column, GX_BLOB_INFO* object) {
+  if (!object->blob_buffer) object->blob_length = 0;
+  int32_t status = SB_NOT_IN_BLOCK;
+  if (stream.operation == kFetchRow) {
+    object->blob_length = 0;
+  } else {
+    status = SB_get_blob(stream.block.get(), &stream.row, column, object);
+  }
+  if (status == SB_NOT_IN_BLOCK) {
+    if (int32_t sent = r.send(Command::SendBlob, stream.id, column)) return sent;
+    status = GXS_read_direct_blob(r.channel(), 0, 0, -1, object);
+  }
+  return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+}
+
+// Wide text into 8-bit text, in a buffer with room for both and the terminator.
+int32_t make_narrow(GX_BLOB_INFO* object) {
+  const auto text = narrow({reinterpret_cast<const WChar*>(object->blob_buffer),
+                            static_cast<size_t>(object->blob_length / 2)});
+  if (!text) return GXE_CODEPAGE_CONVERSION;
+  void* buffer = std::realloc(object->blob_buffer, std::max<size_t>(text->size() + 1, 2));
+  if (!buffer) return GXE_OUT_OF_MEMORY;
+  object->blob_buffer = static_cast<char*>(buffer);
+  memcpy(buffer, text->c_str(), text->size() + 1);
+  object->blob_length = static_cast<int32_t>(text->size());
+  return GXE_SUCCESS;
+}
+
+// The arrays of the caller's shape are lent to the feature, so that a loop over many rows allocates
+// once.
+void swap_arrays(GX_SHAPE& a, GX_SHAPE& b) {
+  std::swap(a.points, b.points);
+  std::swap(a.z, b.z);
+  std::swap(a.m, b.m);
+  std::swap(a.allocated_points, b.allocated_points);
+}
+
+int32_t take_attachments(const GX_SHAPE& feature, GX_SHAPE* shape) {
+  const bool has_anno = GXS_comp_feature_has_anno(&feature);
+  if (has_anno || shape->anno)
+    if (int32_t status = GX_shape_set_anno(shape, has_anno ? feature.anno : nullptr)) return status;
+  const bool has_cad = GXS_comp_feature_has_cad(&feature);
+  if (has_cad || shape->cad)
+    if (int32_t status = GX_shape_set_cad(shape, has_cad ? feature.cad : nullptr)) return status;
+  return GXE_SUCCESS;
+}
+
+int32_t read_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
+  if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
+  const StreamColumn& info = stream.columns[column];
+  auto& feature = *static_cast<GX_SHAPE*>(stream.row.values[column]);
+  GX_LAYERINFO layer{};
+  layer.eflags = stream.row.entity_flags[column];
+  layer.coordref = info.coordref.get();
+  layer.secondary_coordref = info.second_coordref.get();
+  layer.options = info.shape_flags;
+  swap_arrays(feature, *shape);
+  if (int32_t status = GXS_feature_uncompress(0, &feature, &layer)) {
+    swap_arrays(feature, *shape);
+    return for_client(status);
+  }
+  swap_arrays(feature, *shape);
+  shape->feature_id = feature.feature_id;
+  shape->num_points = feature.num_points;
+  shape->entity_type = feature.entity_type;
+  std::swap(shape->parametric, feature.parametric);
+  shape->parametric_flags = feature.parametric_flags;
+  TqsShapeSetCalcFlags(shape, 0);
+  TqsShapeSortStoreFree(shape);
+  if (int32_t status = take_attachments(feature, shape)) return status;
+  if (TqCoordRefIsEqualEx(shape->coordref, info.coordref.get(), 0)) return GXE_SUCCESS;
+  return GXS_map_shape_error_to_client(TqCoordRefDuplicate(info.coordref.get(), shape->coordref));
+}
+
+}  // namespace
+
+int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::Form form,
+                   void* target) {
+  const GX_COLUMN_DEF& definition = stream.definition(column);
+  const void* value = stream.row.values[column];
+  switch (definition.kob_type) {
+    case GX_INT16_TYPE:
+      memcpy(target, value, 2);
+      return GXE_SUCCESS;
+    case GX_INT32_TYPE:
+    case GX_FLOAT32_TYPE: {
+      int32_t number;
+      memcpy(&number, value, sizeof number);
+      if (form == StreamColumn::k64BitId) {
+        *static_cast<int64_t*>(target) = number;
+      } else {
+        memcpy(target, &number, sizeof number);
+      }
+      return GXE_SUCCESS;
+    }
+    case GX_FLOAT64_TYPE:
+    case GX_DATE_TYPE:
+    case GX_INT64_TYPE:
+      memcpy(target, value, 8);
+      return GXE_SUCCESS;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return read_text(static_cast<const WChar*>(value), definition.size, form, target);
+    case GX_UUID_TYPE:
+      return read_text(static_cast<const WChar*>(value), 38, form, target);
+    case GX_TIMESTAMP_TZ:
+      memcpy(target, value, sizeof(GX_DBTIMESTAMPTZINFO));
+      memcpy(target, "TtZ", 4);
+      return GXE_SUCCESS;
+    case GX_SHAPE_TYPE:
+      return read_shape(stream, column, static_cast<GX_SHAPE*>(target));
+    case GX_BLOB_TYPE:
+    case GX_NCLOB_TYPE:
+      return read_object(stream, r, column, static_cast<GX_BLOB_INFO*>(target));
+    case GX_CLOB_TYPE: {
+      auto* object = static_cast<GX_BLOB_INFO*>(target);
+      const int32_t status = read_object(stream, r, column, object);
+      return status || form != StreamColumn::kNarrow ? status : make_narrow(object);
+    }
+    default:
+      return GXE_WRONG_COLUMN_TYPE;
+  }
+}
+
+}  // namespace kob

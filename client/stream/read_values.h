@@ -1,0 +1,19 @@
+// The values of a fetched row in the form in which callers want them.
+#ifndef KOB_CLIENT_STREAM_READ_VALUES_H_
+#define KOB_CLIENT_STREAM_READ_VALUES_H_
+
+#include "client/stream/stream.h"
+
+namespace kob {
+
+// Copies a value that is there, of the column counted from 0, to where the caller wants it.
+//
+// Texts need room for the size of their column and a terminator; as 8-bit text, for as many bytes.
+// One that is longer gives GXE_BUFFER_TOO_SMALL and is not copied. The buffers of large objects are
+// malloc's and grow.
+int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::Form form,
+                   void* target);
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_STREAM_READ_VALUES_H_

@@ -1,0 +1,319 @@
+// Values for the next row: set one by one, or taken from the caller's storage each time the stream
+// executes.
+#include <cstring>
+
+#include "client/base/system/date.h"
+#include "client/base/system/names.h"
+#include "client/base/system/wide_string.h"
+#include "client/protocol/row_values.h"
+#include "client/stream/input_shape.h"
+#include "client/stream/values.h"
+#include "client/trace/traced.h"
+#include "kob/xml.h"
+#include "platform/shape/tq.h"
+
+namespace kob {
+
+int32_t check_object(const Stream& stream, int16_t column, const GX_BLOB_INFO& object) {
+  const GX_COLUMN_DEF& definition = stream.definition(column);
+  if (!object.blob_buffer || object.blob_length < 0) return GXE_INVALID_COLUMN_VALUE;
+  const int32_t limit = stream.connection->state->max_blob_size;
+  if (limit != -1 && object.blob_length > limit) return GXE_BLOB_TOO_LARGE;
+  if (definition.kob_type == GX_BLOB_TYPE) return GXE_SUCCESS;
+  if (definition.size > 0 && object.blob_length > definition.size) return GXE_BLOB_TOO_LARGE;
+  return object.blob_length % 2 ? int32_t{GXE_INVALID_COLUMN_VALUE} : int32_t{GXE_SUCCESS};
+}
+
+int32_t check_timestamp(const GX_DBTIMESTAMPTZINFO* value) {
+  return value && memcmp(value->tag, "TtZ", 4) == 0 ? int32_t{GXE_SUCCESS}
+                                                    : int32_t{GXE_BAD_DBTIMESTAMPTZINFO};
+}
+
+void free_object(GX_BLOB_INFO* object) {
+  std::free(object->blob_buffer);
+  *object = {};
+}
+
+namespace {
+
+int32_t copy_text(const WChar* text, int32_t size, void* buffer) {
+  const int64_t length = GXS_wstrlen(text);
+  if (length > size) return GXE_INVALID_COLUMN_VALUE;
+  memcpy(buffer, text, 2 * (length + 1));
+  return GXE_SUCCESS;
+}
+
+// The new bytes are there before the old ones go.
+int32_t copy_object(const GX_BLOB_INFO& source, GX_BLOB_INFO* target) {
+  char* bytes = static_cast<char*>(std::malloc(source.blob_length));
+  if (!bytes) return GXE_OUT_OF_MEMORY;
+  memcpy(bytes, source.blob_buffer, source.blob_length);
+  free_object(target);
+  *target = {source.blob_length, bytes};
+  return GXE_SUCCESS;
+}
+
+int32_t copy_document(const GX_XMLDOC& source, GX_XMLDOC* target) {
+  if (source.length < 0 || (source.length > 0 && !source.text)) return GXE_INVALID_COLUMN_VALUE;
+  if (source.length > target->capacity) {
+    void* text = std::realloc(target->text, source.length);
+    if (!text) return GXE_OUT_OF_MEMORY;
+    target->text = static_cast<char*>(text);
+    target->capacity = source.length;
+  }
+  target->length = source.length;
+  if (source.length > 0) memcpy(target->text, source.text, source.length);
+  return GXE_SUCCESS;
+}
+
+int32_t copy_timestamp(const GX_DBTIMESTAMPTZINFO* source, void* buffer) {
+  if (check_timestamp(source) || std::abs(source->offset_hours) > 23 ||
+      std::abs(source->offset_minutes) > 59)
+    return GXE_INVALID_COLUMN_VALUE;
+  memcpy(buffer, source, sizeof *source);
+  return GXE_SUCCESS;
+}
+
+int32_t copy_value(Stream& stream, int16_t column, const void* value) {
+  const GX_COLUMN_DEF& definition = stream.definition(column);
+  void* buffer = stream.row.buffers[column];
+  if (!buffer) return GXE_INVALID_COLUMN_VALUE;
+  switch (definition.kob_type) {
+    case GX_INT16_TYPE:
+      memcpy(buffer, value, 2);
+      return GXE_SUCCESS;
+    case GX_INT32_TYPE:
+    case GX_FLOAT32_TYPE:
+      memcpy(buffer, value, 4);
+      return GXE_SUCCESS;
+    case GX_FLOAT64_TYPE:
+    case GX_DATE_TYPE:
+    case GX_INT64_TYPE:
+      memcpy(buffer, value, 8);
+      return GXE_SUCCESS;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return copy_text(static_cast<const WChar*>(value), definition.size, buffer);
+    case GX_UUID_TYPE:
+      if (!GXS_is_uuid_string(static_cast<const WChar*>(value))) return GXE_INVALID_COLUMN_VALUE;
+      return copy_text(static_cast<const WChar*>(value), 38, buffer);
+    case GX_SHAPE_TYPE:
+      return put_shape(stream, column, static_cast<const GX_SHAPE*>(value));
+    case GX_XML_TYPE:
+      return copy_document(*static_cast<const GX_XMLDOC*>(value), static_cast<GX_XMLDOC*>(buffer));
+    case GX_TIMESTAMP_TZ:
+      return copy_timestamp(static_cast<const GX_DBTIMESTAMPTZINFO*>(value), buffer);
+    default:
+      return GXE_SUCCESS;
+  }
+}
+
+int32_t check_column(const Stream& stream, int16_t column) {
+  if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
+  if (!stream.writes_rows() && stream.operation != kAnalysis) return GXE_INVALID_STREAM_OPERATION;
+  // The last column of an update by id is the id itself.
+  const int16_t count = stream.row.num_columns - (stream.operation == kUpdateRow);
+  return column >= 1 && column <= count ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
+}
+
+int32_t set_value(Stream& stream, int16_t number, int32_t type, const void* value) {
+  if (int32_t status = check_column(stream, number)) return status;
+  const int16_t column = number - 1;
+  if (stream.definition(column).kob_type != type) return GXE_WRONG_COLUMN_TYPE;
+  StreamColumn& info = stream.columns[column];
+  if (info.bind == StreamColumn::kBound) return GXE_TYPE_MISMATCH;
+
+  void* buffer = stream.row.buffers[column];
+  bool is_null = !value;
+  if (is_large_object(type)) {
+    auto* held = static_cast<GX_BLOB_INFO*>(buffer);
+    if (value) {
+      const auto& object = *static_cast<const GX_BLOB_INFO*>(value);
+      if (int32_t status = check_object(stream, column, object)) return status;
+      is_null = object.blob_length == 0;  // so they have always been stored
+      if (!is_null)
+        if (int32_t status = copy_object(object, held)) return status;
+    }
+    if (is_null) free_object(held);
+  } else if (value) {
+    if (int32_t status = copy_value(stream, column, value)) return status;
+  }
+  stream.row.indicators[column] = is_null ? GX_VALUE_NULL : GX_VALUE_PRESENT;
+  stream.row.values[column] = is_null ? nullptr : buffer;
+  info.bind = StreamColumn::kSetOrRead;
+  return GXE_SUCCESS;
+}
+
+int32_t set(GX_STREAM* handle, int16_t column, int32_t type, const void* value) {
+  return stream_call(
+      handle, [&](Stream& stream, Request&) { return set_value(stream, column, type, value); });
+}
+
+int32_t set_date(GX_STREAM* handle, int16_t column, const GX_TM* date) {
+  if (!date) return set(handle, column, GX_DATE_TYPE, nullptr);
+  double ole_date = 0;
+  GXS_OleDateFromTm(date, 0, &ole_date);
+  return set(handle, column, GX_DATE_TYPE, &ole_date);
+}
+
+int32_t bind_input(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator) {
+  return stream_call(handle, [&](Stream& stream, Request&) -> int32_t {
+    if (int32_t status = check_column(stream, number)) return status;
+    if (!indicator) return GXE_NULL_POINTER;
+    const int32_t type = stream.definition(number - 1).kob_type;
+    if (data && type == GX_SHAPE_TYPE && !TqsShapeIsActive(static_cast<GX_SHAPE*>(data)))
+      return GXE_BAD_SHAPE;
+    if (data && type == GX_TIMESTAMP_TZ)
+      if (int32_t status = check_timestamp(static_cast<GX_DBTIMESTAMPTZINFO*>(data))) return status;
+    StreamColumn& column = stream.columns[number - 1];
+    if (column.bind == StreamColumn::kSetOrRead) return GXE_TYPE_MISMATCH;
+    column.bind = StreamColumn::kBound;
+    column.form = StreamColumn::kWide;
+    column.value = data;
+    column.indicator = indicator;
+    return GXE_SUCCESS;
+  });
+}
+
+// --- Parameters ---
+
+int32_t check_parameters(const Stream& stream, Request& r, int32_t release) {
+  if (int32_t status = r.needs(release)) return status;
+  if (stream.status == kClosed || stream.status == kFetch) return GXE_OUT_OF_SEQUENCE;
+  switch (stream.operation) {
+    case kLayerQuery:
+    case kLogQuery:
+    case kNoOperation:
+    case kUpdateTable:
+    case kDeleteTable:
+    case kPredefinedQuery:
+      return GXE_SUCCESS;
+    default:
+      return GXE_INVALID_STREAM_OPERATION;
+  }
+}
+
+int32_t bind_parameter(GX_STREAM* handle, int16_t position, const StreamParameter& parameter) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (int32_t status = check_parameters(stream, r, 90000)) return status;
+    if (position < 1) return GXE_INVALID_PARAMETER;
+    if (!parameter.indicator) return GXE_NULL_POINTER;
+    const int32_t type = parameter.description.kob_type;
+    if (type == GX_SHAPE_TYPE || type == GX_RASTER_TYPE || type == GX_XML_TYPE ||
+        type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE)
+      return GXE_INVALID_COLUMN_TYPE;
+    if (static_cast<size_t>(position) > stream.parameters.size()) {
+      // The server knows already how many there are.
+      if (stream.status > kInitialize) return GXE_INVALID_PARAMETER;
+      stream.parameters.resize(position);
+    }
+    stream.parameters[position - 1] = parameter;
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t set_bind_info(GX_STREAM* handle, int16_t position, int32_t flags) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (int32_t status = check_parameters(stream, r, 109153)) return status;
+    if (position < 1 || static_cast<size_t>(position) > stream.parameters.size() ||
+        (flags != 2 && flags != 4))
+      return GXE_INVALID_PARAMETER;
+    stream.parameters[position - 1].description.flags |= flags;
+    return GXE_SUCCESS;
+  });
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+// The setters differ in the type of column and in how the trace calls the value.
+#define KOB_SETTER(function, type, Value, name)                                                   \
+  int32_t function(GX_STREAM* stream, int16_t column, const Value* name) {                        \
+    return TRACED(#function, set(stream, column, type, name), ADR(stream), IN(column), IN(name)); \
+  }
+KOB_SETTER(GX_stream_set_smallint, GX_INT16_TYPE, int16_t, short_val)
+KOB_SETTER(GX_stream_set_integer, GX_INT32_TYPE, int32_t, int_val)
+KOB_SETTER(GX_stream_set_int64, GX_INT64_TYPE, int64_t, int64_val)
+KOB_SETTER(GX_stream_set_float, GX_FLOAT32_TYPE, float, float_val)
+KOB_SETTER(GX_stream_set_double, GX_FLOAT64_TYPE, double, double_val)
+KOB_SETTER(GX_stream_set_oledate, GX_DATE_TYPE, double, timestamp_val)
+KOB_SETTER(GX_stream_set_nstring, GX_NSTRING_TYPE, WChar, string_val)
+KOB_SETTER(GX_stream_set_blob, GX_BLOB_TYPE, GX_BLOB_INFO, blob_val)
+KOB_SETTER(GX_stream_set_nclob, GX_NCLOB_TYPE, GX_NCLOB_INFO, nclob_val)
+KOB_SETTER(GX_stream_set_shape, GX_SHAPE_TYPE, GX_SHAPE, shape_val)
+KOB_SETTER(GX_stream_set_xml, GX_XML_TYPE, GX_XMLDOC, xml_val)
+KOB_SETTER(GX_stream_set_timestamptz, GX_TIMESTAMP_TZ, GX_DBTIMESTAMPTZINFO, timestamptz_val)
+#undef KOB_SETTER
+
+int32_t GX_stream_set_stringW(GX_STREAM* stream, int16_t column, const WChar* string_val) {
+  return TRACED("GX_stream_set_string", set(stream, column, GX_STRING_TYPE, string_val),
+                ADR(stream), IN(column), IN(string_val));
+}
+int32_t GX_stream_set_string(GX_STREAM* stream, int16_t column, const char* string_val) {
+  return call_wide([&](const WChar* text) { return GX_stream_set_stringW(stream, column, text); },
+                   NarrowText{string_val});
+}
+
+int32_t GX_stream_set_uuidW(GX_STREAM* stream, int16_t column, const WChar* uuid_val) {
+  return TRACED("GX_stream_set_uuid", set(stream, column, GX_UUID_TYPE, uuid_val), ADR(stream),
+                IN(column), IN(uuid_val));
+}
+int32_t GX_stream_set_uuid(GX_STREAM* stream, int16_t column, const char* uuid_val) {
+  if (uuid_val && strlen(uuid_val) >= 40) return GXE_INVALID_PARAMETER;
+  return call_wide([&](const WChar* text) { return GX_stream_set_uuidW(stream, column, text); },
+                   NarrowText{uuid_val});
+}
+
+int32_t GX_stream_set_clobW(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO* clob_val) {
+  return TRACED("GX_stream_set_clob", set(stream, column, GX_CLOB_TYPE, clob_val), ADR(stream),
+                IN(column), IN(clob_val));
+}
+int32_t GX_stream_set_clob(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO* clob_val) {
+  if (!clob_val) return GX_stream_set_clobW(stream, column, nullptr);
+  const char* narrow_text = clob_val->clob_buffer;  // its length is that of the text
+  return call_wide(
+      [&](const WChar* text) {
+        const GX_CLOB_INFO wide{text ? 2 * static_cast<int32_t>(GXS_wstrlen(text)) : 0,
+                                reinterpret_cast<char*>(const_cast<WChar*>(text))};
+        return GX_stream_set_clobW(stream, column, &wide);
+      },
+      NarrowText{narrow_text});
+}
+
+int32_t GX_stream_set_date(GX_STREAM* stream, int16_t column, const GX_TM* date_val) {
+  return TRACED("GX_stream_set_date", set_date(stream, column, date_val), ADR(stream), IN(column),
+                IN(date_val));
+}
+
+int32_t GX_stream_bind_input_columnW(GX_STREAM* stream, int16_t column, void* data,
+                                     uint16_t* indicator) {
+  return TRACED("GX_stream_bind_input_column", bind_input(stream, column, data, indicator),
+                ADR(stream), IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
+}
+int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, void* data,
+                                    uint16_t* indicator) {
+  const int32_t status = GX_stream_bind_input_columnW(stream, column, data, indicator);
+  if (status == GXE_SUCCESS) find_stream(stream)->columns[column - 1].form = StreamColumn::kNarrow;
+  return status;
+}
+
+int32_t GX_stream_set_dynamic_bindW(GX_STREAM* stream, int16_t position, int32_t kob_type,
+                                    int32_t length, void* data, uint16_t* indicator) {
+  return TRACED("GX_stream_bind_dynamic_sql",
+                bind_parameter(stream, position, {{kob_type, length, 0}, data, indicator}),
+                ADR(stream), IN(position), IN(kob_type), IN(length), OPAQUE("void", data),
+                OPAQUE("SHORT", indicator));
+}
+int32_t GX_stream_set_dynamic_bind(GX_STREAM* stream, int16_t position, int32_t kob_type,
+                                   int32_t length, void* data, uint16_t* indicator) {
+  const int32_t status =
+      GX_stream_set_dynamic_bindW(stream, position, kob_type, length, data, indicator);
+  if (status == GXE_SUCCESS) find_stream(stream)->parameters[position - 1].narrow = true;
+  return status;
+}
+int32_t GX_stream_set_dynamic_bind_info(GX_STREAM* stream, int16_t column, int32_t bind_info) {
+  return TRACED("GX_stream_set_dynamic_bind_info", set_bind_info(stream, column, bind_info),
+                ADR(stream), IN(column), IN(bind_info));
+}

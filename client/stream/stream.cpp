@@ -1,0 +1,360 @@
+#include "client/stream/stream.h"
+
+#include <cstring>
+#include <deque>
+#include <mutex>
+#include <utility>
+
+#include "client/protocol/row_transfer.h"
+#include "client/shape/anno.h"
+#include "client/trace/traced.h"
+#include "platform/shape/tq.h"
+
+namespace kob {
+namespace {
+
+constexpr char kLive[4] = "Oui", kFreed[4] = "Non";
+
+// Handles that no connection has any more. They are used again but never freed.
+class SpareHandles {
+ public:
+  GX_STREAM* take() {
+    const std::lock_guard guard(mutex_);
+    if (spare_.empty()) return &all_.emplace_back();
+    GX_STREAM* handle = spare_.front();
+    spare_.pop_front();
+    return handle;
+  }
+  void give_back(GX_STREAM* handle) {
+    const std::lock_guard guard(mutex_);
+    spare_.push_back(handle);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::deque<GX_STREAM> all_;
+  std::deque<GX_STREAM*> spare_;  // the one that rested longest first
+};
+SpareHandles& spare_handles() {
+  static SpareHandles* of_process = new SpareHandles;  // threads may still ask at the end
+  return *of_process;
+}
+
+// --- Creation and end ---
+
+int32_t make_block(Stream& stream, CHANLSYS* channel, int32_t threshold, int32_t size,
+                   int32_t rows) {
+  SB_BUFFER* block = nullptr;
+  const int32_t status = SB_init(SB_RECEIVE, threshold, size, rows, SB_NATIVE, channel, &block);
+  stream.block.reset(block);
+  return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+}
+
+// A new cursor on the server, with the sizes of blocks that it wants.
+int32_t open_stream(Request& r, GX_STREAM** result) {
+  int32_t id = 0, threshold = 0, size = 0, rows = 0, raster_size = 0;
+  if (int32_t status = r.send(Command::CreateStream)) return status;
+  if (CH_read_long(r.channel(), &id)) return GXE_NETWORK_IO;
+  if (id <= 0) return id ? id : int32_t{GXE_FAILED};
+  if (int32_t status = r.receive(out(&threshold), out(&size), out(&rows), out(&raster_size)))
+    return status;
+  auto state = std::make_unique<Stream>(r.handle());
+  state->id = id;
+  if (int32_t status = make_block(*state, r.channel(), threshold, size, rows)) return status;
+  GX_STREAM* handle = spare_handles().take();
+  handle->state = std::move(state);
+  r.connection().streams.push_back(handle);
+  *result = handle;
+  return GXE_SUCCESS;
+}
+
+int32_t create(GX_CONNECTION* handle, GX_STREAM** stream) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!stream) return GXE_NULL_POINTER;
+    *stream = nullptr;
+    for (GX_STREAM* candidate : r.connection().streams) {
+      if (memcmp(candidate->tag, kLive, sizeof kLive) == 0) continue;
+      memcpy(candidate->tag, kLive, sizeof kLive);
+      // The connection may have moved to another handle.
+      candidate->state->connection = handle;
+      *stream = candidate;
+      return GXE_SUCCESS;
+    }
+    if (int32_t status = open_stream(r, stream)) return status;
+    memcpy((*stream)->tag, kLive, sizeof kLive);
+    return GXE_SUCCESS;
+  });
+}
+
+void drop(GX_STREAM* handle, Connection& connection) {
+  std::erase(connection.streams, handle);
+  memcpy(handle->tag, kFreed, sizeof kFreed);
+  handle->state.reset();
+  spare_handles().give_back(handle);
+}
+
+// Ends the cursor, too. A server that refuses keeps the stream.
+int32_t destroy(GX_STREAM* handle, Request& r) {
+  Stream& stream = *handle->state;
+  const int32_t closed = close_stream(stream, r, true);
+  if (closed == GXE_NETWORK_IO) return closed;
+  if (int32_t status = r.call(Command::DeleteStream, stream.id)) return status;
+  drop(handle, r.connection());
+  return closed;
+}
+
+int32_t resting_streams(const Connection& connection) {
+  return static_cast<int32_t>(std::ranges::count_if(connection.streams, [](const GX_STREAM* s) {
+    return memcmp(s->tag, kLive, sizeof kLive) != 0;
+  }));
+}
+
+int32_t free_stream(GX_STREAM* handle) {
+  Stream* stream = find_stream(handle);
+  if (!stream) return GXE_STREAM_NOT_FOUND;
+  return request(stream->connection, [&](Request& r) {
+    // Bit 30 of the pool size: streams rest with their settings.
+    constexpr int32_t kKeepSettings = 1 << 30;
+    const int32_t pool = r.connection().pool_size;
+    if (stream->is_stale || resting_streams(r.connection()) > (pool & ~kKeepSettings))
+      return destroy(handle, r);
+    const int32_t status = close_stream(*stream, r, !(pool & kKeepSettings));
+    memcpy(handle->tag, kFreed, sizeof kFreed);
+    return status;
+  });
+}
+
+int32_t close(GX_STREAM* handle, int32_t reset) {
+  return stream_call(handle,
+                     [&](Stream& stream, Request& r) { return close_stream(stream, r, reset); });
+}
+
+// --- Rows that wait for the server ---
+
+int32_t before_commit(GX_CONNECTION* handle) {
+  Request r(handle);
+  for (GX_STREAM* stream : handle->state->streams) {
+    if (int32_t status = flush_pending_writes(*stream->state, r)) return status;
+    if (int32_t status = return_row_ids(*stream->state, r)) return status;
+  }
+  return GXE_SUCCESS;
+}
+void before_rollback(GX_CONNECTION* handle) {
+  for (GX_STREAM* stream : handle->state->streams)
+    if (stream->state->writes_rows()) SB_reset(stream->state->block.get());
+}
+void before_end(GX_CONNECTION* handle) {
+  while (!handle->state->streams.empty()) drop(handle->state->streams.back(), *handle->state);
+}
+
+const bool hooks_are_set = [] {
+  connection_hooks.before_commit = before_commit;
+  connection_hooks.before_rollback = before_rollback;
+  connection_hooks.before_end = before_end;
+  trace::handles.stream = [](const GX_STREAM* handle) {
+    const Stream* stream = find_stream(handle);
+    if (!stream) return trace::ShownStream{};
+    return trace::ShownStream{
+        stream->id,         stream->operation,      stream->status,      stream->row.num_columns,
+        stream->connection, stream->buffered_write, stream->logfile_only};
+  };
+  return true;
+}();
+
+// --- How much streams gather ---
+
+int32_t get_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!spec) return GXE_NULL_POINTER;
+    if (int32_t status = r.send(Command::GetStreamSpec)) return status;
+    int32_t values[10];
+    for (int32_t& value : values)
+      if (CH_read_long(r.channel(), &value)) return GXE_NETWORK_IO;
+    memcpy(spec, values, sizeof *spec);
+    return GXE_SUCCESS;
+  });
+}
+
+// Streams that rest go at once, those in use when they are freed.
+int32_t set_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!spec) return GXE_NULL_POINTER;
+    const int32_t status =
+        r.call(Command::SetStreamSpec, spec->min_size, spec->max_size, spec->min_objects,
+               spec->max_array_size, spec->attribute_bytes, spec->shape_point_bytes,
+               spec->blob_byte, spec->max_bytes_per_blob, spec->pool_size, spec->extra_value);
+    if (status == GXE_NETWORK_IO) return status;
+    r.connection().pool_size = spec->pool_size;
+    const std::vector<GX_STREAM*> streams = r.connection().streams;
+    for (GX_STREAM* stream : streams) {
+      if (find_stream(stream)) {
+        stream->state->is_stale = true;
+      } else {
+        destroy(stream, r);
+      }
+    }
+    return status;
+  });
+}
+
+}  // namespace
+
+void FreeCoordref::operator()(GX_COORDREF* coordref) const {
+  TqCoordRefFree(coordref);
+}
+
+Stream* find_stream(const GX_STREAM* handle) {
+  return handle && memcmp(handle->tag, kLive, sizeof kLive) == 0 ? handle->state.get() : nullptr;
+}
+
+int32_t begin_stream_call(Stream* stream, uint32_t kinds, bool* locked) {
+  if (int32_t status = check_handle(stream->connection, kinds)) return status;
+  if (int32_t status = stream->connection->state->concurrency.enter(locked)) return status;
+  stream->error.kob_error = stream->error.ext_error = 0;
+  stream->error.err_msg1[0] = stream->error.err_msg2[0] = 0;
+  return GXE_SUCCESS;
+}
+
+int32_t end_stream_call(Stream* stream, int32_t status, bool locked) {
+  Connection& connection = *stream->connection->state;
+  if (status != GXE_SUCCESS) {
+    stream->error.kob_error = status;  // its text is looked up when somebody asks for it
+    note_outcome(&connection, status);
+  }
+  if (locked) connection.concurrency.leave();
+  return status;
+}
+
+// --- The definition and the row -----------------------------------------------------------------
+
+int32_t Stream::allocate_row() {
+  if (int32_t status = GXS_allocate_row_pointers(&row, 0))
+    return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    row.indicators[i] = GX_VALUE_NULL;
+    if (row.columns[i].kob_type != GX_SHAPE_TYPE || !row.entity_flags) continue;
+    auto* shape = static_cast<GX_SHAPE*>(row.buffers[i]);
+    if (row.entity_flags[i] & GX_ANNO_MASK) {
+      shape->anno = static_cast<GX_ANNO*>(std::calloc(1, sizeof(GX_ANNO)));
+      if (!shape->anno) return GXE_OUT_OF_MEMORY;
+      GXS_initialize_anno(shape->anno);
+    }
+    if (row.entity_flags[i] & GX_CAD_MASK)
+      if (int32_t status = GX_cad_create(&shape->cad)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+void Stream::use_block_for(uint16_t type) {
+  SB_reset(block.get());
+  SB_set_type(block.get(), type);
+}
+
+void Stream::forget_row() {
+  GXS_free_row_pointers(&row);
+  std::free(row.columns);
+  std::free(row.entity_flags);
+  row = {};
+  columns.clear();
+}
+
+int32_t flush_pending_writes(Stream& stream, Request& r) {
+  const bool takes_rows = stream.operation == kInsertRow || stream.operation == kAnalysis ||
+                          stream.operation == kUpdateRow;
+  if (!takes_rows || !stream.buffered_write || stream.status != kExecute) return GXE_SUCCESS;
+  const int32_t first = r.call(Command::FlushBufferedWrites, stream.id);
+  if (first == GXE_NETWORK_IO) return first;
+  int32_t status = GXE_SUCCESS;
+  if (first == GXE_SUCCESS) status = SB_send_buffer(r.channel(), stream.block.get());
+  SB_reset(stream.block.get());
+  int32_t second = 0;
+  if (status || CH_read_long(r.channel(), &second)) return GXE_NETWORK_IO;
+  // Rows that were refused before they were sent are lost, whatever the server says in the end.
+  return second ? second : first;
+}
+
+int32_t return_row_ids(Stream& stream, Request& r) {
+  if (stream.operation != kInsertRow || !stream.registration_id || stream.ids_left < 1)
+    return GXE_SUCCESS;
+  const int64_t left = std::exchange(stream.ids_left, 0);
+  const uint64_t next = std::exchange(stream.next_id, 0);
+  if (int32_t status = r.send(Command::RowIdsReturnRange, stream.registration_id, row_id_part(left),
+                              row_id_part(static_cast<int64_t>(next))))
+    return status;
+  int32_t ignored = 0;
+  return r.receive(out(&ignored));
+}
+
+int32_t close_stream(Stream& stream, Request& r, bool reset) {
+  const int32_t flushed = flush_pending_writes(stream, r);
+  if (flushed == GXE_NETWORK_IO) return flushed;
+  if (return_row_ids(stream, r)) return GXE_NETWORK_IO;
+  const int32_t status = r.call(Command::CloseStream, stream.id, int32_t{reset});
+  SB_reset(stream.block.get());
+  stream.forget_definition();
+  stream.registration_id = 0;
+  if (reset) {
+    stream.status = kInactive;
+    stream.operation = kNoOperation;
+    stream.buffered_write = stream.logfile_only = false;
+    stream.masks.clear();
+    stream.output_coordref.reset();
+  } else if (stream.status != kInactive) {
+    stream.status = kClosed;
+  }
+  // Rows that the server refused are lost: nobody may take this for success.
+  return status ? status : flushed;
+}
+
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream) {
+  return TRACED("GX_stream_create", create(handle, stream), ADR(handle), NEW(stream));
+}
+
+int32_t GX_stream_free(GX_STREAM* stream) {
+  return TRACED("GX_stream_free", free_stream(stream), ADR(stream));
+}
+
+int32_t GX_stream_close(GX_STREAM* stream, int32_t reset) {
+  return TRACED("GX_stream_close", close(stream, reset), ADR(stream), IN_AS(bool, reset));
+}
+
+int32_t GX_stream_get_connection(GX_STREAM* stream, GX_CONNECTION** stream_handle) {
+  const auto get = [&](const Stream& found, Request&) -> int32_t {
+    if (!stream_handle) return GXE_NULL_POINTER;
+    *stream_handle = found.connection;
+    return GXE_SUCCESS;
+  };
+  return TRACED("GX_stream_get_connection", stream_call(stream, get, kAnyConnection), ADR(stream),
+                NEW(stream_handle));
+}
+
+int32_t GX_stream_in_progress(GX_STREAM* stream, int32_t* in_progress) {
+  const auto get = [&](const Stream& found, Request&) -> int32_t {
+    if (!in_progress) return GXE_NULL_POINTER;
+    *in_progress = found.status > kInactive;
+    return GXE_SUCCESS;
+  };
+  return TRACED("GX_stream_in_progress", stream_call(stream, get, kAnyConnection), ADR(stream),
+                OUT_AS(bool, in_progress));
+}
+
+int32_t GX_stream_get_ext_errorW(GX_STREAM* stream, GX_ERROR* error) {
+  const Stream* found = find_stream(stream);
+  if (!found) return GXE_STREAM_NOT_FOUND;
+  if (!error) return GXE_NULL_POINTER;
+  *error = found->error;
+  if (!error->err_msg1[0]) GX_error_get_stringW(error->kob_error, error->err_msg1);
+  return GXE_SUCCESS;
+}
+
+int32_t GX_connection_get_stream_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
+  return TRACED("GX_connection_get_stream_spec", get_spec(handle, spec), ADR(handle), OUT(spec));
+}
+
+int32_t GX_connection_set_stream_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
+  return TRACED("GX_connection_set_stream_spec", set_spec(handle, spec), ADR(handle), IN(spec));
+}

@@ -1,0 +1,183 @@
+// What lies behind a stream's handle, and the frame of every function that takes one:
+//
+//   int32_t set_write_mode(GX_STREAM* handle, int32_t buffered) {
+//     return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+//       if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
+//       return r.call(Command::SetWriteMode, stream.id, buffered);
+//     });
+//   }
+//
+// The frame checks the handle, takes the connection's lock, clears the stream's error record, runs
+// the body, keeps what it gives with its text, and releases the lock. A handle that is none gives
+// GXE_STREAM_NOT_FOUND and touches nothing.
+//
+// A stream that is freed rests with its connection, with its cursor on the server and its block of
+// rows, and is used again by the next one that is created.
+#ifndef KOB_CLIENT_STREAM_STREAM_H_
+#define KOB_CLIENT_STREAM_STREAM_H_
+
+#include <memory>
+#include <vector>
+
+#include "client/connection/request.h"
+#include "client/protocol/row_block.h"
+#include "kob/stream.h"
+
+namespace kob {
+
+enum StreamOperation : int32_t {
+  kDeleteRow = 0,
+  kFetchRow = 1,
+  kInsertRow = 2,
+  kFileQuery = 3,
+  kLayerQuery = 4,
+  kLogQuery = 5,
+  kNoOperation = 6,
+  kPreparedSql = 7,
+  kSetRow = 8,
+  kAnalysis = 9,
+  kUpdateRow = 10,
+  kUpdateTable = 11,
+  kDeleteTable = 12,
+  kPredefinedQuery = 13
+};
+
+enum StreamStatus : int32_t {
+  kClosed = 0,
+  kInactive = 1,
+  kInitialize = 2,
+  kExecute = 3,
+  kFetch = 4,
+  kFinished = 5
+};
+
+struct FreeCoordref {
+  void operator()(GX_COORDREF* coordref) const;
+};
+using OwnCoordref = std::unique_ptr<GX_COORDREF, FreeCoordref>;
+
+// What a column has besides its definition and its value.
+struct StreamColumn {
+  enum Bind { kUntouched = 0, kSetOrRead = 1, kBound = 2 };
+  enum Form { kWide = 0, kNarrow = 1, k32BitId = 2, k64BitId = 3 };
+
+  // Where the caller's value lies, for kBound.
+  Bind bind = kUntouched;
+  Form form = kWide;
+  void* value = nullptr;
+  uint16_t* indicator = nullptr;
+  bool object_was_read = false;  // a large object is given once per row
+
+  // Of shape columns.
+  OwnCoordref coordref, second_coordref;
+  int32_t shape_flags = 0;  // 8: shapes may be in the second reference
+  int32_t spatial_type = 0;
+};
+
+struct FreeBlock {
+  void operator()(SB_BUFFER* block) const { SB_free(block); }
+};
+
+// A value bound to a marker of a statement. GX_PARAMETER_SLOT is made from it when it is sent.
+struct StreamParameter {
+  GX_INPUT_DESC description{};
+  void* value = nullptr;
+  uint16_t* indicator = nullptr;
+  bool narrow = false;  // 8-bit text
+};
+
+struct Stream {
+  explicit Stream(GX_CONNECTION* handle) : connection(handle) {}
+  ~Stream() { forget_definition(); }
+  Stream(const Stream&) = delete;
+
+  GX_CONNECTION* connection;
+  int32_t id = 0;  // the server's
+  StreamOperation operation = kNoOperation;
+  StreamStatus status = kInactive;
+  GX_ERROR error{};
+
+  GX_STREAM_ROW row{};
+  std::vector<StreamColumn> columns;  // as many as the row has
+  std::vector<StreamParameter> parameters;
+  std::vector<int32_t> masks;  // per spatial filter, when they were asked for
+
+  std::unique_ptr<SB_BUFFER, FreeBlock> block;
+  bool buffered_write = false;
+  bool logfile_only = false;
+  bool is_stale = false;  // the stream specification has changed: not to be used again
+  int32_t predefined_query = 0;
+  int32_t raster_column_id = 0;
+
+  // Row ids that the server has reserved for rows to come.
+  int32_t registration_id = 0;
+  int64_t ids_left = 0;
+  uint64_t next_id = 0;
+
+  OwnCoordref output_coordref;
+
+  bool is_definable() const { return status == kClosed || status == kInactive; }
+  bool writes_rows() const {
+    return operation == kInsertRow || operation == kSetRow || operation == kUpdateRow ||
+           operation == kUpdateTable;
+  }
+  const GX_COLUMN_DEF& definition(int16_t column) const { return row.columns[column]; }
+
+  // Takes the columns that a definition read, with a buffer for each and what annotations and CAD
+  // data need. -999 becomes GXE_OUT_OF_MEMORY.
+  int32_t allocate_row();
+  void use_block_for(uint16_t type);
+  void forget_row();  // and its columns
+  void forget_definition() {
+    forget_row();
+    parameters.clear();
+  }
+};
+
+// 0 when the server has taken the rows that wait in the block.
+int32_t flush_pending_writes(Stream& stream, Request& r);
+int32_t return_row_ids(Stream& stream, Request& r);
+// With `reset` the settings go as well.
+int32_t close_stream(Stream& stream, Request& r, bool reset);
+
+// Widths of row ids: servers take 64 bits since this release.
+constexpr int32_t k64BitIdServer = 103002;
+inline auto row_id_part(int64_t id) {
+  return sent([id](CHANLSYS* channel) {
+    return channel->release < k64BitIdServer ? CH_write_long(channel, static_cast<int32_t>(id))
+                                             : CH_write_int64(channel, id);
+  });
+}
+
+// The stream behind a handle, or null.
+Stream* find_stream(const GX_STREAM* handle);
+
+// The frame's two halves.
+int32_t begin_stream_call(Stream* stream, uint32_t kinds, bool* locked);
+int32_t end_stream_call(Stream* stream, int32_t status, bool locked);
+
+template <class Body>
+int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer) {
+  Stream* stream = find_stream(handle);
+  if (!stream) return GXE_STREAM_NOT_FOUND;
+  bool locked = false;
+  if (int32_t status = begin_stream_call(stream, kinds, &locked)) return status;
+  struct End {
+    Stream* stream;
+    bool locked;
+    int32_t status = GXE_OUT_OF_MEMORY;  // when an exception ends the body
+    ~End() { end_stream_call(stream, status, locked); }
+  } end{stream, locked};
+  Request r(stream->connection);
+  return end.status = body(*stream, r);
+}
+
+}  // namespace kob
+
+// Never freed, so that a handle of long ago can still be asked whether it lives.
+struct GX_STREAM {
+  char tag[4];
+  std::unique_ptr<kob::Stream> state;
+};
+
+#endif  // KOB_CLIENT_STREAM_STREAM_H_

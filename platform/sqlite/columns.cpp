@@ -1,0 +1,155 @@
+#include "platform/sqlite/columns.h"
+
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+#include <cstring>
+#include <string>
+
+#include "kob/status.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr int32_t kLongestText = 65535;
+// Between the OLE date, which counts from 1899-12-30, and the Julian day number.
+constexpr double kOleEpoch = 2415018.5;
+
+bool is_text(int32_t type) {
+  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
+}
+
+struct Name {
+  std::string_view word;
+  int32_t type;
+};
+// The first that begins the declaration.
+constexpr Name kNames[] = {
+    {"smallint", GX_INT16_TYPE},      {"int16", GX_INT16_TYPE},     {"int2", GX_INT16_TYPE},
+    {"bigint", GX_INT64_TYPE},        {"int64", GX_INT64_TYPE},     {"int8", GX_INT64_TYPE},
+    {"int", GX_INT32_TYPE},           {"bool", GX_INT32_TYPE},      {"float32", GX_FLOAT32_TYPE},
+    {"float", GX_FLOAT64_TYPE},       {"double", GX_FLOAT64_TYPE},  {"realdate", GX_DATE_TYPE},
+    {"real", GX_FLOAT64_TYPE},        {"numeric", GX_FLOAT64_TYPE}, {"decimal", GX_FLOAT64_TYPE},
+    {"nvarchar", GX_NSTRING_TYPE},    {"varchar", GX_STRING_TYPE},  {"char", GX_STRING_TYPE},
+    {"text", GX_STRING_TYPE},         {"nclob", GX_NCLOB_TYPE},     {"clob", GX_CLOB_TYPE},
+    {"blob", GX_BLOB_TYPE},           {"uuid", GX_UUID_TYPE},       {"xml", GX_XML_TYPE},
+    {"timestamptz", GX_TIMESTAMP_TZ},
+};
+
+int32_t size_in(std::string_view declaration) {
+  const size_t open = declaration.find('(');
+  int32_t size = 0;
+  if (open != declaration.npos)
+    std::from_chars(declaration.data() + open + 1, declaration.data() + declaration.size(), size);
+  return size;
+}
+
+template <class T>
+int32_t take_integer(sqlite3_stmt* statement, int column, void* buffer) {
+  const int64_t value = sqlite3_column_int64(statement, column);
+  const T number = static_cast<T>(value);
+  if (number != value) return GXE_OVERFLOW_32BIT;
+  memcpy(buffer, &number, sizeof number);
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+DeclaredType type_of(std::string_view declaration) {
+  std::string name(declaration);
+  std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+  for (const Name& known : kNames) {
+    if (!name.starts_with(known.word)) continue;
+    int32_t size = size_in(name);
+    if (is_text(known.type) && size < 1) size = kLongestText;
+    return {known.type, known.type == GX_UUID_TYPE ? 38 : size};
+  }
+  return {GX_STRING_TYPE, kLongestText};
+}
+
+DeclaredType type_of_value(sqlite3_value* value) {
+  switch (sqlite3_value_type(value)) {
+    case SQLITE_INTEGER: {
+      const int64_t number = sqlite3_value_int64(value);
+      return {number == static_cast<int32_t>(number) ? GX_INT32_TYPE : GX_INT64_TYPE, 0};
+    }
+    case SQLITE_FLOAT:
+      return {GX_FLOAT64_TYPE, 0};
+    case SQLITE_BLOB:
+      return {GX_BLOB_TYPE, 0};
+    default:
+      return {GX_STRING_TYPE, kLongestText};
+  }
+}
+
+bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
+                const void* value) {
+  const auto number = [value]<class T>(T) {
+    T copy;
+    memcpy(&copy, value, sizeof copy);  // values lie in a block of rows, at any address
+    return copy;
+  };
+  switch (column.kob_type) {
+    case GX_INT16_TYPE:
+      return sqlite3_bind_int(statement, place, number(int16_t())) == SQLITE_OK;
+    case GX_INT32_TYPE:
+      return sqlite3_bind_int(statement, place, number(int32_t())) == SQLITE_OK;
+    case GX_INT64_TYPE:
+      return sqlite3_bind_int64(statement, place, number(int64_t())) == SQLITE_OK;
+    case GX_FLOAT32_TYPE:
+      return sqlite3_bind_double(statement, place, number(float())) == SQLITE_OK;
+    case GX_FLOAT64_TYPE:
+      return sqlite3_bind_double(statement, place, number(double())) == SQLITE_OK;
+    case GX_DATE_TYPE:
+      return sqlite3_bind_double(statement, place, number(double()) + kOleEpoch) == SQLITE_OK;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+    case GX_UUID_TYPE:
+      return sqlite3_bind_text16(statement, place, value, -1, SQLITE_STATIC) == SQLITE_OK;
+    default:
+      return false;
+  }
+}
+
+int32_t take_value(sqlite3_stmt* statement, int column, GX_STREAM_ROW* row) {
+  const GX_COLUMN_DEF& definition = row->columns[column];
+  if (sqlite3_column_type(statement, column) == SQLITE_NULL) {
+    row->indicators[column] = GX_VALUE_NULL;
+    return GXE_SUCCESS;
+  }
+  row->indicators[column] = GX_VALUE_PRESENT;
+  void* buffer = row->buffers[column];
+  row->values[column] = buffer;
+  switch (definition.kob_type) {
+    case GX_INT16_TYPE:
+      return take_integer<int16_t>(statement, column, buffer);
+    case GX_INT32_TYPE:
+      return take_integer<int32_t>(statement, column, buffer);
+    case GX_INT64_TYPE:
+      return take_integer<int64_t>(statement, column, buffer);
+    case GX_FLOAT32_TYPE:
+      *static_cast<float*>(buffer) = static_cast<float>(sqlite3_column_double(statement, column));
+      return GXE_SUCCESS;
+    case GX_FLOAT64_TYPE:
+      *static_cast<double*>(buffer) = sqlite3_column_double(statement, column);
+      return GXE_SUCCESS;
+    case GX_DATE_TYPE:
+      *static_cast<double*>(buffer) = sqlite3_column_double(statement, column) - kOleEpoch;
+      return GXE_SUCCESS;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+    case GX_UUID_TYPE: {
+      const void* text = sqlite3_column_text16(statement, column);
+      if (!text) return GXE_OUT_OF_MEMORY;
+      // SQLite does not keep to declared sizes, but the client has room for no more.
+      if (sqlite3_column_bytes16(statement, column) / 2 > definition.size)
+        return GXE_BUFFER_TOO_SMALL;
+      row->values[column] = const_cast<void*>(text);
+      return GXE_SUCCESS;
+    }
+    default:
+      return GXE_SUCCESS;  // a large object, which follows the row
+  }
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,38 @@
+// Columns as the engine knows them, from what SQLite keeps of them.
+//
+// Tables that the engine makes declare their types by the engine's names, so that they are found
+// again whoever copies the table; other declarations are taken as SQLite's users mean them. Values
+// are stored so that SQL can work with them: texts as text, dates as Julian day numbers.
+#ifndef KOB_PLATFORM_SQLITE_COLUMNS_H_
+#define KOB_PLATFORM_SQLITE_COLUMNS_H_
+
+#include <sqlite3.h>
+
+#include <string_view>
+
+#include "kob/stream.h"
+
+namespace kob::sqlite {
+
+struct DeclaredType {
+  int32_t kob_type;
+  int32_t size;
+};
+
+// What a declaration such as "varchar(50)" means. Texts without a size may have 65,535 units, which
+// is room that a client can have for each of its columns.
+DeclaredType type_of(std::string_view declaration);
+// Of a column that is computed, by its value in the first row.
+DeclaredType type_of_value(sqlite3_value* value);
+
+// Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
+// stored.
+bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column, const void* value);
+
+// Takes a column of the statement's current row into the row that is sent, as it is or in the row's
+// buffer. Large objects are left to the caller. A status when the value is none of the column's.
+int32_t take_value(sqlite3_stmt* statement, int column, GX_STREAM_ROW* row);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_COLUMNS_H_

@@ -1,0 +1,298 @@
+#include "platform/sqlite/cursor.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "client/protocol/column_record.h"
+#include "client/protocol/row_transfer.h"
+#include "platform/sqlite/columns.h"
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+namespace {
+
+bool is_large_object(int32_t type) {
+  return type == GX_BLOB_TYPE || type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE;
+}
+
+}  // namespace
+
+Cursor::Cursor(CHANLSYS* channel) {
+  SB_BUFFER* block = nullptr;
+  SB_init(SB_SEND, kBlockSize, kBlockSize, kBlockRows, SB_NATIVE, channel, &block);
+  block_.reset(block);
+}
+
+void Cursor::close() {
+  GXS_free_row_pointers(&row);
+  GXS_free_parameter_pointers(&row);
+  std::free(row.parameter_descs);
+  row = {};
+  columns_.clear();
+  for (GX_BLOB_INFO& object : objects_) std::free(object.blob_buffer);
+  objects_.clear();
+  statement = {};
+  buffered = knows_parameters = at_row_ = false;
+  refused = 0;
+  parameter_offset = 0;
+  SB_reset(block_.get());
+}
+
+// --- Definitions --------------------------------------------------------------------------------
+
+int32_t Cursor::prepare(Session& s, const std::string& sql) {
+  statement = s.database.prepare(sql);
+  // A text that holds nothing but a comment prepares to nothing.
+  return statement.ok() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+int32_t Cursor::take_columns(sqlite3_stmt* result) {
+  const int count = sqlite3_column_count(result);
+  columns_.assign(count, {});
+  for (int i = 0; i < count; ++i) {
+    GX_COLUMN_DEF& column = columns_[i];
+    const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(result, i));
+    if (name) put(column.column_name, std::u16string_view(name).substr(0, 128));
+    const char* declaration = sqlite3_column_decltype(result, i);
+    const DeclaredType type = declaration ? type_of(declaration)
+                              : at_row_   ? type_of_value(sqlite3_column_value(result, i))
+                                          : DeclaredType{GX_STRING_TYPE, 4000};
+    column.kob_type = type.kob_type;
+    column.size = type.size;
+    column.nulls_allowed = 1;
+    column.row_id_type = GX_ROWID_NONE;
+  }
+  row.num_columns = static_cast<int16_t>(count);
+  row.columns = columns_.data();
+  return GXS_allocate_row_pointers(&row, 0);
+}
+
+int32_t Cursor::describe_result(Session&) {
+  sqlite3_stmt* result = statement.get();
+  bool is_computed = false;
+  for (int i = 0; i < sqlite3_column_count(result); ++i)
+    is_computed |= !sqlite3_column_decltype(result, i);
+  // Only what changes nothing may run ahead of its time.
+  if (is_computed && sqlite3_stmt_readonly(result)) at_row_ = statement.step();
+  const int32_t status = take_columns(result);
+  at_row_ = false;
+  statement.reset();
+  return status;
+}
+
+int32_t Cursor::describe_target(Session& s, const std::string& columns, const std::string& table) {
+  const Statement target = s.database.prepare("SELECT " + columns + " FROM " + table);
+  return target.ok() ? take_columns(target.get()) : s.dbms_error();
+}
+
+void Cursor::write_columns(Session& s) const {
+  s.check(CH_write_column_def(s.channel(), row.num_columns, row.columns));
+}
+
+// --- Results ------------------------------------------------------------------------------------
+
+void Cursor::step() {
+  at_row_ = statement.step();
+  row_was_sent_ = false;
+  failure_ = statement.code();
+  // A statement that has ended must not hold back others that want its table.
+  if (!at_row_) statement.reset();
+}
+
+int32_t Cursor::bind_parameters() {
+  for (int16_t i = 0; i < row.num_parameters; ++i) {
+    const GX_PARAMETER_SLOT& slot = row.parameters[i];
+    const int place = i + 1 + parameter_offset;
+    GX_COLUMN_DEF type{};
+    type.kob_type = row.parameter_descs[i].kob_type;
+    if (!slot.indicator || *slot.indicator != GX_VALUE_PRESENT) {
+      sqlite3_bind_null(statement.get(), place);
+    } else if (type.kob_type == GX_BLOB_TYPE) {
+      const auto* object = static_cast<const GX_BLOB_INFO*>(slot.value);
+      sqlite3_bind_blob(statement.get(), place, object->blob_buffer, object->blob_length,
+                        SQLITE_STATIC);
+    } else if (!bind_value(statement.get(), place, type, slot.value)) {
+      return GXE_INVALID_COLUMN_TYPE;
+    }
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::run(Session& s) {
+  statement.reset();
+  SB_reset(block_.get());
+  SB_set_type(block_.get(), SB_SEND);
+  if (int32_t status = bind_parameters()) return status;
+  step();
+  // Those that give no rows have done their work now.
+  return at_row_ || failure_ == SQLITE_DONE ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+int32_t Cursor::take_row() {
+  for (int16_t i = 0; i < row.num_columns; ++i)
+    if (int32_t status = take_value(statement.get(), i, &row)) return status;
+  return GXE_SUCCESS;
+}
+
+// Objects that don't fit are asked for, while the statement is still at their row.
+void Cursor::put_objects() {
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    if (!is_large_object(columns_[i].kob_type) || row.indicators[i] != GX_VALUE_PRESENT) continue;
+    const bool is_wide = columns_[i].kob_type != GX_BLOB_TYPE;
+    const void* bytes = is_wide ? sqlite3_column_text16(statement.get(), i)
+                                : sqlite3_column_blob(statement.get(), i);
+    const int size = is_wide ? sqlite3_column_bytes16(statement.get(), i)
+                             : sqlite3_column_bytes(statement.get(), i);
+    if (SB_put_blob(size, bytes, i, 3, block_.get()) != GXE_SUCCESS) {
+      at_row_ = true;
+      objects_are_missing_ = true;
+      return;
+    }
+  }
+}
+
+// False when the block is to be sent.
+bool Cursor::put_row(Session&) {
+  const int32_t status = SB_put_row(&row, 0, block_.get(), 0);
+  if (status == SB_FULL || status == SB_OUT_OF_BAND) return false;
+  row_was_sent_ = true;
+  if (status == SB_OBJECTS_FOLLOW) put_objects();
+  return !objects_are_missing_;
+}
+
+void Cursor::send_block(Session& s) {
+  SB_BUFFER* block = block_.get();
+  SB_reset(block);
+  objects_are_missing_ = false;
+  int32_t status = GXE_SUCCESS;
+  if (at_row_ && row_was_sent_) step();
+  while (at_row_) {
+    if ((status = take_row()) || !put_row(s)) break;
+    step();
+  }
+  const bool has_failed = !at_row_ && failure_ != SQLITE_DONE;
+  if (has_failed) status = s.dbms_error();
+  // Rows that went well are given first; the failure comes when the client wants more.
+  if (SB_is_empty(block) && !SB_is_out_of_band(block)) {
+    if (status == GXE_SUCCESS) status = GXE_STREAM_FINISHED;
+    SB_set_error(block, status);
+  } else if (!at_row_ && !has_failed) {
+    SB_set_last_buffer(block);
+  }
+  const bool by_itself = SB_is_out_of_band(block);
+  s.check(SB_send_buffer(s.channel(), block));
+  if (!by_itself) return;
+  const int32_t sent = GXS_write_out_of_band_row(s.channel(), &row, 0);
+  s.check(sent == SB_OBJECTS_FOLLOW ? int32_t{GXE_SUCCESS} : sent);
+  row_was_sent_ = true;
+}
+
+// An error has no other form than an empty object.
+void Cursor::send_object(Session& s, int16_t column) {
+  GX_BLOB_INFO object{};
+  if (at_row_ && column >= 0 && column < row.num_columns) {
+    const bool is_wide = columns_[column].kob_type != GX_BLOB_TYPE;
+    const void* bytes = is_wide ? sqlite3_column_text16(statement.get(), column)
+                                : sqlite3_column_blob(statement.get(), column);
+    object.blob_buffer = static_cast<char*>(const_cast<void*>(bytes));
+    object.blob_length = is_wide ? sqlite3_column_bytes16(statement.get(), column)
+                                 : sqlite3_column_bytes(statement.get(), column);
+  }
+  s.check(GXS_write_direct_blob(s.channel(), &object));
+}
+
+// --- Rows that are written ----------------------------------------------------------------------
+
+int32_t Cursor::read_objects(Session& s, bool from_block) {
+  objects_.resize(row.num_columns);
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    if (!is_large_object(columns_[i].kob_type) || row.indicators[i] != GX_VALUE_PRESENT) continue;
+    GX_BLOB_INFO& object = objects_[i];
+    int32_t status = from_block ? SB_get_blob(block_.get(), &row, i, &object) : SB_NOT_IN_BLOCK;
+    if (status == SB_NOT_IN_BLOCK) {
+      s.read<int32_t>();  // its length, which the segments tell as well
+      object.blob_length = 0;
+      if (!s.is_lost()) status = GXS_read_direct_blob(s.channel(), 0, 0, -1, &object);
+      if (status == GXE_NETWORK_IO) s.check(status);
+    }
+    if (status != GXE_SUCCESS) return status;
+    row.values[i] = &object;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::read_row(Session& s) {
+  if (s.is_lost()) return GXE_NETWORK_IO;
+  const int32_t status = GXS_read_out_of_band_row(s.channel(), &row, 1);
+  if (status == GXE_NETWORK_IO) s.check(status);
+  return status ? status : read_objects(s, false);
+}
+
+int32_t Cursor::bind_row() {
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const int place = i + 1;
+    if (row.indicators[i] != GX_VALUE_PRESENT) {
+      sqlite3_bind_null(statement.get(), place);
+      continue;
+    }
+    if (is_large_object(columns_[i].kob_type)) {
+      const GX_BLOB_INFO& object = objects_[i];
+      if (columns_[i].kob_type == GX_BLOB_TYPE) {
+        sqlite3_bind_blob(statement.get(), place, object.blob_buffer, object.blob_length,
+                          SQLITE_STATIC);
+      } else {
+        sqlite3_bind_text16(statement.get(), place, object.blob_buffer, object.blob_length,
+                            SQLITE_STATIC);
+      }
+    } else if (!bind_value(statement.get(), place, columns_[i], row.values[i])) {
+      return GXE_INVALID_COLUMN_TYPE;
+    }
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::write_row(Session& s, int32_t when_none) {
+  statement.reset();
+  int32_t status = bind_row();
+  if (!status) status = bind_parameters();
+  if (status) return status;
+  const bool done = statement.run();
+  if (!done) status = s.dbms_error();
+  statement.reset();
+  if (status) return status;
+  return when_none && sqlite3_changes(s.database.get()) == 0 ? when_none : int32_t{GXE_SUCCESS};
+}
+
+// All rows of a block or none.
+int32_t Cursor::write_block(Session& s) {
+  SB_BUFFER* block = block_.get();
+  SB_reset(block);
+  SB_set_type(block, SB_RECEIVE);
+  if (int32_t received = SB_receive_buffer(s.channel(), block)) {
+    s.check(received);
+    return received;
+  }
+  int32_t status = s.run("SAVEPOINT kob_rows");
+  const auto write = [&](int32_t got) {
+    if (status == GXE_SUCCESS) status = got;
+    if (status == GXE_SUCCESS) status = write_row(s, 0);
+  };
+  if (SB_is_out_of_band(block)) {
+    write(read_row(s));
+  } else {
+    while (!SB_is_empty(block) && !s.is_lost()) {
+      const int32_t got = SB_get_row(block, &row);
+      if (got) {
+        write(got);
+        break;
+      }
+      // Objects that lie behind the block are taken off the channel also when a row has failed.
+      write(read_objects(s, true));
+    }
+  }
+  if (status != GXE_SUCCESS) s.database.run("ROLLBACK TO kob_rows");
+  const int32_t released = s.run("RELEASE kob_rows");
+  return status ? status : released;
+}
+
+}  // namespace kob::sqlite

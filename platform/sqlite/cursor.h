@@ -1,0 +1,81 @@
+// One stream of a client: its statement, and the row between SQLite and the channel.
+#ifndef KOB_PLATFORM_SQLITE_CURSOR_H_
+#define KOB_PLATFORM_SQLITE_CURSOR_H_
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/protocol/row_block.h"
+#include "kob/query.h"
+#include "platform/sqlite/database.h"
+
+namespace kob::sqlite {
+
+class Session;
+
+class Cursor {
+ public:
+  // Both sides have blocks of this size. A threshold of the same size lets them fill.
+  static constexpr int32_t kBlockSize = 256 * 1024, kBlockRows = 100000;
+
+  explicit Cursor(CHANLSYS* channel);
+  ~Cursor() { close(); }
+  Cursor(const Cursor&) = delete;
+
+  // Forgets statement and columns.
+  void close();
+
+  // Prepares a statement whose columns are those that the client writes or reads. A status of the
+  // session when SQL refuses it.
+  int32_t prepare(Session& s, const std::string& sql);
+  // The columns of a result. One that is computed takes the type of its first value.
+  int32_t describe_result(Session& s);
+  // The columns of a table that are written, as a query for them gives them.
+  int32_t describe_target(Session& s, const std::string& columns, const std::string& table);
+  void write_columns(Session& s) const;
+
+  // --- Results ---
+  int32_t run(Session& s);  // to the first row, or to its end
+  void send_block(Session& s);
+  void send_object(Session& s, int16_t column);
+  bool is_at_row() const { return at_row_; }
+  int32_t take_row();  // the current one into `row`
+
+  // --- Rows that are written ---
+  // Takes a row with its large objects off the channel.
+  int32_t read_row(Session& s);
+  int32_t write_row(Session& s, int32_t when_none);
+  int32_t write_block(Session& s);
+
+  Statement statement;
+  GX_STREAM_ROW row{};
+  bool buffered = false;
+  int32_t refused = 0;  // what became of rows of a block, told with the next request
+  bool knows_parameters = false;
+  int32_t parameter_offset = 0;  // markers that stand before them
+
+ private:
+  struct FreeBlock {
+    void operator()(SB_BUFFER* block) const { SB_free(block); }
+  };
+  int32_t take_columns(sqlite3_stmt* result);
+  int32_t bind_parameters();
+  int32_t bind_row();
+  int32_t read_objects(Session& s, bool from_block);
+  void step();
+  bool put_row(Session& s);
+  void put_objects();
+
+  std::vector<GX_COLUMN_DEF> columns_;
+  std::vector<GX_BLOB_INFO> objects_;
+  std::unique_ptr<SB_BUFFER, FreeBlock> block_;
+  bool at_row_ = false;               // the statement is at a row ...
+  bool row_was_sent_ = false;         // ... which the client has
+  bool objects_are_missing_ = false;  // of that row, which ends a block
+  int failure_ = SQLITE_DONE;         // why there is no row
+};
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_CURSOR_H_

@@ -1,0 +1,297 @@
+#include "platform/sqlite/streams.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "client/protocol/query_record.h"
+#include "client/protocol/release_query.h"
+#include "client/protocol/row_transfer.h"
+#include "client/protocol/table_record.h"
+#include "platform/sqlite/cursor.h"
+
+namespace kob::sqlite {
+namespace {
+
+// A stream that is not there can only be the mistake of a client.
+Cursor& cursor_of(Session& s) {
+  const int32_t id = s.read<int32_t>();
+  const auto found = s.cursors.find(id);
+  if (found != s.cursors.end()) return *found->second;
+  s.check(GXE_STREAM_NOT_FOUND);
+  static thread_local Cursor nobody(s.channel());
+  return nobody;
+}
+
+std::vector<std::u16string> read_names(Session& s) {
+  std::vector<std::u16string> names(std::max<int16_t>(s.read<int16_t>(), 0));
+  for (std::u16string& name : names) name = s.read_dynamic_text();
+  return names;
+}
+
+// A column, with its table or without, or an expression such as COUNT(*).
+std::string column_sql(std::u16string_view name) {
+  if (name == u"*" || name.find(u'(') != name.npos) return to_utf8(name);
+  std::string sql;
+  for (size_t dot; (dot = name.find(u'.')) != name.npos; name.remove_prefix(dot + 1))
+    sql += quoted(name.substr(0, dot)) + '.';
+  return sql + quoted(name);
+}
+
+std::string joined(const std::vector<std::u16string>& names, const char* after = "") {
+  std::string sql;
+  for (const std::u16string& name : names)
+    sql += (sql.empty() ? "" : ", ") + column_sql(name) + after;
+  return sql;
+}
+
+// The markers of a statement, when the client tells of them.
+void read_parameters(Session& s, Cursor& cursor) {
+  GX_INPUT_DESC* descriptions = nullptr;
+  int16_t count = 0;
+  if (!s.is_lost()) s.check(CH_read_input_desc(s.channel(), &count, &descriptions));
+  GXS_free_parameter_pointers(&cursor.row);
+  std::free(cursor.row.parameter_descs);
+  cursor.row.parameter_descs = descriptions;
+  cursor.row.num_parameters = s.is_lost() ? 0 : count;
+  cursor.knows_parameters = true;
+  s.check(GXS_allocate_parameter_pointers(&cursor.row));
+}
+
+int32_t read_values(Session& s, Cursor& cursor) {
+  if (cursor.row.num_parameters == 0 || s.is_lost()) return GXE_SUCCESS;
+  const int32_t status = GXS_read_parameter_data(s.channel(), &cursor.row);
+  if (status == GXE_NETWORK_IO) s.check(status);
+  return status;
+}
+
+}  // namespace
+
+// --- Streams ------------------------------------------------------------------------------------
+
+void create_stream(Session& s) {
+  const int32_t id = ++s.last_cursor;
+  s.cursors[id] = std::make_shared<Cursor>(s.channel());
+  s.write(id);
+  s.write(Cursor::kBlockSize);
+  s.write(Cursor::kBlockSize);
+  s.write(Cursor::kBlockRows);
+  s.write(int32_t{0});  // no rasters
+}
+
+void close_stream(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  s.read<int32_t>();  // a cursor has no settings that could stay
+  cursor.close();
+  s.answer(GXE_SUCCESS);
+}
+
+void delete_stream(Session& s) {
+  s.cursors.erase(s.read<int32_t>());
+  s.answer(GXE_SUCCESS);
+}
+
+// The sizes are not the client's to choose here; they are kept for him.
+void get_stream_spec(Session& s) {
+  for (const int32_t value : s.stream_spec) s.write(value);
+}
+void set_stream_spec(Session& s) {
+  for (int32_t& value : s.stream_spec) value = s.read<int32_t>();
+  s.answer(GXE_SUCCESS);
+}
+
+// --- Results ------------------------------------------------------------------------------------
+
+void prepare_sql(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::string sql = to_utf8(s.read_dynamic_text());
+  read_parameters(s, cursor);
+  int32_t status = cursor.prepare(s, sql);
+  if (!status) status = cursor.describe_result(s);
+  s.answer(status);
+  if (!status) cursor.write_columns(s);
+}
+
+void query_with_info(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  GX_QUERYINFO query{};
+  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
+  std::string sql = "SELECT ";
+  for (int32_t i = 0; i < query.num_columns; ++i)
+    sql += (i ? ", " : "") + column_sql(query.columns[i]);
+  if (query.construct) {
+    for (int32_t i = 0; i < query.construct->num_tables; ++i)
+      sql += (i ? ", " : " FROM ") + column_sql(query.construct->tables[i]);
+    if (query.construct->where && *query.construct->where)
+      sql += " WHERE " + to_utf8(query.construct->where);
+  }
+  if (query.by_clause && *query.by_clause) sql += " " + to_utf8(query.by_clause);
+  cursor.row.num_parameters = query.num_markers;
+  cursor.row.parameter_descs = std::exchange(query.markers, nullptr);
+  release(query);
+  s.check(GXS_allocate_parameter_pointers(&cursor.row));
+  int32_t status = cursor.prepare(s, sql);
+  if (!status) status = cursor.describe_result(s);
+  s.answer(status);
+  if (!status) cursor.write_columns(s);
+}
+
+void run_query(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  const int32_t status = read_values(s, cursor);
+  s.answer(status ? status : cursor.run(s));
+}
+
+void next_block(Session& s) {
+  cursor_of(s).send_block(s);
+}
+
+void send_object(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.send_object(s, s.read<int16_t>());
+}
+
+void fetch_row(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::u16string table = s.read_text();
+  const int64_t id = s.read<int64_t>();
+  const std::string columns = joined(read_names(s));
+  int32_t status =
+      cursor.prepare(s, "SELECT " + columns + " FROM " + column_sql(table) + " WHERE rowid = ?1");
+  if (!status) status = cursor.describe_result(s);
+  if (!status) {
+    cursor.statement.bind(1, id);
+    status = cursor.run(s);
+  }
+  if (!status) status = cursor.is_at_row() ? cursor.take_row() : int32_t{GXE_ROW_NOT_FOUND};
+  s.answer(status);
+  if (status) return;
+  cursor.write_columns(s);
+  const int32_t sent = GXS_write_out_of_band_row(s.channel(), &cursor.row, 0);
+  s.check(sent == SB_OBJECTS_FOLLOW ? int32_t{GXE_SUCCESS} : sent);
+}
+
+// --- Rows that are written ----------------------------------------------------------------------
+
+void insert_table(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::string table = column_sql(s.read_dynamic_text());
+  const std::vector<std::u16string> names = read_names(s);
+  const std::string columns = joined(names);
+  std::string values;
+  for (size_t i = 0; i < names.size(); ++i) values += i ? ", ?" : "?";
+  int32_t status = cursor.describe_target(s, columns, table);
+  if (!status)
+    status =
+        cursor.prepare(s, "INSERT INTO " + table + " (" + columns + ") VALUES (" + values + ")");
+  constexpr int32_t kNotRegistered = 0;
+  s.answer(status, kNotRegistered);
+  if (!status) cursor.write_columns(s);
+}
+
+void update_table(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::string table = column_sql(s.read_dynamic_text());
+  const std::vector<std::u16string> names = read_names(s);
+  const std::string where = to_utf8(s.read_dynamic_text());
+  int32_t status = cursor.describe_target(s, joined(names), table);
+  if (!status)
+    status = cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") +
+                                   (where.empty() ? "" : " WHERE " + where));
+  cursor.parameter_offset = static_cast<int32_t>(names.size());
+  s.answer(status);
+  if (!status) cursor.write_columns(s);
+}
+
+// The id of the row is the last value.
+void update_row(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::string table = column_sql(s.read_text());
+  const std::vector<std::u16string> names = read_names(s);
+  int32_t status =
+      cursor.describe_target(s, joined(names) + ", CAST(rowid AS INT) AS rowid", table);
+  if (!status) cursor.row.columns[names.size()].kob_type = GX_INT64_TYPE;
+  if (!status) status = GXS_allocate_row_pointers(&cursor.row, 0);
+  if (!status)
+    status =
+        cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") + " WHERE rowid = ?");
+  s.answer(status);
+  if (!status) cursor.write_columns(s);
+}
+
+void set_row(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::string table = column_sql(s.read_text());
+  const std::string id = std::to_string(s.read<int64_t>());
+  const std::vector<std::u16string> names = read_names(s);
+  int32_t status = cursor.describe_target(s, joined(names), table);
+  if (!status)
+    status = cursor.prepare(
+        s, "UPDATE " + table + " SET " + joined(names, " = ?") + " WHERE rowid = " + id);
+  s.answer(status);
+  if (!status) cursor.write_columns(s);
+}
+
+namespace {
+
+// A row is answered. A block is announced, and what becomes of it is told with the next one or with
+// the flush.
+void take_rows(Session& s, int32_t when_none) {
+  Cursor& cursor = cursor_of(s);
+  if (!cursor.buffered) {
+    const int32_t status = cursor.read_row(s);
+    return s.answer(status ? status : cursor.write_row(s, when_none));
+  }
+  const int32_t refused = std::exchange(cursor.refused, 0);
+  s.answer(refused);
+  if (!refused) cursor.refused = cursor.write_block(s);
+}
+
+}  // namespace
+
+void insert_row(Session& s) {
+  take_rows(s, 0);
+}
+void update_row_by_id(Session& s) {
+  take_rows(s, GXE_NO_ROWS_UPDATED);
+}
+
+void update_rows(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  if (!cursor.knows_parameters) read_parameters(s, cursor);
+  int32_t status = read_values(s, cursor);
+  const int32_t read = cursor.read_row(s);
+  if (!status) status = read;
+  s.answer(status ? status : cursor.write_row(s, GXE_NO_ROWS_UPDATED));
+}
+
+void set_write_mode(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.buffered = s.read<int32_t>() != 0;
+  s.answer(GXE_SUCCESS);
+}
+
+void flush_rows(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  int32_t status = std::exchange(cursor.refused, 0);
+  s.answer(status);
+  if (!status) status = cursor.write_block(s);
+  s.answer(status);
+}
+
+void delete_row(Session& s) {
+  cursor_of(s);
+  const std::string table = column_sql(s.read_text());
+  const int64_t id = s.read<int64_t>();
+  Statement statement = s.database.prepare("DELETE FROM " + table + " WHERE rowid = ?");
+  if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());
+  s.answer(sqlite3_changes(s.database.get()) ? int32_t{GXE_SUCCESS} : int32_t{GXE_ROW_NOT_FOUND});
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,35 @@
+// The commands on streams: statements, queries, and rows that are written.
+#ifndef KOB_PLATFORM_SQLITE_STREAMS_H_
+#define KOB_PLATFORM_SQLITE_STREAMS_H_
+
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+void create_stream(Session& s);
+void close_stream(Session& s);
+void delete_stream(Session& s);
+void get_stream_spec(Session& s);
+void set_stream_spec(Session& s);
+
+void prepare_sql(Session& s);
+void query_with_info(Session& s);
+void run_query(Session& s);  // a statement or a query
+void next_block(Session& s);
+void send_object(Session& s);
+void fetch_row(Session& s);
+
+void insert_table(Session& s);
+void update_table(Session& s);
+void update_row(Session& s);
+void set_row(Session& s);
+void insert_row(Session& s);        // one, or a block of them
+void update_row_by_id(Session& s);  // the same
+void update_rows(Session& s);       // those that a where clause finds
+void set_write_mode(Session& s);
+void flush_rows(Session& s);
+void delete_row(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_STREAMS_H_
