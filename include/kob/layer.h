@@ -73,4 +73,24 @@ GX_FIELD_AT(GX_LAYERINFO, creation_date, 1820);
 GX_FIELD_AT(GX_LAYERINFO, coordref, 1912);
 GX_FIELD_AT(GX_LAYERINFO, min_z, 1928);
 
+/*
+ * Layers of a database. A column that the table lacks is added. Deleting a layer deletes its column,
+ * truncating it its shapes. The record to fill has the tag of one; a null column stands for the
+ * only one of the table.
+ */
+GX_API int32_t GX_layer_create(GX_CONNECTION* handle, const GX_LAYERINFO* layer_ptr,
+                               int32_t initialf, int32_t avg_points);
+GX_API int32_t GX_layer_deleteW(GX_CONNECTION* handle, const WChar* table_name,
+                                const WChar* column_name);
+GX_API int32_t GX_layer_delete(GX_CONNECTION* handle, const char* table_name,
+                               const char* column_name);
+GX_API int32_t GX_layer_truncateW(GX_CONNECTION* handle, const WChar* table_name,
+                                  const WChar* column_name);
+GX_API int32_t GX_layer_truncate(GX_CONNECTION* handle, const char* table_name,
+                                 const char* column_name);
+GX_API int32_t GX_layer_get_infoW(GX_CONNECTION* handle, const WChar* table_name,
+                                  const WChar* column_name, GX_LAYERINFO* layer_ptr);
+GX_API int32_t GX_layer_get_info(GX_CONNECTION* handle, const char* table_name,
+                                 const char* column_name, GX_LAYERINFO* layer_ptr);
+
 #endif

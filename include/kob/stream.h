@@ -235,6 +235,17 @@ GX_API int32_t GX_stream_set_timestamptz(GX_STREAM* stream, int16_t column,
                                          const GX_DBTIMESTAMPTZINFO* timestamptz_val);
 
 /*
+ * Spatial filters, for a query that is or will be defined. All must hold; none removes them. The
+ * search order is 1 to 3, of which servers make what they like.
+ */
+GX_API int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
+                                                    int32_t calc_masks, int16_t num_filters,
+                                                    const GX_FILTER* filters);
+GX_API int32_t GX_stream_set_spatial_constraintsW(GX_STREAM* stream, int16_t search_order,
+                                                  int32_t calc_masks, int16_t num_filters,
+                                                  const GX_FILTER_32* filters);
+
+/*
  * Execution. With buffered writes rows travel many at a time, and the status of one may come with a
  * later row or with the flush.
  */

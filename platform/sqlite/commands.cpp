@@ -5,6 +5,7 @@
 
 #include "client/base/system/codepage.h"
 #include "client/protocol/release_record.h"
+#include "platform/sqlite/layers.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/spatial_references.h"
@@ -182,6 +183,10 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::QueryWithInfo, query_with_info},
       {Command::ExecuteSql, run_query},
       {Command::ExecuteSpatialQuery, run_query},
+      {Command::SetSpatialConstraints, set_spatial_constraints},
+      {Command::LayerCreate, create_layer},
+      {Command::LayerDelete, delete_layer},
+      {Command::GetFeatureTypeByName, get_layer},
       {Command::NextBuffer, next_block},
       {Command::SendBlob, send_object},
       {Command::FetchRow, fetch_row},

@@ -4,7 +4,12 @@
 #include <cstdlib>
 
 #include "client/protocol/column_record.h"
+#include "client/protocol/coordref_record.h"
 #include "client/protocol/row_transfer.h"
+#include "client/shape/feature/feature.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "kob/shape_queries.h"
+#include "kob/shape_relations.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/session.h"
 
@@ -23,12 +28,24 @@ Cursor::Cursor(CHANLSYS* channel) {
   block_.reset(block);
 }
 
+Cursor::~Cursor() {
+  close();
+  GX_shape_free(tested_);
+}
+
 void Cursor::close() {
   GXS_free_row_pointers(&row);
   GXS_free_parameter_pointers(&row);
   std::free(row.parameter_descs);
+  std::free(row.entity_flags);
   row = {};
   columns_.clear();
+  layers_.clear();
+  select.clear();
+  from.clear();
+  where.clear();
+  tail.clear();
+  has_row_ids = false;
   for (GX_BLOB_INFO& object : objects_) std::free(object.blob_buffer);
   objects_.clear();
   statement = {};
@@ -46,9 +63,13 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
   return statement.ok() ? int32_t{GXE_SUCCESS} : s.dbms_error();
 }
 
-int32_t Cursor::take_columns(sqlite3_stmt* result) {
-  const int count = sqlite3_column_count(result);
+int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result) {
+  const int count = sqlite3_column_count(result) - has_row_ids;
   columns_.assign(count, {});
+  layers_.assign(count, nullptr);
+  std::free(row.entity_flags);
+  row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
+  if (!row.entity_flags) return GXE_OUT_OF_MEMORY;
   for (int i = 0; i < count; ++i) {
     GX_COLUMN_DEF& column = columns_[i];
     const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(result, i));
@@ -59,22 +80,36 @@ int32_t Cursor::take_columns(sqlite3_stmt* result) {
                                           : DeclaredType{GX_STRING_TYPE, 4000};
     column.kob_type = type.kob_type;
     column.size = type.size;
+    const auto* table = static_cast<const char16_t*>(sqlite3_column_table_name16(result, i));
+    const auto* origin = static_cast<const char16_t*>(sqlite3_column_origin_name16(result, i));
+    if (table && origin) layers_[i] = find_layer(s, table, origin);
+    if (layers_[i]) {
+      column.kob_type = GX_SHAPE_TYPE;
+      row.entity_flags[i] = layers_[i]->info.eflags;
+    }
     column.nulls_allowed = 1;
     column.row_id_type = GX_ROWID_NONE;
   }
   row.num_columns = static_cast<int16_t>(count);
   row.columns = columns_.data();
-  return GXS_allocate_row_pointers(&row, 0);
+  if (int32_t status = GXS_allocate_row_pointers(&row, 0)) return status;
+  for (int i = 0; i < count; ++i) {
+    auto* shape = static_cast<GX_SHAPE*>(row.buffers[i]);
+    // The client has a record for the text exactly when the layer takes annotation.
+    if (layers_[i] && (row.entity_flags[i] & GX_ANNO_MASK) && GX_anno_create(&shape->anno))
+      return GXE_OUT_OF_MEMORY;
+  }
+  return GXE_SUCCESS;
 }
 
-int32_t Cursor::describe_result(Session&) {
+int32_t Cursor::describe_result(Session& s) {
   sqlite3_stmt* result = statement.get();
   bool is_computed = false;
   for (int i = 0; i < sqlite3_column_count(result); ++i)
     is_computed |= !sqlite3_column_decltype(result, i);
   // Only what changes nothing may run ahead of its time.
   if (is_computed && sqlite3_stmt_readonly(result)) at_row_ = statement.step();
-  const int32_t status = take_columns(result);
+  const int32_t status = take_columns(s, result);
   at_row_ = false;
   statement.reset();
   return status;
@@ -82,11 +117,130 @@ int32_t Cursor::describe_result(Session&) {
 
 int32_t Cursor::describe_target(Session& s, const std::string& columns, const std::string& table) {
   const Statement target = s.database.prepare("SELECT " + columns + " FROM " + table);
-  return target.ok() ? take_columns(target.get()) : s.dbms_error();
+  return target.ok() ? take_columns(s, target.get()) : s.dbms_error();
 }
 
-void Cursor::write_columns(Session& s) const {
+void Cursor::write_columns(Session& s, For what) const {
   s.check(CH_write_column_def(s.channel(), row.num_columns, row.columns));
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    if (!layers_[i] || s.is_lost()) continue;
+    s.check(CH_write_ulong(s.channel(), row.entity_flags[i]));
+    if (what != For::kWriting) s.write(int32_t{0});    // no second reference follows
+    if (what == For::kStatement) s.write(int32_t{0});  // no spatial type of another system
+    if (!s.is_lost()) s.check(CH_write_coordref(s.channel(), layers_[i]->info.coordref));
+  }
+}
+
+// --- Shapes -------------------------------------------------------------------------------------
+
+int32_t Cursor::take_shape(int16_t column) {
+  if (sqlite3_column_type(statement.get(), column) == SQLITE_NULL) {
+    row.indicators[column] = GX_VALUE_NULL;
+    return GXE_SUCCESS;
+  }
+  row.indicators[column] = GX_VALUE_PRESENT;
+  row.values[column] = row.buffers[column];
+  auto* shape = static_cast<GX_SHAPE*>(row.buffers[column]);
+  uint32_t type = 0;
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(sqlite3_column_blob(statement.get(), column),
+                                                      sqlite3_column_bytes(statement.get(), column),
+                                                      shape, 0, &type))
+    return status;
+  shape->feature_id =
+      has_row_ids ? sqlite3_column_int64(statement.get(), row.num_columns) : int64_t{0};
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::bind_shape(int16_t column, int place) {
+  auto* shape = static_cast<GX_SHAPE*>(row.values[column]);
+  GX_BLOB_INFO& blob = objects_[column];
+  void* bytes = blob.blob_buffer;
+  uint64_t allocated = blob.blob_buffer ? blob.blob_length : 0;
+  int32_t length = 0;
+  shape->coordref = layers_[column]->info.coordref;  // lent, for its srid
+  const int32_t status = GXS_comp_feature_to_sqliteblob(
+      shape, 0, [](void* buffer, int64_t size) { return std::realloc(buffer, size); }, &bytes,
+      &allocated, &length);
+  shape->coordref = nullptr;
+  blob.blob_buffer = static_cast<char*>(bytes);
+  blob.blob_length = static_cast<int32_t>(allocated);
+  if (status == GXE_SUCCESS)
+    sqlite3_bind_blob(statement.get(), place, bytes, length, SQLITE_STATIC);
+  return status;
+}
+
+SpatialFilter::~SpatialFilter() {
+  TqsSrchFree(&search);
+  GX_shape_free(shape);
+}
+
+int32_t Cursor::set_filters(Session& s, std::vector<GX_FILTER> filters) {
+  filters_.clear();
+  filters_changed_ = true;
+  for (const GX_FILTER& filter : filters) {
+    if (filter.filter_type != GX_SHAPE_FILTER || filter.method == SM_CBM)
+      return GXE_INVALID_SEARCH_METHOD;
+    const LayerPtr layer = find_layer(s, view(filter.table), view(filter.column));
+    if (!layer) return GXE_LAYER_NOT_FOUND;
+    auto made = std::make_unique<SpatialFilter>();
+    made->method = filter.method;
+    made->truth = filter.truth != 0;
+    if (int32_t status = GX_shape_create(layer->info.coordref, &made->shape)) return status;
+    GX_COORDREF* from = filter.shape->coordref;
+    if (int32_t status = TqCoordRefIsEqualEx(from, layer->info.coordref, 0)
+                             ? GX_shape_duplicate(filter.shape, made->shape)
+                             : GX_shape_change_coordref(filter.shape, layer->info.coordref, nullptr,
+                                                        made->shape))
+      return status;
+    made->search.filter = made->shape;
+    filters_.push_back(std::move(made));
+    filter_layer_ = layer;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
+  if (!tested_ && GX_shape_create(filter_layer_->info.coordref, &tested_)) return GXE_OUT_OF_MEMORY;
+  uint32_t type = 0;
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, tested_, 0, &type))
+    return status;
+  if (int32_t status = GXS_feature_uncompress(1, tested_, &filter_layer_->info)) return status;
+  TqsShapeSetCalcFlags(tested_, 0);
+  *result = 1;
+  for (const auto& filter : filters_) {
+    if (filter->method <= SM_ENVP_BY_GRID) continue;  // what the index says is enough
+    const int32_t code = TqsSrchComp(&filter->search, tested_, filter->method, nullptr, nullptr);
+    if (code != 0 && code != TQ_NOT_RELATED) return GXE_INVALID_SHAPE;
+    if ((code == 0) != filter->truth) *result = 0;
+  }
+  return GXE_SUCCESS;
+}
+
+// The filters as conditions: first the envelopes, by the index, then the shapes themselves.
+std::string Cursor::filter_sql(Session& s) {
+  if (filters_.empty()) return "";
+  const std::string table = quoted(first_table),
+                    column = table + "." + quoted(view(filter_layer_->info.spatial_column));
+  std::string sql;
+  const auto add = [&sql](const std::string& condition) {
+    sql += (sql.empty() ? "" : " AND ") + condition;
+  };
+  for (const auto& filter : filters_) {
+    GX_ENVELOPE e{};
+    if (!filter->truth || GX_shape_get_extent(filter->shape, 0, &e)) continue;
+    char box[200];
+    std::snprintf(box, sizeof box,
+                  "maxx >= %.17g AND minx <= %.17g AND maxy >= %.17g AND miny <= %.17g", e.minx,
+                  e.maxx, e.miny, e.maxy);
+    add(table + ".rowid IN (SELECT id FROM kob_index_" + std::to_string(filter_layer_->id()) +
+        " WHERE " + box + ")");
+  }
+  const bool envelopes_only = std::ranges::all_of(
+      filters_, [](const auto& f) { return f->truth && f->method <= SM_ENVP_BY_GRID; });
+  if (!envelopes_only)
+    add(column + " IS NOT NULL AND kob_matches(" + column + ", " + std::to_string(id) + ")");
+  (void)s;
+  return sql;
 }
 
 // --- Results ------------------------------------------------------------------------------------
@@ -120,6 +274,15 @@ int32_t Cursor::bind_parameters() {
 
 int32_t Cursor::run(Session& s) {
   statement.reset();
+  if (filters_changed_ && !select.empty()) {
+    const std::string filter = filter_sql(s);
+    std::string conditions = where;
+    if (!filter.empty()) conditions = conditions.empty() ? filter : "(" + where + ") AND " + filter;
+    if (int32_t status =
+            prepare(s, select + from + (conditions.empty() ? "" : " WHERE " + conditions) + tail))
+      return status;
+    filters_changed_ = false;
+  }
   SB_reset(block_.get());
   SB_set_type(block_.get(), SB_SEND);
   if (int32_t status = bind_parameters()) return status;
@@ -130,7 +293,8 @@ int32_t Cursor::run(Session& s) {
 
 int32_t Cursor::take_row() {
   for (int16_t i = 0; i < row.num_columns; ++i)
-    if (int32_t status = take_value(statement.get(), i, &row)) return status;
+    if (int32_t status = layers_[i] ? take_shape(i) : take_value(statement.get(), i, &row))
+      return status;
   return GXE_SUCCESS;
 }
 
@@ -235,7 +399,9 @@ int32_t Cursor::bind_row() {
       sqlite3_bind_null(statement.get(), place);
       continue;
     }
-    if (is_large_object(columns_[i].kob_type)) {
+    if (layers_[i]) {
+      if (int32_t status = bind_shape(i, place)) return status;
+    } else if (is_large_object(columns_[i].kob_type)) {
       const GX_BLOB_INFO& object = objects_[i];
       if (columns_[i].kob_type == GX_BLOB_TYPE) {
         sqlite3_bind_blob(statement.get(), place, object.blob_buffer, object.blob_length,

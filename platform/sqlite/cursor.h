@@ -8,11 +8,22 @@
 
 #include "client/protocol/row_block.h"
 #include "kob/query.h"
+#include "platform/shape/tq.h"
 #include "platform/sqlite/database.h"
+#include "platform/sqlite/layers.h"
 
 namespace kob::sqlite {
 
 class Session;
+
+// One filter of a query, in the coordinates of the layer.
+struct SpatialFilter {
+  ~SpatialFilter();
+  GX_SHAPE* shape = nullptr;
+  TQ_SEARCH search{};
+  int32_t method = SM_ENVP;
+  bool truth = true;
+};
 
 class Cursor {
  public:
@@ -20,7 +31,7 @@ class Cursor {
   static constexpr int32_t kBlockSize = 256 * 1024, kBlockRows = 100000;
 
   explicit Cursor(CHANLSYS* channel);
-  ~Cursor() { close(); }
+  ~Cursor();
   Cursor(const Cursor&) = delete;
 
   // Forgets statement and columns.
@@ -33,7 +44,15 @@ class Cursor {
   int32_t describe_result(Session& s);
   // The columns of a table that are written, as a query for them gives them.
   int32_t describe_target(Session& s, const std::string& columns, const std::string& table);
-  void write_columns(Session& s) const;
+  // With what the client must know of shapes; it wants more of them for rows that it reads.
+  enum class For { kWriting, kQuery, kStatement };
+  void write_columns(Session& s, For what) const;
+
+  // --- Spatial filters ---
+  // All must hold. They count from the next execution on.
+  int32_t set_filters(Session& s, std::vector<GX_FILTER> filters);
+  // Does the shape, as the store has it, pass them?
+  int32_t matches(const void* blob, int32_t length, int32_t* result);
 
   // --- Results ---
   int32_t run(Session& s);  // to the first row, or to its end
@@ -49,6 +68,11 @@ class Cursor {
   int32_t write_block(Session& s);
 
   Statement statement;
+  int32_t id = 0;
+  // A query, so that filters can be added to it.
+  std::string select, from, where, tail;
+  std::u16string first_table;
+  bool has_row_ids = false;  // as a last column of which the client does not know
   GX_STREAM_ROW row{};
   bool buffered = false;
   int32_t refused = 0;  // what became of rows of a block, told with the next request
@@ -59,7 +83,10 @@ class Cursor {
   struct FreeBlock {
     void operator()(SB_BUFFER* block) const { SB_free(block); }
   };
-  int32_t take_columns(sqlite3_stmt* result);
+  int32_t take_columns(Session& s, sqlite3_stmt* result);
+  int32_t take_shape(int16_t column);
+  int32_t bind_shape(int16_t column, int place);
+  std::string filter_sql(Session& s);
   int32_t bind_parameters();
   int32_t bind_row();
   int32_t read_objects(Session& s, bool from_block);
@@ -69,6 +96,11 @@ class Cursor {
 
   std::vector<GX_COLUMN_DEF> columns_;
   std::vector<GX_BLOB_INFO> objects_;
+  std::vector<LayerPtr> layers_;  // of shape columns
+  std::vector<std::unique_ptr<SpatialFilter>> filters_;
+  bool filters_changed_ = false;
+  LayerPtr filter_layer_;
+  GX_SHAPE* tested_ = nullptr;  // used for one row after the other
   std::unique_ptr<SB_BUFFER, FreeBlock> block_;
   bool at_row_ = false;               // the statement is at a row ...
   bool row_was_sent_ = false;         // ... which the client has

@@ -22,6 +22,7 @@
 namespace kob::sqlite {
 
 class Cursor;
+struct Layer;
 
 class Session {
  public:
@@ -62,6 +63,7 @@ class Session {
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
+  std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
 
  private:

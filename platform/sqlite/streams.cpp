@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "client/protocol/filter_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "client/protocol/row_transfer.h"
@@ -57,6 +58,11 @@ void read_parameters(Session& s, Cursor& cursor) {
   s.check(GXS_allocate_parameter_pointers(&cursor.row));
 }
 
+bool has_layers(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare("SELECT 1 FROM kob_layers WHERE table_name = ?");
+  return row.ok() && row.bind(1, table).step();
+}
+
 int32_t read_values(Session& s, Cursor& cursor) {
   if (cursor.row.num_parameters == 0 || s.is_lost()) return GXE_SUCCESS;
   const int32_t status = GXS_read_parameter_data(s.channel(), &cursor.row);
@@ -71,6 +77,7 @@ int32_t read_values(Session& s, Cursor& cursor) {
 void create_stream(Session& s) {
   const int32_t id = ++s.last_cursor;
   s.cursors[id] = std::make_shared<Cursor>(s.channel());
+  s.cursors[id]->id = id;
   s.write(id);
   s.write(Cursor::kBlockSize);
   s.write(Cursor::kBlockSize);
@@ -109,7 +116,7 @@ void prepare_sql(Session& s) {
   int32_t status = cursor.prepare(s, sql);
   if (!status) status = cursor.describe_result(s);
   s.answer(status);
-  if (!status) cursor.write_columns(s);
+  if (!status) cursor.write_columns(s, Cursor::For::kStatement);
 }
 
 void query_with_info(Session& s) {
@@ -117,16 +124,23 @@ void query_with_info(Session& s) {
   cursor.close();
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
-  std::string sql = "SELECT ";
+  cursor.select = "SELECT ";
   for (int32_t i = 0; i < query.num_columns; ++i)
-    sql += (i ? ", " : "") + column_sql(query.columns[i]);
+    cursor.select += (i ? ", " : "") + column_sql(query.columns[i]);
   if (query.construct) {
     for (int32_t i = 0; i < query.construct->num_tables; ++i)
-      sql += (i ? ", " : " FROM ") + column_sql(query.construct->tables[i]);
-    if (query.construct->where && *query.construct->where)
-      sql += " WHERE " + to_utf8(query.construct->where);
+      cursor.from += (i ? ", " : " FROM ") + column_sql(query.construct->tables[i]);
+    if (query.construct->num_tables > 0) cursor.first_table = query.construct->tables[0];
+    if (query.construct->where) cursor.where = to_utf8(query.construct->where);
+    // A shape tells the id of its row.
+    cursor.has_row_ids = query.construct->num_tables == 1 &&
+                         cursor.select.find('(') == std::string::npos &&
+                         has_layers(s, cursor.first_table);
+    if (cursor.has_row_ids) cursor.select += ", rowid";
   }
-  if (query.by_clause && *query.by_clause) sql += " " + to_utf8(query.by_clause);
+  if (query.by_clause && *query.by_clause) cursor.tail = " " + to_utf8(query.by_clause);
+  const std::string sql = cursor.select + cursor.from +
+                          (cursor.where.empty() ? "" : " WHERE " + cursor.where) + cursor.tail;
   cursor.row.num_parameters = query.num_markers;
   cursor.row.parameter_descs = std::exchange(query.markers, nullptr);
   release(query);
@@ -134,7 +148,24 @@ void query_with_info(Session& s) {
   int32_t status = cursor.prepare(s, sql);
   if (!status) status = cursor.describe_result(s);
   s.answer(status);
-  if (!status) cursor.write_columns(s);
+  if (!status) cursor.write_columns(s, Cursor::For::kQuery);
+}
+
+void set_spatial_constraints(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  s.read<int16_t>();  // the index always comes first
+  const bool wants_masks = s.read<int32_t>() != 0;
+  GX_FILTER* filters = nullptr;
+  int16_t count = 0;
+  if (!s.is_lost()) s.check(CH_read_filter_array(s.channel(), &count, &filters));
+  const int32_t status =
+      wants_masks && count > 0
+          ? int32_t{GXE_UNSUPPORTED}
+          : cursor.set_filters(s, {filters, filters + (s.is_lost() ? 0 : count)});
+  for (int16_t i = 0; i < count && filters; ++i)
+    if (filters[i].filter_type == GX_SHAPE_FILTER) TqShapeFree(filters[i].shape);
+  std::free(filters);
+  s.answer(status);
 }
 
 void run_query(Session& s) {
@@ -168,7 +199,7 @@ void fetch_row(Session& s) {
   if (!status) status = cursor.is_at_row() ? cursor.take_row() : int32_t{GXE_ROW_NOT_FOUND};
   s.answer(status);
   if (status) return;
-  cursor.write_columns(s);
+  cursor.write_columns(s, Cursor::For::kQuery);
   const int32_t sent = GXS_write_out_of_band_row(s.channel(), &cursor.row, 0);
   s.check(sent == SB_OBJECTS_FOLLOW ? int32_t{GXE_SUCCESS} : sent);
 }
@@ -189,7 +220,7 @@ void insert_table(Session& s) {
         cursor.prepare(s, "INSERT INTO " + table + " (" + columns + ") VALUES (" + values + ")");
   constexpr int32_t kNotRegistered = 0;
   s.answer(status, kNotRegistered);
-  if (!status) cursor.write_columns(s);
+  if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
 
 void update_table(Session& s) {
@@ -204,7 +235,7 @@ void update_table(Session& s) {
                                    (where.empty() ? "" : " WHERE " + where));
   cursor.parameter_offset = static_cast<int32_t>(names.size());
   s.answer(status);
-  if (!status) cursor.write_columns(s);
+  if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
 
 // The id of the row is the last value.
@@ -221,7 +252,7 @@ void update_row(Session& s) {
     status =
         cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") + " WHERE rowid = ?");
   s.answer(status);
-  if (!status) cursor.write_columns(s);
+  if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
 
 void set_row(Session& s) {
@@ -235,7 +266,7 @@ void set_row(Session& s) {
     status = cursor.prepare(
         s, "UPDATE " + table + " SET " + joined(names, " = ?") + " WHERE rowid = " + id);
   s.answer(status);
-  if (!status) cursor.write_columns(s);
+  if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
 
 namespace {

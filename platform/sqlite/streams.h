@@ -14,6 +14,7 @@ void set_stream_spec(Session& s);
 
 void prepare_sql(Session& s);
 void query_with_info(Session& s);
+void set_spatial_constraints(Session& s);
 void run_query(Session& s);  // a statement or a query
 void next_block(Session& s);
 void send_object(Session& s);

@@ -1,0 +1,138 @@
+// Spatial filters of a query.
+#include "client/base/system/names.h"
+#include "client/base/system/wide_string.h"
+#include "client/connection/coordsys_text.h"
+#include "client/protocol/filter_record.h"
+#include "client/shape/filter_forms.h"
+#include "client/shape/shape.h"
+#include "client/stream/stream.h"
+#include "client/trace/traced.h"
+#include "platform/shape/tq.h"
+
+namespace kob {
+namespace {
+
+int32_t check_column(Request& r, const GX_FILTER& filter) {
+  const bool has_table = filter.table[0], has_column = filter.column[0];
+  if (has_table != has_column) return GXE_INVALID_PARAMETER;
+  return has_column
+             ? GXS_verify_column_name_length(filter.column, r.connection().column_names.allowed)
+             : int32_t{GXE_SUCCESS};
+}
+
+int32_t check_filter(Request& r, const GX_FILTER& filter) {
+  if (int32_t status = check_column(r, filter)) return status;
+  if (!is_search_method(filter.method)) return GXE_INVALID_SEARCH_METHOD;
+  if (filter.method == SM_CBM && !filter.cbm_source) return GXE_NULL_POINTER;
+  if (filter.filter_type == GX_SHAPE_FILTER) {
+    if (!filter.shape) return GXE_NULL_POINTER;
+    if (!TqsShapeIsActive(filter.shape)) return GXE_BAD_SHAPE;
+    return GXS_map_shape_error_to_client(TqsShapeGenerateParametricPts(filter.shape));
+  }
+  if (filter.filter_type != GX_ID_FILTER) return GXE_INVALID_FILTER_TYPE;
+  if (filter.id < 1) return GXE_ROW_NOT_FOUND;
+  return filter.id_table[0] ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_LAYER_NUMBER};
+}
+
+int32_t check_filters(Request& r, std::span<const GX_FILTER> filters) {
+  const GX_FILTER* named = nullptr;
+  for (const GX_FILTER& filter : filters) {
+    if (filter.table[0]) {
+      if (!named) named = &filter;
+      if (GXS_wstrcasecmp(filter.table, named->table) ||
+          GXS_wstrcasecmp(filter.column, named->column))
+        return GXE_ONLY_ONE_SPATIAL_COLUMN;
+    }
+    if (int32_t status = check_filter(r, filter)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t check_status(const Stream& stream) {
+  switch (stream.status) {
+    case kInitialize:
+      return stream.operation == kLayerQuery || stream.operation == kLogQuery
+                 ? int32_t{GXE_SUCCESS}
+                 : int32_t{GXE_INVALID_STREAM_OPERATION};
+    case kExecute:
+    case kFetch:
+      return GXE_STREAM_IN_PROGRESS;
+    case kFinished:
+      return GXE_OUT_OF_SEQUENCE;
+    default:
+      return GXE_SUCCESS;
+  }
+}
+
+// The relation texts of filters as the shape library reads them.
+class CompiledRelations {
+ public:
+  ~CompiledRelations() {
+    for (GX_FILTER& filter : filters_) TqCodeFree(filter.cbm_compiled);
+  }
+  int32_t compile(std::span<const GX_FILTER> filters) {
+    filters_.assign(filters.begin(), filters.end());
+    for (GX_FILTER& filter : filters_) filter.cbm_compiled = nullptr;
+    for (GX_FILTER& filter : filters_) {
+      if (filter.method != SM_CBM) continue;
+      const auto text = narrow(filter.cbm_source);
+      if (!text || TqCompareCompile(text->c_str(), &filter.cbm_compiled))
+        return GXE_RELATION_SYNTAX;
+    }
+    return GXE_SUCCESS;
+  }
+  const GX_FILTER* get() const { return filters_.data(); }
+
+ private:
+  std::vector<GX_FILTER> filters_;
+};
+
+int32_t set_constraints(GX_STREAM* handle, int16_t order, int32_t calc_masks, int16_t count,
+                        const GX_FILTER* filters) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (count < 0 || calc_masks < 0 || calc_masks > 1) return GXE_INVALID_PARAMETER;
+    if (count > 0 && !filters) return GXE_NULL_POINTER;
+    if (order < 1 || order > 3) return GXE_INVALID_PARAMETER;
+    const std::span all(filters, count);
+    if (int32_t status = check_filters(r, all)) return status;
+    if (int32_t status = check_status(stream)) return status;
+    CompiledRelations relations;
+    if (int32_t status = relations.compile(all)) return status;
+    int32_t status = GXE_SUCCESS;
+    for (const GX_FILTER& filter : all)
+      if (filter.filter_type == GX_SHAPE_FILTER && status == GXE_SUCCESS)
+        status = GXS_prepare_coordsys_for_transmission(filter.shape->coordref);
+    if (status == GXE_SUCCESS) {
+      status = r.call(Command::SetSpatialConstraints, stream.id, order, calc_masks,
+                      sent([&](CHANLSYS* channel) {
+                        return CH_write_filter_array(channel, count, relations.get());
+                      }));
+    }
+    for (const GX_FILTER& filter : all)
+      if (filter.filter_type == GX_SHAPE_FILTER) drop_coordsys_text(filter.shape->coordref);
+    stream.masks.assign(status == GXE_SUCCESS && calc_masks ? count : 0, 0);
+    return status;
+  });
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
+                                             int32_t calc_masks, int16_t num_filters,
+                                             const GX_FILTER* filters) {
+  return TRACED("GX_stream_set_spatial_constraints",
+                set_constraints(stream, search_order, calc_masks, num_filters, filters),
+                ADR(stream), IN(search_order), IN_AS(bool, calc_masks), IN(num_filters),
+                IN_EACH(filters, num_filters));
+}
+int32_t GX_stream_set_spatial_constraintsW(GX_STREAM* stream, int16_t search_order,
+                                           int32_t calc_masks, int16_t num_filters,
+                                           const GX_FILTER_32* filters) {
+  if (num_filters < 0) return GXE_INVALID_PARAMETER;
+  if (num_filters > 0 && !filters) return GXE_NULL_POINTER;
+  return GX_stream_set_spatial_constraints64W(stream, search_order, calc_masks, num_filters,
+                                              with_long_ids(num_filters, filters).data());
+}

@@ -1,0 +1,248 @@
+#include "platform/sqlite/layers.h"
+
+#include <cstring>
+#include <ctime>
+
+#include "client/protocol/layer_record.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "platform/shape/tq.h"
+#include "platform/sqlite/cursor.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr char kCatalogue[] =
+    "CREATE TABLE IF NOT EXISTS kob_layers ("
+    "layer_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL COLLATE NOCASE, "
+    "spatial_column TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, "
+    "config_keyword TEXT NOT NULL, eflags INTEGER NOT NULL, options INTEGER NOT NULL, "
+    "minimum_id INTEGER NOT NULL, creation_date INTEGER NOT NULL, grid1 REAL NOT NULL, "
+    "grid2 REAL NOT NULL, grid3 REAL NOT NULL, falsex REAL NOT NULL, falsey REAL NOT NULL, "
+    "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
+    "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
+    "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srid INTEGER NOT NULL, "
+    "srtext TEXT NOT NULL, UNIQUE (table_name, spatial_column))";
+constexpr char kSelect[] =
+    "SELECT layer_id, table_name, spatial_column, description, config_keyword, eflags, options, "
+    "minimum_id, creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, zunits, "
+    "falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srid, srtext "
+    "FROM kob_layers WHERE ";
+constexpr char kInsert[] =
+    "INSERT INTO kob_layers (table_name, spatial_column, description, config_keyword, eflags, "
+    "options, minimum_id, creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, "
+    "zunits, falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srid, "
+    "srtext) VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
+
+LayerPtr read_row(const Statement& row) {
+  auto layer = std::make_shared<Layer>();
+  GX_LAYERINFO& info = layer->info;
+  GX_COORDREF& c = *info.coordref;
+  info.layer_id = static_cast<int32_t>(row.number(0));
+  put(info.table, row.text(1));
+  put(info.spatial_column, row.text(2));
+  put(info.description, row.text(3));
+  put(info.config_keyword, row.text(4));
+  info.eflags = static_cast<uint32_t>(row.number(5));
+  info.options = static_cast<uint32_t>(row.number(6));
+  info.minimum_id = static_cast<uint64_t>(row.number(7));
+  info.creation_date = static_cast<int32_t>(row.number(8));
+  for (int i = 0; i < 3; ++i) info.grid_sizes[i] = row.real(9 + i);
+  TqCoordRefSetXY(&c, row.real(12), row.real(13), row.real(14));
+  TqCoordRefSetZ(&c, row.real(15), row.real(16));
+  TqCoordRefSetM(&c, row.real(17), row.real(18));
+  c.xy_cluster_tol = row.real(19);
+  c.z_cluster_tol = row.real(20);
+  c.m_cluster_tol = row.real(21);
+  // The system itself is made by whoever needs it, from its text.
+  c.id = static_cast<int32_t>(row.number(22));
+  c.srid = static_cast<int32_t>(row.number(23));
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), 24));
+  c.description = strdup(text ? text : "");
+  info.privileges =
+      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  return layer;
+}
+
+bool insert(Session& s, const GX_LAYERINFO& info) {
+  const GX_COORDREF& c = *info.coordref;
+  Statement statement = s.database.prepare(kInsert);
+  if (!statement.ok()) return false;
+  statement.bind(1, view(info.table)).bind(2, view(info.spatial_column));
+  statement.bind(3, view(info.description)).bind(4, view(info.config_keyword));
+  statement.bind(5, int64_t{info.eflags}).bind(6, int64_t{info.options});
+  statement.bind(7, static_cast<int64_t>(info.minimum_id)).bind(8, int64_t{std::time(nullptr)});
+  int place = 9;
+  for (const double value : {info.grid_sizes[0], info.grid_sizes[1], info.grid_sizes[2], c.falsex,
+                             c.falsey, c.xyunits, c.falsez, c.zunits, c.falsem, c.munits,
+                             c.xy_cluster_tol, c.z_cluster_tol, c.m_cluster_tol}) {
+    statement.bind(place++, value);
+  }
+  statement.bind(22, int64_t{c.id}).bind(23, int64_t{c.srid});
+  statement.bind(24, std::string_view(c.description ? c.description : ""));
+  return statement.run();
+}
+
+LayerPtr layer_by_id(Session& s, int32_t id) {
+  LayerPtr& layer = s.layers[id];
+  if (!layer) {
+    Statement row = s.database.prepare(std::string(kSelect) + "layer_id = ?");
+    if (row.ok() && row.bind(1, int64_t{id}).step()) layer = read_row(row);
+  }
+  return layer;
+}
+
+// --- SQL functions ---
+
+// kob_extent(shape, side, layer): 0 the least x, 1 the least y, 2 the greatest x, 3 the greatest y.
+// NULL for an empty shape; an error for what is no shape.
+void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const LayerPtr layer = layer_by_id(s, sqlite3_value_int(arguments[2]));
+  GX_SHAPE reference{};
+  if (layer) reference.coordref = layer->info.coordref;
+  double envelope[4];
+  if (!layer || GXS_sqliteblob_get_extent(sqlite3_value_blob(arguments[0]),
+                                          sqlite3_value_bytes(arguments[0]), &reference, envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  if (envelope[0] > envelope[2]) return sqlite3_result_null(context);
+  sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
+}
+
+// kob_matches(shape, stream): do the stream's spatial filters let the shape pass?
+void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
+  int32_t result = 0;
+  if (cursor == s.cursors.end() ||
+      cursor->second->matches(sqlite3_value_blob(arguments[0]), sqlite3_value_bytes(arguments[0]),
+                              &result))
+    return sqlite3_result_error(context, "The shape can't be compared", -1);
+  sqlite3_result_int(context, result);
+}
+
+// --- Creation ---
+
+bool has_column(Session& s, const GX_LAYERINFO& info) {
+  Statement column =
+      s.database.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  return column.bind(1, view(info.table)).bind(2, view(info.spatial_column)).step();
+}
+
+std::string index_sql(const GX_LAYERINFO& info, int64_t id) {
+  const std::string number = std::to_string(id), index = "kob_index_" + number;
+  const std::string table = quoted(view(info.table)), column = quoted(view(info.spatial_column));
+  // An entry for a row of the table or of a trigger.
+  const auto entry = [&](const std::string& row) {
+    const auto side = [&](const char* which) {
+      return "kob_extent(" + row + "." + column + ", " + which + ", " + number + ")";
+    };
+    return row + ".rowid, " + side("0") + ", " + side("2") + ", " + side("1") + ", " + side("3");
+  };
+  const auto is_there = [&](const std::string& row) {
+    return row + "." + column + " IS NOT NULL AND kob_extent(" + row + "." + column + ", 0, " +
+           number + ") IS NOT NULL";
+  };
+  const std::string add =
+      "INSERT INTO " + index + " SELECT " + entry("NEW") + " WHERE " + is_there("NEW") + "; ";
+  const std::string remove = "DELETE FROM " + index + " WHERE id = OLD.rowid; ";
+  const std::string trigger = "CREATE TRIGGER kob_";
+  return "CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy);" +
+         "INSERT INTO " + index + " SELECT " + entry(table) + " FROM " + table + " WHERE " +
+         is_there(table) + ";" + trigger + "insert_" + number + " AFTER INSERT ON " + table +
+         " BEGIN " + add + "END;" + trigger + "update_" + number + " AFTER UPDATE ON " + table +
+         " WHEN OLD.rowid <> NEW.rowid OR OLD." + column + " IS NOT NEW." + column + " BEGIN " +
+         remove + add + "END;" + trigger + "delete_" + number + " AFTER DELETE ON " + table +
+         " BEGIN " + remove + "END;";
+}
+
+int32_t create(Session& s, const GX_LAYERINFO& info) {
+  if (int32_t status = s.run(kCatalogue)) return status;
+  if (find_layer(s, view(info.table), view(info.spatial_column))) return GXE_LAYER_EXISTS;
+  if (!has_column(s, info)) {
+    const std::string add = "ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
+                            quoted(view(info.spatial_column)) + " geometry";
+    if (int32_t status = s.run(add.c_str())) return status;
+  }
+  if (!insert(s, info)) return s.dbms_error();
+  return s.run(index_sql(info, sqlite3_last_insert_rowid(s.database.get())).c_str());
+}
+
+int32_t remove(Session& s, const Layer& layer, bool with_column) {
+  const std::string table = quoted(view(layer.info.table)),
+                    column = quoted(view(layer.info.spatial_column)),
+                    id = std::to_string(layer.id());
+  if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
+  s.layers.erase(layer.id());
+  return s.run(("DROP TRIGGER kob_insert_" + id + "; DROP TRIGGER kob_update_" + id +
+                "; DROP TRIGGER kob_delete_" + id + "; DROP TABLE kob_index_" + id +
+                "; DELETE FROM kob_layers WHERE layer_id = " + id + "; ALTER TABLE " + table +
+                " DROP COLUMN " + column)
+                   .c_str());
+}
+
+// All of the work or nothing.
+template <class Work>
+int32_t whole(Session& s, Work&& work) {
+  int32_t status = s.run("SAVEPOINT kob_layer");
+  if (status) return status;
+  status = work();
+  if (status) s.database.run("ROLLBACK TO kob_layer");
+  const int32_t released =
+      s.database.run("RELEASE kob_layer") ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return status ? status : released;
+}
+
+}  // namespace
+
+Layer::Layer() {
+  memcpy(info.tag, "LaY", 4);
+  TqCoordRefCreate(&info.coordref);
+}
+Layer::~Layer() {
+  TqCoordRefFree(info.coordref);
+  TqCoordRefFree(info.secondary_coordref);
+}
+
+LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement row = s.database.prepare(
+      "SELECT layer_id FROM kob_layers WHERE table_name = ? AND spatial_column = ?");
+  if (!row.ok() || !row.bind(1, table).bind(2, column).step()) return nullptr;
+  return layer_by_id(s, static_cast<int32_t>(row.number(0)));
+}
+
+void add_layer_functions(Session& s) {
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
+  sqlite3_create_function(s.database.get(), "kob_extent", 3, kFlags, &s, extent, nullptr, nullptr);
+  sqlite3_create_function(s.database.get(), "kob_matches", 2, kFlags, &s, matches, nullptr,
+                          nullptr);
+}
+
+void create_layer(Session& s) {
+  Layer layer;
+  if (!s.is_lost()) s.check(CH_read_layer(s.channel(), &layer.info));
+  s.read<int32_t>();  // how many rows are expected, and how many points in each: the index grows
+  s.read<int32_t>();
+  s.answer(whole(s, [&] { return create(s, layer.info); }));
+}
+
+void delete_layer(Session& s) {
+  const std::u16string table = s.read_text(), column = s.read_text();
+  const bool with_column = s.read<int32_t>() != 0;
+  const LayerPtr layer = find_layer(s, table, column);
+  s.answer(layer ? whole(s, [&] { return remove(s, *layer, with_column); })
+                 : int32_t{GXE_LAYER_NOT_FOUND});
+}
+
+void get_layer(Session& s) {
+  const std::u16string table = s.read_text(), column = s.read_text();
+  LayerPtr layer = find_layer(s, table, column);
+  if (!layer && column == u" ") {  // whichever column it is
+    Statement row = s.database.prepare("SELECT layer_id FROM kob_layers WHERE table_name = ?");
+    if (row.ok() && row.bind(1, table).step())
+      layer = layer_by_id(s, static_cast<int32_t>(row.number(0)));
+  }
+  s.answer(layer ? int32_t{GXE_SUCCESS} : int32_t{GXE_LAYER_NOT_FOUND});
+  if (layer) s.check(CH_write_layer(s.channel(), &layer->info));
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,37 @@
+// Layers: columns whose blobs are shapes, with a coordinate reference and a spatial index.
+//
+// A layer is a row of kob_layers and an R-tree, kob_index_ID, of the envelopes by row id. Triggers
+// keep the tree true, also when SQL writes the column, and refuse what is no shape.
+#ifndef KOB_PLATFORM_SQLITE_LAYERS_H_
+#define KOB_PLATFORM_SQLITE_LAYERS_H_
+
+#include <memory>
+
+#include "kob/layer.h"
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+struct Layer {
+  Layer();
+  ~Layer();
+  Layer(const Layer&) = delete;
+  int32_t id() const { return info.layer_id; }
+
+  GX_LAYERINFO info{};
+};
+using LayerPtr = std::shared_ptr<const Layer>;
+
+// The layer of a column, or null.
+LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
+
+// The functions that the triggers and spatial queries call.
+void add_layer_functions(Session& s);
+
+void create_layer(Session& s);
+void delete_layer(Session& s);
+void get_layer(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_LAYERS_H_

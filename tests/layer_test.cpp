@@ -1,0 +1,176 @@
+// Layers from end to end: shapes are stored, found by where they lie, and kept true by the
+// database.
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <cstring>
+#include <vector>
+
+#include "kob.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using kob::test::TempFolder;
+
+class Layers : public testing::Test {
+ protected:
+  void SetUp() override {
+    GX_ERROR_A error{};
+    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                   nullptr, &error, &handle_),
+              GXE_SUCCESS)
+        << error.err_msg1;
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_create(&coordref_), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e6), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
+    ASSERT_EQ(run("CREATE TABLE places (id INTEGER PRIMARY KEY, name varchar(30))"), GXE_SUCCESS);
+    memcpy(layer_.tag, "LaY", 4);
+    layer_.coordref = coordref_;
+    layer_.eflags = GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
+                    GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK | GX_MULTIPART_TYPE_MASK |
+                    GX_HIGH_PRECISION_MASK;
+    memcpy(layer_.table, u"places", 14);
+    memcpy(layer_.spatial_column, u"shape", 12);
+    ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  }
+  void TearDown() override {
+    GX_shape_free(shape_);
+    GX_coordref_free(coordref_);
+    GX_stream_free(stream_);
+    GX_connection_free(handle_);
+  }
+  int32_t run(const char* sql) {
+    int32_t status = GX_stream_prepare_sql(stream_, sql);
+    if (!status) status = GX_stream_execute(stream_);
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
+  void insert(int32_t id, const char* text) {
+    const char* columns[] = {"id", "shape"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "places", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_from_text(text, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 2, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  // The ids of the rows that a filter finds.
+  std::vector<int32_t> find(const char* filter, int32_t method, int32_t truth = 1) {
+    EXPECT_EQ(GX_shape_generate_from_text(filter, shape_), GXE_SUCCESS);
+    GX_FILTER f{};
+    memcpy(f.table, u"places", 14);
+    memcpy(f.column, u"shape", 12);
+    f.filter_type = GX_SHAPE_FILTER;
+    f.shape = shape_;
+    f.method = method;
+    f.truth = truth;
+    const WChar* columns[] = {u"id", u"shape"};
+    WChar table[] = u"places", where[] = u"";
+    WChar* tables[] = {table};
+    const GX_SQL_CONSTRUCT construct{1, tables, where};
+    EXPECT_EQ(GX_stream_queryW(stream_, 2, columns, &construct), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_spatial_constraints64W(stream_, 2, 0, 1, &f), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::vector<int32_t> ids;
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      int32_t id = 0;
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+      ids.push_back(id);
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    std::sort(ids.begin(), ids.end());
+    return ids;
+  }
+
+  TempFolder folder_;
+  const std::string path_ = folder_.file("city.db");
+  GX_CONNECTION* handle_ = nullptr;
+  GX_STREAM* stream_ = nullptr;
+  GX_COORDREF* coordref_ = nullptr;
+  GX_SHAPE* shape_ = nullptr;
+  GX_LAYERINFO layer_{};
+};
+
+const std::vector<const char*> kShapes = {
+    "POINT (1 1)", "POINT (5 5)", "LINESTRING (0 0, 2 2, 4 0)",
+    "POLYGON ((10 10, 20 10, 20 20, 10 20, 10 10))", "MULTIPOINT ((1 1), (15 15))"};
+
+}  // namespace
+
+TEST_F(Layers, GiveShapesBack) {
+  for (size_t i = 0; i < kShapes.size(); ++i) insert(static_cast<int32_t>(i + 1), kShapes[i]);
+  for (const char* sql : {"SELECT id, shape FROM places ORDER BY id", ""}) {
+    if (*sql) {
+      ASSERT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS);
+    } else {
+      const WChar* columns[] = {u"id", u"shape"};
+      WChar table[] = u"places", where[] = u"id > 0";
+      WChar* tables[] = {table};
+      const GX_SQL_CONSTRUCT construct{1, tables, where};
+      ASSERT_EQ(GX_stream_queryW(stream_, 2, columns, &construct), GXE_SUCCESS);
+    }
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    for (size_t i = 0; i < kShapes.size(); ++i) {
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_get_shape(stream_, 2, shape_), GXE_SUCCESS);
+      GX_SHAPE* expected = nullptr;
+      ASSERT_EQ(GX_shape_create(coordref_, &expected), GXE_SUCCESS);
+      ASSERT_EQ(GX_shape_generate_from_text(kShapes[i], expected), GXE_SUCCESS);
+      EXPECT_TRUE(GX_shape_is_equal(shape_, expected)) << kShapes[i];
+      if (!*sql) EXPECT_EQ(shape_->feature_id, static_cast<int64_t>(i + 1));
+      GX_shape_free(expected);
+    }
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
+TEST_F(Layers, FindRowsByWhereTheyLie) {
+  for (size_t i = 0; i < kShapes.size(); ++i) insert(static_cast<int32_t>(i + 1), kShapes[i]);
+  using Ids = std::vector<int32_t>;
+  const char box[] = "POLYGON ((0 0.5, 6 0.5, 6 6, 0 6, 0 0.5))";
+  EXPECT_EQ(find(box, SM_ENVP), (Ids{1, 2, 3, 5}));
+  EXPECT_EQ(find(box, SM_AI), (Ids{1, 2, 3, 5}));
+  EXPECT_EQ(find(box, SM_SC), (Ids{1, 2}));
+  EXPECT_EQ(find(box, SM_SC, 0), (Ids{3, 4, 5}));
+  EXPECT_EQ(find("POINT (12 12)", SM_PC), Ids{4});
+  EXPECT_EQ(find("POINT (40 40)", SM_AI), Ids{});
+  // The index follows whatever changes the table.
+  ASSERT_EQ(run("UPDATE places SET shape = (SELECT shape FROM places WHERE id = 4) WHERE id = 1"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("DELETE FROM places WHERE id = 2"), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE places SET id = 50 WHERE id = 3"), GXE_SUCCESS);
+  EXPECT_EQ(find(box, SM_ENVP), (Ids{5, 50}));
+  EXPECT_EQ(find("POINT (12 12)", SM_PC), (Ids{1, 4}));
+}
+
+TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
+  EXPECT_EQ(run("INSERT INTO places VALUES (9, 'x', 'POINT (1 1)')"), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_LAYER_EXISTS);
+  const char* columns[] = {"shape"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, columns), GXE_SUCCESS);
+  GX_COORDREF* other = nullptr;
+  GX_SHAPE* point = nullptr;
+  ASSERT_EQ(GX_coordref_create(&other), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(other, 0, 0, 10), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(other, &point), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT (1 1)", point), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_shape(stream_, 1, point), GXE_INCOMPATIBLE_COORDREFS);
+  GX_shape_free(point);
+  GX_coordref_free(other);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  GX_LAYERINFO found{};
+  memcpy(found.tag, "LaY", 4);
+  ASSERT_EQ(GX_layer_get_infoW(handle_, u"PLACES", nullptr, &found), GXE_SUCCESS);
+  EXPECT_EQ(found.eflags, layer_.eflags);
+  EXPECT_EQ(found.coordref->xyunits, 1e6);
+  EXPECT_EQ(found.coordref->id, 4326);
+  GX_coordref_free(found.coordref);
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_LAYER_NOT_FOUND);
+  EXPECT_EQ(run("INSERT INTO places VALUES (9, 'x')"), GXE_SUCCESS);
+}
