@@ -198,7 +198,12 @@ TEST_F(Streams, FindUpdateAndDeleteRows) {
 
 TEST_F(Streams, MistakesLeaveEverythingUsable) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, s varchar(3) NOT NULL)"), GXE_SUCCESS);
-  EXPECT_EQ(run("SELEC 1"), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELEC 1"), GXE_DBMS_ERROR);
+  GX_ERROR error{};
+  ASSERT_EQ(GX_stream_get_ext_errorW(stream_, &error), GXE_SUCCESS);
+  EXPECT_EQ(error.kob_error, GXE_DBMS_ERROR);
+  EXPECT_EQ(error.ext_error, 1);
+  EXPECT_EQ(std::u16string(error.err_msg1), u"near \"SELEC\": syntax error");
   EXPECT_EQ(run("SELECT nothing FROM t"), GXE_DBMS_ERROR);
   const char* columns[] = {"id", "s"};
   EXPECT_EQ(GX_stream_insert_table(stream_, "missing", 2, columns), GXE_DBMS_ERROR);

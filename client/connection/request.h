@@ -66,7 +66,7 @@ Received<F> received(F read) {
 
 // Reads a number of the pointer's type, or a text.
 template <class T>
-auto out(T* place) {
+requires(!std::is_same_v<T, WChar>) auto out(T* place) {
   return received([place](CHANLSYS* channel) { return read_number(channel, place); });
 }
 template <size_t N>
@@ -155,6 +155,27 @@ class Request {
 // The frame's two halves.
 int32_t begin_request(GX_CONNECTION* handle, uint32_t kinds, bool* locked);
 int32_t end_request(GX_CONNECTION* handle, int32_t status, bool locked);
+// The error record with what the server knows of the failure: the DBMS's own number and message.
+// `which` is the command and its argument. Texts that nobody gave are those of the status.
+template <class... Arguments>
+int32_t complete_error(Request& r, const GX_ERROR& known, GX_ERROR* error, Command which,
+                       const Arguments&... arguments) {
+  *error = known;
+  if (known.kob_error != GXE_SUCCESS && !r.connection().no_server && !r.connection().channel_lost) {
+    int32_t status = 0;
+    if (int32_t failure = r.send(which, arguments...)) return failure;
+    if (int32_t failure = r.receive(out(&status))) return failure;
+    if (status != GXE_SUCCESS) {
+      error->kob_error = status;
+      if (int32_t failure =
+              r.receive(out(&error->ext_error), out(error->err_msg1), out(error->err_msg2)))
+        return failure;
+    }
+  }
+  if (!error->err_msg1[0]) GX_error_get_stringW(error->kob_error, error->err_msg1);
+  return GXE_SUCCESS;
+}
+
 // What a status tells of the connection itself: whether it is lost.
 void note_outcome(Connection* connection, int32_t status);
 

@@ -161,6 +161,21 @@ const bool hooks_are_set = [] {
   return true;
 }();
 
+int32_t get_ext_error(GX_STREAM* handle, GX_ERROR* error) {
+  Stream* stream = find_stream(handle);
+  if (!stream) return GXE_STREAM_NOT_FOUND;
+  if (!error) return GXE_NULL_POINTER;
+  if (int32_t status = check_handle(stream->connection, kAnyConnection)) return status;
+  bool locked = false;
+  Concurrency& concurrency = stream->connection->state->concurrency;
+  if (int32_t status = concurrency.enter(&locked)) return status;
+  Request r(stream->connection);
+  const int32_t status =
+      complete_error(r, stream->error, error, Command::GetstreamError, stream->id);
+  if (locked) concurrency.leave();
+  return status;
+}
+
 // --- How much streams gather ---
 
 int32_t get_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
@@ -343,12 +358,7 @@ int32_t GX_stream_in_progress(GX_STREAM* stream, int32_t* in_progress) {
 }
 
 int32_t GX_stream_get_ext_errorW(GX_STREAM* stream, GX_ERROR* error) {
-  const Stream* found = find_stream(stream);
-  if (!found) return GXE_STREAM_NOT_FOUND;
-  if (!error) return GXE_NULL_POINTER;
-  *error = found->error;
-  if (!error->err_msg1[0]) GX_error_get_stringW(error->kob_error, error->err_msg1);
-  return GXE_SUCCESS;
+  return TRACED("GX_stream_get_ext_error", get_ext_error(stream, error), ADR(stream), OUT(error));
 }
 
 int32_t GX_connection_get_stream_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {

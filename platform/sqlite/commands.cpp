@@ -79,6 +79,19 @@ void update_statistics(Session& s) {
   s.answer(s.run("ANALYZE"));
 }
 
+// What SQLite said of the last command that failed. 0 when it had nothing to say.
+void tell_error(Session& s) {
+  if (!s.error_number) return s.write(int32_t{GXE_SUCCESS});
+  s.write(int32_t{GXE_DBMS_ERROR});
+  s.write(int32_t{s.error_number});
+  s.write(s.error_message.substr(0, 500).c_str());
+  s.write(u"");
+}
+void tell_stream_error(Session& s) {
+  s.read<int32_t>();
+  tell_error(s);
+}
+
 // --- Transactions ---
 
 void begin(Session& s) {
@@ -141,6 +154,8 @@ using Serve = void (*)(Session&);
 
 const std::unordered_map<Command, Serve>& commands() {
   static const std::unordered_map<Command, Serve> table = {
+      {Command::GetConnectionError, tell_error},
+      {Command::GetstreamError, tell_stream_error},
       {Command::TellServerClientRelease, take_client_release},
       {Command::ConnectionGetInstanceRelease, get_instance_release},
       {Command::ConnectionIsMVL, has_engine_tables},
