@@ -116,9 +116,8 @@ int32_t build_lines(const GX_SHAPE& source, bool join, int32_t match_mask, GX_SH
   return deliver(source, GX_SIMPLE_LINE, points, target);
 }
 
-// All rings that run one way, joined into one geometry. Null when GEOS fails.
-geos::Geometry union_of_rings(const GX_SHAPE& lines, GX_SYSTEM_POINT offset,
-                              bool counter_clockwise) {
+// All rings that run one way, each as a part.
+Points rings_running(const GX_SHAPE& lines, bool counter_clockwise) {
   Points rings;
   for_each_part(lines, [&](Range line) {
     const std::span ring(lines.points + line.first, static_cast<size_t>(line.count));
@@ -127,14 +126,13 @@ geos::Geometry union_of_rings(const GX_SHAPE& lines, GX_SYSTEM_POINT offset,
     if (rings.size()) rings.add_separator(false, false);
     rings.xy.insert(rings.xy.end(), ring.begin(), ring.end());
   });
-  const geos::Geometry areas = geos::make(borrow(rings, GX_AREA | GX_MULTIPART), offset);
-  return areas ? noded(areas.get()) : nullptr;
+  return rings;
 }
 
-double area_of(const GEOSGeometry* geometry) {
-  double area = 0;
-  GEOSArea_r(geos::context(), geometry, &area);
-  return area;
+// Joined into one geometry. Null when GEOS fails.
+geos::Geometry join(Points* rings, GX_SYSTEM_POINT offset) {
+  const geos::Geometry areas = geos::make(borrow(*rings, GX_AREA | GX_MULTIPART), offset);
+  return areas ? noded(areas.get()) : nullptr;
 }
 
 // The faces between lines. What lies within an area is a hole in it, an area in the hole, and so
@@ -153,24 +151,24 @@ int32_t build_areas(const GX_SHAPE& source, int32_t mode, bool dissolve, GX_SHAP
   if (mode == TQ_BUILD_FROM_ALL_RINGS) {
     result = faces(lines, offset);
   } else {
-    result = union_of_rings(lines, offset, mode != TQ_BUILD_FROM_CLOCKWISE_RINGS);
+    Points rings = rings_running(lines, mode != TQ_BUILD_FROM_CLOCKWISE_RINGS);
+    if (!dissolve) {
+      turn_rings(&rings);
+      bool ignored = false;
+      const GX_SHAPE parts = borrow(rings, entity_type_of(GX_AREA, rings));
+      if (int32_t code = check_geometry(parts, &ignored)) return code;
+    }
+    result = join(&rings, offset);
   }
   if (result && mode == TQ_BUILD_COUNTER_CLOCKWISE) {
-    const geos::Geometry holes = union_of_rings(lines, offset, false);
-    if (!holes) return TQ_INVALID_SHAPE;
-    if (!GEOSisEmpty_r(geos::context(), holes.get())) {
+    Points rings = rings_running(lines, false);
+    if (rings.size()) {
+      const geos::Geometry holes = join(&rings, offset);
+      if (!holes) return TQ_INVALID_SHAPE;
       result.reset(GEOSDifferencePrec_r(geos::context(), result.get(), holes.get(), 1.0));
     }
   }
   if (!result) return TQ_INVALID_SHAPE;
-  if (!dissolve && mode != TQ_BUILD_FROM_ALL_RINGS && mode != TQ_BUILD_COUNTER_CLOCKWISE) {
-    double separate = 0;
-    for_each_part(lines, [&](Range line) {
-      const double area = twice_area({lines.points + line.first, static_cast<size_t>(line.count)});
-      if ((area > 0) == (mode != TQ_BUILD_FROM_CLOCKWISE_RINGS)) separate += std::abs(area) / 2;
-    });
-    if (separate > area_of(result.get()) + 0.5) return TQ_PARTS_OVERLAP;
-  }
   Points areas = take(result.get(), 2, offset);
   Heights heights;
   heights.add(source);

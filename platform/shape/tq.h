@@ -350,9 +350,10 @@ enum {
   TQ_BUILD_FROM_COUNTER_CLOCKWISE_RINGS = 4,  // areas of these rings, without holes
   TQ_BUILD_FROM_CLOCKWISE_RINGS = 5
 };
-// Without `dissolve` lines are not joined, and areas that overlap or share a border, which one
-// shape can't hold, give TQ_PARTS_OVERLAP; with it they become one. `match_mask` keeps lines apart
-// whose ends meet in x and y only: 1 where their z differs, 2 where their measure does.
+// Without `dissolve` lines are not joined, and rings of one direction that overlap or share a
+// border, which one shape can't hold, give TQ_PARTS_OVERLAP; with it they become one. `match_mask`
+// keeps lines apart whose ends meet in x and y only: 1 where their z differs, 2 where their measure
+// does.
 GX_API int32_t TqShapeBuild(const GX_SHAPE* source, int32_t mode, int32_t dissolve,
                             int32_t match_mask, GX_SHAPE* target);
 // Leaves points out that lie nearer than `distance` to the last one kept. Ends stay; rings that

@@ -1,0 +1,137 @@
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <random>
+
+#include "platform/shape/test_shapes.h"
+
+namespace kob::shape {
+namespace {
+
+GX_KOBPOINT at(double x, double y) {
+  return {x, y, 0, NAN};
+}
+
+TEST(Edit, ChangesPointsPartsAndPaths) {
+  const GX_KOBPOINT added[] = {at(5, 1), at(6, 1), at(6, 2)};
+  const GX_KOBPOINT a = at(0, 0), b = at(9, 0), c = at(9, 9), d = at(0, 9), e = at(1, 1),
+                    f = at(5, 5);
+  const char* kLine = "LINESTRING (0 0, 9 0, 9 9, 0 9)";
+  const char* kArea = "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))";
+  struct Case {
+    const char* source;
+    std::function<int32_t(GX_SHAPE*)> edit;
+    const char* result;  // null: as it was
+    int32_t code = 0;
+  };
+  for (const Case& t : {
+           Case{kLine, [&](auto* s) { return TqShapeDeletePoint(s, &b); },
+                "LINESTRING (0 0, 9 9, 0 9)"},
+           Case{kLine, [&](auto* s) { return TqShapeDeletePoint(s, &f); }, nullptr,
+                TQ_NO_SUCH_POINT},
+           Case{kArea, [&](auto* s) { return TqShapeDeletePoint(s, &a); },
+                "POLYGON ((9 0, 9 9, 0 9, 9 0))"},
+           Case{"MULTIPOINT ((0 0), (1 1), (2 2))",
+                [&](auto* s) { return TqShapeDeletePoint(s, &e); }, "MULTIPOINT ((0 0), (2 2))"},
+           Case{"POINT (1 1)", [&](auto* s) { return TqShapeDeletePoint(s, &e); }, "nil"},
+           Case{"LINESTRING (0 0, 1 1)", [&](auto* s) { return TqShapeDeletePoint(s, &e); },
+                nullptr, TQ_TOO_FEW_POINTS},
+           Case{kArea, [&](auto* s) { return TqShapeMovePoint(s, &a, &e); },
+                "POLYGON ((1 1, 9 0, 9 9, 0 9, 1 1))"},
+           Case{kLine, [&](auto* s) { return TqShapeDeletePath(s, &a, &b, &c); },
+                "LINESTRING (0 0, 9 9, 0 9)"},
+           Case{kLine, [&](auto* s) { return TqShapeDeletePath(s, &d, &c, &b); },
+                "LINESTRING (0 0, 9 0, 0 9)"},
+           Case{kLine, [&](auto* s) { return TqShapeDeletePath(s, &a, &d, &c); }, nullptr,
+                TQ_NO_SUCH_PATH},
+           // Round the corner where the ring is closed, and against its direction.
+           Case{kArea, [&](auto* s) { return TqShapeChangePath(s, &b, &a, &d, &e, 1); },
+                "POLYGON ((9 0, 9 9, 0 9, 1 1, 9 0))"},
+           Case{kLine, [&](auto* s) { return TqShapeReplacePathWithArc(s, &a, &b, &c, 9, 2); },
+                "LINESTRING (0 0, 6.364 2.636, 9 9, 0 9)"},
+           Case{kLine, [&](auto* s) { return TqShapeReplacePathWithArc(s, &a, &b, &c, 2, 2); },
+                nullptr, TQ_BAD_RADIUS},
+           Case{"LINESTRING (5 0, 0 0)",
+                [&](auto* s) {
+                  const auto end = at(5, 0);
+                  return TqShapeExtendLine(s, &end, added, 3);
+                },
+                "LINESTRING (6 2, 6 1, 5 1, 5 0, 0 0)"},
+           Case{kLine, [&](auto* s) { return TqShapeExtendLine(s, &b, added, 3); }, nullptr,
+                TQ_BAD_END_POINT},
+           Case{kArea, [&](auto* s) { return TqShapeAddIsland(s, added, 3); },
+                "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (5 1, 6 2, 6 1, 5 1))"},
+           Case{"POLYGON ((0 0, 1 0, 1 1, 0 0))",
+                [&](auto* s) { return TqShapeAddIsland(s, added, 3); }, nullptr,
+                TQ_HOLE_OUTSIDE_SHELL},
+           Case{"POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (5 1, 6 2, 6 1, 5 1))",
+                [&](auto* s) {
+                  const GX_POINT p{5.9, 1.5};
+                  return TqShapeDeleteIsland(s, &p);
+                },
+                kArea},
+           Case{"MULTIPOINT ((0 0), (1 1))", [&](auto* s) { return TqShapeDeletePart(s, 1); },
+                "POINT (1 1)"},
+           Case{"POINT (7 7)",
+                [&](auto* s) { return TqShapeInsertPart(shape("POINT (1 1)").get(), 1, s); },
+                "MULTIPOINT ((1 1), (7 7))"},
+           Case{"POINT (7 7)",
+                [&](auto* s) { return TqShapeReplacePart(shape("POINT (1 1)").get(), 2, s); },
+                nullptr, TQ_NO_SUCH_PART},
+           Case{"POINT (7 7)",
+                [&](auto* s) { return TqShapeAddPart(shape("POINT Z (1 1 1)").get(), s, 1); },
+                nullptr, TQ_INCOMPATIBLE_TYPES},
+       }) {
+    const TestShape edited = shape(t.source);
+    EXPECT_EQ(t.edit(edited.get()), t.code) << t.source;
+    EXPECT_EQ(text_of(edited), t.result ? t.result : t.source);
+  }
+}
+
+TEST(Repair, LeavesAValidShape) {
+  const TestShape target = empty(), good = shape("POLYGON ((0 0, 4 0, 4 4, 0 0))");
+  EXPECT_EQ(TqShapeRepair(good.get(), target.get()), TQ_NO_CHANGE);
+  // A bow tie, as a careless program writes it.
+  const TestShape tie = shape("POLYGON ((0 0, 4 0, 4 4, 0 4, 0 0))");
+  std::swap(tie->points[2], tie->points[3]);
+  tie->feature_id = 5;
+  EXPECT_EQ(TqShapeTest(tie.get(), nullptr), TQ_SHELL_WITHOUT_AREA);
+  ASSERT_EQ(TqShapeRepair(tie.get(), target.get()), 0);
+  EXPECT_EQ(TqsShapeVerify(target.get()), 0);
+  EXPECT_EQ(target->feature_id, 5);
+  double area = 0;
+  TqShapeGetArea(target.get(), 0, &area);
+  EXPECT_DOUBLE_EQ(area, 8);
+  for (int i = 0; i < 5; ++i) tie->points[i].y = 7;
+  EXPECT_EQ(TqShapeRepair(tie.get(), target.get()), TQ_NO_AREA);
+}
+
+TEST(BinaryForm, ComesBackAndDamagedBytesAreRefused) {
+  const TestShape circle = empty(), copy = empty();
+  const GX_POINT center{5, 5};
+  ASSERT_EQ(TqShapeGenerateCircle(&center, 2, 40, circle.get()), 0);
+  const TestShape lines = shape("MULTILINESTRING ZM ((0 0 1 2, 1 1 3 nan), (2 2 5 6, 3 4 7 8))");
+  std::mt19937 random(7);
+  for (const GX_SHAPE* original : {circle.get(), lines.get()}) {
+    int32_t size = 0, written = 0, read = 0;
+    ASSERT_EQ(TqShapeGetBinarySize(original, &size), 0);
+    std::vector<uint8_t> bytes(size);
+    EXPECT_EQ(TqShapeToBinary(original, size - 1, &written, bytes.data()), TQ_BUFFER_TOO_SMALL);
+    ASSERT_EQ(TqShapeToBinary(original, size, &written, bytes.data()), 0);
+    ASSERT_EQ(TqShapeFromBinaryEx(bytes.data(), &read, copy.get(), 0, 1, 0), 0);
+    EXPECT_EQ(read, size);
+    EXPECT_EQ(text_of(copy), text_of(original));
+    EXPECT_EQ(TqShapeIsParametric(copy.get()), TqShapeIsParametric(original));
+    for (int i = 0; i < 3000; ++i) {
+      std::vector<uint8_t> damaged = bytes;
+      // Not the number of a curve's points: any is good, and a large one only takes long.
+      const size_t place = random() % damaged.size();
+      if (original == circle.get() && place >= 16 && place < 20) continue;
+      damaged[place] = static_cast<uint8_t>(random());
+      TqShapeFromBinaryEx(damaged.data(), &read, copy.get(), 0, 1, i % 2);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kob::shape
