@@ -133,5 +133,38 @@ TEST(BinaryForm, ComesBackAndDamagedBytesAreRefused) {
   }
 }
 
+// Whatever comes out, it is a code or a shape that keeps the rules.
+TEST(OutsideForms, DamagedOnesDoNoHarm) {
+  const char* kTexts[] = {"POINT ZM (1 2 3 4)", "MULTIPOINT M ((1 2 3), (4 5 6))",
+                          "MULTILINESTRING Z ((0 0 1, 1 1 2), (2 2 3, 3 3 4))",
+                          "MULTIPOLYGON (((0 0, 9 0, 9 9, 0 0), (5 1, 6 2, 6 1, 5 1)), ((20 20, 21 "
+                          "20, 21 21, 20 20)))"};
+  std::mt19937 random(11);
+  const TestShape target = empty();
+  for (const char* text : kTexts) {
+    const TestShape original = shape(text);
+    int32_t size = 0;
+    ASSERT_EQ(TqShapeGetWkbSize(original.get(), &size), 0);
+    std::vector<uint8_t> wkb(size);
+    ASSERT_EQ(TqShapeToWkb(original.get(), size, &size, wkb.data()), 0);
+    for (int i = 0; i < 4000; ++i) {
+      std::vector<uint8_t> damaged = wkb;
+      std::string damaged_text = text;
+      for (int change = i % 4; change >= 0; --change) {
+        damaged[random() % damaged.size()] = static_cast<uint8_t>(random());
+        damaged_text[random() % damaged_text.size()] = "(), 019.e-+naZM"[random() % 15];
+      }
+      damaged.resize(damaged.size() - random() % 3);
+      if (TqShapeFromWkbBounded(damaged.data(), static_cast<int32_t>(damaged.size()), nullptr,
+                                target.get()) == 0) {
+        EXPECT_EQ(TqsShapeVerify(target.get()), 0);
+      }
+      if (TqShapeFromText(0, damaged_text.c_str(), nullptr, target.get()) == 0) {
+        EXPECT_EQ(TqsShapeVerify(target.get()), 0) << damaged_text;
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace kob::shape
