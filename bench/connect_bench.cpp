@@ -1,0 +1,55 @@
+// A new connection and its end, beside SQLite opened by hand: what the server's thread, the login
+// and the hand-shake cost.
+#include <sqlite3.h>
+
+#include <cstdlib>
+
+#include "bench/bench.h"
+#include "kob.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+constexpr int kConnects = 200;
+
+// A benchmark of failures would look fast.
+void must(bool holds, const char* what) {
+  if (holds) return;
+  std::fprintf(stderr, "connect: %s fails\n", what);
+  std::exit(1);
+}
+
+void connect(const std::string& instance) {
+  GX_ERROR_A error;
+  GX_CONNECTION* connection = nullptr;
+  must(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
+                            &connection) == GXE_SUCCESS,
+       "a connect");
+  GX_connection_free(connection);
+}
+
+// SQLite reads a file only when it is asked something.
+void open_by_hand(const std::string& path) {
+  sqlite3* database = nullptr;
+  must(sqlite3_open(path.c_str(), &database) == SQLITE_OK &&
+           sqlite3_exec(database, "SELECT count(*) FROM sqlite_master", nullptr, nullptr,
+                        nullptr) == SQLITE_OK,
+       "SQLite");
+  sqlite3_close(database);
+}
+
+}  // namespace
+
+int main() {
+  const kob::test::TempFolder folder;
+  const std::string path = folder.file("connect.db"), instance = "kob:sqlite:" + path;
+  connect(instance);  // makes the file and loads the server library
+  kob::bench::compare(
+      "connect", "sqlite3_open",
+      [&] {
+        for (int i = 0; i < kConnects; ++i) connect(instance);
+      },
+      [&] {
+        for (int i = 0; i < kConnects; ++i) open_by_hand(path);
+      });
+}
