@@ -147,6 +147,46 @@ TEST_F(Layers, FindRowsByWhereTheyLie) {
   EXPECT_EQ(find("POINT (12 12)", SM_PC), (Ids{1, 4}));
 }
 
+TEST_F(Layers, IndexALoadAtOnce) {
+  constexpr int32_t kCount = 20000;
+  const char* columns[] = {"id", "shape"};
+  const auto load = [&](int32_t first, int32_t last) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "places", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    for (int32_t id = first; id <= last; ++id) {
+      const GX_POINT point{id % 200 * 0.5, id / 200 * 0.5};
+      ASSERT_EQ(GX_shape_generate_point(1, &point, nullptr, nullptr, shape_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_shape(stream_, 2, shape_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  };
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  load(1, 5000);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  load(1, kCount);
+  const char box[] = "POLYGON ((9.9 9.9, 20.1 9.9, 20.1 20.1, 9.9 20.1, 9.9 9.9))";
+  EXPECT_EQ(find(box, SM_ENVP).size(), 441u);  // also before the commit
+  load(kCount + 1, kCount + 10);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(run("DELETE FROM places WHERE id > 8000 AND id < 9000"), GXE_SUCCESS);
+
+  sqlite3* file = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+  std::string answers;
+  const auto add = [](void* to, int, char** values, char**) {
+    *static_cast<std::string*>(to) += std::string(values[0]) + ";";
+    return 0;
+  };
+  EXPECT_EQ(sqlite3_exec(file, "SELECT rtreecheck('kob_index_1'); SELECT COUNT(*) FROM kob_index_1",
+                         add, &answers, nullptr),
+            SQLITE_OK);
+  sqlite3_close(file);
+  EXPECT_EQ(answers, "ok;" + std::to_string(kCount + 10 - 999) + ";");
+}
+
 TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
   EXPECT_EQ(run("INSERT INTO places VALUES (9, 'x', 'POINT (1 1)')"), GXE_DBMS_ERROR);
   EXPECT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_LAYER_EXISTS);

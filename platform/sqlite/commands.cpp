@@ -101,9 +101,11 @@ void begin(Session& s) {
   s.answer(s.run(s.database.is_read_only() ? "BEGIN" : "BEGIN IMMEDIATE"));
 }
 void commit(Session& s) {
+  if (int32_t status = end_bulk(s)) return s.answer(status);
   s.answer(s.database.in_transaction() ? s.run("COMMIT") : int32_t{GXE_SUCCESS});
 }
 void roll_back(Session& s) {
+  s.bulk.clear();
   s.answer(s.database.in_transaction() ? s.run("ROLLBACK") : int32_t{GXE_SUCCESS});
 }
 void set_autocommit(Session& s) {
@@ -231,6 +233,10 @@ const std::unordered_map<Command, Serve>& commands() {
 bool serve(Session& session, int32_t command) {
   const auto found = commands().find(static_cast<Command>(command));
   if (found == commands().end()) return false;
+  const bool goes_on =
+      found->first == Command::ExecuteInsertTable || found->first == Command::FlushBufferedWrites ||
+      found->first == Command::CloseStream || found->first == Command::RollbackTransaction;
+  if (!goes_on) end_bulk(session);  // a failure is told by the commit
   found->second(session);
   return true;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
@@ -49,7 +50,7 @@ void Cursor::close() {
   for (GX_BLOB_INFO& object : objects_) std::free(object.blob_buffer);
   objects_.clear();
   statement = {};
-  buffered = knows_parameters = at_row_ = false;
+  buffered = knows_parameters = at_row_ = asked_for_bulk_ = false;
   refused = 0;
   parameter_offset = 0;
   SB_reset(block_.get());
@@ -429,6 +430,17 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   return when_none && sqlite3_changes(s.database.get()) == 0 ? when_none : int32_t{GXE_SUCCESS};
 }
 
+// Rows of a transaction can have their index later: nobody else sees them before the commit.
+void Cursor::prepare_bulk(Session& s) {
+  if (s.bulk_is_full) {
+    end_bulk(s);
+    s.bulk_is_full = false;
+  }
+  if (std::exchange(asked_for_bulk_, true) || !s.database.in_transaction()) return;
+  for (const LayerPtr& layer : layers_)
+    if (layer && !s.bulk.contains(layer->id())) begin_bulk(s, layer->id());
+}
+
 // All rows of a block or none.
 int32_t Cursor::write_block(Session& s) {
   SB_BUFFER* block = block_.get();
@@ -438,6 +450,9 @@ int32_t Cursor::write_block(Session& s) {
     s.check(received);
     return received;
   }
+  prepare_bulk(s);
+  std::vector<size_t> gathered;
+  for (const auto& [layer, entries] : s.bulk) gathered.push_back(entries.size());
   int32_t status = s.run("SAVEPOINT kob_rows");
   const auto write = [&](int32_t got) {
     if (status == GXE_SUCCESS) status = got;
@@ -456,7 +471,11 @@ int32_t Cursor::write_block(Session& s) {
       write(read_objects(s, true));
     }
   }
-  if (status != GXE_SUCCESS) s.database.run("ROLLBACK TO kob_rows");
+  if (status != GXE_SUCCESS) {
+    s.database.run("ROLLBACK TO kob_rows");
+    size_t i = 0;
+    for (auto& [layer, entries] : s.bulk) entries.resize(gathered[i++]);
+  }
   const int32_t released = s.run("RELEASE kob_rows");
   return status ? status : released;
 }

@@ -91,6 +91,7 @@ class Cursor {
   int32_t bind_row();
   int32_t read_objects(Session& s, bool from_block);
   void step();
+  void prepare_bulk(Session& s);
   bool put_row(Session& s);
   void put_objects();
 
@@ -102,6 +103,7 @@ class Cursor {
   LayerPtr filter_layer_;
   GX_SHAPE* tested_ = nullptr;  // used for one row after the other
   std::unique_ptr<SB_BUFFER, FreeBlock> block_;
+  bool asked_for_bulk_ = false;
   bool at_row_ = false;               // the statement is at a row ...
   bool row_was_sent_ = false;         // ... which the client has
   bool objects_are_missing_ = false;  // of that row, which ends a block

@@ -93,19 +93,41 @@ LayerPtr layer_by_id(Session& s, int32_t id) {
 
 // --- SQL functions ---
 
+bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
+  const LayerPtr layer = layer_by_id(s, id);
+  GX_SHAPE reference{};
+  if (layer) reference.coordref = layer->info.coordref;
+  return layer && !GXS_sqliteblob_get_extent(sqlite3_value_blob(shape), sqlite3_value_bytes(shape),
+                                             &reference, envelope);
+}
+
 // kob_extent(shape, side, layer): 0 the least x, 1 the least y, 2 the greatest x, 3 the greatest y.
 // NULL for an empty shape; an error for what is no shape.
 void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const LayerPtr layer = layer_by_id(s, sqlite3_value_int(arguments[2]));
-  GX_SHAPE reference{};
-  if (layer) reference.coordref = layer->info.coordref;
   double envelope[4];
-  if (!layer || GXS_sqliteblob_get_extent(sqlite3_value_blob(arguments[0]),
-                                          sqlite3_value_bytes(arguments[0]), &reference, envelope))
+  if (!read_extent(s, arguments[0], sqlite3_value_int(arguments[2]), envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
   if (envelope[0] > envelope[2]) return sqlite3_result_null(context);
   sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
+}
+
+// kob_indexed(shape, row, layer): must the trigger enter the row into the index? Not an empty
+// shape, and not while entries are gathered.
+void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
+  constexpr size_t kMostGathered = 4'000'000;  // 100 MB; the rest goes the slow way
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const int32_t id = sqlite3_value_int(arguments[2]);
+  double envelope[4];
+  if (!read_extent(s, arguments[0], id, envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  const auto gathered = s.bulk.find(id);
+  const bool is_empty = envelope[0] > envelope[2];
+  const bool gathers = gathered != s.bulk.end();
+  if (gathers && !is_empty)
+    gathered->second.push_back(index_entry(sqlite3_value_int64(arguments[1]), envelope));
+  sqlite3_result_int(context, !is_empty && !gathers);
+  if (gathers && gathered->second.size() >= kMostGathered) s.bulk_is_full = true;
 }
 
 // kob_matches(shape, stream): do the stream's spatial filters let the shape pass?
@@ -142,8 +164,9 @@ std::string index_sql(const GX_LAYERINFO& info, int64_t id) {
     return row + "." + column + " IS NOT NULL AND kob_extent(" + row + "." + column + ", 0, " +
            number + ") IS NOT NULL";
   };
-  const std::string add =
-      "INSERT INTO " + index + " SELECT " + entry("NEW") + " WHERE " + is_there("NEW") + "; ";
+  const std::string add = "INSERT INTO " + index + " SELECT " + entry("NEW") + " WHERE NEW." +
+                          column + " IS NOT NULL AND kob_indexed(NEW." + column + ", NEW.rowid, " +
+                          number + "); ";
   const std::string remove = "DELETE FROM " + index + " WHERE id = OLD.rowid; ";
   const std::string trigger = "CREATE TRIGGER kob_";
   return "CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy);" +
@@ -213,6 +236,8 @@ LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view c
 void add_layer_functions(Session& s) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
   sqlite3_create_function(s.database.get(), "kob_extent", 3, kFlags, &s, extent, nullptr, nullptr);
+  sqlite3_create_function(s.database.get(), "kob_indexed", 3, kFlags, &s, indexed, nullptr,
+                          nullptr);
   sqlite3_create_function(s.database.get(), "kob_matches", 2, kFlags, &s, matches, nullptr,
                           nullptr);
 }

@@ -17,6 +17,7 @@
 #include <unordered_map>
 
 #include "client/protocol/primitives.h"
+#include "platform/sqlite/bulk_index.h"
 #include "platform/sqlite/database.h"
 
 namespace kob::sqlite {
@@ -64,6 +65,8 @@ class Session {
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
+  std::unordered_map<int32_t, std::vector<IndexEntry>> bulk;  // by layer, while one is loaded
+  bool bulk_is_full = false;
   int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
 
  private:

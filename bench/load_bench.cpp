@@ -1,0 +1,11 @@
+// Points from the caller's arrays to a committed store with its index.
+#include "bench/store.h"
+
+int main() {
+  using namespace kob::bench;
+  constexpr int32_t kCount = 200'000;
+  ByHand theirs;
+  Library ours;
+  compare(
+      "load", "by hand", [&] { ours.load(kCount); }, [&] { theirs.load(kCount); }, 2);
+}

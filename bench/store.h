@@ -1,0 +1,199 @@
+// A table of points in a store, through the library and by a program written by hand with prepared
+// statements, WAL, one transaction and an R-tree beside the table.
+#ifndef KOB_BENCH_STORE_H_
+#define KOB_BENCH_STORE_H_
+
+#include <sqlite3.h>
+
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <string>
+
+#include "bench/bench.h"
+#include "kob.h"
+
+namespace kob::bench {
+
+inline void expect(bool fine, const char* what) {
+  if (fine) return;
+  std::fprintf(stderr, "%s failed\n", what);
+  std::exit(1);
+}
+
+struct Place {
+  double x, y;
+  char name[16];
+  int32_t number;
+};
+inline Place place(int32_t id) {
+  // Scattered, but the same each time.
+  const uint32_t mixed = static_cast<uint32_t>(id) * 2654435761u;
+  Place result{(mixed >> 16) / 65536.0 * 360 - 180, (mixed & 0xffff) / 65536.0 * 180 - 90, "",
+               id % 1000};
+  std::snprintf(result.name, sizeof result.name, "place %d", id);
+  return result;
+}
+
+inline std::string store_path(const char* name) {
+  const std::string path = std::filesystem::temp_directory_path() / name;
+  for (const char* end : {"", "-wal", "-shm"}) std::filesystem::remove(path + end);
+  return path;
+}
+
+class ByHand {
+ public:
+  ByHand() {
+    expect(!sqlite3_open(store_path("kob-bench-hand.db").c_str(), &database_), "open");
+    run("PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;"
+        "CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT, number INTEGER, shape BLOB);"
+        "CREATE VIRTUAL TABLE i USING rtree(id, minx, maxx, miny, maxy)");
+  }
+  ~ByHand() { sqlite3_close(database_); }
+  void run(const char* sql) { expect(!sqlite3_exec(database_, sql, 0, 0, 0), sql); }
+  sqlite3_stmt* prepare(const char* sql) {
+    sqlite3_stmt* statement = nullptr;
+    expect(!sqlite3_prepare_v2(database_, sql, -1, &statement, nullptr), sql);
+    return statement;
+  }
+
+  void load(int32_t count) {
+    run("DELETE FROM t; DELETE FROM i; BEGIN");
+    sqlite3_stmt* row = prepare("INSERT INTO t VALUES (?,?,?,?)");
+    sqlite3_stmt* entry = prepare("INSERT INTO i VALUES (?,?,?,?,?)");
+    for (int32_t id = 1; id <= count; ++id) {
+      const Place p = place(id);
+      sqlite3_bind_int(row, 1, id);
+      sqlite3_bind_text(row, 2, p.name, -1, SQLITE_STATIC);
+      sqlite3_bind_int(row, 3, p.number);
+      sqlite3_bind_blob(row, 4, &p, 16, SQLITE_STATIC);
+      sqlite3_step(row);
+      sqlite3_reset(row);
+      sqlite3_bind_int(entry, 1, id);
+      for (int i = 0; i < 2; ++i) sqlite3_bind_double(entry, 2 + i, p.x);
+      for (int i = 0; i < 2; ++i) sqlite3_bind_double(entry, 4 + i, p.y);
+      sqlite3_step(entry);
+      sqlite3_reset(entry);
+    }
+    sqlite3_finalize(row);
+    sqlite3_finalize(entry);
+    run("COMMIT");
+  }
+
+  // Reads every value of the rows and gives their number.
+  int64_t read(sqlite3_stmt* statement) {
+    int64_t count = 0;
+    for (; sqlite3_step(statement) == SQLITE_ROW; ++count) {
+      Place p;
+      keep(sqlite3_column_int(statement, 0));
+      keep(sqlite3_column_text(statement, 1)[0]);
+      keep(sqlite3_column_int(statement, 2));
+      memcpy(&p, sqlite3_column_blob(statement, 3), 16);
+      keep(p.x);
+    }
+    sqlite3_reset(statement);
+    return count;
+  }
+
+ private:
+  sqlite3* database_ = nullptr;
+};
+
+class Library {
+ public:
+  Library() {
+    GX_ERROR_A error{};
+    const std::string instance = "kob:sqlite:" + store_path("kob-bench.db");
+    check(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
+                               &connection_));
+    check(GX_stream_create(connection_, &stream_));
+    check(GX_coordref_create(&coordref_));
+    check(GX_coordref_set_xy(coordref_, -400, -400, 1e6));
+    check(GX_shape_create(coordref_, &shape_));
+    run("CREATE TABLE t (id INTEGER PRIMARY KEY, name varchar(20), number integer)");
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.table[0] = u't';
+    memcpy(layer.spatial_column, u"shape", sizeof u"shape");
+    layer.eflags = GX_POINT_TYPE_MASK | GX_AREA_TYPE_MASK | GX_HIGH_PRECISION_MASK;
+    layer.coordref = coordref_;
+    check(GX_layer_create(connection_, &layer, 0, 0));
+  }
+  ~Library() {
+    GX_shape_free(shape_);
+    GX_coordref_free(coordref_);
+    GX_stream_free(stream_);
+    GX_connection_free(connection_);
+  }
+  static void check(int32_t status) { expect(status == GXE_SUCCESS, "a call of the library"); }
+  void run(const char* sql) {
+    check(GX_stream_prepare_sql(stream_, sql));
+    check(GX_stream_execute(stream_));
+    check(GX_stream_close(stream_, 1));
+  }
+
+  void load(int32_t count) {
+    run("DELETE FROM t");
+    check(GX_connection_start_transaction(connection_));
+    const char* columns[] = {"id", "name", "number", "shape"};
+    check(GX_stream_insert_table(stream_, "t", 4, columns));
+    check(GX_stream_set_write_mode(stream_, 1));
+    int32_t id = 0;
+    uint16_t present = GX_VALUE_PRESENT;
+    Place p;
+    check(GX_stream_bind_input_column(stream_, 1, &id, &present));
+    check(GX_stream_bind_input_column(stream_, 2, p.name, &present));
+    check(GX_stream_bind_input_column(stream_, 3, &p.number, &present));
+    check(GX_stream_bind_input_column(stream_, 4, shape_, &present));
+    for (id = 1; id <= count; ++id) {
+      p = place(id);
+      const GX_POINT point{p.x, p.y};
+      check(GX_shape_generate_point(1, &point, nullptr, nullptr, shape_));
+      check(GX_stream_execute(stream_));
+    }
+    check(GX_stream_close(stream_, 1));
+    check(GX_connection_commit_transaction(connection_));
+  }
+
+  // All rows, or those whose shapes touch the window.
+  int64_t read(const GX_ENVELOPE* window) {
+    const WChar* columns[] = {u"id", u"name", u"number", u"shape"};
+    WChar table[] = u"t";
+    WChar* tables[] = {table};
+    const GX_SQL_CONSTRUCT construct{1, tables, nullptr};
+    check(GX_stream_queryW(stream_, 4, columns, &construct));
+    if (window) {
+      GX_FILTER filter{};
+      filter.table[0] = u't';
+      memcpy(filter.column, u"shape", sizeof u"shape");
+      filter.filter_type = GX_SHAPE_FILTER;
+      filter.truth = 1;
+      filter.shape = shape_;
+      check(GX_shape_generate_rectangle(window, shape_));
+      check(GX_stream_set_spatial_constraints64W(stream_, 1, 0, 1, &filter));
+    }
+    int32_t id = 0, number = 0;
+    char name[21];
+    uint16_t indicators[4];
+    check(GX_stream_bind_output_column(stream_, 1, &id, &indicators[0]));
+    check(GX_stream_bind_output_column(stream_, 2, name, &indicators[1]));
+    check(GX_stream_bind_output_column(stream_, 3, &number, &indicators[2]));
+    check(GX_stream_bind_output_column(stream_, 4, shape_, &indicators[3]));
+    check(GX_stream_execute(stream_));
+    int64_t count = 0;
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) ++count;
+    check(GX_stream_close(stream_, 1));
+    return count;
+  }
+
+ private:
+  GX_CONNECTION* connection_ = nullptr;
+  GX_STREAM* stream_ = nullptr;
+  GX_COORDREF* coordref_ = nullptr;
+  GX_SHAPE* shape_ = nullptr;
+};
+
+}  // namespace kob::bench
+
+#endif  // KOB_BENCH_STORE_H_

@@ -1,0 +1,33 @@
+// The spatial index of many new rows at once.
+//
+// An R-tree takes some 25 microseconds for each entry that comes by itself, most of the time of a
+// load. When a transaction fills a layer whose index is empty, the entries are gathered in memory
+// instead and written as a finished tree: sorted into tiles, each tile a node that is full.
+//
+// What is gathered is written before anything else than further rows is done, so that nobody sees
+// the table without its index, and the commit fails when it can't be.
+#ifndef KOB_PLATFORM_SQLITE_BULK_INDEX_H_
+#define KOB_PLATFORM_SQLITE_BULK_INDEX_H_
+
+#include <cstdint>
+#include <vector>
+
+namespace kob::sqlite {
+
+class Session;
+
+struct IndexEntry {
+  int64_t id;
+  float min_x, max_x, min_y, max_y;  // rounded outwards
+};
+IndexEntry index_entry(int64_t id, const double (&envelope)[4]);
+
+// Begins to gather the entries of a layer, when its index is empty and nothing but the engine's own
+// triggers watches the table.
+void begin_bulk(Session& s, int32_t layer);
+// Writes what was gathered. A failure keeps it, for the next attempt.
+int32_t end_bulk(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_BULK_INDEX_H_
