@@ -24,7 +24,7 @@ inline void expect(bool fine, const char* what) {
 
 struct Place {
   double x, y;
-  char name[16];
+  char name[20];
   int32_t number;
 };
 inline Place place(int32_t id) {
