@@ -1,4 +1,5 @@
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <random>
@@ -129,6 +130,29 @@ TEST(BinaryForm, ComesBackAndDamagedBytesAreRefused) {
       if (original == circle.get() && place >= 16 && place < 20) continue;
       damaged[place] = static_cast<uint8_t>(random());
       TqShapeFromBinaryEx(damaged.data(), &read, copy.get(), 0, 1, i % 2);
+    }
+  }
+}
+
+TEST(OutsideForms, CurvesOfAPeerMayHoldAnything) {
+  std::mt19937_64 random(3);
+  for (uint32_t type = GX_PARAMETRIC_CIRCLE; type <= GX_PARAMETRIC_WEDGE; ++type) {
+    for (int i = 0; i < 300; ++i) {
+      const TestShape curve = empty();
+      curve->parametric = static_cast<PARAMETRIC_SHAPE*>(std::malloc(sizeof(PARAMETRIC_SHAPE)));
+      uint64_t words[sizeof(PARAMETRIC_SHAPE) / 8];
+      for (uint64_t& word : words) word = i % 3 ? random() : random() % 2 ? INT64_MAX : 1ull << 63;
+      std::memcpy(curve->parametric, words, sizeof words);
+      curve->parametric->type = type;
+      int32_t& count = type == GX_PARAMETRIC_CIRCLE    ? curve->parametric->circle.num_pts
+                       : type == GX_PARAMETRIC_ELLIPSE ? curve->parametric->ellipse.num_pts
+                                                       : curve->parametric->wedge.num_pts;
+      count = static_cast<int32_t>(random() % 100) - 10;
+      curve->parametric_flags = GX_SHAPE_IS_PARAMETRIC;
+      curve->entity_type = GX_AREA;
+      EXPECT_EQ(TqsParametricNvelop(curve.get()), 0);
+      EXPECT_EQ(TqsShapeMakeNonParametric(curve.get()), 0);
+      EXPECT_GE(curve->envelope.minx, 0);
     }
   }
 }

@@ -29,9 +29,7 @@ class Ring {
   explicit Ring(const PARAMETRIC_SHAPE& p) : p_(p) {}
 
   void add(double dx, double dy) {
-    // Near the edge of the range a curve is flattened rather than left open.
-    const GX_SYSTEM_POINT point{std::max<int64_t>(p_.x + std::llrint(dx), 0),
-                                std::max<int64_t>(p_.y + std::llrint(dy), 0)};
+    const GX_SYSTEM_POINT point{place(p_.x, dx), place(p_.y, dy)};
     if (!points_.empty() && points_.back() == point) return;
     points_.push_back(point);
   }
@@ -48,6 +46,13 @@ class Ring {
   }
 
  private:
+  // Near the edge of the range a curve is flattened rather than left open. A description from a
+  // peer may hold anything, also what is no number.
+  static int64_t place(int64_t center, double offset) {
+    const double value = static_cast<double>(center) + std::nearbyint(offset);
+    return value > 0 ? std::llrint(std::min(value, kHighLimit)) : 0;
+  }
+
   const PARAMETRIC_SHAPE& p_;
   std::vector<GX_SYSTEM_POINT> points_;
 };
