@@ -5,6 +5,7 @@
 
 #include <climits>
 #include <cstdlib>
+#include <utility>
 #include <vector>
 
 #include "client/base/system/wide_string.h"
@@ -126,6 +127,15 @@ int32_t read_text_item(CHANLSYS* channel, std::span<WChar> room) {
   return read_fields(channel, [&](auto& f) { f.read_string(room); });
 }
 
+// Moves an item while the intercept file looks away.
+template <class Move>
+int32_t unseen(CHANLSYS* channel, Move&& move) {
+  FILE* const file = std::exchange(channel->intercept_file, nullptr);
+  const int32_t status = move();
+  channel->intercept_file = file;
+  return status;
+}
+
 }  // namespace
 
 int32_t CH_write_string(CHANLSYS* channel, const WChar* text) {
@@ -141,6 +151,24 @@ int32_t kob::write_string(CHANLSYS* channel, TextView text) {
 int32_t kob::write_secret(CHANLSYS* channel, const WChar* text) {
   show_write(channel, Item::kString, u"*******");
   return write_text_item(channel, view(text));
+}
+
+int32_t kob::write_secret(CHANLSYS* channel, const char* text) {
+  show_write(channel, Item::kAstring, "*******");
+  return unseen(channel, [&] { return CH_write_astring(channel, text); });
+}
+
+int32_t kob::read_secret(CHANLSYS* channel, WChar* text, int32_t limit) {
+  const int32_t status = unseen(channel, [&] { return CH_read_safe_string(channel, text, limit); });
+  show_read(channel, status, Item::kString, u"*******");
+  return status;
+}
+
+int32_t kob::read_secret(CHANLSYS* channel, char* text, int32_t limit) {
+  const int32_t status =
+      unseen(channel, [&] { return CH_read_safe_astring(channel, text, limit); });
+  show_read(channel, status, Item::kAstring, "*******");
+  return status;
 }
 
 int32_t CH_read_string(CHANLSYS* channel, WChar* text) {

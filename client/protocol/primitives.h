@@ -94,8 +94,12 @@ namespace kob {
 
 // As CH_write_string, for a field of a record, which may lack its terminator.
 int32_t write_string(CHANLSYS* channel, TextView text);
-// A text that nobody may see: the intercept file shows "*******" in its place.
+// Texts that nobody may see, as CH_write_string, CH_write_astring and their safe readers: the
+// intercept file shows "*******" in their place.
 int32_t write_secret(CHANLSYS* channel, const WChar* text);
+int32_t write_secret(CHANLSYS* channel, const char* text);
+int32_t read_secret(CHANLSYS* channel, WChar* text, int32_t limit);
+int32_t read_secret(CHANLSYS* channel, char* text, int32_t limit);
 
 // A segment into a buffer whose room is known. A longer one, or a negative length, is GXE_FAILED.
 int32_t read_blob_segment(CHANLSYS* channel, std::span<char> room, int32_t* length, int32_t* last);

@@ -3,12 +3,13 @@
 #include <cstdlib>
 
 #include "client/base/system/text.h"
-#include "client/protocol/channel.h"
+#include "client/protocol/primitives.h"
 #include "client/trace/intercept.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/text_display.h"
 #include "client/trace/value_texts.h"
 #include "platform/shape/tq.h"
+#include "tests/support/channel_pair.h"
 #include "tests/support/printed.h"
 #include "tests/support/temp_folder.h"
 
@@ -268,6 +269,35 @@ TEST(Intercept, ShowsEveryItem) {
       "[R] Nstring:      [30/40]\n"
       "\t\"6100620063006400650066006700680069006A006B006C006D006E006F00...\"\n"
       "\t\"abcdefghijklmnopqrst\"\n");
+}
+
+TEST(Intercept, DoesNotShowSecrets) {
+  const TempFolder folder;
+  const ScopedVariable location("KOBINTERCEPTLOC", folder.path().c_str()),
+      letters("KOBINTERCEPT", "rw"), format("KOBLOG_FILEFMT", nullptr);
+  {
+    kob::ChannelPair pair(CH_KIND_IN_PROCESS);
+    char packed[32] = "";
+    WChar plain[32] = u"";
+    EXPECT_EQ(pair.exchange(
+                  [&] {
+                    const int32_t status = kob::write_secret(pair.client, "hidden1");
+                    return status ? status : kob::write_secret(pair.client, u"hidden2");
+                  },
+                  [&] {
+                    const int32_t status = kob::read_secret(pair.server, packed, 32);
+                    return status ? status : kob::read_secret(pair.server, plain, 31);
+                  }),
+              GXE_SUCCESS);
+    EXPECT_STREQ(packed, "hidden1");
+    EXPECT_EQ(kob::view(plain), u"hidden2");
+  }
+  for (const char* name : {"gx_intercept_clnt.001", "gx_intercept_clnt.002"}) {
+    const std::string text = folder.read(name);
+    EXPECT_THAT(text, HasSubstr("] String:       *******\n"));
+    EXPECT_THAT(text, HasSubstr("] NString:      \"*******\"\n"));
+    EXPECT_THAT(text, Not(HasSubstr("hidden")));
+  }
 }
 
 TEST(Intercept, OpensWhatTheEnvironmentAsksFor) {
