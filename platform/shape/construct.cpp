@@ -317,15 +317,22 @@ int32_t TqShapeGenerateRectangle(const GX_ENVELOPE* rect, GX_SHAPE* target) {
 }
 
 int32_t TqShapeGenerateFromPart(const GX_SHAPE* source, int32_t part, GX_SHAPE* target) {
-  return guarded([&] {
+  return guarded([&]() -> int32_t {
     if (int32_t code = check_source(source)) return code;
     if (int32_t code = check_target(target)) return code;
     const std::vector<Range> parts = parts_of(*source);
-    if (part < 1 || static_cast<size_t>(part) > parts.size())
-      return static_cast<int32_t>(TQ_NO_SUCH_PART);
+    if (part < 1 || static_cast<size_t>(part) > parts.size()) return TQ_NO_SUCH_PART;
     Points points;
     points.add(*source, parts[part - 1]);
-    return set_points(target, base_type(*source), points);
+    if (TqCoordRefIsEqual(source->coordref, target->coordref)) {
+      return set_points(target, base_type(*source), points);
+    }
+    // The same units mean another place in the target's reference.
+    GX_SHAPE view = borrow(points, base_type(*source));
+    TqsShapeSetActive(&view);
+    view.coordref = source->coordref;
+    view.feature_id = target->feature_id;
+    return TqShapeChangeCoordRef(&view, target->coordref, nullptr, target);
   });
 }
 

@@ -89,6 +89,16 @@ TEST(Overlay, ClipsToAWindow) {
   }
 }
 
+TEST(Derive, BringsTheSourcesReferenceButAPartKeepsItsOwn) {
+  const TestShape points = shape("MULTIPOINT ((1 1), (2 2.5))"), target = empty(10);
+  ASSERT_EQ(TqShapeGenerateFromPart(points.get(), 2, target.get()), 0);
+  EXPECT_EQ(text_of(target), "POINT (2 2.5)");
+  EXPECT_EQ(target->coordref->xyunits, 10);
+  ASSERT_EQ(TqShapeGenerateConvexHull(points.get(), target.get()), 0);
+  EXPECT_EQ(text_of(target), "LINESTRING (1 1, 2 2.5)");
+  EXPECT_EQ(target->coordref->xyunits, 1000);
+}
+
 TEST(Derive, ChangesTheType) {
   const TestShape area = shape("POLYGON ((0 0, 10 0, 10 10, 0 0), (6 4, 6 2, 4 2, 6 4))");
   const TestShape target = empty();
