@@ -175,9 +175,10 @@ GX_FIELD_AT(GX_CAD, data, 16);
  * Functions. A status is GXE_SUCCESS or a GXE_ code; a null shape gives GXE_BAD_SHAPE. Questions
  * (GX_shape_is_..., GX_shape_has_...) answer 1 or 0, and 0 for a null shape.
  *
- * A result goes into a shape that the caller has made, which keeps its coordinate reference.
- * Geometry that is new drops the annotation and the CAD data of that shape; geometry that comes
- * from one other shape brings a copy of that one's annotation. After a failure both stay.
+ * A result goes into a shape that the caller has made. Geometry that is new keeps that shape's
+ * coordinate reference and drops its annotation and CAD data; geometry that comes from other shapes
+ * brings the reference of the first of them and, when there is just one, a copy of its annotation.
+ * After a failure all stays.
  */
 
 /* A shape without points, with a copy of the reference. Null stands for an empty one. */
