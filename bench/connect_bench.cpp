@@ -1,5 +1,6 @@
 // A new connection and its end, beside SQLite opened by hand: what the server's thread, the login
-// and the hand-shake cost.
+// and the hand-shake cost. The two threads wait for each other, so a busy machine slows ours far
+// more than SQLite: the ratio only tells something on a quiet one.
 #include <sqlite3.h>
 
 #include <cstdlib>
