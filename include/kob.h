@@ -12,6 +12,7 @@
 #include "kob/column.h"
 #include "kob/connection.h"
 #include "kob/connection_info.h"
+#include "kob/connection_settings.h"
 #include "kob/constraint.h"
 #include "kob/coordref.h"
 #include "kob/date.h"

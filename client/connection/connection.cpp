@@ -5,6 +5,8 @@
 
 #include "client/base/system/password.h"
 #include "client/base/system/text.h"
+#include "client/connection/connection_info.h"
+#include "client/connection/failed_connections.h"
 #include "client/connection/handles.h"
 #include "client/connection/request.h"
 #include "client/trace/record_lines.h"
@@ -28,7 +30,7 @@ int32_t create(ConnectionTexts* texts, GX_ERROR* error, GX_CONNECTION** handle) 
   if (!handle) return remember_failure(error, GXE_NULL_POINTER);
   *handle = nullptr;
   std::unique_ptr<Connection> connection;
-  const int32_t status = open_connection(texts, error, &connection);
+  const int32_t status = open_unless_failed(texts, error, &connection);
   if (!connection) return remember_failure(error, status);
   auto made = std::make_unique<GX_CONNECTION>();
   std::memcpy(made->tag, kLiveTag, sizeof kLiveTag);
@@ -224,6 +226,22 @@ int32_t GX_connection_create(const char* server, const char* instance, const cha
   if (status && !wide.kob_error) remember_failure(&wide, status);
   narrow_error(wide, error);
   return status;
+}
+
+int32_t GX_connection_create_extendedW(GX_CONNECTION_INFO* connectionInfo, GX_ERROR* error,
+                                       GX_CONNECTION** handle) {
+  const auto open = [&]() -> int32_t {
+    if (!error || !handle) return GXE_NULL_POINTER;
+    if (int32_t status = record::check(connectionInfo)) return status;
+    ConnectionTexts texts;
+    if (int32_t status = get_opening_texts(connectionInfo, &texts)) return status;
+    if (texts.no_server) return GXE_NOT_IMPLEMENTED;
+    return GX_connection_createW(texts.server.c_str(), texts.instance.c_str(),
+                                 texts.database.c_str(), texts.user.c_str(), texts.password.c_str(),
+                                 error, handle);
+  };
+  return TRACED("GX_connection_create_extendedW_API", open(), ADR(connectionInfo), ADR(error),
+                OPAQUE("GX_CONNECTION", handle));
 }
 
 void GX_connection_free(GX_CONNECTION* handle) {

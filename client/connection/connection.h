@@ -22,6 +22,13 @@ struct ConnectionTexts {
   bool no_server = false;
 };
 
+// How the DBMS puts names of tables together. A blank is no separator.
+struct NamingRules {
+  bool known = false;
+  uint32_t options = 0;
+  WChar database_separator = u' ', owner_separator = u' ';
+};
+
 class Connection {
  public:
   Connection() = default;
@@ -55,6 +62,9 @@ class Connection {
     int16_t dbms = -1, allowed = -1;
   };
   NameLimit column_names, user_names, database_names;
+
+  NamingRules naming_rules;
+  bool describes_text_as_one_type = false;  // queries give every kind of text as GX_STRING_TYPE
 
   std::vector<GX_STREAM*> streams;  // also those that wait to be used again
 

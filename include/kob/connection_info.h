@@ -17,6 +17,7 @@
 #ifndef KOB_CONNECTION_INFO_H
 #define KOB_CONNECTION_INFO_H
 
+#include "kob/connection.h"
 #include "kob/types.h"
 
 typedef struct GX_CONNECTION_INFO GX_CONNECTION_INFO;
@@ -132,5 +133,9 @@ GX_API int32_t GX_connectioninfo_compare(GX_CONNECTION_INFO* connectionInfo1,
 GX_API int32_t GX_dsid_get_properties(const WChar* dsid, int32_t* num_properties,
                                       WChar*** properties);
 GX_API void GX_dsid_free_properties(int32_t num_properties, WChar** properties);
+
+/* Opens a connection as described. */
+GX_API int32_t GX_connection_create_extendedW(GX_CONNECTION_INFO* connectionInfo, GX_ERROR* error,
+                                              GX_CONNECTION** handle);
 
 #endif

@@ -1,0 +1,90 @@
+#include "client/connection/table_name.h"
+
+#include "client/connection/request.h"
+
+namespace kob {
+namespace {
+
+constexpr size_t kMaxName = 419, kMaxTable = 159, kMaxOwner = 128;
+constexpr WChar kNone = u' ';
+
+// The last separator outside double quotes.
+size_t find_last(TextView text, WChar separator) {
+  bool quoted = false;
+  for (size_t i = text.size(); i-- > 0;) {
+    if (text[i] == u'"') quoted = !quoted;
+    if (!quoted && text[i] == separator) return i;
+  }
+  return TextView::npos;
+}
+bool has(TextView text, WChar separator) {
+  return find_last(text, separator) != TextView::npos;
+}
+
+int32_t split(const NamingRules& rules, TextView name, TableName* parts) {
+  constexpr uint32_t kOptions = 6, kDatabaseOnly = 2;
+  const WChar database = rules.database_separator, owner = rules.owner_separator;
+  const uint32_t options = rules.options & kOptions;
+  if (database == kNone && owner == kNone && !options && name.size() > kMaxTable)
+    return GXE_QUALIFIED_NAME_TOO_LONG;
+
+  const bool no_owner = database != kNone && owner == kNone && options == kDatabaseOnly;
+  const size_t at = find_last(name, no_owner ? database : owner);
+  parts->table = at == TextView::npos ? name : name.substr(at + 1);
+  const TextView rest = at == TextView::npos ? TextView() : name.substr(0, at);
+  if (no_owner) {
+    parts->database = rest;
+    if (has(rest, database)) return GXE_INVALID_PARAMETER;
+  } else {
+    const size_t middle = database == kNone ? TextView::npos : find_last(rest, database);
+    parts->owner = middle == TextView::npos ? rest : rest.substr(middle + 1);
+    if (middle != TextView::npos) parts->database = rest.substr(0, middle);
+    if (has(parts->owner, owner) || has(parts->database, owner)) return GXE_INVALID_PARAMETER;
+  }
+  const bool fits = parts->table.size() <= kMaxTable && parts->owner.size() <= kMaxOwner &&
+                    parts->database.size() <= kMaxOwner;
+  return fits ? GXE_SUCCESS : GXE_QUALIFIED_NAME_TOO_LONG;
+}
+
+int32_t ask_rules(GX_CONNECTION* handle) {
+  NamingRules& rules = handle->state->naming_rules;
+  if (rules.known) return GXE_SUCCESS;
+  Request r(handle);
+  int32_t options = 0;
+  WChar separators[5] = u"";
+  if (int32_t status = r.call(Command::DbmsQualifyRules, out(&options), out(separators)))
+    return status;
+  rules.options = static_cast<uint32_t>(options);
+  rules.database_separator = separators[0] ? separators[0] : kNone;
+  rules.owner_separator = separators[0] && separators[1] ? separators[1] : kNone;
+  rules.known = true;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t split_table_name(const NamingRules& rules, TextView name, TableName* parts) {
+  *parts = {};
+  if (name.size() > kMaxName) return GXE_QUALIFIED_NAME_TOO_LONG;
+  const int32_t status = split(rules, name, parts);
+  if (status) *parts = {};
+  return status;
+}
+
+}  // namespace kob
+
+int32_t GXS_parse_table_name(GX_CONNECTION* connection, const WChar* name, WChar* database,
+                             WChar* owner, WChar* table) try {
+  if (!connection || !name || !database || !owner || !table) return GXE_NULL_POINTER;
+  *database = *owner = *table = 0;
+  if (int32_t status = kob::ask_rules(connection)) return status;
+  kob::TableName parts;
+  if (int32_t status =
+          kob::split_table_name(connection->state->naming_rules, kob::view(name), &parts))
+    return status;
+  kob::put({database, kob::kMaxOwner + 1}, parts.database);
+  kob::put({owner, kob::kMaxOwner + 1}, parts.owner);
+  return kob::put({table, kob::kMaxTable + 1}, parts.table);
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
+}
