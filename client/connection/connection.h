@@ -29,6 +29,12 @@ struct NamingRules {
   WChar database_separator = u' ', owner_separator = u' ';
 };
 
+// The databases that have a part: that of the engine's tables, the one in use, the one that a user
+// begins with. Empty until they are asked for.
+struct DatabaseNames {
+  Text admin, current, initial;
+};
+
 class Connection {
  public:
   Connection() = default;
@@ -64,6 +70,10 @@ class Connection {
   NameLimit column_names, user_names, database_names;
 
   NamingRules naming_rules;
+  DatabaseNames databases;
+  bool has_engine_tables = true;
+  int32_t is_admin = -1;                    // not known yet
+  int32_t pool_id = 0;                      // 0: not in the pool
   bool describes_text_as_one_type = false;  // queries give every kind of text as GX_STRING_TYPE
 
   std::vector<GX_STREAM*> streams;  // also those that wait to be used again
@@ -97,7 +107,8 @@ extern ConnectionHooks connection_hooks;
 
 struct GX_CONNECTION {
   char tag[4];
-  std::unique_ptr<kob::Connection> state;  // null after a failed reconnect
+  std::unique_ptr<kob::Connection> state;  // null while parked, and after a failed reconnect
+  int32_t pool_id = 0, pool_group = 0;     // of the connection that was parked
 };
 
 #endif  // KOB_CLIENT_CONNECTION_CONNECTION_H_

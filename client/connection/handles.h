@@ -7,6 +7,8 @@
 namespace kob {
 
 void add_handle(const GX_CONNECTION* handle);
+// Also for one that holds no connection.
+bool is_handle(const GX_CONNECTION* handle);
 // False for one that was not there: somebody else has freed it.
 bool remove_handle(const GX_CONNECTION* handle);
 

@@ -87,6 +87,7 @@ Connection::NameLimit limit(const Facts& facts, const char* variable, int32_t fi
 int32_t find_name_limits(Connection* connection) {
   Facts facts;
   if (int32_t status = ask(connection, &facts)) return status;
+  connection->has_engine_tables = facts.has_engine_tables;
   connection->column_names = limit(facts, "KOBLONGCOLNAMES", 106123, true);
   connection->user_names = limit(facts, "KOBLONGUSERNAMES", 109455, false);
   connection->database_names = limit(facts, "KOBLONGDATABASENAMES", 109455, false);

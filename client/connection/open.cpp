@@ -17,6 +17,7 @@
 #include "client/connection/data_source_properties.h"
 #include "client/connection/install_home.h"
 #include "client/connection/name_limits.h"
+#include "client/connection/pool.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
 #include "client/protocol/release_record.h"
@@ -211,6 +212,7 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   const size_t max_database = has_long_database_names(parts.dbms) ? 511 : 128;
   if (texts->database.size() > max_database) return GXE_INVALID_PARAMETER;
 
+  if ((*connection = take_pooled(*texts))) return GXE_SUCCESS;
   auto opened = std::make_unique<Connection>();
   opened->instance_string = texts->instance;
   opened->database = texts->database;
@@ -238,6 +240,7 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   if (int32_t status = shake_hands(opened.get())) return status;
   if (int32_t status = find_name_limits(opened.get())) return status;
   if (int32_t status = tell_product_release(opened.get())) return status;
+  if (int32_t status = add_to_pool(*texts, opened.get())) return status;
   *connection = std::move(opened);
   if (answer.days_to_expiry < 0) return GXE_SUCCESS;
   error->ext_error = answer.days_to_expiry;
@@ -245,6 +248,7 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
 }
 
 Connection::~Connection() {
+  leave_pool(this);
   if (channel_) {
     if (!channel_lost) CH_write_command(channel(), static_cast<int32_t>(Command::Shutdown));
     close_link(channel());

@@ -47,6 +47,10 @@ void add_handle(const GX_CONNECTION* handle) {
   handles().live.insert(handle);
 }
 
+bool is_handle(const GX_CONNECTION* handle) {
+  return handle && is_live(handle);
+}
+
 bool remove_handle(const GX_CONNECTION* handle) {
   const std::unique_lock guard(handles().mutex);
   handles().generation.fetch_add(1, std::memory_order_acq_rel);

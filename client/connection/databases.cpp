@@ -1,0 +1,288 @@
+// The functions of include/kob/database.h.
+#include "client/connection/databases.h"
+
+#include <cstdlib>
+
+#include "client/base/system/connect_string.h"
+#include "client/base/system/date.h"
+#include "client/base/system/path.h"
+#include "client/base/system/wide_string.h"
+#include "client/connection/install_home.h"
+#include "client/connection/request.h"
+#include "client/trace/traced.h"
+#include "kob/database.h"
+
+namespace kob {
+namespace {
+
+// From this release on SQL Server has the engine's tables in databases of any name.
+constexpr int32_t kManyDatabases = 90001, kFirstToList = 81000;
+constexpr size_t kNameRoom = 130;
+
+void free_texts(int32_t count, void** texts) {
+  if (count < 1 || !texts) return;
+  for (int32_t i = 0; i < count; ++i) std::free(texts[i]);
+  std::free(texts);
+}
+
+// A list for an application, each text in a buffer of its own.
+template <class Unit>
+int32_t give_list(const std::vector<std::basic_string<Unit>>& texts, int32_t* count, Unit*** list) {
+  *count = 0;
+  *list = nullptr;
+  if (texts.empty()) return GXE_SUCCESS;
+  Unit** made = static_cast<Unit**>(std::calloc(texts.size(), sizeof(Unit*)));
+  bool complete = made != nullptr;
+  for (size_t i = 0; complete && i < texts.size(); ++i) {
+    made[i] =
+        static_cast<Unit*>(std::calloc(std::max(texts[i].size() + 1, kNameRoom), sizeof(Unit)));
+    if (made[i]) texts[i].copy(made[i], texts[i].size());
+    complete = made[i] != nullptr;
+  }
+  if (!complete) {
+    free_texts(static_cast<int32_t>(texts.size()), reinterpret_cast<void**>(made));
+    return GXE_OUT_OF_MEMORY;
+  }
+  *count = static_cast<int32_t>(texts.size());
+  *list = made;
+  return GXE_SUCCESS;
+}
+
+int32_t narrow_all(const std::vector<Text>& texts, std::vector<std::string>* result) {
+  for (const Text& text : texts) {
+    const auto converted = narrow(text);
+    if (!converted) return GXE_CODEPAGE_CONVERSION;
+    result->push_back(*converted);
+  }
+  return GXE_SUCCESS;
+}
+
+size_t max_name(int32_t dbms) {
+  return dbms == kPostgresql ? 63 : dbms == kSnowflake ? 255 : 128;
+}
+
+// The list as the server gives it. Also fills the names that the connection keeps.
+int32_t read_databases(Request& r, std::vector<Text>* list) {
+  Connection& connection = r.connection();
+  const auto read = [&](CHANLSYS* channel) -> int32_t {
+    int32_t count = 0;
+    if (CH_read_long(channel, &count)) return GXE_NETWORK_IO;
+    WChar name[256];
+    for (int32_t i = 0; i < count; ++i) {
+      if (CH_read_safe_string(channel, name, static_cast<int32_t>(max_name(connection.dbms_id))))
+        return GXE_NETWORK_IO;
+      list->emplace_back(view(name));
+    }
+    return GXE_SUCCESS;
+  };
+  if (int32_t status = r.call(Command::DatabaseList, received(read))) return status;
+  if (connection.databases.current.empty() && !list->empty())
+    connection.databases = names_from_list(*list, connection.dbms_id);
+  return GXE_SUCCESS;
+}
+
+int32_t list_databases(GX_CONNECTION* handle, std::vector<Text>* list) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = read_databases(r, list)) return status;
+    tidy_databases(list, r.connection().dbms_id, r.connection().release.release);
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr size_t kMaxName = 128;
+    if (!name) return GXE_NULL_POINTER;
+    if (view(name).size() > kMaxName) return GXE_INVALID_PARAMETER;
+    // Also after a refusal nobody knows for sure which one is in use.
+    r.connection().databases = {};
+    return r.call(Command::DatabaseUse, name);
+  });
+}
+
+int32_t get_name(GX_CONNECTION* handle, Text DatabaseNames::*which, WChar* name) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!name) return GXE_NULL_POINTER;
+    *name = 0;
+    Connection& connection = r.connection();
+    if (connection.dbms_id == kOracle) return GXE_SUCCESS;
+    if (connection.dbms_id == kSqlServer) {
+      // These had one database for the engine's tables, which is no user's.
+      const int32_t release = connection.release.release;
+      if ((which == &DatabaseNames::admin && release < kFirstToList) ||
+          (which == &DatabaseNames::initial && release < kManyDatabases)) {
+        return put({name, kNameRoom}, u"kob");
+      }
+      if (release < kFirstToList) return GXE_NOT_IMPLEMENTED;
+    }
+    if (connection.databases.current.empty()) {
+      std::vector<Text> list;
+      if (int32_t status = read_databases(r, &list)) return status;
+    }
+    return put({name, kNameRoom}, connection.databases.*which, GXE_INVALID_PARAMETER);
+  });
+}
+
+// A getter without W.
+template <class Wide>
+int32_t get_narrow(Wide&& wide, char* name) {
+  if (!name) return GXE_NULL_POINTER;
+  WChar text[kNameRoom] = u"";
+  if (int32_t status = wide(text)) return status;
+  return put_narrow({name, kNameRoom}, view(text));
+}
+
+int32_t get_time(GX_CONNECTION* handle, GX_TM* time) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kFirstRelease = 92000;
+    if (!time) return GXE_NULL_POINTER;
+    *time = {};
+    if (int32_t status = r.needs(kFirstRelease)) return status;
+    int64_t seconds = 0;
+    if (int32_t status = r.call(Command::GetDatabaseTime, out(&seconds))) return status;
+    GXS_localtime(&seconds, time);
+    return GXE_SUCCESS;
+  });
+}
+
+const std::vector<std::string>& known_dbms() {
+  static const std::vector<std::string> names = {
+      "db2",       "db2zos",     "informix",  "netezza",  "oracle",   "oracle10g",
+      "oracle11g", "postgresql", "sqlserver", "teradata", "sqlite",   "hana",
+      "altibase",  "dameng",     "bigquery",  "redshift", "snowflake"};
+  return names;
+}
+
+bool is_installed(const InstallHome& home, const char* dbms) {
+  const std::string library = server_library(home.path, dbms, home.is_bin, false);
+  return !library.empty() && path::exists(library);
+}
+
+}  // namespace
+
+DatabaseNames names_from_list(const std::vector<Text>& list, int32_t dbms) {
+  const Text& first = list.front();
+  switch (dbms) {
+    case kPostgresql:
+    case kSqlite:
+    case kBigquery:
+    case kRedshift:
+    case kSnowflake:
+      return {first, first, first};
+    default:
+      const bool is_before_last = dbms == kSqlServer && list.size() > 1;
+      return {list.back(), first, is_before_last ? list[list.size() - 2] : list.back()};
+  }
+}
+
+void tidy_databases(std::vector<Text>* list, int32_t dbms, int32_t release) {
+  if (list->size() < 2) return;
+  const bool many = dbms == kSqlServer && release >= kManyDatabases;
+  if (many) list->erase(list->end() - 2);
+  if (list->size() > 1 && list->front() == list->back()) list->pop_back();
+  if (many && equal_ignoring_case(list->front(), u"master")) list->erase(list->begin());
+}
+
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_database_listW(GX_CONNECTION* handle, int32_t* num_databases, WChar*** databases) {
+  const auto get = [&]() -> int32_t {
+    if (!num_databases || !databases) return GXE_NULL_POINTER;
+    std::vector<Text> list;
+    *num_databases = 0;
+    *databases = nullptr;
+    const int32_t status = list_databases(handle, &list);
+    return status ? status : give_list(list, num_databases, databases);
+  };
+  return TRACED("GX_database_list", get(), ADR(handle), ADR(num_databases),
+                OPAQUE("STRING", databases), OUT(num_databases),
+                OUT_EACH(*databases, *num_databases));
+}
+int32_t GX_database_list(GX_CONNECTION* handle, int32_t* num_databases, char*** databases) {
+  if (!num_databases || !databases) return GXE_NULL_POINTER;
+  *databases = nullptr;
+  WChar** wide = nullptr;
+  if (int32_t status = GX_database_listW(handle, num_databases, &wide)) return status;
+  const int32_t count = *num_databases;
+  const int32_t status = trace::detail::guarded([&]() -> int32_t {
+    std::vector<std::string> list;
+    *num_databases = 0;
+    const int32_t failed = narrow_all({wide, wide + count}, &list);
+    return failed ? failed : give_list(list, num_databases, databases);
+  });
+  free_texts(count, reinterpret_cast<void**>(wide));
+  return status;
+}
+void GX_database_free_listW(int32_t num_databases, WChar** databases) {
+  TRACED("GX_database_free_list", free_texts(num_databases, reinterpret_cast<void**>(databases)),
+         IN(num_databases), OPAQUE("STRING", databases));
+}
+void GX_database_free_list(int32_t num_databases, char** databases) {
+  free_texts(num_databases, reinterpret_cast<void**>(databases));
+}
+
+int32_t GX_database_useW(GX_CONNECTION* handle, const WChar* database) {
+  return TRACED("GX_database_use", use_database(handle, database), ADR(handle), IN(database));
+}
+int32_t GX_database_use(GX_CONNECTION* handle, const char* database) {
+  return call_wide([&](const WChar* name) { return GX_database_useW(handle, name); },
+                   NarrowText{database});
+}
+
+int32_t GX_connection_get_admin_databaseW(GX_CONNECTION* handle, WChar* admin_database) {
+  return TRACED("GX_connection_get_admin_database",
+                get_name(handle, &DatabaseNames::admin, admin_database), ADR(handle),
+                ADR(admin_database), OUT(admin_database));
+}
+int32_t GX_connection_get_admin_database(GX_CONNECTION* handle, char* admin_database) {
+  return get_narrow([&](WChar* name) { return GX_connection_get_admin_databaseW(handle, name); },
+                    admin_database);
+}
+int32_t GX_connection_get_databaseW(GX_CONNECTION* handle, WChar* database) {
+  return TRACED("GX_connection_get_database", get_name(handle, &DatabaseNames::current, database),
+                ADR(handle), OUT(database));
+}
+int32_t GX_connection_get_database(GX_CONNECTION* handle, char* database) {
+  return get_narrow([&](WChar* name) { return GX_connection_get_databaseW(handle, name); },
+                    database);
+}
+int32_t GX_connection_get_default_databaseW(GX_CONNECTION* handle, WChar* default_database) {
+  return TRACED("GX_connection_get_default_database",
+                get_name(handle, &DatabaseNames::initial, default_database), ADR(handle),
+                OUT(default_database));
+}
+int32_t GX_connection_get_default_database(GX_CONNECTION* handle, char* default_database) {
+  return get_narrow([&](WChar* name) { return GX_connection_get_default_databaseW(handle, name); },
+                    default_database);
+}
+
+int32_t GX_connection_get_database_time(GX_CONNECTION* handle, GX_TM* db_time) {
+  return TRACED("GX_connection_get_database_time", get_time(handle, db_time), ADR(handle),
+                ADR(db_time), OUT(db_time));
+}
+
+int32_t GX_supported_rdbms_listW(int32_t* rdbms_count, WChar*** rdbms_list) {
+  const auto get = [&]() -> int32_t {
+    if (!rdbms_count || !rdbms_list) return GXE_NULL_POINTER;
+    std::vector<Text> names;
+    for (const std::string& name : known_dbms()) names.emplace_back(name.begin(), name.end());
+    return give_list(names, rdbms_count, rdbms_list);
+  };
+  return TRACED("GX_supported_rdbms_list", get(), ADR(rdbms_count), OPAQUE("STRING", rdbms_list),
+                OUT(rdbms_count), OUT_EACH(*rdbms_list, *rdbms_count));
+}
+int32_t GX_supported_rdbms_list(int32_t* rdbms_count, char*** rdbms_list) {
+  if (!rdbms_count || !rdbms_list) return GXE_NULL_POINTER;
+  return trace::detail::guarded([&] { return give_list(known_dbms(), rdbms_count, rdbms_list); });
+}
+
+int32_t GX_rdbms_dc_driver_is_installed(const char* rdbms) {
+  if (!rdbms || !*rdbms) return GXE_NULL_POINTER;
+  return trace::detail::guarded([&]() -> int32_t {
+    InstallHome home;
+    return is_installed(home_of_library(), rdbms) ||
+           (!home_of_environment(&home) && is_installed(home, rdbms));
+  });
+}

@@ -1,0 +1,432 @@
+#include "client/connection/pool.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <list>
+#include <mutex>
+#include <random>
+
+#include "client/base/system/connect_string.h"
+#include "client/base/system/environment.h"
+#include "client/base/system/password.h"
+#include "client/base/system/record.h"
+#include "client/connection/handles.h"
+#include "client/connection/request.h"
+#include "client/trace/trace_file.h"
+#include "client/trace/traced.h"
+
+KOB_RECORD(GX_CONNPOOLINFO, "CpI", GXE_BAD_CONNPOOLINFO);
+
+namespace kob {
+namespace {
+
+struct Entry {
+  Entry() = default;
+  Entry(const Entry&) = delete;
+  ~Entry() { password::wipe(packed_password); }
+
+  int32_t id = 0, group = 0;  // those of one group were opened with the same texts
+  int32_t dbms = 0;
+  Text server, instance, database, user;
+  bool no_server = false;
+  std::string packed_password;
+  uint8_t signature[64] = {};  // tells a password without unpacking
+  time_t released = 0;
+  std::unique_ptr<Connection> parked;  // null while an application has it
+};
+
+bool matches(const Entry& entry, const ConnectionTexts& texts) {
+  if (entry.no_server != texts.no_server || entry.instance != texts.instance ||
+      entry.database != texts.database) {
+    return false;
+  }
+  const bool same_password =
+      texts.password.empty()
+          ? entry.packed_password.empty()
+          : !entry.packed_password.empty() &&
+                GXS_string_matches_signature(texts.password.c_str(), entry.signature);
+  // BigQuery knows no users, and its key may be left out.
+  if (entry.dbms == kBigquery) return texts.password.empty() || same_password;
+  return same_password && entry.server == texts.server && entry.user == texts.user;
+}
+
+bool is_pooled(int32_t dbms) {
+  switch (dbms) {
+    case kOracle:
+    case kInformix:
+    case kSqlServer:
+    case kDb2:
+    case kPostgresql:
+    case kDb2Zos:
+    case kTeradata:
+    case kHana:
+    case kAltibase:
+    case kDameng:
+    case kBigquery:
+    case kRedshift:
+    case kSnowflake:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// A command without arguments, for a connection that no handle may hold.
+int32_t tell(Connection* connection, Command command) {
+  CHANLSYS* channel = connection->channel();
+  if (!channel) return GXE_SUCCESS;
+  int32_t status = 0;
+  if (CH_write_command(channel, static_cast<int32_t>(command)) || CH_read_long(channel, &status)) {
+    connection->channel_lost = true;
+    return GXE_NETWORK_IO;
+  }
+  return status;
+}
+
+// Connections end outside the lock, since that takes long and comes back to leave().
+class Pool {
+ public:
+  using Ended = std::vector<std::unique_ptr<Connection>>;
+
+  static Pool& of_process() {
+    static Pool* pool = new Pool;  // threads may still use it while the process ends
+    return *pool;
+  }
+
+  int32_t enable(int32_t idle_timeout, int32_t max_connections) {
+    if (idle_timeout < 0 || max_connections < 1) return GXE_INVALID_PARAMETER;
+    const std::lock_guard guard(mutex_);
+    if (exists_) return GXE_POOL_EXISTS;
+    exists_ = true;
+    counts_ = {};
+    counts_.idle_timeout = idle_timeout;
+    counts_.max_connections = max_connections;
+    return GXE_SUCCESS;
+  }
+
+  int32_t disable() {
+    std::list<Entry> entries;  // ends behind the lock
+    const std::lock_guard guard(mutex_);
+    if (!exists_) return GXE_POOL_NOT_FOUND;
+    exists_ = false;
+    entries.swap(entries_);
+    for (Entry& entry : entries) {
+      if (entry.parked) entry.parked->pool_id = 0;
+    }
+    return GXE_SUCCESS;
+  }
+
+  // -1: by the pool's own timeout.
+  int32_t purge(int32_t seconds) {
+    Ended ended;
+    const std::lock_guard guard(mutex_);
+    return purge(seconds, &ended);
+  }
+
+  int32_t get_info(GX_CONNPOOLINFO* info) {
+    const std::lock_guard guard(mutex_);
+    if (!exists_) return GXE_POOL_NOT_FOUND;
+    if (!info) return GXE_NULL_POINTER;
+    *info = counts_;
+    record::set_tag(info);
+    return GXE_SUCCESS;
+  }
+
+  int32_t add(const ConnectionTexts& texts, Connection* connection) {
+    Ended ended;
+    const std::lock_guard guard(mutex_);
+    if (!exists_ || !is_pooled(connection->dbms_id)) return GXE_SUCCESS;
+    if (counts_.num_connections >= counts_.max_connections) purge(0, &ended);
+    if (counts_.num_connections >= counts_.max_connections) return GXE_POOL_FULL;
+
+    std::list<Entry> made(1);
+    Entry& entry = made.front();
+    entry.dbms = connection->dbms_id;
+    entry.server = texts.server;
+    entry.instance = texts.instance;
+    entry.database = texts.database;
+    entry.user = texts.user;
+    entry.no_server = texts.no_server;
+    if (!texts.password.empty()) {
+      entry.packed_password = connection->packed_password;
+      if (int32_t status = GXS_string_signature(texts.password.c_str(), entry.signature))
+        return status;
+    }
+    entry.id = entry.group = ++last_id_;
+    for (const Entry& other : entries_) {
+      if (other.dbms == entry.dbms && matches(other, texts)) entry.group = other.group;
+    }
+    connection->pool_id = entry.id;
+    entries_.splice(entries_.begin(), made);
+    ++counts_.num_connections;
+    ++counts_.num_added;
+    ++counts_.num_active;
+    return GXE_SUCCESS;
+  }
+
+  void leave(Connection* connection) {
+    std::list<Entry> ended;
+    const std::lock_guard guard(mutex_);
+    const auto entry = find(connection->pool_id);
+    connection->pool_id = 0;
+    if (entry == entries_.end()) return;
+    --(entry->parked ? counts_.num_idle : counts_.num_active);
+    unlink(entry, &ended);
+  }
+
+  std::unique_ptr<Connection> take(const ConnectionTexts& texts) {
+    std::unique_ptr<Connection> taken;
+    {
+      const std::lock_guard guard(mutex_);
+      for (Entry& entry : entries_) {
+        if (!entry.parked || !matches(entry, texts)) continue;
+        taken = take(&entry);
+        break;
+      }
+    }
+    // One that no longer answers ends here, and the caller opens another.
+    if (taken && wake(taken.get())) taken.reset();
+    if (taken) taken->concurrency.set_policy(GX_UNPROTECTED_POLICY);
+    return taken;
+  }
+
+  int32_t release(GX_CONNECTION* handle) {
+    {
+      const std::lock_guard guard(mutex_);
+      if (!exists_) return GXE_POOL_NOT_FOUND;
+    }
+    if (check_handle(handle, kAnyConnection) || handle->state->pool_id < 1)
+      return GXE_BAD_CONNECTION;
+    bool locked = false;
+    if (int32_t status = handle->state->concurrency.enter(&locked)) return status;
+    // Streams know their handle, and it may be another one that gets the connection.
+    if (connection_hooks.before_end) connection_hooks.before_end(handle);
+    const int32_t status = tell(handle->state.get(), Command::ReleaseConnection);
+    if (locked) handle->state->concurrency.leave();
+    if (status) return status;
+
+    const std::lock_guard guard(mutex_);
+    const auto entry = find(handle->state->pool_id);
+    if (entry == entries_.end()) return GXE_FAILED;
+    handle->pool_id = entry->id;
+    handle->pool_group = entry->group;
+    std::memcpy(handle->tag, "!!!", 4);
+    entry->parked = std::move(handle->state);
+    entry->released = std::time(nullptr);
+    ++counts_.num_released;
+    ++counts_.num_idle;
+    --counts_.num_active;
+    return GXE_SUCCESS;
+  }
+
+  int32_t acquire(GX_CONNECTION* handle) {
+    std::unique_ptr<Connection> taken;
+    ConnectionTexts texts;
+    {
+      const std::lock_guard guard(mutex_);
+      if (!exists_) return GXE_POOL_NOT_FOUND;
+      if (!is_parked_handle(handle)) return GXE_BAD_CONNECTION;
+      Entry *idle = nullptr, *any = nullptr;
+      for (Entry& entry : entries_) {
+        if (entry.group != handle->pool_group) continue;
+        any = &entry;
+        // The handle's own connection first.
+        if (entry.parked && (!idle || entry.id == handle->pool_id)) idle = &entry;
+      }
+      if (!any) return GXE_NO_POOLED_CONNECTION;
+      if (idle) taken = take(idle);
+      if (!idle) {
+        if (int32_t status = copy_texts(*any, &texts)) return status;
+      }
+    }
+    if (taken) {
+      if (int32_t status = wake(taken.get())) return status;
+    } else {
+      GX_ERROR error{};
+      const int32_t status = open_connection(&texts, &error, &taken);
+      if (!taken) return status;
+    }
+    // A connection that one thread keeps for itself is now kept by this one.
+    taken->concurrency.set_policy(taken->concurrency.policy());
+    handle->state = std::move(taken);
+    std::memcpy(handle->tag, "Yow", 4);
+    return GXE_SUCCESS;
+  }
+
+ private:
+  Pool() {
+    const std::string idle = environment::get("KOB_CONNPOOL_IDLETIME").value_or("");
+    const int32_t seconds = std::atoi(idle.c_str());
+    enable(seconds || idle == "0" ? seconds : 300,
+           std::atoi(environment::get("KOB_CONNPOOL_MAXCONNS").value_or("").c_str()));
+  }
+
+  static bool is_parked_handle(const GX_CONNECTION* handle) {
+    return is_handle(handle) && !handle->state && handle->pool_group > 0;
+  }
+
+  static int32_t copy_texts(const Entry& entry, ConnectionTexts* texts) {
+    texts->server = entry.server;
+    texts->instance = entry.instance;
+    texts->database = entry.database;
+    texts->user = entry.user;
+    texts->no_server = entry.no_server;
+    if (entry.packed_password.empty()) return GXE_SUCCESS;
+    auto password = password::unpack(entry.packed_password, password::kAes);
+    if (!password) return GXE_FAILED;
+    texts->password = widen(password->text).value_or(Text());
+    password::wipe(password->text);
+    return GXE_SUCCESS;
+  }
+
+  std::list<Entry>::iterator find(int32_t id) {
+    auto entry = entries_.begin();
+    while (entry != entries_.end() && entry->id != id) ++entry;
+    return entry;
+  }
+
+  void unlink(std::list<Entry>::iterator entry, std::list<Entry>* to) {
+    to->splice(to->end(), entries_, entry);
+    --counts_.num_connections;
+    ++counts_.num_removed;
+  }
+
+  std::unique_ptr<Connection> take(Entry* entry) {
+    --counts_.num_idle;
+    ++counts_.num_active;
+    return std::move(entry->parked);
+  }
+
+  int32_t wake(Connection* connection) {
+    if (int32_t status = tell(connection, Command::AcquireConnection)) return status;
+    const std::lock_guard guard(mutex_);
+    ++counts_.num_acquired;
+    return GXE_SUCCESS;
+  }
+
+  int32_t purge(int32_t seconds, Ended* ended) {
+    if (!exists_) return GXE_POOL_NOT_FOUND;
+    if (seconds < -1) return GXE_INVALID_PARAMETER;
+    if (seconds == -1) seconds = counts_.idle_timeout;
+    const time_t now = std::time(nullptr);
+    std::list<Entry> unlinked;
+    for (auto entry = entries_.begin(); entry != entries_.end();) {
+      const auto next = std::next(entry);
+      if (entry->parked && now - entry->released >= seconds) {
+        entry->parked->pool_id = 0;
+        ended->push_back(std::move(entry->parked));
+        --counts_.num_idle;
+        unlink(entry, &unlinked);
+      }
+      entry = next;
+    }
+    return GXE_SUCCESS;
+  }
+
+  std::mutex mutex_;
+  bool exists_ = false;
+  GX_CONNPOOLINFO counts_{};
+  std::list<Entry> entries_;  // newest first
+  // Differs from process to process, and never comes again within one.
+  int32_t last_id_ =
+      static_cast<int32_t>(std::random_device()() % 1000 + std::time(nullptr) % 1000 * 1000);
+};
+
+// A pool function first starts the thread's trace, as the functions that open a connection do.
+template <class Body>
+int32_t with_trace(Body&& body) {
+  const int32_t status = trace::start_from_environment();
+  return status ? status : body();
+}
+
+}  // namespace
+
+std::unique_ptr<Connection> take_pooled(const ConnectionTexts& texts) {
+  return Pool::of_process().take(texts);
+}
+int32_t add_to_pool(const ConnectionTexts& texts, Connection* connection) {
+  return Pool::of_process().add(texts, connection);
+}
+void leave_pool(Connection* connection) {
+  if (connection->pool_id) Pool::of_process().leave(connection);
+}
+
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_connpool_enable(int32_t idle_timeout, int32_t max_connections) {
+  return with_trace([&] {
+    return TRACED("GX_connpool_enable", Pool::of_process().enable(idle_timeout, max_connections),
+                  IN(idle_timeout), IN(max_connections));
+  });
+}
+int32_t GX_connpool_disable() {
+  return with_trace([] { return TRACED("GX_connpool_disable", Pool::of_process().disable()); });
+}
+int32_t GX_connpool_purge_idle() {
+  return with_trace([] { return TRACED("GX_connpool_purge_idle", Pool::of_process().purge(-1)); });
+}
+
+int32_t GX_connection_release_to_pool(GX_CONNECTION* handle) {
+  return TRACED("GX_connection_release_to_pool", Pool::of_process().release(handle), ADR(handle));
+}
+int32_t GX_connection_acquire_from_pool(GX_CONNECTION* handle) {
+  return TRACED("GX_connection_acquire_from_pool", Pool::of_process().acquire(handle), ADR(handle),
+                OUT_ADR(handle), OUT(handle));
+}
+
+int32_t GX_connpoolinfo_create(GX_CONNPOOLINFO** info) {
+  const auto create = [&]() -> int32_t {
+    if (int32_t status = record::create(info)) return status;
+    std::memcpy((*info)->tag, "iPc", 4);  // live, but not filled
+    return GXE_SUCCESS;
+  };
+  return with_trace(
+      [&] { return TRACED("GX_connpoolinfo_create", create(), OPAQUE("GX_CONNPOOLINFO", info)); });
+}
+void GX_connpoolinfo_free(GX_CONNPOOLINFO* info) {
+  trace::start_from_environment();
+  const auto free_info = [&] {
+    if (info) record::set_tag(info);  // so that what is left never looks filled
+    record::release(info);
+  };
+  TRACED("GX_connpoolinfo_free", free_info(), OPAQUE("GX_CONNPOOLINFO", info));
+}
+int32_t GX_connpool_get_info(GX_CONNPOOLINFO* info) {
+  const auto show = [&] {
+    const std::pair<const char*, const int32_t*> lines[] = {
+        {"info->idle_timeout", &info->idle_timeout},
+        {"info->max_connections", &info->max_connections},
+        {"info->num_connections", &info->num_connections},
+        {"info->num_added", &info->num_added},
+        {"info->num_removed", &info->num_removed},
+        {"info->num_acquired", &info->num_acquired},
+        {"info->num_released", &info->num_released},
+        {"info->num_active", &info->num_active},
+        {"info->num_idle", &info->num_idle},
+    };
+    for (const auto& [name, value] : lines) GXS_apitrace_long(name, value, trace::kOutput);
+  };
+  return with_trace([&] {
+    return TRACED("GX_connpool_get_info", Pool::of_process().get_info(info),
+                  OPAQUE("GX_CONNPOOLINFO", info), trace::after(show));
+  });
+}
+
+#define KOB_POOL_GETTER(name, field)                                                               \
+  int32_t GX_connpoolinfo_get_##name(const GX_CONNPOOLINFO* info, int32_t* field) {                \
+    return TRACED("GX_connpoolinfo_get_" #name, record::get(info, &GX_CONNPOOLINFO::field, field), \
+                  OPAQUE("GX_CONNPOOLINFO", info), ADR(field), OUT(field));                        \
+  }
+KOB_POOL_GETTER(idle_timeout, idle_timeout)
+KOB_POOL_GETTER(max_connections, max_connections)
+KOB_POOL_GETTER(num_connections, num_connections)
+KOB_POOL_GETTER(num_added_connections, num_added)
+KOB_POOL_GETTER(num_removed_connections, num_removed)
+KOB_POOL_GETTER(num_acquired_connections, num_acquired)
+KOB_POOL_GETTER(num_released_connections, num_released)
+KOB_POOL_GETTER(num_active_connections, num_active)
+KOB_POOL_GETTER(num_idle_connections, num_idle)
+#undef KOB_POOL_GETTER

@@ -1,0 +1,230 @@
+// The functions of include/kob/connection_user.h.
+#include "client/base/system/connect_string.h"
+#include "client/base/system/password.h"
+#include "client/connection/pool.h"
+#include "client/connection/request.h"
+#include "client/trace/traced.h"
+#include "kob/connection_user.h"
+
+using namespace kob;
+
+namespace {
+
+constexpr size_t kMaxName = 128;
+
+// The first servers of release 94 lack what 93 had got.
+int32_t needs_proxies(const Request& r) {
+  constexpr int32_t kFirst = 93003, kWithout = 94000;
+  return r.connection().release.release == kWithout ? int32_t{GXE_RELEASE_UNSUPPORTED}
+                                                    : r.needs(kFirst);
+}
+
+// An optional text: 1, or 2 and what follows.
+template <class Write>
+int32_t write_optional(CHANLSYS* channel, bool present, Write&& write) {
+  if (int32_t status = CH_write_long(channel, present ? 2 : 1)) return status;
+  return present ? write() : int32_t{GXE_SUCCESS};
+}
+
+struct Password {
+  ~Password() { password::wipe(packed); }
+  const WChar* plain;
+  std::string packed;  // for servers that can unpack it
+};
+
+int32_t pack_for(const Request& r, TextView text, Password* result) {
+  constexpr int32_t kFirstToUnpack = 101007;
+  constexpr size_t kMaxPacked = 255;
+  const int32_t release = r.connection().release.release;
+  if (release < kFirstToUnpack)
+    return text.size() > kMaxName ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+  if (text.size() > kMaxPacked) return GXE_INVALID_PARAMETER;
+  auto bytes = narrow(text);
+  if (!bytes) return GXE_CODEPAGE_CONVERSION;
+  const auto packed = password::pack(*bytes, password::scheme_for_product_release(release));
+  password::wipe(*bytes);
+  if (!packed) return GXE_FAILED;
+  result->packed = *packed;
+  return GXE_SUCCESS;
+}
+
+int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* password,
+                    const WChar* const* roles, int32_t count, const WChar* distinguished) {
+  return request(handle, [&](Request& r) -> int32_t {
+    leave_pool(&r.connection());
+    const TextView name = view(user), long_name = view(distinguished);
+    if (name.size() > kMaxName) return GXE_INVALID_PARAMETER;
+    if (name.empty() == long_name.empty()) return GXE_INVALID_PROXY_SWITCH;
+    if (count > 0 && !roles) return GXE_NULL_POINTER;
+    if (int32_t status = needs_proxies(r)) return status;
+    Password secret{password, {}};
+    const bool has_password = !view(password).empty();
+    if (has_password) {
+      if (int32_t status = pack_for(r, view(password), &secret)) return status;
+    }
+    for (int32_t i = 0; i < count; ++i) {
+      if (view(roles[i]).empty() || view(roles[i]).size() > kMaxName) return GXE_INVALID_PARAMETER;
+    }
+    return r.call(
+        Command::SwitchToProxySession, sent([&](CHANLSYS* c) -> int32_t {
+          if (write_optional(c, !name.empty(), [&] { return CH_write_string(c, user); }) ||
+              write_optional(c, has_password,
+                             [&] {
+                               return secret.packed.empty()
+                                          ? write_secret(c, secret.plain)
+                                          : write_secret(c, secret.packed.c_str());
+                             }) ||
+              CH_write_long(c, std::max(count, 0))) {
+            return GXE_NETWORK_IO;
+          }
+          for (int32_t i = 0; i < count; ++i) {
+            if (CH_write_string(c, roles[i])) return GXE_NETWORK_IO;
+          }
+          return write_optional(c, !long_name.empty(), [&] {
+            const int32_t status = CH_write_long(c, static_cast<int32_t>(long_name.size()));
+            return status ? status : CH_write_string(c, distinguished);
+          });
+        }));
+  });
+}
+
+int32_t restore_user(GX_CONNECTION* handle) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = needs_proxies(r)) return status;
+    return r.call(Command::RestorePrimarySession);
+  });
+}
+
+int32_t get_is_admin(GX_CONNECTION* handle, int32_t* answer) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kFirstThatKnows = 92000;
+    if (!answer) return GXE_NULL_POINTER;
+    int32_t& known = r.connection().is_admin;
+    if (known < 0) {
+      if (r.needs(kFirstThatKnows)) return GXE_NOT_IMPLEMENTED;
+      // The answer comes without a status.
+      if (int32_t status = r.send(Command::IsConnectionAdmin)) return status;
+      int32_t told = 0;
+      if (int32_t status = r.receive(out(&told))) return status;
+      known = told == 1;
+    }
+    *answer = known;
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t get_is_mvl(GX_CONNECTION* handle, int32_t* answer) {
+  return request(
+      handle,
+      [&](Request& r) -> int32_t {
+        if (!answer) return GXE_NULL_POINTER;
+        *answer = r.connection().has_engine_tables;
+        return GXE_SUCCESS;
+      },
+      kAnyConnection);
+}
+
+int32_t get_is_plexform(GX_CONNECTION* handle, int32_t* answer) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!answer) return GXE_NULL_POINTER;
+    if (r.connection().dbms_id != kOracle) return GXE_DBMS_UNSUPPORTED;
+    return r.call(Command::IsPlexformConfigured, out(answer));
+  });
+}
+
+int32_t terminate(GX_CONNECTION* handle, int32_t option, int32_t id) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kOneProcess = 1, kNoProcess = 2, kFirstRelease = 93000;
+    if (option != kNoProcess && (option != kOneProcess || id < 1)) return GXE_INVALID_PARAMETER;
+    if (int32_t status = r.needs(kFirstRelease)) return status;
+    return r.call(Command::TerminateProcess, sent([&](CHANLSYS* c) -> int32_t {
+                    if (CH_write_long(c, option) || (option == kOneProcess && CH_write_long(c, id)))
+                      return GXE_NETWORK_IO;
+                    return write_secret(c, r.connection().packed_password.c_str());
+                  }));
+  });
+}
+
+int32_t get_terminate_right(GX_CONNECTION* handle, uint32_t* answer) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kFirstRelease = 94000;
+    if (!answer) return GXE_NULL_POINTER;
+    *answer = 0;
+    if (int32_t status = r.needs(kFirstRelease)) return status;
+    return r.call(Command::ProcessTermntPriv, out(answer));
+  });
+}
+
+int32_t update_statistics(GX_CONNECTION* handle, const WChar* option) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kFirstRelease = 92000;
+    if (int32_t status = r.needs(kFirstRelease)) return status;
+    return r.call(Command::UpdateTableStats, dynamic(option));
+  });
+}
+
+}  // namespace
+
+int32_t GX_connection_switch_to_proxy_sessionW(GX_CONNECTION* handle, const WChar* username,
+                                               const WChar* password,
+                                               const WChar* const* role_array, int32_t num_roles,
+                                               const WChar* distinguished_name) {
+  const char* shown_password = password && *password ? "*******" : "";
+  return TRACED("GX_connection_switch_to_proxy_session",
+                switch_user(handle, username, password, role_array, num_roles, distinguished_name),
+                ADR(handle), IN(username), IN(distinguished_name),
+                IN(shown_password).as("password"), IN(num_roles), IN_EACH(role_array, num_roles));
+}
+int32_t GX_connection_switch_to_proxy_session(GX_CONNECTION* handle, const char* username,
+                                              const char* password, const char* const* role_array,
+                                              int32_t num_roles, const char* distinguished_name) {
+  if (int32_t status = check_handle(handle)) return status;
+  if (num_roles > 0 && !role_array) return GXE_NULL_POINTER;
+  return call_wide(
+      [&](const WChar* user, const WChar* secret, const WChar* name) -> int32_t {
+        const WidenedArray roles(std::max(num_roles, 0), role_array);
+        if (roles.status()) return roles.status();
+        return GX_connection_switch_to_proxy_sessionW(handle, user, secret, roles.get(), num_roles,
+                                                      name);
+      },
+      NarrowText{username}, NarrowText{password}, NarrowText{distinguished_name});
+}
+int32_t GX_connection_restore_primary_session(GX_CONNECTION* connection) {
+  return TRACED("GX_connection_restore_primary_session", restore_user(connection), ADR(connection));
+}
+
+int32_t GX_connection_is_admin(GX_CONNECTION* connection, int32_t* is_admin) {
+  return TRACED("GX_connection_is_admin", get_is_admin(connection, is_admin), ADR(connection),
+                OUT_AS(bool, is_admin));
+}
+int32_t GX_connection_is_mvl(GX_CONNECTION* connection, int32_t* is_mvl) {
+  return TRACED("GX_connection_is_mvl", get_is_mvl(connection, is_mvl), ADR(connection),
+                OUT_AS(bool, is_mvl));
+}
+int32_t GX_connection_is_plexform_configured(GX_CONNECTION* connection,
+                                             int32_t* is_plexform_config) {
+  return TRACED("GX_connection_is_plexform_configured",
+                get_is_plexform(connection, is_plexform_config), ADR(connection),
+                OUT_AS(bool, is_plexform_config));
+}
+
+int32_t GX_connection_terminate(GX_CONNECTION* connection, int32_t option, int32_t kob_id) {
+  return TRACED("GX_connection_terminate", terminate(connection, option, kob_id), ADR(connection),
+                IN(option), IN(kob_id));
+}
+int32_t GX_connection_user_has_terminate_priv(GX_CONNECTION* connection,
+                                              uint32_t* process_termnt_priv) {
+  return TRACED("GX_connection_user_has_terminate_priv",
+                get_terminate_right(connection, process_termnt_priv), ADR(connection),
+                OUT(process_termnt_priv));
+}
+
+int32_t GX_connection_update_table_statsW(GX_CONNECTION* handle, const WChar* option) {
+  return TRACED("GX_connection_update_table_stats", update_statistics(handle, option), ADR(handle),
+                IN(option));
+}
+int32_t GX_connection_update_table_stats(GX_CONNECTION* handle, const char* option) {
+  return call_wide(
+      [&](const WChar* text) { return GX_connection_update_table_statsW(handle, text); },
+      NarrowText{option});
+}

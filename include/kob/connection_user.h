@@ -1,0 +1,42 @@
+/*
+ * Who a connection acts as, and what that user may do.
+ */
+#ifndef KOB_CONNECTION_USER_H
+#define KOB_CONNECTION_USER_H
+
+#include "kob/connection.h"
+
+/*
+ * From now on the connection acts as another user, given by a name or by a distinguished name
+ * (exactly one of them, else GXE_INVALID_PROXY_SWITCH), until the primary session is restored. A
+ * pooled connection leaves the pool for good.
+ */
+GX_API int32_t GX_connection_switch_to_proxy_session(GX_CONNECTION* handle, const char* username,
+                                                     const char* password,
+                                                     const char* const* role_array,
+                                                     int32_t num_roles,
+                                                     const char* distinguished_name);
+GX_API int32_t GX_connection_switch_to_proxy_sessionW(GX_CONNECTION* handle, const WChar* username,
+                                                      const WChar* password,
+                                                      const WChar* const* role_array,
+                                                      int32_t num_roles,
+                                                      const WChar* distinguished_name);
+GX_API int32_t GX_connection_restore_primary_session(GX_CONNECTION* connection);
+
+GX_API int32_t GX_connection_is_admin(GX_CONNECTION* connection, int32_t* is_admin);
+/* Does the database hold the engine's tables? */
+GX_API int32_t GX_connection_is_mvl(GX_CONNECTION* connection, int32_t* is_mvl);
+/* Only Oracle can tell; GXE_DBMS_UNSUPPORTED for others. */
+GX_API int32_t GX_connection_is_plexform_configured(GX_CONNECTION* connection,
+                                                    int32_t* is_plexform_config);
+
+/* Ends the server process with this id (option 1), or those that option 2 stands for. */
+GX_API int32_t GX_connection_terminate(GX_CONNECTION* connection, int32_t option, int32_t kob_id);
+GX_API int32_t GX_connection_user_has_terminate_priv(GX_CONNECTION* connection,
+                                                     uint32_t* process_termnt_priv);
+
+/* Has the DBMS count its tables anew, which its queries are planned by. */
+GX_API int32_t GX_connection_update_table_stats(GX_CONNECTION* handle, const char* option);
+GX_API int32_t GX_connection_update_table_statsW(GX_CONNECTION* handle, const WChar* option);
+
+#endif
