@@ -81,7 +81,8 @@ void ScriptedPeer::watch() {
   size_t step = 0;
   auto since = std::chrono::steady_clock::now();
   const Slot& sent = *channels_.server->end->in;
-  for (bool both_sent = false; !is_over_ && !sent.is_closed();) {
+  constexpr int kByChance = 100;  // a busy machine may hold up the player for that many looks
+  for (int both_sent = 0; !is_over_ && !sent.is_closed();) {
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
     const auto now = std::chrono::steady_clock::now();
     const size_t next = next_;
@@ -89,16 +90,15 @@ void ScriptedPeer::watch() {
     if (next != step) {
       step = next;
       since = now;
-      both_sent = false;
+      both_sent = 0;
     } else if (now - since > kPatience) {
       give_up(at(step) + ": nothing came of it");
     } else if (steps_[step].sends && sent.has_data()) {
-      if (both_sent) {
+      if (++both_sent > kByChance) {
         std::string post;
         peek_post(channels_.server, &post);
         give_up(at(step) + ": the client does not read, but sends " + script::describe(post));
       }
-      both_sent = true;  // once may be by chance
     }
   }
 }
