@@ -2,6 +2,7 @@
 #ifndef KOB_REGISTRATION_H
 #define KOB_REGISTRATION_H
 
+#include "kob/date.h"
 #include "kob/types.h"
 
 typedef struct GX_REGINFO {
@@ -38,5 +39,96 @@ typedef struct GX_TABLE_ROWID {
   int32_t registration_id;
 } GX_TABLE_ROWID;
 GX_RECORD_SIZE(GX_TABLE_ROWID, 16);
+
+/* Who gives the row ids of a table. 4 and 5 are the first two for ids of 64 bits. */
+enum {
+  GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB = 1,
+  GX_REGISTRATION_ROW_ID_COLUMN_TYPE_USER = 2,
+  GX_REGISTRATION_ROW_ID_COLUMN_TYPE_NONE = 3
+};
+
+/* Free ignores null. Duplicate copies onto a live record. */
+GX_API int32_t GX_reginfo_create(GX_REGINFO** registration);
+GX_API int32_t GX_reginfo_duplicate(const GX_REGINFO* src_reginfo, GX_REGINFO* tgt_reginfo);
+GX_API void GX_reginfo_free(GX_REGINFO* registration);
+
+/* 1 or 0; 0 also for what is no live record. */
+GX_API int32_t GX_reginfo_allow_rowlocks(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_allows_interioredits(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_allows_undo_redo(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_has_layer(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_has_locator(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_has_raster(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_has_replica_cols(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_has_track_last_edit_time(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_has_xml(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_is_archiving(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_is_base_save(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_is_hidden(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_is_history(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_is_in_load_mode(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_is_multibranch(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_is_multiversion(const GX_REGINFO* registration);
+GX_API int32_t GX_reginfo_is_view(const GX_REGINFO* registration);
+
+/* Anything but 0 switches on. Locators are not supported. */
+GX_API int32_t GX_reginfo_set_base_save(GX_REGINFO* registration, int32_t is_base_save);
+GX_API int32_t GX_reginfo_set_has_replica_cols(GX_REGINFO* registration, int32_t has_replica_cols);
+GX_API int32_t GX_reginfo_set_hidden(GX_REGINFO* registration, int32_t is_hidden);
+GX_API int32_t GX_reginfo_set_interioredits(GX_REGINFO* registration, int32_t interioredits_ok);
+GX_API int32_t GX_reginfo_set_load_mode(GX_REGINFO* registration, int32_t is_in_load_mode);
+GX_API int32_t GX_reginfo_set_locator(GX_REGINFO* registration, int32_t has_locator);
+GX_API int32_t GX_reginfo_set_multibranch(GX_REGINFO* registration, int32_t is_multibranch);
+GX_API int32_t GX_reginfo_set_multiversion(GX_REGINFO* registration, int32_t is_multiversion);
+GX_API int32_t GX_reginfo_set_rowlocks(GX_REGINFO* registration, int32_t allow_row_lock);
+GX_API int32_t GX_reginfo_set_track_last_edit_time(GX_REGINFO* registration,
+                                                   int32_t track_last_edit_time);
+GX_API int32_t GX_reginfo_set_view(GX_REGINFO* registration, int32_t is_view);
+
+GX_API int32_t GX_reginfo_get_id(const GX_REGINFO* registration, int32_t* reg_id);
+GX_API int32_t GX_reginfo_get_access(const GX_REGINFO* registration, int32_t* privileges);
+/* In local time. */
+GX_API int32_t GX_reginfo_get_reg_date(const GX_REGINFO* registration, GX_TM* reg_date);
+/* 0 while the engine does not give the row ids. */
+GX_API int32_t GX_reginfo_get_minimum_id(const GX_REGINFO* registration, uint32_t* minimum_id);
+GX_API int32_t GX_reginfo_get_minimum_id64(const GX_REGINFO* registration, uint64_t* minimum_id);
+GX_API int32_t GX_reginfo_set_minimum_id(GX_REGINFO* registration, uint32_t minimum_id);
+GX_API int32_t GX_reginfo_set_minimum_id64(GX_REGINFO* registration, uint64_t minimum_id);
+GX_API int32_t GX_reginfo_get_rowid_allocation(const GX_REGINFO* registration, int32_t* method);
+GX_API int32_t GX_reginfo_set_rowid_allocation(GX_REGINFO* registration, int32_t method);
+/* The id is 1 or 1001; only 1001 has flags. */
+GX_API int32_t GX_reginfo_get_application_id(const GX_REGINFO* registration,
+                                             int32_t* application_id, int32_t* flag_a,
+                                             int32_t* flag_b);
+GX_API int32_t GX_reginfo_set_application_id(GX_REGINFO* registration, int32_t application_id,
+                                             int32_t flag_a, int32_t flag_b);
+
+/* Buffers: keyword 32, description 65, view 160, qualified table name 420, row-id column 129. */
+GX_API int32_t GX_reginfo_get_creation_keywordW(const GX_REGINFO* registration,
+                                                WChar* config_keyword);
+GX_API int32_t GX_reginfo_set_creation_keywordW(GX_REGINFO* registration,
+                                                const WChar* config_keyword);
+GX_API int32_t GX_reginfo_get_descriptionW(const GX_REGINFO* registration, WChar* description);
+GX_API int32_t GX_reginfo_set_descriptionW(GX_REGINFO* registration, const WChar* description);
+GX_API int32_t GX_reginfo_get_mv_view_nameW(const GX_REGINFO* registration, WChar* mv_view_name);
+GX_API int32_t GX_reginfo_get_table_nameW(const GX_REGINFO* registration, WChar* table_name);
+GX_API int32_t GX_reginfo_set_table_nameW(GX_REGINFO* registration, const WChar* table_name);
+GX_API int32_t GX_reginfo_get_rowid_columnW(const GX_REGINFO* registration, WChar* rowid_column,
+                                            int32_t* type);
+GX_API int32_t GX_reginfo_set_rowid_columnW(GX_REGINFO* registration, const WChar* rowid_column,
+                                            int32_t type);
+GX_API int32_t GX_reginfo_get_creation_keyword(const GX_REGINFO* registration,
+                                               char* config_keyword);
+GX_API int32_t GX_reginfo_set_creation_keyword(GX_REGINFO* registration,
+                                               const char* config_keyword);
+GX_API int32_t GX_reginfo_get_description(const GX_REGINFO* registration, char* description);
+GX_API int32_t GX_reginfo_set_description(GX_REGINFO* registration, const char* description);
+GX_API int32_t GX_reginfo_get_mv_view_name(const GX_REGINFO* registration, char* mv_view_name);
+GX_API int32_t GX_reginfo_get_table_name(const GX_REGINFO* registration, char* table_name);
+GX_API int32_t GX_reginfo_set_table_name(GX_REGINFO* registration, const char* table_name);
+GX_API int32_t GX_reginfo_get_rowid_column(const GX_REGINFO* registration, char* rowid_column,
+                                           int32_t* type);
+GX_API int32_t GX_reginfo_set_rowid_column(GX_REGINFO* registration, const char* rowid_column,
+                                           int32_t type);
 
 #endif
