@@ -1,0 +1,543 @@
+// Layer records: what a column of shapes holds, how it is stored and indexed.
+#include "client/layer/layer_info.h"
+
+#include <bit>
+#include <cstddef>
+#include <memory>
+
+#include "client/base/system/date.h"
+#include "client/base/system/environment.h"
+#include "client/base/system/names.h"
+#include "client/base/system/record_tags.h"
+#include "client/base/system/spatial_index.h"
+#include "client/base/system/wide_string.h"
+#include "client/shape/shape.h"
+#include "client/trace/traced.h"
+
+using namespace kob;
+
+namespace {
+
+using Layer = GX_LAYERINFO;
+
+enum Flag : uint32_t {
+  kShapeTypes = 0x4001F,
+  kMapvaultType = 0x7F00,
+  kGeography = 0x8000,
+  kNoAutolocking = 0x20000,
+  kLoadMode = 0x100000,
+  kBinary = 0x1000000,
+  kWkb = 0x2000000,
+  kSql = 0x4000000,
+  kExternal = 0x8000000,
+  kLob = 0x10000000,
+  kStorage = 0x1F008000,
+  kNoSpatialIndex = 0x40000000,
+};
+
+constexpr auto status_of = GXS_map_shape_error_to_client;
+
+struct FreeCoordRef {
+  void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
+};
+using CoordRef = std::unique_ptr<GX_COORDREF, FreeCoordRef>;
+
+int32_t copy_coordref(const GX_COORDREF* from, CoordRef& copy) {
+  GX_COORDREF* made = nullptr;
+  if (int32_t code = TqCoordRefCreate(&made)) return status_of(code);
+  copy.reset(made);
+  return status_of(TqCoordRefDuplicate(from, made));
+}
+
+void free_coordrefs(Layer* layer) {
+  CoordRef(std::exchange(layer->coordref, nullptr));
+  CoordRef(std::exchange(layer->secondary_coordref, nullptr));
+}
+
+// The names of table and column run on into the reserved fields behind them.
+template <size_t kOffset, size_t kSize>
+std::span<WChar, kSize> field(const Layer* layer) {
+  auto* start = reinterpret_cast<char*>(const_cast<Layer*>(layer)) + kOffset;
+  return std::span<WChar, kSize>(reinterpret_cast<WChar*>(start), kSize);
+}
+constexpr auto table_of = field<offsetof(Layer, table), 420>;
+constexpr auto column_of = field<offsetof(Layer, spatial_column), 129>;
+
+TextView text_in(std::span<const WChar> field) {
+  const TextView whole(field.data(), field.size());
+  return whole.substr(0, whole.find(u'\0'));
+}
+
+int32_t has(const Layer* layer, uint32_t Layer::*word, uint32_t flags) {
+  return record::is_live(layer) && (layer->*word & flags);
+}
+int32_t lacks(const Layer* layer, uint32_t Layer::*word, uint32_t flags) {
+  return record::is_live(layer) && !(layer->*word & flags);
+}
+
+int32_t set_flag(Layer* layer, uint32_t Layer::*word, uint32_t flag, int32_t on, bool inverted) {
+  if (int32_t status = record::check(layer)) return status;
+  if (on != 0 && on != 1) return GXE_INVALID_PARAMETER;
+  layer->*word = (on != 0) != inverted ? layer->*word | flag : layer->*word & ~flag;
+  return GXE_SUCCESS;
+}
+
+void replace(Layer* layer, uint32_t mask, uint32_t flags) {
+  layer->eflags = (layer->eflags & ~mask) | flags;
+}
+
+// Checks the record, then the places for results.
+template <class... Places>
+int32_t check(const Layer* layer, const Places*... places) {
+  if (int32_t status = record::check(layer)) return status;
+  return (places && ...) ? int32_t{GXE_SUCCESS} : int32_t{GXE_NULL_POINTER};
+}
+
+int32_t initialize(Layer* layer) {
+  if (!layer) return GXE_NULL_POINTER;
+  if (record::is_live(layer)) free_coordrefs(layer);
+  layer->tag[0] = 0;
+  layer->options |= GX_LAYER_PRECISION_UNKNOWN;
+  layer->envelope = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  layer->min_z = layer->min_m = GX_EMPTY_MIN;
+  layer->max_z = layer->max_m = GX_EMPTY_MAX;
+  layer->minimum_id = 1;
+  for (double& size : layer->grid_sizes) size = 0;
+  layer->secondary_coordref = nullptr;
+  if (int32_t code = TqCoordRefCreate(&layer->coordref)) return status_of(code);
+  record::set_tag(layer);
+  return GXE_SUCCESS;
+}
+
+int32_t set_coordref(Layer* layer, const GX_COORDREF* coordref) {
+  if (int32_t status = record::check(layer)) return status;
+  if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
+  const double* grid = layer->grid_sizes;
+  if (grid[0] > 0) {
+    if (int32_t status = GXS_verify_grid_sizes(coordref, grid[0], grid[1], grid[2])) return status;
+  }
+  if (int32_t code = TqCoordRefDuplicate(coordref, layer->coordref)) return status_of(code);
+  int32_t bits = 0;
+  if (int32_t code = TqCoordRefGetPrecision(layer->coordref, &bits)) return status_of(code);
+  if (bits != 0 && bits != 32 && bits != 64) return GXE_SUCCESS;
+  replace(layer, GX_HIGH_PRECISION_MASK, bits == 64 ? GX_HIGH_PRECISION_MASK : 0);
+  layer->options &= ~GX_LAYER_PRECISION_UNKNOWN;
+  if (bits == 0) layer->options |= GX_LAYER_PRECISION_UNKNOWN;
+  return GXE_SUCCESS;
+}
+
+void release(Layer* layer) {
+  if (!record::is_live(layer)) return;  // may have been freed already
+  free_coordrefs(layer);
+  record::release(layer);
+}
+
+int32_t create(const GX_COORDREF* coordref, Layer** layer) {
+  if (!layer) return GXE_NULL_POINTER;
+  *layer = nullptr;
+  if (coordref && !TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
+  auto* made = static_cast<Layer*>(std::calloc(1, sizeof(Layer)));
+  if (!made) return GXE_OUT_OF_MEMORY;
+  if (int32_t status = initialize(made)) {
+    std::free(made);
+    return status;
+  }
+  if (int32_t status = coordref ? set_coordref(made, coordref) : 0) {
+    release(made);
+    return status;
+  }
+  *layer = made;
+  return GXE_SUCCESS;
+}
+
+int32_t duplicate(const Layer* from, Layer* to) {
+  if (!record::is_live(from) || !record::is_live(to)) return GXE_BAD_LAYERINFO;
+  if (from == to) return GXE_SUCCESS;
+  CoordRef coordref, secondary;
+  if (int32_t status = copy_coordref(from->coordref, coordref)) return status;
+  if (TqsCoordRefIsActive(from->secondary_coordref)) {
+    if (int32_t status = copy_coordref(from->secondary_coordref, secondary)) return status;
+  }
+  free_coordrefs(to);
+  *to = *from;
+  to->coordref = coordref.release();
+  to->secondary_coordref = secondary.release();
+  return GXE_SUCCESS;
+}
+
+int32_t set_grid_sizes(Layer* layer, double g1, double g2, double g3) {
+  if (int32_t status = record::check(layer)) return status;
+  if (g1 > 0) {
+    if (int32_t status = GXS_verify_grid_sizes(layer->coordref, g1, g2, g3)) return status;
+  } else if (g1 != 0 && g1 != -1 && g1 != -2 && g1 != -6) {
+    return GXE_INVALID_INDEX_TYPE;
+  }
+  layer->grid_sizes[0] = g1;
+  layer->grid_sizes[1] = g2;
+  layer->grid_sizes[2] = g3;
+  return GXE_SUCCESS;
+}
+
+int32_t get_grid_sizes(const Layer* layer, double* g1, double* g2, double* g3) {
+  if (int32_t status = check(layer, g1, g2, g3)) return status;
+  *g1 = layer->grid_sizes[0];
+  *g2 = layer->grid_sizes[1];
+  *g3 = layer->grid_sizes[2];
+  return GXE_SUCCESS;
+}
+
+int32_t get_flags(const Layer* layer, uint32_t mask, int32_t* flags) {
+  if (int32_t status = check(layer, flags)) return status;
+  *flags = static_cast<int32_t>(layer->eflags & mask);
+  return GXE_SUCCESS;
+}
+
+int32_t get_storage(const Layer* layer, int32_t* storage) {
+  if (int32_t status = check(layer, storage)) return status;
+  for (uint32_t kind : {kBinary, kWkb, kSql, kExternal, kLob, kGeography}) {
+    if (layer->eflags & kind) return get_flags(layer, kind, storage);
+  }
+  return GXE_INVALID_LAYER_STORAGE;
+}
+
+int32_t set_storage(Layer* layer, uint32_t storage) {
+  if (int32_t status = record::check(layer)) return status;
+  if ((storage & ~kStorage) || !std::has_single_bit(storage)) return GXE_INVALID_LAYER_STORAGE;
+  replace(layer, kStorage, storage);
+  return GXE_SUCCESS;
+}
+
+int32_t set_shape_types(Layer* layer, uint32_t types) {
+  if (int32_t status = record::check(layer)) return status;
+  if ((types & ~kShapeTypes) || !(types & 0x1F)) return GXE_INVALID_ENTITY_MASK;
+  replace(layer, kShapeTypes, types);
+  return GXE_SUCCESS;
+}
+
+int32_t get_mvltype(const Layer* layer, uint8_t* type) {
+  if (int32_t status = check(layer, type)) return status;
+  *type = (layer->eflags & kMapvaultType) >> 8;
+  return GXE_SUCCESS;
+}
+
+int32_t set_mvltype(Layer* layer, int32_t type) {
+  if (int32_t status = record::check(layer)) return status;
+  if (type != 0 && type != 1) return GXE_INVALID_PARAMETER;
+  replace(layer, kMapvaultType, type << 8);
+  return GXE_SUCCESS;
+}
+
+// All zero for a date that was never set.
+int32_t get_date(const Layer* layer, int32_t Layer::*field, GX_TM* date) {
+  if (int32_t status = check(layer, date)) return status;
+  *date = {};
+  const int64_t seconds = layer->*field;
+  return seconds < 1 ? int32_t{GXE_SUCCESS} : GXS_localtime(&seconds, date);
+}
+
+int32_t get_array_size(const Layer* layer, int32_t* size, GX_TM* date) {
+  if (int32_t status = check(layer, size, date)) return status;
+  *size = layer->array_size;
+  return get_date(layer, &Layer::stats_date, date);
+}
+
+int32_t set_array_size(Layer* layer, int32_t size) {
+  if (int32_t status = record::check(layer)) return status;
+  return size < 0 ? int32_t{GXE_INVALID_PARAMETER} : record::set(layer, &Layer::array_size, size);
+}
+
+int32_t set_minimum_id(Layer* layer, uint64_t id) {
+  if (int32_t status = record::check(layer)) return status;
+  return id ? record::set(layer, &Layer::minimum_id, id) : int32_t{GXE_INVALID_PARAMETER};
+}
+
+int32_t set_envelope(Layer* layer, const GX_ENVELOPE* envelope) {
+  if (int32_t status = check(layer, envelope)) return status;
+  layer->envelope = *envelope;
+  return GXE_SUCCESS;
+}
+
+using Bound = double Layer::*;
+int32_t get_range(const Layer* layer, Bound low, Bound high, double* min, double* max) {
+  if (int32_t status = check(layer, min, max)) return status;
+  *min = layer->*low;
+  *max = layer->*high;
+  return GXE_SUCCESS;
+}
+int32_t set_range(Layer* layer, Bound low, Bound high, double min, double max) {
+  if (int32_t status = record::check(layer)) return status;
+  const bool valid = max >= min;
+  layer->*low = valid ? min : GX_EMPTY_MIN;
+  layer->*high = valid ? max : GX_EMPTY_MAX;
+  return GXE_SUCCESS;
+}
+
+int32_t get_coordref(const Layer* layer, GX_COORDREF* coordref) {
+  if (int32_t status = check(layer, coordref)) return status;
+  if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
+  return status_of(TqCoordRefDuplicate(layer->coordref, coordref));
+}
+int32_t get_secondary(const Layer* layer, GX_COORDREF* coordref) {
+  if (int32_t status = check(layer, coordref)) return status;
+  if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
+  if (!(layer->options & GX_LAYER_HAS_SECONDARY) || !layer->secondary_coordref)
+    return GXE_NO_COORDREF;
+  return status_of(TqCoordRefDuplicate(layer->secondary_coordref, coordref));
+}
+
+bool has_precision(const GX_COORDREF* coordref, int32_t wanted) {
+  int32_t bits = 0;
+  return TqCoordRefGetPrecision(coordref, &bits) == 0 && bits == wanted;
+}
+
+int32_t set_high_precision(Layer* layer, const GX_COORDREF* coordref) {
+  if (int32_t status = record::check(layer)) return status;
+  if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
+  if ((layer->eflags & GX_HIGH_PRECISION_MASK) ||
+      ((layer->options & GX_LAYER_PRECISION_UNKNOWN) && layer->layer_id == 0) ||
+      (layer->options & GX_LAYER_HAS_SECONDARY) || !has_precision(layer->coordref, 32) ||
+      !has_precision(coordref, 64) || layer->secondary_coordref)
+    return GXE_PRECISION_NOT_SUFFICIENT;
+  if (int32_t code = TqCoordrefHighBasicCompatible(layer->coordref, coordref,
+                                                   (layer->eflags & GX_3D_MASK) != 0,
+                                                   (layer->eflags & GX_MEASURE_MASK) != 0))
+    return status_of(code);
+  if (!(layer->eflags & (kBinary | kSql | kExternal | kLob))) return GXE_INVALID_LAYER_STORAGE;
+  if (layer->eflags & kSql) {
+    const char* allowed = GXS_getenv("ALLOWSETPRECISIONFORSTGEOM");
+    if (!allowed || strcmp(allowed, "TRUE") != 0) return GXE_INVALID_LAYER_STORAGE;
+  } else {
+    CoordRef high;
+    if (int32_t status = copy_coordref(coordref, high)) return status;
+    if (int32_t code = TqCoordRefSetSrId(high.get(), 0)) return status_of(code);
+    layer->secondary_coordref = std::exchange(layer->coordref, high.release());
+  }
+  layer->eflags |= GX_HIGH_PRECISION_MASK;
+  layer->options = (layer->options & ~GX_LAYER_PRECISION_UNKNOWN) | GX_LAYER_HAS_SECONDARY;
+  return GXE_SUCCESS;
+}
+
+int32_t set_spatial_column(Layer* layer, const WChar* table, const WChar* column) {
+  if (int32_t status = check(layer, table, column)) return status;
+  const TextView t = view(table), c = view(column);
+  if (t.empty() || t.size() >= 420 || c.empty() || c.size() > 128) return GXE_INVALID_PARAMETER;
+  if (int32_t status = GXS_verify_table_name_length(table)) return status;
+  if (GXS_wstrcasecmp(table, column) == 0) return GXE_INVALID_SPATIAL_COLUMN;
+  put(table_of(layer), t);
+  return put(column_of(layer), c);
+}
+
+int32_t get_spatial_column(const Layer* layer, WChar* table, WChar* column) {
+  if (int32_t status = check(layer, table, column)) return status;
+  const TextView database = view(layer->database), owner = view(layer->owner);
+  Text name;
+  if (!database.empty()) {
+    const bool blank = database[0] == u' ';
+    name.append(database.substr(blank)) += blank ? u':' : u'.';
+  }
+  if (!owner.empty() && owner[0] != u' ') name.append(owner) += u'.';
+  name.append(text_in(table_of(layer)));
+  // The table may be qualified itself, and then all together is longer than any name.
+  if (int32_t status = put({table, 420}, name, GXE_INVALID_PARAMETER)) return status;
+  return put({column, 129}, text_in(column_of(layer)), GXE_INVALID_PARAMETER);
+}
+
+}  // namespace
+
+int32_t GXS_initialize_layerinfo(GX_LAYERINFO* layer) {
+  return initialize(layer);
+}
+int32_t GXS_layer_info_ok(const GX_LAYERINFO* layer) {
+  return record::check(layer);
+}
+
+int32_t GX_layerinfo_create(const GX_COORDREF* coordref, GX_LAYERINFO** layer) {
+  return TRACED("GX_layerinfo_create", create(coordref, layer), IN(coordref), NEW(layer));
+}
+int32_t GX_layerinfo_duplicate(const GX_LAYERINFO* src_layer, GX_LAYERINFO* tgt_layer) {
+  return TRACED("GX_layerinfo_duplicate", duplicate(src_layer, tgt_layer), IN(src_layer),
+                ADR(tgt_layer), OUT(tgt_layer));
+}
+void GX_layerinfo_free(GX_LAYERINFO* layer) {
+  TRACED("GX_layerinfo_free", release(layer), ADR(layer));
+}
+
+#define TEST(name, result)                                    \
+  int32_t GX_layerinfo_##name(const GX_LAYERINFO* layer) {    \
+    return TRACED("GX_layerinfo_" #name, result, ADR(layer)); \
+  }
+TEST(is_3D, has(layer, &Layer::eflags, GX_3D_MASK))
+TEST(is_measured, has(layer, &Layer::eflags, GX_MEASURE_MASK))
+TEST(has_anno, has(layer, &Layer::eflags, GX_ANNO_MASK))
+TEST(has_cad, has(layer, &Layer::eflags, GX_CAD_MASK))
+TEST(has_autolocking, lacks(layer, &Layer::eflags, kNoAutolocking))
+TEST(is_in_load_mode, has(layer, &Layer::eflags, kLoadMode))
+TEST(has_spatial_index, lacks(layer, &Layer::eflags, kNoSpatialIndex))
+TEST(has_mvltype, has(layer, &Layer::eflags, kMapvaultType))
+TEST(has_allownull, lacks(layer, &Layer::options, GX_LAYER_NO_NULLS))
+TEST(has_sparse_grids, has(layer, &Layer::options, GX_LAYER_SPARSE_GRIDS))
+TEST(is_storage_kobbinary, has(layer, &Layer::eflags, kBinary))
+TEST(is_storage_wkb, has(layer, &Layer::eflags, kWkb))
+TEST(is_storage_sql, has(layer, &Layer::eflags, kSql))
+TEST(is_storage_external, has(layer, &Layer::eflags, kExternal))
+TEST(is_storage_lob, has(layer, &Layer::eflags, kLob))
+TEST(is_storage_normalized, 0)  // a kind that no server has any more
+
+#define SET(name, Type, value, result)                                       \
+  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, Type value) {         \
+    return TRACED("GX_layerinfo_set_" #name, result, ADR(layer), IN(value)); \
+  }
+#define SET_FLAG(name, value, word, flag, inverted) \
+  SET(name, int32_t, value, set_flag(layer, &Layer::word, flag, value, inverted))
+SET_FLAG(3D, is_3D, eflags, GX_3D_MASK, false)
+SET_FLAG(measured, is_measured, eflags, GX_MEASURE_MASK, false)
+SET_FLAG(anno, has_anno, eflags, GX_ANNO_MASK, false)
+SET_FLAG(cad, has_CAD, eflags, GX_CAD_MASK, false)
+SET_FLAG(load_mode, is_in_load_mode, eflags, kLoadMode, false)
+SET_FLAG(autolocking, autolocking_enabled, eflags, kNoAutolocking, true)
+SET_FLAG(allownull, allownull, options, GX_LAYER_NO_NULLS, true)
+SET_FLAG(sparse_grids, sparse_grids, options, GX_LAYER_SPARSE_GRIDS, false)
+SET(mvltype, int32_t, mvltype, set_mvltype(layer, mvltype))
+SET(shape_types, int32_t, shape_types, set_shape_types(layer, shape_types))
+SET(storage_type, int32_t, storage_type, set_storage(layer, storage_type))
+SET(array_size, int32_t, optimal_array_size, set_array_size(layer, optimal_array_size))
+SET(envelope, const GX_ENVELOPE*, envelope, set_envelope(layer, envelope))
+SET(coordref, const GX_COORDREF*, coordref, set_coordref(layer, coordref))
+
+#define GET(name, Type, output, result)                                                     \
+  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, Type* output) {                \
+    return TRACED("GX_layerinfo_get_" #name, result, ADR(layer), ADR(output), OUT(output)); \
+  }
+GET(id, int32_t, layer_id, record::get(layer, &Layer::layer_id, layer_id))
+GET(envelope, GX_ENVELOPE, envelope, record::get(layer, &Layer::envelope, envelope))
+GET(shape_types, int32_t, shape_types, get_flags(layer, kShapeTypes, shape_types))
+GET(storage_type, int32_t, storage_type, get_storage(layer, storage_type))
+GET(access, int32_t, privileges, record::get(layer, &Layer::privileges, privileges))
+GET(creation_date, GX_TM, date, get_date(layer, &Layer::creation_date, date))
+GET(coordref, GX_COORDREF, coordref, get_coordref(layer, coordref))
+GET(secondary_coordref, GX_COORDREF, coordref, get_secondary(layer, coordref))
+
+int32_t GX_layerinfo_get_mvltype(const GX_LAYERINFO* layer, uint8_t* mvltype) {
+  return TRACED("GX_layerinfo_get_mvltype", get_mvltype(layer, mvltype), ADR(layer),
+                OPAQUE("UCHAR", mvltype));
+}
+int32_t GX_layerinfo_get_array_size(const GX_LAYERINFO* layer, int32_t* optimal_array_size,
+                                    GX_TM* last_calculated_date) {
+  return TRACED("GX_layerinfo_get_array_size",
+                get_array_size(layer, optimal_array_size, last_calculated_date), ADR(layer),
+                OUT(optimal_array_size), OUT(last_calculated_date));
+}
+
+int32_t GX_layerinfo_get_minimum_id64(const GX_LAYERINFO* layer, uint64_t* minimum_id) {
+  return TRACED("GX_layerinfo_get_minimum_id", record::get(layer, &Layer::minimum_id, minimum_id),
+                ADR(layer), ADR(minimum_id), OUT(minimum_id));
+}
+int32_t GX_layerinfo_get_minimum_id(const GX_LAYERINFO* layer, uint32_t* minimum_id) {
+  uint64_t id = 0;
+  if (int32_t status = GX_layerinfo_get_minimum_id64(layer, minimum_id ? &id : nullptr))
+    return status;
+  if (id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
+  *minimum_id = static_cast<uint32_t>(id);
+  return GXE_SUCCESS;
+}
+int32_t GX_layerinfo_set_minimum_id64(GX_LAYERINFO* layer, uint64_t minimum_id) {
+  return TRACED("GX_layerinfo_set_minimum_id", set_minimum_id(layer, minimum_id), ADR(layer),
+                IN(minimum_id));
+}
+int32_t GX_layerinfo_set_minimum_id(GX_LAYERINFO* layer, uint32_t minimum_id) {
+  return GX_layerinfo_set_minimum_id64(layer, minimum_id);
+}
+
+#define RANGE(name, min, max, low, high)                                                       \
+  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, double* min, double* max) {       \
+    return TRACED("GX_layerinfo_get_" #name,                                                   \
+                  get_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), OUT(min), \
+                  OUT(max));                                                                   \
+  }                                                                                            \
+  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, double min, double max) {               \
+    return TRACED("GX_layerinfo_set_" #name,                                                   \
+                  set_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), IN(min),  \
+                  IN(max));                                                                    \
+  }
+RANGE(Zrange, zmin, zmax, min_z, max_z)
+RANGE(Mrange, mmin, mmax, min_m, max_m)
+
+int32_t GX_layerinfo_get_grid_sizes(const GX_LAYERINFO* layer, double* grid_size,
+                                    double* grid_size2, double* grid_size3) {
+  return TRACED("GX_layerinfo_get_grid_sizes",
+                get_grid_sizes(layer, grid_size, grid_size2, grid_size3), ADR(layer),
+                OUT(grid_size), OUT(grid_size2), OUT(grid_size3));
+}
+int32_t GX_layerinfo_set_grid_sizes(GX_LAYERINFO* layer, double grid_size, double grid_size2,
+                                    double grid_size3) {
+  return TRACED("GX_layerinfo_set_grid_sizes",
+                set_grid_sizes(layer, grid_size, grid_size2, grid_size3), ADR(layer), IN(grid_size),
+                IN(grid_size2), IN(grid_size3));
+}
+int32_t GX_layerinfo_get_spatial_index(const GX_LAYERINFO* layer, int32_t* type, double* p1,
+                                       double* p2, double* p3) {
+  if (int32_t status = record::check(layer)) return status;
+  return GXS_layerinfo_get_spatial_index(layer, type, p1, p2, p3, 0);
+}
+int32_t GX_layerinfo_set_spatial_index(GX_LAYERINFO* layer, int32_t type, double p1, double p2,
+                                       double p3) {
+  if (int32_t status = record::check(layer)) return status;
+  double g[3] = {};
+  if (int32_t status = GXS_spatial_index_params_to_array(type, p1, p2, p3, &g[0], &g[1], &g[2]))
+    return status;
+  return GX_layerinfo_set_grid_sizes(layer, g[0], g[1], g[2]);
+}
+
+int32_t GX_layerinfo_set_high_precision(GX_CONNECTION*, GX_LAYERINFO* layer,
+                                        const GX_COORDREF* coordref) {
+  return TRACED("GX_layerinfo_set_high_precision", set_high_precision(layer, coordref), ADR(layer),
+                IN(coordref));
+}
+
+// Texts: the wide functions, and those without W over them.
+#define TEXT(name, text, field, size, too_long)                                                   \
+  int32_t GX_layerinfo_get_##name##W(const GX_LAYERINFO* layer, WChar* text) {                    \
+    return TRACED("GX_layerinfo_get_" #name, record::get(layer, &Layer::field, text), ADR(layer), \
+                  ADR(text), OUT(text));                                                          \
+  }                                                                                               \
+  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, char* text) {                        \
+    WChar wide[size];                                                                             \
+    const int32_t status = GX_layerinfo_get_##name##W(layer, text ? wide : nullptr);              \
+    return status ? status : put_narrow({text, size}, view(wide));                                \
+  }                                                                                               \
+  int32_t GX_layerinfo_set_##name##W(GX_LAYERINFO* layer, const WChar* text) {                    \
+    return TRACED("GX_layerinfo_set_" #name, record::set(layer, &Layer::field, text, too_long),   \
+                  ADR(layer), IN(text));                                                          \
+  }                                                                                               \
+  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, const char* text) {                        \
+    return call_wide([&](auto wide) { return GX_layerinfo_set_##name##W(layer, wide); },          \
+                     NarrowText{text});                                                           \
+  }
+TEXT(description, description, description, 65, GXE_INVALID_PARAMETER)
+TEXT(creation_keyword, config_keyword, config_keyword, 32, GXE_INVALID_LAYER_KEYWORD)
+
+int32_t GX_layerinfo_get_spatial_columnW(const GX_LAYERINFO* layer, WChar* table, WChar* column) {
+  return TRACED("GX_layerinfo_get_spatial_column", get_spatial_column(layer, table, column),
+                ADR(layer), OUT(table), OUT(column));
+}
+int32_t GX_layerinfo_get_spatial_column(const GX_LAYERINFO* layer, char* table, char* column) {
+  WChar wide_table[420], wide_column[129];
+  if (int32_t status = GX_layerinfo_get_spatial_columnW(layer, table ? wide_table : nullptr,
+                                                        column ? wide_column : nullptr))
+    return status;
+  const int32_t status = put_narrow({table, 420}, view(wide_table));
+  return status ? status : put_narrow({column, 129}, view(wide_column));
+}
+int32_t GX_layerinfo_set_spatial_columnW(GX_LAYERINFO* layer, const WChar* table,
+                                         const WChar* column) {
+  return TRACED("GX_layerinfo_set_spatial_column", set_spatial_column(layer, table, column),
+                ADR(layer), IN(table), IN(column));
+}
+int32_t GX_layerinfo_set_spatial_column(GX_LAYERINFO* layer, const char* table,
+                                        const char* column) {
+  return call_wide(
+      [&](auto table, auto column) {
+        return GX_layerinfo_set_spatial_columnW(layer, table, column);
+      },
+      NarrowText{table, 420}, NarrowText{column});
+}
