@@ -511,6 +511,10 @@ int32_t ku_authority_authcode(const KU_AUTHORITY* authority) {
 int32_t ku_coordsys_to_string(const KU_COORDSYS* coordsys, char* text, int32_t capacity) {
   return write_text(coordsys, text, capacity);
 }
+int32_t ku_coordsys_to_string_ext(const KU_COORDSYS* coordsys, char* text, int32_t) {
+  constexpr int32_t kCapacity = 1024;
+  return write_text(coordsys, text, kCapacity);
+}
 int32_t ku_vertcs_to_string(const KU_VERTCS* vertcs, char* text, int32_t capacity) {
   return write_text(vertcs, text, capacity);
 }
