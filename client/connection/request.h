@@ -166,10 +166,11 @@ int32_t complete_error(Request& r, const GX_ERROR& known, GX_ERROR* error, Comma
     if (int32_t failure = r.send(which, arguments...)) return failure;
     if (int32_t failure = r.receive(out(&status))) return failure;
     if (status != GXE_SUCCESS) {
-      error->kob_error = status;
       if (int32_t failure =
               r.receive(out(&error->ext_error), out(error->err_msg1), out(error->err_msg2)))
         return failure;
+      // What the server remembers may be an older failure than one that was found on this side.
+      if (status != known.kob_error) *error = known;
     }
   }
   if (!error->err_msg1[0]) GX_error_get_stringW(error->kob_error, error->err_msg1);

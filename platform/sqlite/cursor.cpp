@@ -50,7 +50,7 @@ void Cursor::close() {
   for (GX_BLOB_INFO& object : objects_) std::free(object.blob_buffer);
   objects_.clear();
   statement = {};
-  buffered = knows_parameters = at_row_ = asked_for_bulk_ = false;
+  buffered = knows_parameters = at_row_ = asked_for_bulk_ = block_is_ready_ = false;
   refused = 0;
   parameter_offset = 0;
   SB_reset(block_.get());
@@ -275,6 +275,7 @@ int32_t Cursor::bind_parameters() {
 
 int32_t Cursor::run(Session& s) {
   statement.reset();
+  block_is_ready_ = false;
   if (filters_changed_ && !select.empty()) {
     const std::string filter = filter_sql(s);
     std::string conditions = where;
@@ -325,7 +326,7 @@ bool Cursor::put_row(Session&) {
   return !objects_are_missing_;
 }
 
-void Cursor::send_block(Session& s) {
+void Cursor::fill_block(Session& s) {
   SB_BUFFER* block = block_.get();
   SB_reset(block);
   objects_are_missing_ = false;
@@ -344,12 +345,25 @@ void Cursor::send_block(Session& s) {
   } else if (!at_row_ && !has_failed) {
     SB_set_last_buffer(block);
   }
-  const bool by_itself = SB_is_out_of_band(block);
+}
+
+void Cursor::send_block(Session& s) {
+  SB_BUFFER* block = block_.get();
+  if (!std::exchange(block_is_ready_, false)) fill_block(s);
   s.check(SB_send_buffer(s.channel(), block));
-  if (!by_itself) return;
-  const int32_t sent = GXS_write_out_of_band_row(s.channel(), &row, 0);
-  s.check(sent == SB_OBJECTS_FOLLOW ? int32_t{GXE_SUCCESS} : sent);
-  row_was_sent_ = true;
+  if (SB_is_out_of_band(block)) {
+    const int32_t sent = GXS_write_out_of_band_row(s.channel(), &row, 0);
+    s.check(sent == SB_OBJECTS_FOLLOW ? int32_t{GXE_SUCCESS} : sent);
+    row_was_sent_ = true;
+    return;
+  }
+  // While the client works on these rows the next ones are read. But large objects may still be
+  // asked for, and the statement must stay at their row.
+  const bool has_objects =
+      std::ranges::any_of(columns_, [](const auto& c) { return is_large_object(c.kob_type); });
+  if (has_objects || !at_row_ || s.is_lost()) return;
+  fill_block(s);
+  block_is_ready_ = true;
 }
 
 // An error has no other form than an empty object.

@@ -92,6 +92,7 @@ class Cursor {
   int32_t read_objects(Session& s, bool from_block);
   void step();
   void prepare_bulk(Session& s);
+  void fill_block(Session& s);
   bool put_row(Session& s);
   void put_objects();
 
@@ -104,6 +105,7 @@ class Cursor {
   GX_SHAPE* tested_ = nullptr;  // used for one row after the other
   std::unique_ptr<SB_BUFFER, FreeBlock> block_;
   bool asked_for_bulk_ = false;
+  bool block_is_ready_ = false;       // filled before it was asked for
   bool at_row_ = false;               // the statement is at a row ...
   bool row_was_sent_ = false;         // ... which the client has
   bool objects_are_missing_ = false;  // of that row, which ends a block
