@@ -131,4 +131,49 @@ typedef struct GX_COLUMNINFO {
 GX_RECORD_SIZE(GX_COLUMNINFO, 1256);
 GX_FIELD_AT(GX_COLUMNINFO, flags, 1112);
 
+/* Dates without a time of day, and times without a date. The questions answer 1 or 0, no status. */
+GX_API int32_t GX_column_def_set_date_only(GX_COLUMN_DEF* column_def, int32_t is_date_only);
+GX_API int32_t GX_column_def_set_time_only(GX_COLUMN_DEF* column_def, int32_t is_time_only);
+GX_API int32_t GX_column_def_is_date_only(const GX_COLUMN_DEF* column_def);
+GX_API int32_t GX_column_def_is_time_only(const GX_COLUMN_DEF* column_def);
+
+/* Records that came in a list are given back with the list, never one by one. */
+GX_API int32_t GX_columninfo_create(GX_COLUMNINFO** column);
+GX_API int32_t GX_columninfo_duplicate(const GX_COLUMNINFO* src_columninfo,
+                                       GX_COLUMNINFO* tgt_columninfo);
+GX_API void GX_columninfo_free(GX_COLUMNINFO* column);
+
+/* Room for 129 units, 420 and 65. */
+GX_API int32_t GX_columninfo_get_nameW(const GX_COLUMNINFO* column, WChar* name);
+GX_API int32_t GX_columninfo_get_name(const GX_COLUMNINFO* column, char* name);
+GX_API int32_t GX_columninfo_get_table_nameW(const GX_COLUMNINFO* column, WChar* table_name);
+GX_API int32_t GX_columninfo_get_table_name(const GX_COLUMNINFO* column, char* table_name);
+GX_API int32_t GX_columninfo_get_descriptionW(const GX_COLUMNINFO* column, WChar* description);
+GX_API int32_t GX_columninfo_get_description(const GX_COLUMNINFO* column, char* description);
+
+GX_API int32_t GX_columninfo_get_type(const GX_COLUMNINFO* column, int32_t* type);
+GX_API int32_t GX_columninfo_get_size(const GX_COLUMNINFO* column, int32_t* size);
+GX_API int32_t GX_columninfo_get_decimal_digits(const GX_COLUMNINFO* column,
+                                                int32_t* decimal_digits);
+GX_API int32_t GX_columninfo_get_object_id(const GX_COLUMNINFO* column, int32_t* object_id);
+/* GX_ROWID_ENGINE, GX_ROWID_USER or GX_ROWID_NONE. */
+GX_API int32_t GX_columninfo_get_rowid_type(const GX_COLUMNINFO* column, int32_t* rowid_type);
+GX_API int32_t GX_columninfo_get_mvlflag(const GX_COLUMNINFO* column, uint8_t* mvlflag);
+
+/* Not 0 for yes; 0 also for what is no record. */
+GX_API int32_t GX_columninfo_allows_nulls(const GX_COLUMNINFO* column);
+GX_API int32_t GX_columninfo_is_date_only(const GX_COLUMNINFO* column);
+GX_API int32_t GX_columninfo_is_time_only(const GX_COLUMNINFO* column);
+GX_API int32_t GX_columninfo_has_mvlflag(const GX_COLUMNINFO* column);
+
+GX_API int32_t GX_columninfo_set_type(GX_COLUMNINFO* column, int32_t type);
+GX_API int32_t GX_columninfo_set_size(GX_COLUMNINFO* column, int32_t size);
+GX_API int32_t GX_columninfo_set_decimal_digits(GX_COLUMNINFO* column, int32_t decimal_digits);
+GX_API int32_t GX_columninfo_set_descriptionW(GX_COLUMNINFO* column, const WChar* description);
+GX_API int32_t GX_columninfo_set_description(GX_COLUMNINFO* column, const char* description);
+GX_API int32_t GX_columninfo_set_allows_nulls(GX_COLUMNINFO* column, int32_t allows_nulls);
+GX_API int32_t GX_columninfo_set_date_only(GX_COLUMNINFO* column, int32_t date_only);
+GX_API int32_t GX_columninfo_set_time_only(GX_COLUMNINFO* column, int32_t time_only);
+GX_API int32_t GX_columninfo_set_mvlflag(GX_COLUMNINFO* column, uint8_t mvlflag);
+
 #endif

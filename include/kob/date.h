@@ -36,4 +36,17 @@ typedef struct GX_DBTIMESTAMPTZINFO {
 } GX_DBTIMESTAMPTZINFO;
 GX_RECORD_SIZE(GX_DBTIMESTAMPTZINFO, 24);
 
+/* Values are stored unchecked; a stream refuses them when they are no point in time. */
+GX_API int32_t GX_timestamptzinfo_create(GX_DBTIMESTAMPTZINFO** db_tstzinfo);
+GX_API void GX_timestamptzinfo_free(GX_DBTIMESTAMPTZINFO* db_tstzinfo);
+GX_API int32_t GX_timestamptzinfo_get_timestamp(const GX_DBTIMESTAMPTZINFO* db_tstzinfo,
+                                                double* timestamp);
+GX_API int32_t GX_timestamptzinfo_set_timestamp(GX_DBTIMESTAMPTZINFO* db_tstzinfo,
+                                                double timestamp);
+/* -5 and 30 is five and a half hours behind UTC; so is -5 and -30. */
+GX_API int32_t GX_timestamptzinfo_get_tz_offset(const GX_DBTIMESTAMPTZINFO* db_tstzinfo,
+                                                int16_t* hours, int16_t* minutes);
+GX_API int32_t GX_timestamptzinfo_set_tz_offset(GX_DBTIMESTAMPTZINFO* db_tstzinfo, int16_t hours,
+                                                int16_t minutes);
+
 #endif

@@ -1,0 +1,20 @@
+// Functions without W that give a text back.
+#ifndef KOB_CLIENT_TABLE_NARROW_OUTPUT_H_
+#define KOB_CLIENT_TABLE_NARROW_OUTPUT_H_
+
+#include "client/base/system/text.h"
+
+namespace kob {
+
+// Calls the wide twin with room for N units, and puts its text into the caller's N bytes.
+template <size_t N, class WideTwin>
+int32_t call_narrow(char* text, WideTwin&& wide_twin) {
+  if (!text) return GXE_NULL_POINTER;
+  WChar wide[N] = {};
+  const int32_t status = wide_twin(wide);
+  return status ? status : put_narrow({text, N}, view(wide));
+}
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_TABLE_NARROW_OUTPUT_H_
