@@ -67,10 +67,10 @@ int32_t get_rowid_type(const Column* column, int32_t* type) {
   return GXE_SUCCESS;
 }
 
-int32_t get_mvlflag(const Column* column, uint8_t* flag) {
+int32_t get_mvlflag(const Column* column, int32_t* flag) {
   if (int32_t status = record::check(column)) return status;
   if (!flag) return GXE_NULL_POINTER;
-  *flag = static_cast<uint8_t>((column->flags & kMvl) >> kMvlShift);
+  *flag = static_cast<int32_t>((column->flags & kMvl) >> kMvlShift);
   return GXE_SUCCESS;
 }
 
@@ -212,8 +212,12 @@ int32_t GX_columninfo_get_rowid_type(const GX_COLUMNINFO* column, int32_t* rowid
                 OUT(rowid_type));
 }
 int32_t GX_columninfo_get_mvlflag(const GX_COLUMNINFO* column, uint8_t* mvlflag) {
-  return TRACED("GX_columninfo_get_mvlflag", get_mvlflag(column, mvlflag), ADR(column),
-                OUT(mvlflag));
+  int32_t number = 0;  // the trace shows numbers, and a byte would be a character
+  int32_t* const flag = mvlflag ? &number : nullptr;
+  const int32_t status = TRACED("GX_columninfo_get_mvlflag", get_mvlflag(column, flag), ADR(column),
+                                OUT(flag).as("mvlflag"));
+  if (!status) *mvlflag = static_cast<uint8_t>(number);
+  return status;
 }
 
 int32_t GX_columninfo_allows_nulls(const GX_COLUMNINFO* column) {
@@ -264,6 +268,7 @@ int32_t GX_columninfo_set_time_only(GX_COLUMNINFO* column, int32_t time_only) {
                 IN(time_only));
 }
 int32_t GX_columninfo_set_mvlflag(GX_COLUMNINFO* column, uint8_t mvlflag) {
+  const int32_t flag = mvlflag;
   return TRACED("GX_columninfo_set_mvlflag", set_mvlflag(column, mvlflag), ADR(column),
-                IN(mvlflag));
+                IN(flag).as("mvlflag"));
 }
