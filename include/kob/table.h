@@ -26,4 +26,24 @@ typedef struct GX_MVLTABLE_TIMESTAMP {
 } GX_MVLTABLE_TIMESTAMP;
 GX_RECORD_SIZE(GX_MVLTABLE_TIMESTAMP, 324);
 
+/*
+ * A new table. Its shape column, at most one, has one of the types from GX_POINT_TYPE to
+ * GX_GEOMETRY_TYPE. The keyword names the storage parameters; null for the usual ones.
+ */
+GX_API int32_t GX_table_createW(GX_CONNECTION* handle, const WChar* table, int16_t num_columns,
+                                const GX_COLUMN_DEF* column_defs, const WChar* config_keyword);
+GX_API int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_columns,
+                               const GX_COLUMN_DEF_A* column_defs, const char* config_keyword);
+/* A new array, which the functions below give back. */
+GX_API int32_t GX_table_describeW(GX_CONNECTION* handle, const WChar* table, int16_t* num_columns,
+                                  GX_COLUMN_DEF** column_defs);
+GX_API int32_t GX_table_describe(GX_CONNECTION* handle, const char* table, int16_t* num_columns,
+                                 GX_COLUMN_DEF_A** column_defs);
+GX_API void GX_table_free_descriptionsW(GX_COLUMN_DEF* column_defs);
+GX_API void GX_table_free_descriptions(GX_COLUMN_DEF_A* column_defs);
+GX_API int32_t GX_table_deleteW(GX_CONNECTION* handle, const WChar* table);
+GX_API int32_t GX_table_delete(GX_CONNECTION* handle, const char* table);
+GX_API int32_t GX_table_delete_forceW(GX_CONNECTION* handle, const WChar* table);
+GX_API int32_t GX_table_delete_force(GX_CONNECTION* handle, const char* table);
+
 #endif

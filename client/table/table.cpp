@@ -1,0 +1,250 @@
+// Tables on the server: made, described and deleted.
+#include "kob/table.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "client/base/system/connect_string.h"
+#include "client/base/system/names.h"
+#include "client/connection/dbms_id.h"
+#include "client/connection/request.h"
+#include "client/protocol/column_record.h"
+#include "client/trace/traced.h"
+
+namespace kob {
+namespace {
+
+constexpr size_t kMaxKeyword = 31;
+constexpr int32_t kManyColumns = 106100;  // the first release of the engine's tables with above 500
+constexpr int32_t kNewTypes = 109254;     // ... with the newer types
+constexpr int32_t kTypesOfServer = 90000;
+
+int32_t check_name(const WChar* table) {
+  if (!table) return GXE_NULL_POINTER;
+  if (!*table || view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
+  return GXS_verify_table_name_length(table);
+}
+
+int32_t allow(bool allowed) {
+  return allowed ? GXE_SUCCESS : GXE_RELEASE_UNSUPPORTED;
+}
+
+// Whether this database can have a column of the type.
+int32_t check_type(const Request& r, int32_t dbms, const GX_COLUMN_DEF& column) {
+  const bool new_types = dbms == kSqlite || r.connection().instance_release.release >= kNewTypes;
+  const bool new_server = r.connection().release.release >= kTypesOfServer;
+  switch (column.kob_type) {
+    case GX_INT16_TYPE:
+    case GX_INT32_TYPE:
+    case GX_FLOAT32_TYPE:
+    case GX_FLOAT64_TYPE:
+    case GX_STRING_TYPE:
+    case GX_BLOB_TYPE:
+      return GXE_SUCCESS;
+    case GX_DATE_TYPE:
+      if (column.size != GX_SIZE_DATE_ONLY && column.size != GX_SIZE_TIME_ONLY) return GXE_SUCCESS;
+      return dbms == kOracle ? int32_t{GXE_INVALID_COLUMN_TYPE} : allow(new_types);
+    case GX_XML_TYPE:
+    case GX_INT64_TYPE:
+      return allow(new_types && new_server);
+    case GX_UUID_TYPE:
+    case GX_CLOB_TYPE:
+    case GX_NSTRING_TYPE:
+    case GX_NCLOB_TYPE:
+      return allow(new_server);
+    case GX_TIMESTAMP_TZ:
+      if (dbms == kDb2 || dbms == kPostgresql) return GXE_INVALID_COLUMN_TYPE;
+      return allow(new_types);
+    default:  // a shape is created by its subtype
+      return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE &&
+                     r.connection().release.release >= 3020
+                 ? GXE_SUCCESS
+                 : GXE_INVALID_COLUMN_TYPE;
+  }
+}
+
+int32_t check_columns(const Request& r, int32_t dbms, std::span<const GX_COLUMN_DEF> columns) {
+  bool has_shape = false;
+  for (const GX_COLUMN_DEF& column : columns) {
+    const size_t length = view(column.column_name).size();
+    const int16_t limit = r.connection().column_names.allowed;
+    if (!length || length > static_cast<size_t>(limit > 0 ? limit : 128))
+      return GXE_INVALID_COLUMN_DEFINITION;
+    if (int32_t status = check_type(r, dbms, column)) return status;
+    if (column.kob_type >= GX_POINT_TYPE) {
+      if (has_shape) return GXE_ONLY_ONE_SPATIAL_COLUMN;
+      has_shape = true;
+    }
+    if (column.kob_type != GX_DATE_TYPE && column.size < 0) return GXE_INVALID_COLUMN_DEFINITION;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
+               const GX_COLUMN_DEF* columns, const WChar* keyword) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!table || !columns) return GXE_NULL_POINTER;
+    if (r.connection().instance_release.release < kManyColumns && count > 500)
+      return GXE_TOO_MANY_COLUMNS;
+    if (count < 1 || view(keyword).size() > kMaxKeyword) return GXE_INVALID_PARAMETER;
+    if (int32_t status = check_name(table)) return status;
+    int32_t dbms = 0;
+    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+    if (int32_t status = check_columns(r, dbms, {columns, static_cast<size_t>(count)}))
+      return status;
+    const WChar* parameters = keyword && *keyword ? keyword : u"DEFAULTS";
+    return r.call(Command::TableCreate, table, count, sent([&](CHANLSYS* channel) {
+                    return CH_write_column_def(channel, count, columns);
+                  }),
+                  parameters);
+  });
+}
+
+int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
+                 GX_COLUMN_DEF** columns) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!count || !columns) return GXE_NULL_POINTER;
+    *count = 0;
+    *columns = nullptr;
+    if (int32_t status = check_name(table)) return status;
+    const int32_t status = r.call(Command::TableDescribe, table, received([&](CHANLSYS* channel) {
+                                    return CH_read_column_def(channel, count, columns);
+                                  }));
+    if (status) {  // the reader gives an array also when it stopped on the way
+      std::free(std::exchange(*columns, nullptr));
+      *count = 0;
+    }
+    return status;
+  });
+}
+
+int32_t remove(GX_CONNECTION* handle, const WChar* table) {
+  return request(handle, [&](Request& r) {
+    constexpr int32_t kWhole = 1;  // 0 deletes only the rows
+    const int32_t status = check_name(table);
+    return status ? status : r.call(Command::TableDelete, table, kWhole);
+  });
+}
+
+int32_t remove_by_force(GX_CONNECTION* handle, const WChar* table) {
+  return request(handle, [&](Request& r) {
+    const int32_t status = check_name(table);
+    return status ? status : r.call(Command::TableDeleteForce, table);
+  });
+}
+
+// A definition in the other form but for its name.
+template <class To, class From>
+void copy_facts(To& to, const From& from) {
+  to.kob_type = from.kob_type;
+  to.size = from.size;
+  to.decimal_digits = from.decimal_digits;
+  to.nulls_allowed = from.nulls_allowed;
+  to.row_id_type = from.row_id_type;
+}
+
+int32_t widen_columns(std::span<const GX_COLUMN_DEF_A> narrow, std::vector<GX_COLUMN_DEF>* wide) {
+  wide->resize(narrow.size());
+  for (size_t i = 0; i < narrow.size(); ++i) {
+    const size_t length = strnlen(narrow[i].column_name, sizeof narrow[i].column_name);
+    if (!length || length > 128) return GXE_INVALID_COLUMN_DEFINITION;
+    const auto name = widen({narrow[i].column_name, length});
+    if (!name) return GXE_CODEPAGE_CONVERSION;
+    put((*wide)[i].column_name, *name);
+    copy_facts((*wide)[i], narrow[i]);
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t narrow_columns(std::span<const GX_COLUMN_DEF> wide, GX_COLUMN_DEF_A* narrow) {
+  for (size_t i = 0; i < wide.size(); ++i) {
+    const TextView name = view(wide[i].column_name);
+    if (name.empty() || name.size() > 128) return GXE_INVALID_COLUMN_DEFINITION;
+    if (int32_t status = put_narrow(narrow[i].column_name, name)) return status;
+    copy_facts(narrow[i], wide[i]);
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t describe_narrow(GX_CONNECTION* handle, const WChar* table, int16_t* count,
+                        GX_COLUMN_DEF_A** columns) {
+  if (!count || !columns) return GXE_NULL_POINTER;
+  *columns = nullptr;
+  GX_COLUMN_DEF* wide = nullptr;
+  if (int32_t status = GX_table_describeW(handle, table, count, &wide)) return status;
+  const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(wide, std::free);
+  const size_t n = static_cast<size_t>(std::max<int16_t>(*count, 0));
+  if (!n) return GXE_SUCCESS;
+  auto* narrow = static_cast<GX_COLUMN_DEF_A*>(std::calloc(n, sizeof(GX_COLUMN_DEF_A)));
+  const int32_t status = narrow ? narrow_columns({wide, n}, narrow) : int32_t{GXE_OUT_OF_MEMORY};
+  if (status) {
+    std::free(narrow);
+    *count = 0;
+    return status;
+  }
+  *columns = narrow;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_table_createW(GX_CONNECTION* handle, const WChar* table, int16_t num_columns,
+                         const GX_COLUMN_DEF* column_defs, const WChar* config_keyword) {
+  return TRACED("GX_table_create", create(handle, table, num_columns, column_defs, config_keyword),
+                ADR(handle), IN(table), IN(num_columns), IN_EACH(column_defs, num_columns),
+                IN(config_keyword));
+}
+int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_columns,
+                        const GX_COLUMN_DEF_A* column_defs, const char* config_keyword) try {
+  if (!table || !column_defs) return GXE_NULL_POINTER;
+  if (num_columns < 1) return GXE_INVALID_PARAMETER;
+  std::vector<GX_COLUMN_DEF> wide;
+  if (int32_t status = widen_columns({column_defs, static_cast<size_t>(num_columns)}, &wide))
+    return status;
+  return call_wide(
+      [&](auto name, auto keyword) {
+        return GX_table_createW(handle, name, num_columns, wide.data(), keyword);
+      },
+      NarrowText{table, kMaxTablePart}, NarrowText{config_keyword, kMaxKeyword});
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
+}
+
+int32_t GX_table_describeW(GX_CONNECTION* handle, const WChar* table, int16_t* num_columns,
+                           GX_COLUMN_DEF** column_defs) {
+  return TRACED("GX_table_describe", describe(handle, table, num_columns, column_defs), ADR(handle),
+                IN(table), OUT(num_columns), OUT_EACH(*column_defs, *num_columns));
+}
+int32_t GX_table_describe(GX_CONNECTION* handle, const char* table, int16_t* num_columns,
+                          GX_COLUMN_DEF_A** column_defs) {
+  return call_wide(
+      [&](auto name) { return describe_narrow(handle, name, num_columns, column_defs); },
+      NarrowText{table});
+}
+void GX_table_free_descriptionsW(GX_COLUMN_DEF* column_defs) {
+  TRACED("GX_table_free_descriptions", std::free(column_defs), ADR(column_defs));
+}
+void GX_table_free_descriptions(GX_COLUMN_DEF_A* column_defs) {
+  std::free(column_defs);
+}
+
+int32_t GX_table_deleteW(GX_CONNECTION* handle, const WChar* table) {
+  return TRACED("GX_table_delete", remove(handle, table), ADR(handle), IN(table));
+}
+int32_t GX_table_delete(GX_CONNECTION* handle, const char* table) {
+  return call_wide([&](auto name) { return GX_table_deleteW(handle, name); },
+                   NarrowText{table, kMaxTableName});
+}
+int32_t GX_table_delete_forceW(GX_CONNECTION* handle, const WChar* table) {
+  return TRACED("GX_table_delete_force", remove_by_force(handle, table), ADR(handle), IN(table));
+}
+int32_t GX_table_delete_force(GX_CONNECTION* handle, const char* table) {
+  return call_wide([&](auto name) { return GX_table_delete_forceW(handle, name); },
+                   NarrowText{table, kMaxTableName});
+}
