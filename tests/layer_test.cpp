@@ -214,3 +214,28 @@ TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
   EXPECT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_LAYER_NOT_FOUND);
   EXPECT_EQ(run("INSERT INTO places VALUES (9, 'x')"), GXE_SUCCESS);
 }
+
+TEST_F(Layers, GoWithTheirTable) {
+  insert(1, "POINT (1 1)");
+  ASSERT_EQ(GX_table_deleteW(handle_, u"places"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_deleteW(handle_, u"places"), GXE_DBMS_ERROR);
+  GX_COLUMN_DEF columns[2] = {};
+  memcpy(columns[0].column_name, u"id", sizeof u"id");
+  columns[0].kob_type = GX_INT32_TYPE;
+  memcpy(columns[1].column_name, u"name", sizeof u"name");
+  columns[1].kob_type = GX_STRING_TYPE;
+  columns[1].size = 30;
+  columns[1].nulls_allowed = 1;
+  ASSERT_EQ(GX_table_createW(handle_, u"places", 2, columns, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  insert(7, "POINT (1 1)");
+  EXPECT_EQ(find("POINT (1 1)", SM_ENVP), std::vector<int32_t>{7});
+  int16_t count = 0;
+  GX_COLUMN_DEF* found = nullptr;
+  ASSERT_EQ(GX_table_describeW(handle_, u"places", &count, &found), GXE_SUCCESS);
+  ASSERT_EQ(count, 3);
+  EXPECT_EQ(found[1].kob_type, GX_STRING_TYPE);
+  EXPECT_EQ(found[1].size, 30);
+  EXPECT_EQ(found[2].kob_type, GX_SHAPE_TYPE);
+  free(found);
+}

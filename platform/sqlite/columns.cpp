@@ -25,15 +25,15 @@ struct Name {
 };
 // The first that begins the declaration.
 constexpr Name kNames[] = {
-    {"smallint", GX_INT16_TYPE},      {"int16", GX_INT16_TYPE},     {"int2", GX_INT16_TYPE},
-    {"bigint", GX_INT64_TYPE},        {"int64", GX_INT64_TYPE},     {"int8", GX_INT64_TYPE},
-    {"int", GX_INT32_TYPE},           {"bool", GX_INT32_TYPE},      {"float32", GX_FLOAT32_TYPE},
-    {"float", GX_FLOAT64_TYPE},       {"double", GX_FLOAT64_TYPE},  {"realdate", GX_DATE_TYPE},
-    {"real", GX_FLOAT64_TYPE},        {"numeric", GX_FLOAT64_TYPE}, {"decimal", GX_FLOAT64_TYPE},
-    {"nvarchar", GX_NSTRING_TYPE},    {"varchar", GX_STRING_TYPE},  {"char", GX_STRING_TYPE},
-    {"text", GX_STRING_TYPE},         {"nclob", GX_NCLOB_TYPE},     {"clob", GX_CLOB_TYPE},
-    {"blob", GX_BLOB_TYPE},           {"uuid", GX_UUID_TYPE},       {"xml", GX_XML_TYPE},
-    {"timestamptz", GX_TIMESTAMP_TZ},
+    {"smallint", GX_INT16_TYPE},   {"int16", GX_INT16_TYPE},         {"int2", GX_INT16_TYPE},
+    {"bigint", GX_INT64_TYPE},     {"int64", GX_INT64_TYPE},         {"int8", GX_INT64_TYPE},
+    {"int", GX_INT32_TYPE},        {"bool", GX_INT32_TYPE},          {"float32", GX_FLOAT32_TYPE},
+    {"float", GX_FLOAT64_TYPE},    {"double", GX_FLOAT64_TYPE},      {"realdate", GX_DATE_TYPE},
+    {"real", GX_FLOAT64_TYPE},     {"numeric", GX_FLOAT64_TYPE},     {"decimal", GX_FLOAT64_TYPE},
+    {"nvarchar", GX_NSTRING_TYPE}, {"varchar", GX_STRING_TYPE},      {"char", GX_STRING_TYPE},
+    {"text", GX_STRING_TYPE},      {"nclob", GX_NCLOB_TYPE},         {"clob", GX_CLOB_TYPE},
+    {"blob", GX_BLOB_TYPE},        {"geometry", GX_BLOB_TYPE},       {"uuid", GX_UUID_TYPE},
+    {"xml", GX_XML_TYPE},          {"timestamptz", GX_TIMESTAMP_TZ},
 };
 
 int32_t size_in(std::string_view declaration) {
@@ -65,6 +65,42 @@ DeclaredType type_of(std::string_view declaration) {
     return {known.type, known.type == GX_UUID_TYPE ? 38 : size};
   }
   return {GX_STRING_TYPE, kLongestText};
+}
+
+std::string declaration_of(const GX_COLUMN_DEF& column) {
+  const auto sized = [&](const char* name) {
+    return column.size > 0 ? name + ("(" + std::to_string(column.size) + ")") : std::string(name);
+  };
+  switch (column.kob_type) {
+    case GX_INT16_TYPE:
+      return "int16";
+    case GX_INT32_TYPE:
+      return "int32";
+    case GX_INT64_TYPE:
+      return "int64";
+    case GX_FLOAT32_TYPE:
+      return "float32";
+    case GX_FLOAT64_TYPE:
+      return "double";
+    case GX_DATE_TYPE:
+      return "realdate";
+    case GX_UUID_TYPE:
+      return "uuid";
+    case GX_STRING_TYPE:
+      return sized("varchar");
+    case GX_NSTRING_TYPE:
+      return sized("nvarchar");
+    case GX_BLOB_TYPE:
+      return "blob";
+    case GX_CLOB_TYPE:
+      return "clob";
+    case GX_NCLOB_TYPE:
+      return "nclob";
+    default:
+      // The layer that is made of it later tells more.
+      return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE ? "geometry"
+                                                                                     : "";
+  }
 }
 
 DeclaredType type_of_value(sqlite3_value* value) {

@@ -8,6 +8,7 @@
 
 #include <sqlite3.h>
 
+#include <string>
 #include <string_view>
 
 #include "kob/stream.h"
@@ -22,6 +23,8 @@ struct DeclaredType {
 // What a declaration such as "varchar(50)" means. Texts without a size may have 65,535 units, which
 // is room that a client can have for each of its columns.
 DeclaredType type_of(std::string_view declaration);
+// The reverse, for a table that is made. Empty for a type that can't be stored.
+std::string declaration_of(const GX_COLUMN_DEF& column);
 // Of a column that is computed, by its value in the first row.
 DeclaredType type_of_value(sqlite3_value* value);
 

@@ -10,6 +10,7 @@
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/spatial_references.h"
 #include "platform/sqlite/streams.h"
+#include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -200,6 +201,9 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::QueryWithInfo, query_with_info},
       {Command::ExecuteSql, run_query},
       {Command::ExecuteSpatialQuery, run_query},
+      {Command::TableCreate, create_table},
+      {Command::TableDelete, delete_table},
+      {Command::TableDescribe, describe_table},
       {Command::SetSpatialConstraints, set_spatial_constraints},
       {Command::LayerCreate, create_layer},
       {Command::LayerDelete, delete_layer},

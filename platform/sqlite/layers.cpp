@@ -233,6 +233,21 @@ LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view c
   return layer_by_id(s, static_cast<int32_t>(row.number(0)));
 }
 
+int32_t forget_layers(Session& s, std::u16string_view table) {
+  std::string sql;
+  {
+    Statement row = s.database.prepare("SELECT layer_id FROM kob_layers WHERE table_name = ?");
+    if (!row.ok()) return GXE_SUCCESS;  // a store without layers
+    row.bind(1, table);
+    while (row.step()) {
+      const std::string id = std::to_string(row.number(0));
+      s.layers.erase(static_cast<int32_t>(row.number(0)));
+      sql += "DROP TABLE kob_index_" + id + "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
+    }
+  }
+  return sql.empty() ? int32_t{GXE_SUCCESS} : s.run(sql.c_str());
+}
+
 void add_layer_functions(Session& s) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
   sqlite3_create_function(s.database.get(), "kob_extent", 3, kFlags, &s, extent, nullptr, nullptr);

@@ -25,6 +25,9 @@ using LayerPtr = std::shared_ptr<const Layer>;
 // The layer of a column, or null.
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
 
+// Before a table goes: its layers, whose index would stay.
+int32_t forget_layers(Session& s, std::u16string_view table);
+
 // The functions that the triggers and spatial queries call.
 void add_layer_functions(Session& s);
 
