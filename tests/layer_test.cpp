@@ -6,22 +6,14 @@
 #include <cstring>
 #include <vector>
 
-#include "kob.h"
-#include "tests/support/temp_folder.h"
+#include "tests/support/store.h"
 
 namespace {
 
-using kob::test::TempFolder;
-
-class Layers : public testing::Test {
+class Layers : public kob::test::Store {
  protected:
   void SetUp() override {
-    GX_ERROR_A error{};
-    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                   nullptr, &error, &handle_),
-              GXE_SUCCESS)
-        << error.err_msg1;
-    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
     ASSERT_EQ(GX_coordref_create(&coordref_), GXE_SUCCESS);
     ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e6), GXE_SUCCESS);
     ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
@@ -39,14 +31,7 @@ class Layers : public testing::Test {
   void TearDown() override {
     GX_shape_free(shape_);
     GX_coordref_free(coordref_);
-    GX_stream_free(stream_);
-    GX_connection_free(handle_);
-  }
-  int32_t run(const char* sql) {
-    int32_t status = GX_stream_prepare_sql(stream_, sql);
-    if (!status) status = GX_stream_execute(stream_);
-    const int32_t closed = GX_stream_close(stream_, 1);
-    return status ? status : closed;
+    Store::TearDown();
   }
   void insert(int32_t id, const char* text) {
     const char* columns[] = {"id", "shape"};
@@ -85,10 +70,6 @@ class Layers : public testing::Test {
     return ids;
   }
 
-  TempFolder folder_;
-  const std::string path_ = folder_.file("city.db");
-  GX_CONNECTION* handle_ = nullptr;
-  GX_STREAM* stream_ = nullptr;
   GX_COORDREF* coordref_ = nullptr;
   GX_SHAPE* shape_ = nullptr;
   GX_LAYERINFO layer_{};
@@ -138,6 +119,15 @@ TEST_F(Layers, FindRowsByWhereTheyLie) {
   EXPECT_EQ(find(box, SM_SC, 0), (Ids{3, 4, 5}));
   EXPECT_EQ(find("POINT (12 12)", SM_PC), Ids{4});
   EXPECT_EQ(find("POINT (40 40)", SM_AI), Ids{});
+  // A stream that was closed has no filters any more.
+  const WChar* columns[] = {u"id"};
+  WChar table[] = u"places";
+  WChar* tables[] = {table};
+  const GX_SQL_CONSTRUCT construct{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_queryW(stream_, 1, columns, &construct), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   // The index follows whatever changes the table.
   ASSERT_EQ(run("UPDATE places SET shape = (SELECT shape FROM places WHERE id = 4) WHERE id = 1"),
             GXE_SUCCESS);

@@ -4,34 +4,12 @@
 #include <cstring>
 #include <vector>
 
-#include "kob.h"
-#include "tests/support/temp_folder.h"
+#include "tests/support/store.h"
 
 namespace {
 
-using kob::test::TempFolder;
-
-class Streams : public testing::Test {
+class Streams : public kob::test::Store {
  protected:
-  void SetUp() override { open(); }
-  void TearDown() override {
-    GX_stream_free(stream_);
-    GX_connection_free(handle_);
-  }
-  void open() {
-    GX_ERROR_A error{};
-    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                   nullptr, &error, &handle_),
-              GXE_SUCCESS)
-        << error.err_msg1;
-    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
-  }
-  int32_t run(const char* sql) {
-    int32_t status = GX_stream_prepare_sql(stream_, sql);
-    if (!status) status = GX_stream_execute(stream_);
-    const int32_t closed = GX_stream_close(stream_, 1);
-    return status ? status : closed;
-  }
   // The first value of the first row.
   int64_t ask(const char* sql) {
     int64_t value = -1;
@@ -42,11 +20,6 @@ class Streams : public testing::Test {
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return value;
   }
-
-  TempFolder folder_;
-  const std::string path_ = folder_.file("city.db");
-  GX_CONNECTION* handle_ = nullptr;
-  GX_STREAM* stream_ = nullptr;
 };
 
 const char kTable[] =

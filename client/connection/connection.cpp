@@ -147,13 +147,7 @@ int32_t get_server_time(GX_CONNECTION* handle) {
 int32_t get_ext_error(GX_CONNECTION* handle, GX_ERROR* err) {
   if (!err) return GXE_NULL_POINTER;
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
-  bool locked = false;
-  if (int32_t status = handle->state->concurrency.enter(&locked)) return status;
-  // The record stays for whoever asks next.
-  Request r(handle);
-  const int32_t status = complete_error(r, handle->state->error, err, Command::GetConnectionError);
-  if (locked) handle->state->concurrency.leave();
-  return status;
+  return complete_error(handle, handle->state->error, err, Command::GetConnectionError);
 }
 
 const char* masked(const WChar* text) {

@@ -70,12 +70,15 @@ int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds) {
   return kinds & kWithServer ? GXE_SUCCESS : int32_t{GXE_NOT_ALLOWED};
 }
 
+void clear(GX_ERROR* error) {
+  error->kob_error = error->ext_error = 0;
+  error->err_msg1[0] = error->err_msg2[0] = 0;  // the rest of 9 KB is nobody's business
+}
+
 int32_t begin_request(GX_CONNECTION* handle, uint32_t kinds, bool* locked) {
   if (int32_t status = check_handle(handle, kinds)) return status;
   if (int32_t status = handle->state->concurrency.enter(locked)) return status;
-  GX_ERROR& error = handle->state->error;
-  error.kob_error = error.ext_error = 0;
-  error.err_msg1[0] = error.err_msg2[0] = 0;  // the rest of 9 KB is nobody's business
+  clear(&handle->state->error);
   return GXE_SUCCESS;
 }
 

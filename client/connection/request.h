@@ -155,26 +155,33 @@ class Request {
 // The frame's two halves.
 int32_t begin_request(GX_CONNECTION* handle, uint32_t kinds, bool* locked);
 int32_t end_request(GX_CONNECTION* handle, int32_t status, bool locked);
+void clear(GX_ERROR* error);
+
 // The error record with what the server knows of the failure: the DBMS's own number and message.
-// `which` is the command and its argument. Texts that nobody gave are those of the status.
+// `which` is the command and its argument. Texts that nobody gave are those of the status. The
+// connection's own record stays for whoever asks next.
 template <class... Arguments>
-int32_t complete_error(Request& r, const GX_ERROR& known, GX_ERROR* error, Command which,
+int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* error, Command which,
                        const Arguments&... arguments) {
+  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
+  Connection& connection = *handle->state;
+  bool locked = false;
+  if (int32_t status = connection.concurrency.enter(&locked)) return status;
   *error = known;
-  if (known.kob_error != GXE_SUCCESS && !r.connection().no_server && !r.connection().channel_lost) {
+  int32_t failure = GXE_SUCCESS;
+  if (known.kob_error != GXE_SUCCESS && !connection.no_server && !connection.channel_lost) {
+    Request r(handle);
     int32_t status = 0;
-    if (int32_t failure = r.send(which, arguments...)) return failure;
-    if (int32_t failure = r.receive(out(&status))) return failure;
-    if (status != GXE_SUCCESS) {
-      if (int32_t failure =
-              r.receive(out(&error->ext_error), out(error->err_msg1), out(error->err_msg2)))
-        return failure;
-      // What the server remembers may be an older failure than one that was found on this side.
-      if (status != known.kob_error) *error = known;
-    }
+    failure = r.send(which, arguments...);
+    if (!failure) failure = r.receive(out(&status));
+    if (!failure && status != GXE_SUCCESS)
+      failure = r.receive(out(&error->ext_error), out(error->err_msg1), out(error->err_msg2));
+    // What the server remembers may be an older failure than one that was found on this side.
+    if (status != known.kob_error) *error = known;
   }
+  if (locked) connection.concurrency.leave();
   if (!error->err_msg1[0]) GX_error_get_stringW(error->kob_error, error->err_msg1);
-  return GXE_SUCCESS;
+  return failure;
 }
 
 // What a status tells of the connection itself: whether it is lost.

@@ -37,12 +37,7 @@ enum Flag : uint32_t {
 
 constexpr auto status_of = GXS_map_shape_error_to_client;
 
-struct FreeCoordRef {
-  void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
-};
-using CoordRef = std::unique_ptr<GX_COORDREF, FreeCoordRef>;
-
-int32_t copy_coordref(const GX_COORDREF* from, CoordRef& copy) {
+int32_t copy_coordref(const GX_COORDREF* from, OwnCoordref& copy) {
   GX_COORDREF* made = nullptr;
   if (int32_t code = TqCoordRefCreate(&made)) return status_of(code);
   copy.reset(made);
@@ -50,8 +45,8 @@ int32_t copy_coordref(const GX_COORDREF* from, CoordRef& copy) {
 }
 
 void free_coordrefs(Layer* layer) {
-  CoordRef(std::exchange(layer->coordref, nullptr));
-  CoordRef(std::exchange(layer->secondary_coordref, nullptr));
+  OwnCoordref(std::exchange(layer->coordref, nullptr));
+  OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));
 }
 
 // The names of table and column run on into the reserved fields behind them.
@@ -153,7 +148,7 @@ int32_t create(const GX_COORDREF* coordref, Layer** layer) {
 int32_t duplicate(const Layer* from, Layer* to) {
   if (!record::is_live(from) || !record::is_live(to)) return GXE_BAD_LAYERINFO;
   if (from == to) return GXE_SUCCESS;
-  CoordRef coordref, secondary;
+  OwnCoordref coordref, secondary;
   if (int32_t status = copy_coordref(from->coordref, coordref)) return status;
   if (TqsCoordRefIsActive(from->secondary_coordref)) {
     if (int32_t status = copy_coordref(from->secondary_coordref, secondary)) return status;
@@ -307,7 +302,7 @@ int32_t set_high_precision(Layer* layer, const GX_COORDREF* coordref) {
     const char* allowed = GXS_getenv("ALLOWSETPRECISIONFORSTGEOM");
     if (!allowed || strcmp(allowed, "TRUE") != 0) return GXE_INVALID_LAYER_STORAGE;
   } else {
-    CoordRef high;
+    OwnCoordref high;
     if (int32_t status = copy_coordref(coordref, high)) return status;
     if (int32_t code = TqCoordRefSetSrId(high.get(), 0)) return status_of(code);
     layer->secondary_coordref = std::exchange(layer->coordref, high.release());

@@ -1,5 +1,6 @@
 // Layers on the server: made, described, emptied and deleted.
 #include "client/base/system/names.h"
+#include "client/base/system/record_tags.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/request.h"
@@ -10,10 +11,6 @@
 
 namespace kob {
 namespace {
-
-bool is_live(const GX_LAYERINFO* layer) {
-  return layer && memcmp(layer->tag, "LaY", 4) == 0;
-}
 
 int32_t check_names(Request& r, const WChar* table, const WChar* column) {
   if (!table || !column) return GXE_NULL_POINTER;
@@ -39,7 +36,7 @@ int32_t check_layer(Request& r, const GX_LAYERINFO& layer) {
 // The system of the reference travels as its text.
 int32_t create(GX_CONNECTION* handle, const GX_LAYERINFO* layer, int32_t initial, int32_t points) {
   return request(handle, [&](Request& r) -> int32_t {
-    if (!is_live(layer)) return GXE_BAD_LAYERINFO;
+    if (int32_t status = record::check(layer)) return status;
     if (int32_t status = check_layer(r, *layer)) return status;
     if (int32_t status = GXS_prepare_coordsys_for_transmission(layer->coordref)) return status;
     const int32_t status = r.call(
@@ -60,7 +57,7 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* column, i
 int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                  GX_LAYERINFO* layer) {
   return request(handle, [&](Request& r) -> int32_t {
-    if (!is_live(layer)) return GXE_BAD_LAYERINFO;
+    if (int32_t status = record::check(layer)) return status;
     if (!table) return GXE_NULL_POINTER;
     if (!*table) return GXE_LAYER_NOT_FOUND;
     if (!layer->coordref) {

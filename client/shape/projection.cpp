@@ -12,11 +12,6 @@ namespace {
 
 constexpr auto status_of = GXS_map_shape_error_to_client;
 
-struct Free {
-  void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
-};
-using LibraryShape = std::unique_ptr<GX_SHAPE, Free>;
-
 struct Target {
   const GX_COORDREF* coordref;
   const KU_GEOGTRAN* geogtran;

@@ -33,6 +33,14 @@ struct FreeShape {
 };
 using OwnShape = std::unique_ptr<GX_SHAPE, FreeShape>;
 
+// The same without annotation and CAD data, and coordinate references.
+struct FreeOfLibrary {
+  void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
+  void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
+};
+using LibraryShape = std::unique_ptr<GX_SHAPE, FreeOfLibrary>;
+using OwnCoordref = std::unique_ptr<GX_COORDREF, FreeOfLibrary>;
+
 // Gives the target a copy of the source's annotation, or takes the one that it has.
 int32_t copy_annotation(const GX_SHAPE& source, GX_SHAPE* target);
 // The same for annotation and CAD data.

@@ -117,7 +117,8 @@ int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* ind
     if (type == GX_SHAPE_TYPE && !TqsShapeIsActive(static_cast<GX_SHAPE*>(data)))
       return GXE_BAD_SHAPE;
     if (type == GX_TIMESTAMP_TZ)
-      if (int32_t status = check_timestamp(static_cast<GX_DBTIMESTAMPTZINFO*>(data))) return status;
+      if (int32_t status = GXS_timestamptz_info_ok(static_cast<GX_DBTIMESTAMPTZINFO*>(data)))
+        return status;
     StreamColumn& column = stream.columns[number - 1];
     column.bind = StreamColumn::kBound;
     column.form = StreamColumn::kWide;

@@ -24,11 +24,6 @@ int32_t check_object(const Stream& stream, int16_t column, const GX_BLOB_INFO& o
   return object.blob_length % 2 ? int32_t{GXE_INVALID_COLUMN_VALUE} : int32_t{GXE_SUCCESS};
 }
 
-int32_t check_timestamp(const GX_DBTIMESTAMPTZINFO* value) {
-  return value && memcmp(value->tag, "TtZ", 4) == 0 ? int32_t{GXE_SUCCESS}
-                                                    : int32_t{GXE_BAD_DBTIMESTAMPTZINFO};
-}
-
 void free_object(GX_BLOB_INFO* object) {
   std::free(object->blob_buffer);
   *object = {};
@@ -67,7 +62,7 @@ int32_t copy_document(const GX_XMLDOC& source, GX_XMLDOC* target) {
 }
 
 int32_t copy_timestamp(const GX_DBTIMESTAMPTZINFO* source, void* buffer) {
-  if (check_timestamp(source) || std::abs(source->offset_hours) > 23 ||
+  if (GXS_timestamptz_info_ok(source) || std::abs(source->offset_hours) > 23 ||
       std::abs(source->offset_minutes) > 59)
     return GXE_INVALID_COLUMN_VALUE;
   memcpy(buffer, source, sizeof *source);
@@ -164,7 +159,8 @@ int32_t bind_input(GX_STREAM* handle, int16_t number, void* data, uint16_t* indi
     if (data && type == GX_SHAPE_TYPE && !TqsShapeIsActive(static_cast<GX_SHAPE*>(data)))
       return GXE_BAD_SHAPE;
     if (data && type == GX_TIMESTAMP_TZ)
-      if (int32_t status = check_timestamp(static_cast<GX_DBTIMESTAMPTZINFO*>(data))) return status;
+      if (int32_t status = GXS_timestamptz_info_ok(static_cast<GX_DBTIMESTAMPTZINFO*>(data)))
+        return status;
     StreamColumn& column = stream.columns[number - 1];
     if (column.bind == StreamColumn::kSetOrRead) return GXE_TYPE_MISMATCH;
     column.bind = StreamColumn::kBound;

@@ -165,15 +165,8 @@ int32_t get_ext_error(GX_STREAM* handle, GX_ERROR* error) {
   Stream* stream = find_stream(handle);
   if (!stream) return GXE_STREAM_NOT_FOUND;
   if (!error) return GXE_NULL_POINTER;
-  if (int32_t status = check_handle(stream->connection, kAnyConnection)) return status;
-  bool locked = false;
-  Concurrency& concurrency = stream->connection->state->concurrency;
-  if (int32_t status = concurrency.enter(&locked)) return status;
-  Request r(stream->connection);
-  const int32_t status =
-      complete_error(r, stream->error, error, Command::GetstreamError, stream->id);
-  if (locked) concurrency.leave();
-  return status;
+  return complete_error(stream->connection, stream->error, error, Command::GetstreamError,
+                        stream->id);
 }
 
 // --- How much streams gather ---
@@ -214,10 +207,6 @@ int32_t set_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
 
 }  // namespace
 
-void FreeCoordref::operator()(GX_COORDREF* coordref) const {
-  TqCoordRefFree(coordref);
-}
-
 Stream* find_stream(const GX_STREAM* handle) {
   return handle && memcmp(handle->tag, kLive, sizeof kLive) == 0 ? handle->state.get() : nullptr;
 }
@@ -225,8 +214,7 @@ Stream* find_stream(const GX_STREAM* handle) {
 int32_t begin_stream_call(Stream* stream, uint32_t kinds, bool* locked) {
   if (int32_t status = check_handle(stream->connection, kinds)) return status;
   if (int32_t status = stream->connection->state->concurrency.enter(locked)) return status;
-  stream->error.kob_error = stream->error.ext_error = 0;
-  stream->error.err_msg1[0] = stream->error.err_msg2[0] = 0;
+  clear(&stream->error);
   return GXE_SUCCESS;
 }
 

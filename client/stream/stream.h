@@ -21,6 +21,7 @@
 
 #include "client/connection/request.h"
 #include "client/protocol/row_block.h"
+#include "client/shape/shape.h"
 #include "kob/stream.h"
 
 namespace kob {
@@ -50,11 +51,6 @@ enum StreamStatus : int32_t {
   kFetch = 4,
   kFinished = 5
 };
-
-struct FreeCoordref {
-  void operator()(GX_COORDREF* coordref) const;
-};
-using OwnCoordref = std::unique_ptr<GX_COORDREF, FreeCoordref>;
 
 // What a column has besides its definition and its value.
 struct StreamColumn {

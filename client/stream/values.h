@@ -9,7 +9,6 @@ namespace kob {
 
 // May a large object go into the column, counted from 0?
 int32_t check_object(const Stream& stream, int16_t column, const GX_BLOB_INFO& object);
-int32_t check_timestamp(const GX_DBTIMESTAMPTZINFO* value);
 void free_object(GX_BLOB_INFO* object);
 
 }  // namespace kob

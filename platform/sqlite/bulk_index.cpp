@@ -150,12 +150,11 @@ int32_t end_bulk(Session& s) {
   while (!s.bulk.empty()) {
     const auto gathered = s.bulk.begin();
     if (!gathered->second.empty()) {
-      if (int32_t status = s.run("SAVEPOINT kob_bulk")) return status;
-      const bool written = TreeWriter(s, gathered->first).write(gathered->second);
-      const int32_t status = written ? int32_t{GXE_SUCCESS} : s.dbms_error();
-      if (!written) s.database.run("ROLLBACK TO kob_bulk");
-      s.database.run("RELEASE kob_bulk");
-      if (!written) return status;
+      const int32_t status = s.whole([&] {
+        const bool written = TreeWriter(s, gathered->first).write(gathered->second);
+        return written ? int32_t{GXE_SUCCESS} : s.dbms_error();
+      });
+      if (status != GXE_SUCCESS) return status;
     }
     s.bulk.erase(gathered);
   }

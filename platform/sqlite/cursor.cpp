@@ -7,6 +7,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/row_transfer.h"
+#include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_queries.h"
@@ -15,13 +16,6 @@
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
-namespace {
-
-bool is_large_object(int32_t type) {
-  return type == GX_BLOB_TYPE || type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE;
-}
-
-}  // namespace
 
 Cursor::Cursor(CHANLSYS* channel) {
   SB_BUFFER* block = nullptr;
@@ -62,6 +56,14 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
   statement = s.database.prepare(sql);
   // A text that holds nothing but a comment prepares to nothing.
   return statement.ok() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+int32_t Cursor::prepare_query(Session& s) {
+  std::string conditions = where;
+  if (const std::string filter = filter_sql(); !filter.empty())
+    conditions = where.empty() ? filter : "(" + where + ") AND " + filter;
+  filters_changed_ = false;
+  return prepare(s, select + from + (conditions.empty() ? "" : " WHERE " + conditions) + tail);
 }
 
 int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result) {
@@ -175,9 +177,15 @@ SpatialFilter::~SpatialFilter() {
   GX_shape_free(shape);
 }
 
-int32_t Cursor::set_filters(Session& s, std::vector<GX_FILTER> filters) {
+void Cursor::forget_filters() {
   filters_.clear();
   filters_changed_ = true;
+  // It is in the coordinates of the layer that was searched.
+  GX_shape_free(std::exchange(tested_, nullptr));
+}
+
+int32_t Cursor::set_filters(Session& s, std::vector<GX_FILTER> filters) {
+  forget_filters();
   for (const GX_FILTER& filter : filters) {
     if (filter.filter_type != GX_SHAPE_FILTER || filter.method == SM_CBM)
       return GXE_INVALID_SEARCH_METHOD;
@@ -218,7 +226,7 @@ int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
 }
 
 // The filters as conditions: first the envelopes, by the index, then the shapes themselves.
-std::string Cursor::filter_sql(Session& s) {
+std::string Cursor::filter_sql() const {
   if (filters_.empty()) return "";
   const std::string table = quoted(first_table),
                     column = table + "." + quoted(view(filter_layer_->info.spatial_column));
@@ -240,7 +248,6 @@ std::string Cursor::filter_sql(Session& s) {
       filters_, [](const auto& f) { return f->truth && f->method <= SM_ENVP_BY_GRID; });
   if (!envelopes_only)
     add(column + " IS NOT NULL AND kob_matches(" + column + ", " + std::to_string(id) + ")");
-  (void)s;
   return sql;
 }
 
@@ -276,15 +283,8 @@ int32_t Cursor::bind_parameters() {
 int32_t Cursor::run(Session& s) {
   statement.reset();
   block_is_ready_ = false;
-  if (filters_changed_ && !select.empty()) {
-    const std::string filter = filter_sql(s);
-    std::string conditions = where;
-    if (!filter.empty()) conditions = conditions.empty() ? filter : "(" + where + ") AND " + filter;
-    if (int32_t status =
-            prepare(s, select + from + (conditions.empty() ? "" : " WHERE " + conditions) + tail))
-      return status;
-    filters_changed_ = false;
-  }
+  if (filters_changed_ && !select.empty())
+    if (int32_t status = prepare_query(s)) return status;
   SB_reset(block_.get());
   SB_set_type(block_.get(), SB_SEND);
   if (int32_t status = bind_parameters()) return status;
@@ -300,17 +300,22 @@ int32_t Cursor::take_row() {
   return GXE_SUCCESS;
 }
 
+// The bytes of a large object in the current row, which stay SQLite's.
+GX_BLOB_INFO Cursor::object_of(int16_t column) {
+  const bool is_wide = columns_[column].kob_type != GX_BLOB_TYPE;
+  const void* bytes = is_wide ? sqlite3_column_text16(statement.get(), column)
+                              : sqlite3_column_blob(statement.get(), column);
+  return {is_wide ? sqlite3_column_bytes16(statement.get(), column)
+                  : sqlite3_column_bytes(statement.get(), column),
+          static_cast<char*>(const_cast<void*>(bytes))};
+}
+
 // Objects that don't fit are asked for, while the statement is still at their row.
 void Cursor::put_objects() {
   for (int16_t i = 0; i < row.num_columns; ++i) {
     if (!is_large_object(columns_[i].kob_type) || row.indicators[i] != GX_VALUE_PRESENT) continue;
-    const bool is_wide = columns_[i].kob_type != GX_BLOB_TYPE;
-    const void* bytes = is_wide ? sqlite3_column_text16(statement.get(), i)
-                                : sqlite3_column_blob(statement.get(), i);
-    const int size = is_wide ? sqlite3_column_bytes16(statement.get(), i)
-                             : sqlite3_column_bytes(statement.get(), i);
-    if (SB_put_blob(size, bytes, i, 3, block_.get()) != GXE_SUCCESS) {
-      at_row_ = true;
+    const GX_BLOB_INFO object = object_of(i);
+    if (SB_put_blob(object.blob_length, object.blob_buffer, i, 3, block_.get()) != GXE_SUCCESS) {
       objects_are_missing_ = true;
       return;
     }
@@ -318,7 +323,7 @@ void Cursor::put_objects() {
 }
 
 // False when the block is to be sent.
-bool Cursor::put_row(Session&) {
+bool Cursor::put_row() {
   const int32_t status = SB_put_row(&row, 0, block_.get(), 0);
   if (status == SB_FULL || status == SB_OUT_OF_BAND) return false;
   row_was_sent_ = true;
@@ -333,7 +338,7 @@ void Cursor::fill_block(Session& s) {
   int32_t status = GXE_SUCCESS;
   if (at_row_ && row_was_sent_) step();
   while (at_row_) {
-    if ((status = take_row()) || !put_row(s)) break;
+    if ((status = take_row()) || !put_row()) break;
     step();
   }
   const bool has_failed = !at_row_ && failure_ != SQLITE_DONE;
@@ -368,15 +373,8 @@ void Cursor::send_block(Session& s) {
 
 // An error has no other form than an empty object.
 void Cursor::send_object(Session& s, int16_t column) {
-  GX_BLOB_INFO object{};
-  if (at_row_ && column >= 0 && column < row.num_columns) {
-    const bool is_wide = columns_[column].kob_type != GX_BLOB_TYPE;
-    const void* bytes = is_wide ? sqlite3_column_text16(statement.get(), column)
-                                : sqlite3_column_blob(statement.get(), column);
-    object.blob_buffer = static_cast<char*>(const_cast<void*>(bytes));
-    object.blob_length = is_wide ? sqlite3_column_bytes16(statement.get(), column)
-                                 : sqlite3_column_bytes(statement.get(), column);
-  }
+  const bool is_there = at_row_ && column >= 0 && column < row.num_columns;
+  const GX_BLOB_INFO object = is_there ? object_of(column) : GX_BLOB_INFO{};
   s.check(GXS_write_direct_blob(s.channel(), &object));
 }
 
@@ -467,31 +465,28 @@ int32_t Cursor::write_block(Session& s) {
   prepare_bulk(s);
   std::vector<size_t> gathered;
   for (const auto& [layer, entries] : s.bulk) gathered.push_back(entries.size());
-  int32_t status = s.run("SAVEPOINT kob_rows");
+  const int32_t status = s.whole([&] { return write_received(s); });
+  if (status != GXE_SUCCESS) {
+    size_t i = 0;
+    for (auto& [layer, entries] : s.bulk) entries.resize(gathered[i++]);
+  }
+  return status;
+}
+
+int32_t Cursor::write_received(Session& s) {
+  SB_BUFFER* block = block_.get();
+  int32_t status = GXE_SUCCESS;
   const auto write = [&](int32_t got) {
     if (status == GXE_SUCCESS) status = got;
     if (status == GXE_SUCCESS) status = write_row(s, 0);
   };
-  if (SB_is_out_of_band(block)) {
-    write(read_row(s));
-  } else {
-    while (!SB_is_empty(block) && !s.is_lost()) {
-      const int32_t got = SB_get_row(block, &row);
-      if (got) {
-        write(got);
-        break;
-      }
-      // Objects that lie behind the block are taken off the channel also when a row has failed.
-      write(read_objects(s, true));
-    }
+  if (SB_is_out_of_band(block)) write(read_row(s));
+  while (!SB_is_empty(block) && !s.is_lost()) {
+    if (int32_t got = SB_get_row(block, &row)) return status ? status : got;
+    // Objects that lie behind the block are taken off the channel also when a row has failed.
+    write(read_objects(s, true));
   }
-  if (status != GXE_SUCCESS) {
-    s.database.run("ROLLBACK TO kob_rows");
-    size_t i = 0;
-    for (auto& [layer, entries] : s.bulk) entries.resize(gathered[i++]);
-  }
-  const int32_t released = s.run("RELEASE kob_rows");
-  return status ? status : released;
+  return status;
 }
 
 }  // namespace kob::sqlite

@@ -40,6 +40,8 @@ class Cursor {
   // Prepares a statement whose columns are those that the client writes or reads. A status of the
   // session when SQL refuses it.
   int32_t prepare(Session& s, const std::string& sql);
+  // The same for the query below, with the filters as they are.
+  int32_t prepare_query(Session& s);
   // The columns of a result. One that is computed takes the type of its first value.
   int32_t describe_result(Session& s);
   // The columns of a table that are written, as a query for them gives them.
@@ -49,8 +51,9 @@ class Cursor {
   void write_columns(Session& s, For what) const;
 
   // --- Spatial filters ---
-  // All must hold. They count from the next execution on.
+  // All must hold. They count from the next execution on, and stay when the cursor is closed.
   int32_t set_filters(Session& s, std::vector<GX_FILTER> filters);
+  void forget_filters();
   // Does the shape, as the store has it, pass them?
   int32_t matches(const void* blob, int32_t length, int32_t* result);
 
@@ -86,14 +89,16 @@ class Cursor {
   int32_t take_columns(Session& s, sqlite3_stmt* result);
   int32_t take_shape(int16_t column);
   int32_t bind_shape(int16_t column, int place);
-  std::string filter_sql(Session& s);
+  std::string filter_sql() const;
+  GX_BLOB_INFO object_of(int16_t column);
+  int32_t write_received(Session& s);
   int32_t bind_parameters();
   int32_t bind_row();
   int32_t read_objects(Session& s, bool from_block);
   void step();
   void prepare_bulk(Session& s);
   void fill_block(Session& s);
-  bool put_row(Session& s);
+  bool put_row();
   void put_objects();
 
   std::vector<GX_COLUMN_DEF> columns_;

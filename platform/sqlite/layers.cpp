@@ -6,6 +6,7 @@
 #include "client/protocol/layer_record.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/coordref_columns.h"
 #include "platform/sqlite/cursor.h"
 
 namespace kob::sqlite {
@@ -25,18 +26,17 @@ constexpr char kCatalogue[] =
 constexpr char kSelect[] =
     "SELECT layer_id, table_name, spatial_column, description, config_keyword, eflags, options, "
     "minimum_id, creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, zunits, "
-    "falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srid, srtext "
+    "falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid "
     "FROM kob_layers WHERE ";
 constexpr char kInsert[] =
     "INSERT INTO kob_layers (table_name, spatial_column, description, config_keyword, eflags, "
     "options, minimum_id, creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, "
-    "zunits, falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srid, "
-    "srtext) VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
+    "zunits, falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, "
+    "srid) VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
 
 LayerPtr read_row(const Statement& row) {
   auto layer = std::make_shared<Layer>();
   GX_LAYERINFO& info = layer->info;
-  GX_COORDREF& c = *info.coordref;
   info.layer_id = static_cast<int32_t>(row.number(0));
   put(info.table, row.text(1));
   put(info.spatial_column, row.text(2));
@@ -47,38 +47,23 @@ LayerPtr read_row(const Statement& row) {
   info.minimum_id = static_cast<uint64_t>(row.number(7));
   info.creation_date = static_cast<int32_t>(row.number(8));
   for (int i = 0; i < 3; ++i) info.grid_sizes[i] = row.real(9 + i);
-  TqCoordRefSetXY(&c, row.real(12), row.real(13), row.real(14));
-  TqCoordRefSetZ(&c, row.real(15), row.real(16));
-  TqCoordRefSetM(&c, row.real(17), row.real(18));
-  c.xy_cluster_tol = row.real(19);
-  c.z_cluster_tol = row.real(20);
-  c.m_cluster_tol = row.real(21);
-  // The system itself is made by whoever needs it, from its text.
-  c.id = static_cast<int32_t>(row.number(22));
-  c.srid = static_cast<int32_t>(row.number(23));
-  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), 24));
-  c.description = strdup(text ? text : "");
+  read_coordref(row, 12, info.coordref);
+  info.coordref->srid = static_cast<int32_t>(row.number(24));
   info.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
   return layer;
 }
 
 bool insert(Session& s, const GX_LAYERINFO& info) {
-  const GX_COORDREF& c = *info.coordref;
   Statement statement = s.database.prepare(kInsert);
   if (!statement.ok()) return false;
   statement.bind(1, view(info.table)).bind(2, view(info.spatial_column));
   statement.bind(3, view(info.description)).bind(4, view(info.config_keyword));
   statement.bind(5, int64_t{info.eflags}).bind(6, int64_t{info.options});
   statement.bind(7, static_cast<int64_t>(info.minimum_id)).bind(8, int64_t{std::time(nullptr)});
-  int place = 9;
-  for (const double value : {info.grid_sizes[0], info.grid_sizes[1], info.grid_sizes[2], c.falsex,
-                             c.falsey, c.xyunits, c.falsez, c.zunits, c.falsem, c.munits,
-                             c.xy_cluster_tol, c.z_cluster_tol, c.m_cluster_tol}) {
-    statement.bind(place++, value);
-  }
-  statement.bind(22, int64_t{c.id}).bind(23, int64_t{c.srid});
-  statement.bind(24, std::string_view(c.description ? c.description : ""));
+  for (int i = 0; i < 3; ++i) statement.bind(9 + i, info.grid_sizes[i]);
+  bind_coordref(statement, 12, *info.coordref);
+  statement.bind(24, int64_t{info.coordref->srid});
   return statement.run();
 }
 
@@ -203,18 +188,6 @@ int32_t remove(Session& s, const Layer& layer, bool with_column) {
                    .c_str());
 }
 
-// All of the work or nothing.
-template <class Work>
-int32_t whole(Session& s, Work&& work) {
-  int32_t status = s.run("SAVEPOINT kob_layer");
-  if (status) return status;
-  status = work();
-  if (status) s.database.run("ROLLBACK TO kob_layer");
-  const int32_t released =
-      s.database.run("RELEASE kob_layer") ? int32_t{GXE_SUCCESS} : s.dbms_error();
-  return status ? status : released;
-}
-
 }  // namespace
 
 Layer::Layer() {
@@ -262,14 +235,14 @@ void create_layer(Session& s) {
   if (!s.is_lost()) s.check(CH_read_layer(s.channel(), &layer.info));
   s.read<int32_t>();  // how many rows are expected, and how many points in each: the index grows
   s.read<int32_t>();
-  s.answer(whole(s, [&] { return create(s, layer.info); }));
+  s.answer(s.whole([&] { return create(s, layer.info); }));
 }
 
 void delete_layer(Session& s) {
   const std::u16string table = s.read_text(), column = s.read_text();
   const bool with_column = s.read<int32_t>() != 0;
   const LayerPtr layer = find_layer(s, table, column);
-  s.answer(layer ? whole(s, [&] { return remove(s, *layer, with_column); })
+  s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); })
                  : int32_t{GXE_LAYER_NOT_FOUND});
 }
 

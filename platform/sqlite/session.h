@@ -56,6 +56,19 @@ class Session {
   // 0, or the status of the failure.
   int32_t run(const char* sql) { return database.run(sql) ? int32_t{GXE_SUCCESS} : dbms_error(); }
 
+  // All of the work, which gives a status, or nothing of it. Within a transaction or without one.
+  template <class Work>
+  int32_t whole(Work&& work) {
+    if (int32_t status = run("SAVEPOINT kob")) return status;
+    const int32_t status = work();
+    if (status != GXE_SUCCESS) {
+      database.run("ROLLBACK TO kob");
+      layers.clear();  // one that was made may be gone
+    }
+    const int32_t released = run("RELEASE kob");
+    return status ? status : released;
+  }
+
   Database database;
   int32_t autocommit = 0;
   int error_number = 0;

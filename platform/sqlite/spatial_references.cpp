@@ -8,6 +8,7 @@
 #include "client/protocol/coordref_record.h"
 #include "kob/spatial_reference.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/coordref_columns.h"
 
 namespace kob::sqlite {
 namespace {
@@ -41,40 +42,21 @@ bool has_table(Session& s) {
   return s.database.prepare("SELECT srid FROM kob_spatial_references").ok();
 }
 
-const char* text_of(const GX_COORDREF& c) {
-  return c.description ? c.description : "";
-}
-
 Info read_row(const Statement& row) {
   Info info = new_info();
   if (!info) return info;
-  GX_COORDREF& c = *info->coordref;
-  info->srid = c.srid = static_cast<int32_t>(row.number(0));
+  info->srid = info->coordref->srid = static_cast<int32_t>(row.number(0));
   put(info->description, row.text(1));
   put(info->auth_name, row.text(2));
   info->auth_srid = static_cast<int32_t>(row.number(3));
-  TqCoordRefSetXY(&c, row.real(4), row.real(5), row.real(6));
-  TqCoordRefSetZ(&c, row.real(7), row.real(8));
-  TqCoordRefSetM(&c, row.real(9), row.real(10));
-  c.xy_cluster_tol = row.real(11);
-  c.z_cluster_tol = row.real(12);
-  c.m_cluster_tol = row.real(13);
-  c.id = static_cast<int32_t>(row.number(14));
-  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), 15));
-  c.description = strdup(text ? text : "");
+  read_coordref(row, 4, info->coordref);
   return info;
 }
 
 void bind(Statement& statement, const GX_SPATIALREFINFO& info) {
-  const GX_COORDREF& c = *info.coordref;
   statement.bind(2, view(info.description)).bind(3, view(info.auth_name));
   statement.bind(4, int64_t{info.auth_srid});
-  int place = 5;
-  for (const double value : {c.falsex, c.falsey, c.xyunits, c.falsez, c.zunits, c.falsem, c.munits,
-                             c.xy_cluster_tol, c.z_cluster_tol, c.m_cluster_tol}) {
-    statement.bind(place++, value);
-  }
-  statement.bind(15, int64_t{c.id}).bind(16, std::string_view(text_of(c)));
+  bind_coordref(statement, 5, *info.coordref);
 }
 
 // The entry with the same system, origins and units, or null.

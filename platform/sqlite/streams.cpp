@@ -58,6 +58,17 @@ void read_parameters(Session& s, Cursor& cursor) {
   s.check(GXS_allocate_parameter_pointers(&cursor.row));
 }
 
+void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what) {
+  s.answer(status);
+  if (!status) cursor.write_columns(s, what);
+}
+
+int32_t prepare_update(Session& s, Cursor& cursor, const std::string& table,
+                       const std::vector<std::u16string>& names, const std::string& where) {
+  return cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") +
+                               (where.empty() ? "" : " WHERE " + where));
+}
+
 bool has_layers(Session& s, std::u16string_view table) {
   Statement row = s.database.prepare("SELECT 1 FROM kob_layers WHERE table_name = ?");
   return row.ok() && row.bind(1, table).step();
@@ -87,8 +98,9 @@ void create_stream(Session& s) {
 
 void close_stream(Session& s) {
   Cursor& cursor = cursor_of(s);
-  s.read<int32_t>();  // a cursor has no settings that could stay
+  const bool reset = s.read<int32_t>() != 0;
   cursor.close();
+  if (reset) cursor.forget_filters();
   s.answer(GXE_SUCCESS);
 }
 
@@ -115,8 +127,7 @@ void prepare_sql(Session& s) {
   read_parameters(s, cursor);
   int32_t status = cursor.prepare(s, sql);
   if (!status) status = cursor.describe_result(s);
-  s.answer(status);
-  if (!status) cursor.write_columns(s, Cursor::For::kStatement);
+  answer_definition(s, cursor, status, Cursor::For::kStatement);
 }
 
 void query_with_info(Session& s) {
@@ -139,16 +150,13 @@ void query_with_info(Session& s) {
     if (cursor.has_row_ids) cursor.select += ", rowid";
   }
   if (query.by_clause && *query.by_clause) cursor.tail = " " + to_utf8(query.by_clause);
-  const std::string sql = cursor.select + cursor.from +
-                          (cursor.where.empty() ? "" : " WHERE " + cursor.where) + cursor.tail;
   cursor.row.num_parameters = query.num_markers;
   cursor.row.parameter_descs = std::exchange(query.markers, nullptr);
   release(query);
   s.check(GXS_allocate_parameter_pointers(&cursor.row));
-  int32_t status = cursor.prepare(s, sql);
+  int32_t status = cursor.prepare_query(s);
   if (!status) status = cursor.describe_result(s);
-  s.answer(status);
-  if (!status) cursor.write_columns(s, Cursor::For::kQuery);
+  answer_definition(s, cursor, status, Cursor::For::kQuery);
 }
 
 void set_spatial_constraints(Session& s) {
@@ -230,12 +238,9 @@ void update_table(Session& s) {
   const std::vector<std::u16string> names = read_names(s);
   const std::string where = to_utf8(s.read_dynamic_text());
   int32_t status = cursor.describe_target(s, joined(names), table);
-  if (!status)
-    status = cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") +
-                                   (where.empty() ? "" : " WHERE " + where));
+  if (!status) status = prepare_update(s, cursor, table, names, where);
   cursor.parameter_offset = static_cast<int32_t>(names.size());
-  s.answer(status);
-  if (!status) cursor.write_columns(s, Cursor::For::kWriting);
+  answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
 // The id of the row is the last value.
@@ -248,11 +253,8 @@ void update_row(Session& s) {
       cursor.describe_target(s, joined(names) + ", CAST(rowid AS INT) AS rowid", table);
   if (!status) cursor.row.columns[names.size()].kob_type = GX_INT64_TYPE;
   if (!status) status = GXS_allocate_row_pointers(&cursor.row, 0);
-  if (!status)
-    status =
-        cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") + " WHERE rowid = ?");
-  s.answer(status);
-  if (!status) cursor.write_columns(s, Cursor::For::kWriting);
+  if (!status) status = prepare_update(s, cursor, table, names, "rowid = ?");
+  answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
 void set_row(Session& s) {
@@ -262,11 +264,8 @@ void set_row(Session& s) {
   const std::string id = std::to_string(s.read<int64_t>());
   const std::vector<std::u16string> names = read_names(s);
   int32_t status = cursor.describe_target(s, joined(names), table);
-  if (!status)
-    status = cursor.prepare(
-        s, "UPDATE " + table + " SET " + joined(names, " = ?") + " WHERE rowid = " + id);
-  s.answer(status);
-  if (!status) cursor.write_columns(s, Cursor::For::kWriting);
+  if (!status) status = prepare_update(s, cursor, table, names, "rowid = " + id);
+  answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
 namespace {

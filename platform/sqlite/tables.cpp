@@ -31,14 +31,11 @@ void create_table(Session& s) {
 void delete_table(Session& s) {
   const std::u16string table = s.read_text();
   const bool whole = s.read<int32_t>() != 0;
-  int32_t status = s.run("SAVEPOINT kob_table");
-  if (status) return s.answer(status);
-  status = s.run(((whole ? "DROP TABLE " : "DELETE FROM ") + quoted(table)).c_str());
-  if (!status && whole) status = forget_layers(s, table);
-  if (status) s.database.run("ROLLBACK TO kob_table");
-  const int32_t released =
-      s.database.run("RELEASE kob_table") ? int32_t{GXE_SUCCESS} : s.dbms_error();
-  s.answer(status ? status : released);
+  s.answer(s.whole([&] {
+    const char* action = whole ? "DROP TABLE " : "DELETE FROM ";
+    const int32_t status = s.run((action + quoted(table)).c_str());
+    return status || !whole ? status : forget_layers(s, table);
+  }));
 }
 
 void describe_table(Session& s) {

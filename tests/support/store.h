@@ -1,0 +1,43 @@
+// A test with a new SQLite store, a connection to it and a stream.
+#ifndef KOB_TESTS_SUPPORT_STORE_H_
+#define KOB_TESTS_SUPPORT_STORE_H_
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "kob.h"
+#include "tests/support/temp_folder.h"
+
+namespace kob::test {
+
+class Store : public testing::Test {
+ protected:
+  void SetUp() override {
+    GX_ERROR_A error{};
+    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                   nullptr, &error, &handle_),
+              GXE_SUCCESS)
+        << error.err_msg1;
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+  }
+  void TearDown() override {
+    GX_stream_free(stream_);
+    GX_connection_free(handle_);
+  }
+  int32_t run(const char* sql) {
+    int32_t status = GX_stream_prepare_sql(stream_, sql);
+    if (!status) status = GX_stream_execute(stream_);
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
+
+  TempFolder folder_;
+  const std::string path_ = folder_.file("city.db");
+  GX_CONNECTION* handle_ = nullptr;
+  GX_STREAM* stream_ = nullptr;
+};
+
+}  // namespace kob::test
+
+#endif  // KOB_TESTS_SUPPORT_STORE_H_
