@@ -205,6 +205,22 @@ TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
   EXPECT_EQ(run("INSERT INTO places VALUES (9, 'x')"), GXE_SUCCESS);
 }
 
+TEST_F(Layers, AreNotRememberedAfterARollback) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  memcpy(layer_.table, u"t", sizeof u"t");
+  for (const double units : {1e6, 1000.0}) {
+    ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, units), GXE_SUCCESS);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+    GX_LAYERINFO found{};
+    memcpy(found.tag, "LaY", 4);
+    ASSERT_EQ(GX_layer_get_infoW(handle_, u"t", u"shape", &found), GXE_SUCCESS);
+    EXPECT_EQ(found.coordref->xyunits, units);
+    GX_coordref_free(found.coordref);
+    ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  }
+}
+
 TEST_F(Layers, GoWithTheirTable) {
   insert(1, "POINT (1 1)");
   ASSERT_EQ(GX_table_deleteW(handle_, u"places"), GXE_SUCCESS);

@@ -106,7 +106,6 @@ void commit(Session& s) {
   s.answer(s.database.in_transaction() ? s.run("COMMIT") : int32_t{GXE_SUCCESS});
 }
 void roll_back(Session& s) {
-  s.bulk.clear();
   s.answer(s.database.in_transaction() ? s.run("ROLLBACK") : int32_t{GXE_SUCCESS});
 }
 void set_autocommit(Session& s) {

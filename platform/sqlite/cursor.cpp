@@ -66,7 +66,7 @@ int32_t Cursor::prepare_query(Session& s) {
   return prepare(s, select + from + (conditions.empty() ? "" : " WHERE " + conditions) + tail);
 }
 
-int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result) {
+int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id) {
   const int count = sqlite3_column_count(result) - has_row_ids;
   columns_.assign(count, {});
   layers_.assign(count, nullptr);
@@ -78,9 +78,11 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result) {
     const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(result, i));
     if (name) put(column.column_name, std::u16string_view(name).substr(0, 128));
     const char* declaration = sqlite3_column_decltype(result, i);
-    const DeclaredType type = declaration ? type_of(declaration)
-                              : at_row_   ? type_of_value(sqlite3_column_value(result, i))
-                                          : DeclaredType{GX_STRING_TYPE, 4000};
+    const bool is_id = ends_with_id && i == count - 1;
+    const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
+                              : declaration ? type_of(declaration)
+                              : at_row_     ? type_of_value(sqlite3_column_value(result, i))
+                                            : DeclaredType{GX_STRING_TYPE, 4000};
     column.kob_type = type.kob_type;
     column.size = type.size;
     const auto* table = static_cast<const char16_t*>(sqlite3_column_table_name16(result, i));
@@ -118,9 +120,11 @@ int32_t Cursor::describe_result(Session& s) {
   return status;
 }
 
-int32_t Cursor::describe_target(Session& s, const std::string& columns, const std::string& table) {
-  const Statement target = s.database.prepare("SELECT " + columns + " FROM " + table);
-  return target.ok() ? take_columns(s, target.get()) : s.dbms_error();
+int32_t Cursor::describe_target(Session& s, const std::string& columns, const std::string& table,
+                                bool with_id) {
+  const Statement target =
+      s.database.prepare("SELECT " + columns + (with_id ? ", rowid" : "") + " FROM " + table);
+  return target.ok() ? take_columns(s, target.get(), with_id) : s.dbms_error();
 }
 
 void Cursor::write_columns(Session& s, For what) const {

@@ -45,7 +45,9 @@ class Cursor {
   // The columns of a result. One that is computed takes the type of its first value.
   int32_t describe_result(Session& s);
   // The columns of a table that are written, as a query for them gives them.
-  int32_t describe_target(Session& s, const std::string& columns, const std::string& table);
+  // With `with_id` the id of the row is the last of them.
+  int32_t describe_target(Session& s, const std::string& columns, const std::string& table,
+                          bool with_id = false);
   // With what the client must know of shapes; it wants more of them for rows that it reads.
   enum class For { kWriting, kQuery, kStatement };
   void write_columns(Session& s, For what) const;
@@ -86,7 +88,7 @@ class Cursor {
   struct FreeBlock {
     void operator()(SB_BUFFER* block) const { SB_free(block); }
   };
-  int32_t take_columns(Session& s, sqlite3_stmt* result);
+  int32_t take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
   int32_t bind_shape(int16_t column, int place);
   std::string filter_sql() const;

@@ -222,6 +222,12 @@ int32_t forget_layers(Session& s, std::u16string_view table) {
 }
 
 void add_layer_functions(Session& s) {
+  // However a transaction is rolled back: layers made in it are gone, and their ids are free.
+  const auto forget = [](void* session) {
+    static_cast<Session*>(session)->layers.clear();
+    static_cast<Session*>(session)->bulk.clear();
+  };
+  sqlite3_rollback_hook(s.database.get(), forget, &s);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
   sqlite3_create_function(s.database.get(), "kob_extent", 3, kFlags, &s, extent, nullptr, nullptr);
   sqlite3_create_function(s.database.get(), "kob_indexed", 3, kFlags, &s, indexed, nullptr,

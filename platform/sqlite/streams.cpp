@@ -249,10 +249,7 @@ void update_row(Session& s) {
   cursor.close();
   const std::string table = column_sql(s.read_text());
   const std::vector<std::u16string> names = read_names(s);
-  int32_t status =
-      cursor.describe_target(s, joined(names) + ", CAST(rowid AS INT) AS rowid", table);
-  if (!status) cursor.row.columns[names.size()].kob_type = GX_INT64_TYPE;
-  if (!status) status = GXS_allocate_row_pointers(&cursor.row, 0);
+  int32_t status = cursor.describe_target(s, joined(names), table, true);
   if (!status) status = prepare_update(s, cursor, table, names, "rowid = ?");
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
