@@ -224,7 +224,7 @@ TEST_F(Layers, AreNotRememberedAfterARollback) {
 TEST_F(Layers, GoWithTheirTable) {
   insert(1, "POINT (1 1)");
   ASSERT_EQ(GX_table_deleteW(handle_, u"places"), GXE_SUCCESS);
-  EXPECT_EQ(GX_table_deleteW(handle_, u"places"), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_table_deleteW(handle_, u"places"), GXE_TABLE_NOT_FOUND);
   GX_COLUMN_DEF columns[2] = {};
   memcpy(columns[0].column_name, u"id", sizeof u"id");
   columns[0].kob_type = GX_INT32_TYPE;

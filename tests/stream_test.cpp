@@ -177,9 +177,9 @@ TEST_F(Streams, MistakesLeaveEverythingUsable) {
   EXPECT_EQ(error.kob_error, GXE_DBMS_ERROR);
   EXPECT_EQ(error.ext_error, 1);
   EXPECT_EQ(std::u16string(error.err_msg1), u"near \"SELEC\": syntax error");
-  EXPECT_EQ(run("SELECT nothing FROM t"), GXE_DBMS_ERROR);
+  EXPECT_EQ(run("SELECT missing FROM t"), GXE_COLUMN_NOT_FOUND);
   const char* columns[] = {"id", "s"};
-  EXPECT_EQ(GX_stream_insert_table(stream_, "missing", 2, columns), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_stream_insert_table(stream_, "missing", 2, columns), GXE_TABLE_NOT_FOUND);
   ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
   int32_t id = 1;
   EXPECT_EQ(GX_stream_set_double(stream_, 1, nullptr), GXE_WRONG_COLUMN_TYPE);

@@ -82,8 +82,8 @@ void update_statistics(Session& s) {
 
 // What SQLite said of the last command that failed. 0 when it had nothing to say.
 void tell_error(Session& s) {
-  if (!s.error_number) return s.write(int32_t{GXE_SUCCESS});
-  s.write(int32_t{GXE_DBMS_ERROR});
+  s.write(s.error_status);
+  if (!s.error_status) return;
   s.write(int32_t{s.error_number});
   s.write(s.error_message.substr(0, 500).c_str());
   s.write(u"");

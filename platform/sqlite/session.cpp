@@ -3,6 +3,34 @@
 #include <cstdlib>
 
 namespace kob::sqlite {
+namespace {
+
+// What a program may want to tell apart. SQLite has one number for all mistakes in SQL, so that
+// their texts decide.
+int32_t status_of(int number, std::u16string_view message) {
+  constexpr std::pair<std::u16string_view, int32_t> kMistakes[] = {
+      {u"no such table: ", GXE_TABLE_NOT_FOUND},
+      {u"no such column: ", GXE_COLUMN_NOT_FOUND},
+      {u" has no column named ", GXE_COLUMN_NOT_FOUND},
+  };
+  switch (number & 0xff) {
+    case SQLITE_ERROR:
+      for (const auto& [text, status] : kMistakes)
+        if (message.find(text) != message.npos) return status;
+      return GXE_DBMS_ERROR;
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+      return GXE_LOCK_CONFLICT;
+    case SQLITE_READONLY:
+      return GXE_READ_ONLY;
+    case SQLITE_FULL:
+      return GXE_DATABASE_FULL;
+    default:
+      return GXE_DBMS_ERROR;
+  }
+}
+
+}  // namespace
 
 std::u16string Session::read_text(size_t limit) {
   std::u16string text(limit + 1, u'\0');
@@ -22,7 +50,7 @@ std::u16string Session::read_dynamic_text() {
 int32_t Session::dbms_error() {
   error_number = database.number();
   error_message = database.message();
-  return GXE_DBMS_ERROR;
+  return error_status = status_of(error_number, error_message);
 }
 
 }  // namespace kob::sqlite

@@ -71,6 +71,7 @@ class Session {
 
   Database database;
   int32_t autocommit = 0;
+  int32_t error_status = 0;  // of the last statement that failed, and what SQLite said
   int error_number = 0;
   std::u16string error_message;
 
