@@ -26,7 +26,8 @@ struct ConnectionTexts {
 struct NamingRules {
   bool known = false;
   uint32_t options = 0;
-  WChar database_separator = u' ', owner_separator = u' ';
+  WChar database_separator = u' ', owner_separator = u' ', table_separator = u' ';
+  bool no_database = false;  // the database is left out in front of an owner
 };
 
 // The databases that have a part: that of the engine's tables, the one in use, the one that a user

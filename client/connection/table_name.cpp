@@ -1,5 +1,6 @@
 #include "client/connection/table_name.h"
 
+#include "client/base/system/connect_string.h"
 #include "client/connection/request.h"
 
 namespace kob {
@@ -46,19 +47,17 @@ int32_t split(const NamingRules& rules, TextView name, TableName* parts) {
   return fits ? GXE_SUCCESS : GXE_QUALIFIED_NAME_TOO_LONG;
 }
 
-int32_t ask_rules(GX_CONNECTION* handle) {
-  NamingRules& rules = handle->state->naming_rules;
-  if (rules.known) return GXE_SUCCESS;
-  Request r(handle);
-  int32_t options = 0;
-  WChar separators[5] = u"";
-  if (int32_t status = r.call(Command::DbmsQualifyRules, out(&options), out(separators)))
-    return status;
-  rules.options = static_cast<uint32_t>(options);
-  rules.database_separator = separators[0] ? separators[0] : kNone;
-  rules.owner_separator = separators[0] && separators[1] ? separators[1] : kNone;
-  rules.known = true;
-  return GXE_SUCCESS;
+// Some databases of these kinds know only owners.
+int32_t is_without_databases(Request& r, bool* without) {
+  const int32_t known = r.connection().dbms_id;
+  *without = false;
+  if (known != kSqlServer && known != kDb2 && known != kDb2Zos) return GXE_SUCCESS;
+  constexpr int64_t kOnlyOwners = int64_t{3} << 31;
+  int32_t dbms = 0;
+  int64_t properties = 0;
+  const int32_t status = r.call(Command::GetDbmsInfo, out(&dbms), out(&properties));
+  *without = properties & kOnlyOwners;
+  return status;
 }
 
 }  // namespace
@@ -71,13 +70,34 @@ int32_t split_table_name(const NamingRules& rules, TextView name, TableName* par
   return status;
 }
 
+int32_t ask_naming_rules(GX_CONNECTION* handle) {
+  if (handle->state->naming_rules.known) return GXE_SUCCESS;
+  Request r(handle);
+  int32_t status = 0, options = 0;
+  WChar separators[5] = u"";
+  // All three come whatever the status is.
+  if (int32_t failed = r.send(Command::DbmsQualifyRules)) return failed;
+  if (int32_t failed = r.receive(out(&status), out(&options), out(separators))) return failed;
+  if (status) return status;
+  NamingRules rules;
+  rules.known = true;
+  rules.options = static_cast<uint32_t>(options);
+  const TextView given = view(separators);
+  if (given.size() > 0) rules.database_separator = given[0];
+  if (given.size() > 1) rules.owner_separator = given[1];
+  if (given.size() > 2) rules.table_separator = given[2];
+  if (int32_t failed = is_without_databases(r, &rules.no_database)) return failed;
+  handle->state->naming_rules = rules;  // only when all of it is known
+  return GXE_SUCCESS;
+}
+
 }  // namespace kob
 
 int32_t GXS_parse_table_name(GX_CONNECTION* connection, const WChar* name, WChar* database,
                              WChar* owner, WChar* table) try {
   if (!connection || !name || !database || !owner || !table) return GXE_NULL_POINTER;
   *database = *owner = *table = 0;
-  if (int32_t status = kob::ask_rules(connection)) return status;
+  if (int32_t status = kob::ask_naming_rules(connection)) return status;
   kob::TableName parts;
   if (int32_t status =
           kob::split_table_name(connection->state->naming_rules, kob::view(name), &parts))

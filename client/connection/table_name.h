@@ -13,10 +13,14 @@ struct TableName {
 // many. A part in double quotes is never split.
 int32_t split_table_name(const NamingRules& rules, TextView name, TableName* parts);
 
+// Fills the connection's naming rules, which the server is asked for once. For use within a
+// request.
+int32_t ask_naming_rules(GX_CONNECTION* handle);
+
 }  // namespace kob
 
-// The same by the connection's rules, which are asked for once. For use within a request. The
-// buffers hold 129, 129 and 160 units.
+// The same by the connection's rules. For use within a request. The buffers hold 129, 129 and 160
+// units.
 GX_API int32_t GXS_parse_table_name(GX_CONNECTION* connection, const WChar* name, WChar* database,
                                     WChar* owner, WChar* table);
 

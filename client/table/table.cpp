@@ -18,14 +18,20 @@ namespace kob {
 namespace {
 
 constexpr size_t kMaxKeyword = 31;
-constexpr int32_t kManyColumns = 106100;  // the first release of the engine's tables with above 500
-constexpr int32_t kNewTypes = 109254;     // ... with the newer types
+constexpr int32_t kNewTypes = 109254;  // the first release of the engine's tables with them
 constexpr int32_t kTypesOfServer = 90000;
 
 int32_t check_name(const WChar* table) {
   if (!table) return GXE_NULL_POINTER;
   if (!*table || view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
   return GXS_verify_table_name_length(table);
+}
+
+int32_t check_count(const Connection& connection, int16_t columns) {
+  constexpr int32_t kManyColumns = 106100;  // the first release with more than 500
+  if (connection.instance_release.release < kManyColumns && columns > 500)
+    return GXE_TOO_MANY_COLUMNS;
+  return columns < 1 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 int32_t allow(bool allowed) {
@@ -50,10 +56,12 @@ int32_t check_type(const Request& r, int32_t dbms, const GX_COLUMN_DEF& column) 
     case GX_XML_TYPE:
     case GX_INT64_TYPE:
       return allow(new_types && new_server);
-    case GX_UUID_TYPE:
     case GX_CLOB_TYPE:
     case GX_NSTRING_TYPE:
     case GX_NCLOB_TYPE:
+      if (r.connection().describes_text_as_one_type) return GXE_INVALID_COLUMN_TYPE;
+      return allow(new_server);
+    case GX_UUID_TYPE:
       return allow(new_server);
     case GX_TIMESTAMP_TZ:
       if (dbms == kDb2 || dbms == kPostgresql) return GXE_INVALID_COLUMN_TYPE;
@@ -87,9 +95,8 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
                const GX_COLUMN_DEF* columns, const WChar* keyword) {
   return request(handle, [&](Request& r) -> int32_t {
     if (!table || !columns) return GXE_NULL_POINTER;
-    if (r.connection().instance_release.release < kManyColumns && count > 500)
-      return GXE_TOO_MANY_COLUMNS;
-    if (count < 1 || view(keyword).size() > kMaxKeyword) return GXE_INVALID_PARAMETER;
+    if (int32_t status = check_count(r.connection(), count)) return status;
+    if (view(keyword).size() > kMaxKeyword) return GXE_INVALID_PARAMETER;
     if (int32_t status = check_name(table)) return status;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
@@ -116,6 +123,12 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
     if (status) {  // the reader gives an array also when it stopped on the way
       std::free(std::exchange(*columns, nullptr));
       *count = 0;
+    }
+    if (r.connection().describes_text_as_one_type) {
+      for (int16_t i = 0; i < *count; ++i) {
+        int32_t& type = (*columns)[i].kob_type;
+        if (type >= GX_CLOB_TYPE && type <= GX_NCLOB_TYPE) type = GX_STRING_TYPE;
+      }
     }
     return status;
   });
@@ -201,19 +214,19 @@ int32_t GX_table_createW(GX_CONNECTION* handle, const WChar* table, int16_t num_
                 IN(config_keyword));
 }
 int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_columns,
-                        const GX_COLUMN_DEF_A* column_defs, const char* config_keyword) try {
+                        const GX_COLUMN_DEF_A* column_defs, const char* config_keyword) {
+  if (int32_t status = check_handle(handle)) return status;
   if (!table || !column_defs) return GXE_NULL_POINTER;
-  if (num_columns < 1) return GXE_INVALID_PARAMETER;
-  std::vector<GX_COLUMN_DEF> wide;
-  if (int32_t status = widen_columns({column_defs, static_cast<size_t>(num_columns)}, &wide))
-    return status;
   return call_wide(
-      [&](auto name, auto keyword) {
-        return GX_table_createW(handle, name, num_columns, wide.data(), keyword);
+      [&](auto keyword, auto name) -> int32_t {
+        if (int32_t status = check_count(*handle->state, num_columns)) return status;
+        if (!*name) return GXE_INVALID_PARAMETER;
+        std::vector<GX_COLUMN_DEF> wide;
+        const int32_t status =
+            widen_columns({column_defs, static_cast<size_t>(num_columns)}, &wide);
+        return status ? status : GX_table_createW(handle, name, num_columns, wide.data(), keyword);
       },
-      NarrowText{table, kMaxTablePart}, NarrowText{config_keyword, kMaxKeyword});
-} catch (const std::bad_alloc&) {
-  return GXE_OUT_OF_MEMORY;
+      NarrowText{config_keyword, kMaxKeyword}, NarrowText{table, kMaxTablePart});
 }
 
 int32_t GX_table_describeW(GX_CONNECTION* handle, const WChar* table, int16_t* num_columns,

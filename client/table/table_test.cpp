@@ -38,6 +38,35 @@ TEST(Table, IsRefusedBeforeAnythingIsSent) {
       GXE_INVALID_PARAMETER);
 }
 
+TEST(Table, ItsNameIsLookedAtBeforeItsColumns) {
+  ScriptedConnection connection({});
+  GX_COLUMN_DEF_A nameless{};
+  const auto create = [&](const std::string& table) {
+    return GX_table_create(connection.handle(), table.c_str(), 1, &nameless, nullptr);
+  };
+  EXPECT_EQ(create(""), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(create(std::string(160, 't')), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(create("t"), GXE_INVALID_COLUMN_DEFINITION);
+}
+
+TEST(Table, HasOneKindOfTextWhenTheApplicationWantsThat) {
+  const GX_COLUMN_DEF there[] = {column(u"a", GX_NCLOB_TYPE), column(u"b", GX_BLOB_TYPE)};
+  ScriptedConnection connection({
+      expects(Command::TableDescribe, u"city"),
+      sends(0, by([&](CHANLSYS* c) { return CH_write_column_def(c, 2, there); })),
+  });
+  put(connection.state().release.desc, u"SQLite");
+  connection.state().describes_text_as_one_type = true;
+  int16_t count = 0;
+  GX_COLUMN_DEF* columns = nullptr;
+  ASSERT_EQ(GX_table_describeW(connection.handle(), u"city", &count, &columns), 0);
+  EXPECT_EQ(columns[0].kob_type, GX_STRING_TYPE);
+  EXPECT_EQ(columns[1].kob_type, GX_BLOB_TYPE);
+  GX_table_free_descriptionsW(columns);
+  EXPECT_EQ(GX_table_createW(connection.handle(), u"t", 2, there, nullptr),
+            GXE_INVALID_COLUMN_TYPE);
+}
+
 TEST(Table, IsDescribedInEitherForm) {
   const GX_COLUMN_DEF there[] = {column(u"größe", GX_INT32_TYPE, 10)};
   ScriptedConnection connection({

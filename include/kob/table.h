@@ -46,4 +46,25 @@ GX_API int32_t GX_table_delete(GX_CONNECTION* handle, const char* table);
 GX_API int32_t GX_table_delete_forceW(GX_CONNECTION* handle, const WChar* table);
 GX_API int32_t GX_table_delete_force(GX_CONNECTION* handle, const char* table);
 
+/*
+ * Names as the DBMS puts them together: "database.owner.table", or less of it; "table.column". Parts
+ * may be null, and blanks around them don't count. Room for 420 units.
+ */
+GX_API int32_t GX_table_make_qualified_nameW(GX_CONNECTION* handle, const WChar* database,
+                                             const WChar* owner, const WChar* table,
+                                             const WChar* column, WChar* qualified_name);
+GX_API int32_t GX_table_make_qualified_name(GX_CONNECTION* handle, const char* database,
+                                            const char* owner, const char* table,
+                                            const char* column, char* qualified_name);
+/*
+ * The reverse, for the name of a column when `iscolumn` is not 0. Room for 129, 129, 160 and 129
+ * units. A column without a table leaves the other parts as they were, an empty name all of them.
+ */
+GX_API int32_t GX_table_parse_qualified_nameW(GX_CONNECTION* handle, const WChar* qualified_name,
+                                              WChar* database, WChar* owner, WChar* table,
+                                              WChar* column, int32_t iscolumn);
+GX_API int32_t GX_table_parse_qualified_name(GX_CONNECTION* handle, const char* qualified_name,
+                                             char* database, char* owner, char* table, char* column,
+                                             int32_t iscolumn);
+
 #endif
