@@ -6,7 +6,10 @@
 #include <cstring>
 #include <string>
 
+#include "client/base/system/date.h"
+#include "client/base/system/wide_string.h"
 #include "kob/status.h"
+#include "platform/sqlite/database.h"
 
 namespace kob::sqlite {
 namespace {
@@ -96,6 +99,8 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
       return "clob";
     case GX_NCLOB_TYPE:
       return "nclob";
+    case GX_TIMESTAMP_TZ:
+      return "timestamptz";
     default:
       // The layer that is made of it later tells more.
       return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE ? "geometry"
@@ -116,6 +121,17 @@ DeclaredType type_of_value(sqlite3_value* value) {
     default:
       return {GX_STRING_TYPE, kLongestText};
   }
+}
+
+bool bind_text(sqlite3_stmt* statement, int place, const void* text, int32_t length) {
+  char16_t first = 0;
+  if (length >= 2) memcpy(&first, text, sizeof first);
+  if (first != 0xfeff && first != 0xfffe)
+    return sqlite3_bind_text16(statement, place, text, length, SQLITE_STATIC) == SQLITE_OK;
+  // SQLite would take it for a byte order mark, which belongs to no text.
+  const std::string utf8 = to_utf8({static_cast<const char16_t*>(text), size_t(length) / 2});
+  return sqlite3_bind_text(statement, place, utf8.data(), static_cast<int>(utf8.size()),
+                           SQLITE_TRANSIENT) == SQLITE_OK;
 }
 
 bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
@@ -141,7 +157,15 @@ bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
     case GX_UUID_TYPE:
-      return sqlite3_bind_text16(statement, place, value, -1, SQLITE_STATIC) == SQLITE_OK;
+      return bind_text(statement, place, value,
+                       static_cast<int32_t>(2 * GXS_wstrlen(static_cast<const WChar*>(value))));
+    case GX_TIMESTAMP_TZ: {
+      // With its offset, which a number could not hold; SQLite's own functions take such texts.
+      WChar text[41];
+      const auto moment = number(GX_DBTIMESTAMPTZINFO());
+      return GXS_timestamptz_to_ISO8601_date(&moment, text) > 0 &&
+             sqlite3_bind_text16(statement, place, text, -1, SQLITE_TRANSIENT) == SQLITE_OK;
+    }
     default:
       return false;
   }
@@ -182,6 +206,12 @@ int32_t take_value(sqlite3_stmt* statement, int column, GX_STREAM_ROW* row) {
         return GXE_BUFFER_TOO_SMALL;
       row->values[column] = const_cast<void*>(text);
       return GXE_SUCCESS;
+    }
+    case GX_TIMESTAMP_TZ: {
+      const auto* text = static_cast<const WChar*>(sqlite3_column_text16(statement, column));
+      return text
+                 ? GXS_ISO8601_date_to_timestamptz(text, static_cast<GX_DBTIMESTAMPTZINFO*>(buffer))
+                 : int32_t{GXE_OUT_OF_MEMORY};
     }
     default:
       return GXE_SUCCESS;  // a large object, which follows the row

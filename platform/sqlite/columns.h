@@ -32,6 +32,9 @@ DeclaredType type_of_value(sqlite3_value* value);
 // stored.
 bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column, const void* value);
 
+// The same for a text of so many bytes.
+bool bind_text(sqlite3_stmt* statement, int place, const void* text, int32_t length);
+
 // Takes a column of the statement's current row into the row that is sent, as it is or in the row's
 // buffer. Large objects are left to the caller. A status when the value is none of the column's.
 int32_t take_value(sqlite3_stmt* statement, int column, GX_STREAM_ROW* row);

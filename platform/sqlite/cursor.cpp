@@ -424,8 +424,7 @@ int32_t Cursor::bind_row() {
         sqlite3_bind_blob(statement.get(), place, object.blob_buffer, object.blob_length,
                           SQLITE_STATIC);
       } else {
-        sqlite3_bind_text16(statement.get(), place, object.blob_buffer, object.blob_length,
-                            SQLITE_STATIC);
+        bind_text(statement.get(), place, object.blob_buffer, object.blob_length);
       }
     } else if (!bind_value(statement.get(), place, columns_[i], row.values[i])) {
       return GXE_INVALID_COLUMN_TYPE;

@@ -1,0 +1,328 @@
+// The whole road: rows of every type are written in every way, and read back in every way from the
+// file that is opened anew.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <memory>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+constexpr int32_t kLongText = 60000;
+
+// One row in the caller's own variables, which can be bound to a stream or handed over by setters
+// and getters.
+class Row {
+ public:
+  explicit Row(const GX_COORDREF* coordref) : s(kLongText + 1), n(101), u(39) {
+    EXPECT_EQ(GX_shape_create(coordref, &shape), GXE_SUCCESS);
+    memcpy(tz.tag, "TtZ", 4);
+    std::fill(indicators, indicators + kCount, GX_VALUE_PRESENT);
+  }
+  ~Row() {
+    GX_shape_free(shape);
+    free_objects();
+  }
+  Row(const Row&) = delete;
+
+  // Puts the texts where they can be bound.
+  void fill(std::u16string_view text, std::u16string_view national, std::u16string_view uuid) {
+    for (auto [from, to] : {std::pair{text, &s}, {national, &n}, {uuid, &u}}) {
+      from.copy(to->data(), from.size());
+      (*to)[from.size()] = 0;
+    }
+  }
+  void fill_objects(std::string_view bytes, std::u16string_view text) {
+    const auto copy = [](const auto& from, size_t size) {
+      char* made = static_cast<char*>(malloc(size + 1));
+      memcpy(made, from.data(), size);
+      return made;
+    };
+    free_objects();
+    const size_t size = 2 * text.size();
+    blob = {static_cast<int32_t>(bytes.size()), copy(bytes, bytes.size())};
+    clob = {static_cast<int32_t>(size), copy(text, size)};
+    nclob = {static_cast<int32_t>(size), reinterpret_cast<WChar*>(copy(text, size))};
+  }
+  // Nothing of an older row may pass for the next one.
+  void forget() {
+    i16 = 0, i32 = 0, i64 = 0, f32 = 0, f64 = date = 0;
+    s[0] = n[0] = u[0] = 0;
+    tz.timestamp = tz.offset_hours = tz.offset_minutes = 0;
+    free_objects();
+  }
+
+  // The values as one can compare them.
+  std::vector<std::string> values() const {
+    const auto number = [](auto value) {
+      return std::string(reinterpret_cast<const char*>(&value), sizeof value);
+    };
+    const auto text = [](const std::vector<WChar>& from) {
+      const std::u16string_view view(from.data());
+      return std::string(reinterpret_cast<const char*>(view.data()), 2 * view.size());
+    };
+    const auto milliseconds = [](double d) { return std::to_string(std::llround(d * 86'400'000)); };
+    int32_t size = 0;
+    EXPECT_EQ(GX_shape_get_binary_size(shape, &size), GXE_SUCCESS);
+    std::string geometry(size, '\0');
+    EXPECT_EQ(GX_shape_as_binary(shape, size, &size, reinterpret_cast<uint8_t*>(geometry.data())),
+              GXE_SUCCESS);
+    std::vector<std::string> result = {
+        number(i16),
+        number(i32),
+        number(i64),
+        number(f32),
+        number(f64),
+        text(s),
+        text(n),
+        text(u),
+        milliseconds(date),
+        milliseconds(tz.timestamp) + " " + std::to_string(tz.offset_hours) + " " +
+            std::to_string(tz.offset_minutes),
+        {blob.blob_buffer, static_cast<size_t>(blob.blob_length)},
+        {clob.clob_buffer, static_cast<size_t>(clob.clob_length)},
+        {reinterpret_cast<char*>(nclob.nclob_buffer), static_cast<size_t>(nclob.nclob_length)},
+        geometry};
+    for (int i = 0; i < kCount; ++i)
+      if (indicators[i] == GX_VALUE_NULL) result[i] = "NULL";
+    return result;
+  }
+
+  static constexpr int kCount = 14;
+  int16_t i16 = 0;
+  int32_t i32 = 0;
+  int64_t i64 = 0;
+  float f32 = 0;
+  double f64 = 0, date = 0;
+  std::vector<WChar> s, n, u;
+  GX_DBTIMESTAMPTZINFO tz{};
+  GX_BLOB_INFO blob{};
+  GX_CLOB_INFO clob{};
+  GX_NCLOB_INFO nclob{};
+  GX_SHAPE* shape = nullptr;
+  uint16_t indicators[kCount];
+
+ private:
+  void free_objects() {
+    free(blob.blob_buffer);
+    free(clob.clob_buffer);
+    free(nclob.nclob_buffer);
+    blob = {}, clob = {}, nclob = {};
+  }
+};
+
+// Setters and getters differ only in the type of their last argument.
+using Access = int32_t (*)(GX_STREAM*, int16_t, void*);
+template <class Value>
+int32_t call(int32_t (*function)(GX_STREAM*, int16_t, Value*), GX_STREAM* stream, int16_t column,
+             void* value) {
+  return function(stream, column, static_cast<Value*>(value));
+}
+template <auto kFunction>
+int32_t access(GX_STREAM* stream, int16_t column, void* value) {
+  return call(kFunction, stream, column, value);
+}
+
+struct Column {
+  const char16_t* name;
+  int32_t type, size;
+  void* (*place)(Row&);
+  Access set, get;
+};
+const Column kColumns[Row::kCount] = {
+    {u"i16", GX_INT16_TYPE, 0, [](Row& r) -> void* { return &r.i16; },
+     access<GX_stream_set_smallint>, access<GX_stream_get_smallint>},
+    {u"i32", GX_INT32_TYPE, 0, [](Row& r) -> void* { return &r.i32; },
+     access<GX_stream_set_integer>, access<GX_stream_get_integer>},
+    {u"i64", GX_INT64_TYPE, 0, [](Row& r) -> void* { return &r.i64; }, access<GX_stream_set_int64>,
+     access<GX_stream_get_int64>},
+    {u"f32", GX_FLOAT32_TYPE, 0, [](Row& r) -> void* { return &r.f32; },
+     access<GX_stream_set_float>, access<GX_stream_get_float>},
+    {u"f64", GX_FLOAT64_TYPE, 0, [](Row& r) -> void* { return &r.f64; },
+     access<GX_stream_set_double>, access<GX_stream_get_double>},
+    {u"text", GX_STRING_TYPE, kLongText, [](Row& r) -> void* { return r.s.data(); },
+     access<GX_stream_set_stringW>, access<GX_stream_get_stringW>},
+    {u"größe \"", GX_NSTRING_TYPE, 100, [](Row& r) -> void* { return r.n.data(); },
+     access<GX_stream_set_nstring>, access<GX_stream_get_nstring>},
+    {u"uuid", GX_UUID_TYPE, 0, [](Row& r) -> void* { return r.u.data(); },
+     access<GX_stream_set_uuidW>, access<GX_stream_get_uuidW>},
+    {u"date", GX_DATE_TYPE, 0, [](Row& r) -> void* { return &r.date; },
+     access<GX_stream_set_oledate>, access<GX_stream_get_oledate>},
+    {u"moment", GX_TIMESTAMP_TZ, 0, [](Row& r) -> void* { return &r.tz; },
+     access<GX_stream_set_timestamptz>, access<GX_stream_get_timestamptz>},
+    {u"blob", GX_BLOB_TYPE, 0, [](Row& r) -> void* { return &r.blob; }, access<GX_stream_set_blob>,
+     access<GX_stream_get_blob>},
+    {u"clob", GX_CLOB_TYPE, 0, [](Row& r) -> void* { return &r.clob; }, access<GX_stream_set_clobW>,
+     access<GX_stream_get_clobW>},
+    {u"nclob", GX_NCLOB_TYPE, 0, [](Row& r) -> void* { return &r.nclob; },
+     access<GX_stream_set_nclob>, access<GX_stream_get_nclob>},
+    {u"shape", GX_GEOMETRY_TYPE, 0, [](Row& r) -> void* { return r.shape; },
+     access<GX_stream_set_shape>, access<GX_stream_get_shape>},
+};
+
+// Scripts that are written from either side, with marks, and with characters of two units.
+const char16_t* const kScripts[] = {
+    u"Zürich Łódź Đà Nẵng",
+    u"Αθήνα Київ Երևան თბილისი",
+    u"القاهرة ירושלים تهران",
+    u"नई दिल्ली ঢাকা தமிழ் ไทย ພາສາລາວ မြန်မာ",
+    u"北京 東京 서울 ᠮᠣᠩᠭᠣᠯ አዲስ አበባ",
+    u"𐍈𐌰𐌹 𠮷野家 😀👩‍🚀 \U0010FFFD",
+    u"\ufeffa\u0301 \u200f\u202e\ufffd '\"\\%_;--\n\t",
+};
+
+class Road : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(GX_coordref_create(&coordref_), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e9), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_z(coordref_, -1000, 1000), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_m(coordref_, -1000, 1000), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+  }
+  void TearDown() override {
+    GX_coordref_free(coordref_);
+    Store::TearDown();
+  }
+  void reopen() {
+    ASSERT_EQ(GX_stream_free(stream_), GXE_SUCCESS);
+    GX_connection_free(handle_);
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  }
+  void create_layer(const char16_t* table, uint32_t eflags) {
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.coordref = coordref_;
+    layer.eflags = eflags;
+    std::u16string_view(table).copy(layer.table, 159);
+    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+    ASSERT_EQ(GX_layer_create(handle_, &layer, 0, 0), GXE_SUCCESS);
+  }
+
+  GX_COORDREF* coordref_ = nullptr;
+};
+
+constexpr uint32_t kAnyShape = GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
+                               GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK |
+                               GX_MULTIPART_TYPE_MASK;
+
+// --- Every type ---
+
+class EveryType : public Road {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Road::SetUp());
+    GX_COLUMN_DEF columns[Row::kCount] = {};
+    for (int i = 0; i < Row::kCount; ++i) {
+      std::u16string_view(kColumns[i].name).copy(columns[i].column_name, 129);
+      columns[i].kob_type = kColumns[i].type;
+      columns[i].size = kColumns[i].size;
+      columns[i].nulls_allowed = 1;
+      names_.push_back(kColumns[i].name);
+    }
+    ASSERT_EQ(GX_table_createW(handle_, u"every type", Row::kCount, columns, nullptr), GXE_SUCCESS);
+    create_layer(u"every type", kAnyShape | GX_HIGH_PRECISION_MASK);
+    for (auto& row : rows_) row = std::make_unique<Row>(coordref_);
+    prepare_rows();
+  }
+
+  void prepare_rows() {
+    std::fill(rows_[0]->indicators, rows_[0]->indicators + Row::kCount, GX_VALUE_NULL);
+    Row& least = *rows_[1];
+    least.i16 = INT16_MIN, least.i32 = INT32_MIN, least.i64 = INT64_MIN;
+    least.f32 = std::numeric_limits<float>::denorm_min();
+    least.f64 = std::numeric_limits<double>::lowest();
+    least.date = -657434;  // the year 100
+    least.tz.timestamp = -1.25, least.tz.offset_hours = -9, least.tz.offset_minutes = 30;
+    least.fill(u"", u"", u"{00000000-0000-0000-0000-000000000000}");
+    least.fill_objects(std::string_view("\0", 1), u"a");
+    Row& greatest = *rows_[2];
+    greatest.i16 = INT16_MAX, greatest.i32 = INT32_MAX, greatest.i64 = INT64_MAX;
+    greatest.f32 = std::numeric_limits<float>::max(), greatest.f64 = 0.1;
+    greatest.date = 2958465.999;  // the last second of the year 9999
+    greatest.tz.timestamp = 45000.123456, greatest.tz.offset_hours = 14;
+    const std::u16string longest(kLongText, u'ß');
+    greatest.fill(longest, longest.substr(0, 100), u"{FFFFFFFF-FFFF-FFFF-FFFF-FFFFFFFFFFFF}");
+    greatest.fill_objects(std::string(300'000, '\xff'), std::u16string(200'000, u'字'));
+    EXPECT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))", greatest.shape),
+              GXE_SUCCESS);
+    for (size_t i = 0; i < std::size(kScripts); ++i) {
+      Row& row = *rows_[3 + i];
+      row.fill(kScripts[i], kScripts[i], u"{01234567-89AB-CDEF-0123-456789ABCDEF}");
+      row.fill_objects("x", kScripts[i]);
+      const GX_POINT point{static_cast<double>(i), -1};
+      EXPECT_EQ(GX_shape_generate_point(1, &point, nullptr, nullptr, row.shape), GXE_SUCCESS);
+    }
+  }
+
+  void write(bool bound, bool buffered) {
+    Row current(coordref_);
+    ASSERT_EQ(GX_stream_insert_tableW(stream_, u"every type", Row::kCount, names_.data()),
+              GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+    for (auto& row : rows_) {
+      for (int16_t i = 0; i < Row::kCount; ++i) {
+        const Column& column = kColumns[i];
+        const bool is_null = row->indicators[i] == GX_VALUE_NULL;
+        void* place = column.place(*row);
+        // Bindings are taken anew, so that each row can stay where it is.
+        ASSERT_EQ(bound ? GX_stream_bind_input_columnW(stream_, i + 1, place, &row->indicators[i])
+                        : column.set(stream_, i + 1, is_null ? nullptr : place),
+                  GXE_SUCCESS)
+            << i;
+      }
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+
+  void expect_rows(bool bound) {
+    Row read(coordref_);
+    WChar table[] = u"every type";
+    WChar* tables[] = {table};
+    const GX_SQL_CONSTRUCT construct{1, tables, nullptr};
+    ASSERT_EQ(GX_stream_queryW(stream_, Row::kCount, names_.data(), &construct), GXE_SUCCESS);
+    for (int16_t i = 0; bound && i < Row::kCount; ++i)
+      ASSERT_EQ(GX_stream_bind_output_columnW(stream_, i + 1, kColumns[i].place(read),
+                                              &read.indicators[i]),
+                GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    for (size_t number = 0; number < std::size(rows_); ++number) {
+      read.forget();
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS) << number;
+      for (int16_t i = 0; !bound && i < Row::kCount; ++i) {
+        const int32_t status = kColumns[i].get(stream_, i + 1, kColumns[i].place(read));
+        read.indicators[i] = status == GXE_NULL_VALUE ? GX_VALUE_NULL : GX_VALUE_PRESENT;
+        if (status != GXE_NULL_VALUE) ASSERT_EQ(status, GXE_SUCCESS) << number << " " << i;
+      }
+      const std::vector<std::string> expected = rows_[number]->values(), found = read.values();
+      for (int i = 0; i < Row::kCount; ++i)
+        EXPECT_TRUE(found[i] == expected[i]) << "row " << number << ", column " << i;
+    }
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+
+  std::vector<const WChar*> names_;
+  std::unique_ptr<Row> rows_[3 + std::size(kScripts)];
+};
+
+TEST_F(EveryType, ComesBackAsItWas) {
+  for (const bool bound : {false, true}) {
+    for (const bool buffered : {false, true}) {
+      SCOPED_TRACE(std::string(bound ? "bound" : "set") +
+                   (buffered ? " in blocks" : " one by one"));
+      ASSERT_EQ(run("DELETE FROM \"every type\""), GXE_SUCCESS);
+      write(bound, buffered);
+      reopen();
+      for (const bool by_variables : {false, true}) expect_rows(by_variables);
+    }
+  }
+}
+
+}  // namespace
