@@ -101,6 +101,7 @@ struct ConnectionHooks {
   int32_t (*before_commit)(GX_CONNECTION* handle) = nullptr;
   void (*before_rollback)(GX_CONNECTION* handle) = nullptr;
   void (*before_end)(GX_CONNECTION* handle) = nullptr;
+  void (*forget_layers)(GX_CONNECTION* handle) = nullptr;  // the list that is kept of them
 };
 extern ConnectionHooks connection_hooks;
 

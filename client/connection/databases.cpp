@@ -1,11 +1,10 @@
 // The functions of include/kob/database.h.
 #include "client/connection/databases.h"
 
-#include <cstdlib>
-
 #include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
 #include "client/base/system/path.h"
+#include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/install_home.h"
 #include "client/connection/request.h"
@@ -18,44 +17,6 @@ namespace {
 // From this release on SQL Server has the engine's tables in databases of any name.
 constexpr int32_t kManyDatabases = 90001, kFirstToList = 81000;
 constexpr size_t kNameRoom = 130;
-
-void free_texts(int32_t count, void** texts) {
-  if (count < 1 || !texts) return;
-  for (int32_t i = 0; i < count; ++i) std::free(texts[i]);
-  std::free(texts);
-}
-
-// A list for an application, each text in a buffer of its own.
-template <class Unit>
-int32_t give_list(const std::vector<std::basic_string<Unit>>& texts, int32_t* count, Unit*** list) {
-  *count = 0;
-  *list = nullptr;
-  if (texts.empty()) return GXE_SUCCESS;
-  Unit** made = static_cast<Unit**>(std::calloc(texts.size(), sizeof(Unit*)));
-  bool complete = made != nullptr;
-  for (size_t i = 0; complete && i < texts.size(); ++i) {
-    made[i] =
-        static_cast<Unit*>(std::calloc(std::max(texts[i].size() + 1, kNameRoom), sizeof(Unit)));
-    if (made[i]) texts[i].copy(made[i], texts[i].size());
-    complete = made[i] != nullptr;
-  }
-  if (!complete) {
-    free_texts(static_cast<int32_t>(texts.size()), reinterpret_cast<void**>(made));
-    return GXE_OUT_OF_MEMORY;
-  }
-  *count = static_cast<int32_t>(texts.size());
-  *list = made;
-  return GXE_SUCCESS;
-}
-
-int32_t narrow_all(const std::vector<Text>& texts, std::vector<std::string>* result) {
-  for (const Text& text : texts) {
-    const auto converted = narrow(text);
-    if (!converted) return GXE_CODEPAGE_CONVERSION;
-    result->push_back(*converted);
-  }
-  return GXE_SUCCESS;
-}
 
 size_t max_name(int32_t dbms) {
   return dbms == kPostgresql ? 63 : dbms == kSnowflake ? 255 : 128;
@@ -94,9 +55,11 @@ int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
     constexpr size_t kMaxName = 128;
     if (!name) return GXE_NULL_POINTER;
     if (view(name).size() > kMaxName) return GXE_INVALID_PARAMETER;
+    const int32_t status = r.call(Command::DatabaseUse, name);
     // Also after a refusal nobody knows for sure which one is in use.
     r.connection().databases = {};
-    return r.call(Command::DatabaseUse, name);
+    if (connection_hooks.forget_layers) connection_hooks.forget_layers(handle);
+    return status;
   });
 }
 
@@ -194,7 +157,7 @@ int32_t GX_database_listW(GX_CONNECTION* handle, int32_t* num_databases, WChar**
     *num_databases = 0;
     *databases = nullptr;
     const int32_t status = list_databases(handle, &list);
-    return status ? status : give_list(list, num_databases, databases);
+    return status ? status : give_texts(list, num_databases, databases, kNameRoom);
   };
   return TRACED("GX_database_list", get(), ADR(handle), ADR(num_databases),
                 OPAQUE("STRING", databases), OUT(num_databases),
@@ -209,18 +172,18 @@ int32_t GX_database_list(GX_CONNECTION* handle, int32_t* num_databases, char*** 
   const int32_t status = trace::detail::guarded([&]() -> int32_t {
     std::vector<std::string> list;
     *num_databases = 0;
-    const int32_t failed = narrow_all({wide, wide + count}, &list);
-    return failed ? failed : give_list(list, num_databases, databases);
+    const int32_t failed = narrow_all(count, wide, &list);
+    return failed ? failed : give_texts(list, num_databases, databases, kNameRoom);
   });
-  free_texts(count, reinterpret_cast<void**>(wide));
+  free_texts(count, wide);
   return status;
 }
 void GX_database_free_listW(int32_t num_databases, WChar** databases) {
-  TRACED("GX_database_free_list", free_texts(num_databases, reinterpret_cast<void**>(databases)),
-         IN(num_databases), OPAQUE("STRING", databases));
+  TRACED("GX_database_free_list", free_texts(num_databases, databases), IN(num_databases),
+         OPAQUE("STRING", databases));
 }
 void GX_database_free_list(int32_t num_databases, char** databases) {
-  free_texts(num_databases, reinterpret_cast<void**>(databases));
+  free_texts(num_databases, databases);
 }
 
 int32_t GX_database_useW(GX_CONNECTION* handle, const WChar* database) {
@@ -268,14 +231,15 @@ int32_t GX_supported_rdbms_listW(int32_t* rdbms_count, WChar*** rdbms_list) {
     if (!rdbms_count || !rdbms_list) return GXE_NULL_POINTER;
     std::vector<Text> names;
     for (const std::string& name : known_dbms()) names.emplace_back(name.begin(), name.end());
-    return give_list(names, rdbms_count, rdbms_list);
+    return give_texts(names, rdbms_count, rdbms_list, kNameRoom);
   };
   return TRACED("GX_supported_rdbms_list", get(), ADR(rdbms_count), OPAQUE("STRING", rdbms_list),
                 OUT(rdbms_count), OUT_EACH(*rdbms_list, *rdbms_count));
 }
 int32_t GX_supported_rdbms_list(int32_t* rdbms_count, char*** rdbms_list) {
   if (!rdbms_count || !rdbms_list) return GXE_NULL_POINTER;
-  return trace::detail::guarded([&] { return give_list(known_dbms(), rdbms_count, rdbms_list); });
+  return trace::detail::guarded(
+      [&] { return give_texts(known_dbms(), rdbms_count, rdbms_list, kNameRoom); });
 }
 
 int32_t GX_rdbms_dc_driver_is_installed(const char* rdbms) {
