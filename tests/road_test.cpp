@@ -325,4 +325,54 @@ TEST_F(EveryType, ComesBackAsItWas) {
   }
 }
 
+// --- Large objects ---
+
+std::string object(int64_t size) {
+  std::string bytes(size, '\0');
+  uint32_t state = static_cast<uint32_t>(size);
+  for (int64_t i = 0; i + 4 <= size; i += 4) {
+    state = state * 1664525 + 1013904223;
+    memcpy(bytes.data() + i, &state, 4);
+  }
+  return bytes;
+}
+
+// Around the sizes of a segment and of a block of rows, and far beyond.
+constexpr int64_t kSizes[] = {0,       1,       59'999, 60'000,      60'001, 262'100,
+                              262'144, 300'000, 5,      100'000'000, 7};
+
+TEST_F(Road, CarriesObjectsOfAnySize) {
+  ASSERT_EQ(run("CREATE TABLE objects (id INTEGER PRIMARY KEY, object blob)"), GXE_SUCCESS);
+  const char* columns[] = {"id", "object"};
+  int32_t id = 0;
+  GX_BLOB_INFO blob{};
+  uint16_t present = GX_VALUE_PRESENT;
+  for (const bool buffered : {false, true}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "objects", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_bind_input_column(stream_, 1, &id, &present), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_bind_input_column(stream_, 2, &blob, &present), GXE_SUCCESS);
+    for (const int64_t size : kSizes) {
+      std::string bytes = object(size);
+      blob = {static_cast<int32_t>(size), bytes.data()};
+      ++id;
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS) << size;
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  reopen();
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT object FROM objects ORDER BY id"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  for (int i = 0; i < 2; ++i) {
+    for (const int64_t size : kSizes) {
+      GX_BLOB_INFO read{};
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_get_blob(stream_, 1, &read), GXE_SUCCESS) << size;
+      EXPECT_TRUE(std::string_view(read.blob_buffer, read.blob_length) == object(size)) << size;
+      free(read.blob_buffer);
+    }
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
 }  // namespace
