@@ -48,6 +48,7 @@ void Cursor::close() {
   buffered = knows_parameters = at_row_ = asked_for_bulk_ = block_is_ready_ = false;
   refused = 0;
   parameter_offset = 0;
+  when_none = GXE_NO_ROWS_UPDATED;
   SB_reset(block_.get());
 }
 
