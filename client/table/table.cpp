@@ -1,4 +1,4 @@
-// Tables on the server: made, described and deleted.
+// Tables on the server: made, described, emptied and deleted.
 #include "kob/table.h"
 
 #include <algorithm>
@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "client/base/system/connect_string.h"
-#include "client/base/system/names.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
+#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 
 namespace kob {
@@ -20,12 +20,6 @@ namespace {
 constexpr size_t kMaxKeyword = 31;
 constexpr int32_t kNewTypes = 109254;  // the first release of the engine's tables with them
 constexpr int32_t kTypesOfServer = 90000;
-
-int32_t check_name(const WChar* table) {
-  if (!table) return GXE_NULL_POINTER;
-  if (!*table || view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
-  return GXS_verify_table_name_length(table);
-}
 
 int32_t check_count(const Connection& connection, int16_t columns) {
   constexpr int32_t kManyColumns = 106100;  // the first release with more than 500
@@ -97,7 +91,7 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
     if (!table || !columns) return GXE_NULL_POINTER;
     if (int32_t status = check_count(r.connection(), count)) return status;
     if (view(keyword).size() > kMaxKeyword) return GXE_INVALID_PARAMETER;
-    if (int32_t status = check_name(table)) return status;
+    if (int32_t status = check_table_name(table)) return status;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (int32_t status = check_columns(r, dbms, {columns, static_cast<size_t>(count)}))
@@ -116,7 +110,7 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
     if (!count || !columns) return GXE_NULL_POINTER;
     *count = 0;
     *columns = nullptr;
-    if (int32_t status = check_name(table)) return status;
+    if (int32_t status = check_table_name(table)) return status;
     const int32_t status = r.call(Command::TableDescribe, table, received([&](CHANLSYS* channel) {
                                     return CH_read_column_def(channel, count, columns);
                                   }));
@@ -134,17 +128,18 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
   });
 }
 
-int32_t remove(GX_CONNECTION* handle, const WChar* table) {
+enum class Delete : int32_t { kRows = 0, kTable = 1 };
+
+int32_t remove(GX_CONNECTION* handle, const WChar* table, Delete what) {
   return request(handle, [&](Request& r) {
-    constexpr int32_t kWhole = 1;  // 0 deletes only the rows
-    const int32_t status = check_name(table);
-    return status ? status : r.call(Command::TableDelete, table, kWhole);
+    const int32_t status = check_table_name(table);
+    return status ? status : r.call(Command::TableDelete, table, static_cast<int32_t>(what));
   });
 }
 
 int32_t remove_by_force(GX_CONNECTION* handle, const WChar* table) {
   return request(handle, [&](Request& r) {
-    const int32_t status = check_name(table);
+    const int32_t status = check_table_name(table);
     return status ? status : r.call(Command::TableDeleteForce, table);
   });
 }
@@ -248,10 +243,17 @@ void GX_table_free_descriptions(GX_COLUMN_DEF_A* column_defs) {
 }
 
 int32_t GX_table_deleteW(GX_CONNECTION* handle, const WChar* table) {
-  return TRACED("GX_table_delete", remove(handle, table), ADR(handle), IN(table));
+  return TRACED("GX_table_delete", remove(handle, table, Delete::kTable), ADR(handle), IN(table));
 }
 int32_t GX_table_delete(GX_CONNECTION* handle, const char* table) {
   return call_wide([&](auto name) { return GX_table_deleteW(handle, name); },
+                   NarrowText{table, kMaxTableName});
+}
+int32_t GX_table_truncateW(GX_CONNECTION* handle, const WChar* table) {
+  return TRACED("GX_table_truncate", remove(handle, table, Delete::kRows), ADR(handle), IN(table));
+}
+int32_t GX_table_truncate(GX_CONNECTION* handle, const char* table) {
+  return call_wide([&](auto name) { return GX_table_truncateW(handle, name); },
                    NarrowText{table, kMaxTableName});
 }
 int32_t GX_table_delete_forceW(GX_CONNECTION* handle, const WChar* table) {

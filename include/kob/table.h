@@ -3,6 +3,7 @@
 #define KOB_TABLE_H
 
 #include "kob/column.h"
+#include "kob/metadata.h"
 #include "kob/types.h"
 
 typedef struct GX_TABLE_METADATA {
@@ -43,12 +44,70 @@ GX_API void GX_table_free_descriptionsW(GX_COLUMN_DEF* column_defs);
 GX_API void GX_table_free_descriptions(GX_COLUMN_DEF_A* column_defs);
 GX_API int32_t GX_table_deleteW(GX_CONNECTION* handle, const WChar* table);
 GX_API int32_t GX_table_delete(GX_CONNECTION* handle, const char* table);
+/* Every row, but not the table. */
+GX_API int32_t GX_table_truncateW(GX_CONNECTION* handle, const WChar* table);
+GX_API int32_t GX_table_truncate(GX_CONNECTION* handle, const char* table);
 GX_API int32_t GX_table_delete_forceW(GX_CONNECTION* handle, const WChar* table);
 GX_API int32_t GX_table_delete_force(GX_CONNECTION* handle, const char* table);
+/* Layers, triggers and all else that belongs to the table stay with it. */
+GX_API int32_t GX_table_renameW(GX_CONNECTION* handle, const WChar* old_name,
+                                const WChar* new_name);
+GX_API int32_t GX_table_rename(GX_CONNECTION* handle, const char* old_name, const char* new_name);
 
 /*
- * Names as the DBMS puts them together: "database.owner.table", or less of it; "table.column". Parts
- * may be null, and blanks around them don't count. Room for 420 units.
+ * The tables on which the user has one of these privileges, a mask of GX_SELECT_PRIVILEGE and its
+ * like. After a failure, or without any table, the count is 0 and the list null.
+ */
+GX_API int32_t GX_table_listW(GX_CONNECTION* handle, int32_t permissions, int32_t* num_tables,
+                              WChar*** tables);
+GX_API int32_t GX_table_list(GX_CONNECTION* handle, int32_t permissions, int32_t* num_tables,
+                             char*** tables);
+GX_API void GX_table_free_listW(int32_t num_tables, WChar** tables);
+GX_API void GX_table_free_list(int32_t num_tables, char** tables);
+
+/*
+ * Tables with their shape column (null without one) and its type of the DBMS (then 0). 0x8 in the
+ * mask asks for those that have one; without it `spatial_columns` may be null.
+ */
+GX_API int32_t GX_table_list_tablesW(GX_CONNECTION* handle, int32_t table_type_mask,
+                                     int32_t* num_tables, WChar*** tables, WChar*** spatial_columns,
+                                     int32_t** spatial_types);
+GX_API int32_t GX_table_list_tables(GX_CONNECTION* handle, int32_t table_type_mask,
+                                    int32_t* num_tables, char*** tables, char*** spatial_columns,
+                                    int32_t** spatial_types);
+GX_API void GX_table_free_table_listW(int32_t num_tables, WChar** tables, WChar** spatial_columns,
+                                      int32_t* spatial_types);
+GX_API void GX_table_free_table_list(int32_t num_tables, char** tables, char** spatial_columns,
+                                     int32_t* spatial_types);
+
+/* Up to 4,999 characters, and room for 5,000. */
+GX_API int32_t GX_table_get_comment(GX_CONNECTION* handle, const WChar* table, WChar* comment);
+GX_API int32_t GX_table_set_comment(GX_CONNECTION* handle, const WChar* table,
+                                    const WChar* comment);
+/* Only SQL Server has this. */
+GX_API int32_t GX_table_schema_alter(GX_CONNECTION* handle, const WChar* qualified_table,
+                                     const WChar* new_schema);
+/* What the server and the library remember of the table, after others have changed it. */
+GX_API int32_t GX_table_clear_caches(GX_CONNECTION* handle, const WChar* table);
+
+/* With their definitions. The last four functions are not supported. */
+GX_API int32_t GX_table_get_locator_listW(GX_CONNECTION* handle, const WChar* table,
+                                          GX_LOCATORINFO*** locator_list, int32_t* num_locators);
+GX_API int32_t GX_table_get_locator_list(GX_CONNECTION* handle, const char* table,
+                                         GX_LOCATORINFO*** locator_list, int32_t* num_locators);
+GX_API void GX_table_free_locator_list(int32_t count, GX_LOCATORINFO** locator_list);
+GX_API int32_t GX_table_add_locatorW(GX_CONNECTION* handle, const WChar* table,
+                                     const GX_LOCATORINFO* locator);
+GX_API int32_t GX_table_add_locator(GX_CONNECTION* handle, const char* table,
+                                    const GX_LOCATORINFO* locator);
+GX_API int32_t GX_table_delete_locatorW(GX_CONNECTION* handle, const WChar* table,
+                                        const GX_LOCATORINFO* locator);
+GX_API int32_t GX_table_delete_locator(GX_CONNECTION* handle, const char* table,
+                                       const GX_LOCATORINFO* locator);
+
+/*
+ * Names as the DBMS puts them together: "database.owner.table", or less of it; "table.column".
+ * Parts may be null, and blanks around them don't count. Room for 420 units.
  */
 GX_API int32_t GX_table_make_qualified_nameW(GX_CONNECTION* handle, const WChar* database,
                                              const WChar* owner, const WChar* table,

@@ -5,7 +5,6 @@
 
 #include "client/base/system/codepage.h"
 #include "client/protocol/release_record.h"
-#include "platform/sqlite/deletes.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
@@ -204,6 +203,14 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableCreate, create_table},
       {Command::TableDelete, delete_table},
       {Command::TableDescribe, describe_table},
+      {Command::TableDeleteForce, delete_table_by_force},
+      {Command::TableRename, rename_table},
+      {Command::TableList, list_tables},
+      {Command::TableListTables, list_tables_with_shapes},
+      {Command::TableGetLocator, list_locators},
+      {Command::TableGetComment, get_comment},
+      {Command::TableSetComment, set_comment},
+      {Command::TableClearCaches, clear_caches},
       {Command::SetSpatialConstraints, set_spatial_constraints},
       {Command::LayerCreate, create_layer},
       {Command::LayerDelete, delete_layer},
@@ -228,20 +235,6 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::SpatialRefGetInfoList, list_spatial_references},
       {Command::GetSrText, get_spatial_reference_text},
       {Command::GetValidSrid, get_valid_srid},
-      // Rows deleted or updated many at a time
-      {Command::UpdateOrdered, update_ordered},
-      {Command::StreamDeleteByIds, delete_by_ids},
-      {Command::StreamSyncDeleteByIds, delete_by_ids},
-      {Command::StreamDeleteWhere, delete_where},
-      {Command::StreamDeleteTable, define_deletion},
-      {Command::ExecuteDeleteTable, run_deletion},
-      {Command::StreamCopyStateRows, refuse_ids},
-      {Command::StreamRestoreRows, refuse_ids},
-      {Command::StreamRestoreRowsFromLineageByRowid, refuse_ids},
-      {Command::StreamDeleteTableByLogfile, refuse_log_deletion},
-      {Command::StreamUpdateTableByLogfile, refuse_log_update},
-      {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
-      {Command::UpdateSdoDimTable, refuse_text_of_stream},
   };
   return table;
 }

@@ -1,12 +1,103 @@
 #include "platform/sqlite/tables.h"
 
 #include <cstdlib>
+#include <vector>
 
 #include "client/protocol/column_record.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/cursor.h"
 
 namespace kob::sqlite {
+namespace {
+
+// What the server keeps of tables, each by its name in `table_name`. Most stores have not all.
+constexpr const char* kCatalogues[] = {"kob_layers", "kob_registry", "kob_comments"};
+
+constexpr char kComments[] =
+    "CREATE TABLE IF NOT EXISTS kob_comments ("
+    "table_name TEXT PRIMARY KEY COLLATE NOCASE, comment TEXT NOT NULL)";
+
+bool exists(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
+  return row.ok() && row.bind(1, table).step();
+}
+
+int32_t drop(Session& s, std::u16string_view table) {
+  if (int32_t status = s.run(("DROP TABLE " + quoted(table)).c_str())) return status;
+  if (int32_t status = forget_layers(s, table)) return status;
+  Statement comment = s.database.prepare("DELETE FROM kob_comments WHERE table_name = ?");
+  if (!comment.ok()) return GXE_SUCCESS;
+  return comment.bind(1, table).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+// SQLite empties a table at once when no trigger has to see its rows. So the spatial indexes are
+// made anew, and their triggers wait meanwhile.
+int32_t truncate(Session& s, std::u16string_view table) {
+  std::string before, after;
+  Statement indexes = s.database.prepare(
+      "SELECT type, name, sql FROM kob_layers, sqlite_schema WHERE table_name = ? AND name IN "
+      "('kob_index_' || layer_id, 'kob_delete_' || layer_id)");
+  if (indexes.ok()) {
+    indexes.bind(1, table);
+    while (indexes.step()) {
+      before += "DROP " + to_utf8(indexes.text(0)) + " " + quoted(indexes.text(1)) + ";";
+      after += to_utf8(indexes.text(2)) + ";";
+    }
+    indexes.reset();
+  }
+  return s.run((before + "DELETE FROM " + quoted(table) + ";" + after).c_str());
+}
+
+// Nothing can be dropped while rows are read.
+bool is_reading(Session& s) {
+  sqlite3_stmt* statement = nullptr;
+  while ((statement = sqlite3_next_stmt(s.database.get(), statement)) != nullptr)
+    if (sqlite3_stmt_busy(statement)) return true;
+  return false;
+}
+
+int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {
+  const auto alter = [&](std::u16string_view old_name, std::u16string_view new_name) {
+    return s.run(("ALTER TABLE " + quoted(old_name) + " RENAME TO " + quoted(new_name)).c_str());
+  };
+  // To SQLite a name in other letters is the same name, which is taken.
+  constexpr char16_t kBetween[] = u"kob_renamed";
+  const bool is_same = sqlite3_stricmp(to_utf8(from).c_str(), to_utf8(to).c_str()) == 0;
+  if (!is_same && exists(s, to)) return GXE_TABLE_EXISTS;
+  int32_t status = is_same ? alter(from, kBetween) : alter(from, to);
+  if (!status && is_same) status = alter(kBetween, to);
+  if (status) return status;
+  s.layers.clear();
+  for (const std::string catalogue : kCatalogues) {
+    Statement update =
+        s.database.prepare("UPDATE " + catalogue + " SET table_name = ? WHERE table_name = ?");
+    if (update.ok() && !update.bind(1, to).bind(2, from).run()) return s.dbms_error();
+  }
+  return GXE_SUCCESS;
+}
+
+// The tables of users, and their views. Names with "kob_" are the server's own.
+struct Listed {
+  std::u16string table, spatial_column;
+};
+std::vector<Listed> list(Session& s, bool with_views) {
+  std::vector<Listed> tables;
+  Statement row = s.database.prepare(
+      "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow' AND name NOT "
+      "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND (type <> 'view' OR ?) ORDER BY name");
+  Statement layer =
+      s.database.prepare("SELECT spatial_column FROM kob_layers WHERE table_name = ?");
+  row.bind(1, int64_t{with_views});
+  while (row.step()) {
+    Listed& table = tables.emplace_back(Listed{row.text(0), {}});
+    if (!layer.ok()) continue;
+    layer.reset();
+    if (layer.bind(1, table.table).step()) table.spatial_column = layer.text(0);
+  }
+  return tables;
+}
+
+}  // namespace
 
 void create_table(Session& s) {
   const std::u16string table = s.read_text();
@@ -24,18 +115,27 @@ void create_table(Session& s) {
            (columns[i].nulls_allowed ? "" : " NOT NULL");
   }
   std::free(columns);
+  if (!status && exists(s, table)) status = GXE_TABLE_EXISTS;
   if (!status) status = s.run(("CREATE TABLE " + quoted(table) + " (" + sql + ")").c_str());
   s.answer(status);
 }
 
 void delete_table(Session& s) {
-  const std::u16string table = s.read_text();
+  const std::u16string table = s.read_dynamic_text();
   const bool whole = s.read<int32_t>() != 0;
-  s.answer(s.whole([&] {
-    const char* action = whole ? "DROP TABLE " : "DELETE FROM ";
-    const int32_t status = s.run((action + quoted(table)).c_str());
-    return status || !whole ? status : forget_layers(s, table);
+  s.answer(s.whole([&]() -> int32_t {
+    if (whole) return drop(s, table);
+    return is_reading(s) ? s.run(("DELETE FROM " + quoted(table)).c_str()) : truncate(s, table);
   }));
+}
+void delete_table_by_force(Session& s) {
+  const std::u16string table = s.read_dynamic_text();
+  s.answer(s.whole([&] { return drop(s, table); }));
+}
+
+void rename_table(Session& s) {
+  const std::u16string from = s.read_dynamic_text(), to = s.read_dynamic_text();
+  s.answer(s.whole([&] { return rename(s, from, to); }));
 }
 
 void describe_table(Session& s) {
@@ -45,6 +145,58 @@ void describe_table(Session& s) {
   s.answer(status);
   if (!status)
     s.check(CH_write_column_def(s.channel(), cursor.row.num_columns, cursor.row.columns));
+}
+
+void list_tables(Session& s) {
+  constexpr int32_t kSelect = 2;  // the one privilege that views give
+  const std::vector<Listed> tables = list(s, s.read<int32_t>() & kSelect);
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
+  for (const Listed& table : tables) s.write(table.table.c_str());
+}
+
+void list_tables_with_shapes(Session& s) {
+  constexpr int32_t kOnlySpatial = 8, kPlain = 1, kSpatial = 2, kGeometry = 11;
+  const bool only_spatial = s.read<int32_t>() == kOnlySpatial;
+  std::vector<Listed> tables = list(s, true);
+  if (only_spatial) std::erase_if(tables, [](const Listed& t) { return t.spatial_column.empty(); });
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
+  for (const Listed& table : tables) {
+    s.write(table.table.c_str());
+    s.write(table.spatial_column.empty() ? kPlain : kSpatial);
+    if (table.spatial_column.empty()) continue;
+    s.write(table.spatial_column.c_str());
+    s.write(kGeometry);
+  }
+}
+
+void get_comment(Session& s) {
+  const std::u16string table = s.read_dynamic_text();
+  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
+  Statement row = s.database.prepare("SELECT comment FROM kob_comments WHERE table_name = ?");
+  const bool found = row.ok() && row.bind(1, table).step();
+  s.answer(GXE_SUCCESS, found ? row.text(0).c_str() : u"");
+}
+
+void set_comment(Session& s) {
+  const std::u16string table = s.read_dynamic_text(), comment = s.read_dynamic_text();
+  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
+  s.answer(s.whole([&]() -> int32_t {
+    if (int32_t status = s.run(kComments)) return status;
+    Statement row = s.database.prepare("INSERT OR REPLACE INTO kob_comments VALUES (?, ?)");
+    return row.bind(1, table).bind(2, comment).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  }));
+}
+
+// Others may have changed the table.
+void clear_caches(Session& s) {
+  s.read_dynamic_text();
+  s.layers.clear();
+  s.answer(GXE_SUCCESS);
+}
+
+void list_locators(Session& s) {
+  s.read_dynamic_text();
+  s.answer(GXE_SUCCESS, int32_t{0});
 }
 
 }  // namespace kob::sqlite

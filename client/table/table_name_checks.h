@@ -1,0 +1,21 @@
+// What the names of tables that callers give must be.
+#ifndef KOB_CLIENT_TABLE_TABLE_NAME_CHECKS_H_
+#define KOB_CLIENT_TABLE_TABLE_NAME_CHECKS_H_
+
+#include "client/base/system/names.h"
+
+namespace kob {
+
+inline int32_t check_table_name(const WChar* table) {
+  if (!table) return GXE_NULL_POINTER;
+  if (!*table || view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
+  return GXS_verify_table_name_length(table);
+}
+
+inline bool is_blank(const WChar* name) {
+  return view(name).find_first_not_of(u' ') == TextView::npos;
+}
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_TABLE_TABLE_NAME_CHECKS_H_
