@@ -325,4 +325,165 @@ TEST_F(EveryType, ComesBackAsItWas) {
   }
 }
 
+// --- Large objects ---
+
+std::string object(int64_t size) {
+  std::string bytes(size, '\0');
+  uint32_t state = static_cast<uint32_t>(size);
+  for (int64_t i = 0; i + 4 <= size; i += 4) {
+    state = state * 1664525 + 1013904223;
+    memcpy(bytes.data() + i, &state, 4);
+  }
+  return bytes;
+}
+
+// Around the sizes of a segment and of a block of rows, and far beyond.
+constexpr int64_t kSizes[] = {0,       1,       59'999, 60'000,      60'001, 262'100,
+                              262'144, 300'000, 5,      100'000'000, 7};
+
+TEST_F(Road, CarriesObjectsOfAnySize) {
+  ASSERT_EQ(run("CREATE TABLE objects (id INTEGER PRIMARY KEY, object blob)"), GXE_SUCCESS);
+  const char* columns[] = {"id", "object"};
+  int32_t id = 0;
+  GX_BLOB_INFO blob{};
+  uint16_t present = GX_VALUE_PRESENT;
+  for (const bool buffered : {false, true}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "objects", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_bind_input_column(stream_, 1, &id, &present), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_bind_input_column(stream_, 2, &blob, &present), GXE_SUCCESS);
+    for (const int64_t size : kSizes) {
+      std::string bytes = object(size);
+      blob = {static_cast<int32_t>(size), bytes.data()};
+      ++id;
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS) << size;
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  reopen();
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT object FROM objects ORDER BY id"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  for (int i = 0; i < 2; ++i) {
+    for (const int64_t size : kSizes) {
+      GX_BLOB_INFO read{};
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_get_blob(stream_, 1, &read), GXE_SUCCESS) << size;
+      EXPECT_TRUE(std::string_view(read.blob_buffer, read.blob_length) == object(size)) << size;
+      free(read.blob_buffer);
+    }
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+// --- Shapes ---
+
+constexpr const char* kShapes[] = {
+    "POINT (1 2)",
+    "POINT Z (1 2 3)",
+    "POINT M (1 2 4)",
+    "POINT ZM (1 2 3 4)",
+    "MULTIPOINT ((1 2), (3 4))",
+    "MULTIPOINT ZM ((1 2 3 4), (5 6 7 8))",
+    "LINESTRING (0 0, 2 2, 0 2, 2 0)",
+    "LINESTRING Z (0 0 1, 2 2 2, 4 0 3)",
+    "LINESTRING M (0 0 1, 2 2 2, 4 0 3)",
+    "MULTILINESTRING ((0 0, 1 1), (5 5, 6 6, 7 5))",
+    "MULTILINESTRING ZM ((0 0 1 2, 1 1 3 4), (5 5 5 6, 6 6 7 8))",
+    "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (1 1, 1 2, 2 2, 2 1, 1 1))",
+    "POLYGON ZM ((0 0 1 2, 9 0 3 4, 9 9 5 6, 0 0 1 2))",
+    "MULTIPOLYGON (((0 0, 9 0, 9 9, 0 9, 0 0)), ((20 0, 29 0, 29 9, 20 9, 20 0)))",
+    "MULTIPOLYGON Z (((0 0 1, 9 0 2, 9 9 3, 0 0 1)), ((20 0 4, 29 0 5, 29 9 6, 20 0 4)))",
+};
+
+struct FreeShape {
+  void operator()(GX_SHAPE* shape) const { GX_shape_free(shape); }
+};
+using Shape = std::unique_ptr<GX_SHAPE, FreeShape>;
+
+class Shapes : public Road {
+ protected:
+  Shape shape() {
+    GX_SHAPE* made = nullptr;
+    EXPECT_EQ(GX_shape_create(coordref_, &made), GXE_SUCCESS);
+    return Shape(made);
+  }
+  std::vector<Shape> all_shapes() {
+    std::vector<Shape> shapes;
+    const auto add = [&] { return shapes.emplace_back(shape()).get(); };
+    add();  // nil
+    for (const char* text : kShapes) EXPECT_EQ(GX_shape_generate_from_text(text, add()), 0) << text;
+    const GX_POINT points[] = {{0, 0}, {1, 1}, {2, 0}, {5, 5}, {6, 6}};
+    const int32_t parts[] = {0, 3};
+    EXPECT_EQ(GX_shape_generate_simple_line(3, 1, nullptr, points, nullptr, nullptr, add()), 0);
+    EXPECT_EQ(GX_shape_generate_simple_line(5, 2, parts, points, nullptr, nullptr, add()), 0);
+    const GX_KOBPOINT centre{10, 20, 30, 40};
+    EXPECT_EQ(GX_shape_generate_circle(points, 5, 40, add()), 0);
+    EXPECT_EQ(GX_shape_generate_ellipseZM(&centre, 5, 3, 30, 40, 1, 1, add()), 0);
+    EXPECT_EQ(GX_shape_generate_wedge(points, 10, 80, 5, 2, 40, add()), 0);
+    GX_ANNO* anno = nullptr;
+    EXPECT_EQ(GX_anno_create(&anno), 0);
+    EXPECT_EQ(GX_anno_set_text(anno, "Straße 😀"), 0);
+    EXPECT_EQ(GX_shape_generate_from_text("POINT (7 7)", add()), 0);
+    EXPECT_EQ(GX_shape_set_anno(shapes.back().get(), anno), 0);
+    GX_anno_free(anno);
+    return shapes;
+  }
+  // Once one by one, and once in blocks.
+  void write(const std::vector<Shape>& shapes) {
+    const char* columns[] = {"shape"};
+    for (const bool buffered : {false, true}) {
+      ASSERT_EQ(GX_stream_insert_table(stream_, "shapes", 1, columns), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+      for (const Shape& shape : shapes) {
+        ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape.get()), GXE_SUCCESS);
+        ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      }
+      ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    }
+  }
+  // All are read into one record, which must not keep anything of the shape before.
+  void expect(const std::vector<Shape>& shapes) {
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT shape FROM shapes ORDER BY id"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    const Shape read = shape();
+    for (size_t i = 0; i < 2 * shapes.size(); ++i) {
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS) << i;
+      ASSERT_EQ(GX_stream_get_shape(stream_, 1, read.get()), GXE_SUCCESS) << i;
+      EXPECT_TRUE(bytes_of(read.get()) == bytes_of(shapes[i % shapes.size()].get())) << i;
+    }
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  static std::string bytes_of(const GX_SHAPE* shape) {
+    int32_t size = 0;
+    EXPECT_EQ(GX_shape_get_binary_size(shape, &size), 0);
+    std::string bytes(size, '\0');
+    EXPECT_EQ(GX_shape_as_binary(shape, size, &size, reinterpret_cast<uint8_t*>(bytes.data())), 0);
+    WChar text[255] = u"";
+    if (GX_shape_has_anno(shape)) EXPECT_EQ(GX_anno_get_textW(shape->anno, text), 0);
+    return bytes + std::string(reinterpret_cast<char*>(text), sizeof text);
+  }
+};
+
+TEST_F(Shapes, OfEveryTypeComeBack) {
+  for (const int bits : {32, 64}) {
+    ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, bits == 64 ? 1e9 : 1e6), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_precision(coordref_, bits), GXE_SUCCESS);
+    for (const bool high : {false, true}) {
+      SCOPED_TRACE(std::to_string(bits) + (high ? " bits with heights" : " bits"));
+      ASSERT_EQ(run("CREATE TABLE shapes (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+      create_layer(u"shapes", kAnyShape | GX_MEASURE_MASK | GX_ANNO_MASK | GX_CAD_MASK |
+                                  (bits == 64 ? GX_HIGH_PRECISION_MASK : 0) |
+                                  (high ? GX_3D_MASK : 0));
+      std::vector<Shape> shapes = all_shapes();
+      // A column of shapes with heights gives them to all.
+      std::erase_if(shapes, [&](const Shape& s) { return high != !!GX_shape_is_3D(s.get()); });
+      write(shapes);
+      reopen();
+      expect(shapes);
+      ASSERT_EQ(GX_table_deleteW(handle_, u"shapes"), GXE_SUCCESS);
+    }
+  }
+}
+
 }  // namespace

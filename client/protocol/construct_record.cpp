@@ -113,7 +113,7 @@ void code_where_30(XdrFields& f, WChar*& where) {
     f.fail(status);
 }
 
-constexpr int32_t kNameSize = 292;    // of a table's name with its terminator
+constexpr int32_t kNameSize = 453;    // of a table's name and alias with the terminator
 constexpr size_t kXdrNameRoom = 162;  // what network peers send of it
 
 void code(XdrFields& f, GX_SQL_CONSTRUCT& r, Construct layout) {

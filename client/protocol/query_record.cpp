@@ -52,6 +52,9 @@ Record* allocate(Fields& f) {
   return record;
 }
 
+// A table with a blank and an alias, as clients hold it.
+constexpr int32_t kTableSize = 453;
+
 // --- Parts --------------------------------------------------------------------------------------
 
 template <class Fields>
@@ -59,8 +62,7 @@ void code_construct(Fields& f, GX_QUERYINFO& r, const Peer& peer) {
   GX_SQL_CONSTRUCT none{};
   if (f.reading()) r.construct = allocate<GX_SQL_CONSTRUCT>(f);
   GX_SQL_CONSTRUCT& construct = r.construct ? *r.construct : none;
-  const int32_t size = kOverXdr<Fields> ? 421 : 292;
-  wire::texts(f, construct.num_tables, construct.tables, size, size, Texts::kOneBlock);
+  wire::texts(f, construct.num_tables, construct.tables, kTableSize, kTableSize, Texts::kOneBlock);
   dynamic(f, construct.where, peer, 1);
 }
 
@@ -88,7 +90,7 @@ void code_xpaths(Fields& f, GX_QUERYINFO& r, const Peer& peer) {
   for (int32_t i = 0; i < count && f.ok(); ++i) {
     dynamic(f, r.xpath_exprs[i], peer);
     if (f.ok()) name(r.xpath_tables[i], 421);
-    if (f.ok()) name(r.xpath_columns[i], 129);
+    if (f.ok()) name(r.xpath_columns[i], 551);  // it may be qualified
   }
 }
 

@@ -13,6 +13,39 @@ inline void release(int32_t count, WChar** texts) {
   free(texts);
 }
 
+inline void release(GX_QUERYTABLE* table) {
+  if (table) free(table->name);
+  free(table);
+}
+
+// The joins; the record itself stays.
+inline void release(GX_QUERYFROM& from) {
+  for (int32_t i = 0; i < from.num_joins; ++i) {
+    GX_QUERY_JOIN& join = from.joins[i];
+    release(join.left);
+    release(join.right);
+    free(join.constraint_spec);
+  }
+  free(from.joins);
+  from.num_joins = 0;
+  from.joins = nullptr;
+}
+
+// What is asked of XML columns.
+inline void release_xml(GX_QUERYINFO& r) {
+  for (WChar*** texts : {&r.xpath_exprs, &r.xpath_tables, &r.xpath_columns}) {
+    release(*texts ? r.num_xpath_exprs : 0, *texts);
+    *texts = nullptr;
+  }
+  for (WChar*** texts : {&r.doc_property_tables, &r.doc_property_columns}) {
+    release(r.num_doc_properties, *texts);
+    *texts = nullptr;
+  }
+  free(r.doc_properties);
+  r.doc_properties = nullptr;
+  r.num_xpath_exprs = r.num_doc_properties = 0;
+}
+
 // Gives back what a reader allocated, also one that failed.
 inline void release(GX_QUERYINFO& r) {
   free(r.columns);
@@ -22,20 +55,8 @@ inline void release(GX_QUERYINFO& r) {
   }
   free(r.construct);
   release(r.num_hints, r.hints);
-  for (WChar** texts : {r.xpath_exprs, r.xpath_tables, r.xpath_columns})
-    release(texts ? r.num_xpath_exprs : 0, texts);
-  release(r.num_doc_properties, r.doc_property_tables);
-  release(r.num_doc_properties, r.doc_property_columns);
-  free(r.doc_properties);
-  for (int32_t i = 0; i < r.from_info.num_joins; ++i) {
-    GX_QUERY_JOIN& join = r.from_info.joins[i];
-    for (GX_QUERYTABLE* table : {join.left, join.right}) {
-      if (table) free(table->name);
-      free(table);
-    }
-    free(join.constraint_spec);
-  }
-  free(r.from_info.joins);
+  release_xml(r);
+  release(r.from_info);
   if (GX_QUERY_TELCO* telco = r.telco) {
     release(telco->num_associations, telco->associations);
     release(telco->num_junctions, telco->junctions);
@@ -51,6 +72,7 @@ inline void release(GX_QUERYINFO& r) {
     free(text);
   free(r.branch_join.tables);
   free(r.markers);
+  free(r.bound_values);
   free(r.keyset);
 }
 

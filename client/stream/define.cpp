@@ -90,16 +90,18 @@ int32_t finish_definition(Stream& stream, int32_t status, StreamOperation operat
   return GXE_SUCCESS;
 }
 
+int32_t set_up_reading(Stream& stream, Request& r, DescriptionOf kind, StreamOperation operation) {
+  const int32_t status = read_columns(stream, r, kind);
+  stream.use_block_for(SB_RECEIVE);
+  return finish_definition(stream, status, operation);
+}
+
+}  // namespace
+
 int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation) {
   int32_t status = read_columns(stream, r, DescriptionOf::kRowsToWrite);
   if (status == GXE_SUCCESS) status = stream.allocate_row();
   stream.use_block_for(SB_SEND);
-  return finish_definition(stream, status, operation);
-}
-
-int32_t set_up_reading(Stream& stream, Request& r, DescriptionOf kind, StreamOperation operation) {
-  const int32_t status = read_columns(stream, r, kind);
-  stream.use_block_for(SB_RECEIVE);
   return finish_definition(stream, status, operation);
 }
 
@@ -129,126 +131,7 @@ int32_t check_id(Request& r, int64_t id) {
                                                    : int32_t{GXE_SUCCESS};
 }
 
-// The frame of all definitions: checks first, then the request, then the columns.
-template <class Check, class Define>
-int32_t define(GX_STREAM* handle, Check&& check, Define&& body, uint32_t kinds = kWithServer) {
-  return stream_call(
-      handle,
-      [&](Stream& stream, Request& r) -> int32_t {
-        if (int32_t status = check(r)) return status;
-        if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
-        return body(stream, r);
-      },
-      kinds);
-}
-
-// --- Rows to write ---
-
-int32_t insert_table(GX_STREAM* handle, const WChar* table, int16_t count,
-                     const WChar* const* columns) {
-  return define(
-      handle,
-      [&](Request& r) {
-        const int32_t status = check_table(table, 290);
-        return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
-      },
-      [&](Stream& stream, Request& r) {
-        stream.ids_left = 0;
-        stream.next_id = 0;
-        if (int32_t status = r.call(Command::InsertTable, stream.id, dynamic(table),
-                                    column_names(count, columns), out(&stream.registration_id)))
-          return status;
-        return set_up_writing(stream, r, kInsertRow);
-      });
-}
-
-int32_t set_row(GX_STREAM* handle, const WChar* table, int64_t id, int16_t count,
-                const WChar* const* columns) {
-  return define(
-      handle,
-      [&](Request& r) {
-        int32_t status = check_table(table, 419);
-        if (!status) status = check_id(r, id);
-        return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
-      },
-      [&](Stream& stream, Request& r) {
-        if (int32_t status = r.call(Command::SetRow, stream.id, table, row_id_part(id),
-                                    column_names(count, columns)))
-          return status;
-        return set_up_writing(stream, r, kSetRow);
-      });
-}
-
-// The id of each row is read from the caller's variable when the stream executes. It is the last
-// column that the server describes.
-int32_t update_row(GX_STREAM* handle, const WChar* table, void* id, StreamColumn::Form form,
-                   int16_t count, const WChar* const* columns) {
-  return define(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (!id) return GXE_NULL_POINTER;
-        const int32_t status = check_table(table, 419);
-        return status ? status : check_columns(count, columns, r.connection().column_names.dbms);
-      },
-      [&](Stream& stream, Request& r) -> int32_t {
-        if (int32_t status =
-                r.call(Command::UpdateRow, stream.id, table, column_names(count, columns)))
-          return status;
-        if (int32_t status = set_up_writing(stream, r, kUpdateRow)) return status;
-        static uint16_t present = GX_VALUE_PRESENT;
-        StreamColumn& slot = stream.columns.back();
-        slot.bind = StreamColumn::kBound;
-        slot.form = form;
-        slot.value = id;
-        slot.indicator = &present;
-        return GXE_SUCCESS;
-      });
-}
-
-int32_t update_table(GX_STREAM* handle, const WChar* table, int16_t count,
-                     const WChar* const* columns, const WChar* where) {
-  return define(
-      handle,
-      [&](Request& r) {
-        const int32_t status = check_table(table, 290);
-        return status ? status : check_columns(count, columns, r.connection().column_names.dbms);
-      },
-      [&](Stream& stream, Request& r) {
-        if (int32_t status = r.call(Command::UpdateTable, stream.id, dynamic(table),
-                                    column_names(count, columns), dynamic(where ? where : u"")))
-          return status;
-        return set_up_writing(stream, r, kUpdateTable);
-      });
-}
-
-int32_t last_inserted_id(GX_STREAM* handle, int64_t* id) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
-    if (!id) return GXE_NULL_POINTER;
-    if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
-    if (stream.operation != kInsertRow) return GXE_INVALID_STREAM_OPERATION;
-    if (!stream.registration_id) return GXE_TABLE_NOT_REGISTERED;
-    const std::span columns(stream.row.columns, stream.row.num_columns);
-    if (std::ranges::none_of(columns, has_reserved_ids)) return GXE_NO_MANAGED_ROW_ID;
-    if (!stream.next_id) return GXE_OUT_OF_SEQUENCE;
-    *id = static_cast<int64_t>(stream.next_id) - 1;
-    return GXE_SUCCESS;
-  });
-}
-
-// --- Rows to delete ---
-
-// 0 rows deleted is a status of the server.
-int32_t delete_row(GX_STREAM* handle, const WChar* table, int64_t id) {
-  return define(
-      handle,
-      [&](Request& r) {
-        const int32_t status = check_table(table, 419);
-        return status ? status : check_id(r, id);
-      },
-      [&](Stream& stream, Request& r) {
-        return r.call(Command::DeleteRow, stream.id, table, row_id_part(id));
-      });
-}
+namespace {
 
 // --- Rows to read ---
 
@@ -341,73 +224,6 @@ bool has_reserved_ids(const GX_COLUMN_DEF& column) {
 }  // namespace kob
 
 using namespace kob;
-
-int32_t GX_stream_insert_tableW(GX_STREAM* stream, const WChar* table, int16_t num_attributes,
-                                const WChar* const* columns) {
-  return TRACED("GX_stream_insert_table", insert_table(stream, table, num_attributes, columns),
-                ADR(stream), IN(table), IN(num_attributes), IN_EACH(columns, num_attributes));
-}
-int32_t GX_stream_insert_table(GX_STREAM* stream, const char* table, int16_t num_attributes,
-                               const char* const* columns) {
-  const WidenedArray wide(num_attributes, columns);
-  if (wide.status()) return wide.status();
-  return call_wide(
-      [&](const WChar* name) {
-        return GX_stream_insert_tableW(stream, name, num_attributes, wide.get());
-      },
-      NarrowText{table});
-}
-
-int32_t GX_stream_set_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
-                             int16_t num_attributes, const WChar* const* columns) {
-  return TRACED("GX_stream_set_row", set_row(stream, table, feature_id, num_attributes, columns),
-                ADR(stream), IN(table), IN(feature_id), IN(num_attributes),
-                IN_EACH(columns, num_attributes));
-}
-int32_t GX_stream_set_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
-                           int16_t num_attributes, const WChar* const* columns) {
-  return GX_stream_set_row64W(stream, table, feature_id, num_attributes, columns);
-}
-
-int32_t GX_stream_update_row64W(GX_STREAM* stream, const WChar* table, int64_t* feature_id,
-                                int16_t num_attributes, const WChar* const* columns) {
-  return TRACED(
-      "GX_stream_update_row",
-      update_row(stream, table, feature_id, StreamColumn::k64BitId, num_attributes, columns),
-      ADR(stream), IN(table), IN(feature_id), IN(num_attributes), IN_EACH(columns, num_attributes));
-}
-int32_t GX_stream_update_rowW(GX_STREAM* stream, const WChar* table, int32_t* feature_id,
-                              int16_t num_attributes, const WChar* const* columns) {
-  return TRACED(
-      "GX_stream_update_row",
-      update_row(stream, table, feature_id, StreamColumn::k32BitId, num_attributes, columns),
-      ADR(stream), IN(table), IN(feature_id), IN(num_attributes), IN_EACH(columns, num_attributes));
-}
-
-int32_t GX_stream_update_tableW(GX_STREAM* stream, const WChar* table, int16_t num_attributes,
-                                const WChar* const* columns, const WChar* where) {
-  return TRACED("GX_stream_update_table",
-                update_table(stream, table, num_attributes, columns, where), ADR(stream), IN(table),
-                IN(num_attributes), IN_EACH(columns, num_attributes), IN(where));
-}
-
-int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id) {
-  return TRACED("GX_stream_delete_row", delete_row(stream, table, feature_id), ADR(stream),
-                IN(table), IN(feature_id));
-}
-
-int32_t GX_stream_last_inserted_row_id64(GX_STREAM* stream, int64_t* last_row_id) {
-  return TRACED("GX_stream_last_inserted_row_id", last_inserted_id(stream, last_row_id),
-                ADR(stream), OUT(last_row_id));
-}
-int32_t GX_stream_last_inserted_row_id(GX_STREAM* stream, int32_t* last_row_id) {
-  int64_t id = 0;
-  if (int32_t status = GX_stream_last_inserted_row_id64(stream, last_row_id ? &id : nullptr))
-    return status;
-  if (id > INT32_MAX) return GXE_OVERFLOW_32BIT;
-  *last_row_id = static_cast<int32_t>(id);
-  return GXE_SUCCESS;
-}
 
 int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes, const WChar* const* columns,
                          const GX_SQL_CONSTRUCT* construct) {

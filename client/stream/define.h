@@ -12,6 +12,47 @@ enum class DescriptionOf { kRowsToWrite, kQuery, kRowById, kStatement };
 
 // Reads the description to its end, also when something in it is wrong.
 int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind);
+// The same for rows that are written, with room for their values. The stream is then defined.
+int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation);
+
+// The frame of all definitions: checks first, then the request, then the columns.
+template <class Check, class Define>
+int32_t define(GX_STREAM* handle, Check&& check, Define&& body, uint32_t kinds = kWithServer) {
+  return stream_call(
+      handle,
+      [&](Stream& stream, Request& r) -> int32_t {
+        if (int32_t status = check(r)) return status;
+        if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
+        return body(stream, r);
+      },
+      kinds);
+}
+
+int32_t check_table(const WChar* table, size_t limit);
+int32_t check_columns(int16_t count, const WChar* const* columns, int32_t limit);
+int32_t check_id(Request& r, int64_t id);
+
+// A list of row ids as an argument, and its check. 32-bit ids travel as wide as others.
+template <class Id>
+int32_t check_ids(Request& r, const Id* ids, int64_t count, int64_t least = INT64_MIN) {
+  const int64_t most = r.needs(k64BitIdServer) ? INT32_MAX : INT64_MAX;
+  if (count > most) return GXE_OVERFLOW_32BIT;
+  for (int64_t i = 0; i < count; ++i) {
+    if (ids[i] < least) return GXE_INVALID_PARAMETER;
+    if (ids[i] > most) return GXE_OVERFLOW_32BIT;
+  }
+  return GXE_SUCCESS;
+}
+template <class Id>
+auto row_ids(const Id* ids, int64_t count) {
+  std::vector<int64_t> wide;
+  if constexpr (sizeof(Id) < 8) wide.assign(ids, ids + count);
+  return sent([ids, count, wide = std::move(wide)](CHANLSYS* channel) {
+    if (int32_t status = row_id_part(count).write(channel)) return status;
+    if constexpr (sizeof(Id) == 8) return CH_write_fid_array(channel, ids, count);
+    return CH_write_fid_array(channel, wide.data(), count);
+  });
+}
 
 std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream);
 int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream);

@@ -357,6 +357,13 @@ int32_t run_query(Stream& stream, Request& r, Command command) {
   return r.call(command, stream.id, parameters_part(stream, values));
 }
 
+int32_t run_deletion(Stream& stream, Request& r) {
+  if (int32_t status = r.needs(90000)) return status;
+  ParameterValues values;
+  if (int32_t status = values.gather(stream)) return status;
+  return r.call(Command::ExecuteDeleteTable, stream.id, parameters_part(stream, values));
+}
+
 int32_t execute(Stream& stream, Request& r) {
   const bool is_ready = stream.status == kInitialize || stream.status == kExecute;
   switch (stream.operation) {
@@ -364,6 +371,8 @@ int32_t execute(Stream& stream, Request& r) {
     case kUpdateRow:
     case kUpdateTable:
       return is_ready ? write_rows(stream, r) : int32_t{GXE_OUT_OF_SEQUENCE};
+    case kDeleteTable:
+      return is_ready ? run_deletion(stream, r) : int32_t{GXE_OUT_OF_SEQUENCE};
     case kSetRow:
       return stream.status == kInitialize ? write_rows(stream, r) : int32_t{GXE_OUT_OF_SEQUENCE};
     case kLayerQuery:
@@ -389,7 +398,8 @@ int32_t execute(GX_STREAM* handle) {
     const int32_t status = execute(stream, r);
     // A statement that found no rows has run all the same.
     const bool has_run = status == GXE_SUCCESS ||
-                         (status == GXE_NO_ROWS_UPDATED && stream.operation == kUpdateTable);
+                         (status == GXE_NO_ROWS_UPDATED && stream.operation == kUpdateTable) ||
+                         (status == GXE_NO_ROWS_DELETED && stream.operation == kDeleteTable);
     if (has_run) stream.status = stream.logfile_only ? kFinished : kExecute;
     return status;
   });

@@ -58,6 +58,11 @@ void swap_arrays(GX_SHAPE& a, GX_SHAPE& b) {
   std::swap(a.allocated_points, b.allocated_points);
 }
 
+void drop(int64_t*& values) {
+  std::free(values);
+  values = nullptr;
+}
+
 int32_t take_attachments(const GX_SHAPE& feature, GX_SHAPE* shape) {
   const bool has_anno = GXS_comp_feature_has_anno(&feature);
   if (has_anno || shape->anno)
@@ -77,6 +82,10 @@ int32_t read_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
   layer.coordref = info.coordref.get();
   layer.secondary_coordref = info.second_coordref.get();
   layer.options = info.shape_flags;
+  // Heights and measures of the shape that the record held before are no part of this one.
+  const uint32_t contents = GXS_comp_feature_get_eflags(&feature);
+  if (!(contents & GX_3D_MASK)) drop(shape->z);
+  if (!(contents & GX_MEASURE_MASK)) drop(shape->m);
   swap_arrays(feature, *shape);
   if (int32_t status = GXS_feature_uncompress(0, &feature, &layer)) {
     swap_arrays(feature, *shape);
@@ -91,8 +100,13 @@ int32_t read_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
   TqsShapeSetCalcFlags(shape, 0);
   TqsShapeSortStoreFree(shape);
   if (int32_t status = take_attachments(feature, shape)) return status;
-  if (TqCoordRefIsEqualEx(shape->coordref, info.coordref.get(), 0)) return GXE_SUCCESS;
-  return GXS_map_shape_error_to_client(TqCoordRefDuplicate(info.coordref.get(), shape->coordref));
+  if (!TqCoordRefIsEqualEx(shape->coordref, info.coordref.get(), 0))
+    if (int32_t code = TqCoordRefDuplicate(info.coordref.get(), shape->coordref))
+      return GXS_map_shape_error_to_client(code);
+  // In a column of shapes with heights all have them.
+  if (!(layer.eflags & GX_3D_MASK) || shape->z || shape->parametric) return GXE_SUCCESS;
+  return for_client(
+      GXS_feature_convert(shape, GX_3D_MASK | (shape->m ? uint32_t{GX_MEASURE_MASK} : 0)));
 }
 
 }  // namespace

@@ -153,7 +153,7 @@ typedef struct GX_QUERYINFO {
   int32_t entity_type;
   int16_t num_markers;
   GX_INPUT_DESC* markers;
-  void* bound_values; /* the client's own */
+  struct GX_PARAMETER_SLOT* bound_values; /* the client's own */
   int32_t num_xpath_exprs;
   WChar** xpath_exprs;
   WChar** xpath_tables;
@@ -173,5 +173,147 @@ GX_FIELD_AT(GX_QUERYINFO, branch_join, 184);
 GX_FIELD_AT(GX_QUERYINFO, num_columns, 1056);
 GX_FIELD_AT(GX_QUERYINFO, num_markers, 1116);
 GX_FIELD_AT(GX_QUERYINFO, fulltext_queries, 1208);
+
+/* Constructs and arrays that the library gives out. The where clause of a construct is its user's:
+ * it is given back before the construct. Each table has room for 452 units. */
+GX_API int32_t GX_sql_construct_allocW(int32_t num_tables, GX_SQL_CONSTRUCT** constructor);
+GX_API int32_t GX_sql_construct_alloc(int32_t num_tables, GX_SQL_CONSTRUCT_A** constructor);
+GX_API void GX_sql_construct_freeW(GX_SQL_CONSTRUCT* constructor);
+GX_API void GX_sql_construct_free(GX_SQL_CONSTRUCT_A* constructor);
+GX_API void GX_free_string_arrayW(int32_t array_size, WChar** str_array);
+GX_API void GX_free_string_array(int32_t array_size, char** str_array);
+GX_API void GX_free_simple_array(void* obj);
+GX_API void GX_spatial_analysis_free_sql(WChar** sql_stmt);
+
+/*
+ * The description of a query, for GX_stream_query_with_info. It needs columns, and tables or a FROM
+ * part; all else may be left out. What is set is copied, but for values bound to markers: they are
+ * read when the stream executes. Null clears a text. A getter of a text needs room for all of it.
+ */
+GX_API int32_t GX_queryinfo_create(GX_QUERYINFO** query_info);
+GX_API void GX_queryinfo_free(GX_QUERYINFO* query_info);
+/* Into a new one: columns, tables, FROM part, texts and types. */
+GX_API int32_t GX_queryinfo_duplicate(const GX_QUERYINFO* src_queryinfo,
+                                      GX_QUERYINFO* tgt_queryinfo);
+
+/* Arrays that getters give are given back with their free functions. */
+GX_API int32_t GX_queryinfo_set_columnsW(GX_QUERYINFO* query_info, int32_t num_columns,
+                                         const WChar* const* columns);
+GX_API int32_t GX_queryinfo_set_columns(GX_QUERYINFO* query_info, int32_t num_columns,
+                                        const char* const* columns);
+GX_API int32_t GX_queryinfo_get_columnsW(const GX_QUERYINFO* query_info, int32_t* num_columns,
+                                         WChar*** columns);
+GX_API int32_t GX_queryinfo_get_columns(const GX_QUERYINFO* query_info, int32_t* num_columns,
+                                        char*** columns);
+GX_API void GX_queryinfo_free_columnsW(WChar** columns);
+GX_API void GX_queryinfo_free_columns(char** columns);
+/* Aliases may be null, all or some of them. A getter gives "table alias". */
+GX_API int32_t GX_queryinfo_set_tablesW(GX_QUERYINFO* query_info, int32_t num_tables,
+                                        const WChar* const* tables, const WChar* const* aliases);
+GX_API int32_t GX_queryinfo_set_tables(GX_QUERYINFO* query_info, int32_t num_tables,
+                                       const char* const* tables, const char* const* aliases);
+GX_API int32_t GX_queryinfo_get_tablesW(const GX_QUERYINFO* query_info, int32_t* num_tables,
+                                        WChar*** tables);
+GX_API int32_t GX_queryinfo_get_tables(const GX_QUERYINFO* query_info, int32_t* num_tables,
+                                       char*** tables);
+GX_API void GX_queryinfo_free_tablesW(WChar** tables);
+GX_API void GX_queryinfo_free_tables(char** tables);
+
+GX_API int32_t GX_queryinfo_set_where_clauseW(GX_QUERYINFO* query_info, const WChar* where_clause);
+GX_API int32_t GX_queryinfo_set_where_clause(GX_QUERYINFO* query_info, const char* where_clause);
+GX_API int32_t GX_queryinfo_get_where_clauseW(const GX_QUERYINFO* query_info, WChar* where_clause);
+GX_API int32_t GX_queryinfo_get_where_clause(const GX_QUERYINFO* query_info, char* where_clause);
+/* ORDER BY or GROUP BY. There is either this or a postfix clause. */
+GX_API int32_t GX_queryinfo_set_by_clauseW(GX_QUERYINFO* query_info, const WChar* by_clause);
+GX_API int32_t GX_queryinfo_set_by_clause(GX_QUERYINFO* query_info, const char* by_clause);
+GX_API int32_t GX_queryinfo_get_by_clauseW(const GX_QUERYINFO* query_info, WChar* by_clause);
+GX_API int32_t GX_queryinfo_get_by_clause(const GX_QUERYINFO* query_info, char* by_clause);
+/* What follows the statement, and what stands before it. */
+GX_API int32_t GX_queryinfo_set_postfixclauseW(GX_QUERYINFO* query_info,
+                                               const WChar* postfixclause);
+GX_API int32_t GX_queryinfo_set_postfixclause(GX_QUERYINFO* query_info, const char* postfixclause);
+GX_API int32_t GX_queryinfo_get_postfixclauseW(const GX_QUERYINFO* query_info,
+                                               WChar* postfixclause);
+GX_API int32_t GX_queryinfo_get_postfixclause(const GX_QUERYINFO* query_info, char* postfixclause);
+GX_API int32_t GX_queryinfo_set_prefixclauseW(GX_QUERYINFO* query_info, const WChar* prefixclause);
+GX_API int32_t GX_queryinfo_set_prefixclause(GX_QUERYINFO* query_info, const char* prefixclause);
+GX_API int32_t GX_queryinfo_get_prefixclauseW(const GX_QUERYINFO* query_info, WChar* prefixclause);
+GX_API int32_t GX_queryinfo_get_prefixclause(const GX_QUERYINFO* query_info, char* prefixclause);
+/* A log file of row ids, of at most 419 units: only the rows in it are found. */
+GX_API int32_t GX_queryinfo_set_logfileW(GX_QUERYINFO* query_info, const WChar* logfile);
+GX_API int32_t GX_queryinfo_set_logfile(GX_QUERYINFO* query_info, const char* logfile);
+GX_API int32_t GX_queryinfo_get_logfileW(const GX_QUERYINFO* query_info, WChar* logfile);
+GX_API int32_t GX_queryinfo_get_logfile(const GX_QUERYINFO* query_info, char* logfile);
+/* Null keeps what was set. */
+GX_API int32_t GX_queryinfo_set_fulltext_query(GX_QUERYINFO* query_info,
+                                               const WChar* fulltext_queries);
+
+GX_API int32_t GX_queryinfo_set_query_type(GX_QUERYINFO* query_info, int32_t query_type);
+GX_API int32_t GX_queryinfo_get_query_type(const GX_QUERYINFO* query_info, int32_t* query_type);
+/* Only shapes of these types; 0 for all. */
+GX_API int32_t GX_queryinfo_set_entity_type(GX_QUERYINFO* query_info, int32_t entity_type);
+GX_API int32_t GX_queryinfo_get_entity_type(const GX_QUERYINFO* query_info, int32_t* entity_type);
+/* `limit` rows after the first `offset`. It needs an ORDER BY. */
+GX_API int32_t GX_queryinfo_set_pagination_clause64(GX_QUERYINFO* query_info, int64_t offset,
+                                                    int64_t limit);
+GX_API int32_t GX_queryinfo_set_pagination_clause(GX_QUERYINFO* query_info, int32_t offset,
+                                                  int32_t limit);
+GX_API int32_t GX_queryinfo_set_keyset_parametersW(GX_QUERYINFO* query_info, int32_t keyset_id,
+                                                   const WChar* keyset_column,
+                                                   const WChar* target_table,
+                                                   const WChar* target_column);
+/* An id of 0 takes them away. */
+GX_API int32_t GX_queryinfo_set_keyset_parameters(GX_QUERYINFO* query_info, int32_t keyset_id,
+                                                  const char* keyset_column,
+                                                  const char* target_table,
+                                                  const char* target_column);
+
+/* A value for a marker of the clauses, by its position from 1. Storage and indicator stay the
+ * caller's (see stream.h). */
+GX_API int32_t GX_queryinfo_set_dynamic_bindW(GX_QUERYINFO* query_info, int16_t position,
+                                              int32_t kob_type, int32_t length, void* data,
+                                              uint16_t* indicator);
+GX_API int32_t GX_queryinfo_set_dynamic_bind(GX_QUERYINFO* query_info, int16_t position,
+                                             int32_t kob_type, int32_t length, void* data,
+                                             uint16_t* indicator);
+/* GX_DATE_ONLY_PARAMETER or GX_TIME_ONLY_PARAMETER, for servers that know them. */
+GX_API int32_t GX_queryinfo_set_dynamic_bind_info(GX_STREAM* stream, GX_QUERYINFO* query_info,
+                                                  int16_t column, int32_t bind_info);
+
+/* One expression for each XML column; null or "" takes it away. */
+GX_API int32_t GX_queryinfo_set_xpath_constraintW(GX_QUERYINFO* query_info, const WChar* table,
+                                                  const WChar* column, const WChar* xpath_expr);
+GX_API int32_t GX_queryinfo_set_xpath_constraint(GX_QUERYINFO* query_info, const char* table,
+                                                 const char* column, const char* xpath_expr);
+GX_API int32_t GX_queryinfo_set_xml_doc_propertyW(GX_QUERYINFO* query_info, const WChar* table,
+                                                  const WChar* column, int32_t doc_property);
+GX_API int32_t GX_queryinfo_set_xml_doc_property(GX_QUERYINFO* query_info, const char* table,
+                                                 const char* column, int32_t doc_property);
+
+/*
+ * A FROM part with joins: a table, then a join type, a table and their condition for each join. It
+ * stands in place of tables. A table that follows without a join type starts a list of its own.
+ */
+enum { GX_JOIN_WITHOUT_CONSTRAINT = 5 };
+GX_API int32_t GX_queryfrom_create(GX_QUERYFROM** from);
+GX_API void GX_queryfrom_free(GX_QUERYFROM* from);
+GX_API int32_t GX_queryfrom_add_table(GX_QUERYFROM* from, const GX_QUERYTABLE* table);
+GX_API int32_t GX_queryfrom_add_join_typeW(GX_QUERYFROM* from, int32_t join_type,
+                                           const WChar* join_hint);
+GX_API int32_t GX_queryfrom_add_join_type(GX_QUERYFROM* from, int32_t join_type,
+                                          const char* join_hint);
+GX_API int32_t GX_queryfrom_add_attribute_join_constraintW(GX_QUERYFROM* from,
+                                                           const WChar* constraint_spec);
+GX_API int32_t GX_queryfrom_add_attribute_join_constraint(GX_QUERYFROM* from,
+                                                          const char* constraint_spec);
+GX_API int32_t GX_queryinfo_set_from(GX_QUERYINFO* query_info, const GX_QUERYFROM* from);
+
+/* With `table_constraint` 1 the name is any text that may stand for a table. */
+GX_API int32_t GX_querytable_create(GX_QUERYTABLE** table);
+GX_API void GX_querytable_free(GX_QUERYTABLE* table);
+GX_API int32_t GX_querytable_set_nameW(GX_QUERYTABLE* table, int32_t table_constraint,
+                                       const WChar* name);
+GX_API int32_t GX_querytable_set_name(GX_QUERYTABLE* table, int32_t table_constraint,
+                                      const char* name);
 
 #endif

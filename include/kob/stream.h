@@ -12,6 +12,9 @@
 
 enum { GX_SHAPE_FILTER = 1, GX_ID_FILTER = 2 };
 
+/* A log file that is open. */
+typedef int32_t GX_LOG;
+
 /* How a filter shape and a stored one must lie to each other. */
 enum {
   SM_ENVP = 0,
@@ -193,13 +196,115 @@ GX_API int32_t GX_stream_update_rowW(GX_STREAM* stream, const WChar* table, int3
 GX_API int32_t GX_stream_update_tableW(GX_STREAM* stream, const WChar* table,
                                        int16_t num_attributes, const WChar* const* columns,
                                        const WChar* where);
-GX_API int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id);
 GX_API int32_t GX_stream_last_inserted_row_id64(GX_STREAM* stream, int64_t* last_row_id);
 GX_API int32_t GX_stream_last_inserted_row_id(GX_STREAM* stream, int32_t* last_row_id);
 GX_API int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes,
                                 const WChar* const* columns, const GX_SQL_CONSTRUCT* construct);
 GX_API int32_t GX_stream_prepare_sqlW(GX_STREAM* stream, const WChar* sql_stmt);
 GX_API int32_t GX_stream_prepare_sql(GX_STREAM* stream, const char* sql_stmt);
+
+/*
+ * The same definitions without W, and for ids of the other width. An ordered update names all rows
+ * that it will write, in their order.
+ */
+GX_API int32_t GX_stream_set_row64(GX_STREAM* stream, const char* table, int64_t feature_id,
+                                   int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_set_row(GX_STREAM* stream, const char* table, int32_t feature_id,
+                                 int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_update_row64(GX_STREAM* stream, const char* table, int64_t* feature_id,
+                                      int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_update_row(GX_STREAM* stream, const char* table, int32_t* feature_id,
+                                    int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_update_table(GX_STREAM* stream, const char* table, int16_t num_attributes,
+                                      const char* const* columns, const char* where);
+GX_API int32_t GX_stream_update_ordered64(GX_STREAM* stream, const char* table, int64_t* feature_id,
+                                          const int64_t* id_list, int64_t id_count,
+                                          int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_update_ordered(GX_STREAM* stream, const char* table, int32_t* feature_id,
+                                        const int32_t* id_list, int32_t id_count,
+                                        int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_update_sdodim_table(GX_STREAM* stream, const char* table_name);
+GX_API int32_t GX_stream_update_ordered64W(GX_STREAM* stream, const WChar* table,
+                                           int64_t* feature_id, const int64_t* id_list,
+                                           int64_t id_count, int16_t num_attributes,
+                                           const WChar* const* columns);
+GX_API int32_t GX_stream_update_orderedW(GX_STREAM* stream, const WChar* table, int32_t* feature_id,
+                                         const int32_t* id_list, int32_t id_count,
+                                         int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_update_sdodim_tableW(GX_STREAM* stream, const WChar* table_name);
+
+/*
+ * Rows of a list of ids, all at once. Deletions are done when the call returns, and leave the
+ * stream free for its next definition; so are copies into the state that is edited, and rows that
+ * are taken back from a state before it.
+ */
+GX_API int32_t GX_stream_delete_by_id_list64(GX_STREAM* stream, const char* table,
+                                             const int64_t* id_list, int64_t id_count);
+GX_API int32_t GX_stream_delete_by_id_list(GX_STREAM* stream, const char* table,
+                                           const int32_t* id_list, int32_t id_count);
+GX_API int32_t GX_stream_delete_by_id_list64W(GX_STREAM* stream, const WChar* table,
+                                              const int64_t* id_list, int64_t id_count);
+GX_API int32_t GX_stream_delete_by_id_listW(GX_STREAM* stream, const WChar* table,
+                                            const int32_t* id_list, int32_t id_count);
+GX_API int32_t GX_stream_copy_state_rows64(GX_STREAM* stream, const char* table,
+                                           const int64_t* row_id_list, int64_t row_id_count);
+GX_API int32_t GX_stream_copy_state_rows(GX_STREAM* stream, const char* table,
+                                         const int32_t* row_id_list, int32_t row_id_count);
+GX_API int32_t GX_stream_copy_state_rows64W(GX_STREAM* stream, const WChar* table,
+                                            const int64_t* row_id_list, int64_t row_id_count);
+GX_API int32_t GX_stream_copy_state_rowsW(GX_STREAM* stream, const WChar* table,
+                                          const int32_t* row_id_list, int32_t row_id_count);
+GX_API int32_t GX_stream_restore_rows64(GX_STREAM* stream, const char* table,
+                                        const int64_t* row_id_list, int64_t row_id_count);
+GX_API int32_t GX_stream_restore_rows(GX_STREAM* stream, const char* table,
+                                      const int32_t* row_id_list, int32_t row_id_count);
+GX_API int32_t GX_stream_restore_rows64W(GX_STREAM* stream, const WChar* table,
+                                         const int64_t* row_id_list, int64_t row_id_count);
+GX_API int32_t GX_stream_restore_rowsW(GX_STREAM* stream, const WChar* table,
+                                       const int32_t* row_id_list, int32_t row_id_count);
+GX_API int32_t GX_stream_restore_rows_from_lineage_by_rowid64(GX_STREAM* stream, const char* table,
+                                                              const int64_t* row_id_list,
+                                                              int64_t row_id_count);
+GX_API int32_t GX_stream_restore_rows_from_lineage_by_rowid(GX_STREAM* stream, const char* table,
+                                                            const int32_t* row_id_list,
+                                                            int32_t row_id_count);
+GX_API int32_t GX_stream_restore_rows_from_lineage_by_rowid64W(GX_STREAM* stream,
+                                                               const WChar* table,
+                                                               const int64_t* row_id_list,
+                                                               int64_t row_id_count);
+GX_API int32_t GX_stream_restore_rows_from_lineage_by_rowidW(GX_STREAM* stream, const WChar* table,
+                                                             const int32_t* row_id_list,
+                                                             int32_t row_id_count);
+GX_API int32_t GX_stream_sync_delete_by_id_list64(GX_STREAM* stream, const WChar* table,
+                                                  const int64_t* id_list, int64_t id_count);
+GX_API int32_t GX_stream_sync_delete_by_id_list(GX_STREAM* stream, const WChar* table,
+                                                const int32_t* id_list, int32_t id_count);
+GX_API int32_t GX_stream_delete_row64(GX_STREAM* stream, const char* table, int64_t feature_id);
+GX_API int32_t GX_stream_delete_row(GX_STREAM* stream, const char* table, int32_t feature_id);
+GX_API int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id);
+GX_API int32_t GX_stream_delete_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id);
+
+/*
+ * Rows that a where clause finds; null means all. GX_stream_delete_table and the log files' rows
+ * wait for GX_stream_execute, with values for the markers of the clause.
+ */
+GX_API int32_t GX_stream_delete_from_table(GX_STREAM* stream, const char* table,
+                                           const char* where_clause);
+GX_API int32_t GX_stream_delete_table(GX_STREAM* stream, const char* table,
+                                      const char* where_clause);
+GX_API int32_t GX_stream_delete_from_tableW(GX_STREAM* stream, const WChar* table,
+                                            const WChar* where_clause);
+GX_API int32_t GX_stream_delete_tableW(GX_STREAM* stream, const WChar* table,
+                                       const WChar* where_clause);
+GX_API int32_t GX_stream_delete_table_by_logfile(GX_STREAM* stream, GX_LOG fes, const WChar* table,
+                                                 const WChar* where);
+GX_API int32_t GX_stream_update_table_by_logfile(GX_STREAM* stream, GX_LOG fes, const WChar* table,
+                                                 int16_t num_attributes,
+                                                 const WChar* const* columns, const WChar* where);
+GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes, const WChar* table,
+                                                  int16_t num_attributes,
+                                                  const WChar* const* columns, const WChar* where,
+                                                  double to_moment, int32_t exclude_logfile);
 
 /*
  * Values for the next row, by the number of their column, from 1. Null stands for NULL. A setter

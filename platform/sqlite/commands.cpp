@@ -5,6 +5,7 @@
 
 #include "client/base/system/codepage.h"
 #include "client/protocol/release_record.h"
+#include "platform/sqlite/deletes.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
@@ -235,6 +236,20 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::SpatialRefGetInfoList, list_spatial_references},
       {Command::GetSrText, get_spatial_reference_text},
       {Command::GetValidSrid, get_valid_srid},
+      // Rows deleted or updated many at a time
+      {Command::UpdateOrdered, update_ordered},
+      {Command::StreamDeleteByIds, delete_by_ids},
+      {Command::StreamSyncDeleteByIds, delete_by_ids},
+      {Command::StreamDeleteWhere, delete_where},
+      {Command::StreamDeleteTable, define_deletion},
+      {Command::ExecuteDeleteTable, run_deletion},
+      {Command::StreamCopyStateRows, refuse_ids},
+      {Command::StreamRestoreRows, refuse_ids},
+      {Command::StreamRestoreRowsFromLineageByRowid, refuse_ids},
+      {Command::StreamDeleteTableByLogfile, refuse_log_deletion},
+      {Command::StreamUpdateTableByLogfile, refuse_log_update},
+      {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
+      {Command::UpdateSdoDimTable, refuse_text_of_stream},
   };
   return table;
 }

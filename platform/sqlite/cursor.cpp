@@ -12,6 +12,7 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
+#include "platform/sqlite/anno_text.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/session.h"
 
@@ -47,6 +48,7 @@ void Cursor::close() {
   buffered = knows_parameters = at_row_ = asked_for_bulk_ = block_is_ready_ = false;
   refused = 0;
   parameter_offset = 0;
+  when_none = GXE_NO_ROWS_UPDATED;
   SB_reset(block_.get());
 }
 
@@ -153,6 +155,9 @@ int32_t Cursor::take_shape(int16_t column) {
                                                       sqlite3_column_bytes(statement.get(), column),
                                                       shape, 0, &type))
     return status;
+  if (shape->anno)
+    take_anno_text(sqlite3_column_blob(statement.get(), column),
+                   sqlite3_column_bytes(statement.get(), column), shape);
   shape->feature_id =
       has_row_ids ? sqlite3_column_int64(statement.get(), row.num_columns) : int64_t{0};
   return GXE_SUCCESS;
@@ -165,14 +170,15 @@ int32_t Cursor::bind_shape(int16_t column, int place) {
   uint64_t allocated = blob.blob_buffer ? blob.blob_length : 0;
   int32_t length = 0;
   shape->coordref = layers_[column]->info.coordref;  // lent, for its srid
-  const int32_t status = GXS_comp_feature_to_sqliteblob(
+  int32_t status = GXS_comp_feature_to_sqliteblob(
       shape, 0, [](void* buffer, int64_t size) { return std::realloc(buffer, size); }, &bytes,
       &allocated, &length);
   shape->coordref = nullptr;
   blob.blob_buffer = static_cast<char*>(bytes);
   blob.blob_length = static_cast<int32_t>(allocated);
+  if (status == GXE_SUCCESS && shape->anno) status = add_anno_text(*shape, &blob, &length);
   if (status == GXE_SUCCESS)
-    sqlite3_bind_blob(statement.get(), place, bytes, length, SQLITE_STATIC);
+    sqlite3_bind_blob(statement.get(), place, blob.blob_buffer, length, SQLITE_STATIC);
   return status;
 }
 

@@ -11,7 +11,8 @@
 #include "platform/sqlite/cursor.h"
 
 namespace kob::sqlite {
-namespace {
+
+// --- What commands take and make ---
 
 // A stream that is not there can only be the mistake of a client.
 Cursor& cursor_of(Session& s) {
@@ -29,23 +30,27 @@ std::vector<std::u16string> read_names(Session& s) {
   return names;
 }
 
-// A column, with its table or without, or an expression such as COUNT(*).
+std::vector<int64_t> read_ids(Session& s) {
+  constexpr int64_t kMost = int64_t{1} << 31;  // a client has them all in its memory
+  const int64_t count = s.read<int64_t>();
+  if (count < 0 || count > kMost) s.check(GXE_INVALID_PARAMETER);
+  if (s.is_lost()) return {};
+  std::vector<int64_t> ids(count);
+  s.check(CH_read_fid_array(s.channel(), ids.data(), count));
+  return ids;
+}
+
 std::string column_sql(std::u16string_view name) {
-  if (name == u"*" || name.find(u'(') != name.npos) return to_utf8(name);
+  return name == u"*" || name.find(u'(') != name.npos ? to_utf8(name) : table_sql(name);
+}
+
+std::string table_sql(std::u16string_view name) {
   std::string sql;
   for (size_t dot; (dot = name.find(u'.')) != name.npos; name.remove_prefix(dot + 1))
     sql += quoted(name.substr(0, dot)) + '.';
   return sql + quoted(name);
 }
 
-std::string joined(const std::vector<std::u16string>& names, const char* after = "") {
-  std::string sql;
-  for (const std::u16string& name : names)
-    sql += (sql.empty() ? "" : ", ") + column_sql(name) + after;
-  return sql;
-}
-
-// The markers of a statement, when the client tells of them.
 void read_parameters(Session& s, Cursor& cursor) {
   GX_INPUT_DESC* descriptions = nullptr;
   int16_t count = 0;
@@ -56,6 +61,22 @@ void read_parameters(Session& s, Cursor& cursor) {
   cursor.row.num_parameters = s.is_lost() ? 0 : count;
   cursor.knows_parameters = true;
   s.check(GXS_allocate_parameter_pointers(&cursor.row));
+}
+
+int32_t read_values(Session& s, Cursor& cursor) {
+  if (cursor.row.num_parameters == 0 || s.is_lost()) return GXE_SUCCESS;
+  const int32_t status = GXS_read_parameter_data(s.channel(), &cursor.row);
+  if (status == GXE_NETWORK_IO) s.check(status);
+  return status;
+}
+
+namespace {
+
+std::string joined(const std::vector<std::u16string>& names, const char* after = "") {
+  std::string sql;
+  for (const std::u16string& name : names)
+    sql += (sql.empty() ? "" : ", ") + column_sql(name) + after;
+  return sql;
 }
 
 void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what) {
@@ -72,13 +93,6 @@ int32_t prepare_update(Session& s, Cursor& cursor, const std::string& table,
 bool has_layers(Session& s, std::u16string_view table) {
   Statement row = s.database.prepare("SELECT 1 FROM kob_layers WHERE table_name = ?");
   return row.ok() && row.bind(1, table).step();
-}
-
-int32_t read_values(Session& s, Cursor& cursor) {
-  if (cursor.row.num_parameters == 0 || s.is_lost()) return GXE_SUCCESS;
-  const int32_t status = GXS_read_parameter_data(s.channel(), &cursor.row);
-  if (status == GXE_NETWORK_IO) s.check(status);
-  return status;
 }
 
 }  // namespace
@@ -198,7 +212,7 @@ void fetch_row(Session& s) {
   const int64_t id = s.read<int64_t>();
   const std::string columns = joined(read_names(s));
   int32_t status =
-      cursor.prepare(s, "SELECT " + columns + " FROM " + column_sql(table) + " WHERE rowid = ?1");
+      cursor.prepare(s, "SELECT " + columns + " FROM " + table_sql(table) + " WHERE rowid = ?1");
   if (!status) status = cursor.describe_result(s);
   if (!status) {
     cursor.statement.bind(1, id);
@@ -217,7 +231,7 @@ void fetch_row(Session& s) {
 void insert_table(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::string table = column_sql(s.read_dynamic_text());
+  const std::string table = table_sql(s.read_dynamic_text());
   const std::vector<std::u16string> names = read_names(s);
   const std::string columns = joined(names);
   std::string values;
@@ -234,7 +248,7 @@ void insert_table(Session& s) {
 void update_table(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::string table = column_sql(s.read_dynamic_text());
+  const std::string table = table_sql(s.read_dynamic_text());
   const std::vector<std::u16string> names = read_names(s);
   const std::string where = to_utf8(s.read_dynamic_text());
   int32_t status = cursor.describe_target(s, joined(names), table);
@@ -243,23 +257,40 @@ void update_table(Session& s) {
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
+namespace {
+
 // The id of the row is the last value.
-void update_row(Session& s) {
-  Cursor& cursor = cursor_of(s);
-  cursor.close();
-  const std::string table = column_sql(s.read_text());
+void prepare_update_by_id(Session& s, Cursor& cursor, const std::string& table) {
   const std::vector<std::u16string> names = read_names(s);
   int32_t status = cursor.describe_target(s, joined(names), table, true);
   if (!status) status = prepare_update(s, cursor, table, names, "rowid = ?");
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
+}  // namespace
+
+void update_row(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  prepare_update_by_id(s, cursor, table_sql(s.read_text()));
+}
+
+// The rows come in the order of the list; SQLite finds them in any.
+void update_ordered(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::string table = table_sql(s.read_text());
+  read_ids(s);
+  prepare_update_by_id(s, cursor, table);
+}
+
 void set_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::string table = column_sql(s.read_text());
+  const std::string table = table_sql(s.read_text());
   const std::string id = std::to_string(s.read<int64_t>());
   const std::vector<std::u16string> names = read_names(s);
+  cursor.when_none = GXE_ROW_NOT_FOUND;
   int32_t status = cursor.describe_target(s, joined(names), table);
   if (!status) status = prepare_update(s, cursor, table, names, "rowid = " + id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
@@ -295,7 +326,9 @@ void update_rows(Session& s) {
   int32_t status = read_values(s, cursor);
   const int32_t read = cursor.read_row(s);
   if (!status) status = read;
-  s.answer(status ? status : cursor.write_row(s, GXE_NO_ROWS_UPDATED));
+  if (!status) status = cursor.write_row(s, cursor.when_none);
+  cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_UPDATED;
+  s.answer(status);
 }
 
 void set_write_mode(Session& s) {
@@ -314,7 +347,7 @@ void flush_rows(Session& s) {
 
 void delete_row(Session& s) {
   cursor_of(s);
-  const std::string table = column_sql(s.read_text());
+  const std::string table = table_sql(s.read_text());
   const int64_t id = s.read<int64_t>();
   Statement statement = s.database.prepare("DELETE FROM " + table + " WHERE rowid = ?");
   if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());

@@ -6,6 +6,16 @@
 
 namespace kob::sqlite {
 
+// What commands on streams take and make.
+Cursor& cursor_of(Session& s);
+std::vector<std::u16string> read_names(Session& s);
+std::vector<int64_t> read_ids(Session& s);         // their number and the ids of rows
+void read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are
+int32_t read_values(Session& s, Cursor& cursor);   // what stands for them this time
+std::string table_sql(std::u16string_view name);
+// A column, with its table or without, or an expression such as COUNT(*).
+std::string column_sql(std::u16string_view name);
+
 void create_stream(Session& s);
 void close_stream(Session& s);
 void delete_stream(Session& s);
@@ -23,6 +33,7 @@ void fetch_row(Session& s);
 void insert_table(Session& s);
 void update_table(Session& s);
 void update_row(Session& s);
+void update_ordered(Session& s);
 void set_row(Session& s);
 void insert_row(Session& s);        // one, or a block of them
 void update_row_by_id(Session& s);  // the same

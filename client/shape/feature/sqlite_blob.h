@@ -10,7 +10,7 @@
 //   9       1     entity type: low byte, 0x40 for several parts, plus 100 for types from 1,000
 //   10            varints: the envelope when there are more than 10 points; for lines and areas of
 //                 several parts the number of separators and, for each, the points up to it
-//                 then the compressed feature (feature.h)
+//                 then the compressed feature (feature.h); what stands behind it is the store's
 #ifndef KOB_CLIENT_SHAPE_FEATURE_SQLITE_BLOB_H_
 #define KOB_CLIENT_SHAPE_FEATURE_SQLITE_BLOB_H_
 

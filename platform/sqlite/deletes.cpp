@@ -1,0 +1,105 @@
+#include "platform/sqlite/deletes.h"
+
+#include "platform/sqlite/cursor.h"
+#include "platform/sqlite/streams.h"
+
+namespace kob::sqlite {
+namespace {
+
+std::string deletion_sql(const std::string& table, const std::u16string& where) {
+  return "DELETE FROM " + table + (where.empty() ? "" : " WHERE " + to_utf8(where));
+}
+
+}  // namespace
+
+// Rows that are gone already are no failure: the list holds what shall not be there.
+void delete_by_ids(Session& s) {
+  cursor_of(s);
+  const std::string table = table_sql(s.read_text());
+  const std::vector<int64_t> ids = read_ids(s);
+  s.answer(s.whole([&]() -> int32_t {
+    Statement statement = s.database.prepare("DELETE FROM " + table + " WHERE rowid = ?");
+    if (!statement.ok()) return s.dbms_error();
+    for (const int64_t id : ids) {
+      if (!statement.bind(1, id).run()) return s.dbms_error();
+      statement.reset();
+    }
+    return GXE_SUCCESS;
+  }));
+}
+
+void delete_where(Session& s) {
+  cursor_of(s);
+  const std::string table = table_sql(s.read_text());
+  Statement statement = s.database.prepare(deletion_sql(table, s.read_dynamic_text()));
+  s.answer(statement.ok() && statement.run() ? int32_t{GXE_SUCCESS} : s.dbms_error());
+}
+
+void define_deletion(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const std::string table = table_sql(s.read_text());
+  const int32_t status = cursor.prepare(s, deletion_sql(table, s.read_dynamic_text()));
+  cursor.refused = status;  // the client may execute it all the same
+  s.answer(status);
+}
+
+void run_deletion(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  if (!cursor.knows_parameters) read_parameters(s, cursor);
+  int32_t status = read_values(s, cursor);
+  if (!status) status = cursor.refused;
+  if (!status) status = cursor.run(s);
+  if (!status && sqlite3_changes(s.database.get()) == 0) status = GXE_NO_ROWS_DELETED;
+  cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED;
+  s.answer(status);
+}
+
+// --- Refusals ---
+
+void refuse_text_of_stream(Session& s) {
+  cursor_of(s);
+  s.read_dynamic_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+void refuse_ids(Session& s) {
+  cursor_of(s);
+  s.read_text();
+  read_ids(s);
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+void refuse_log_deletion(Session& s) {
+  cursor_of(s);
+  s.read<int32_t>();
+  s.read_dynamic_text();
+  s.read_dynamic_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+namespace {
+
+void read_log_update(Session& s) {
+  cursor_of(s);
+  s.read<int32_t>();
+  s.read_dynamic_text();
+  read_names(s);
+  s.read_dynamic_text();
+}
+
+}  // namespace
+
+void refuse_log_update(Session& s) {
+  read_log_update(s);
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+void refuse_branch_update(Session& s) {
+  read_log_update(s);
+  double moment = 0;
+  if (!s.is_lost()) s.check(CH_read_oledate(s.channel(), &moment));
+  s.read<int32_t>();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,127 @@
+// Rows that are written and deleted many at a time, and the less common forms of values.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class Rows : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer NOT NULL, s varchar(20))"), 0);
+    fill(10);
+  }
+  void fill(int32_t count) {
+    ASSERT_EQ(run(("WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < " +
+                   std::to_string(count) + ") INSERT INTO t SELECT x, x % 3, 'r' || x FROM i")
+                      .c_str()),
+              GXE_SUCCESS);
+  }
+  // Numbers that a statement finds.
+  std::vector<int64_t> ask(const char* sql) {
+    std::vector<int64_t> values;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    int64_t value = 0;
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      EXPECT_EQ(GX_stream_get_int64(stream_, 1, &value), GXE_SUCCESS);
+      values.push_back(value);
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return values;
+  }
+  std::vector<int64_t> ids() { return ask("SELECT id FROM t ORDER BY id"); }
+};
+using Ids = std::vector<int64_t>;
+
+}  // namespace
+
+TEST_F(Rows, AreDeletedManyAtATime) {
+  const int64_t wide[] = {1, 2, 0, 500};  // those that are not there are no failure
+  const int32_t narrow[] = {3, 4};
+  EXPECT_EQ(GX_stream_delete_by_id_list64W(stream_, u"t", wide, 4), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_by_id_list(stream_, "t", narrow, 2), GXE_SUCCESS);
+  EXPECT_EQ(ids(), (Ids{5, 6, 7, 8, 9, 10}));
+  EXPECT_EQ(GX_stream_delete_row(stream_, "t", 5), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "t", "n = 0"), GXE_SUCCESS);
+  EXPECT_EQ(ids(), (Ids{7, 8, 10}));
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "t", "no such thing"), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "t", "n = '\xff'"), GXE_CODEPAGE_CONVERSION);
+  EXPECT_EQ(ids(), (Ids{7, 8, 10}));
+
+  // With a marker, executed more than once.
+  int32_t id = 3;
+  uint16_t present = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_delete_table(stream_, "t", "id = ?"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, 4, &id, &present), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_NO_ROWS_DELETED);
+  id = 8;
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_NO_ROWS_DELETED);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(ids(), (Ids{7, 10}));
+
+  // One that is refused is defined all the same, and stays refused.
+  EXPECT_EQ(GX_stream_delete_table(stream_, "t", "id ="), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_stream_delete_row64(stream_, "t", 7), GXE_STREAM_IN_PROGRESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_ERROR);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_delete_from_tableW(stream_, u"t", nullptr), GXE_SUCCESS);
+  EXPECT_EQ(ids(), Ids{});
+}
+
+TEST_F(Rows, OfListsAreDeletedAllOrNone) {
+  ASSERT_EQ(run("CREATE TRIGGER keep BEFORE DELETE ON t WHEN OLD.id = 3 BEGIN SELECT "
+                "RAISE(ABORT, 'kept'); END"),
+            GXE_SUCCESS);
+  const int32_t some[] = {1, 2, 3};
+  EXPECT_NE(GX_stream_delete_by_id_list(stream_, "t", some, 3), GXE_SUCCESS);
+  EXPECT_EQ(ids().size(), 10u);
+}
+
+TEST_F(Rows, AreUpdatedInAnOrder) {
+  const int32_t order[] = {7, 2, 5};
+  const char* columns[] = {"n"};
+  int32_t id = 0;
+  ASSERT_EQ(GX_stream_update_ordered(stream_, "t", &id, order, 3, 1, columns), GXE_SUCCESS);
+  for (int32_t next : order) {
+    id = next;
+    const int32_t n = 100 + id;
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT n FROM t WHERE n > 100 ORDER BY id"), (Ids{102, 105, 107}));
+}
+
+// The first execution tells the server what the markers are, and so does the next one after it
+// failed.
+TEST_F(Rows, CanBeUpdatedAfterAFailure) {
+  const char* columns[] = {"n"};
+  int32_t id = 4, n = 50;
+  uint16_t present = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_update_table(stream_, "t", 1, columns, "id = ?"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, 4, &id, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, nullptr), GXE_SUCCESS);
+  EXPECT_NE(GX_stream_execute(stream_), GXE_SUCCESS);
+  for (id = 99; id >= 4; id -= 95) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), id == 4 ? GXE_SUCCESS : GXE_NO_ROWS_UPDATED);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  for (id = 99; id >= 4; id -= 95) {
+    ASSERT_EQ(GX_stream_set_row(stream_, "t", id, 1, columns), GXE_SUCCESS);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+      const int32_t again = i ? GXE_OUT_OF_SEQUENCE : GXE_SUCCESS;
+      EXPECT_EQ(GX_stream_execute(stream_), id == 4 ? again : GXE_ROW_NOT_FOUND);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  EXPECT_EQ(ask("SELECT id FROM t WHERE n = 50"), Ids{4});
+}
