@@ -8,6 +8,7 @@
 #include "client/connection/connection_info.h"
 #include "client/connection/failed_connections.h"
 #include "client/connection/handles.h"
+#include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/trace_file.h"
@@ -65,7 +66,7 @@ int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
   texts.instance = old.instance_string;
   texts.database = old.database;
   texts.user = old.user_as_passed;
-  texts.no_server = old.no_server;
+  texts.no_server = old.driver != nullptr;
   if (!old.packed_password.empty()) {
     auto password = password::unpack(old.packed_password, password::kAes);
     if (password) texts.password = widen(password->text).value_or(Text());
@@ -94,45 +95,74 @@ int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
   });
 }
 
+int32_t start_transaction(GX_CONNECTION* handle) {
+  return request(
+      handle,
+      [](Request& r) {
+        return r.driver() ? r.driver()->start_transaction() : r.call(Command::BeginTransaction);
+      },
+      kAnyConnection);
+}
+
 int32_t commit(GX_CONNECTION* handle) {
-  return request(handle, [&](Request& r) -> int32_t {
-    // Rows that streams still hold belong to the transaction.
-    if (connection_hooks.before_commit) {
-      if (int32_t status = connection_hooks.before_commit(handle)) return status;
-    }
-    return r.call(Command::CommitTransaction);
-  });
+  return request(
+      handle,
+      [&](Request& r) -> int32_t {
+        // Rows that streams still hold belong to the transaction.
+        if (connection_hooks.before_commit) {
+          if (int32_t status = connection_hooks.before_commit(handle)) return status;
+        }
+        return r.driver() ? r.driver()->commit_transaction() : r.call(Command::CommitTransaction);
+      },
+      kAnyConnection);
 }
 
 int32_t roll_back(GX_CONNECTION* handle) {
-  return request(handle, [&](Request& r) {
-    if (connection_hooks.before_rollback) connection_hooks.before_rollback(handle);
-    return r.call(Command::RollbackTransaction);
-  });
+  return request(
+      handle,
+      [&](Request& r) {
+        if (connection_hooks.before_rollback) connection_hooks.before_rollback(handle);
+        return r.driver() ? r.driver()->rollback_transaction()
+                          : r.call(Command::RollbackTransaction);
+      },
+      kAnyConnection);
 }
 
 int32_t set_autocommit(GX_CONNECTION* handle, int32_t interval) {
-  return request(handle, [&](Request& r) {
-    return interval < 0 ? int32_t{GXE_INVALID_PARAMETER} : r.call(Command::SetAutoCommit, interval);
-  });
+  return request(
+      handle,
+      [&](Request& r) -> int32_t {
+        if (interval < 0) return GXE_INVALID_PARAMETER;
+        return r.driver() ? r.driver()->set_autocommit(interval)
+                          : r.call(Command::SetAutoCommit, interval);
+      },
+      kAnyConnection);
 }
 
 int32_t get_autocommit(GX_CONNECTION* handle, int32_t* interval) {
-  return request(handle, [&](Request& r) -> int32_t {
-    if (!interval) return GXE_NULL_POINTER;
-    // The interval follows whatever the status is.
-    int32_t status = 0;
-    if (int32_t failed = r.send(Command::GetAutoCommit)) return failed;
-    if (int32_t failed = r.receive(out(&status), out(interval))) return failed;
-    return status;
-  });
+  return request(
+      handle,
+      [&](Request& r) -> int32_t {
+        if (!interval) return GXE_NULL_POINTER;
+        if (r.driver()) return r.driver()->get_autocommit(interval);
+        // The interval follows whatever the status is.
+        int32_t status = 0;
+        if (int32_t failed = r.send(Command::GetAutoCommit)) return failed;
+        if (int32_t failed = r.receive(out(&status), out(interval))) return failed;
+        return status;
+      },
+      kAnyConnection);
 }
 
 int32_t get_dbms_info(GX_CONNECTION* handle, int32_t* id, int64_t* properties) {
-  return request(handle, [&](Request& r) {
-    return id && properties ? r.call(Command::GetDbmsInfo, out(id), out(properties))
-                            : int32_t{GXE_NULL_POINTER};
-  });
+  return request(
+      handle,
+      [&](Request& r) -> int32_t {
+        if (!id || !properties) return GXE_NULL_POINTER;
+        return r.driver() ? r.driver()->get_dbms_info(id, properties)
+                          : r.call(Command::GetDbmsInfo, out(id), out(properties));
+      },
+      kAnyConnection);
 }
 
 int32_t get_server_time(GX_CONNECTION* handle) {
@@ -147,7 +177,10 @@ int32_t get_server_time(GX_CONNECTION* handle) {
 int32_t get_ext_error(GX_CONNECTION* handle, GX_ERROR* err) {
   if (!err) return GXE_NULL_POINTER;
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
-  return complete_error(handle, handle->state->error, err, Command::GetConnectionError);
+  return complete_error(
+      handle, handle->state->error, err,
+      [&](const NoServerDriver& driver) { return driver.get_ext_error(err); },
+      Command::GetConnectionError);
 }
 
 const char* masked(const WChar* text) {
@@ -178,9 +211,11 @@ void trace_connection(const char* name, const GX_CONNECTION* value, uint32_t dir
 
 }  // namespace
 
-int32_t GX_connection_createW(const WChar* server, const WChar* instance, const WChar* database,
-                              const WChar* username, const WChar* password, GX_ERROR* error,
-                              GX_CONNECTION** handle) {
+namespace {
+
+int32_t traced_create(const char* name, bool no_server, const WChar* server, const WChar* instance,
+                      const WChar* database, const WChar* username, const WChar* password,
+                      GX_ERROR* error, GX_CONNECTION** handle) {
   if (int32_t status = trace::start_from_environment()) return status;
   const char *shown_user = masked(username), *shown_password = masked(password);
   const auto show_instance = [&] {
@@ -192,9 +227,10 @@ int32_t GX_connection_createW(const WChar* server, const WChar* instance, const 
     trace_connection("*handle", *handle, trace::kOutput, masked((*handle)->state->user.c_str()));
   };
   return TRACED(
-      "GX_connection_create",
+      name,
       [&] {
         ConnectionTexts texts;
+        texts.no_server = no_server;
         texts.server = view(server);
         texts.instance = view(instance);
         texts.database = view(database);
@@ -205,6 +241,22 @@ int32_t GX_connection_createW(const WChar* server, const WChar* instance, const 
       IN(server), trace::before(show_instance), IN(database), IN(shown_user).as("username"),
       IN(shown_password).as("password"), ADR(error), OPAQUE("GX_CONNECTION", handle), OUT(error),
       trace::after(show_handle));
+}
+
+}  // namespace
+
+int32_t GX_connection_createW(const WChar* server, const WChar* instance, const WChar* database,
+                              const WChar* username, const WChar* password, GX_ERROR* error,
+                              GX_CONNECTION** handle) {
+  return traced_create("GX_connection_create", false, server, instance, database, username,
+                       password, error, handle);
+}
+int32_t GX_connection_create_noserver(const WChar* server, const WChar* instance,
+                                      const WChar* database, const WChar* username,
+                                      const WChar* password, GX_ERROR* error,
+                                      GX_CONNECTION** handle) {
+  return traced_create("GX_connection_create_noserver", true, server, instance, database, username,
+                       password, error, handle);
 }
 
 int32_t GX_connection_create(const char* server, const char* instance, const char* database,
@@ -229,10 +281,9 @@ int32_t GX_connection_create_extendedW(GX_CONNECTION_INFO* connectionInfo, GX_ER
     if (int32_t status = record::check(connectionInfo)) return status;
     ConnectionTexts texts;
     if (int32_t status = get_opening_texts(connectionInfo, &texts)) return status;
-    if (texts.no_server) return GXE_NOT_IMPLEMENTED;
-    return GX_connection_createW(texts.server.c_str(), texts.instance.c_str(),
-                                 texts.database.c_str(), texts.user.c_str(), texts.password.c_str(),
-                                 error, handle);
+    const auto create = texts.no_server ? GX_connection_create_noserver : GX_connection_createW;
+    return create(texts.server.c_str(), texts.instance.c_str(), texts.database.c_str(),
+                  texts.user.c_str(), texts.password.c_str(), error, handle);
   };
   return TRACED("GX_connection_create_extendedW_API", open(), ADR(connectionInfo), ADR(error),
                 OPAQUE("GX_CONNECTION", handle));
@@ -261,9 +312,7 @@ int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
 }
 
 int32_t GX_connection_start_transaction(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_start_transaction",
-                request(handle, [&](Request& r) { return r.call(Command::BeginTransaction); }),
-                ADR(handle));
+  return TRACED("GX_connection_start_transaction", start_transaction(handle), ADR(handle));
 }
 int32_t GX_connection_commit_transaction(GX_CONNECTION* handle) {
   return TRACED("GX_connection_commit_transaction", commit(handle), ADR(handle));

@@ -28,6 +28,9 @@ struct NamingRules {
   uint32_t options = 0;
   WChar database_separator = u' ', owner_separator = u' ', table_separator = u' ';
   bool no_database = false;  // the database is left out in front of an owner
+
+  // As the DBMS tells them: the separators behind database, owner and table. Not all is known yet.
+  static NamingRules from(uint32_t options, TextView separators);
 };
 
 // The databases that have a part: that of the engine's tables, the one in use, the one that a user
@@ -36,9 +39,11 @@ struct DatabaseNames {
   Text admin, current, initial;
 };
 
+class NoServerDriver;  // no_server.h
+
 class Connection {
  public:
-  Connection() = default;
+  Connection();
   ~Connection();  // tells the server to shut down
   Connection(const Connection&) = delete;
 
@@ -46,6 +51,7 @@ class Connection {
 
   std::shared_ptr<CHANLSYS> channel_;
   std::unique_ptr<ServerThread> server_thread;
+  std::unique_ptr<NoServerDriver> driver;  // in place of both, or null
 
   GX_ERROR error{};
   GX_RELEASE release{};           // of the server
@@ -58,7 +64,6 @@ class Connection {
   std::string packed_password;  // with what it was opened; wiped at the end
   int32_t max_blob_size = 0, pool_size = 0;
   int32_t days_to_expiry = -1;
-  bool no_server = false;
 
   // Marks that stay: the channel, or the DBMS behind it, is lost.
   bool channel_lost = false, dbms_broken = false;
@@ -87,7 +92,7 @@ class Connection {
 int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
                         std::unique_ptr<Connection>* connection);
 
-// Which connections a call takes.
+// Which connections a call takes: those with a server thread, or with a driver.
 enum ConnectionKind : uint32_t { kWithServer = 1, kWithoutServer = 2, kAnyConnection = 3 };
 
 // 0 for a live handle of a connection of this kind.

@@ -7,6 +7,7 @@
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/install_home.h"
+#include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
 #include "kob/database.h"
@@ -36,18 +37,24 @@ int32_t read_databases(Request& r, std::vector<Text>* list) {
     }
     return GXE_SUCCESS;
   };
-  if (int32_t status = r.call(Command::DatabaseList, received(read))) return status;
+  if (int32_t status = r.driver() ? r.driver()->get_texts(r.driver()->database_list, list)
+                                  : r.call(Command::DatabaseList, received(read))) {
+    return status;
+  }
   if (connection.databases.current.empty() && !list->empty())
     connection.databases = names_from_list(*list, connection.dbms_id);
   return GXE_SUCCESS;
 }
 
 int32_t list_databases(GX_CONNECTION* handle, std::vector<Text>* list) {
-  return request(handle, [&](Request& r) -> int32_t {
-    if (int32_t status = read_databases(r, list)) return status;
-    tidy_databases(list, r.connection().dbms_id, r.connection().release.release);
-    return GXE_SUCCESS;
-  });
+  return request(
+      handle,
+      [&](Request& r) -> int32_t {
+        if (int32_t status = read_databases(r, list)) return status;
+        tidy_databases(list, r.connection().dbms_id, r.connection().release.release);
+        return GXE_SUCCESS;
+      },
+      kAnyConnection);
 }
 
 int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
@@ -64,26 +71,29 @@ int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
 }
 
 int32_t get_name(GX_CONNECTION* handle, Text DatabaseNames::*which, WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
-    if (!name) return GXE_NULL_POINTER;
-    *name = 0;
-    Connection& connection = r.connection();
-    if (connection.dbms_id == kOracle) return GXE_SUCCESS;
-    if (connection.dbms_id == kSqlServer) {
-      // These had one database for the engine's tables, which is no user's.
-      const int32_t release = connection.release.release;
-      if ((which == &DatabaseNames::admin && release < kFirstToList) ||
-          (which == &DatabaseNames::initial && release < kManyDatabases)) {
-        return put({name, kNameRoom}, u"kob");
-      }
-      if (release < kFirstToList) return GXE_NOT_IMPLEMENTED;
-    }
-    if (connection.databases.current.empty()) {
-      std::vector<Text> list;
-      if (int32_t status = read_databases(r, &list)) return status;
-    }
-    return put({name, kNameRoom}, connection.databases.*which, GXE_INVALID_PARAMETER);
-  });
+  return request(
+      handle,
+      [&](Request& r) -> int32_t {
+        if (!name) return GXE_NULL_POINTER;
+        *name = 0;
+        Connection& connection = r.connection();
+        if (connection.dbms_id == kOracle) return GXE_SUCCESS;
+        if (connection.dbms_id == kSqlServer) {
+          // These had one database for the engine's tables, which is no user's.
+          const int32_t release = connection.release.release;
+          if ((which == &DatabaseNames::admin && release < kFirstToList) ||
+              (which == &DatabaseNames::initial && release < kManyDatabases)) {
+            return put({name, kNameRoom}, u"kob");
+          }
+          if (release < kFirstToList) return GXE_NOT_IMPLEMENTED;
+        }
+        if (connection.databases.current.empty()) {
+          std::vector<Text> list;
+          if (int32_t status = read_databases(r, &list)) return status;
+        }
+        return put({name, kNameRoom}, connection.databases.*which, GXE_INVALID_PARAMETER);
+      },
+      kAnyConnection);
 }
 
 // A getter without W.

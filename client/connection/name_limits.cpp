@@ -3,6 +3,7 @@
 #include "client/base/system/config_lines.h"
 #include "client/base/system/connect_string.h"
 #include "client/base/system/environment.h"
+#include "client/connection/no_server.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
 
@@ -21,6 +22,13 @@ struct Facts {
 
 int32_t command(CHANLSYS* channel, Command code) {
   return CH_write_command(channel, static_cast<int32_t>(code));
+}
+
+int32_t ask_driver(const Connection& connection, Facts* facts) {
+  facts->has_engine_tables = connection.has_engine_tables;
+  facts->instance_release = connection.instance_release.release;
+  facts->is_admin = 1;  // a driver can't tell, and the database may be a long path
+  return connection.driver->get_dbms_info(&facts->dbms_id, &facts->dbms_properties);
 }
 
 int32_t ask(Connection* connection, Facts* facts) {
@@ -86,7 +94,10 @@ Connection::NameLimit limit(const Facts& facts, const char* variable, int32_t fi
 
 int32_t find_name_limits(Connection* connection) {
   Facts facts;
-  if (int32_t status = ask(connection, &facts)) return status;
+  if (int32_t status =
+          connection->driver ? ask_driver(*connection, &facts) : ask(connection, &facts)) {
+    return status;
+  }
   connection->has_engine_tables = facts.has_engine_tables;
   connection->column_names = limit(facts, "KOBLONGCOLNAMES", 106123, true);
   connection->user_names = limit(facts, "KOBLONGUSERNAMES", 109455, false);

@@ -17,6 +17,7 @@
 #include "client/connection/data_source_properties.h"
 #include "client/connection/install_home.h"
 #include "client/connection/name_limits.h"
+#include "client/connection/no_server.h"
 #include "client/connection/pool.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
@@ -104,31 +105,55 @@ struct DestroyChannel {
   void operator()(CHANLSYS* channel) const { CH_destroy(channel); }
 };
 
-// Starts the server library of one home. A home without it gives GXE_DBMS_CLIENT_NOT_LOADED.
-int32_t start_server(const InstallHome& home, const ConnectString& parts, Login* login,
-                     Connection* connection, LoginAnswer* answer, GX_ERROR* error) {
+// The driver tells at once what a server tells in its hand-shake.
+int32_t start_driver(const Login& login, Connection* connection, LoginAnswer* answer,
+                     GX_ERROR* error) {
+  const auto told = std::make_unique<DriverAnswer>();
+  const int32_t status = NoServerDriver::open(login, told.get(), &connection->driver);
+  *error = told->error;
+  if (!connection->driver) return status;
+  connection->release = told->release;
+  connection->instance_release = told->instance_release;
+  connection->dbms_id = dbms_from_description(view(told->release.desc));
+  connection->max_blob_size = told->max_blob_size;
+  connection->pool_size = told->pool_size;
+  connection->has_engine_tables = told->has_engine_tables != 0;
+  connection->naming_rules = NamingRules::from(told->naming_options, view(told->separators));
+  answer->user = login.user;
+  if (status) answer->days_to_expiry = told->days_to_expiry;
+  return GXE_SUCCESS;
+}
+
+int32_t start_server(const ConnectString& parts, const Login& login, Connection* connection,
+                     LoginAnswer* answer, GX_ERROR* error) {
+  Text label;
+  connection->channel_ =
+      std::shared_ptr<CHANLSYS>(CH_create(CH_KIND_IN_PROCESS, 0, nullptr, kClientSide,
+                                          channel_label(parts, login.database, &label), nullptr),
+                                DestroyChannel());
+  if (!connection->channel_) return GXE_OUT_OF_MEMORY;
+  return ServerThread::start(login, connection->channel_, answer, error,
+                             &connection->server_thread);
+}
+
+// Starts the library of one home. A home without it gives GXE_DBMS_CLIENT_NOT_LOADED.
+int32_t start(const InstallHome& home, const ConnectString& parts, bool no_server, Login* login,
+              Connection* connection, LoginAnswer* answer, GX_ERROR* error) {
   if (!path::is_folder(home.path)) return GXE_INVALID_PATH;
   login->home = home.path;
-  login->library = server_library(home.path, parts.dbms, home.is_bin, false);
+  login->library = server_library(home.path, parts.dbms, home.is_bin, no_server);
   if (login->library.empty()) return GXE_NOT_IMPLEMENTED;
   if (!path::exists(login->library)) return GXE_DBMS_CLIENT_NOT_LOADED;
   environment::set("DUZEDAR", home.path);
   Etc_dbinit_set(home.path.c_str(), login->instance.c_str(), 0);
-
-  Text label;
-  connection->channel_ =
-      std::shared_ptr<CHANLSYS>(CH_create(CH_KIND_IN_PROCESS, 0, nullptr, kClientSide,
-                                          channel_label(parts, login->database, &label), nullptr),
-                                DestroyChannel());
-  if (!connection->channel_) return GXE_OUT_OF_MEMORY;
-  return ServerThread::start(*login, connection->channel_, answer, error,
-                             &connection->server_thread);
+  return no_server ? start_driver(*login, connection, answer, error)
+                   : start_server(parts, *login, connection, answer, error);
 }
 
 // The home is sought where the library lies, then where the environment says; the other way round
 // when the instance string itself names a home.
-int32_t start_in_some_home(const ConnectString& parts, Login* login, Connection* connection,
-                           LoginAnswer* answer, GX_ERROR* error) {
+int32_t start_in_some_home(const ConnectString& parts, bool no_server, Login* login,
+                           Connection* connection, LoginAnswer* answer, GX_ERROR* error) {
   const bool named = std::ranges::any_of(parts.settings, [](const std::string& setting) {
     return setting.find("DUZEDAR") != std::string::npos;
   });
@@ -136,7 +161,7 @@ int32_t start_in_some_home(const ConnectString& parts, Login* login, Connection*
   const int32_t no_home = home_of_environment(&of_environment);
   int32_t status = GXE_DBMS_CLIENT_NOT_LOADED;
   if (!named) {
-    status = start_server(home_of_library(), parts, login, connection, answer, error);
+    status = start(home_of_library(), parts, no_server, login, connection, answer, error);
     if (status != GXE_DBMS_CLIENT_NOT_LOADED && status != GXE_INVALID_HOME &&
         status != GXE_INVALID_PATH) {
       return status;
@@ -144,7 +169,7 @@ int32_t start_in_some_home(const ConnectString& parts, Login* login, Connection*
     if (no_home) return status;
   }
   if (no_home) return no_home;
-  return start_server(of_environment, parts, login, connection, answer, error);
+  return start(of_environment, parts, no_server, login, connection, answer, error);
 }
 
 // What server and client tell each other first. Everything after this depends on it.
@@ -232,20 +257,28 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   login.owner = opened->owner;
   login.release = parts.release;
   LoginAnswer answer;
-  if (int32_t status = start_in_some_home(parts, &login, opened.get(), &answer, error))
+  if (int32_t status =
+          start_in_some_home(parts, texts->no_server, &login, opened.get(), &answer, error)) {
     return status;
+  }
   opened->user = answer.user;
   opened->days_to_expiry = answer.days_to_expiry;
 
-  if (int32_t status = shake_hands(opened.get())) return status;
+  if (opened->channel()) {
+    if (int32_t status = shake_hands(opened.get())) return status;
+  }
   if (int32_t status = find_name_limits(opened.get())) return status;
-  if (int32_t status = tell_product_release(opened.get())) return status;
+  if (opened->channel()) {
+    if (int32_t status = tell_product_release(opened.get())) return status;
+  }
   if (int32_t status = add_to_pool(*texts, opened.get())) return status;
   *connection = std::move(opened);
   if (answer.days_to_expiry < 0) return GXE_SUCCESS;
   error->ext_error = answer.days_to_expiry;
   return GXE_PASSWORD_EXPIRES_SOON;
 }
+
+Connection::Connection() = default;
 
 Connection::~Connection() {
   leave_pool(this);

@@ -64,7 +64,7 @@ int32_t count_connections() {
 
 int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds) {
   if (!handle || !is_live(handle) || !handle->state) return GXE_BAD_CONNECTION;
-  if (handle->state->no_server) {
+  if (handle->state->driver) {
     return kinds & kWithoutServer ? GXE_SUCCESS : int32_t{GXE_NOT_WITHOUT_SERVER};
   }
   return kinds & kWithServer ? GXE_SUCCESS : int32_t{GXE_NOT_ALLOWED};

@@ -82,6 +82,8 @@ class Request {
   GX_CONNECTION* handle() const { return handle_; }
   Connection& connection() const { return *handle_->state; }
   CHANLSYS* channel() const { return connection().channel(); }
+  // Of a connection without a server; else null. See no_server.h.
+  NoServerDriver* driver() const { return connection().driver.get(); }
   // GXE_RELEASE_UNSUPPORTED for a server that is older than what the caller wants of it.
   int32_t needs(int32_t release) const {
     return connection().release.release < release ? GXE_RELEASE_UNSUPPORTED : GXE_SUCCESS;
@@ -158,18 +160,23 @@ int32_t end_request(GX_CONNECTION* handle, int32_t status, bool locked);
 void clear(GX_ERROR* error);
 
 // The error record with what the server knows of the failure: the DBMS's own number and message.
-// `which` is the command and its argument. Texts that nobody gave are those of the status. The
-// connection's own record stays for whoever asks next.
-template <class... Arguments>
-int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* error, Command which,
-                       const Arguments&... arguments) {
+// `which` is the command and its argument; `ask_driver` gets the driver of a connection that has
+// one, and fills the record. Texts that nobody gave are those of the status. The connection's own
+// record stays for whoever asks next.
+template <class AskDriver, class... Arguments>
+int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* error,
+                       AskDriver&& ask_driver, Command which, const Arguments&... arguments) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
   Connection& connection = *handle->state;
   bool locked = false;
   if (int32_t status = connection.concurrency.enter(&locked)) return status;
   *error = known;
   int32_t failure = GXE_SUCCESS;
-  if (known.kob_error != GXE_SUCCESS && !connection.no_server && !connection.channel_lost) {
+  if (known.kob_error != GXE_SUCCESS && connection.driver) {
+    clear(error);
+    failure = ask_driver(*connection.driver);
+    if (error->kob_error == GXE_SUCCESS) *error = known;
+  } else if (known.kob_error != GXE_SUCCESS && !connection.channel_lost) {
     Request r(handle);
     int32_t status = 0;
     failure = r.send(which, arguments...);

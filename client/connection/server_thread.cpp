@@ -129,6 +129,7 @@ int32_t read_answer(LO_HANDLE pipe, const Login& login, LoginAnswer* answer, GX_
 int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channel,
                             LoginAnswer* answer, GX_ERROR* error,
                             std::unique_ptr<ServerThread>* thread) {
+  // The library is never unloaded: a thread of it may outlive the connection.
   void *module = nullptr, *entry = nullptr;
   if (int32_t status = GXS_load_vekta_dll(&module, login.library.c_str(), "S_vekta_main", &entry)) {
     return status;
@@ -188,8 +189,7 @@ ServerThread::~ServerThread() {
 int32_t GXS_load_vekta_dll(void** module, const char* path, const char* entry, void** address) {
   if (!module || !path || !entry || !address) return GXE_NULL_POINTER;
   *address = nullptr;
-  // It stays loaded: a thread of it may outlive the connection.
-  *module = dlopen(path, RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+  *module = dlopen(path, RTLD_NOW | RTLD_LOCAL);
   if (*module) *address = dlsym(*module, entry);
   return *address ? GXE_SUCCESS : GXE_DBMS_CLIENT_NOT_LOADED;
 }

@@ -1,6 +1,7 @@
 #include "client/connection/table_name.h"
 
 #include "client/base/system/connect_string.h"
+#include "client/connection/no_server.h"
 #include "client/connection/request.h"
 
 namespace kob {
@@ -55,12 +56,32 @@ int32_t is_without_databases(Request& r, bool* without) {
   constexpr int64_t kOnlyOwners = int64_t{3} << 31;
   int32_t dbms = 0;
   int64_t properties = 0;
-  const int32_t status = r.call(Command::GetDbmsInfo, out(&dbms), out(&properties));
+  const int32_t status = r.driver() ? r.driver()->get_dbms_info(&dbms, &properties)
+                                    : r.call(Command::GetDbmsInfo, out(&dbms), out(&properties));
   *without = properties & kOnlyOwners;
   return status;
 }
 
+int32_t ask_rules(Request& r, NamingRules* rules) {
+  int32_t status = 0, options = 0;
+  WChar separators[5] = u"";
+  // All three come whatever the status is.
+  if (int32_t failed = r.send(Command::DbmsQualifyRules)) return failed;
+  if (int32_t failed = r.receive(out(&status), out(&options), out(separators))) return failed;
+  *rules = NamingRules::from(static_cast<uint32_t>(options), view(separators));
+  return status;
+}
+
 }  // namespace
+
+NamingRules NamingRules::from(uint32_t options, TextView separators) {
+  NamingRules rules;
+  rules.options = options;
+  if (separators.size() > 0) rules.database_separator = separators[0];
+  if (separators.size() > 1) rules.owner_separator = separators[1];
+  if (separators.size() > 2) rules.table_separator = separators[2];
+  return rules;
+}
 
 int32_t split_table_name(const NamingRules& rules, TextView name, TableName* parts) {
   *parts = {};
@@ -73,20 +94,12 @@ int32_t split_table_name(const NamingRules& rules, TextView name, TableName* par
 int32_t ask_naming_rules(GX_CONNECTION* handle) {
   if (handle->state->naming_rules.known) return GXE_SUCCESS;
   Request r(handle);
-  int32_t status = 0, options = 0;
-  WChar separators[5] = u"";
-  // All three come whatever the status is.
-  if (int32_t failed = r.send(Command::DbmsQualifyRules)) return failed;
-  if (int32_t failed = r.receive(out(&status), out(&options), out(separators))) return failed;
-  if (status) return status;
-  NamingRules rules;
+  NamingRules rules = handle->state->naming_rules;  // a driver told most when it was opened
+  if (!r.driver()) {
+    if (int32_t status = ask_rules(r, &rules)) return status;
+  }
+  if (int32_t status = is_without_databases(r, &rules.no_database)) return status;
   rules.known = true;
-  rules.options = static_cast<uint32_t>(options);
-  const TextView given = view(separators);
-  if (given.size() > 0) rules.database_separator = given[0];
-  if (given.size() > 1) rules.owner_separator = given[1];
-  if (given.size() > 2) rules.table_separator = given[2];
-  if (int32_t failed = is_without_databases(r, &rules.no_database)) return failed;
   handle->state->naming_rules = rules;  // only when all of it is known
   return GXE_SUCCESS;
 }

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "client/connection/no_server.h"
 #include "client/protocol/row_transfer.h"
 #include "client/shape/anno.h"
 #include "client/trace/traced.h"
@@ -165,8 +166,10 @@ int32_t get_ext_error(GX_STREAM* handle, GX_ERROR* error) {
   Stream* stream = find_stream(handle);
   if (!stream) return GXE_STREAM_NOT_FOUND;
   if (!error) return GXE_NULL_POINTER;
-  return complete_error(stream->connection, stream->error, error, Command::GetstreamError,
-                        stream->id);
+  return complete_error(
+      stream->connection, stream->error, error,
+      [&](const NoServerDriver& driver) { return driver.stream_get_ext_error(stream->id, error); },
+      Command::GetstreamError, stream->id);
 }
 
 // --- How much streams gather ---

@@ -30,6 +30,13 @@ GX_API int32_t GX_connection_createW(const WChar* server, const WChar* instance,
                                      const WChar* database, const WChar* username,
                                      const WChar* password, GX_ERROR* error,
                                      GX_CONNECTION** handle);
+/* The same without a server: a driver library of the DBMS works on the calling thread. Only some
+ * functions serve such a connection, all others give GXE_NOT_WITHOUT_SERVER.
+ * GXE_DBMS_CLIENT_NOT_LOADED when there is no driver. */
+GX_API int32_t GX_connection_create_noserver(const WChar* server, const WChar* instance,
+                                             const WChar* database, const WChar* username,
+                                             const WChar* password, GX_ERROR* error,
+                                             GX_CONNECTION** handle);
 /* For how many seconds a server that could not be reached is not tried again; 5 at first, or
  * KOBFAILEDCONNTIMEOUT. 0: it always is. */
 GX_API int32_t GX_instance_set_failed_connection_cache_timeout(int32_t timeout);
