@@ -141,8 +141,12 @@ int32_t before_commit(GX_CONNECTION* handle) {
   return GXE_SUCCESS;
 }
 void before_rollback(GX_CONNECTION* handle) {
-  for (GX_STREAM* stream : handle->state->streams)
+  for (GX_STREAM* stream : handle->state->streams) {
     if (stream->state->writes_rows()) SB_reset(stream->state->block.get());
+    // They may have been reserved in the transaction, and others can get them now.
+    stream->state->ids_left = 0;
+    stream->state->next_id = 0;
+  }
 }
 void before_end(GX_CONNECTION* handle) {
   while (!handle->state->streams.empty()) drop(handle->state->streams.back(), *handle->state);

@@ -131,4 +131,49 @@ GX_API int32_t GX_reginfo_get_rowid_column(const GX_REGINFO* registration, char*
 GX_API int32_t GX_reginfo_set_rowid_column(GX_REGINFO* registration, const char* rowid_column,
                                            int32_t type);
 
+/*
+ * Registrations of a database. A table that is registered with a row-id column of the engine's gets
+ * that column if it has none; the ids of its rows stay. Deleting a registration leaves the table. A
+ * record to fill is a live one.
+ */
+GX_API int32_t GX_registration_create(GX_CONNECTION* handle, const GX_REGINFO* reginfo);
+GX_API int32_t GX_registration_alter(GX_CONNECTION* handle, const GX_REGINFO* reginfo);
+GX_API int32_t GX_registration_deleteW(GX_CONNECTION* handle, const WChar* table_name);
+GX_API int32_t GX_registration_delete(GX_CONNECTION* handle, const char* table_name);
+GX_API int32_t GX_registration_get_infoW(GX_CONNECTION* handle, const WChar* table,
+                                         GX_REGINFO* reginfo);
+GX_API int32_t GX_registration_get_info(GX_CONNECTION* handle, const char* table,
+                                        GX_REGINFO* reginfo);
+GX_API int32_t GX_registration_get_info_by_id(GX_CONNECTION* handle, int32_t reg_id,
+                                              GX_REGINFO* reginfo);
+
+/* Lists, null when there is nothing in them. They are given back as a whole. */
+GX_API int32_t GX_registration_get_info_list(GX_CONNECTION* handle, GX_REGINFO*** reg_list_addr,
+                                             int32_t* count_addr);
+/* The tables that differ between two states. */
+GX_API int32_t GX_registration_get_difference_list64(GX_CONNECTION* handle, int64_t state1_id,
+                                                     int64_t state2_id, GX_REGINFO*** reg_list_addr,
+                                                     int32_t* count_addr);
+GX_API int32_t GX_registration_get_difference_list(GX_CONNECTION* handle, int32_t state1_id,
+                                                   int32_t state2_id, GX_REGINFO*** reg_list_addr,
+                                                   int32_t* count_addr);
+GX_API void GX_registration_free_info_list(int32_t count, GX_REGINFO** reg_list);
+/* The tables that were changed in a branch. The second list, with how, is given back with free. */
+GX_API int32_t GX_registration_get_modified_list(GX_CONNECTION* handle, int32_t branch_id,
+                                                 GX_REGINFO*** reg_list_addr,
+                                                 uint32_t** mod_in_list_addr, int32_t* count_addr);
+/* The tables that the engine keeps beside one. None for a table that is not registered. */
+GX_API int32_t GX_registration_get_dependent_tablesW(GX_CONNECTION* handle, const WChar* table,
+                                                     WChar*** table_list, int32_t* table_count);
+GX_API int32_t GX_registration_get_dependent_tables(GX_CONNECTION* handle, const char* table,
+                                                    char*** table_list, int32_t* table_count);
+/* For lists of either form. */
+GX_API void GX_registration_free_dependent_tables(void* table_list, int32_t* table_count);
+
+/* Ends the versions of a table; the rows are those of the named version. */
+GX_API int32_t GX_registration_make_single_versionW(GX_CONNECTION* handle, const WChar* version,
+                                                    const WChar* table);
+GX_API int32_t GX_registration_make_single_version(GX_CONNECTION* handle, const char* version,
+                                                   const char* table);
+
 #endif

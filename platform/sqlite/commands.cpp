@@ -7,6 +7,7 @@
 #include "client/protocol/release_record.h"
 #include "platform/sqlite/deletes.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/registry.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/spatial_references.h"
@@ -104,6 +105,7 @@ void begin(Session& s) {
 }
 void commit(Session& s) {
   if (int32_t status = end_bulk(s)) return s.answer(status);
+  if (s.database.in_transaction()) give_back_row_ids(s);
   s.answer(s.database.in_transaction() ? s.run("COMMIT") : int32_t{GXE_SUCCESS});
 }
 void roll_back(Session& s) {
@@ -229,6 +231,18 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::ExecuteUpdateTable, update_rows},
       {Command::SetWriteMode, set_write_mode},
       {Command::FlushBufferedWrites, flush_rows},
+      {Command::RegistrationCreate, create_registration},
+      {Command::RegistrationAlter, alter_registration},
+      {Command::RegistrationDelete, delete_registration},
+      {Command::RegistrationGetByName, get_registration},
+      {Command::RegistrationGetById, get_registration_by_id},
+      {Command::RegistrationGetList, list_registrations},
+      {Command::RegistrationGetDiffList, list_differing_registrations},
+      {Command::RegistrationGetDependentTab, list_dependent_tables},
+      {Command::RegistrationGetModList, refuse_number},
+      {Command::RegistrationMakeSingleVersion, make_single_version},
+      {Command::RowIdsGetRange, reserve_row_ids},
+      {Command::RowIdsReturnRange, return_row_ids},
       {Command::SpatialRefCreate, create_spatial_reference},
       {Command::SpatialRefAlter, alter_spatial_reference},
       {Command::SpatialRefDelete, delete_spatial_reference},

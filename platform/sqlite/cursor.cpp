@@ -14,6 +14,7 @@
 #include "kob/shape_relations.h"
 #include "platform/sqlite/anno_text.h"
 #include "platform/sqlite/columns.h"
+#include "platform/sqlite/registry.h"
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
@@ -75,6 +76,7 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
   std::free(row.entity_flags);
   row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
   if (!row.entity_flags) return GXE_OUT_OF_MEMORY;
+  RowIdColumn row_id;  // of the table whose columns come
   for (int i = 0; i < count; ++i) {
     GX_COLUMN_DEF& column = columns_[i];
     const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(result, i));
@@ -96,6 +98,11 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
     }
     column.nulls_allowed = 1;
     column.row_id_type = GX_ROWID_NONE;
+    if (table && row_id.table != table) row_id = row_id_column(s, table);
+    if (table && origin && row_id.is(origin)) {
+      column.row_id_type = row_id.type;
+      if (row_id.type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
+    }
   }
   row.num_columns = static_cast<int16_t>(count);
   row.columns = columns_.data();

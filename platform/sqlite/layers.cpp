@@ -135,28 +135,33 @@ bool has_column(Session& s, const GX_LAYERINFO& info) {
   return column.bind(1, view(info.table)).bind(2, view(info.spatial_column)).step();
 }
 
+// The entry of a row of the table or of a trigger.
+std::string entry_sql(const GX_LAYERINFO& info, const std::string& id, const std::string& row) {
+  const auto side = [&](const char* which) {
+    return "kob_extent(" + row + "." + quoted(view(info.spatial_column)) + ", " + which + ", " +
+           id + ")";
+  };
+  return row + ".rowid, " + side("0") + ", " + side("2") + ", " + side("1") + ", " + side("3");
+}
+
+std::string fill_sql(const GX_LAYERINFO& info, const std::string& id) {
+  const std::string table = quoted(view(info.table)),
+                    shape = table + "." + quoted(view(info.spatial_column));
+  return "INSERT INTO kob_index_" + id + " SELECT " + entry_sql(info, id, table) + " FROM " +
+         table + " WHERE " + shape + " IS NOT NULL AND kob_extent(" + shape + ", 0, " + id +
+         ") IS NOT NULL;";
+}
+
 std::string index_sql(const GX_LAYERINFO& info, int64_t id) {
   const std::string number = std::to_string(id), index = "kob_index_" + number;
   const std::string table = quoted(view(info.table)), column = quoted(view(info.spatial_column));
-  // An entry for a row of the table or of a trigger.
-  const auto entry = [&](const std::string& row) {
-    const auto side = [&](const char* which) {
-      return "kob_extent(" + row + "." + column + ", " + which + ", " + number + ")";
-    };
-    return row + ".rowid, " + side("0") + ", " + side("2") + ", " + side("1") + ", " + side("3");
-  };
-  const auto is_there = [&](const std::string& row) {
-    return row + "." + column + " IS NOT NULL AND kob_extent(" + row + "." + column + ", 0, " +
-           number + ") IS NOT NULL";
-  };
-  const std::string add = "INSERT INTO " + index + " SELECT " + entry("NEW") + " WHERE NEW." +
-                          column + " IS NOT NULL AND kob_indexed(NEW." + column + ", NEW.rowid, " +
-                          number + "); ";
+  const std::string add = "INSERT INTO " + index + " SELECT " + entry_sql(info, number, "NEW") +
+                          " WHERE NEW." + column + " IS NOT NULL AND kob_indexed(NEW." + column +
+                          ", NEW.rowid, " + number + "); ";
   const std::string remove = "DELETE FROM " + index + " WHERE id = OLD.rowid; ";
   const std::string trigger = "CREATE TRIGGER kob_";
   return "CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy);" +
-         "INSERT INTO " + index + " SELECT " + entry(table) + " FROM " + table + " WHERE " +
-         is_there(table) + ";" + trigger + "insert_" + number + " AFTER INSERT ON " + table +
+         fill_sql(info, number) + trigger + "insert_" + number + " AFTER INSERT ON " + table +
          " BEGIN " + add + "END;" + trigger + "update_" + number + " AFTER UPDATE ON " + table +
          " WHEN OLD.rowid <> NEW.rowid OR OLD." + column + " IS NOT NEW." + column + " BEGIN " +
          remove + add + "END;" + trigger + "delete_" + number + " AFTER DELETE ON " + table +
@@ -206,26 +211,41 @@ LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view c
   return layer_by_id(s, static_cast<int32_t>(row.number(0)));
 }
 
+std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
+  std::vector<LayerPtr> layers;
+  Statement row = s.database.prepare("SELECT layer_id FROM kob_layers WHERE table_name = ?");
+  if (!row.ok()) return layers;  // a store without layers
+  row.bind(1, table);
+  while (row.step()) layers.push_back(layer_by_id(s, static_cast<int32_t>(row.number(0))));
+  return layers;
+}
+
 int32_t forget_layers(Session& s, std::u16string_view table) {
   std::string sql;
-  {
-    Statement row = s.database.prepare("SELECT layer_id FROM kob_layers WHERE table_name = ?");
-    if (!row.ok()) return GXE_SUCCESS;  // a store without layers
-    row.bind(1, table);
-    while (row.step()) {
-      const std::string id = std::to_string(row.number(0));
-      s.layers.erase(static_cast<int32_t>(row.number(0)));
-      sql += "DROP TABLE kob_index_" + id + "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
-    }
+  for (const LayerPtr& layer : layers_of(s, table)) {
+    const std::string id = std::to_string(layer->id());
+    s.layers.erase(layer->id());
+    sql += "DROP TABLE kob_index_" + id + "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
+  }
+  return sql.empty() ? int32_t{GXE_SUCCESS} : s.run(sql.c_str());
+}
+
+int32_t fill_indexes(Session& s, std::u16string_view table) {
+  std::string sql;
+  for (const LayerPtr& layer : layers_of(s, table)) {
+    const std::string id = std::to_string(layer->id());
+    sql += "DELETE FROM kob_index_" + id + ";" + fill_sql(layer->info, id);
   }
   return sql.empty() ? int32_t{GXE_SUCCESS} : s.run(sql.c_str());
 }
 
 void add_layer_functions(Session& s) {
-  // However a transaction is rolled back: layers made in it are gone, and their ids are free.
+  // However a transaction is rolled back: layers made in it are gone, and their ids are free, as
+  // are the row ids that it reserved.
   const auto forget = [](void* session) {
     static_cast<Session*>(session)->layers.clear();
     static_cast<Session*>(session)->bulk.clear();
+    static_cast<Session*>(session)->row_ids.clear();
   };
   sqlite3_rollback_hook(s.database.get(), forget, &s);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
@@ -256,9 +276,8 @@ void get_layer(Session& s) {
   const std::u16string table = s.read_text(), column = s.read_text();
   LayerPtr layer = find_layer(s, table, column);
   if (!layer && column == u" ") {  // whichever column it is
-    Statement row = s.database.prepare("SELECT layer_id FROM kob_layers WHERE table_name = ?");
-    if (row.ok() && row.bind(1, table).step())
-      layer = layer_by_id(s, static_cast<int32_t>(row.number(0)));
+    const std::vector<LayerPtr> all = layers_of(s, table);
+    if (!all.empty()) layer = all[0];
   }
   s.answer(layer ? int32_t{GXE_SUCCESS} : int32_t{GXE_LAYER_NOT_FOUND});
   if (layer) s.check(CH_write_layer(s.channel(), &layer->info));

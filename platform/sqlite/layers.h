@@ -6,6 +6,7 @@
 #define KOB_PLATFORM_SQLITE_LAYERS_H_
 
 #include <memory>
+#include <vector>
 
 #include "kob/layer.h"
 #include "platform/sqlite/session.h"
@@ -25,8 +26,12 @@ using LayerPtr = std::shared_ptr<const Layer>;
 // The layer of a column, or null.
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
 
+std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
+
 // Before a table goes: its layers, whose index would stay.
 int32_t forget_layers(Session& s, std::u16string_view table);
+// After its rows got other ids.
+int32_t fill_indexes(Session& s, std::u16string_view table);
 
 // The functions that the triggers and spatial queries call.
 void add_layer_functions(Session& s);

@@ -25,6 +25,11 @@ namespace kob::sqlite {
 class Cursor;
 struct Layer;
 
+// Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
+struct ReservedIds {
+  int64_t first = 1, next = 1, last = 0;
+};
+
 class Session {
  public:
   explicit Session(CHANLSYS* channel) : channel_(channel) {}
@@ -81,6 +86,7 @@ class Session {
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   std::unordered_map<int32_t, std::vector<IndexEntry>> bulk;  // by layer, while one is loaded
   bool bulk_is_full = false;
+  std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
   int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
 
  private:

@@ -1,5 +1,6 @@
 #include "platform/sqlite/streams.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -9,6 +10,7 @@
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/registry.h"
 
 namespace kob::sqlite {
 
@@ -90,11 +92,6 @@ int32_t prepare_update(Session& s, Cursor& cursor, const std::string& table,
                                (where.empty() ? "" : " WHERE " + where));
 }
 
-bool has_layers(Session& s, std::u16string_view table) {
-  Statement row = s.database.prepare("SELECT 1 FROM kob_layers WHERE table_name = ?");
-  return row.ok() && row.bind(1, table).step();
-}
-
 }  // namespace
 
 // --- Streams ------------------------------------------------------------------------------------
@@ -160,7 +157,7 @@ void query_with_info(Session& s) {
     // A shape tells the id of its row.
     cursor.has_row_ids = query.construct->num_tables == 1 &&
                          cursor.select.find('(') == std::string::npos &&
-                         has_layers(s, cursor.first_table);
+                         !layers_of(s, cursor.first_table).empty();
     if (cursor.has_row_ids) cursor.select += ", rowid";
   }
   if (query.by_clause && *query.by_clause) cursor.tail = " " + to_utf8(query.by_clause);
@@ -231,8 +228,13 @@ void fetch_row(Session& s) {
 void insert_table(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::string table = table_sql(s.read_dynamic_text());
-  const std::vector<std::u16string> names = read_names(s);
+  const std::u16string name = s.read_dynamic_text();
+  const std::string table = table_sql(name);
+  std::vector<std::u16string> names = read_names(s);
+  // An id that the caller does not give is taken from those that are reserved for his client.
+  const RowIdColumn id = row_id_column(s, name);
+  if (id.is_maintained() && std::ranges::none_of(names, [&](const auto& n) { return id.is(n); }))
+    names.push_back(id.name);
   const std::string columns = joined(names);
   std::string values;
   for (size_t i = 0; i < names.size(); ++i) values += i ? ", ?" : "?";
@@ -240,8 +242,7 @@ void insert_table(Session& s) {
   if (!status)
     status =
         cursor.prepare(s, "INSERT INTO " + table + " (" + columns + ") VALUES (" + values + ")");
-  constexpr int32_t kNotRegistered = 0;
-  s.answer(status, kNotRegistered);
+  s.answer(status, id.registration_id);
   if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
 

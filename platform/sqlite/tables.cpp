@@ -6,6 +6,7 @@
 #include "client/protocol/column_record.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/registry.h"
 
 namespace kob::sqlite {
 namespace {
@@ -25,6 +26,7 @@ bool exists(Session& s, std::u16string_view table) {
 int32_t drop(Session& s, std::u16string_view table) {
   if (int32_t status = s.run(("DROP TABLE " + quoted(table)).c_str())) return status;
   if (int32_t status = forget_layers(s, table)) return status;
+  if (int32_t status = forget_registration(s, table)) return status;
   Statement comment = s.database.prepare("DELETE FROM kob_comments WHERE table_name = ?");
   if (!comment.ok()) return GXE_SUCCESS;
   return comment.bind(1, table).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();

@@ -1,0 +1,82 @@
+#include "client/layer/table_rows.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "client/base/system/connect_string.h"
+#include "client/base/system/text.h"
+#include "kob/stream.h"
+
+namespace kob {
+namespace {
+
+// Names of the usual kind stand as they are: in quotes some databases tell their letters' case.
+Text as_identifiers(TextView name) {
+  const auto is_plain = [](WChar c) {
+    return c > 0x7f || (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') ||
+           (c >= u'A' && c <= u'Z') || c == u'_' || c == u'$' || c == u'#' || c == u'.';
+  };
+  if (std::all_of(name.begin(), name.end(), is_plain)) return Text(name);
+  Text quoted = u"\"";
+  for (const WChar c : name) {
+    if (c == u'.') {
+      quoted += u"\".\"";
+    } else {
+      quoted.append(c == u'"' ? 2 : 1, c);
+    }
+  }
+  return quoted + u'"';
+}
+
+// Gives a row exactly when the table has one; elsewhere their number.
+Text question(int32_t dbms, const Text& table) {
+  switch (dbms) {
+    case kOracle:
+      return u"SELECT 1 AS x FROM dual WHERE EXISTS (SELECT 'x' FROM " + table + u")";
+    case kSqlServer:
+      return u"SELECT TOP 1 1 AS x FROM " + table;
+    case kDb2:
+    case kDb2Zos:
+      return u"SELECT 1 AS x FROM sysibm.sysdummy1 WHERE EXISTS (SELECT 'x' FROM " + table + u")";
+    case kPostgresql:
+    case kSqlite:
+      return u"SELECT 1 AS x WHERE EXISTS (SELECT 'x' FROM " + table + u" LIMIT 1)";
+    default:
+      return u"SELECT COUNT(*) FROM " + table;
+  }
+}
+
+// The first column, of whichever type the database counts in.
+int32_t get_number(GX_STREAM* stream, int64_t* number) {
+  int32_t small = 0;
+  double real = 0;
+  int32_t status = GX_stream_get_integer(stream, 1, &small);
+  *number = small;
+  if (status == GXE_WRONG_COLUMN_TYPE) status = GX_stream_get_int64(stream, 1, number);
+  if (status != GXE_WRONG_COLUMN_TYPE) return status;
+  status = GX_stream_get_double(stream, 1, &real);
+  *number = static_cast<int64_t>(real);
+  return status;
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GXS_table_check_empty(GX_CONNECTION* handle, const WChar* table, int32_t dbms_id,
+                              int32_t* is_empty) {
+  if (!table || !is_empty) return GXE_NULL_POINTER;
+  GX_STREAM* made = nullptr;
+  if (int32_t status = GX_stream_create(handle, &made)) return status;
+  const std::unique_ptr<GX_STREAM, decltype(&GX_stream_free)> stream(made, GX_stream_free);
+  int32_t status =
+      GX_stream_prepare_sqlW(made, question(dbms_id, as_identifiers(view(table))).c_str());
+  if (!status) status = GX_stream_execute(made);
+  if (!status) status = GX_stream_fetch(made);
+  int64_t number = 0;
+  if (!status) status = get_number(made, &number);
+  if (status && status != GXE_STREAM_FINISHED) return status;
+  *is_empty = status == GXE_STREAM_FINISHED || number == 0;
+  return GXE_SUCCESS;
+}

@@ -1,0 +1,246 @@
+#include "platform/sqlite/registry.h"
+
+#include <ctime>
+#include <utility>
+#include <vector>
+
+#include "client/base/system/wide_string.h"
+#include "client/protocol/registration_record.h"
+#include "platform/sqlite/layers.h"
+#include "platform/sqlite/row_id_column.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr char kCatalogue[] =
+    "CREATE TABLE IF NOT EXISTS kob_registry ("
+    "reg_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL UNIQUE COLLATE NOCASE, "
+    "rowid_column TEXT NOT NULL, description TEXT NOT NULL, object_flags INTEGER NOT NULL, "
+    "registration_date INTEGER NOT NULL, config_keyword TEXT NOT NULL, "
+    "minimum_id INTEGER NOT NULL)";
+constexpr char kSelect[] =
+    "SELECT reg_id, table_name, rowid_column, description, object_flags, registration_date, "
+    "config_keyword, minimum_id FROM kob_registry";
+
+enum Flag : int64_t { kRowId = 0x1, kMaintained = 0x2, kLayer = 0x4, kRowId64 = 0x10 };
+
+GX_REGINFO read_row(Session& s, const Statement& row) {
+  GX_REGINFO r{};
+  memcpy(r.tag, "ReG", 4);
+  r.reg_id = static_cast<int32_t>(row.number(0));
+  put(r.table_name, row.text(1));
+  put(r.rowid_column, row.text(2));
+  put(r.description, row.text(3));
+  r.object_flags = row.number(4) | (layers_of(s, view(r.table_name)).empty() ? 0 : int64_t{kLayer});
+  r.registration_date = static_cast<uint32_t>(row.number(5));
+  r.privileges =
+      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  put(r.config_keyword, row.text(6));
+  r.minimum_id = static_cast<uint64_t>(row.number(7));
+  return r;
+}
+
+void bind(Statement& statement, const GX_REGINFO& r) {
+  statement.bind(1, view(r.table_name)).bind(2, view(r.rowid_column)).bind(3, view(r.description));
+  statement.bind(4, r.object_flags & ~kLayer).bind(5, view(r.config_keyword));
+  statement.bind(6, static_cast<int64_t>(r.minimum_id));
+}
+
+GX_REGINFO receive(Session& s) {
+  GX_REGINFO r{};
+  if (!s.is_lost()) s.check(CH_read_registration(s.channel(), &r));
+  return r;
+}
+
+void answer(Session& s, Statement& row) {
+  if (!row.ok() || !row.step()) return s.answer(GXE_TABLE_NOT_REGISTERED);
+  const GX_REGINFO r = read_row(s, row);
+  s.answer(GXE_SUCCESS);
+  if (!s.is_lost()) s.check(CH_write_registration(s.channel(), &r));
+}
+
+// The names as the database has them: the counter of ids goes by them.
+int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
+  Statement row = s.database.prepare(
+      "SELECT name, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
+      "COLLATE NOCASE");
+  if (!row.bind(1, view(r->table_name)).step()) return GXE_TABLE_NOT_FOUND;
+  put(r->table_name, row.text(0));
+  *is_view = row.number(1) != 0;
+  Statement column =
+      s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  if (column.bind(1, view(r->table_name)).bind(2, view(r->rowid_column)).step())
+    put(r->rowid_column, column.text(0));
+  return GXE_SUCCESS;
+}
+
+int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool is_view) {
+  if (!(r.object_flags & kRowId) || is_view) return GXE_SUCCESS;
+  return make_row_id_column(
+      s, std::u16string(view(r.table_name)), std::u16string(view(r.rowid_column)),
+      (r.object_flags & kMaintained) != 0, static_cast<int64_t>(r.minimum_id));
+}
+
+int32_t create(Session& s, GX_REGINFO* r) {
+  if (int32_t status = s.run(kCatalogue)) return status;
+  bool is_view = false;
+  if (int32_t status = take_names(s, r, &is_view)) return status;
+  if (row_id_column(s, view(r->table_name)).registration_id) return GXE_TABLE_ALREADY_REGISTERED;
+  if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
+  Statement statement = s.database.prepare(
+      "INSERT INTO kob_registry (table_name, rowid_column, description, object_flags, "
+      "config_keyword, minimum_id, registration_date) VALUES (?, ?, ?, ?, ?, ?, ?)");
+  if (!statement.ok()) return s.dbms_error();
+  bind(statement, *r);
+  return statement.bind(7, int64_t{std::time(nullptr)}).run() ? int32_t{GXE_SUCCESS}
+                                                              : s.dbms_error();
+}
+
+int32_t alter(Session& s, GX_REGINFO* r) {
+  bool is_view = false;
+  if (int32_t status = take_names(s, r, &is_view)) return status;
+  if (row_id_column(s, view(r->table_name)).registration_id != r->reg_id)
+    return GXE_TABLE_NOT_REGISTERED;
+  if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
+  s.row_ids.erase(r->reg_id);  // they may be below the new least id
+  Statement statement = s.database.prepare(
+      "UPDATE kob_registry SET rowid_column = ?2, description = ?3, object_flags = ?4, "
+      "config_keyword = ?5, minimum_id = ?6 WHERE table_name = ?1");
+  if (!statement.ok()) return s.dbms_error();
+  bind(statement, *r);
+  return statement.run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+std::u16string table_of(Session& s, int32_t registration_id) {
+  Statement row = s.database.prepare("SELECT table_name FROM kob_registry WHERE reg_id = ?");
+  return row.ok() && row.bind(1, int64_t{registration_id}).step() ? row.text(0) : u"";
+}
+
+}  // namespace
+
+bool RowIdColumn::is(std::u16string_view column) const {
+  return type != GX_ROWID_NONE && column.size() == name.size() &&
+         GXS_wstrcasecmp(std::u16string(column).c_str(), name.c_str()) == 0;
+}
+
+RowIdColumn row_id_column(Session& s, std::u16string_view table) {
+  RowIdColumn column;
+  column.table = table;
+  Statement row = s.database.prepare(
+      "SELECT reg_id, rowid_column, object_flags FROM kob_registry WHERE table_name = ?");
+  if (!row.ok() || !row.bind(1, table).step()) return column;  // a store without registrations
+  column.registration_id = static_cast<int32_t>(row.number(0));
+  column.name = row.text(1);
+  const int64_t flags = row.number(2);
+  if (flags & kRowId)
+    column.type = static_cast<int16_t>((flags & kMaintained ? GX_ROWID_ENGINE : GX_ROWID_USER) +
+                                       (flags & kRowId64 ? 3 : 0));
+  return column;
+}
+
+int32_t forget_registration(Session& s, std::u16string_view table) {
+  Statement statement = s.database.prepare("DELETE FROM kob_registry WHERE table_name = ?");
+  if (!statement.ok() || statement.bind(1, table).run()) return GXE_SUCCESS;
+  return s.dbms_error();
+}
+
+void create_registration(Session& s) {
+  GX_REGINFO r = receive(s);
+  s.answer(s.whole([&] { return create(s, &r); }));
+}
+void alter_registration(Session& s) {
+  GX_REGINFO r = receive(s);
+  s.answer(s.whole([&] { return alter(s, &r); }));
+}
+
+// The table stays as it is.
+void delete_registration(Session& s) {
+  const std::u16string table = s.read_text();
+  const int32_t id = row_id_column(s, table).registration_id;
+  s.row_ids.erase(id);
+  s.answer(id ? forget_registration(s, table) : int32_t{GXE_TABLE_NOT_REGISTERED});
+}
+
+void get_registration(Session& s) {
+  const std::u16string table = s.read_text();
+  Statement row = s.database.prepare(std::string(kSelect) + " WHERE table_name = ?");
+  answer(s, row.bind(1, table));
+}
+void get_registration_by_id(Session& s) {
+  const int64_t id = s.read<int32_t>();
+  Statement row = s.database.prepare(std::string(kSelect) + " WHERE reg_id = ?");
+  answer(s, row.bind(1, id));
+}
+
+void list_registrations(Session& s) {
+  std::vector<GX_REGINFO> all;
+  Statement row = s.database.prepare(std::string(kSelect) + " ORDER BY reg_id");
+  while (row.ok() && row.step()) all.push_back(read_row(s, row));
+  const auto count = static_cast<int32_t>(all.size());
+  s.answer(GXE_SUCCESS, count);
+  if (count && !s.is_lost()) s.check(CH_write_registration_list(s.channel(), all.data(), count));
+}
+
+// Between two states. Here a table has only the one in which it is.
+void list_differing_registrations(Session& s) {
+  const auto first = s.read<int64_t>(), second = s.read<int64_t>();
+  s.answer(first == second ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED, int32_t{0});
+}
+
+// The tables that the engine keeps beside it.
+void list_dependent_tables(Session& s) {
+  const std::u16string table = s.read_text();
+  if (!row_id_column(s, table).registration_id) return s.answer(GXE_TABLE_NOT_REGISTERED);
+  const std::vector<LayerPtr> layers = layers_of(s, table);
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(layers.size()));
+  for (const LayerPtr& layer : layers) {
+    const std::string id = std::to_string(layer->id());
+    s.write((u"kob_index_" + std::u16string(id.begin(), id.end())).c_str());
+  }
+}
+
+void make_single_version(Session& s) {
+  s.read_text();
+  receive(s);
+  s.answer(GXE_DBMS_UNSUPPORTED);  // no table has several
+}
+
+// --- Row ids ------------------------------------------------------------------------------------
+
+// Outside of a transaction every reservation is one of its own, which takes as long as a row.
+void reserve_row_ids(Session& s) {
+  constexpr int64_t kCount = 400;
+  const auto id = s.read<int32_t>();
+  ReservedIds& ids = s.row_ids[id];
+  if (ids.next > ids.last) {
+    ids.last = reserve_ids(s, table_of(s, id), kCount);
+    if (!ids.last) {
+      s.row_ids.erase(id);
+      return s.answer(s.dbms_error());
+    }
+    ids.first = ids.next = ids.last - kCount + 1;
+  }
+  const int64_t next = std::exchange(ids.next, ids.last + 1);
+  s.answer(GXE_SUCCESS, next, ids.last - next + 1);
+}
+
+// Only the last that were given can be given again.
+void return_row_ids(Session& s) {
+  const auto id = s.read<int32_t>();
+  const auto count = s.read<int64_t>(), next = s.read<int64_t>();
+  const auto found = s.row_ids.find(id);
+  if (found != s.row_ids.end()) {
+    ReservedIds& ids = found->second;
+    if (next >= ids.first && next < ids.next && count == ids.next - next) ids.next = next;
+  }
+  s.answer(GXE_SUCCESS);
+}
+
+// Kept any longer they could be those of a transaction that is undone in part.
+void give_back_row_ids(Session& s) {
+  for (const auto& [id, ids] : s.row_ids)
+    if (ids.next <= ids.last) give_back_ids(s, table_of(s, id), ids.next, ids.last);
+  s.row_ids.clear();
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,40 @@
+// Registered tables, which are rows of kob_registry, and the ids of their rows.
+#ifndef KOB_PLATFORM_SQLITE_REGISTRY_H_
+#define KOB_PLATFORM_SQLITE_REGISTRY_H_
+
+#include "kob/column.h"
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+// What the registration of a table says of the column with its row ids.
+struct RowIdColumn {
+  std::u16string table, name;
+  int32_t registration_id = 0;
+  int16_t type = GX_ROWID_NONE;
+
+  bool is(std::u16string_view column) const;
+  bool is_maintained() const { return type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64; }
+};
+RowIdColumn row_id_column(Session& s, std::u16string_view table);
+
+// Before a table goes.
+int32_t forget_registration(Session& s, std::u16string_view table);
+// Before a commit: reserved ids that the client has not taken.
+void give_back_row_ids(Session& s);
+
+void create_registration(Session& s);
+void alter_registration(Session& s);
+void delete_registration(Session& s);
+void get_registration(Session& s);
+void get_registration_by_id(Session& s);
+void list_registrations(Session& s);
+void list_differing_registrations(Session& s);
+void list_dependent_tables(Session& s);
+void make_single_version(Session& s);
+void reserve_row_ids(Session& s);
+void return_row_ids(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_REGISTRY_H_

@@ -1,0 +1,26 @@
+// The column with the ids of a table's rows. It is the table's INTEGER PRIMARY KEY: a row is then
+// found by its id at once, and keeps it whatever becomes of the file.
+//
+// Where the engine gives the ids the column is AUTOINCREMENT, too. SQLite then remembers the last
+// id in sqlite_sequence, and clients reserve ids by moving it on. So nobody gets an id twice, not
+// even the rows that plain SQL inserts without one.
+#ifndef KOB_PLATFORM_SQLITE_ROW_ID_COLUMN_H_
+#define KOB_PLATFORM_SQLITE_ROW_ID_COLUMN_H_
+
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+// Makes the column that of the row ids, if it is not. With `counts` the engine gives the ids, from
+// `first` on, and a column that is missing is added. Ids that are there already stay.
+int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
+                           bool counts, int64_t first);
+
+// Reserves ids behind all that were ever given. The last of them comes back, or 0.
+int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count);
+// Gives those from `next` to `last` back, unless others were reserved since.
+void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_t last);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_ROW_ID_COLUMN_H_
