@@ -221,6 +221,29 @@ TEST_F(Layers, AreNotRememberedAfterARollback) {
   }
 }
 
+TEST_F(Layers, FindTheirRowsWhateverBecomesOfTheFile) {
+  ASSERT_EQ(GX_table_delete(handle_, "places"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE places (id integer, name varchar(30))"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  for (int32_t id = 10; id < 15; ++id) insert(id, ("POINT (" + std::to_string(id) + " 1)").c_str());
+  ASSERT_EQ(run("DELETE FROM places WHERE id < 12"), GXE_SUCCESS);
+  ASSERT_EQ(run("VACUUM"), GXE_SUCCESS);
+  EXPECT_EQ(find("POINT (13 1)", SM_ENVP), std::vector<int32_t>{13});
+  // Nor when the table gets other row ids.
+  GX_REGINFO* r = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&r), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(r, "places"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(r, "id", 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_create(handle_, r), GXE_SUCCESS);
+  EXPECT_EQ(GX_registration_get_info(handle_, "places", r), GXE_SUCCESS);
+  EXPECT_TRUE(GX_reginfo_has_layer(r));
+  GX_reginfo_free(r);
+  EXPECT_EQ(find("POINT (13 1)", SM_ENVP), std::vector<int32_t>{13});
+  ASSERT_EQ(run("UPDATE places SET id = 20 WHERE id = 13"), GXE_SUCCESS);
+  EXPECT_EQ(find("POINT (13 1)", SM_ENVP), std::vector<int32_t>{20});
+  EXPECT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+}
+
 TEST_F(Layers, GoWithTheirTable) {
   insert(1, "POINT (1 1)");
   ASSERT_EQ(GX_table_deleteW(handle_, u"places"), GXE_SUCCESS);

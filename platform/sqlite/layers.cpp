@@ -165,7 +165,10 @@ std::string index_sql(const GX_LAYERINFO& info, int64_t id) {
          " BEGIN " + add + "END;" + trigger + "update_" + number + " AFTER UPDATE ON " + table +
          " WHEN OLD.rowid <> NEW.rowid OR OLD." + column + " IS NOT NEW." + column + " BEGIN " +
          remove + add + "END;" + trigger + "delete_" + number + " AFTER DELETE ON " + table +
-         " BEGIN " + remove + "END;";
+         " BEGIN " + remove + "END;" +
+         // VACUUM gives the rows of a table new ids, which the index would not know, unless an
+         // index is on the table or a column holds the ids. This one is always empty.
+         "CREATE INDEX kob_rows_" + number + " ON " + table + " (1) WHERE 0;";
 }
 
 int32_t create(Session& s, const GX_LAYERINFO& info) {
@@ -187,9 +190,9 @@ int32_t remove(Session& s, const Layer& layer, bool with_column) {
   if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
   s.layers.erase(layer.id());
   return s.run(("DROP TRIGGER kob_insert_" + id + "; DROP TRIGGER kob_update_" + id +
-                "; DROP TRIGGER kob_delete_" + id + "; DROP TABLE kob_index_" + id +
-                "; DELETE FROM kob_layers WHERE layer_id = " + id + "; ALTER TABLE " + table +
-                " DROP COLUMN " + column)
+                "; DROP TRIGGER kob_delete_" + id + "; DROP INDEX kob_rows_" + id +
+                "; DROP TABLE kob_index_" + id + "; DELETE FROM kob_layers WHERE layer_id = " + id +
+                "; ALTER TABLE " + table + " DROP COLUMN " + column)
                    .c_str());
 }
 
