@@ -157,6 +157,7 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   std::thread([run, entry] {
     reinterpret_cast<Entry>(entry)(&run->arguments);
     close_link(run->channel.get());  // nobody may wait for a server that is gone
+    run->channel.reset();            // its files are to be closed when the connection is freed
     const std::lock_guard guard(run->mutex);
     run->ended = true;
     run->ended_condition.notify_all();

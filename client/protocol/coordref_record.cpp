@@ -106,8 +106,10 @@ void coordref(WriteBlocks& blocks, GX_COORDREF* r, Coordref layout) {
   CMEM_END& end = blocks.end();
   const bool has_text = r->description && *r->description;
   const int32_t length = has_text ? static_cast<int32_t>(strlen(r->description)) + 1 : 0;
+  // The peer copies them, out of this side's memory.
+  const bool has_objects = r->coordsys || r->vertcs;
   if (!end.post(r, block_size(end, layout)) || !end.post(length) ||
-      !end.post(r->description, length))
+      !end.post(r->description, length) || (has_objects && !end.out->settle()))
     blocks.fail(GXE_FAILED);
 }
 
@@ -121,7 +123,7 @@ void coordref(ReadBlocks& blocks, GX_COORDREF* r, Coordref layout) {
   block.vertcs = nullptr;
   if (!end.take(&block, block_size(end, layout))) return blocks.fail(GXE_FAILED);
   if (layout == Coordref::kNow) {
-    // The peer waits for its next post to be taken, so its objects live until then.
+    // The peer waits until its text is taken too, so its objects live until then.
     if (!settle(block.coordsys, &r->coordsys, ku_coordsys_eq, ku_coordsys_clone, ku_coordsys_del) ||
         !settle(block.vertcs, &r->vertcs, ku_vertcs_eq, ku_vertcs_clone, ku_vertcs_del))
       return blocks.fail(kNoMemory);

@@ -6,7 +6,7 @@
 
 void CMEM_END::close() {
   out->close();
-  if (in) in->close();
+  if (in) in->abandon();
 }
 
 CMEM_END* CMEM_create(GXS_ERRLOG* log) try {

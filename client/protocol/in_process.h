@@ -1,5 +1,5 @@
 // The transport between the application's thread and the server's thread of one process. Items
-// cross by rendezvous (link.h): native numbers and records as they lie in memory, texts encoded.
+// cross as posts (link.h): native numbers and records as they lie in memory, texts encoded.
 //
 // The two ends are built apart, so what is posted, in which pieces, is an exchange format.
 #ifndef KOB_CLIENT_PROTOCOL_IN_PROCESS_H_
@@ -15,7 +15,7 @@ struct CMEM_END {
   explicit CMEM_END(GXS_ERRLOG* error_log) : log(error_log) {}
   ~CMEM_END() { close(); }
 
-  // Whole posts and reads. A read fails when there is no peer, when its post is shorter, and like
+  // Whole posts and reads. A post may still be on its way when the call returns. A read fails when there is no peer, when its post is shorter, and like
   // all others when the link is closed.
   bool post(const void* bytes, size_t size) { return out->post(bytes, size); }
   bool take(void* to, size_t size) { return size == 0 || (in && in->take(to, size)); }

@@ -13,73 +13,133 @@ void relax() {
 #endif
 }
 
-// How often a state is looked at before the thread sleeps: some microseconds. With one processor
+// How often a counter is looked at before the thread sleeps: some microseconds. With one processor
 // the other side cannot work meanwhile.
 const int kLooks = std::thread::hardware_concurrency() > 1 ? 1000 : 0;
 
 }  // namespace
 
 template <class Until>
-uint32_t Slot::wait(Until&& until) {
+uint32_t Slot::wait(std::atomic<uint32_t>& counter, Until&& until) {
   for (int look = 0; look < kLooks; ++look) {
-    const uint32_t state = state_.load(std::memory_order_acquire);
-    if (until(state)) return state;
+    const uint32_t now = counter.load(std::memory_order_acquire);
+    if (until(now)) return now;
     relax();
   }
   for (;;) {
-    uint32_t state = state_.load(std::memory_order_acquire);
-    if (until(state)) return state;
+    uint32_t now = counter.load(std::memory_order_acquire);
+    if (until(now)) return now;
     // Only who finds this mark spends a system call on waking.
-    if (!(state & kSleeping) &&
-        !state_.compare_exchange_weak(state, state | kSleeping, std::memory_order_acq_rel))
+    if (!(now & kSleeping) &&
+        !counter.compare_exchange_weak(now, now | kSleeping, std::memory_order_acq_rel))
       continue;
-    state_.wait(state | kSleeping, std::memory_order_acquire);
+    counter.wait(now | kSleeping, std::memory_order_acquire);
   }
 }
 
-void Slot::wake(uint32_t state) {
-  if (!(state & kSleeping)) [[likely]]
+void Slot::wake(std::atomic<uint32_t>& counter, uint32_t before) {
+  if (!(before & kSleeping)) [[likely]]
     return;
-  state_.fetch_and(~uint32_t{kSleeping}, std::memory_order_acq_rel);
-  state_.notify_all();
+  counter.fetch_and(~uint32_t{kSleeping}, std::memory_order_acq_rel);
+  counter.notify_all();
 }
 
-// Adds to what the slot holds; the flags stay. Gives the state before.
-uint32_t Slot::change(uint32_t difference) {
-  const uint32_t before = state_.fetch_add(difference, std::memory_order_acq_rel);
-  wake(before);
+// The flags stay. Gives the counter as it was.
+uint32_t Slot::add(std::atomic<uint32_t>& counter, uint32_t difference) {
+  const uint32_t before = counter.fetch_add(difference, std::memory_order_acq_rel);
+  wake(counter, before);
   return before;
+}
+
+// --- The writer ---------------------------------------------------------------------------------
+
+// Room for `size` bytes in one piece; `total` is what is to be added to the counter for it. Null
+// when the slot is closed.
+char* Slot::reserve(uint32_t size, uint32_t* total) {
+  const uint32_t at = next_ % kRing;
+  const uint32_t skipped = at + size > kRing ? kRing - at : 0;
+  *total = skipped + size;
+  const auto fits = [&](uint32_t read) { return next_ + *total - position(read) <= kRing; };
+  if (!fits(seen_read_)) {
+    seen_read_ = wait(read_, [&](uint32_t read) { return fits(read) || (read & kClosed); });
+    if (!fits(seen_read_)) return nullptr;
+  }
+  if (skipped) {
+    const Head mark{kStartAnew, 0};
+    std::memcpy(ring_ + at, &mark, sizeof mark);
+  }
+  next_ += *total;
+  return ring_ + (skipped ? 0 : at);
 }
 
 bool Slot::post(const void* bytes, size_t size) {
   if (size == 0) return true;
-  if (!bytes || is_closed()) return false;
-  is_inline_ = size <= kInline;
-  if (is_inline_) std::memcpy(inline_, bytes, size);
-  bytes_ = is_inline_ ? inline_ : static_cast<const char*>(bytes);
-  left_ = size;
-  change(kPosted);
+  if (!bytes) return false;
+  const bool is_lent = size > kLongestCopy;
+  const Head head{is_lent ? kLent : kCopied, is_lent ? 0 : static_cast<uint32_t>(size)};
+  uint32_t total = 0;
+  char* to = reserve(sizeof head + (is_lent ? sizeof(Loan) : padded(size)), &total);
+  if (!to) return false;
+  std::memcpy(to, &head, sizeof head);
+  if (is_lent) {
+    const Loan loan{static_cast<const char*>(bytes), size};
+    std::memcpy(to + sizeof head, &loan, sizeof loan);
+  } else {
+    std::memcpy(to + sizeof head, bytes, size);
+  }
+  if (add(written_, total) & kClosed) return false;
+  return !is_lent || settle();
+}
+
+bool Slot::settle() {
+  const uint32_t read = wait(read_, [this](uint32_t r) {
+    return position(r) == next_ || (r & (kClosed | kHeld)) == kClosed;
+  });
+  return position(read) == next_;
+}
+
+void Slot::close() {
+  wake(read_, read_.fetch_or(kClosed, std::memory_order_acq_rel));
+  wake(written_, written_.fetch_or(kClosed, std::memory_order_acq_rel));
+}
+
+// --- The reader ---------------------------------------------------------------------------------
+
+void Slot::abandon() {
+  written_.fetch_or(kAbandoned, std::memory_order_acq_rel);
+  close();
+}
+
+// Waits for the next post and makes it the one to take from.
+bool Slot::find_post() {
   for (;;) {
-    uint32_t state = wait([](uint32_t s) {
-      return !(s & kHolds) || (s & (kHolds | kClosed)) == (kPosted | kClosed);
-    });
-    if (!(state & kHolds)) return true;
-    // Closed with bytes that nobody has taken. Those in the slot may stay there; the caller's own
-    // are taken back, unless a reader was quicker.
-    if (is_inline_) return false;
-    if (state_.compare_exchange_strong(state, state - kPosted, std::memory_order_acq_rel))
-      return false;
+    const uint32_t at = position(read_.load(std::memory_order_relaxed));
+    const uint32_t written =
+        wait(written_, [at](uint32_t w) { return position(w) != at || (w & kClosed); });
+    if ((written & kAbandoned) || position(written) == at) return false;
+    const char* from = ring_ + at % kRing;
+    Head head;
+    std::memcpy(&head, from, sizeof head);
+    if (head.kind == kStartAnew) {
+      add(read_, kRing - at % kRing);
+      continue;
+    }
+    is_lent_ = head.kind == kLent;
+    Loan loan{from + sizeof head, head.size};
+    if (is_lent_) std::memcpy(&loan, from + sizeof head, sizeof loan);
+    bytes_ = loan.bytes;
+    left_ = loan.size;
+    room_ = sizeof head + (is_lent_ ? sizeof loan : padded(head.size));
+    return true;
   }
 }
 
 const char* Slot::begin_take(size_t size) {
-  for (;;) {
-    uint32_t state = wait([](uint32_t s) { return s & (kPosted | kClosed); });
-    if (state & kClosed) return nullptr;
-    // The caller's bytes are held: the writer waits for us now, also when the slot is closed.
-    if (is_inline_ || state_.compare_exchange_strong(state, state - kPosted + kReading,
-                                                     std::memory_order_acq_rel))
-      break;
+  if (left_ == 0 && !find_post()) return nullptr;
+  // From here on the writer waits for us, also when the slot is closed. Unless it was before.
+  if (is_lent_ && (read_.fetch_or(kHeld, std::memory_order_acq_rel) & kClosed)) {
+    add(read_, 0 - kHeld);
+    return nullptr;
   }
   if (size <= left_) return bytes_;
   end_take(left_);
@@ -87,18 +147,10 @@ const char* Slot::begin_take(size_t size) {
 }
 
 void Slot::end_take(size_t size) {
-  const bool is_held = !is_inline_;
   bytes_ += size;
   left_ -= size;
-  if (left_ == 0) {
-    change(0 - (is_held ? kReading : kPosted));
-  } else if (is_held) {
-    change(kPosted - kReading);
-  }
-}
-
-void Slot::close() {
-  wake(state_.fetch_or(kClosed, std::memory_order_acq_rel));
+  const uint32_t passed = left_ == 0 ? room_ : 0, held = is_lent_ ? uint32_t{kHeld} : 0;
+  if (passed || held) add(read_, passed - held);
 }
 
 }  // namespace kob

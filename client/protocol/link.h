@@ -1,11 +1,16 @@
-// One direction of the link between two threads of a process: a slot in which one thread posts the
-// address of its bytes and waits, while the other copies them straight out of its memory.
+// One direction of the link between two threads of a process: posts that one thread makes and the
+// other takes, in their order.
 //
-// Both sides look at the slot for a few microseconds before they sleep, since the answer to a
-// request mostly comes that fast. A side that waits longer costs no processor time.
+// A short post is copied into a ring, and the writer goes on at once: it has written a whole
+// request before its reader has woken up. A long one is lent: the reader copies straight out of the
+// writer's memory, and the writer waits until it has.
 //
-// Either side may close the slot at any moment. All posts and reads then fail at once, those that
-// wait included; only a copy that is under way is waited for, as the bytes belong to the writer.
+// Whoever waits looks for a few microseconds before it sleeps, since the answer to a request mostly
+// comes that fast. A side that waits longer costs no processor time.
+//
+// Either side may close the slot at any moment. Whoever waits then wakes up, and all later posts
+// fail. Short posts made before can still be taken, so that the last words of a side that goes away
+// are heard; a lent one is given up, and only a copy that is under way is waited for.
 #ifndef KOB_CLIENT_PROTOCOL_LINK_H_
 #define KOB_CLIENT_PROTOCOL_LINK_H_
 
@@ -16,14 +21,21 @@
 
 namespace kob {
 
-class alignas(64) Slot {
+class Slot {
  public:
-  // Returns when the other side has taken all bytes, or false when the slot is closed before.
-  bool post(const void* bytes, size_t size);
+  // --- For the writer ---
 
-  // Waits for a post and hands `size` bytes of it to `use`, in the writer's own memory. One post
-  // may be taken by several calls, but no call takes from two posts: when the post has less left it
-  // is dropped, and the result is false.
+  // False when the slot is closed, or is closed before a lent post was taken.
+  bool post(const void* bytes, size_t size);
+  // Waits until everything has been taken. For what lies behind pointers in a post.
+  bool settle();
+  void close();
+
+  // --- For the reader ---
+
+  // Waits for a post and hands `size` bytes of it to `use`, where they lie. One post may be taken
+  // by several calls, but no call takes from two posts: when the post has less left it is dropped,
+  // and the result is false.
   template <class Use>
   bool take_with(size_t size, Use&& use) {
     const char* bytes = begin_take(size);
@@ -35,35 +47,65 @@ class alignas(64) Slot {
   bool take(void* to, size_t size) {
     return take_with(size, [&](const char* bytes) { std::memcpy(to, bytes, size); });
   }
-
-  bool has_data() const { return state_.load(std::memory_order_acquire) & kHolds; }
-  // What is left of the post that waits, for the reading side; 0 for none.
-  size_t size() const { return state_.load(std::memory_order_acquire) & kPosted ? left_ : 0; }
-  void close();
-  bool is_closed() const { return state_.load(std::memory_order_acquire) & kClosed; }
+  bool is_closed() const { return written_.load(std::memory_order_acquire) & kClosed; }
+  bool has_data() const {
+    return position(written_.load(std::memory_order_acquire)) !=
+           position(read_.load(std::memory_order_acquire));
+  }
+  // What is left of the post that a take with size 0 has waited for.
+  size_t left() const { return left_; }
+  // Closes the slot, and nothing more can be taken.
+  void abandon();
 
  private:
-  // What the slot holds, in the two low bits, and flags.
-  enum : uint32_t { kEmpty = 0, kPosted = 1, kReading = 2, kHolds = 3, kClosed = 4, kSleeping = 8 };
-  static constexpr size_t kInline = 40;
+  // Both counters count bytes in steps of 8, past the end of the ring and round their own end. The
+  // low bits are flags.
+  enum : uint32_t {
+    kClosed = 1,
+    kSleeping = 2,   // somebody sleeps until the counter changes
+    kAbandoned = 4,  // of written_
+    kHeld = 4,       // of read_: the reader is in lent memory
+    kFlags = 7
+  };
+  static constexpr uint32_t kRing = 16 * 1024, kLongestCopy = 2 * 1024;
+  // Before each post. One that would not fit in one piece starts the ring anew, behind a mark.
+  struct Head {
+    uint32_t kind;
+    uint32_t size;  // of a copied post; a lent one has its size and address behind the head
+  };
+  enum Kind : uint32_t { kCopied, kLent, kStartAnew };
+  struct Loan {
+    const char* bytes;
+    size_t size;
+  };
 
-  // Waits until the state is one that the caller can go on from.
+  static uint32_t position(uint32_t counter) { return counter & ~uint32_t{kFlags}; }
+  static uint32_t padded(size_t size) { return (static_cast<uint32_t>(size) + 7) & ~uint32_t{7}; }
+  // Waits until the counter is one that the caller can go on from, and gives it.
   template <class Until>
-  uint32_t wait(Until&& until);
-  uint32_t change(uint32_t difference);
-  void wake(uint32_t state);
+  static uint32_t wait(std::atomic<uint32_t>& counter, Until&& until);
+  static uint32_t add(std::atomic<uint32_t>& counter, uint32_t difference);
+  static void wake(std::atomic<uint32_t>& counter, uint32_t before);
+
+  char* reserve(uint32_t size, uint32_t* total);
+  bool find_post();
   const char* begin_take(size_t size);
   void end_take(size_t size);
 
-  std::atomic<uint32_t> state_{kEmpty};
-  // Written by the writer while the slot is empty, and by the reader while there is a post.
-  bool is_inline_ = false;
+  // Each side writes a line of its own.
+  alignas(64) std::atomic<uint32_t> written_{0};
+  uint32_t next_ = 0;       // the writer's place in the ring
+  uint32_t seen_read_ = 0;  // how far the reader was when it mattered last
+
+  alignas(64) std::atomic<uint32_t> read_{0};
+  // Of the post that is being taken:
   const char* bytes_ = nullptr;
   size_t left_ = 0;
-  // Numbers lie in the slot itself, in the same cache line as all else.
-  char inline_[kInline];
+  uint32_t room_ = 0;  // what it takes in the ring
+  bool is_lent_ = false;
+
+  alignas(64) char ring_[kRing];
 };
-static_assert(sizeof(Slot) == 64);
 
 }  // namespace kob
 

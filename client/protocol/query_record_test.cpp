@@ -5,9 +5,9 @@
 #include <list>
 
 #include "client/protocol/construct_record.h"
+#include "client/protocol/release_query.h"
 #include "client/protocol/table_record.h"
 #include "tests/support/channel_pair.h"
-#include "client/protocol/release_query.h"
 
 namespace kob {
 namespace {

@@ -27,6 +27,7 @@
 #include "client/protocol/query_record.h"
 #include "client/protocol/raster_record.h"
 #include "client/protocol/registration_record.h"
+#include "client/protocol/release_query.h"
 #include "client/protocol/release_record.h"
 #include "client/protocol/spatial_indexinfo_record.h"
 #include "client/protocol/state_record.h"
@@ -35,7 +36,6 @@
 #include "client/shape/feature/feature.h"
 #include "platform/shape/tq.h"
 #include "tests/support/channel_pair.h"
-#include "client/protocol/release_query.h"
 
 namespace kob {
 namespace {

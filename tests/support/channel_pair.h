@@ -78,11 +78,11 @@ class ChannelPair {
       write();
       done = true;
     });
-    while (!done) {
-      const size_t size = server->end->in->size();
-      if (size == 0) continue;
-      std::string bytes(size, '\0');
-      server->end->take(bytes.data(), size);
+    Slot& in = *server->end->in;
+    while (!done || in.has_data()) {
+      if (!in.has_data() || !in.take_with(0, [](const char*) {})) continue;
+      std::string bytes(in.left(), '\0');
+      in.take(bytes.data(), bytes.size());
       result.push_back(bytes);
     }
     writer.join();

@@ -16,7 +16,7 @@ constexpr std::chrono::seconds kPatience{20};
 bool peek_post(CHANLSYS* channel, std::string* post) {
   Slot& slot = *channel->end->in;
   if (!slot.take_with(0, [](const char*) {})) return false;
-  const size_t size = slot.size();
+  const size_t size = slot.left();
   return slot.take_with(0, [&](const char* bytes) { post->assign(bytes, size); });
 }
 bool take_post(CHANLSYS* channel, std::string* post) {
@@ -58,9 +58,17 @@ void ScriptedPeer::give_up(const std::string& why) {
   close_link(channels_.server);
 }
 
+std::string ScriptedPeer::unread() {
+  std::string post;
+  const bool sends = channels_.server->end->in->has_data() && peek_post(channels_.server, &post);
+  return sends ? "the client does not read, but sends " + script::describe(post) : "nobody read it";
+}
+
 void ScriptedPeer::play() {
   for (; next_ < steps_.size(); ++next_) {
-    const std::string wrong = steps_[next_].play(channels_.server);
+    std::string wrong = steps_[next_].play(channels_.server);
+    if (steps_[next_].sends && (!wrong.empty() || !channels_.server->end->out->settle()))
+      wrong = unread();
     if (!wrong.empty()) return give_up(at(next_) + ": " + wrong);
   }
   play_end();
@@ -95,9 +103,7 @@ void ScriptedPeer::watch() {
       give_up(at(step) + ": nothing came of it");
     } else if (steps_[step].sends && sent.has_data()) {
       if (++both_sent > kByChance) {
-        std::string post;
-        peek_post(channels_.server, &post);
-        give_up(at(step) + ": the client does not read, but sends " + script::describe(post));
+        give_up(at(step) + ": " + unread());
       }
     }
   }

@@ -49,6 +49,7 @@ class ScriptedPeer {
   std::string finish();
 
  private:
+  std::string unread();  // why an item that was sent is still there
   void play();
   void play_end();
   void watch();
