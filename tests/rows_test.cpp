@@ -125,3 +125,129 @@ TEST_F(Rows, CanBeUpdatedAfterAFailure) {
   }
   EXPECT_EQ(ask("SELECT id FROM t WHERE n = 50"), Ids{4});
 }
+
+TEST_F(Rows, HoldDocuments) {
+  GX_COLUMN_DEF columns[2] = {};
+  memcpy(columns[0].column_name, u"id", 6);
+  columns[0].kob_type = GX_INT32_TYPE;
+  memcpy(columns[1].column_name, u"doc", 8);
+  columns[1].kob_type = GX_XML_TYPE;
+  columns[1].nulls_allowed = 1;
+  ASSERT_EQ(GX_table_createW(handle_, u"docs", 2, columns, nullptr), GXE_SUCCESS);
+  // UTF-8, another character set, nothing, and one that needs a way of its own.
+  const std::vector<std::string> texts = {"<a>größer</a>",
+                                          "<a>gr\xf6\xdf\x65r</a>",
+                                          std::string("\xfe\xff\0<\0a", 6),
+                                          "",
+                                          std::string(400000, 'x'),
+                                          "123"};
+  GX_XMLDOC* document = nullptr;
+  ASSERT_EQ(GX_xmldoc_create(&document), GXE_SUCCESS);
+  const char* names[] = {"id", "doc"};
+  for (int32_t buffered : {0, 1}) {
+    ASSERT_EQ(run("DELETE FROM docs"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_insert_table(stream_, "docs", 2, names), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+    int32_t id = 0;
+    for (const std::string& text : texts) {
+      ASSERT_EQ(GX_xmldoc_set_text(document, static_cast<int32_t>(text.size()), text.data()), 0);
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_xml(stream_, 2, document), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      ++id;
+    }
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_xml(stream_, 2, nullptr), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+    uint16_t indicator = 0;
+    GX_XMLDOC* bound = nullptr;
+    ASSERT_EQ(GX_xmldoc_create(&bound), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT doc, doc FROM docs ORDER BY id"), 0);
+    ASSERT_EQ(GX_stream_bind_output_column(stream_, 2, bound, &indicator), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    for (const std::string& text : texts) {
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_get_xml(stream_, 1, document), GXE_SUCCESS);
+      EXPECT_TRUE(std::string(document->text, document->length) == text);
+      EXPECT_TRUE(std::string(bound->text, bound->length) == text);
+    }
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(indicator, GX_VALUE_NULL);
+    EXPECT_EQ(GX_stream_get_xml(stream_, 1, document), GXE_NULL_VALUE);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    GX_xmldoc_free(bound);
+  }
+  GX_xmldoc_free(document);
+  EXPECT_EQ(ask("SELECT count(*) FROM docs WHERE doc LIKE '%größer%'"), Ids{1});
+}
+
+// Applications that know one kind of text get and give all others as that one.
+TEST_F(Rows, PassEveryTextForAString) {
+  const std::u16string long_text(100000, u'ß');
+  ASSERT_EQ(run("CREATE TABLE texts (c clob, n nclob, v nvarchar(5))"), GXE_SUCCESS);
+  const char* names[] = {"c", "n", "v"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "texts", 3, names), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_stringW(stream_, 1, u"no"), GXE_WRONG_COLUMN_TYPE);
+  ASSERT_EQ(GX_connection_set_property(handle_, "GX_UNICODE_STRING_TYPE_ONLY", "TRUE"), 0);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(GX_stream_set_stringW(stream_, 1, i ? u"short" : long_text.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_stringW(stream_, 2, nullptr), GXE_INVALID_COLUMN_VALUE);
+    ASSERT_EQ(GX_stream_set_stringW(stream_, 2, u"second"), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_stringW(stream_, 3, u"longer"), GXE_INVALID_COLUMN_VALUE);
+    ASSERT_EQ(GX_stream_set_stringW(stream_, 3, u"third"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  // Bound storage holds plain texts, too.
+  uint16_t present = GX_VALUE_PRESENT;
+  WChar text[] = u"bound", read[20] = u"";
+  ASSERT_EQ(GX_stream_insert_table(stream_, "texts", 1, names), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_input_columnW(stream_, 1, text, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT c, n, v FROM texts ORDER BY rowid"), 0);
+  GX_COLUMN_DEF_A described{};
+  for (int16_t column = 1; column <= 3; ++column) {
+    ASSERT_EQ(GX_stream_describe_column(stream_, column, &described), GXE_SUCCESS);
+    EXPECT_STREQ(described.column_name, names[column - 1]);
+    EXPECT_EQ(described.kob_type, GX_STRING_TYPE);
+  }
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  WChar* dynamic = nullptr;
+  ASSERT_EQ(GX_stream_get_dynamic_string(stream_, 1, &dynamic), GXE_SUCCESS);
+  EXPECT_TRUE(dynamic == long_text);
+  GX_stream_free_dynamic_string(dynamic);
+  EXPECT_EQ(GX_stream_get_dynamic_string(stream_, 1, &dynamic), GXE_OUT_OF_SEQUENCE);
+  char narrow[20] = "";
+  EXPECT_EQ(GX_stream_get_string(stream_, 2, narrow), GXE_BUFFER_TOO_SMALL);
+  EXPECT_EQ(GX_stream_get_string(stream_, 3, narrow), GXE_SUCCESS);
+  EXPECT_STREQ(narrow, "third");
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_stringW(stream_, 1, read), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(read), u"short");
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT c, v FROM texts WHERE v IS NULL"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_output_columnW(stream_, 1, read, &present), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(read), u"bound");
+  EXPECT_EQ(GX_stream_get_dynamic_string(stream_, 2, &dynamic), GXE_NULL_VALUE);
+  EXPECT_EQ(dynamic, nullptr);
+}
+
+TEST_F(Rows, TellTheIdThatTheDatabaseGave) {
+  const char* names[] = {"n"};
+  const int32_t n = 5;
+  int32_t id = 0;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, names), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "t", "id", &id), GXE_SUCCESS);
+  EXPECT_EQ(id, 11);
+  EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "t", "n", &id), GXE_COLUMN_NOT_FOUND);
+}

@@ -92,6 +92,19 @@ int32_t take_number(Stream& stream, int16_t column) {
   return GXE_SUCCESS;
 }
 
+// The object in the column's own buffer.
+int32_t hold_text(Stream& stream, int16_t column, TextView text) {
+  auto* held = static_cast<GX_BLOB_INFO*>(stream.row.buffers[column]);
+  const int32_t length = static_cast<int32_t>(2 * text.size());
+  char* bytes = static_cast<char*>(std::malloc(length + 2));
+  if (!bytes) return GXE_OUT_OF_MEMORY;
+  memcpy(bytes, text.data(), length);
+  free_object(held);
+  *held = {length, bytes};
+  stream.row.values[column] = held;
+  return check_object(stream, column, *held);
+}
+
 int32_t take_clob(Stream& stream, int16_t column) {
   const StreamColumn& info = stream.columns[column];
   const auto& object = *static_cast<const GX_BLOB_INFO*>(info.value);
@@ -100,15 +113,7 @@ int32_t take_clob(Stream& stream, int16_t column) {
   const auto wide = widen(
       {object.blob_buffer, strnlen(object.blob_buffer, static_cast<size_t>(object.blob_length))});
   if (!wide) return GXE_INVALID_COLUMN_VALUE;
-  auto* held = static_cast<GX_BLOB_INFO*>(stream.row.buffers[column]);
-  const int32_t length = static_cast<int32_t>(2 * wide->size());
-  char* bytes = static_cast<char*>(std::malloc(length + 2));
-  if (!bytes) return GXE_OUT_OF_MEMORY;
-  memcpy(bytes, wide->c_str(), length + 2);
-  free_object(held);
-  *held = {length, bytes};
-  stream.row.values[column] = held;
-  return check_object(stream, column, *held);
+  return hold_text(stream, column, *wide);
 }
 
 int32_t take_bound(Stream& stream, Request& r, int16_t column) {
@@ -124,6 +129,12 @@ int32_t take_bound(Stream& stream, Request& r, int16_t column) {
                : int32_t{GXE_SUCCESS};
   }
   if (!info.value) return GXE_NULL_POINTER;
+  if (is_string_object(stream, column)) {
+    const TextView text = view(static_cast<const WChar*>(info.value));
+    return definition.size > 0 && text.size() > static_cast<size_t>(definition.size)
+               ? int32_t{GXE_INVALID_COLUMN_VALUE}
+               : hold_text(stream, column, text);
+  }
   switch (definition.kob_type) {
     case GX_SHAPE_TYPE:
       stream.row.values[column] = stream.row.buffers[column];

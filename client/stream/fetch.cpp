@@ -1,5 +1,6 @@
 // Reading rows: the next one of a result, or one by its id.
 #include <cstring>
+#include <utility>
 
 #include "client/base/system/date.h"
 #include "client/base/system/wide_string.h"
@@ -36,6 +37,14 @@ int32_t next_row(Stream& stream, Request& r) {
   return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
 }
 
+// The caller has room for the whole object and a terminator.
+int32_t copy_long_text(Stream& stream, Request& r, int16_t column, WChar* target) {
+  Text text;
+  if (int32_t status = read_long_text(stream, r, column, &text)) return status;
+  memcpy(target, text.c_str(), 2 * (text.size() + 1));
+  return GXE_SUCCESS;
+}
+
 int32_t copy_to_bindings(Stream& stream, Request& r) {
   for (int16_t i = 0; i < stream.row.num_columns; ++i) {
     StreamColumn& column = stream.columns[i];
@@ -43,7 +52,10 @@ int32_t copy_to_bindings(Stream& stream, Request& r) {
     if (column.bind != StreamColumn::kBound) continue;
     *column.indicator = stream.row.indicators[i];
     if (stream.row.indicators[i] == GX_VALUE_NULL) continue;
-    if (int32_t status = read_value(stream, r, i, column.form, column.value)) return status;
+    const int32_t status = is_string_object(stream, i)
+                               ? copy_long_text(stream, r, i, static_cast<WChar*>(column.value))
+                               : read_value(stream, r, i, column.form, column.value);
+    if (status != GXE_SUCCESS) return status;
   }
   return GXE_SUCCESS;
 }
@@ -135,22 +147,61 @@ int32_t check_get(const Stream& stream, int16_t number, int32_t type, const void
   if (!value) return GXE_NULL_POINTER;
   if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
   if (number < 1 || number > stream.row.num_columns) return GXE_INVALID_PARAMETER;
-  if (stream.definition(number - 1).kob_type != type) return GXE_WRONG_COLUMN_TYPE;
+  const int32_t found = stream.definition(number - 1).kob_type;
+  if (found != type && !(type == GX_STRING_TYPE && passes_for_string(stream, found)))
+    return GXE_WRONG_COLUMN_TYPE;
   if (stream.columns[number - 1].bind == StreamColumn::kBound) return GXE_TYPE_MISMATCH;
   return GXE_SUCCESS;
+}
+
+int32_t begin_get(Stream& stream, int16_t column) {
+  StreamColumn& info = stream.columns[column];
+  info.bind = StreamColumn::kSetOrRead;
+  if (stream.row.indicators[column] != GX_VALUE_PRESENT) return GXE_NULL_VALUE;
+  if (!is_large_object(stream.definition(column).kob_type)) return GXE_SUCCESS;
+  return std::exchange(info.object_was_read, true) ? int32_t{GXE_OUT_OF_SEQUENCE}
+                                                   : int32_t{GXE_SUCCESS};
+}
+
+// 8-bit text has room only for the size that the column tells, as for any string. For objects that
+// are longer there is GX_stream_get_dynamic_string.
+int32_t get_long_text(Stream& stream, Request& r, int16_t column, StreamColumn::Form form,
+                      void* target) {
+  if (form != StreamColumn::kNarrow)
+    return copy_long_text(stream, r, column, static_cast<WChar*>(target));
+  Text text;
+  if (int32_t status = read_long_text(stream, r, column, &text)) return status;
+  const size_t size = std::max(stream.definition(column).size, 0);
+  return put_narrow({static_cast<char*>(target), size + 1}, text);
 }
 
 int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form form, void* value) {
   return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     if (int32_t status = check_get(stream, number, type, value)) return status;
+    if (int32_t status = begin_get(stream, number - 1)) return status;
+    return type == GX_STRING_TYPE && is_string_object(stream, number - 1)
+               ? get_long_text(stream, r, number - 1, form, value)
+               : read_value(stream, r, number - 1, form, value);
+  });
+}
+
+// A copy of the caller's own, as long as the text is.
+int32_t get_dynamic_string(GX_STREAM* handle, int16_t number, WChar** value) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (int32_t status = check_get(stream, number, GX_STRING_TYPE, value)) return status;
+    *value = nullptr;
     const int16_t column = number - 1;
-    stream.columns[column].bind = StreamColumn::kSetOrRead;
-    if (stream.row.indicators[column] != GX_VALUE_PRESENT) return GXE_NULL_VALUE;
-    if (is_large_object(type)) {
-      if (stream.columns[column].object_was_read) return GXE_OUT_OF_SEQUENCE;
-      stream.columns[column].object_was_read = true;
+    if (int32_t status = begin_get(stream, column)) return status;
+    Text text;
+    if (is_string_object(stream, column)) {
+      if (int32_t status = read_long_text(stream, r, column, &text)) return status;
+    } else {
+      text = static_cast<const WChar*>(stream.row.values[column]);
     }
-    return read_value(stream, r, column, form, value);
+    *value = static_cast<WChar*>(std::malloc(2 * (text.size() + 1)));
+    if (!*value) return GXE_OUT_OF_MEMORY;
+    memcpy(*value, text.c_str(), 2 * (text.size() + 1));
+    return GXE_SUCCESS;
   });
 }
 
@@ -183,43 +234,6 @@ int32_t get_date(GX_STREAM* handle, int16_t number, GX_TM* date) {
   return GXE_SUCCESS;
 }
 
-// --- What is known of the columns ---
-
-int32_t count_columns(GX_STREAM* handle, int16_t* count) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
-    if (!count) return GXE_NULL_POINTER;
-    *count = 0;
-    if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
-    if (stream.operation == kNoOperation || stream.row.num_columns == 0) return GXE_NOT_A_SELECT;
-    *count = stream.row.num_columns;
-    return GXE_SUCCESS;
-  });
-}
-
-int32_t describe_column(GX_STREAM* handle, int16_t number, GX_COLUMN_DEF* definition) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
-    if (!definition) return GXE_NULL_POINTER;
-    if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
-    if (stream.operation == kNoOperation || stream.row.num_columns == 0) return GXE_NOT_A_SELECT;
-    if (number < 1 || number > stream.row.num_columns) return GXE_INVALID_PARAMETER;
-    *definition = stream.definition(number - 1);
-    return GXE_SUCCESS;
-  });
-}
-
-int32_t get_masks(GX_STREAM* handle, int32_t* masks) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
-    if (!masks) return GXE_NULL_POINTER;
-    if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
-    if (stream.operation != kFetchRow && stream.operation != kLayerQuery &&
-        stream.operation != kLogQuery)
-      return GXE_INVALID_STREAM_OPERATION;
-    if (stream.masks.empty()) return GXE_NO_SPATIAL_MASKS;
-    std::ranges::copy(stream.masks, masks);
-    return GXE_SUCCESS;
-  });
-}
-
 }  // namespace
 }  // namespace kob
 
@@ -237,6 +251,21 @@ int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t fe
 int32_t GX_stream_fetch_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
                              int16_t num_attributes, const WChar* const* columns) {
   return GX_stream_fetch_row64W(stream, table, feature_id, num_attributes, columns);
+}
+int32_t GX_stream_fetch_row64(GX_STREAM* stream, const char* table, int64_t feature_id,
+                              int16_t num_attributes, const char* const* columns) {
+  return call_wide(
+      [&](auto name) {
+        const WidenedArray wide(num_attributes, columns);
+        return wide.status()
+                   ? wide.status()
+                   : GX_stream_fetch_row64W(stream, name, feature_id, num_attributes, wide.get());
+      },
+      NarrowText{table, 420});
+}
+int32_t GX_stream_fetch_row(GX_STREAM* stream, const char* table, int32_t feature_id,
+                            int16_t num_attributes, const char* const* columns) {
+  return GX_stream_fetch_row64(stream, table, feature_id, num_attributes, columns);
 }
 int32_t GX_stream_bind_output_columnW(GX_STREAM* stream, int16_t column, void* data,
                                       uint16_t* indicator) {
@@ -272,9 +301,18 @@ KOB_GETTER(GX_stream_get_clobW, "GX_stream_get_clob", GX_CLOB_TYPE, kWide, GX_CL
 KOB_GETTER(GX_stream_get_clob, "GX_stream_get_clob", GX_CLOB_TYPE, kNarrow, GX_CLOB_INFO, clob)
 KOB_GETTER(GX_stream_get_nclob, "GX_stream_get_nclob", GX_NCLOB_TYPE, kWide, GX_NCLOB_INFO, nclob)
 KOB_GETTER(GX_stream_get_shape, "GX_stream_get_shape", GX_SHAPE_TYPE, kWide, GX_SHAPE, shape)
+KOB_GETTER(GX_stream_get_xml, "GX_stream_get_xml", GX_XML_TYPE, kWide, GX_XMLDOC, xml_val)
 KOB_GETTER(GX_stream_get_timestamptz, "GX_stream_get_timestamptz", GX_TIMESTAMP_TZ, kWide,
            GX_DBTIMESTAMPTZINFO, timestamptz_val)
 #undef KOB_GETTER
+
+int32_t GX_stream_get_dynamic_string(GX_STREAM* stream, int16_t column, WChar** char_val) {
+  return TRACED("GX_stream_get_dynamic_string", get_dynamic_string(stream, column, char_val),
+                ADR(stream), IN(column), NEW(char_val));
+}
+void GX_stream_free_dynamic_string(WChar* char_val) {
+  TRACED("GX_stream_free_dynamic_string", std::free(char_val), ADR(char_val));
+}
 
 int32_t GX_stream_get_uuid(GX_STREAM* stream, int16_t column, char* uuid_val) {
   return uuid_val ? get(stream, column, GX_UUID_TYPE, StreamColumn::kNarrow, uuid_val)
@@ -287,15 +325,4 @@ int32_t GX_stream_get_int64(GX_STREAM* stream, int16_t column, int64_t* int64_va
 int32_t GX_stream_get_date(GX_STREAM* stream, int16_t column, GX_TM* date_val) {
   return TRACED("GX_stream_get_date", get_date(stream, column, date_val), ADR(stream), IN(column),
                 OUT(date_val));
-}
-int32_t GX_stream_num_result_columns(GX_STREAM* stream, int16_t* num_columns) {
-  return TRACED("GX_stream_num_result_columns", count_columns(stream, num_columns), ADR(stream),
-                OUT(num_columns));
-}
-int32_t GX_stream_describe_columnW(GX_STREAM* stream, int16_t column, GX_COLUMN_DEF* column_def) {
-  return TRACED("GX_stream_describe_column", describe_column(stream, column, column_def),
-                ADR(stream), IN(column), OUT(column_def));
-}
-int32_t GX_stream_get_spatial_masks(GX_STREAM* stream, int32_t* masks) {
-  return TRACED("GX_stream_get_spatial_masks", get_masks(stream, masks), ADR(stream), OUT(masks));
 }

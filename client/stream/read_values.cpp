@@ -4,7 +4,9 @@
 
 #include "client/base/system/wide_string.h"
 #include "client/protocol/row_transfer.h"
+#include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
+#include "client/shape/feature/varint.h"
 #include "client/shape/shape.h"
 #include "client/stream/values.h"
 #include "platform/shape/tq.h"
@@ -34,6 +36,49 @@ int32_t read_object(Stream& stream, Request& r, int16_t column, GX_BLOB_INFO* ob
     status = GXS_read_direct_blob(r.channel(), 0, 0, -1, object);
   }
   return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+}
+
+// A document as databases store it:
+//
+//   0   the length of the text (varint)
+//   5   flags; 2: the text is not compressed
+//   8   the text, or a zlib stream of it
+int32_t read_document(Stream& stream, int16_t column, GX_XMLDOC* document) {
+  constexpr int32_t kHeader = 8, kBestCompression = 1032;
+  const auto& stored = *static_cast<const GX_XMLDOC*>(stream.row.values[column]);
+  const auto* bytes = reinterpret_cast<const uint8_t*>(stored.text);
+  int64_t length = 0;
+  if (stored.length < kHeader || !varint::read(bytes, bytes + 5, &length) || length < 0)
+    return GXE_XML_DATA_CORRUPT;
+  const bool is_plain = bytes[5] & 2;
+  const int64_t packed = stored.length - kHeader;
+  // A length that the bytes can't hold would only take memory.
+  if (length > (is_plain ? packed : std::min<int64_t>(packed * kBestCompression, INT32_MAX)))
+    return GXE_XML_DATA_CORRUPT;
+  if (length > document->capacity) {
+    void* text = std::realloc(document->capacity > 0 ? document->text : nullptr, length);
+    if (!text) return GXE_OUT_OF_MEMORY;
+    document->text = static_cast<char*>(text);
+    document->capacity = static_cast<int32_t>(length);
+  }
+  document->length = static_cast<int32_t>(length);
+  if (length == 0) return GXE_SUCCESS;
+  if (is_plain) {
+    memcpy(document->text, bytes + kHeader, length);
+    return GXE_SUCCESS;
+  }
+  if (!stream.inflater) {
+    ZIPC_STREAM* inflater = nullptr;
+    if (int32_t status = GXS_inflate_init(&inflater))
+      return status == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_XML_DATA_CORRUPT;
+    stream.inflater.reset(inflater);
+  }
+  uint32_t size = static_cast<uint32_t>(length);
+  const int32_t status = GXS_inflate(stream.inflater.get(), document->text, &size, bytes + kHeader,
+                                     static_cast<uint32_t>(packed));
+  if (status == GXE_SUCCESS && size == length) return GXE_SUCCESS;
+  document->length = 0;
+  return GXE_XML_DATA_CORRUPT;
 }
 
 // Wide text into 8-bit text, in a buffer with room for both and the terminator.
@@ -146,6 +191,8 @@ int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::For
       return GXE_SUCCESS;
     case GX_SHAPE_TYPE:
       return read_shape(stream, column, static_cast<GX_SHAPE*>(target));
+    case GX_XML_TYPE:
+      return read_document(stream, column, static_cast<GX_XMLDOC*>(target));
     case GX_BLOB_TYPE:
     case GX_NCLOB_TYPE:
       return read_object(stream, r, column, static_cast<GX_BLOB_INFO*>(target));
@@ -157,6 +204,15 @@ int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::For
     default:
       return GXE_WRONG_COLUMN_TYPE;
   }
+}
+
+int32_t read_long_text(Stream& stream, Request& r, int16_t column, Text* text) {
+  GX_BLOB_INFO object{};
+  const int32_t status = read_object(stream, r, column, &object);
+  if (status == GXE_SUCCESS)
+    text->assign(reinterpret_cast<const WChar*>(object.blob_buffer), object.blob_length / 2);
+  free_object(&object);
+  return status;
 }
 
 }  // namespace kob

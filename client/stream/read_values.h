@@ -14,6 +14,9 @@ namespace kob {
 int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::Form form,
                    void* target);
 
+// The whole text of a CLOB or NCLOB column.
+int32_t read_long_text(Stream& stream, Request& r, int16_t column, Text* text);
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_STREAM_READ_VALUES_H_

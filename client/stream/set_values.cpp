@@ -111,17 +111,27 @@ int32_t check_column(const Stream& stream, int16_t column) {
   return column >= 1 && column <= count ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
 }
 
+// A plain string for a column of large objects. Null is none that such a column takes.
+GX_BLOB_INFO object_of(const WChar* text) {
+  return {static_cast<int32_t>(2 * view(text).size()),
+          reinterpret_cast<char*>(const_cast<WChar*>(text))};
+}
+
 int32_t set_value(Stream& stream, int16_t number, int32_t type, const void* value) {
   if (int32_t status = check_column(stream, number)) return status;
   const int16_t column = number - 1;
-  if (stream.definition(column).kob_type != type) return GXE_WRONG_COLUMN_TYPE;
+  const int32_t found = stream.definition(column).kob_type;
+  if (found != type && !(type == GX_STRING_TYPE && passes_for_string(stream, found)))
+    return GXE_WRONG_COLUMN_TYPE;
   StreamColumn& info = stream.columns[column];
   if (info.bind == StreamColumn::kBound) return GXE_TYPE_MISMATCH;
 
   void* buffer = stream.row.buffers[column];
   bool is_null = !value;
-  if (is_large_object(type)) {
+  if (is_large_object(found)) {
     auto* held = static_cast<GX_BLOB_INFO*>(buffer);
+    const GX_BLOB_INFO text = object_of(static_cast<const WChar*>(type == found ? nullptr : value));
+    if (type != found) value = &text;
     if (value) {
       const auto& object = *static_cast<const GX_BLOB_INFO*>(value);
       if (int32_t status = check_object(stream, column, object)) return status;

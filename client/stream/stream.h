@@ -21,6 +21,7 @@
 
 #include "client/connection/request.h"
 #include "client/protocol/row_block.h"
+#include "client/protocol/zip_stream.h"
 #include "client/shape/shape.h"
 #include "kob/stream.h"
 
@@ -74,6 +75,10 @@ struct FreeBlock {
   void operator()(SB_BUFFER* block) const { SB_free(block); }
 };
 
+struct EndInflater {
+  void operator()(ZIPC_STREAM* inflater) const { GXS_inflate_end(inflater); }
+};
+
 // A value bound to a marker of a statement. GX_PARAMETER_SLOT is made from it when it is sent.
 struct StreamParameter {
   GX_INPUT_DESC description{};
@@ -111,6 +116,7 @@ struct Stream {
   uint64_t next_id = 0;
 
   OwnCoordref output_coordref;
+  std::unique_ptr<ZIPC_STREAM, EndInflater> inflater;  // once there was a compressed document
 
   bool is_definable() const { return status == kClosed || status == kInactive; }
   bool writes_rows() const {

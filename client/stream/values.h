@@ -11,6 +11,17 @@ namespace kob {
 int32_t check_object(const Stream& stream, int16_t column, const GX_BLOB_INFO& object);
 void free_object(GX_BLOB_INFO* object);
 
+// Applications can have every kind of text as a plain string. Is a column of this type then one?
+inline bool passes_for_string(const Stream& stream, int32_t type) {
+  return stream.connection->state->describes_text_as_one_type &&
+         (type == GX_CLOB_TYPE || type == GX_NSTRING_TYPE || type == GX_NCLOB_TYPE);
+}
+// ... though it is a large object?
+inline bool is_string_object(const Stream& stream, int16_t column) {
+  const int32_t type = stream.definition(column).kob_type;
+  return type != GX_NSTRING_TYPE && passes_for_string(stream, type);
+}
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_STREAM_VALUES_H_

@@ -400,5 +400,29 @@ GX_API int32_t GX_stream_get_nclob(GX_STREAM* stream, int16_t column, GX_NCLOB_I
 GX_API int32_t GX_stream_get_shape(GX_STREAM* stream, int16_t column, GX_SHAPE* shape);
 GX_API int32_t GX_stream_get_timestamptz(GX_STREAM* stream, int16_t column,
                                          GX_DBTIMESTAMPTZINFO* timestamptz_val);
+GX_API int32_t GX_stream_get_xml(GX_STREAM* stream, int16_t column, GX_XMLDOC* xml_val);
+GX_API int32_t GX_stream_fetch_row64(GX_STREAM* stream, const char* table, int64_t feature_id,
+                                     int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_fetch_row(GX_STREAM* stream, const char* table, int32_t feature_id,
+                                   int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_describe_column(GX_STREAM* stream, int16_t column,
+                                         GX_COLUMN_DEF_A* column_def);
+/* What a prepared statement tells of a shape column; 0 when it tells nothing. */
+GX_API int32_t GX_stream_get_spatial_type(GX_STREAM* stream, int16_t column_number,
+                                          int32_t* spatial_type);
+
+/* A text of any length, in memory that GX_stream_free_dynamic_string gives back. */
+GX_API int32_t GX_stream_get_dynamic_string(GX_STREAM* stream, int16_t column, WChar** char_val);
+GX_API void GX_stream_free_dynamic_string(WChar* char_val);
+
+/* The last value that the database itself gave to a column that counts up. */
+GX_API int32_t GX_stream_get_last_autoincrement_id64W(GX_STREAM* stream, const WChar* table,
+                                                      const WChar* column, int64_t* id);
+GX_API int32_t GX_stream_get_last_autoincrement_idW(GX_STREAM* stream, const WChar* table,
+                                                    const WChar* column, int32_t* id);
+GX_API int32_t GX_stream_get_last_autoincrement_id64(GX_STREAM* stream, const char* table,
+                                                     const char* column, int64_t* id);
+GX_API int32_t GX_stream_get_last_autoincrement_id(GX_STREAM* stream, const char* table,
+                                                   const char* column, int32_t* id);
 
 #endif

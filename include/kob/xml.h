@@ -79,4 +79,18 @@ typedef struct GX_XMLSCHEMAINFO {
 GX_RECORD_SIZE(GX_XMLSCHEMAINFO, 2032);
 GX_FIELD_AT(GX_XMLSCHEMAINFO, documents, 2008);
 
+/*
+ * Documents are bytes, of whatever character set; nothing ends them but their length. The caller of
+ * GX_xmldoc_get_text has room for it, and for at least one byte.
+ */
+GX_API int32_t GX_xmldoc_create(GX_XMLDOC** xml_doc);
+GX_API void GX_xmldoc_free(GX_XMLDOC* xml_doc);
+GX_API int32_t GX_xmldoc_get_length(const GX_XMLDOC* xml_doc, int32_t* length);
+GX_API int32_t GX_xmldoc_get_text(const GX_XMLDOC* xml_doc, char* text);
+GX_API int32_t GX_xmldoc_set_text(GX_XMLDOC* xml_doc, int32_t num_bytes, const char* text);
+
+/* For program parts that hold documents inside their own records, cleared before. */
+GX_API int32_t GXS_xmldoc_ok(const GX_XMLDOC* xml_doc);
+GX_API int32_t GXS_initialize_xmldoc(GX_XMLDOC* xml_doc);
+
 #endif

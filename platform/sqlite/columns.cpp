@@ -8,7 +8,9 @@
 
 #include "client/base/system/date.h"
 #include "client/base/system/wide_string.h"
+#include "client/shape/feature/varint.h"
 #include "kob/status.h"
+#include "kob/xml.h"
 #include "platform/sqlite/database.h"
 
 namespace kob::sqlite {
@@ -101,6 +103,8 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
       return "nclob";
     case GX_TIMESTAMP_TZ:
       return "timestamptz";
+    case GX_XML_TYPE:
+      return "xmltext";  // with "text" in it SQLite lets texts be texts
     default:
       // The layer that is made of it later tells more.
       return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE ? "geometry"
@@ -134,6 +138,48 @@ bool bind_text(sqlite3_stmt* statement, int place, const void* text, int32_t len
                            SQLITE_TRANSIENT) == SQLITE_OK;
 }
 
+namespace {
+
+// A document in UTF-8 is a text, for SQL to work with; one in another character set is a blob.
+bool bind_document(sqlite3_stmt* statement, int place, const GX_XMLDOC& document) {
+  int32_t units = 0;
+  const bool is_text = document.length == 0 ||
+                       (GXS_wstrfromUTF8(nullptr, 0, document.text, document.length, &units) ==
+                            GXE_BUFFER_TOO_SMALL &&
+                        !memchr(document.text, 0, static_cast<size_t>(document.length)));
+  const char* bytes = document.length ? document.text : "";
+  const int code = is_text
+                       ? sqlite3_bind_text(statement, place, bytes, document.length, SQLITE_STATIC)
+                       : sqlite3_bind_blob(statement, place, bytes, document.length, SQLITE_STATIC);
+  return code == SQLITE_OK;
+}
+
+// Clients read documents with a head: the length in 5 bytes (varint), flags (2: not compressed),
+// and 2 that mean nothing.
+int32_t take_document(sqlite3_stmt* statement, int column, GX_XMLDOC* document) {
+  constexpr int32_t kHead = 8;
+  const bool is_blob = sqlite3_column_type(statement, column) == SQLITE_BLOB;
+  const void* text =
+      is_blob ? sqlite3_column_blob(statement, column) : sqlite3_column_text(statement, column);
+  const int32_t length = sqlite3_column_bytes(statement, column);
+  if (length > INT32_MAX - kHead) return GXE_BLOB_TOO_LARGE;
+  if (length + kHead > document->capacity) {
+    void* buffer = std::realloc(document->capacity > 0 ? document->text : nullptr, length + kHead);
+    if (!buffer) return GXE_OUT_OF_MEMORY;
+    document->text = static_cast<char*>(buffer);
+    document->capacity = length + kHead;
+  }
+  auto* bytes = reinterpret_cast<uint8_t*>(document->text);
+  memset(bytes, 0, kHead);
+  varint::write(bytes, length);
+  bytes[5] = 2;
+  if (length > 0) memcpy(bytes + kHead, text, length);
+  document->length = length + kHead;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
 bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
                 const void* value) {
   const auto number = [value]<class T>(T) {
@@ -166,6 +212,8 @@ bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
       return GXS_timestamptz_to_ISO8601_date(&moment, text) > 0 &&
              sqlite3_bind_text16(statement, place, text, -1, SQLITE_TRANSIENT) == SQLITE_OK;
     }
+    case GX_XML_TYPE:
+      return bind_document(statement, place, *static_cast<const GX_XMLDOC*>(value));
     default:
       return false;
   }
@@ -213,6 +261,8 @@ int32_t take_value(sqlite3_stmt* statement, int column, GX_STREAM_ROW* row) {
                  ? GXS_ISO8601_date_to_timestamptz(text, static_cast<GX_DBTIMESTAMPTZINFO*>(buffer))
                  : int32_t{GXE_OUT_OF_MEMORY};
     }
+    case GX_XML_TYPE:
+      return take_document(statement, column, static_cast<GX_XMLDOC*>(buffer));
     default:
       return GXE_SUCCESS;  // a large object, which follows the row
   }

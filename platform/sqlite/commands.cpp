@@ -264,6 +264,7 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::StreamUpdateTableByLogfile, refuse_log_update},
       {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
       {Command::UpdateSdoDimTable, refuse_text_of_stream},
+      {Command::GetLastAincrId, get_last_generated_id},
   };
   return table;
 }
