@@ -8,6 +8,7 @@ int32_t Concurrency::enter(bool* locked) {
     const uint32_t chosen = policy();
     if (chosen == GX_UNPROTECTED_POLICY) return GXE_SUCCESS;
     if (chosen == GX_ONE_THREAD_POLICY) {
+      const std::lock_guard guard(owner_mutex_);
       if (owner_.is_current()) return GXE_SUCCESS;
       if (owner_.is_alive()) return GXE_CONNECTION_OF_OTHER_THREAD;
       policy_ = GX_UNPROTECTED_POLICY;  // the thread that kept it is gone
@@ -24,8 +25,16 @@ int32_t Concurrency::enter(bool* locked) {
   }
 }
 
+void Concurrency::wait(bool* locked) {
+  *locked = policy() == GX_TRYLOCK_POLICY || policy() == GX_LOCK_POLICY;
+  if (*locked) lock_.lock();
+}
+
 void Concurrency::set_policy(uint32_t chosen) {
-  if (chosen == GX_ONE_THREAD_POLICY) owner_ = ThreadIdentity::current();
+  if (chosen == GX_ONE_THREAD_POLICY) {
+    const std::lock_guard guard(owner_mutex_);
+    owner_ = ThreadIdentity::current();
+  }
   policy_.store(chosen, std::memory_order_release);
 }
 

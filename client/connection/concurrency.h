@@ -3,6 +3,7 @@
 #define KOB_CLIENT_CONNECTION_CONCURRENCY_H_
 
 #include <atomic>
+#include <mutex>
 
 #include "client/base/system/lock.h"
 #include "kob/connection.h"
@@ -15,6 +16,8 @@ class Concurrency {
  public:
   // 0, or why the thread may not go on. `locked` tells whether there is something to release.
   int32_t enter(bool* locked);
+  // The same for a look from outside: waits for the thread that works, and refuses nobody.
+  void wait(bool* locked);
   void leave() { lock_.unlock(); }
 
   // To be called by a thread that has entered.
@@ -23,6 +26,7 @@ class Concurrency {
 
  private:
   std::atomic<uint32_t> policy_{GX_UNPROTECTED_POLICY};
+  std::mutex owner_mutex_;
   ThreadIdentity owner_;  // of GX_ONE_THREAD_POLICY
   OwnedLock lock_;
 };

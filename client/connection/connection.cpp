@@ -17,8 +17,6 @@ using namespace kob;
 
 namespace {
 
-constexpr char kLiveTag[4] = "Yow", kFreedTag[4] = "!!!";
-
 int32_t remember_failure(GX_ERROR* error, int32_t status) {
   error->kob_error = status;
   if (!error->err_msg1[0]) GX_error_get_stringW(status, error->err_msg1);
@@ -33,49 +31,43 @@ int32_t create(ConnectionTexts* texts, GX_ERROR* error, GX_CONNECTION** handle) 
   std::unique_ptr<Connection> connection;
   const int32_t status = open_unless_failed(texts, error, &connection);
   if (!connection) return remember_failure(error, status);
-  auto made = std::make_unique<GX_CONNECTION>();
-  std::memcpy(made->tag, kLiveTag, sizeof kLiveTag);
-  made->state = std::move(connection);
-  add_handle(made.get());
-  *handle = made.release();
+  *handle = new_handle(std::move(connection));
   return status ? remember_failure(error, status) : GXE_SUCCESS;
 }
 
-// A handle is taken out of the list first, so that of two threads that free it only one does.
+// Null, what is none and what its policy keeps from this thread are left alone.
 void free_connection(GX_CONNECTION* handle) {
-  if (check_handle(handle, kAnyConnection)) {
-    // One that holds no connection since a failed reconnect is still a handle.
-    if (!handle || !remove_handle(handle)) return;
-  } else {
-    bool locked = false;
-    if (handle->state->concurrency.enter(&locked)) return;
-    if (connection_hooks.before_end) connection_hooks.before_end(handle);
-    if (locked) handle->state->concurrency.leave();
-    if (!remove_handle(handle)) return;
-  }
-  std::memcpy(handle->tag, kFreedTag, sizeof kFreedTag);
-  delete handle;
+  std::unique_ptr<Connection> ended;  // ends behind the lock: those who wait for it needn't wait
+                                      // for the server, too
+  const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
+  if (lock.status()) return;
+  if (handle->state && connection_hooks.before_end) connection_hooks.before_end(handle);
+  ended = let_go(handle);
+  end_handle(handle);
 }
 
 int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
   if (!handle || !error) return GXE_NULL_POINTER;
-  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
-  Connection& old = *handle->state;
+  const ConnectionLock lock(handle, kAnyConnection);
+  if (lock.status()) return lock.status();
+  const Connection& old = *handle->state;
   ConnectionTexts texts;
   texts.server = widen(old.server).value_or(Text());
   texts.instance = old.instance_string;
   texts.database = old.database;
   texts.user = old.user_as_passed;
   texts.no_server = old.driver != nullptr;
-  if (!old.packed_password.empty()) {
-    auto password = password::unpack(old.packed_password, password::kAes);
+  if (!old.packed_password_as_passed.empty()) {
+    auto password = password::unpack(old.packed_password_as_passed, password::kAes);
     if (password) texts.password = widen(password->text).value_or(Text());
     if (password) password::wipe(password->text);
   }
   if (connection_hooks.before_end) connection_hooks.before_end(handle);
-  handle->state.reset();
+  let_go(handle).reset();
   std::memset(static_cast<void*>(error), 0, sizeof *error);
-  const int32_t status = open_connection(&texts, error, &handle->state);
+  std::unique_ptr<Connection> opened;
+  const int32_t status = open_connection(&texts, error, &opened);
+  hold(handle, std::move(opened));
   return status ? remember_failure(error, status) : GXE_SUCCESS;
 }
 
@@ -88,9 +80,9 @@ void narrow_error(const GX_ERROR& wide, GX_ERROR_A* error) {
 }
 
 int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request&) -> int32_t {
     if (policy > GX_LOCK_POLICY) return GXE_INVALID_PARAMETER;
-    r.connection().concurrency.set_policy(policy);
+    handle->concurrency.set_policy(policy);
     return GXE_SUCCESS;
   });
 }
@@ -176,7 +168,8 @@ int32_t get_server_time(GX_CONNECTION* handle) {
 
 int32_t get_ext_error(GX_CONNECTION* handle, GX_ERROR* err) {
   if (!err) return GXE_NULL_POINTER;
-  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
+  const ConnectionLock lock(handle, kAnyConnection);
+  if (lock.status()) return lock.status();
   return complete_error(
       handle, handle->state->error, err,
       [&](const NoServerDriver& driver) { return driver.get_ext_error(err); },
@@ -190,7 +183,9 @@ const char* masked(const WChar* text) {
 void trace_connection(const char* name, const GX_CONNECTION* value, uint32_t direction,
                       const char* user) {
   using namespace kob::trace;
-  if (value && check_handle(value, kAnyConnection)) direction = kInputAddress;
+  const ConnectionLock lock(const_cast<GX_CONNECTION*>(value), kAnyConnection,
+                            ConnectionLock::kAlways);
+  if (value && lock.status()) direction = kInputAddress;
   if (!begin_record("GX_CONNECTION", name, value, direction)) return;
   const Connection& c = *value->state;
   const Fields f(24, 43);
@@ -206,7 +201,7 @@ void trace_connection(const char* name, const GX_CONNECTION* value, uint32_t dir
   r("bug version", c.release.bug);
   r("description", c.release.desc);
   r("release number", c.release.release);
-  f("concurrency", policy_name(c.concurrency.policy()));
+  f("concurrency", policy_name(value->concurrency.policy()));
 }
 
 }  // namespace
@@ -331,7 +326,8 @@ int32_t GX_connection_get_transaction_autocommit(GX_CONNECTION* handle, int32_t*
 
 int32_t GX_connection_get_releaseW(GX_CONNECTION* handle, GX_RELEASE* release) {
   if (!release) return GXE_NULL_POINTER;
-  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
+  const ConnectionLock lock(handle, kAnyConnection, ConnectionLock::kAlways);
+  if (lock.status()) return lock.status();
   *release = handle->state->release;
   return GXE_SUCCESS;
 }

@@ -61,7 +61,8 @@ class Connection {
   std::string server, instance;  // as they were used
   Text instance_string, database, user, user_as_passed;
   Text owner = u"kob";          // schema of the engine's tables
-  std::string packed_password;  // with what it was opened; wiped at the end
+  std::string packed_password;  // as the server got it; both are wiped at the end
+  std::string packed_password_as_passed;
   int32_t max_blob_size = 0, pool_size = 0;
   int32_t days_to_expiry = -1;
 
@@ -83,8 +84,6 @@ class Connection {
   bool describes_text_as_one_type = false;  // queries give every kind of text as GX_STRING_TYPE
 
   std::vector<GX_STREAM*> streams;  // also those that wait to be used again
-
-  Concurrency concurrency;
 };
 
 // Opens a connection. The status is 0, GXE_PASSWORD_EXPIRES_SOON, or an error with its messages in
@@ -93,7 +92,12 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
                         std::unique_ptr<Connection>* connection);
 
 // Which connections a call takes: those with a server thread, or with a driver.
-enum ConnectionKind : uint32_t { kWithServer = 1, kWithoutServer = 2, kAnyConnection = 3 };
+enum ConnectionKind : uint32_t {
+  kWithServer = 1,
+  kWithoutServer = 2,
+  kAnyConnection = 3,
+  kEmptyHandle = 4  // holds no connection: parked, or after a failed reconnect
+};
 
 // 0 for a live handle of a connection of this kind.
 int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds = kWithServer);
@@ -112,10 +116,15 @@ extern ConnectionHooks connection_hooks;
 
 }  // namespace kob
 
+// See handles.h.
 struct GX_CONNECTION {
-  char tag[4];
-  std::unique_ptr<kob::Connection> state;  // null while parked, and after a failed reconnect
-  int32_t pool_id = 0, pool_group = 0;     // of the connection that was parked
+  std::unique_ptr<kob::Connection> state;
+  int32_t pool_id = 0, pool_group = 0;  // of the connection that was parked
+  kob::Concurrency concurrency;
+
+  // What threads may ask that have no right to the connection.
+  std::atomic<uint32_t> kind{kob::kEmptyHandle};
+  std::atomic<uint32_t> life{0};  // odd while an application has the handle
 };
 
 #endif  // KOB_CLIENT_CONNECTION_CONNECTION_H_

@@ -19,6 +19,7 @@
 #include "client/connection/name_limits.h"
 #include "client/connection/no_server.h"
 #include "client/connection/pool.h"
+#include "client/connection/server_texts.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
 #include "client/protocol/release_record.h"
@@ -64,32 +65,66 @@ bool has_long_database_names(const std::string& dbms) {
   return dbms == "sqlite" || dbms == "bigquery" || dbms == "redshift" || dbms == "snowflake";
 }
 
-// How the database is told to the server library.
-Text database_of(const ConnectionTexts& texts, const ConnectString& parts) {
-  // For SQLite all that follows is the path, whatever characters it holds.
-  Text database = parts.dbms == "sqlite" ? rest_of(texts.instance, parts)
-                                         : widen(parts.service).value_or(Text());
-  if (database.empty()) database = texts.database;
-  return database.empty() ? variable("KOBDATABASE") : database;
+// The clients of these DBMSs read it there.
+bool finds_database_in_environment(const std::string& dbms) {
+  return dbms == "informix" || dbms == "netezza" || dbms == "teradata" || dbms == "db2" ||
+         dbms == "db2zos" || dbms == "hana";
 }
 
-int32_t pack_password(const ConnectionTexts& texts, const ConnectString& parts,
-                      std::string* packed) {
+// The texts with what the environment has for those that are empty.
+ConnectionTexts with_defaults(const ConnectionTexts& texts, const ConnectString& parts) {
+  ConnectionTexts result = texts;
+  if (result.database.empty()) result.database = variable("KOBDATABASE");
+  if (result.user.empty()) result.user = variable("KOBUSER");
+  if (result.password.empty()) result.password = variable("KOBPASSWORD");
+  if (parts.dbms == "postgresql") result.user = lower(result.user);
+  return result;
+}
+
+int32_t pack_password(const Text& password, std::string* packed) {
+  if (password.empty()) return GXE_SUCCESS;
+  std::string text = narrow(password).value_or("");
+  const auto result = password::pack(text, password::kAes);
+  password::wipe(text);
+  if (result) *packed = *result;
+  return result ? GXE_SUCCESS : int32_t{GXE_CODEPAGE_CONVERSION};
+}
+
+int32_t pack_passwords(const ConnectString& parts, const Place& place, const ConnectionTexts& texts,
+                       Connection* connection) {
   constexpr size_t kMaxPassword = 256;
-  Text password = texts.password.empty() ? variable("KOBPASSWORD") : texts.password;
   const bool unlimited = has_long_database_names(parts.dbms) && parts.dbms != "sqlite";
-  int32_t status = GXE_SUCCESS;
-  if (password.size() > kMaxPassword && !unlimited) {
-    status = GXE_PASSWORD_TOO_LONG;
-  } else if (!password.empty()) {
-    std::string text = narrow(password).value_or("");
-    const auto result = password::pack(text, password::kAes);
-    password::wipe(text);
-    if (result) *packed = *result;
-    if (!result) status = GXE_CODEPAGE_CONVERSION;
-  }
+  Text password = password_text(parts, place, texts);
+  int32_t status = password.size() > kMaxPassword && !unlimited ? int32_t{GXE_PASSWORD_TOO_LONG}
+                                                                : int32_t{GXE_SUCCESS};
+  if (!status) status = pack_password(password, &connection->packed_password);
+  if (!status) status = pack_password(texts.password, &connection->packed_password_as_passed);
   password::wipe(password);
   return status;
+}
+
+// What the library is told of the user and the place to connect to.
+int32_t fill_login(const ConnectionTexts& given, const ConnectString& parts, Connection* connection,
+                   Login* login) {
+  constexpr size_t kMaxService = 512;
+  const Place place = split_place(parts, given.database);
+  if (place.service.size() > kMaxService || place.owner.size() > kMaxUser)
+    return GXE_INVALID_PARAMETER;
+  const ConnectionTexts texts = with_defaults(given, parts);
+  if (int32_t status = pack_passwords(parts, place, texts, connection)) return status;
+  if (!place.owner.empty()) connection->owner = place.owner;
+  if (!place.host.empty()) connection->server = narrow(place.host).value_or("");
+  login->host = host_name();
+  login->instance = parts.dbms;
+  login->user = texts.user;
+  login->packed_password = connection->packed_password;
+  login->owner = connection->owner;
+  login->release = parts.release;
+  login->database = database_text(parts, place, texts);
+  // For SQLite all that follows the word is the path, whatever characters it holds.
+  const Text path = parts.dbms == "sqlite" ? rest_of(given.instance, parts) : Text();
+  if (!path.empty()) login->database = path;
+  return GXE_SUCCESS;
 }
 
 // What the intercept file says of the channel. Null for all but files.
@@ -146,6 +181,8 @@ int32_t start(const InstallHome& home, const ConnectString& parts, bool no_serve
   if (!path::exists(login->library)) return GXE_DBMS_CLIENT_NOT_LOADED;
   environment::set("DUZEDAR", home.path);
   Etc_dbinit_set(home.path.c_str(), login->instance.c_str(), 0);
+  if (finds_database_in_environment(parts.dbms) && !login->database.empty())
+    environment::set("KOB_DATABASE", narrow(login->database).value_or(""));
   return no_server ? start_driver(*login, connection, answer, error)
                    : start_server(parts, *login, connection, answer, error);
 }
@@ -246,16 +283,8 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
                        ? environment::get_non_empty("KOBSERVER").value_or(host_name())
                        : narrow(texts->server).value_or("");
   opened->instance = parts.dbms;
-  if (int32_t status = pack_password(*texts, parts, &opened->packed_password)) return status;
-
   Login login;
-  login.host = host_name();
-  login.instance = parts.dbms;
-  login.database = database_of(*texts, parts);
-  login.user = texts->user.empty() ? variable("KOBUSER") : texts->user;
-  login.packed_password = opened->packed_password;
-  login.owner = opened->owner;
-  login.release = parts.release;
+  if (int32_t status = fill_login(*texts, parts, opened.get(), &login)) return status;
   LoginAnswer answer;
   if (int32_t status =
           start_in_some_home(parts, texts->no_server, &login, opened.get(), &answer, error)) {
@@ -288,6 +317,7 @@ Connection::~Connection() {
   }
   server_thread.reset();  // waits for its end: its files are free then
   password::wipe(packed_password);
+  password::wipe(packed_password_as_passed);
 }
 
 }  // namespace kob

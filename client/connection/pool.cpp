@@ -149,7 +149,7 @@ class Pool {
     entry.user = texts.user;
     entry.no_server = texts.no_server;
     if (!texts.password.empty()) {
-      entry.packed_password = connection->packed_password;
+      entry.packed_password = connection->packed_password_as_passed;
       if (int32_t status = GXS_string_signature(texts.password.c_str(), entry.signature))
         return status;
     }
@@ -187,7 +187,6 @@ class Pool {
     }
     // One that no longer answers ends here, and the caller opens another.
     if (taken && wake(taken.get())) taken.reset();
-    if (taken) taken->concurrency.set_policy(GX_UNPROTECTED_POLICY);
     return taken;
   }
 
@@ -196,23 +195,19 @@ class Pool {
       const std::lock_guard guard(mutex_);
       if (!exists_) return GXE_POOL_NOT_FOUND;
     }
-    if (check_handle(handle, kAnyConnection) || handle->state->pool_id < 1)
-      return GXE_BAD_CONNECTION;
-    bool locked = false;
-    if (int32_t status = handle->state->concurrency.enter(&locked)) return status;
+    const ConnectionLock lock(handle, kAnyConnection);
+    if (lock.status()) return lock.status();
+    if (handle->state->pool_id < 1) return GXE_BAD_CONNECTION;
     // Streams know their handle, and it may be another one that gets the connection.
     if (connection_hooks.before_end) connection_hooks.before_end(handle);
-    const int32_t status = tell(handle->state.get(), Command::ReleaseConnection);
-    if (locked) handle->state->concurrency.leave();
-    if (status) return status;
+    if (int32_t status = tell(handle->state.get(), Command::ReleaseConnection)) return status;
 
     const std::lock_guard guard(mutex_);
     const auto entry = find(handle->state->pool_id);
     if (entry == entries_.end()) return GXE_FAILED;
     handle->pool_id = entry->id;
     handle->pool_group = entry->group;
-    std::memcpy(handle->tag, "!!!", 4);
-    entry->parked = std::move(handle->state);
+    entry->parked = let_go(handle);
     entry->released = std::time(nullptr);
     ++counts_.num_released;
     ++counts_.num_idle;
@@ -221,12 +216,13 @@ class Pool {
   }
 
   int32_t acquire(GX_CONNECTION* handle) {
+    const ConnectionLock lock(handle, kEmptyHandle, ConnectionLock::kAlways);
     std::unique_ptr<Connection> taken;
     ConnectionTexts texts;
     {
       const std::lock_guard guard(mutex_);
       if (!exists_) return GXE_POOL_NOT_FOUND;
-      if (!is_parked_handle(handle)) return GXE_BAD_CONNECTION;
+      if (lock.status() || handle->pool_group < 1) return GXE_BAD_CONNECTION;
       Entry *idle = nullptr, *any = nullptr;
       for (Entry& entry : entries_) {
         if (entry.group != handle->pool_group) continue;
@@ -248,9 +244,8 @@ class Pool {
       if (!taken) return status;
     }
     // A connection that one thread keeps for itself is now kept by this one.
-    taken->concurrency.set_policy(taken->concurrency.policy());
-    handle->state = std::move(taken);
-    std::memcpy(handle->tag, "Yow", 4);
+    handle->concurrency.set_policy(handle->concurrency.policy());
+    hold(handle, std::move(taken));
     return GXE_SUCCESS;
   }
 
@@ -260,10 +255,6 @@ class Pool {
     const int32_t seconds = std::atoi(idle.c_str());
     enable(seconds || idle == "0" ? seconds : 300,
            std::atoi(environment::get("KOB_CONNPOOL_MAXCONNS").value_or("").c_str()));
-  }
-
-  static bool is_parked_handle(const GX_CONNECTION* handle) {
-    return is_handle(handle) && !handle->state && handle->pool_group > 0;
   }
 
   static int32_t copy_texts(const Entry& entry, ConnectionTexts* texts) {

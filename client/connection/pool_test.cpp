@@ -22,7 +22,7 @@ class Pooled : public testing::Test {
   }
   static int32_t add(ScriptedConnection& connection, const Text& user) {
     connection.state().dbms_id = kPostgresql;
-    connection.state().packed_password = "packed";
+    connection.state().packed_password_as_passed = "packed";
     return add_to_pool(texts(user), &connection.state());
   }
   static GX_CONNPOOLINFO info() {

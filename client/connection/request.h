@@ -29,7 +29,7 @@
 #include <span>
 #include <type_traits>
 
-#include "client/connection/connection.h"
+#include "client/connection/handles.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
 
@@ -154,22 +154,17 @@ class Request {
   GX_CONNECTION* handle_;
 };
 
-// The frame's two halves.
-int32_t begin_request(GX_CONNECTION* handle, uint32_t kinds, bool* locked);
-int32_t end_request(GX_CONNECTION* handle, int32_t status, bool locked);
+void end_request(GX_CONNECTION* handle, int32_t status);  // keeps it with its text
 void clear(GX_ERROR* error);
 
 // The error record with what the server knows of the failure: the DBMS's own number and message.
 // `which` is the command and its argument; `ask_driver` gets the driver of a connection that has
 // one, and fills the record. Texts that nobody gave are those of the status. The connection's own
-// record stays for whoever asks next.
+// record stays for whoever asks next. To be called with the connection's lock.
 template <class AskDriver, class... Arguments>
 int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* error,
                        AskDriver&& ask_driver, Command which, const Arguments&... arguments) {
-  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
-  Connection& connection = *handle->state;
-  bool locked = false;
-  if (int32_t status = connection.concurrency.enter(&locked)) return status;
+  const Connection& connection = *handle->state;
   *error = known;
   int32_t failure = GXE_SUCCESS;
   if (known.kob_error != GXE_SUCCESS && connection.driver) {
@@ -186,7 +181,6 @@ int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* e
     // What the server remembers may be an older failure than one that was found on this side.
     if (status != known.kob_error) *error = known;
   }
-  if (locked) connection.concurrency.leave();
   if (!error->err_msg1[0]) GX_error_get_stringW(error->kob_error, error->err_msg1);
   return failure;
 }
@@ -196,15 +190,14 @@ void note_outcome(Connection* connection, int32_t status);
 
 template <class Body>
 int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer) {
-  bool locked = false;
-  if (int32_t status = begin_request(handle, kinds, &locked)) return status;
-  // The lock must be given back on every way out, that of an exception included.
+  const ConnectionLock lock(handle, kinds);
+  if (lock.status()) return lock.status();
+  clear(&handle->state->error);
   struct End {
     GX_CONNECTION* handle;
-    bool locked;
-    int32_t status = GXE_OUT_OF_MEMORY;
-    ~End() { end_request(handle, status, locked); }
-  } end{handle, locked};
+    int32_t status = GXE_OUT_OF_MEMORY;  // when an exception ends the body
+    ~End() { end_request(handle, status); }
+  } end{handle};
   Request r(handle);
   return end.status = body(r);
 }

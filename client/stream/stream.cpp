@@ -14,7 +14,9 @@
 namespace kob {
 namespace {
 
-constexpr char kLive[4] = "Oui", kFreed[4] = "Non";
+bool is_live(const GX_STREAM* handle) {
+  return handle->tag.load(std::memory_order_acquire) == kLiveStream;
+}
 
 // Handles that no connection has any more. They are used again but never freed.
 class SpareHandles {
@@ -64,6 +66,7 @@ int32_t open_stream(Request& r, GX_STREAM** result) {
   if (int32_t status = make_block(*state, r.channel(), threshold, size, rows)) return status;
   GX_STREAM* handle = spare_handles().take();
   handle->state = std::move(state);
+  handle->connection = r.handle();
   r.connection().streams.push_back(handle);
   *result = handle;
   return GXE_SUCCESS;
@@ -74,22 +77,22 @@ int32_t create(GX_CONNECTION* handle, GX_STREAM** stream) {
     if (!stream) return GXE_NULL_POINTER;
     *stream = nullptr;
     for (GX_STREAM* candidate : r.connection().streams) {
-      if (memcmp(candidate->tag, kLive, sizeof kLive) == 0) continue;
-      memcpy(candidate->tag, kLive, sizeof kLive);
+      if (is_live(candidate)) continue;
       // The connection may have moved to another handle.
-      candidate->state->connection = handle;
+      candidate->state->connection = candidate->connection = handle;
+      candidate->tag = kLiveStream;
       *stream = candidate;
       return GXE_SUCCESS;
     }
     if (int32_t status = open_stream(r, stream)) return status;
-    memcpy((*stream)->tag, kLive, sizeof kLive);
+    (*stream)->tag = kLiveStream;
     return GXE_SUCCESS;
   });
 }
 
 void drop(GX_STREAM* handle, Connection& connection) {
   std::erase(connection.streams, handle);
-  memcpy(handle->tag, kFreed, sizeof kFreed);
+  handle->tag = 0;
   handle->state.reset();
   spare_handles().give_back(handle);
 }
@@ -105,22 +108,23 @@ int32_t destroy(GX_STREAM* handle, Request& r) {
 }
 
 int32_t resting_streams(const Connection& connection) {
-  return static_cast<int32_t>(std::ranges::count_if(connection.streams, [](const GX_STREAM* s) {
-    return memcmp(s->tag, kLive, sizeof kLive) != 0;
-  }));
+  return static_cast<int32_t>(
+      std::ranges::count_if(connection.streams, [](const GX_STREAM* s) { return !is_live(s); }));
 }
 
 int32_t free_stream(GX_STREAM* handle) {
-  Stream* stream = find_stream(handle);
-  if (!stream) return GXE_STREAM_NOT_FOUND;
-  return request(stream->connection, [&](Request& r) {
+  GX_CONNECTION* connection = connection_of(handle);
+  if (!connection) return GXE_STREAM_NOT_FOUND;
+  return request(connection, [&](Request& r) -> int32_t {
+    Stream* stream = find_stream(handle);
+    if (!stream) return GXE_STREAM_NOT_FOUND;
     // Bit 30 of the pool size: streams rest with their settings.
     constexpr int32_t kKeepSettings = 1 << 30;
     const int32_t pool = r.connection().pool_size;
     if (stream->is_stale || resting_streams(r.connection()) > (pool & ~kKeepSettings))
       return destroy(handle, r);
     const int32_t status = close_stream(*stream, r, !(pool & kKeepSettings));
-    memcpy(handle->tag, kFreed, sizeof kFreed);
+    handle->tag = 0;
     return status;
   });
 }
@@ -167,9 +171,13 @@ const bool hooks_are_set = [] {
 }();
 
 int32_t get_ext_error(GX_STREAM* handle, GX_ERROR* error) {
-  Stream* stream = find_stream(handle);
-  if (!stream) return GXE_STREAM_NOT_FOUND;
+  GX_CONNECTION* connection = connection_of(handle);
+  if (!connection) return GXE_STREAM_NOT_FOUND;
   if (!error) return GXE_NULL_POINTER;
+  const ConnectionLock lock(connection, kAnyConnection);
+  if (lock.status()) return lock.status();
+  const Stream* stream = find_stream(handle);
+  if (!stream) return GXE_STREAM_NOT_FOUND;
   return complete_error(
       stream->connection, stream->error, error,
       [&](const NoServerDriver& driver) { return driver.stream_get_ext_error(stream->id, error); },
@@ -215,24 +223,18 @@ int32_t set_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
 }  // namespace
 
 Stream* find_stream(const GX_STREAM* handle) {
-  return handle && memcmp(handle->tag, kLive, sizeof kLive) == 0 ? handle->state.get() : nullptr;
+  return handle && is_live(handle) ? handle->state.get() : nullptr;
+}
+GX_CONNECTION* connection_of(const GX_STREAM* handle) {
+  return handle && is_live(handle) ? handle->connection.load() : nullptr;
 }
 
-int32_t begin_stream_call(Stream* stream, uint32_t kinds, bool* locked) {
-  if (int32_t status = check_handle(stream->connection, kinds)) return status;
-  if (int32_t status = stream->connection->state->concurrency.enter(locked)) return status;
-  clear(&stream->error);
-  return GXE_SUCCESS;
-}
-
-int32_t end_stream_call(Stream* stream, int32_t status, bool locked) {
+void end_stream_call(Stream* stream, int32_t status) {
   Connection& connection = *stream->connection->state;
   if (status != GXE_SUCCESS) {
     stream->error.kob_error = status;  // its text is looked up when somebody asks for it
     note_outcome(&connection, status);
   }
-  if (locked) connection.concurrency.leave();
-  return status;
 }
 
 // --- The definition and the row -----------------------------------------------------------------

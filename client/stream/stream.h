@@ -151,25 +151,28 @@ inline auto row_id_part(int64_t id) {
   });
 }
 
+constexpr uint32_t kLiveStream = 'O' | 'u' << 8 | 'i' << 16;
 // The stream behind a handle, or null.
 Stream* find_stream(const GX_STREAM* handle);
 
-// The frame's two halves.
-int32_t begin_stream_call(Stream* stream, uint32_t kinds, bool* locked);
-int32_t end_stream_call(Stream* stream, int32_t status, bool locked);
+// The connection of a live stream, or null. A stream may only be looked at with its lock.
+GX_CONNECTION* connection_of(const GX_STREAM* handle);
+void end_stream_call(Stream* stream, int32_t status);
 
 template <class Body>
 int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer) {
-  Stream* stream = find_stream(handle);
+  GX_CONNECTION* connection = connection_of(handle);
+  if (!connection) return GXE_STREAM_NOT_FOUND;
+  const ConnectionLock lock(connection, kinds);
+  if (lock.status()) return lock.status();
+  Stream* stream = find_stream(handle);  // may have gone while this thread waited
   if (!stream) return GXE_STREAM_NOT_FOUND;
-  bool locked = false;
-  if (int32_t status = begin_stream_call(stream, kinds, &locked)) return status;
+  clear(&stream->error);
   struct End {
     Stream* stream;
-    bool locked;
     int32_t status = GXE_OUT_OF_MEMORY;  // when an exception ends the body
-    ~End() { end_stream_call(stream, status, locked); }
-  } end{stream, locked};
+    ~End() { end_stream_call(stream, status); }
+  } end{stream};
   Request r(stream->connection);
   return end.status = body(*stream, r);
 }
@@ -178,7 +181,8 @@ int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer
 
 // Never freed, so that a handle of long ago can still be asked whether it lives.
 struct GX_STREAM {
-  char tag[4];
+  std::atomic<uint32_t> tag;  // kob::kLiveStream while an application has it
+  std::atomic<GX_CONNECTION*> connection;
   std::unique_ptr<kob::Stream> state;
 };
 

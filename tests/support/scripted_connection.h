@@ -5,8 +5,6 @@
 #ifndef KOB_TESTS_SUPPORT_SCRIPTED_CONNECTION_H_
 #define KOB_TESTS_SUPPORT_SCRIPTED_CONNECTION_H_
 
-#include <cstring>
-
 #include "client/connection/handles.h"
 #include "tests/support/scripted_peer.h"
 
@@ -16,12 +14,9 @@ class ScriptedConnection {
  public:
   explicit ScriptedConnection(std::initializer_list<ScriptedPeer::Steps> script,
                               Releases releases = {})
-      : server(script, releases), handle_(new GX_CONNECTION{}) {
-    std::memcpy(handle_->tag, "Yow", 4);
-    handle_->state = std::make_unique<Connection>();
+      : server(script, releases), handle_(new_handle(std::make_unique<Connection>())) {
     state().channel_ = std::shared_ptr<CHANLSYS>(server.client(), [](CHANLSYS*) {});
     state().release.release = releases.server;
-    add_handle(handle_);
   }
   ~ScriptedConnection() { GX_connection_free(handle_); }
   ScriptedConnection(const ScriptedConnection&) = delete;

@@ -1,0 +1,127 @@
+#include "client/connection/handles.h"
+
+#include <deque>
+#include <mutex>
+#include <shared_mutex>
+#include <unordered_set>
+
+#include "client/connection/no_server.h"
+
+namespace kob {
+namespace {
+
+class Handles {
+ public:
+  static Handles& of_process() {
+    static Handles* handles = new Handles;  // threads may still ask while the process ends
+    return *handles;
+  }
+
+  GX_CONNECTION* take() {
+    const std::unique_lock guard(mutex_);
+    if (!spare_.empty()) {
+      GX_CONNECTION* handle = spare_.front();
+      spare_.pop_front();
+      return handle;
+    }
+    GX_CONNECTION* handle = &all_.emplace_back();
+    known_.insert(handle);
+    return handle;
+  }
+  void give_back(GX_CONNECTION* handle) {
+    const std::unique_lock guard(mutex_);
+    spare_.push_back(handle);
+  }
+  // A pointer is looked up before anything behind it is touched: it may lead anywhere.
+  bool knows(const GX_CONNECTION* handle) {
+    thread_local const GX_CONNECTION* last = nullptr;
+    if (handle == last) return handle;
+    const std::shared_lock guard(mutex_);
+    if (!known_.contains(handle)) return false;
+    last = handle;
+    return true;
+  }
+
+  std::atomic<int32_t> in_use{0};
+
+ private:
+  std::shared_mutex mutex_;
+  std::deque<GX_CONNECTION> all_;
+  std::unordered_set<const GX_CONNECTION*> known_;
+  std::deque<GX_CONNECTION*> spare_;  // the one that rested longest first
+};
+
+bool is_alive(uint32_t life) {
+  return life & 1;
+}
+
+int32_t check_kind(const GX_CONNECTION& handle, uint32_t kinds) {
+  const uint32_t kind = handle.kind.load(std::memory_order_acquire);
+  if (kind & kinds) return GXE_SUCCESS;
+  if (kind == kEmptyHandle) return GXE_BAD_CONNECTION;
+  return kind == kWithoutServer ? int32_t{GXE_NOT_WITHOUT_SERVER} : int32_t{GXE_NOT_ALLOWED};
+}
+
+}  // namespace
+
+GX_CONNECTION* new_handle(std::unique_ptr<Connection> connection) {
+  GX_CONNECTION* handle = Handles::of_process().take();
+  handle->concurrency.set_policy(GX_UNPROTECTED_POLICY);
+  handle->pool_id = handle->pool_group = 0;
+  hold(handle, std::move(connection));
+  handle->life.fetch_add(1, std::memory_order_release);
+  Handles::of_process().in_use.fetch_add(1, std::memory_order_relaxed);
+  return handle;
+}
+
+void hold(GX_CONNECTION* handle, std::unique_ptr<Connection> connection) {
+  const uint32_t kind = !connection          ? kEmptyHandle
+                        : connection->driver ? kWithoutServer
+                                             : kWithServer;
+  handle->state = std::move(connection);
+  handle->kind.store(kind, std::memory_order_release);
+}
+
+std::unique_ptr<Connection> let_go(GX_CONNECTION* handle) {
+  handle->kind.store(kEmptyHandle, std::memory_order_release);
+  return std::move(handle->state);
+}
+
+bool end_handle(GX_CONNECTION* handle) {
+  uint32_t life = handle->life.load();
+  if (!is_alive(life) || !handle->life.compare_exchange_strong(life, life + 1)) return false;
+  Handles::of_process().in_use.fetch_sub(1, std::memory_order_relaxed);
+  Handles::of_process().give_back(handle);
+  return true;
+}
+
+int32_t count_connections() {
+  return Handles::of_process().in_use.load(std::memory_order_relaxed);
+}
+
+int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds) {
+  if (!Handles::of_process().knows(handle) || !is_alive(handle->life.load())) {
+    return GXE_BAD_CONNECTION;
+  }
+  return check_kind(*handle, kinds);
+}
+
+ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Wait wait) : handle_(handle) {
+  if (!Handles::of_process().knows(handle)) {
+    status_ = GXE_BAD_CONNECTION;
+    return;
+  }
+  const uint32_t life = handle->life.load(std::memory_order_acquire);
+  status_ = is_alive(life) ? check_kind(*handle, kinds) : int32_t{GXE_BAD_CONNECTION};
+  if (status_) return;
+  if (wait == kAlways) {
+    handle->concurrency.wait(&locked_);
+  } else {
+    status_ = handle->concurrency.enter(&locked_);
+  }
+  if (!locked_) return;
+  status_ = handle->life.load(std::memory_order_acquire) == life ? check_kind(*handle, kinds)
+                                                                 : int32_t{GXE_BAD_CONNECTION};
+}
+
+}  // namespace kob

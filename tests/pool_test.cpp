@@ -1,0 +1,188 @@
+// Connections that outlive their handles, with the stand-in server for PostgreSQL.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+#include "kob.h"
+#include "kob/connection_pool.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/test_connection_info.h"
+
+namespace {
+
+using kob::test::ScopedVariable;
+
+class StandIn : public testing::Test {
+ protected:
+  void SetUp() override {
+    GX_connpool_disable();
+    ASSERT_EQ(GX_connpool_enable(300, 10), GXE_SUCCESS);
+  }
+  void TearDown() override {
+    GX_connection_free(handle_);
+    GX_connpool_disable();
+  }
+  int32_t open(const char* instance = "kob:postgresql:host", const char* server = nullptr) {
+    return GX_connection_create(server, instance, nullptr, "anna", "secret", &error_, &handle_);
+  }
+  GX_CONNECTION* open_another() {
+    GX_CONNECTION* handle = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, "kob:postgresql:host", nullptr, "anna", "secret",
+                                   &error_, &handle),
+              GXE_SUCCESS);
+    return handle;
+  }
+  // Who answers: the host that the server says it is.
+  std::string host() const {
+    GX_RELEASE_A release{};
+    EXPECT_EQ(GX_connection_get_release(handle_, &release), GXE_SUCCESS);
+    return std::string(release.desc).substr(11);
+  }
+
+  const kob::test::NoDefaults no_defaults_;
+  const ScopedVariable home_{"DUZEDAR", KOB_TEST_HOME};
+  GX_CONNECTION* handle_ = nullptr;
+  GX_ERROR_A error_{};
+};
+
+using Pool = StandIn;
+
+TEST_F(Pool, AParkedConnectionServesTheNextWhoAsks) {
+  ASSERT_EQ(open(), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_get_server_time(handle_), GXE_BAD_CONNECTION);
+  GX_CONNECTION* other = open_another();
+  EXPECT_GT(GX_connection_get_server_time(other), 0);
+  GX_CONNPOOLINFO* info = nullptr;
+  int32_t added = 0;
+  ASSERT_EQ(GX_connpoolinfo_create(&info), GXE_SUCCESS);
+  ASSERT_EQ(GX_connpool_get_info(info), GXE_SUCCESS);
+  EXPECT_EQ(GX_connpoolinfo_get_num_added_connections(info, &added), GXE_SUCCESS);
+  EXPECT_EQ(added, 1);
+  GX_connpoolinfo_free(info);
+  // All are in use, so the first handle gets a new one.
+  ASSERT_EQ(GX_connection_acquire_from_pool(handle_), GXE_SUCCESS);
+  EXPECT_GT(GX_connection_get_server_time(handle_), 0);
+  GX_connection_free(other);
+}
+
+// Threads wait for the lock of a connection while another parks it, takes it back or frees it.
+TEST_F(Pool, WhoWaitedForAConnectionIsToldThatItIsGone) {
+  for (int round = 0; round < 30; ++round) {
+    GX_CONNECTION* handle = open_another();
+    ASSERT_EQ(GX_connection_set_concurrency(handle, GX_LOCK_POLICY), GXE_SUCCESS);
+    std::atomic<int> working{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+        const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        int32_t status = GX_connection_get_server_time(handle);
+        ++working;
+        while (status > 0 && std::chrono::steady_clock::now() < patience)
+          status = GX_connection_get_server_time(handle);
+        EXPECT_EQ(status, GXE_BAD_CONNECTION);
+      });
+    }
+    while (working < 4) std::this_thread::yield();
+    if (round % 2) {
+      EXPECT_EQ(GX_connection_release_to_pool(handle), GXE_SUCCESS);
+    } else {
+      GX_connection_free(handle);
+    }
+    for (std::thread& thread : threads) thread.join();
+    if (round % 2) GX_connection_free(handle);
+  }
+}
+
+TEST_F(Pool, ManyThreadsShareIt) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 6; ++i) {
+    threads.emplace_back([&] {
+      for (int n = 0; n < 20; ++n) {
+        GX_ERROR_A error;
+        GX_CONNECTION* handle = nullptr;
+        ASSERT_EQ(GX_connection_create(nullptr, "kob:postgresql:host", nullptr, "anna", "secret",
+                                       &error, &handle),
+                  GXE_SUCCESS);
+        EXPECT_GT(GX_connection_get_server_time(handle), 0);
+        EXPECT_EQ(GX_connection_release_to_pool(handle), GXE_SUCCESS);
+        if (n % 3 == 0) {
+          EXPECT_EQ(GX_connection_acquire_from_pool(handle), GXE_SUCCESS);
+          EXPECT_GT(GX_connection_get_server_time(handle), 0);
+        }
+        GX_connection_free(handle);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+// --- Servers that are down ---
+
+class DownServers : public StandIn {
+ protected:
+  DownServers() { GX_instance_set_failed_connection_cache_timeout(0); }
+  ~DownServers() override { GX_instance_set_failed_connection_cache_timeout(5); }
+};
+
+TEST_F(DownServers, AreNotTriedAgainAtOnce) {
+  GX_instance_set_failed_connection_cache_timeout(60);
+  {
+    const ScopedVariable down("KOB_TEST_DOWN", "away");
+    EXPECT_EQ(open("kob:postgresql:away"), GXE_DBMS_UNREACHABLE);
+  }
+  // It is there again, but nobody asks.
+  EXPECT_EQ(open("KOB:postgresql:AWAY"), GXE_DBMS_UNREACHABLE);
+  EXPECT_EQ(error_.kob_error, GXE_DBMS_UNREACHABLE);
+  EXPECT_STREQ(error_.err_msg1, "Failure to access the DBMS server");
+  ASSERT_EQ(open("kob:postgresql:other"), GXE_SUCCESS);
+  GX_connection_free(handle_);
+  GX_instance_set_failed_connection_cache_timeout(0);
+  EXPECT_EQ(open("kob:postgresql:away"), GXE_SUCCESS);
+}
+
+TEST_F(DownServers, HaveStandbys) {
+  const kob::test::TempFolder folder;
+  folder.write("dsconnections.lst",
+               "p = SERVER=\"one,two,three\";INSTANCE=\"kob:postgresql:one\"\n");
+  const ScopedVariable list("DATASOURCEDIR", folder.path().c_str());
+  const struct {
+    const char *down, *answers;
+  } cases[] = {
+      {nullptr, "two"}, {"two", "three"}, {"two three", "one"}, {"one two three", nullptr}};
+  for (const auto& c : cases) {
+    const ScopedVariable down("KOB_TEST_DOWN", c.down);
+    const int32_t status = open("DSID=p", "use_standby");
+    if (!c.answers) {
+      EXPECT_EQ(status, GXE_DBMS_UNREACHABLE);
+      EXPECT_EQ(handle_, nullptr);
+      continue;
+    }
+    ASSERT_EQ(status, GXE_SUCCESS) << c.answers;
+    EXPECT_EQ(host(), c.answers);
+    GX_connection_free(handle_);
+  }
+  // Without the word it is the first of the list's own instance string.
+  ASSERT_EQ(open("DSID=p"), GXE_SUCCESS);
+  EXPECT_EQ(host(), "one");
+}
+
+// --- Descriptions ---
+
+TEST_F(StandIn, ADescriptionOpensAConnection) {
+  GX_ERROR error{};
+  kob::test::ConnectionInfo info(u"kob:postgresql:host");
+  info.set(GX_CONNECTION_INFO_USER_NAME, u"anna");
+  info.set(GX_CONNECTION_INFO_PASSWORD, u"secret");
+  ASSERT_EQ(GX_connection_create_extendedW(info.handle(), &error, &handle_), GXE_SUCCESS);
+  EXPECT_EQ(host(), "host");
+  GX_CONNECTION* none = nullptr;
+  EXPECT_EQ(GX_connection_create_extendedW(nullptr, &error, &none), GXE_NOT_INITIALIZED);
+  EXPECT_EQ(GX_connection_create_extendedW(info.handle(), nullptr, &none), GXE_NULL_POINTER);
+  EXPECT_EQ(none, nullptr);
+}
+
+}  // namespace
