@@ -1,12 +1,16 @@
 // A new connection and its end, beside SQLite opened by hand: what the server's thread, the login
 // and the hand-shake cost. The two threads wait for each other, so a busy machine slows ours far
 // more than SQLite: the ratio only tells something on a quiet one.
+//
+// Then a connection out of the pool beside a new one, with a server that does nothing else.
+// SQLite's are never pooled.
 #include <sqlite3.h>
 
 #include <cstdlib>
 
 #include "bench/bench.h"
 #include "kob.h"
+#include "kob/connection_pool.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -20,12 +24,16 @@ void must(bool holds, const char* what) {
   std::exit(1);
 }
 
-void connect(const std::string& instance) {
+enum class Then { kEnd, kPark };
+
+void connect(const std::string& instance, const char* user = nullptr, Then then = Then::kEnd) {
   GX_ERROR_A error;
   GX_CONNECTION* connection = nullptr;
-  must(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
+  must(GX_connection_create(nullptr, instance.c_str(), nullptr, user, nullptr, &error,
                             &connection) == GXE_SUCCESS,
        "a connect");
+  if (then == Then::kPark)
+    must(GX_connection_release_to_pool(connection) == GXE_SUCCESS, "the pool");
   GX_connection_free(connection);
 }
 
@@ -37,6 +45,19 @@ void open_by_hand(const std::string& path) {
                         nullptr) == SQLITE_OK,
        "SQLite");
   sqlite3_close(database);
+}
+
+void compare_pool() {
+  const kob::test::ScopedVariable home("DUZEDAR", KOB_TEST_HOME);
+  const std::string instance = "kob:postgresql:host";
+  GX_connpool_disable();
+  must(GX_connpool_enable(300, 10) == GXE_SUCCESS, "a new pool");
+  const auto connect_as = [&](const char* user, Then then) {
+    for (int i = 0; i < kConnects; ++i) connect(instance, user, then);
+  };
+  kob::bench::compare(
+      "pooled", "new", [&] { connect_as("anna", Then::kPark); },
+      [&] { connect_as("bert", Then::kEnd); });
 }
 
 }  // namespace
@@ -53,4 +74,5 @@ int main() {
       [&] {
         for (int i = 0; i < kConnects; ++i) open_by_hand(path);
       });
+  compare_pool();
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 #include <vector>
@@ -127,6 +128,30 @@ TEST_F(Connections, ServeThreadsByTheirPolicy) {
   // The thread that kept a connection for itself has ended.
   std::thread([&] { GX_connection_set_concurrency(handle_, GX_ONE_THREAD_POLICY); }).join();
   EXPECT_EQ(from_another_thread(), GXE_SUCCESS);
+}
+
+// A stream goes with its connection, also for threads that wait to use it.
+TEST_F(Connections, EndBesideThreadsThatUseTheirStreams) {
+  ASSERT_EQ(GX_connection_set_concurrency(handle_, GX_LOCK_POLICY), GXE_SUCCESS);
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+  std::atomic<int> working{0};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      int32_t status = GXE_SUCCESS, in_progress = 0;
+      while (status == GXE_SUCCESS) {
+        status = GX_stream_in_progress(stream, &in_progress);
+        if (status == GXE_SUCCESS) status = GX_stream_prepare_sql(stream, "SELECT 1");
+        if (status == GXE_STREAM_IN_PROGRESS) status = GX_stream_close(stream, 0);
+        ++working;
+      }
+      EXPECT_TRUE(status == GXE_BAD_CONNECTION || status == GXE_STREAM_NOT_FOUND) << status;
+    });
+  }
+  while (working < 100) std::this_thread::yield();
+  GX_connection_free(handle_);
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(Connections, BadHandlesAreTold) {
