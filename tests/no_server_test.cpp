@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "kob.h"
+#include "kob/layer_info.h"
+#include "kob/shape_forms.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_connection_info.h"
 
@@ -36,6 +38,57 @@ TEST_F(NoServer, TheDriverServesWhatItCan) {
   EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(GX_table_deleteW(handle_, u"city"), GXE_NOT_WITHOUT_SERVER);
   EXPECT_EQ(GX_connection_set_concurrency(handle_, 0), GXE_NOT_WITHOUT_SERVER);
+}
+
+TEST_F(NoServer, RowsComeFromTheDriver) {
+  ASSERT_EQ(open(u"kob:sqlite:/city"), GXE_SUCCESS);
+  int16_t count = 0;
+  GX_COLUMN_DEF* columns = nullptr;
+  ASSERT_EQ(GX_table_describeW(handle_, u"city", &count, &columns), GXE_SUCCESS);
+  EXPECT_EQ(count, 4);
+  GX_table_free_descriptionsW(columns);
+  GX_LAYERINFO* layer = nullptr;
+  int32_t types = 0;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_infoW(handle_, u"none", nullptr, layer), GXE_LAYER_NOT_FOUND);
+  ASSERT_EQ(GX_layer_get_infoW(handle_, u"city", u"shape", layer), GXE_SUCCESS);
+  EXPECT_EQ(GX_layerinfo_get_shape_types(layer, &types), GXE_SUCCESS);
+  EXPECT_EQ(types, GX_POINT_TYPE_MASK);
+
+  GX_STREAM* stream = nullptr;
+  GX_SHAPE* shape = nullptr;
+  ASSERT_EQ(GX_shape_create(layer->coordref, &shape), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_prepare_sqlW(stream, u"SELECT * FROM none"), GXE_TABLE_NOT_FOUND);
+  ASSERT_EQ(GX_stream_get_ext_errorW(stream, &error_), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(error_.err_msg1), u"only cities");
+  ASSERT_EQ(GX_stream_prepare_sqlW(stream, u"SELECT * FROM city"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+  for (int32_t row = 1; row <= 2; ++row) {
+    ASSERT_EQ(GX_stream_fetch(stream), GXE_SUCCESS);
+    int32_t id = 0;
+    char16_t name[21] = u"";
+    GX_BLOB_INFO photo{};
+    char text[100] = "";
+    EXPECT_EQ(GX_stream_get_integer(stream, 1, &id), GXE_SUCCESS);
+    EXPECT_EQ(id, row);
+    EXPECT_EQ(GX_stream_get_stringW(stream, 2, name), row == 1 ? GXE_SUCCESS : GXE_NULL_VALUE);
+    EXPECT_EQ(std::u16string(name), row == 1 ? u"Aachen" : u"");
+    // A piece of just 60,000 bytes isn't the last.
+    EXPECT_EQ(GX_stream_get_blob(stream, 3, &photo), GXE_SUCCESS);
+    EXPECT_EQ(photo.blob_length, row == 1 ? 59'999 : 120'000);
+    free(photo.blob_buffer);
+    EXPECT_EQ(GX_stream_get_shape(stream, 4, shape), GXE_SUCCESS);
+    EXPECT_EQ(GX_shape_as_text(shape, sizeof text, text), GXE_SUCCESS);
+    EXPECT_EQ(text, "POINT (" + std::to_string(row) + " 1)");
+  }
+  EXPECT_EQ(GX_stream_fetch(stream), GXE_STREAM_FINISHED);
+  EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
+  const char16_t* names[] = {u"id"};
+  EXPECT_EQ(GX_stream_insert_tableW(stream, u"city", 1, names), GXE_NOT_WITHOUT_SERVER);
+  EXPECT_EQ(GX_stream_free(stream), GXE_SUCCESS);
+  GX_shape_free(shape);
+  GX_layerinfo_free(layer);
 }
 
 TEST_F(NoServer, ErrorsAreTheDrivers) {

@@ -88,73 +88,54 @@ int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
 }
 
 int32_t start_transaction(GX_CONNECTION* handle) {
-  return request(
-      handle,
-      [](Request& r) {
-        return r.driver() ? r.driver()->start_transaction() : r.call(Command::BeginTransaction);
-      },
-      kAnyConnection);
+  return any_request(handle, [](Request& r) {
+    return r.driver() ? r.driver()->start_transaction() : r.call(Command::BeginTransaction);
+  });
 }
 
 int32_t commit(GX_CONNECTION* handle) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        // Rows that streams still hold belong to the transaction.
-        if (connection_hooks.before_commit) {
-          if (int32_t status = connection_hooks.before_commit(handle)) return status;
-        }
-        return r.driver() ? r.driver()->commit_transaction() : r.call(Command::CommitTransaction);
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    // Rows that streams still hold belong to the transaction.
+    if (connection_hooks.before_commit) {
+      if (int32_t status = connection_hooks.before_commit(handle)) return status;
+    }
+    return r.driver() ? r.driver()->commit_transaction() : r.call(Command::CommitTransaction);
+  });
 }
 
 int32_t roll_back(GX_CONNECTION* handle) {
-  return request(
-      handle,
-      [&](Request& r) {
-        if (connection_hooks.before_rollback) connection_hooks.before_rollback(handle);
-        return r.driver() ? r.driver()->rollback_transaction()
-                          : r.call(Command::RollbackTransaction);
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) {
+    if (connection_hooks.before_rollback) connection_hooks.before_rollback(handle);
+    return r.driver() ? r.driver()->rollback_transaction() : r.call(Command::RollbackTransaction);
+  });
 }
 
 int32_t set_autocommit(GX_CONNECTION* handle, int32_t interval) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (interval < 0) return GXE_INVALID_PARAMETER;
-        return r.driver() ? r.driver()->set_autocommit(interval)
-                          : r.call(Command::SetAutoCommit, interval);
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (interval < 0) return GXE_INVALID_PARAMETER;
+    return r.driver() ? r.driver()->set_autocommit(interval)
+                      : r.call(Command::SetAutoCommit, interval);
+  });
 }
 
 int32_t get_autocommit(GX_CONNECTION* handle, int32_t* interval) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (!interval) return GXE_NULL_POINTER;
-        if (r.driver()) return r.driver()->get_autocommit(interval);
-        // The interval follows whatever the status is.
-        int32_t status = 0;
-        if (int32_t failed = r.send(Command::GetAutoCommit)) return failed;
-        if (int32_t failed = r.receive(out(&status), out(interval))) return failed;
-        return status;
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (!interval) return GXE_NULL_POINTER;
+    if (r.driver()) return r.driver()->get_autocommit(interval);
+    // The interval follows whatever the status is.
+    int32_t status = 0;
+    if (int32_t failed = r.send(Command::GetAutoCommit)) return failed;
+    if (int32_t failed = r.receive(out(&status), out(interval))) return failed;
+    return status;
+  });
 }
 
 int32_t get_dbms_info(GX_CONNECTION* handle, int32_t* id, int64_t* properties) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (!id || !properties) return GXE_NULL_POINTER;
-        return r.driver() ? r.driver()->get_dbms_info(id, properties)
-                          : r.call(Command::GetDbmsInfo, out(id), out(properties));
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (!id || !properties) return GXE_NULL_POINTER;
+    return r.driver() ? r.driver()->get_dbms_info(id, properties)
+                      : r.call(Command::GetDbmsInfo, out(id), out(properties));
+  });
 }
 
 int32_t get_server_time(GX_CONNECTION* handle) {
@@ -343,13 +324,11 @@ int32_t GX_connection_get_release(GX_CONNECTION* handle, GX_RELEASE_A* release) 
 }
 int32_t GX_connection_get_instance_releaseW(GX_CONNECTION* handle, GX_RELEASE* rls_version) {
   return TRACED("GX_connection_get_instance_release",
-                rls_version ? request(
-                                  handle,
-                                  [&](Request& r) {
-                                    *rls_version = r.connection().instance_release;
-                                    return GXE_SUCCESS;
-                                  },
-                                  kAnyConnection)
+                rls_version ? any_request(handle,
+                                          [&](Request& r) {
+                                            *rls_version = r.connection().instance_release;
+                                            return GXE_SUCCESS;
+                                          })
                             : int32_t{GXE_NULL_POINTER},
                 ADR(handle), OUT(rls_version));
 }

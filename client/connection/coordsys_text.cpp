@@ -1,6 +1,7 @@
 #include "client/connection/coordsys_text.h"
 
 #include <cstdlib>
+#include <cstring>
 
 #include "client/base/system/error_log.h"
 #include "platform/shape/tq.h"
@@ -19,6 +20,13 @@ namespace kob {
 void drop_coordsys_text(GX_COORDREF* coordref) {
   std::free(coordref->description);
   coordref->description = nullptr;
+}
+
+int32_t rebuild_copy(const GX_COORDREF* original, GX_COORDREF* copy) {
+  if (!original || !original->description) return GXE_SUCCESS;
+  drop_coordsys_text(copy);
+  copy->description = strdup(original->description);
+  return copy->description ? GXS_rebuild_transmitted_coordsys(copy) : int32_t{GXE_OUT_OF_MEMORY};
 }
 
 }  // namespace kob

@@ -13,6 +13,8 @@ int32_t GXS_rebuild_transmitted_coordsys(GX_COORDREF* coordref);
 namespace kob {
 
 void drop_coordsys_text(GX_COORDREF* coordref);
+// Makes the system of a copy from the text that the original has, if any.
+int32_t rebuild_copy(const GX_COORDREF* original, GX_COORDREF* copy);
 
 }  // namespace kob
 

@@ -47,14 +47,11 @@ int32_t read_databases(Request& r, std::vector<Text>* list) {
 }
 
 int32_t list_databases(GX_CONNECTION* handle, std::vector<Text>* list) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (int32_t status = read_databases(r, list)) return status;
-        tidy_databases(list, r.connection().dbms_id, r.connection().release.release);
-        return GXE_SUCCESS;
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = read_databases(r, list)) return status;
+    tidy_databases(list, r.connection().dbms_id, r.connection().release.release);
+    return GXE_SUCCESS;
+  });
 }
 
 int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
@@ -71,29 +68,26 @@ int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
 }
 
 int32_t get_name(GX_CONNECTION* handle, Text DatabaseNames::*which, WChar* name) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (!name) return GXE_NULL_POINTER;
-        *name = 0;
-        Connection& connection = r.connection();
-        if (connection.dbms_id == kOracle) return GXE_SUCCESS;
-        if (connection.dbms_id == kSqlServer) {
-          // These had one database for the engine's tables, which is no user's.
-          const int32_t release = connection.release.release;
-          if ((which == &DatabaseNames::admin && release < kFirstToList) ||
-              (which == &DatabaseNames::initial && release < kManyDatabases)) {
-            return put({name, kNameRoom}, u"kob");
-          }
-          if (release < kFirstToList) return GXE_NOT_IMPLEMENTED;
-        }
-        if (connection.databases.current.empty()) {
-          std::vector<Text> list;
-          if (int32_t status = read_databases(r, &list)) return status;
-        }
-        return put({name, kNameRoom}, connection.databases.*which, GXE_INVALID_PARAMETER);
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (!name) return GXE_NULL_POINTER;
+    *name = 0;
+    Connection& connection = r.connection();
+    if (connection.dbms_id == kOracle) return GXE_SUCCESS;
+    if (connection.dbms_id == kSqlServer) {
+      // These had one database for the engine's tables, which is no user's.
+      const int32_t release = connection.release.release;
+      if ((which == &DatabaseNames::admin && release < kFirstToList) ||
+          (which == &DatabaseNames::initial && release < kManyDatabases)) {
+        return put({name, kNameRoom}, u"kob");
+      }
+      if (release < kFirstToList) return GXE_NOT_IMPLEMENTED;
+    }
+    if (connection.databases.current.empty()) {
+      std::vector<Text> list;
+      if (int32_t status = read_databases(r, &list)) return status;
+    }
+    return put({name, kNameRoom}, connection.databases.*which, GXE_INVALID_PARAMETER);
+  });
 }
 
 // A getter without W.

@@ -10,6 +10,7 @@
 #include "client/base/system/arrays.h"
 #include "client/base/system/password.h"
 #include "client/base/system/wide_string.h"
+#include "client/connection/record_list.h"
 
 namespace kob {
 
@@ -144,10 +145,10 @@ int32_t copy_array(const Lent<Record>& records, Count num_found, Record** copy, 
 template <class Record, class Count>
 int32_t copy_list(const Record* records, Count num_found, Record*** list, Count* count) {
   if (num_found < 1 || !records) return GXE_SUCCESS;
-  Record** copy = allocate_list<Record>(num_found);
+  RecordList<Record> copy = make_record_list<Record>(num_found);
   if (!copy) return GXE_OUT_OF_MEMORY;
-  std::copy_n(records, num_found, copy[0]);
-  *list = copy;
+  std::copy_n(records, num_found, *copy);
+  *list = copy.release();
   *count = num_found;
   return GXE_SUCCESS;
 }
@@ -225,7 +226,8 @@ int32_t NoServerDriver::describe_indexes(const WChar* table, int16_t* count,
 int32_t NoServerDriver::list_tables(int32_t types, int32_t* count, WChar*** tables,
                                     WChar*** spatial_columns, int32_t** spatial_types) const {
   *count = 0;
-  *tables = *spatial_columns = nullptr;
+  *tables = nullptr;
+  if (spatial_columns) *spatial_columns = nullptr;
   *spatial_types = nullptr;
   int32_t num_found = 0;
   WChar **found_tables = nullptr, **found_columns = nullptr;
@@ -246,7 +248,7 @@ int32_t NoServerDriver::list_tables(int32_t types, int32_t* count, WChar*** tabl
     return GXE_OUT_OF_MEMORY;
   }
   *tables = names.release();
-  *spatial_columns = columns.release();
+  if (spatial_columns) *spatial_columns = columns.release();
   *spatial_types = copied_types;
   *count = num_found;
   return GXE_SUCCESS;

@@ -300,6 +300,7 @@ class NoServerDriver : public GXS_NOSERVER_ENTRIES {
   // when there is nothing, and after a failure.
   int32_t describe(const WChar* table, int16_t* count, GX_COLUMN_DEF** columns) const;
   int32_t describe_indexes(const WChar* table, int16_t* count, GX_INDEX_DEF** indexes) const;
+  // The spatial columns may not be wanted: null.
   int32_t list_tables(int32_t types, int32_t* count, WChar*** tables, WChar*** spatial_columns,
                       int32_t** spatial_types) const;
   int32_t get_metadata(const WChar* table, int32_t wanted, GX_TABLE_METADATA* metadata) const;
@@ -308,18 +309,6 @@ class NoServerDriver : public GXS_NOSERVER_ENTRIES {
   int32_t get_columns(const WChar* table, GX_COLUMNINFO*** list, int16_t* count) const;
   int32_t get_metadata_list(GX_METADATAINFO*** list, int32_t* count) const;
 };
-
-// Records and the pointers to them in one block, as applications get lists of records: pointers
-// first, an even number of them. Null without memory.
-template <class Record>
-Record** allocate_list(int32_t count) {
-  const size_t pointers = (static_cast<size_t>(count) + 1) / 2 * 2;
-  auto** list = static_cast<Record**>(
-      std::calloc(1, pointers * sizeof(Record*) + static_cast<size_t>(count) * sizeof(Record)));
-  auto* records = reinterpret_cast<Record*>(list + (list ? pointers : 0));
-  for (int32_t i = 0; list && i < count; ++i) list[i] = records + i;
-  return list;
-}
 
 }  // namespace kob
 

@@ -201,6 +201,11 @@ int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer
   Request r(handle);
   return end.status = body(r);
 }
+// The same for what a driver serves, too.
+template <class Body>
+int32_t any_request(GX_CONNECTION* handle, Body&& body) {
+  return request(handle, body, kAnyConnection);
+}
 
 }  // namespace kob
 

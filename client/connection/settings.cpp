@@ -38,20 +38,16 @@ int32_t set_level(GX_CONNECTION* handle, int32_t option) {
 
 // Unlike the level that is set, the one that is asked for may be 4.
 int32_t is_level_allowed(GX_CONNECTION* handle, int32_t option, int32_t* allowed) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (!allowed) return GXE_NULL_POINTER;
-        if (int32_t status = r.needs(kIsolation)) return status;
-        if (option < 1 || option > 7) return GXE_INVALID_PARAMETER;
-        const int32_t status = r.driver()
-                                   ? r.driver()->is_isolation_allowed(option, allowed)
-                                   : r.call(Command::IsIsolationAllowed, option, out(allowed));
-        if (status) return status;
-        *allowed = *allowed != 0;
-        return GXE_SUCCESS;
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (!allowed) return GXE_NULL_POINTER;
+    if (int32_t status = r.needs(kIsolation)) return status;
+    if (option < 1 || option > 7) return GXE_INVALID_PARAMETER;
+    const int32_t status = r.driver() ? r.driver()->is_isolation_allowed(option, allowed)
+                                      : r.call(Command::IsIsolationAllowed, option, out(allowed));
+    if (status) return status;
+    *allowed = *allowed != 0;
+    return GXE_SUCCESS;
+  });
 }
 
 std::span<const int32_t> levels_of(int32_t dbms) {
@@ -87,15 +83,12 @@ int32_t list_levels(GX_CONNECTION* handle, int32_t** levels, int32_t* count) {
 }
 
 int32_t is_read_only(GX_CONNECTION* handle, int32_t* answer) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (!answer) return GXE_NULL_POINTER;
-        if (int32_t status = r.needs(kReadOnly)) return status;
-        return r.driver() ? r.driver()->connection_is_read_only(answer)
-                          : r.call(Command::IsDatabaseReadOnly, out(answer));
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (!answer) return GXE_NULL_POINTER;
+    if (int32_t status = r.needs(kReadOnly)) return status;
+    return r.driver() ? r.driver()->connection_is_read_only(answer)
+                      : r.call(Command::IsDatabaseReadOnly, out(answer));
+  });
 }
 
 int32_t set_read_only(GX_CONNECTION* handle, int32_t readonly) {
@@ -131,32 +124,28 @@ const Property* find_property(TextView name) {
 }
 
 int32_t set_property(GX_CONNECTION* handle, const WChar* name, const WChar* value) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (!name || !value) return GXE_NULL_POINTER;
-        if (int32_t status = r.needs(kProperties)) return status;
-        const Property* property = find_property(name);
-        if (!property) return GXE_INVALID_CONNECTION_PROPERTY;
-        const int32_t dbms = r.connection().dbms_id;
-        if (dbms > 0 && property->dbms.size() &&
-            std::ranges::find(property->dbms, dbms) == property->dbms.end()) {
-          return GXE_DBMS_UNSUPPORTED;
-        }
-        const TextView text = value;
-        if (property->name == kRelease) {
-          if (text != u"13.7.0.1901") return GXE_RELEASE_UNSUPPORTED;
-        } else if (text != u"TRUE" && text != u"FALSE") {
-          return GXE_INVALID_PARAMETER;
-        }
-        if (property->name == kUnicodeOnly)
-          r.connection().describes_text_as_one_type = text == u"TRUE";
-        // Servers compare the name as it is written, and answer nothing.
-        const WChar* spelt = property->name.data();
-        return r.driver() ? r.driver()->set_property(spelt, value)
-                          : r.send(Command::SetConnectionProperty, dynamic(spelt), dynamic(value));
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (!name || !value) return GXE_NULL_POINTER;
+    if (int32_t status = r.needs(kProperties)) return status;
+    const Property* property = find_property(name);
+    if (!property) return GXE_INVALID_CONNECTION_PROPERTY;
+    const int32_t dbms = r.connection().dbms_id;
+    if (dbms > 0 && property->dbms.size() &&
+        std::ranges::find(property->dbms, dbms) == property->dbms.end()) {
+      return GXE_DBMS_UNSUPPORTED;
+    }
+    const TextView text = value;
+    if (property->name == kRelease) {
+      if (text != u"13.7.0.1901") return GXE_RELEASE_UNSUPPORTED;
+    } else if (text != u"TRUE" && text != u"FALSE") {
+      return GXE_INVALID_PARAMETER;
+    }
+    if (property->name == kUnicodeOnly) r.connection().describes_text_as_one_type = text == u"TRUE";
+    // Servers compare the name as it is written, and answer nothing.
+    const WChar* spelt = property->name.data();
+    return r.driver() ? r.driver()->set_property(spelt, value)
+                      : r.send(Command::SetConnectionProperty, dynamic(spelt), dynamic(value));
+  });
 }
 
 int32_t edit_operation_call(GX_CONNECTION* handle, int16_t operation) {

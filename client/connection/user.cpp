@@ -114,14 +114,11 @@ int32_t get_is_admin(GX_CONNECTION* handle, int32_t* answer) {
 }
 
 int32_t get_is_mvl(GX_CONNECTION* handle, int32_t* answer) {
-  return request(
-      handle,
-      [&](Request& r) -> int32_t {
-        if (!answer) return GXE_NULL_POINTER;
-        *answer = r.connection().has_engine_tables;
-        return GXE_SUCCESS;
-      },
-      kAnyConnection);
+  return any_request(handle, [&](Request& r) -> int32_t {
+    if (!answer) return GXE_NULL_POINTER;
+    *answer = r.connection().has_engine_tables;
+    return GXE_SUCCESS;
+  });
 }
 
 int32_t get_is_plexform(GX_CONNECTION* handle, int32_t* answer) {

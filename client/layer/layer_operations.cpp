@@ -4,6 +4,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/request.h"
+#include "client/layer/driver_layers.h"
 #include "client/protocol/layer_record.h"
 #include "client/trace/traced.h"
 #include "kob/layer.h"
@@ -56,7 +57,7 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* column, i
 
 int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                  GX_LAYERINFO* layer) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     if (int32_t status = record::check(layer)) return status;
     if (!table) return GXE_NULL_POINTER;
     if (!*table) return GXE_LAYER_NOT_FOUND;
@@ -66,6 +67,7 @@ int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
     } else if (!TqsCoordRefIsActive(layer->coordref)) {
       return GXE_BAD_COORDREF;
     }
+    if (r.driver()) return get_layer(*r.driver(), table, column, layer);
     // A blank asks for whichever column the table has.
     const int32_t status =
         r.call(Command::GetFeatureTypeByName, table, column ? column : u" ",

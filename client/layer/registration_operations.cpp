@@ -8,8 +8,9 @@
 #include "client/base/system/text_list.h"
 #include "client/base/system/verify.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/no_server.h"
+#include "client/connection/record_list.h"
 #include "client/connection/request.h"
-#include "client/layer/record_list.h"
 #include "client/layer/registration.h"
 #include "client/layer/table_rows.h"
 #include "client/protocol/registration_record.h"
@@ -90,10 +91,12 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table) {
 }
 
 int32_t get_info(GX_CONNECTION* handle, const WChar* table, GX_REGINFO* record) {
-  return request(handle, [&](Request& r) {
+  return any_request(handle, [&](Request& r) {
     int32_t status = record::check(record);
     if (!status) status = check_table(table);
-    return status ? status : r.call(Command::RegistrationGetByName, table, received_record(record));
+    if (status) return status;
+    return r.driver() ? r.driver()->registration_get_by_name(table, record)
+                      : r.call(Command::RegistrationGetByName, table, received_record(record));
   });
 }
 
@@ -131,9 +134,10 @@ int32_t get_list(Request& r, GX_REGINFO*** result, int32_t* count, Command comma
 }
 
 int32_t get_info_list(GX_CONNECTION* handle, GX_REGINFO*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     if (!list || !count) return GXE_NULL_POINTER;
-    return get_list(r, list, count, Command::RegistrationGetList);
+    return r.driver() ? r.driver()->get_registrations(list, count)
+                      : get_list(r, list, count, Command::RegistrationGetList);
   });
 }
 

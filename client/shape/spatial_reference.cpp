@@ -6,6 +6,7 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/connection/coordsys_text.h"
+#include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/protocol/coordref_record.h"
 #include "client/shape/shape.h"
@@ -112,12 +113,16 @@ int32_t warning_for(const Request& r, const GX_COORDREF& c) {
 }
 
 int32_t create(GX_CONNECTION* handle, GX_SPATIALREFINFO* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     if (int32_t status = record::check(info)) return status;
     const int32_t warning = warning_for(r, *info->coordref);
     {
       const Prepared text(info->coordref);
       if (text.status()) return text.status();
+      if (r.driver()) {
+        const int32_t status = r.driver()->spatial_ref_create(info);
+        return status == GXE_SPATIALREF_EXISTS ? int32_t{GXE_SUCCESS} : status;
+      }
       if (int32_t status = r.send(Command::SpatialRefCreate, sent_record(info))) return status;
     }
     int32_t answer = 0;
@@ -141,8 +146,9 @@ int32_t alter(GX_CONNECTION* handle, const GX_SPATIALREFINFO* info) {
 }
 
 int32_t get_info(GX_CONNECTION* handle, int32_t srid, GX_SPATIALREFINFO* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     if (int32_t status = record::check(info)) return status;
+    if (r.driver()) return r.driver()->spatial_ref_get_info(srid, info);
     if (int32_t status = r.call(Command::SpatialRefGetInfo, srid)) return status;
     TqCoordRefSetVertCs(info->coordref, nullptr);
     return receive_record(r, info);

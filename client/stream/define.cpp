@@ -11,6 +11,7 @@
 #include "client/protocol/query_record.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
+#include "client/stream/driver_rows.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 
@@ -185,6 +186,7 @@ int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
         return *statement ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
       },
       [&](Stream& stream, Request& r) {
+        if (r.driver()) return prepare_with_driver(stream, *r.driver(), statement);
         const auto inputs = sent([&](CHANLSYS* channel) {
           constexpr int32_t kFirstWithInputs = 94001;
           if (channel->release < kFirstWithInputs) return int32_t{GXE_SUCCESS};
@@ -192,7 +194,8 @@ int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
         });
         const int32_t status = r.call(Command::PrepareSql, stream.id, dynamic(statement), inputs);
         return status ? status : set_up_reading(stream, r, DescriptionOf::kStatement, kPreparedSql);
-      });
+      },
+      kAnyConnection);
 }
 
 }  // namespace

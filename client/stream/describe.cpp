@@ -9,7 +9,7 @@ namespace kob {
 namespace {
 
 int32_t count_columns(GX_STREAM* handle, int16_t* count) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+  return any_stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
     if (!count) return GXE_NULL_POINTER;
     *count = 0;
     if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
@@ -20,7 +20,7 @@ int32_t count_columns(GX_STREAM* handle, int16_t* count) {
 }
 
 int32_t describe_column(GX_STREAM* handle, int16_t number, GX_COLUMN_DEF* definition) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+  return any_stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
     if (!definition) return GXE_NULL_POINTER;
     if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation == kNoOperation || stream.row.num_columns == 0) return GXE_NOT_A_SELECT;

@@ -3,6 +3,7 @@
 
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
+#include "client/connection/no_server.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
 #include "client/stream/define.h"
@@ -299,6 +300,7 @@ class ParameterValues {
     return GXE_SUCCESS;
   }
   int32_t write(CHANLSYS* channel) const { return GXS_write_parameter_data(channel, &row_); }
+  const GX_PARAMETER_SLOT* slots() const { return slots_.data(); }
 
  private:
   int32_t take_text(const StreamParameter& parameter, size_t i) {
@@ -364,6 +366,7 @@ int32_t run_query(Stream& stream, Request& r, Command command) {
   if (int32_t status = values.gather(stream)) return status;
   if (stream.status == kInitialize && stream.row.num_columns > 0)
     if (int32_t status = stream.allocate_row()) return status;
+  if (r.driver()) return r.driver()->stream_execute_sql(stream.id, values.slots());
   stream.use_block_for(SB_RECEIVE);
   return r.call(command, stream.id, parameters_part(stream, values));
 }
@@ -405,7 +408,7 @@ int32_t execute(Stream& stream, Request& r) {
 }
 
 int32_t execute(GX_STREAM* handle) {
-  return stream_call(handle, [](Stream& stream, Request& r) {
+  return any_stream_call(handle, [](Stream& stream, Request& r) {
     const int32_t status = execute(stream, r);
     // A statement that found no rows has run all the same.
     const bool has_run = status == GXE_SUCCESS ||

@@ -8,6 +8,7 @@
 #include "client/protocol/row_values.h"
 #include "client/shape/shape.h"
 #include "client/stream/define.h"
+#include "client/stream/driver_rows.h"
 #include "client/stream/read_values.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
@@ -29,6 +30,7 @@ int32_t next_block(Stream& stream, Request& r) {
 }
 
 int32_t next_row(Stream& stream, Request& r) {
+  if (r.driver()) return fetch_from_driver(stream, *r.driver());
   SB_BUFFER* block = stream.block.get();
   if (SB_is_empty(block))
     if (int32_t status = next_block(stream, r)) return status;
@@ -82,7 +84,7 @@ int32_t fetch(Stream& stream, Request& r) {
 }
 
 int32_t fetch(GX_STREAM* handle) {
-  return stream_call(handle, [](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [](Stream& stream, Request& r) -> int32_t {
     if (stream.status != kExecute && stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
     const int32_t status = fetch(stream, r);
     stream.status = status ? kFinished : kFetch;
@@ -118,7 +120,7 @@ int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t c
 }
 
 int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator) {
-  return stream_call(handle, [&](Stream& stream, Request&) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request&) -> int32_t {
     if (!data || !indicator) return GXE_NULL_POINTER;
     if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
     if (stream.writes_rows() || stream.operation == kDeleteTable ||
@@ -176,7 +178,7 @@ int32_t get_long_text(Stream& stream, Request& r, int16_t column, StreamColumn::
 }
 
 int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form form, void* value) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     if (int32_t status = check_get(stream, number, type, value)) return status;
     if (int32_t status = begin_get(stream, number - 1)) return status;
     return type == GX_STRING_TYPE && is_string_object(stream, number - 1)
@@ -187,7 +189,7 @@ int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form 
 
 // A copy of the caller's own, as long as the text is.
 int32_t get_dynamic_string(GX_STREAM* handle, int16_t number, WChar** value) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     if (int32_t status = check_get(stream, number, GX_STRING_TYPE, value)) return status;
     *value = nullptr;
     const int16_t column = number - 1;
@@ -206,7 +208,7 @@ int32_t get_dynamic_string(GX_STREAM* handle, int16_t number, WChar** value) {
 }
 
 int32_t get_int64(GX_STREAM* handle, int16_t number, int64_t* value) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     int32_t type = GX_INT64_TYPE;
     if (number >= 1 && number <= stream.row.num_columns) {
       const int32_t found = stream.definition(number - 1).kob_type;

@@ -8,6 +8,7 @@
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/varint.h"
 #include "client/shape/shape.h"
+#include "client/stream/driver_rows.h"
 #include "client/stream/values.h"
 #include "platform/shape/tq.h"
 
@@ -25,6 +26,7 @@ int32_t read_text(TextView text, int32_t size, StreamColumn::Form form, void* ta
 // The object from the block, and from the server what the block did not hold.
 int32_t read_object(Stream& stream, Request& r, int16_t column, GX_BLOB_INFO* object) {
   if (!object->blob_buffer) object->blob_length = 0;
+  if (r.driver()) return read_driver_object(stream, *r.driver(), column, object);
   int32_t status = SB_NOT_IN_BLOCK;
   if (stream.operation == kFetchRow) {
     object->blob_length = 0;

@@ -200,7 +200,7 @@ int32_t check_parameters(const Stream& stream, Request& r, int32_t release) {
 }
 
 int32_t bind_parameter(GX_STREAM* handle, int16_t position, const StreamParameter& parameter) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     if (int32_t status = check_parameters(stream, r, 90000)) return status;
     if (position < 1) return GXE_INVALID_PARAMETER;
     if (!parameter.indicator) return GXE_NULL_POINTER;
@@ -219,7 +219,7 @@ int32_t bind_parameter(GX_STREAM* handle, int16_t position, const StreamParamete
 }
 
 int32_t set_bind_info(GX_STREAM* handle, int16_t position, int32_t flags) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     if (int32_t status = check_parameters(stream, r, 109153)) return status;
     if (position < 1 || static_cast<size_t>(position) > stream.parameters.size() ||
         (flags != 2 && flags != 4))

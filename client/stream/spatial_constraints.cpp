@@ -2,6 +2,7 @@
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
+#include "client/connection/no_server.h"
 #include "client/protocol/filter_record.h"
 #include "client/shape/filter_forms.h"
 #include "client/shape/shape.h"
@@ -89,7 +90,7 @@ class CompiledRelations {
 
 int32_t set_constraints(GX_STREAM* handle, int16_t order, int32_t calc_masks, int16_t count,
                         const GX_FILTER* filters) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     if (count < 0 || calc_masks < 0 || calc_masks > 1) return GXE_INVALID_PARAMETER;
     if (count > 0 && !filters) return GXE_NULL_POINTER;
     if (order < 1 || order > 3) return GXE_INVALID_PARAMETER;
@@ -103,10 +104,12 @@ int32_t set_constraints(GX_STREAM* handle, int16_t order, int32_t calc_masks, in
       if (filter.filter_type == GX_SHAPE_FILTER && status == GXE_SUCCESS)
         status = GXS_prepare_coordsys_for_transmission(filter.shape->coordref);
     if (status == GXE_SUCCESS) {
-      status = r.call(Command::SetSpatialConstraints, stream.id, order, calc_masks,
-                      sent([&](CHANLSYS* channel) {
-                        return CH_write_filter_array(channel, count, relations.get());
-                      }));
+      status = r.driver() ? r.driver()->stream_set_spatial_constraints(stream.id, order, calc_masks,
+                                                                       count, relations.get())
+                          : r.call(Command::SetSpatialConstraints, stream.id, order, calc_masks,
+                                   sent([&](CHANLSYS* channel) {
+                                     return CH_write_filter_array(channel, count, relations.get());
+                                   }));
     }
     for (const GX_FILTER& filter : all)
       if (filter.filter_type == GX_SHAPE_FILTER) drop_coordsys_text(filter.shape->coordref);

@@ -56,14 +56,19 @@ int32_t make_block(Stream& stream, CHANLSYS* channel, int32_t threshold, int32_t
 // A new cursor on the server, with the sizes of blocks that it wants.
 int32_t open_stream(Request& r, GX_STREAM** result) {
   int32_t id = 0, threshold = 0, size = 0, rows = 0, raster_size = 0;
-  if (int32_t status = r.send(Command::CreateStream)) return status;
-  if (CH_read_long(r.channel(), &id)) return GXE_NETWORK_IO;
-  if (id <= 0) return id ? id : int32_t{GXE_FAILED};
-  if (int32_t status = r.receive(out(&threshold), out(&size), out(&rows), out(&raster_size)))
-    return status;
   auto state = std::make_unique<Stream>(r.handle());
+  if (r.driver()) {
+    if (int32_t status = r.driver()->stream_create(&id, &threshold, &size, &rows, &raster_size))
+      return status;
+  } else {
+    if (int32_t status = r.send(Command::CreateStream)) return status;
+    if (CH_read_long(r.channel(), &id)) return GXE_NETWORK_IO;
+    if (id <= 0) return id ? id : int32_t{GXE_FAILED};
+    if (int32_t status = r.receive(out(&threshold), out(&size), out(&rows), out(&raster_size)))
+      return status;
+    if (int32_t status = make_block(*state, r.channel(), threshold, size, rows)) return status;
+  }
   state->id = id;
-  if (int32_t status = make_block(*state, r.channel(), threshold, size, rows)) return status;
   GX_STREAM* handle = spare_handles().take();
   handle->state = std::move(state);
   handle->connection = r.handle();
@@ -73,7 +78,7 @@ int32_t open_stream(Request& r, GX_STREAM** result) {
 }
 
 int32_t create(GX_CONNECTION* handle, GX_STREAM** stream) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     if (!stream) return GXE_NULL_POINTER;
     *stream = nullptr;
     for (GX_STREAM* candidate : r.connection().streams) {
@@ -102,7 +107,10 @@ int32_t destroy(GX_STREAM* handle, Request& r) {
   Stream& stream = *handle->state;
   const int32_t closed = close_stream(stream, r, true);
   if (closed == GXE_NETWORK_IO) return closed;
-  if (int32_t status = r.call(Command::DeleteStream, stream.id)) return status;
+  if (int32_t status = r.driver() ? r.driver()->stream_free(stream.id)
+                                  : r.call(Command::DeleteStream, stream.id)) {
+    return status;
+  }
   drop(handle, r.connection());
   return closed;
 }
@@ -115,7 +123,7 @@ int32_t resting_streams(const Connection& connection) {
 int32_t free_stream(GX_STREAM* handle) {
   GX_CONNECTION* connection = connection_of(handle);
   if (!connection) return GXE_STREAM_NOT_FOUND;
-  return request(connection, [&](Request& r) -> int32_t {
+  return any_request(connection, [&](Request& r) -> int32_t {
     Stream* stream = find_stream(handle);
     if (!stream) return GXE_STREAM_NOT_FOUND;
     // Bit 30 of the pool size: streams rest with their settings.
@@ -130,8 +138,8 @@ int32_t free_stream(GX_STREAM* handle) {
 }
 
 int32_t close(GX_STREAM* handle, int32_t reset) {
-  return stream_call(handle,
-                     [&](Stream& stream, Request& r) { return close_stream(stream, r, reset); });
+  return any_stream_call(
+      handle, [&](Stream& stream, Request& r) { return close_stream(stream, r, reset); });
 }
 
 // --- Rows that wait for the server ---
@@ -187,8 +195,9 @@ int32_t get_ext_error(GX_STREAM* handle, GX_ERROR* error) {
 // --- How much streams gather ---
 
 int32_t get_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     if (!spec) return GXE_NULL_POINTER;
+    if (r.driver()) return r.driver()->get_stream_spec(spec);
     if (int32_t status = r.send(Command::GetStreamSpec)) return status;
     int32_t values[10];
     for (int32_t& value : values)
@@ -200,8 +209,13 @@ int32_t get_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
 
 // Streams that rest go at once, those in use when they are freed.
 int32_t set_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     if (!spec) return GXE_NULL_POINTER;
+    if (r.driver()) {
+      const int32_t status = r.driver()->set_stream_spec(spec);
+      if (!status) r.connection().pool_size = spec->pool_size;
+      return status;
+    }
     const int32_t status =
         r.call(Command::SetStreamSpec, spec->min_size, spec->max_size, spec->min_objects,
                spec->max_array_size, spec->attribute_bytes, spec->shape_point_bytes,
@@ -301,7 +315,8 @@ int32_t close_stream(Stream& stream, Request& r, bool reset) {
   const int32_t flushed = flush_pending_writes(stream, r);
   if (flushed == GXE_NETWORK_IO) return flushed;
   if (return_row_ids(stream, r)) return GXE_NETWORK_IO;
-  const int32_t status = r.call(Command::CloseStream, stream.id, int32_t{reset});
+  const int32_t status = r.driver() ? r.driver()->stream_close(stream.id, reset)
+                                    : r.call(Command::CloseStream, stream.id, int32_t{reset});
   SB_reset(stream.block.get());
   stream.forget_definition();
   stream.registration_id = 0;

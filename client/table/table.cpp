@@ -9,6 +9,7 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
 #include "client/table/table_name_checks.h"
@@ -106,14 +107,16 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
 
 int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                  GX_COLUMN_DEF** columns) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     if (!count || !columns) return GXE_NULL_POINTER;
     *count = 0;
     *columns = nullptr;
     if (int32_t status = check_table_name(table)) return status;
-    const int32_t status = r.call(Command::TableDescribe, table, received([&](CHANLSYS* channel) {
-                                    return CH_read_column_def(channel, count, columns);
-                                  }));
+    const auto read = [&](CHANLSYS* channel) {
+      return CH_read_column_def(channel, count, columns);
+    };
+    const int32_t status = r.driver() ? r.driver()->describe(table, count, columns)
+                                      : r.call(Command::TableDescribe, table, received(read));
     if (status) {  // the reader gives an array also when it stopped on the way
       std::free(std::exchange(*columns, nullptr));
       *count = 0;

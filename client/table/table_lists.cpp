@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/base/system/text_list.h"
+#include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
 #include "kob/table.h"
@@ -130,11 +131,13 @@ struct Outputs {
 };
 
 int32_t list_tables(GX_CONNECTION* handle, int32_t mask, const Outputs<WChar>& out) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) -> int32_t {
     constexpr int32_t kFirstRelease = 101000;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status = out.check(mask)) return status;
     out.clear();
+    if (r.driver())
+      return r.driver()->list_tables(mask, out.count, out.tables, out.columns, out.types);
     TableList all;
     const auto read = [&](CHANLSYS* channel) {
       int32_t announced = 0;

@@ -1,7 +1,7 @@
 // Lists of records as callers get them: pointers, then the records to which they lead, all in one
 // allocation that one free() ends.
-#ifndef KOB_CLIENT_LAYER_RECORD_LIST_H_
-#define KOB_CLIENT_LAYER_RECORD_LIST_H_
+#ifndef KOB_CLIENT_CONNECTION_RECORD_LIST_H_
+#define KOB_CLIENT_CONNECTION_RECORD_LIST_H_
 
 #include <cstdint>
 #include <cstdlib>
@@ -52,4 +52,4 @@ int32_t receive_records(CHANLSYS* channel, Record** list, int32_t count,
 
 }  // namespace kob
 
-#endif  // KOB_CLIENT_LAYER_RECORD_LIST_H_
+#endif  // KOB_CLIENT_CONNECTION_RECORD_LIST_H_
