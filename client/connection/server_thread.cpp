@@ -154,17 +154,17 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   run->arguments = {kTexts, run->pointers.data(), channel.get()};
   run->channel = std::move(channel);
 
-  std::thread([run, entry] {
+  std::thread started([run, entry] {
     reinterpret_cast<Entry>(entry)(&run->arguments);
     close_link(run->channel.get());  // nobody may wait for a server that is gone
     run->channel.reset();            // its files are to be closed when the connection is freed
     const std::lock_guard guard(run->mutex);
     run->ended = true;
     run->ended_condition.notify_all();
-  }).detach();
+  });
   to_server.give_away();
   to_client.give_away();
-  thread->reset(new ServerThread(run));
+  thread->reset(new ServerThread(run, std::move(started)));
 
   if (!write_login(to_server.mine(), login)) return GXE_NETWORK_IO;
   // A server that ends without an answer may leave its pipes open.
@@ -182,7 +182,13 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
 }
 
 ServerThread::~ServerThread() {
-  run_->wait(std::chrono::seconds(5));
+  // To its very end, where it can be: an application without connections may fork, and a thread
+  // that is about to go may hold any lock of the process.
+  if (run_->wait(std::chrono::seconds(5))) {
+    thread_.join();
+  } else {
+    thread_.detach();
+  }
 }
 
 }  // namespace kob

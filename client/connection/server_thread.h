@@ -8,6 +8,7 @@
 
 #include <memory>
 #include <string>
+#include <thread>
 
 #include "client/base/system/text.h"
 #include "client/protocol/channel.h"
@@ -57,8 +58,10 @@ class ServerThread {
 
  private:
   struct Run;
-  explicit ServerThread(std::shared_ptr<Run> run) : run_(std::move(run)) {}
+  ServerThread(std::shared_ptr<Run> run, std::thread thread)
+      : run_(std::move(run)), thread_(std::move(thread)) {}
   std::shared_ptr<Run> run_;
+  std::thread thread_;
 };
 
 }  // namespace kob
