@@ -251,3 +251,52 @@ TEST_F(Rows, TellTheIdThatTheDatabaseGave) {
   EXPECT_EQ(id, 11);
   EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "t", "n", &id), GXE_COLUMN_NOT_FOUND);
 }
+
+// Others see the rows of a bulk copy when it ends, and not before.
+TEST_F(Rows, AreCopiedInBulk) {
+  GX_ERROR_A error{};
+  GX_CONNECTION* other = nullptr;
+  GX_STREAM* reader = nullptr;
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_create(other, &reader), GXE_SUCCESS);
+  const auto count = [&] {
+    int64_t rows = -1;
+    EXPECT_EQ(GX_stream_prepare_sql(reader, "SELECT count(*) FROM t"), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(reader), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(reader), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_int64(reader, 1, &rows), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(reader, 1), GXE_SUCCESS);
+    return rows;
+  };
+  const char* names[] = {"n"};
+  const auto insert = [&](int32_t n) {
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  };
+  int64_t expected = 10;
+  for (int32_t buffered : {0, 1}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, names), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, 1), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+    insert(1);
+    EXPECT_EQ(count(), expected);
+    if (buffered) EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_SUCCESS);
+    if (!buffered) EXPECT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+    EXPECT_EQ(count(), ++expected);  // a roll-back has none to undo that the client began
+    insert(2);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(count(), ++expected);
+  }
+  // Within a transaction the rows are its own.
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, names), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_bulk_copy_mode(stream_, 1), GXE_SUCCESS);
+  insert(3);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(count(), expected);
+  GX_stream_free(reader);
+  GX_connection_free(other);
+}

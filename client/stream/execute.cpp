@@ -1,8 +1,11 @@
 // Executing a stream: one more row is written, or a query begins.
 #include <cstring>
 
+#include "client/base/system/connect_string.h"
+#include "client/base/system/environment.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
+#include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
@@ -432,6 +435,21 @@ int32_t set_write_mode(GX_STREAM* handle, int32_t buffered) {
   });
 }
 
+int32_t set_bulk_copy_mode(GX_STREAM* handle, int32_t copies) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+    if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
+    if (stream.operation != kInsertRow) return GXE_INVALID_STREAM_OPERATION;
+    int32_t dbms = 0;
+    if (int32_t status = GXS_get_dbms_id(stream.connection, &dbms)) return status;
+    if ((dbms != kPostgresql && dbms != kSqlite) || GXS_getenv("KOB_DISABLE_BULK_COPY"))
+      return GXE_SUCCESS;
+    const int32_t status = r.call(Command::SetBulkCopyMode, stream.id, copies);
+    // A server that can't has another way to take the same rows.
+    return status == GXE_UNSUPPORTED || status == GXE_NOT_IMPLEMENTED ? int32_t{GXE_SUCCESS}
+                                                                      : status;
+  });
+}
+
 int32_t flush(GX_STREAM* handle) {
   return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     if (!stream.buffered_write) return GXE_INVALID_STREAM_OPERATION;
@@ -451,6 +469,10 @@ int32_t GX_stream_execute(GX_STREAM* stream) {
 int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered) {
   return TRACED("GX_stream_set_write_mode", set_write_mode(stream, buffered), ADR(stream),
                 IN_AS(bool, buffered));
+}
+int32_t GX_stream_set_bulk_copy_mode(GX_STREAM* stream, int32_t bulk_copy) {
+  return TRACED("GX_stream_set_bulk_copy_mode", set_bulk_copy_mode(stream, bulk_copy), ADR(stream),
+                IN_AS(bool, bulk_copy));
 }
 int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream) {
   return TRACED("GX_stream_flush_buffered_writes", flush(stream), ADR(stream));

@@ -407,6 +407,9 @@ GX_API int32_t GX_stream_fetch_row(GX_STREAM* stream, const char* table, int32_t
                                    int16_t num_attributes, const char* const* columns);
 GX_API int32_t GX_stream_describe_column(GX_STREAM* stream, int16_t column,
                                          GX_COLUMN_DEF_A* column_def);
+/* For a load, before the first row. Its rows become visible when the stream is flushed or closed.
+ */
+GX_API int32_t GX_stream_set_bulk_copy_mode(GX_STREAM* stream, int32_t bulk_copy);
 /* What a prepared statement tells of a shape column; 0 when it tells nothing. */
 GX_API int32_t GX_stream_get_spatial_type(GX_STREAM* stream, int16_t column_number,
                                           int32_t* spatial_type);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <string>
+#include <utility>
 
 #include "platform/sqlite/layers.h"
 
@@ -144,6 +145,19 @@ void begin_bulk(Session& s, int32_t layer) {
       " WHERE type = 'trigger' AND tbl_name = table_name COLLATE NOCASE AND name NOT LIKE 'kob~_%' "
       "ESCAPE '~' LIMIT 1");
   if (others.ok() && !others.step() && others.code() == SQLITE_DONE) s.bulk[layer];
+}
+
+void begin_copy(Session& s) {
+  // Where none can begin, each block fails or succeeds by itself.
+  if (!s.database.in_transaction()) s.copies = s.database.run("BEGIN IMMEDIATE");
+}
+
+int32_t end_copy(Session& s) {
+  if (!std::exchange(s.copies, false)) return std::exchange(s.copy_failure, 0);
+  int32_t status = end_bulk(s);
+  if (!status) status = s.run("COMMIT");
+  if (status && s.database.in_transaction()) s.database.run("ROLLBACK");
+  return status;
 }
 
 int32_t end_bulk(Session& s) {

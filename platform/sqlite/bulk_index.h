@@ -25,6 +25,11 @@ IndexEntry index_entry(int64_t id, const double (&envelope)[4]);
 // Begins to gather the entries of a layer, when its index is empty and nothing but the engine's own
 // triggers watches the table.
 void begin_bulk(Session& s, int32_t layer);
+// A stream that copies rows in bulk has a transaction for all of them when its client began none.
+// It lasts until the stream is flushed or closed, or the client wants anything else.
+void begin_copy(Session& s);
+int32_t end_copy(Session& s);
+
 // Writes what was gathered. A failure keeps it, for the next attempt.
 int32_t end_bulk(Session& s);
 

@@ -251,6 +251,7 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::GetSrText, get_spatial_reference_text},
       {Command::GetValidSrid, get_valid_srid},
       // Rows deleted or updated many at a time
+      {Command::SetBulkCopyMode, set_copy_mode},
       {Command::UpdateOrdered, update_ordered},
       {Command::StreamDeleteByIds, delete_by_ids},
       {Command::StreamSyncDeleteByIds, delete_by_ids},
@@ -274,10 +275,18 @@ const std::unordered_map<Command, Serve>& commands() {
 bool serve(Session& session, int32_t command) {
   const auto found = commands().find(static_cast<Command>(command));
   if (found == commands().end()) return false;
-  const bool goes_on =
-      found->first == Command::ExecuteInsertTable || found->first == Command::FlushBufferedWrites ||
-      found->first == Command::CloseStream || found->first == Command::RollbackTransaction;
-  if (!goes_on) end_bulk(session);  // a failure is told by the commit
+  switch (found->first) {
+    case Command::ExecuteInsertTable:
+    case Command::FlushBufferedWrites:
+    case Command::CloseStream:
+    case Command::RowIdsGetRange:
+    case Command::RowIdsReturnRange:
+      break;  // a load goes on
+    default:
+      if (session.copies) session.copy_failure = end_copy(session);
+      // A failure is told by the commit.
+      if (found->first != Command::RollbackTransaction) end_bulk(session);
+  }
   found->second(session);
   return true;
 }

@@ -46,7 +46,7 @@ void Cursor::close() {
   for (GX_BLOB_INFO& object : objects_) std::free(object.blob_buffer);
   objects_.clear();
   statement = {};
-  buffered = knows_parameters = at_row_ = asked_for_bulk_ = block_is_ready_ = false;
+  buffered = copies = knows_parameters = at_row_ = asked_for_bulk_ = block_is_ready_ = false;
   refused = 0;
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;

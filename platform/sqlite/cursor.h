@@ -80,6 +80,7 @@ class Cursor {
   bool has_row_ids = false;  // as a last column of which the client does not know
   GX_STREAM_ROW row{};
   bool buffered = false;
+  bool copies = false;            // rows come in bulk
   int32_t refused = 0;            // what became of rows of a block, told with the next request
   bool knows_parameters = false;  // the client tells of them until it has had its first success
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated

@@ -134,6 +134,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   }
   introduce(session);
   serve_commands(session);
+  kob::sqlite::end_copy(session);  // a stream that was never closed
 }
 
 }  // namespace

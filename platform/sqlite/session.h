@@ -86,6 +86,8 @@ class Session {
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   std::unordered_map<int32_t, std::vector<IndexEntry>> bulk;  // by layer, while one is loaded
   bool bulk_is_full = false;
+  bool copies = false;                               // a transaction is open that no client began
+  int32_t copy_failure = 0;                          // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
   int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
 

@@ -110,9 +110,10 @@ void create_stream(Session& s) {
 void close_stream(Session& s) {
   Cursor& cursor = cursor_of(s);
   const bool reset = s.read<int32_t>() != 0;
+  const bool copied = cursor.copies;
   cursor.close();
   if (reset) cursor.forget_filters();
-  s.answer(GXE_SUCCESS);
+  s.answer(copied ? end_copy(s) : int32_t{GXE_SUCCESS});
 }
 
 void delete_stream(Session& s) {
@@ -303,6 +304,7 @@ namespace {
 // the flush.
 void take_rows(Session& s, int32_t when_none) {
   Cursor& cursor = cursor_of(s);
+  if (cursor.copies) begin_copy(s);
   if (!cursor.buffered) {
     const int32_t status = cursor.read_row(s);
     return s.answer(status ? status : cursor.write_row(s, when_none));
@@ -338,12 +340,22 @@ void set_write_mode(Session& s) {
   s.answer(GXE_SUCCESS);
 }
 
+void set_copy_mode(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.copies = s.read<int32_t>() != 0;
+  s.answer(GXE_SUCCESS);
+}
+
 void flush_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = std::exchange(cursor.refused, 0);
   s.answer(status);
-  if (!status) status = cursor.write_block(s);
-  s.answer(status);
+  if (!status) {
+    if (cursor.copies) begin_copy(s);
+    status = cursor.write_block(s);
+  }
+  const int32_t ended = cursor.copies ? end_copy(s) : int32_t{GXE_SUCCESS};
+  s.answer(status ? status : ended);
 }
 
 void delete_row(Session& s) {

@@ -39,6 +39,7 @@ void insert_row(Session& s);        // one, or a block of them
 void update_row_by_id(Session& s);  // the same
 void update_rows(Session& s);       // those that a where clause finds
 void set_write_mode(Session& s);
+void set_copy_mode(Session& s);
 void flush_rows(Session& s);
 void delete_row(Session& s);
 
