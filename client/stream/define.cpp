@@ -19,10 +19,6 @@ namespace kob {
 
 // --- What the server tells of the columns ---
 
-namespace {
-
-// Reads a coordinate reference off the channel. What is wrong with it is told in the end: the rest
-// of the description must be read in any case.
 int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem) {
   GX_COORDREF* made = nullptr;
   if (TqCoordRefCreate(&made)) return GXE_NETWORK_IO;  // no memory to go on with
@@ -32,8 +28,6 @@ int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem
   if (*problem == GXE_SUCCESS) *problem = status;
   return GXE_SUCCESS;
 }
-
-}  // namespace
 
 int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
   CHANLSYS* channel = r.channel();

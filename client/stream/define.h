@@ -10,6 +10,10 @@ namespace kob {
 // its shape flags, for a statement its spatial type; then its coordinate reference.
 enum class DescriptionOf { kRowsToWrite, kQuery, kRowById, kStatement };
 
+// Reads a coordinate reference off the channel. What is wrong with it is told in the end: whatever
+// follows it must be read in any case.
+int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem);
+
 // Reads the description to its end, also when something in it is wrong.
 int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind);
 // The same for rows that are written, with room for their values. The stream is then defined.

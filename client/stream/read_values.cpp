@@ -8,8 +8,10 @@
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/varint.h"
 #include "client/shape/shape.h"
+#include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
 #include "client/stream/values.h"
+#include "kob/shape_relations.h"
 #include "platform/shape/tq.h"
 
 namespace kob {
@@ -120,8 +122,20 @@ int32_t take_attachments(const GX_SHAPE& feature, GX_SHAPE* shape) {
   return GXE_SUCCESS;
 }
 
-int32_t read_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
-  if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
+// Statements can't always tell the reference of a column before its first shape is there.
+int32_t complete_coordref(Stream& stream, Request& r, int16_t column) {
+  constexpr int32_t kNotYetKnown = -1;
+  OwnCoordref& coordref = stream.columns[column].coordref;
+  if (stream.operation != kPreparedSql || !coordref || coordref->srid != kNotYetKnown)
+    return GXE_SUCCESS;
+  int32_t problem = GXE_SUCCESS;
+  const auto reference =
+      received([&](CHANLSYS* channel) { return read_coordref(channel, &coordref, &problem); });
+  const int32_t status = r.call(Command::StreamGetCoordref, stream.id, column, reference);
+  return status ? status : problem;
+}
+
+int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
   const StreamColumn& info = stream.columns[column];
   auto& feature = *static_cast<GX_SHAPE*>(stream.row.values[column]);
   GX_LAYERINFO layer{};
@@ -150,10 +164,26 @@ int32_t read_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
   if (!TqCoordRefIsEqualEx(shape->coordref, info.coordref.get(), 0))
     if (int32_t code = TqCoordRefDuplicate(info.coordref.get(), shape->coordref))
       return GXS_map_shape_error_to_client(code);
+  if (stream.converts_dimensions) return for_client(GXS_feature_convert(shape, layer.eflags));
   // In a column of shapes with heights all have them.
   if (!(layer.eflags & GX_3D_MASK) || shape->z || shape->parametric) return GXE_SUCCESS;
   return for_client(
       GXS_feature_convert(shape, GX_3D_MASK | (shape->m ? uint32_t{GX_MEASURE_MASK} : 0)));
+}
+
+int32_t read_shape(Stream& stream, Request& r, int16_t column, GX_SHAPE* shape) {
+  if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
+  if (int32_t status = complete_coordref(stream, r, column)) return status;
+  if (!stream.output_coordref) return read_stored_shape(stream, column, shape);
+  if (!stream.stored_shape) {
+    GX_SHAPE* made = nullptr;
+    if (int32_t status = GX_shape_create(stream.columns[column].coordref.get(), &made))
+      return status;
+    stream.stored_shape.reset(made);
+  }
+  if (int32_t status = read_stored_shape(stream, column, stream.stored_shape.get())) return status;
+  return GX_shape_change_coordref(stream.stored_shape.get(), stream.output_coordref.get(),
+                                  stream.output_transformation.get(), shape);
 }
 
 }  // namespace
@@ -192,7 +222,7 @@ int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::For
       memcpy(target, "TtZ", 4);
       return GXE_SUCCESS;
     case GX_SHAPE_TYPE:
-      return read_shape(stream, column, static_cast<GX_SHAPE*>(target));
+      return read_shape(stream, r, column, static_cast<GX_SHAPE*>(target));
     case GX_XML_TYPE:
       return read_document(stream, column, static_cast<GX_XMLDOC*>(target));
     case GX_BLOB_TYPE:

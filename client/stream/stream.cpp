@@ -326,6 +326,8 @@ int32_t close_stream(Stream& stream, Request& r, bool reset) {
     stream.buffered_write = stream.logfile_only = false;
     stream.masks.clear();
     stream.output_coordref.reset();
+    stream.output_transformation.reset();
+    stream.converts_dimensions = false;
   } else if (stream.status != kInactive) {
     stream.status = kClosed;
   }

@@ -23,6 +23,7 @@
 #include "client/protocol/row_block.h"
 #include "client/protocol/zip_stream.h"
 #include "client/shape/shape.h"
+#include "kob/projection.h"
 #include "kob/stream.h"
 
 namespace kob {
@@ -75,6 +76,9 @@ struct FreeBlock {
   void operator()(SB_BUFFER* block) const { SB_free(block); }
 };
 
+struct DeleteTransformation {
+  void operator()(KU_GEOGTRAN* transformation) const { ku_geogtran_del(transformation); }
+};
 struct EndInflater {
   void operator()(ZIPC_STREAM* inflater) const { GXS_inflate_end(inflater); }
 };
@@ -115,7 +119,11 @@ struct Stream {
   int64_t ids_left = 0;
   uint64_t next_id = 0;
 
+  // How shapes come back. Without a reference they keep that of their column.
   OwnCoordref output_coordref;
+  std::unique_ptr<KU_GEOGTRAN, DeleteTransformation> output_transformation;
+  OwnShape stored_shape;                               // as it was before it was projected
+  bool converts_dimensions = false;                    // to those of the column's entity flags
   std::unique_ptr<ZIPC_STREAM, EndInflater> inflater;  // once there was a compressed document
 
   bool is_definable() const { return status == kClosed || status == kInactive; }

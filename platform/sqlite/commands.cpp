@@ -252,6 +252,7 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::GetValidSrid, get_valid_srid},
       // Rows deleted or updated many at a time
       {Command::SetBulkCopyMode, set_copy_mode},
+      {Command::StreamGetCoordref, get_column_coordref},
       {Command::UpdateOrdered, update_ordered},
       {Command::StreamDeleteByIds, delete_by_ids},
       {Command::StreamSyncDeleteByIds, delete_by_ids},

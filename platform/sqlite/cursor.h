@@ -51,6 +51,11 @@ class Cursor {
   // With what the client must know of shapes; it wants more of them for rows that it reads.
   enum class For { kWriting, kQuery, kStatement };
   void write_columns(Session& s, For what) const;
+  // That of a shape column, or null.
+  const GX_COORDREF* coordref_of(int16_t column) const {
+    const bool is_there = column >= 0 && column < row.num_columns && layers_[column];
+    return is_there ? layers_[column]->info.coordref : nullptr;
+  }
 
   // --- Spatial filters ---
   // All must hold. They count from the next execution on, and stay when the cursor is closed.

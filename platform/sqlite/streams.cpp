@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "client/protocol/coordref_record.h"
 #include "client/protocol/filter_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
@@ -201,6 +202,13 @@ void next_block(Session& s) {
 void send_object(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.send_object(s, s.read<int16_t>());
+}
+
+void get_column_coordref(Session& s) {
+  const Cursor& cursor = cursor_of(s);
+  const GX_COORDREF* coordref = cursor.coordref_of(s.read<int16_t>());
+  s.answer(coordref ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER});
+  if (coordref) s.check(CH_write_coordref(s.channel(), coordref));
 }
 
 void fetch_row(Session& s) {

@@ -29,6 +29,7 @@ void run_query(Session& s);  // a statement or a query
 void next_block(Session& s);
 void send_object(Session& s);
 void fetch_row(Session& s);
+void get_column_coordref(Session& s);
 
 void insert_table(Session& s);
 void update_table(Session& s);
