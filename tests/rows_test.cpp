@@ -300,3 +300,44 @@ TEST_F(Rows, AreCopiedInBulk) {
   GX_stream_free(reader);
   GX_connection_free(other);
 }
+
+// A statement asks for the reference of a column that told none when it was prepared.
+TEST_F(Rows, HaveShapesWhoseReferenceIsAskedFor) {
+  GX_COORDREF* coordref = nullptr;
+  GX_SHAPE* shape = nullptr;
+  ASSERT_EQ(GX_coordref_create(&coordref), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(coordref, -400, -400, 1e6), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(coordref, 4326), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_srid(coordref, -1), GXE_SUCCESS);
+  GX_LAYERINFO layer{};
+  memcpy(layer.tag, "LaY", 4);
+  memcpy(layer.table, u"t", 4);
+  memcpy(layer.spatial_column, u"shape", 12);
+  layer.coordref = coordref;
+  layer.eflags = GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK;
+  ASSERT_EQ(GX_layer_create(handle_, &layer, 0, 0), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(coordref, &shape), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT (9 50)", shape), GXE_SUCCESS);
+  const char* names[] = {"shape"};
+  ASSERT_EQ(GX_stream_update_table(stream_, "t", 1, names, "id < 3"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  GX_SHAPE* read = nullptr;
+  ASSERT_EQ(GX_shape_create(nullptr, &read), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT shape FROM t WHERE id < 3"), GXE_SUCCESS);
+  int32_t type = -1;
+  EXPECT_EQ(GX_stream_get_spatial_type(stream_, 1, &type), GXE_SUCCESS);
+  EXPECT_EQ(type, 0);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_shape(stream_, 1, read), GXE_SUCCESS);
+    EXPECT_TRUE(GX_shape_is_equal(read, shape));
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  GX_shape_free(read);
+  GX_shape_free(shape);
+  GX_coordref_free(coordref);
+}
