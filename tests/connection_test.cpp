@@ -8,7 +8,9 @@
 #include <thread>
 #include <vector>
 
+#include "client/base/system/date.h"
 #include "kob.h"
+#include "kob/database.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -63,6 +65,21 @@ TEST_F(Connections, TellWhoTheyTalkTo) {
   EXPECT_EQ(instance.release, release.release);
   EXPECT_NEAR(GX_connection_get_server_time(handle_), time(nullptr) & INT32_MAX, 2);
   EXPECT_TRUE(std::filesystem::exists(path_));
+}
+
+TEST_F(Connections, TellTheTimeInUtc) {
+  const double now = 25569 + time(nullptr) / 86400.0;  // as an OLE date
+  double ole_date = 0, whole_date = 0;
+  GX_TM date{};
+  ASSERT_EQ(GX_connection_utc_time(handle_, &ole_date), GXE_SUCCESS);
+  EXPECT_NEAR(ole_date, now, 1e-4);
+  ASSERT_EQ(GX_connection_get_database_time_in_utc(handle_, &date), GXE_SUCCESS);
+  GXS_OleDateFromTm(&date, 0, &whole_date);
+  EXPECT_NEAR(whole_date, now, 1e-4);
+  int32_t count = 1;
+  char16_t** schemas = nullptr;
+  EXPECT_EQ(GX_database_schema_list(handle_, &count, &schemas), GXE_SUCCESS);
+  EXPECT_EQ(count, 0);
 }
 
 TEST_F(Connections, HoldTheFileWhileTheyWrite) {

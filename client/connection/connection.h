@@ -101,8 +101,6 @@ enum ConnectionKind : uint32_t {
 
 // 0 for a live handle of a connection of this kind.
 int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds = kWithServer);
-// The number of live connections of the process.
-int32_t count_connections();
 
 // What streams and other objects of a connection do when it ends or commits. Folders above register
 // theirs; a status other than 0 from before_commit stops the commit.

@@ -42,6 +42,15 @@ class Handles {
     return true;
   }
 
+  void end_all() {
+    std::vector<std::unique_ptr<Connection>> ended;  // outside the lock, since it takes its time
+    const std::unique_lock guard(mutex_);
+    for (GX_CONNECTION& handle : all_) {
+      if (handle.state && connection_hooks.before_end) connection_hooks.before_end(&handle);
+      ended.push_back(let_go(&handle));
+    }
+  }
+
   std::atomic<int32_t> in_use{0};
 
  private:
@@ -97,6 +106,10 @@ bool end_handle(GX_CONNECTION* handle) {
 
 int32_t count_connections() {
   return Handles::of_process().in_use.load(std::memory_order_relaxed);
+}
+
+void end_all_connections() {
+  Handles::of_process().end_all();
 }
 
 int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds) {

@@ -18,6 +18,10 @@ std::unique_ptr<Connection> let_go(GX_CONNECTION* handle);
 // Its application has freed it. False when another thread was faster.
 bool end_handle(GX_CONNECTION* handle);
 
+// Of the process. Only when no other thread uses one any more may they all end.
+int32_t count_connections();
+void end_all_connections();
+
 // A handle's lock as its policy wants it, for as long as this object lives. With a status other
 // than 0 there is nothing to use: the handle is none, or has ended while this thread waited, holds
 // a connection of another kind, or its policy keeps the thread out.

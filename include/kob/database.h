@@ -28,6 +28,15 @@ GX_API int32_t GX_connection_get_default_databaseW(GX_CONNECTION* handle, WChar*
 /* In local time. */
 GX_API int32_t GX_connection_get_database_time(GX_CONNECTION* handle, GX_TM* db_time);
 
+/* In UTC, as a date and as an OLE date with milliseconds. GXE_DBMS_UNSUPPORTED for a DBMS that can't
+ * tell. */
+GX_API int32_t GX_connection_get_database_time_in_utc(GX_CONNECTION* handle, GX_TM* db_time);
+GX_API int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time);
+
+/* The schemas of users in a database of SQL Server, in one block; none for any other DBMS. */
+GX_API int32_t GX_database_schema_list(GX_CONNECTION* handle, int32_t* count, WChar*** schema_list);
+GX_API void GX_free_database_schema_list(WChar** schema_list);
+
 /* The kinds of databases that the library knows, and whether (1 or 0) it can reach one of them. */
 GX_API int32_t GX_supported_rdbms_list(int32_t* rdbms_count, char*** rdbms_list);
 GX_API int32_t GX_supported_rdbms_listW(int32_t* rdbms_count, WChar*** rdbms_list);

@@ -69,6 +69,9 @@ int32_t Cursor::prepare_query(Session& s) {
   return prepare(s, select + from + (conditions.empty() ? "" : " WHERE " + conditions) + tail);
 }
 
+// How clients ask for the time, as a date. Other Julian days are numbers.
+constexpr std::u16string_view kClock = u"JULIANDAY ('now')";
+
 int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id) {
   const int count = sqlite3_column_count(result) - has_row_ids;
   columns_.assign(count, {});
@@ -83,7 +86,9 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
     if (name) put(column.column_name, std::u16string_view(name).substr(0, 128));
     const char* declaration = sqlite3_column_decltype(result, i);
     const bool is_id = ends_with_id && i == count - 1;
+    const bool is_clock = name && std::u16string_view(name) == kClock;
     const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
+                              : is_clock    ? DeclaredType{GX_DATE_TYPE, 0}
                               : declaration ? type_of(declaration)
                               : at_row_     ? type_of_value(sqlite3_column_value(result, i))
                                             : DeclaredType{GX_STRING_TYPE, 4000};

@@ -1,0 +1,200 @@
+// What a connection finds out by SQL: the time in UTC, and the schemas of SQL Server.
+#include <cstdio>
+#include <memory>
+
+#include "client/base/system/arrays.h"
+#include "client/base/system/connect_string.h"
+#include "client/base/system/date.h"
+#include "client/connection/dbms_id.h"
+#include "client/connection/request.h"
+#include "client/trace/traced.h"
+#include "kob/database.h"
+#include "kob/stream.h"
+
+namespace kob {
+namespace {
+
+struct FreeStream {
+  void operator()(GX_STREAM* stream) const { GX_stream_free(stream); }
+};
+using OwnStream = std::unique_ptr<GX_STREAM, FreeStream>;
+
+// Begins a result on a stream of its own. A DBMS that can't make of the statement what it stands
+// for has no such function.
+int32_t run(GX_CONNECTION* handle, const WChar* statement, OwnStream* stream) {
+  GX_STREAM* made = nullptr;
+  if (int32_t status = GX_stream_create(handle, &made)) return status;
+  stream->reset(made);
+  if (int32_t status = GX_stream_prepare_sqlW(made, statement)) return status;
+  const int32_t status = GX_stream_execute(made);
+  return status == GXE_CONVERSION_ERROR ? int32_t{GXE_NOT_IMPLEMENTED} : status;
+}
+
+template <class Read>
+int32_t read_first(GX_CONNECTION* handle, const WChar* statement, Read&& read) {
+  OwnStream stream;
+  int32_t status = run(handle, statement, &stream);
+  if (!status) status = GX_stream_fetch(stream.get());
+  return status ? status : read(stream.get());
+}
+
+// --- The clock ---
+
+// Each DBMS says it in its own way: as a date, and as text with milliseconds.
+struct Clock {
+  int32_t dbms;
+  const WChar *date, *text;
+};
+constexpr Clock kClocks[] = {
+    {kOracle,
+     u"SELECT TO_DATE(to_char(SYS_EXTRACT_UTC(current_timestamp), 'DD-MON-YYYY HH24:MI:SS'), \n "
+     u"'DD-MON-YYYY HH24:MI:SS') FROM DUAL",
+     u"SELECT TO_CHAR(SYS_EXTRACT_UTC(SYSTIMESTAMP),'YYYY-MM-DD HH24:MI:SS.FF3') FROM DUAL"},
+    {kInformix, u"SELECT kob.current_UTC_time() FROM sysmaster:informix.sysdual",
+     u"SELECT TO_CHAR ( kob.current_UTC_time(), '%Y-%m-%d %H:%M:%S.%F3' ) FROM "
+     u"sysmaster:informix.sysdual"},
+    {kSqlServer, u"SELECT GETUTCDATE()",
+     u"SELECT CONVERT(VARCHAR(23),convert(datetime2,GETUTCDATE()))"},
+    {kDb2, u"SELECT (CURRENT TIMESTAMP - CURRENT TIMEZONE) FROM SYSIBM.SYSDUMMY1",
+     u"SELECT TO_CHAR (  ( CURRENT TIMESTAMP - CURRENT TIMEZONE ),  'YYYY-MM-DD HH24:MI:SS.FF3' ) "
+     u"FROM SYSIBM.SYSDUMMY1"},
+    {kPostgresql, u"SELECT CLOCK_TIMESTAMP() AT TIME ZONE 'UTC'",
+     u"SELECT to_char(clock_timestamp() AT TIME ZONE 'UTC', 'YYYY-MM-DD "
+     u"HH24:MI:SS.MS')::varchar(32)"},
+    {kTeradata, u"SELECT current_timestamp AT TIME ZONE INTERVAL '00:00' HOUR TO MINUTE", nullptr},
+    {kSqlite, u"SELECT JULIANDAY ('now')",
+     u"select strftime('%Y-%m-%d %H:%M:%f',julianday ('now'))"},
+    {kHana, u"SELECT CURRENT_UTCTIMESTAMP FROM DUMMY",
+     u"SELECT TO_NCHAR(CURRENT_UTCTIMESTAMP,'YYYY-MM-DD HH24:MI:SS.FF3') FROM DUMMY"},
+};
+// Oracle with the engine's branches has functions of its own.
+constexpr Clock kBranchClock = {kOracle,
+                                u"SELECT KOB.branch_util.get_database_time_in_utc from dual",
+                                u"SELECT KOB.branch_util.get_utc_time_string from dual"};
+
+int32_t find_clock(GX_CONNECTION* handle, Clock* clock) {
+  constexpr int64_t kHasBranches = 0x20000000;
+  constexpr int32_t kFirstWithBranches = 106100;
+  int32_t dbms = 0;
+  int64_t properties = 0;
+  GX_RELEASE instance{};
+  if (int32_t status = GX_connection_get_dbms_info(handle, &dbms, &properties)) return status;
+  if (int32_t status = GX_connection_get_instance_releaseW(handle, &instance)) return status;
+  if (dbms == kDb2Zos) dbms = kDb2;
+  const auto* found = std::ranges::find(kClocks, dbms, &Clock::dbms);
+  if (found == std::end(kClocks)) return GXE_DBMS_UNSUPPORTED;
+  const bool has_branches = instance.release >= kFirstWithBranches && (properties & kHasBranches);
+  *clock = dbms == kOracle && has_branches ? kBranchClock : *found;
+  return GXE_SUCCESS;
+}
+
+int32_t get_utc_date(GX_CONNECTION* handle, GX_TM* date) {
+  if (int32_t status = check_handle(handle)) return status;
+  if (!date) return GXE_NULL_POINTER;
+  Clock clock{};
+  if (int32_t status = find_clock(handle, &clock)) return status;
+  return read_first(handle, clock.date, [&](GX_STREAM* stream) {
+    *date = {};
+    const int32_t status = GX_stream_get_date(stream, 1, date);
+    date->tm_isdst = 0;
+    return status;
+  });
+}
+
+int32_t get_utc_time(GX_CONNECTION* handle, double* time) {
+  if (int32_t status = check_handle(handle)) return status;
+  if (!time) return GXE_NULL_POINTER;
+  Clock clock{};
+  if (int32_t status = find_clock(handle, &clock)) return status;
+  if (!clock.text) return GXE_DBMS_UNSUPPORTED;
+  std::string text;
+  const int32_t status = read_first(handle, clock.text, [&](GX_STREAM* stream) -> int32_t {
+    WChar* read = nullptr;
+    if (int32_t failed = GX_stream_get_dynamic_string(stream, 1, &read)) return failed;
+    text = narrow(view(read)).value_or("");
+    std::free(read);
+    return GXE_SUCCESS;
+  });
+  if (status) return status;
+  GX_TM date{};
+  int32_t milliseconds = 0;
+  if (std::sscanf(text.c_str(), "%d-%d-%d %d:%d:%d.%d", &date.tm_year, &date.tm_mon, &date.tm_mday,
+                  &date.tm_hour, &date.tm_min, &date.tm_sec, &milliseconds) < 6) {
+    return GXE_CONVERSION_ERROR;
+  }
+  date.tm_year -= 1900;
+  date.tm_mon -= 1;
+  GXS_OleDateFromTm(&date, milliseconds, time);
+  return GXE_SUCCESS;
+}
+
+// --- Schemas ---
+
+constexpr const WChar* kSchemas =
+    u" FROM sys.database_principals WHERE name = default_schema_name    AND type_desc = 'SQL_USER'"
+    u"    AND default_schema_name not in ('dbo','guest', 'kob')";
+constexpr int32_t kSchemaRoom = 420;
+
+int32_t read_schemas(GX_STREAM* stream, int32_t count, WChar** list) {
+  for (int32_t i = 0; i < count; ++i) {
+    const int32_t status = GX_stream_fetch(stream);
+    if (status) return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+    WChar* name = nullptr;
+    if (int32_t failed = GX_stream_get_dynamic_string(stream, 1, &name)) return failed;
+    const int32_t put_status = put({list[i], kSchemaRoom}, view(name));
+    std::free(name);
+    if (put_status) return put_status;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t list_schemas(GX_CONNECTION* handle, int32_t* count, WChar*** list) {
+  int32_t dbms = 0;
+  if (int32_t status = check_handle(handle)) return status;
+  if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+  if (!count || !list) return GXE_NULL_POINTER;
+  *count = 0;
+  *list = nullptr;
+  if (dbms != kSqlServer) return GXE_SUCCESS;
+  int32_t found = 0;
+  const Text counting = Text(u"SELECT count(default_schema_name)") + kSchemas;
+  if (int32_t status = read_first(handle, counting.c_str(), [&](GX_STREAM* stream) {
+        return GX_stream_get_integer(stream, 1, &found);
+      })) {
+    return status;
+  }
+  if (found < 1) return GXE_SUCCESS;
+  OwnStream stream;
+  const Text naming = Text(u"SELECT default_schema_name") + kSchemas;
+  if (int32_t status = run(handle, naming.c_str(), &stream)) return status;
+  WChar** names = nullptr;
+  if (GXS_allocate_wstring_array(&names, found, kSchemaRoom)) return GXE_OUT_OF_MEMORY;
+  if (int32_t status = read_schemas(stream.get(), found, names)) {
+    std::free(names);
+    return status;
+  }
+  *count = found;
+  *list = names;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_connection_get_database_time_in_utc(GX_CONNECTION* handle, GX_TM* db_time) {
+  return TRACED("GX_connection_get_database_time_in_utc", get_utc_date(handle, db_time),
+                ADR(handle), ADR(db_time), OUT(db_time));
+}
+int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time) {
+  return TRACED("GX_connection_utc_time", get_utc_time(handle, db_time), ADR(handle), ADR(db_time),
+                OUT_AS(oledate, db_time));
+}
+int32_t GX_database_schema_list(GX_CONNECTION* handle, int32_t* count, WChar*** schema_list) {
+  return TRACED("GX_database_schema_list", list_schemas(handle, count, schema_list), ADR(handle),
+                ADR(count), OPAQUE("CHAR", schema_list), OUT_ADR(count));
+}
+void GX_free_database_schema_list(WChar** schema_list) {
+  TRACED("GX_free_database_schema_list", std::free(schema_list), OPAQUE("CHAR", schema_list));
+}
