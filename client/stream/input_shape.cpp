@@ -53,10 +53,11 @@ uint32_t features_of(const GX_SHAPE& shape) {
 }
 
 int32_t copy_geometry(const GX_SHAPE& shape, GX_SHAPE* feature, uint32_t eflags) {
-  if (int32_t status = GXS_comp_feature_alloc2(feature, shape.num_points, shape.parametric, eflags,
-                                               shape.parametric_flags, 1))
-    return status;
-  return GXS_map_shape_error_to_client(TqsShapeMemcpy(feature, &shape));
+  constexpr uint8_t kToBeVerified = 0x40;
+  if (int32_t status = GXS_allocate_for_compression(&shape, eflags, feature)) return status;
+  int32_t code = TqsShapeMemcpy(feature, &shape);
+  if (!code && (shape.check_flags & kToBeVerified)) code = TqsShapeVerify(feature);
+  return GXS_map_shape_error_to_client(code);
 }
 
 int32_t copy_anno(const GX_SHAPE& shape, GX_SHAPE* feature) {
@@ -79,6 +80,20 @@ int32_t GXS_verify_allowable_features(GX_CONNECTION*, const GX_SHAPE* shape, uin
   if (!holds(mask, needed) && !holds(mask, other_mask(needed))) return GXE_ENTITY_TYPE_NOT_ALLOWED;
   return holds(mask, features_of(*shape)) ? int32_t{GXE_SUCCESS}
                                           : int32_t{GXE_ENTITY_TYPE_NOT_ALLOWED};
+}
+
+int32_t GXS_allocate_for_compression(const GX_SHAPE* shape, uint32_t eflags, GX_SHAPE* feature) {
+  int64_t points = shape->num_points;
+  if ((eflags & GX_ANNO_MASK) && shape->anno) {
+    for (const GX_SHAPE* part : {shape->anno->placement, shape->anno->leader_line}) {
+      if (!part) continue;
+      points += part->num_points;
+      eflags |= (part->z ? GX_3D_MASK : 0) | (part->m ? GX_MEASURE_MASK : 0);
+    }
+  }
+  if (points > INT32_MAX) return GXE_TOO_MANY_POINTS;
+  return for_client(GXS_comp_feature_alloc2(feature, static_cast<int32_t>(points),
+                                            shape->parametric, eflags, shape->parametric_flags, 1));
 }
 
 int32_t kob::put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape) {
