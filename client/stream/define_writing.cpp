@@ -39,6 +39,7 @@ int32_t set_row(GX_STREAM* handle, const WChar* table, int64_t id, int16_t count
         if (int32_t status = r.call(Command::SetRow, stream.id, table, row_id_part(id),
                                     column_names(count, columns)))
           return status;
+        stream.parameters.clear();  // there is no clause that could have markers
         return set_up_writing(stream, r, kSetRow);
       });
 }

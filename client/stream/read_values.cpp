@@ -85,19 +85,6 @@ int32_t read_document(Stream& stream, int16_t column, GX_XMLDOC* document) {
   return GXE_XML_DATA_CORRUPT;
 }
 
-// Wide text into 8-bit text, in a buffer with room for both and the terminator.
-int32_t make_narrow(GX_BLOB_INFO* object) {
-  const auto text = narrow({reinterpret_cast<const WChar*>(object->blob_buffer),
-                            static_cast<size_t>(object->blob_length / 2)});
-  if (!text) return GXE_CODEPAGE_CONVERSION;
-  void* buffer = std::realloc(object->blob_buffer, std::max<size_t>(text->size() + 1, 2));
-  if (!buffer) return GXE_OUT_OF_MEMORY;
-  object->blob_buffer = static_cast<char*>(buffer);
-  memcpy(buffer, text->c_str(), text->size() + 1);
-  object->blob_length = static_cast<int32_t>(text->size());
-  return GXE_SUCCESS;
-}
-
 // The arrays of the caller's shape are lent to the feature, so that a loop over many rows allocates
 // once.
 void swap_arrays(GX_SHAPE& a, GX_SHAPE& b) {
@@ -124,6 +111,7 @@ int32_t take_attachments(const GX_SHAPE& feature, GX_SHAPE* shape) {
 
 // Statements can't always tell the reference of a column before its first shape is there.
 int32_t complete_coordref(Stream& stream, Request& r, int16_t column) {
+  if (r.driver()) return GXE_SUCCESS;
   constexpr int32_t kNotYetKnown = -1;
   OwnCoordref& coordref = stream.columns[column].coordref;
   if (stream.operation != kPreparedSql || !coordref || coordref->srid != kNotYetKnown)
@@ -236,6 +224,18 @@ int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::For
     default:
       return GXE_WRONG_COLUMN_TYPE;
   }
+}
+
+int32_t make_narrow(GX_BLOB_INFO* object) {
+  const auto text = narrow({reinterpret_cast<const WChar*>(object->blob_buffer),
+                            static_cast<size_t>(object->blob_length / 2)});
+  if (!text) return GXE_CODEPAGE_CONVERSION;
+  void* buffer = std::realloc(object->blob_buffer, std::max<size_t>(text->size() + 1, 2));
+  if (!buffer) return GXE_OUT_OF_MEMORY;
+  object->blob_buffer = static_cast<char*>(buffer);
+  memcpy(buffer, text->c_str(), text->size() + 1);
+  object->blob_length = static_cast<int32_t>(text->size());
+  return GXE_SUCCESS;
 }
 
 int32_t read_long_text(Stream& stream, Request& r, int16_t column, Text* text) {

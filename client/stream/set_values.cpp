@@ -111,6 +111,23 @@ int32_t check_column(const Stream& stream, int16_t column) {
   return column >= 1 && column <= count ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
 }
 
+// Empty objects have always been stored as NULL.
+int32_t set_object(Stream& stream, int16_t column, const GX_BLOB_INFO* object) {
+  constexpr int32_t kFirstWithWideClobs = 92007;
+  auto* held = static_cast<GX_BLOB_INFO*>(stream.row.buffers[column]);
+  if (object)
+    if (int32_t status = check_object(stream, column, *object)) return status;
+  if (!object || object->blob_length == 0) {
+    free_object(held);
+    return GXE_SUCCESS;
+  }
+  if (int32_t status = copy_object(*object, held)) return status;
+  const bool is_clob = stream.definition(column).kob_type == GX_CLOB_TYPE;
+  return is_clob && stream.connection->state->release.release < kFirstWithWideClobs
+             ? make_narrow(held)
+             : int32_t{GXE_SUCCESS};
+}
+
 // A plain string for a column of large objects. Null is none that such a column takes.
 GX_BLOB_INFO object_of(const WChar* text) {
   return {static_cast<int32_t>(2 * view(text).size()),
@@ -129,17 +146,10 @@ int32_t set_value(Stream& stream, int16_t number, int32_t type, const void* valu
   void* buffer = stream.row.buffers[column];
   bool is_null = !value;
   if (is_large_object(found)) {
-    auto* held = static_cast<GX_BLOB_INFO*>(buffer);
     const GX_BLOB_INFO text = object_of(static_cast<const WChar*>(type == found ? nullptr : value));
-    if (type != found) value = &text;
-    if (value) {
-      const auto& object = *static_cast<const GX_BLOB_INFO*>(value);
-      if (int32_t status = check_object(stream, column, object)) return status;
-      is_null = object.blob_length == 0;  // so they have always been stored
-      if (!is_null)
-        if (int32_t status = copy_object(object, held)) return status;
-    }
-    if (is_null) free_object(held);
+    const auto* object = type == found ? static_cast<const GX_BLOB_INFO*>(value) : &text;
+    if (int32_t status = set_object(stream, column, object)) return status;
+    is_null = !static_cast<const GX_BLOB_INFO*>(buffer)->blob_buffer;
   } else if (value) {
     if (int32_t status = copy_value(stream, column, value)) return status;
   }

@@ -10,6 +10,8 @@ namespace kob {
 // May a large object go into the column, counted from 0?
 int32_t check_object(const Stream& stream, int16_t column, const GX_BLOB_INFO& object);
 void free_object(GX_BLOB_INFO* object);
+// Wide text into 8-bit text, in a buffer with room for both and the terminator.
+int32_t make_narrow(GX_BLOB_INFO* object);
 
 // Applications can have every kind of text as a plain string. Is a column of this type then one?
 inline bool passes_for_string(const Stream& stream, int32_t type) {

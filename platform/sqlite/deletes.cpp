@@ -55,20 +55,6 @@ void run_deletion(Session& s) {
   s.answer(status);
 }
 
-// SQLite counts only where the column is the table's INTEGER PRIMARY KEY.
-void get_last_generated_id(Session& s) {
-  cursor_of(s);
-  const std::u16string table = s.read_text(), column = s.read_text();
-  Statement key = s.database.prepare(
-      "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE AND pk = 1 AND type = "
-      "'INTEGER' COLLATE NOCASE");
-  if (!key.ok() || !key.bind(1, table).bind(2, column).step())
-    return s.answer(GXE_COLUMN_NOT_FOUND);
-  Statement last = s.database.prepare("SELECT max(rowid) FROM " + table_sql(table));
-  if (!last.ok() || !last.step()) return s.answer(s.dbms_error());
-  s.answer(GXE_SUCCESS, last.number(0));
-}
-
 // --- Refusals ---
 
 void refuse_text_of_stream(Session& s) {

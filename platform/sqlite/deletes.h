@@ -11,8 +11,6 @@ void delete_where(Session& s);
 void define_deletion(Session& s);
 void run_deletion(Session& s);
 
-void get_last_generated_id(Session& s);
-
 // What wants versions of rows, or log files.
 void refuse_ids(Session& s);
 void refuse_text_of_stream(Session& s);

@@ -30,6 +30,7 @@ void next_block(Session& s);
 void send_object(Session& s);
 void fetch_row(Session& s);
 void get_column_coordref(Session& s);
+void get_last_generated_id(Session& s);
 
 void insert_table(Session& s);
 void update_table(Session& s);
