@@ -12,6 +12,7 @@
 #include "kob/column.h"
 #include "kob/connection.h"
 #include "kob/connection_info.h"
+#include "kob/connection_names.h"
 #include "kob/connection_pool.h"
 #include "kob/connection_settings.h"
 #include "kob/connection_user.h"

@@ -2,7 +2,9 @@
 #include <dirent.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -65,6 +67,45 @@ TEST_F(Connections, TellWhoTheyTalkTo) {
   EXPECT_EQ(instance.release, release.release);
   EXPECT_NEAR(GX_connection_get_server_time(handle_), time(nullptr) & INT32_MAX, 2);
   EXPECT_TRUE(std::filesystem::exists(path_));
+}
+
+TEST_F(Connections, KnowTheirNames) {
+  char16_t name[1024] = u"#";
+  ASSERT_EQ(GX_connection_get_instance_nameW(handle_, name), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(name), u"sqlite");
+  for (const auto get : {GX_connection_get_user_nameW, GX_connection_get_kobdba_nameW,
+                         GX_connection_get_default_schemaW}) {
+    name[0] = u'#';
+    EXPECT_EQ(get(handle_, name), GXE_SUCCESS);
+    EXPECT_EQ(std::u16string(name), u"");
+  }
+  char host[1024] = "", own[1024] = "";
+  gethostname(own, sizeof own);
+  EXPECT_EQ(GX_connection_get_dbms_server_name(handle_, host), GXE_SUCCESS);
+  EXPECT_STREQ(host, own);
+  const int32_t session = GX_connection_get_session_id(handle_);
+  EXPECT_GT(session, 0);
+  EXPECT_EQ(GX_connection_get_session_id(handle_), session);
+  EXPECT_EQ(GX_connection_get_dbms_misc_infoW(handle_, 1, 10, name), GXE_DBMS_UNSUPPORTED);
+
+  int32_t count = 0;
+  char** words = nullptr;
+  ASSERT_EQ(GX_connection_get_keyword_info(handle_, &count, &words), GXE_SUCCESS);
+  EXPECT_NE(std::find(words, words + count, std::string("SELECT")), words + count);
+  GX_connection_free_keyword_info(count, words);
+}
+
+TEST_F(Connections, TellErrorsInTheLanguageOfTheServer) {
+  char text[512] = "";
+  EXPECT_EQ(GX_connection_get_error_string(nullptr, GXE_BAD_CONNECTION, text), GXE_SUCCESS);
+  EXPECT_STREQ(text, "Bad connection handle");
+  const kob::test::ScopedVariable language("KOB_LANG", "de");
+  EXPECT_EQ(GX_connection_get_error_string(nullptr, GXE_BAD_CONNECTION, text), GXE_BAD_CONNECTION);
+  EXPECT_EQ(GX_connection_get_error_string(handle_, -700, text), GXE_INVALID_PARAMETER);
+  char16_t wide[512] = u"";
+  EXPECT_EQ(GX_connection_get_error_stringW(handle_, GXE_BAD_CONNECTION, wide),
+            GXE_NO_LOCALIZED_MESSAGES);
+  EXPECT_EQ(std::u16string(wide), u"Bad connection handle");
 }
 
 TEST_F(Connections, TellTheTimeInUtc) {

@@ -39,6 +39,15 @@ struct DatabaseNames {
   Text admin, current, initial;
 };
 
+// What a server tells of itself. Empty until it is asked for.
+struct ServerFacts {
+  Text administrator;   // of the engine's tables
+  Text default_schema;  // to which bare names of tables belong
+  Text dbms_version, dbms_host;
+  std::vector<Text> keywords, functions;
+  int32_t session_id = 0;
+};
+
 class NoServerDriver;  // no_server.h
 
 class Connection {
@@ -78,6 +87,7 @@ class Connection {
 
   NamingRules naming_rules;
   DatabaseNames databases;
+  ServerFacts facts;
   bool has_engine_tables = true;
   int32_t is_admin = -1;                    // not known yet
   int32_t pool_id = 0;                      // 0: not in the pool

@@ -1,39 +1,21 @@
 // What a connection finds out by SQL: the time in UTC, and the schemas of SQL Server.
 #include <cstdio>
-#include <memory>
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
 #include "client/connection/dbms_id.h"
-#include "client/connection/request.h"
+#include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/database.h"
-#include "kob/stream.h"
 
 namespace kob {
 namespace {
 
-struct FreeStream {
-  void operator()(GX_STREAM* stream) const { GX_stream_free(stream); }
-};
-using OwnStream = std::unique_ptr<GX_STREAM, FreeStream>;
-
-// Begins a result on a stream of its own. A DBMS that can't make of the statement what it stands
-// for has no such function.
-int32_t run(GX_CONNECTION* handle, const WChar* statement, OwnStream* stream) {
-  GX_STREAM* made = nullptr;
-  if (int32_t status = GX_stream_create(handle, &made)) return status;
-  stream->reset(made);
-  if (int32_t status = GX_stream_prepare_sqlW(made, statement)) return status;
-  const int32_t status = GX_stream_execute(made);
-  return status == GXE_CONVERSION_ERROR ? int32_t{GXE_NOT_IMPLEMENTED} : status;
-}
-
 template <class Read>
 int32_t read_first(GX_CONNECTION* handle, const WChar* statement, Read&& read) {
   OwnStream stream;
-  int32_t status = run(handle, statement, &stream);
+  int32_t status = run_question(handle, statement, &stream);
   if (!status) status = GX_stream_fetch(stream.get());
   return status ? status : read(stream.get());
 }
@@ -166,7 +148,7 @@ int32_t list_schemas(GX_CONNECTION* handle, int32_t* count, WChar*** list) {
   if (found < 1) return GXE_SUCCESS;
   OwnStream stream;
   const Text naming = Text(u"SELECT default_schema_name") + kSchemas;
-  if (int32_t status = run(handle, naming.c_str(), &stream)) return status;
+  if (int32_t status = run_question(handle, naming.c_str(), &stream)) return status;
   WChar** names = nullptr;
   if (GXS_allocate_wstring_array(&names, found, kSchemaRoom)) return GXE_OUT_OF_MEMORY;
   if (int32_t status = read_schemas(stream.get(), found, names)) {

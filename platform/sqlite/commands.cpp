@@ -67,6 +67,27 @@ void get_database_time(Session& s) {
 void get_dbms_version(Session& s) {
   s.write(sqlite_version().c_str());
 }
+void list_keywords(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{sqlite3_keyword_count()});
+  for (int i = 0; i < sqlite3_keyword_count(); ++i) {
+    const char* word = nullptr;
+    int length = 0;
+    sqlite3_keyword_name(i, &word, &length);
+    s.write(std::u16string(word, word + length).c_str());
+  }
+}
+// Clients name functions by numbers that mean nothing here.
+void list_functions(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{0});
+}
+// Each session has a thread of its own.
+void get_session_id(Session& s) {
+  s.write(int32_t{gettid()});
+}
+void get_error_text(Session& s) {
+  s.read<int32_t>();
+  s.answer(GXE_NO_LOCALIZED_MESSAGES);
+}
 void list_databases(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{1}, u"main");
 }
@@ -171,6 +192,10 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::GetDatabaseTime, get_database_time},
       {Command::GetDbmsVersion, get_dbms_version},
       {Command::GetDbmsVersionString, get_dbms_version},
+      {Command::GetDbmsResKeyword, list_keywords},
+      {Command::GetDbmsFunction, list_functions},
+      {Command::GetSessionId, get_session_id},
+      {Command::GetConnectionErrorString, get_error_text},
       {Command::DatabaseList, list_databases},
       {Command::DatabaseUse, refuse_text},
       {Command::DbmsQualifyRules, get_naming_rules},

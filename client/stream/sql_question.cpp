@@ -1,0 +1,67 @@
+#include "client/stream/sql_question.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "client/trace/traced.h"
+
+namespace kob {
+namespace {
+
+int32_t read_text(GX_STREAM* stream, Text* text) {
+  WChar* read = nullptr;
+  const int32_t status = GX_stream_get_dynamic_string(stream, 1, &read);
+  if (status == GXE_WRONG_COLUMN_TYPE) {
+    GX_COLUMN_DEF column{};
+    if (int32_t failed = GX_stream_describe_columnW(stream, 1, &column)) return failed;
+    std::vector<WChar> wide(static_cast<size_t>(std::max(column.size, 0)) + 1);
+    if (int32_t failed = GX_stream_get_nstring(stream, 1, wide.data())) return failed;
+    *text = wide.data();
+    return GXE_SUCCESS;
+  }
+  if (!status) *text = view(read);
+  std::free(read);
+  return status;
+}
+
+}  // namespace
+
+int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* stream) {
+  GX_STREAM* made = nullptr;
+  if (int32_t status = GX_stream_create(handle, &made)) return status;
+  stream->reset(made);
+  if (int32_t status = GX_stream_prepare_sqlW(made, statement)) return status;
+  const int32_t status = GX_stream_execute(made);
+  return status == GXE_CONVERSION_ERROR ? int32_t{GXE_NOT_IMPLEMENTED} : status;
+}
+
+int32_t ask_text(Request& r, const WChar* statement, Text* answer) {
+  OwnStream stream;
+  answer->clear();
+  int32_t status = run_question(r.handle(), statement, &stream);
+  if (!status) status = GX_stream_fetch(stream.get());
+  if (!status) status = read_text(stream.get(), answer);
+  if (status && stream) {
+    const auto error = std::make_unique<GX_ERROR>();
+    if (!GX_stream_get_ext_errorW(stream.get(), error.get())) r.connection().error = *error;
+  }
+  return status;
+}
+
+}  // namespace kob
+
+int32_t GXS_sql_fetch_first_string(GX_CONNECTION* connection, const WChar* statement,
+                                   WChar** value) {
+  return kob::trace::detail::guarded([&]() -> int32_t {
+    if (!statement || !value) return GXE_NULL_POINTER;
+    *value = nullptr;
+    kob::OwnStream stream;
+    if (int32_t status = kob::run_question(connection, statement, &stream)) return status;
+    int32_t status = GX_stream_fetch(stream.get());
+    if (!status) status = GX_stream_get_dynamic_string(stream.get(), 1, value);
+    if (!status) status = GX_stream_fetch(stream.get());
+    if (status == GXE_STREAM_FINISHED) return GXE_SUCCESS;
+    if (status) std::free(std::exchange(*value, nullptr));
+    return status;
+  });
+}

@@ -1,0 +1,32 @@
+// One question by SQL, for functions that ask the DBMS something of their own.
+#ifndef KOB_CLIENT_STREAM_SQL_QUESTION_H_
+#define KOB_CLIENT_STREAM_SQL_QUESTION_H_
+
+#include <memory>
+
+#include "client/connection/request.h"
+#include "kob/stream.h"
+
+namespace kob {
+
+struct FreeStream {
+  void operator()(GX_STREAM* stream) const { GX_stream_free(stream); }
+};
+using OwnStream = std::unique_ptr<GX_STREAM, FreeStream>;
+
+// Begins a result on a new stream. GXE_NOT_IMPLEMENTED when the DBMS can't make of the statement
+// what it stands for.
+int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* stream);
+
+// The first column of the first row, of either kind of text. GXE_NULL_VALUE for NULL. To be called
+// within a request: what the DBMS says of a failure goes into the connection's error record.
+int32_t ask_text(Request& r, const WChar* statement, Text* answer);
+
+}  // namespace kob
+
+// For programs of the product: a new text, or null when there is no row. The connection's error
+// record stays as it is.
+GX_API int32_t GXS_sql_fetch_first_string(GX_CONNECTION* connection, const WChar* statement,
+                                          WChar** value);
+
+#endif  // KOB_CLIENT_STREAM_SQL_QUESTION_H_
