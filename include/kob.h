@@ -40,6 +40,7 @@
 #include "kob/shape_constructors.h"
 #include "kob/shape_editing.h"
 #include "kob/shape_forms.h"
+#include "kob/shape_properties.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "kob/shape_table.h"

@@ -91,6 +91,26 @@ TEST_F(NoServer, RowsComeFromTheDriver) {
   GX_layerinfo_free(layer);
 }
 
+TEST_F(NoServer, PropertiesOfAQueryComeWithAWarning) {
+  ASSERT_EQ(open(u"kob:sqlite:/city"), GXE_SUCCESS);
+  int32_t count = 0, *types = nullptr, facts[6] = {};
+  GX_COLUMN_DEF* columns = nullptr;
+  GX_COORDREF* coordref = nullptr;
+  ASSERT_EQ(GX_coordref_create(&coordref), GXE_SUCCESS);
+  EXPECT_EQ(GX_query_get_properties_ex(handle_, u"SELECT * FROM city", &count, &columns, &types,
+                                       &facts[0], &facts[1], &facts[2], &facts[3], coordref,
+                                       &facts[4], &facts[5]),
+            GXE_ONLY_ONE_SPATIAL_COLUMN);
+  ASSERT_EQ(count, 4);
+  EXPECT_EQ(types[3], 4);
+  EXPECT_EQ(columns[3].kob_type, GX_SHAPE_TYPE);
+  EXPECT_EQ(facts[0], GX_POINT_TYPE_MASK);
+  EXPECT_STREQ(coordref->description, "text");
+  free(columns);
+  free(types);
+  GX_coordref_free(coordref);
+}
+
 TEST_F(NoServer, ErrorsAreTheDrivers) {
   EXPECT_EQ(open(u"kob:sqlite:/refused"), GXE_DBMS_ERROR);
   EXPECT_EQ(handle_, nullptr);

@@ -10,6 +10,7 @@
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
+#include "platform/sqlite/shape_properties.h"
 #include "platform/sqlite/spatial_references.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/tables.h"
@@ -161,6 +162,11 @@ void refuse_text(Session& s) {
   s.read_text();
   s.answer(kNotSupported);
 }
+void refuse_query(Session& s) {
+  s.read_dynamic_text();
+  s.read<int32_t>();
+  s.answer(kNotSupported);
+}
 void allow(Session& s) {
   s.answer(GXE_SUCCESS);
 }
@@ -236,6 +242,10 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableList, list_tables},
       {Command::TableListTables, list_tables_with_shapes},
       {Command::TableGetLocator, list_locators},
+      {Command::QueryGetShapeType, get_query_properties},
+      {Command::SDOQueryGetShapeProps, refuse_query},
+      {Command::TableGetShapeType, get_table_properties},
+      {Command::TableGetCoordref, get_table_coordref},
       {Command::TableGetComment, get_comment},
       {Command::TableSetComment, set_comment},
       {Command::TableClearCaches, clear_caches},

@@ -158,6 +158,17 @@ GX_API int32_t noserver_table_describe(int64_t, const WChar*, int16_t* count,
   *count = 4;
   return GXE_SUCCESS;
 }
+GX_API int32_t noserver_query_get_shape_type(int64_t, const WChar*, int32_t* count,
+                                             GX_COLUMN_DEF** columns, int32_t** types,
+                                             int32_t* shape_type, int32_t*, int32_t*, int32_t*,
+                                             GX_COORDREF* coordref, int32_t*, int32_t*) {
+  *columns = lend(City::columns());
+  *types = lend({1, 2, 3, 4});
+  *count = 4;
+  *shape_type = GX_POINT_TYPE_MASK;
+  if (coordref) coordref->description = lend({'t', 'e', 'x', 't', '\0'});
+  return GXE_ONLY_ONE_SPATIAL_COLUMN;
+}
 GX_API int32_t noserver_layer_get_info(int64_t, const WChar* table, const WChar*,
                                        GX_LAYERINFO** layer) {
   if (view(table) != u"city") return GXE_LAYER_NOT_FOUND;

@@ -1,0 +1,115 @@
+#include "platform/sqlite/shape_properties.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "client/protocol/column_record.h"
+#include "client/protocol/coordref_record.h"
+#include "client/protocol/primitives.h"
+#include "platform/sqlite/cursor.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr uint32_t kShapeTypes = 0x4001f, kDimensions = GX_3D_MASK | GX_MEASURE_MASK;
+constexpr int32_t kGeometry = 11;  // the store has one type for all
+constexpr int32_t kPlane = 2;      // dimensions of the index
+
+int32_t shape_types(uint32_t eflags) {
+  return static_cast<int32_t>(eflags & kShapeTypes);
+}
+int32_t dimensions(uint32_t eflags) {
+  return static_cast<int32_t>(eflags & kDimensions);
+}
+
+float big_endian_float(const uint8_t* bytes) {
+  uint32_t bits = 0;
+  for (int i = 0; i < 4; ++i) bits = bits << 8 | bytes[i];
+  return std::bit_cast<float>(bits);
+}
+
+LayerPtr read_layer(Session& s) {
+  const std::u16string table = s.read_text(), column = s.read_text();
+  return find_layer(s, table, column);
+}
+
+}  // namespace
+
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
+  GX_ENVELOPE all = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  // A node of SQLite's R-tree: 2 bytes, the number of entries in 2, and for each entry an id of 8
+  // bytes and least x, greatest x, least y, greatest y as floats, all big-endian. Node 1 is the
+  // root.
+  constexpr int kHead = 4, kEntry = 24, kId = 8;
+  Statement node = s.database.prepare("SELECT data FROM kob_index_" + std::to_string(layer.id()) +
+                                      "_node WHERE nodeno = 1");
+  if (!node.ok() || !node.step()) return all;
+  const auto* bytes = static_cast<const uint8_t*>(sqlite3_column_blob(node.get(), 0));
+  const int size = sqlite3_column_bytes(node.get(), 0);
+  const int count = size < kHead ? 0 : bytes[2] << 8 | bytes[3];
+  for (int i = 0; i < count && kHead + (i + 1) * kEntry <= size; ++i) {
+    const uint8_t* sides = bytes + kHead + i * kEntry + kId;
+    all.minx = std::min<double>(all.minx, big_endian_float(sides));
+    all.maxx = std::max<double>(all.maxx, big_endian_float(sides + 4));
+    all.miny = std::min<double>(all.miny, big_endian_float(sides + 8));
+    all.maxy = std::max<double>(all.maxy, big_endian_float(sides + 12));
+  }
+  return all;
+}
+
+void get_query_properties(Session& s) {
+  const std::string sql = to_utf8(s.read_dynamic_text());
+  s.read<int32_t>();  // who asks
+  Cursor cursor(s.channel());
+  int32_t status = cursor.prepare(s, sql);
+  if (!status) status = cursor.describe_result(s);
+  if (status) return s.answer(status);
+
+  const GX_STREAM_ROW& row = cursor.row;
+  std::vector<int32_t> types;
+  int16_t shape = -1, num_shapes = 0;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    types.push_back(row.columns[i].kob_type);
+    if (!cursor.coordref_of(i)) continue;
+    if (!num_shapes++) shape = i;
+  }
+  const uint32_t eflags = num_shapes ? row.entity_flags[shape] : 0;
+  GX_COORDREF* none = nullptr;  // the answer has a reference in any case
+  if (!num_shapes && GX_coordref_create(&none)) return s.answer(GXE_OUT_OF_SERVER_MEMORY);
+  const GX_COORDREF* coordref = none ? none : cursor.coordref_of(shape);
+
+  s.write(num_shapes == 1 ? int32_t{GXE_SUCCESS}
+          : num_shapes    ? int32_t{GXE_ONLY_ONE_SPATIAL_COLUMN}
+                          : int32_t{GXE_NO_SHAPES_SELECTED});
+  s.check(CH_write_column_def(s.channel(), row.num_columns, row.columns));
+  if (!types.empty() && !s.is_lost())
+    s.check(CH_write_long_array(s.channel(), types.data(), static_cast<uint32_t>(types.size())));
+  s.write(shape_types(eflags));
+  s.write(num_shapes ? kGeometry : 0);
+  s.write(coordref->srid);
+  s.write(dimensions(eflags));
+  if (!s.is_lost()) s.check(CH_write_coordref(s.channel(), coordref));
+  s.write(int32_t{0});  // srids are the store's own
+  s.write(kPlane);
+  GX_coordref_free(none);
+}
+
+void get_table_properties(Session& s) {
+  const LayerPtr layer = read_layer(s);
+  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  const GX_LAYERINFO& info = layer->info;
+  const GX_ENVELOPE e = indexed_envelope(s, *layer);
+  s.answer(GXE_SUCCESS, shape_types(info.eflags), info.coordref->srid, int32_t{0},
+           dimensions(info.eflags), kPlane, e.minx, e.miny, e.maxx, e.maxy, info.min_z, info.max_z,
+           info.min_m, info.max_m);
+}
+
+void get_table_coordref(Session& s) {
+  const LayerPtr layer = read_layer(s);
+  s.read<int32_t>();  // a column has one reference
+  s.answer(layer ? int32_t{GXE_SUCCESS} : int32_t{GXE_LAYER_NOT_FOUND});
+  if (layer && !s.is_lost()) s.check(CH_write_coordref(s.channel(), layer->info.coordref));
+}
+
+}  // namespace kob::sqlite

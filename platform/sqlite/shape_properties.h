@@ -1,0 +1,19 @@
+// What shapes a query or a column gives, and how far they reach.
+#ifndef KOB_PLATFORM_SQLITE_SHAPE_PROPERTIES_H_
+#define KOB_PLATFORM_SQLITE_SHAPE_PROPERTIES_H_
+
+#include "platform/sqlite/layers.h"
+
+namespace kob::sqlite {
+
+// The envelope of all shapes of a layer, from the root of its index, however many there are. It may
+// be larger by what 32 bits round away. Empty without shapes.
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
+
+void get_query_properties(Session& s);
+void get_table_properties(Session& s);
+void get_table_coordref(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_SHAPE_PROPERTIES_H_
