@@ -46,6 +46,7 @@
 #include "kob/shape_table.h"
 #include "kob/spatial_index.h"
 #include "kob/spatial_reference.h"
+#include "kob/sql_fragments.h"
 #include "kob/state.h"
 #include "kob/statistics.h"
 #include "kob/stream.h"

@@ -11,6 +11,7 @@
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/shape_properties.h"
+#include "platform/sqlite/sql_fragments.h"
 #include "platform/sqlite/spatial_references.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/tables.h"
@@ -242,6 +243,15 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableList, list_tables},
       {Command::TableListTables, list_tables_with_shapes},
       {Command::TableGetLocator, list_locators},
+      {Command::GetPaginationSupport, get_paging},
+      {Command::GetPaginationSql, get_page_clause},
+      {Command::GetSpatialFilterSql, refuse_spatial_filter},
+      {Command::GetEntityFilterSql, refuse_entity_filter},
+      {Command::GetSRIDShapeTypeFilterSql, refuse_srid_filter},
+      {Command::GetOidHashSql, refuse_hash},
+      {Command::GenerateSpatialAnalysisSql, refuse_analysis},
+      {Command::GenerateSpatialJoinSql, refuse_join},
+      {Command::MaterializeSpatialAnalysisSql, refuse_materializing},
       {Command::QueryGetShapeType, get_query_properties},
       {Command::SDOQueryGetShapeProps, refuse_query},
       {Command::TableGetShapeType, get_table_properties},
