@@ -14,6 +14,7 @@
 #include "kob/connection_info.h"
 #include "kob/connection_names.h"
 #include "kob/connection_pool.h"
+#include "kob/connection_session.h"
 #include "kob/connection_settings.h"
 #include "kob/connection_user.h"
 #include "kob/constraint.h"

@@ -95,6 +95,43 @@ TEST_F(Connections, KnowTheirNames) {
   GX_connection_free_keyword_info(count, words);
 }
 
+TEST_F(Connections, LoadExtensions) {
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+  const auto prepare = [&](const char* sql) {
+    const int32_t status = GX_stream_prepare_sql(stream, sql);
+    if (!status) GX_stream_close(stream, 0);
+    return status;
+  };
+  EXPECT_NE(prepare("SELECT spatialite_version()"), GXE_SUCCESS);
+  EXPECT_NE(GX_connection_load_extension(handle_, "no'where", nullptr), GXE_SUCCESS);
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg1).find("no'where"), std::string::npos) << error.err_msg1;
+  ASSERT_EQ(GX_connection_load_extension(handle_, "mod_spatialite", nullptr), GXE_SUCCESS);
+  EXPECT_EQ(prepare("SELECT spatialite_version()"), GXE_SUCCESS);
+  // Only the application may do that, not any SQL.
+  ASSERT_EQ(GX_stream_prepare_sql(stream, "SELECT load_extension('mod_spatialite')"), GXE_SUCCESS);
+  EXPECT_NE(GX_stream_execute(stream) ? GXE_FAILED : GX_stream_fetch(stream), GXE_SUCCESS);
+  GX_stream_free(stream);
+}
+
+TEST_F(Connections, TellTheServerOfTheApplication) {
+  const int32_t ids[] = {1001}, others[] = {1001, 1000};
+  EXPECT_EQ(GX_connection_set_application_ids(handle_, ids, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_set_application_ids(handle_, nullptr, 0), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_set_application_ids(handle_, others, 2), GXE_VERSION_EDIT_OPEN);
+  EXPECT_EQ(GX_connection_set_replica_guid(handle_, u"{01234567-89ab-cdef-0123-456789abcdef}"), 0);
+  EXPECT_EQ(GX_connection_set_replica_guid(handle_, u"01234567"), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_connection_set_service_owner(handle_, u"anna"), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_disable_tlm_check(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_export_dizova(handle_, "file"), GXE_NOT_ALLOWED);
+  GX_DIZOVA_IMPORT_ERROR_A error;
+  EXPECT_EQ(GX_connection_import_dizova(handle_, "file", &error), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_connection_test_server(handle_, 0), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_test_server(handle_, 60), GXE_SUCCESS);
+}
+
 TEST_F(Connections, TellErrorsInTheLanguageOfTheServer) {
   char text[512] = "";
   EXPECT_EQ(GX_connection_get_error_string(nullptr, GXE_BAD_CONNECTION, text), GXE_SUCCESS);

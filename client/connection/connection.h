@@ -11,6 +11,7 @@
 #include "client/connection/concurrency.h"
 #include "client/connection/server_thread.h"
 #include "client/protocol/channel.h"
+#include "kob/branch.h"
 #include "kob/connection.h"
 
 namespace kob {
@@ -88,6 +89,7 @@ class Connection {
   NamingRules naming_rules;
   DatabaseNames databases;
   ServerFacts facts;
+  GX_BRANCHSESSION branch_session{};  // as the server confirmed it last
   bool has_engine_tables = true;
   int32_t is_admin = -1;                    // not known yet
   int32_t pool_id = 0;                      // 0: not in the pool

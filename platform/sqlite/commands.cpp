@@ -5,14 +5,15 @@
 
 #include "client/base/system/codepage.h"
 #include "client/protocol/release_record.h"
+#include "client/protocol/state_record.h"
 #include "platform/sqlite/deletes.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/shape_properties.h"
-#include "platform/sqlite/sql_fragments.h"
 #include "platform/sqlite/spatial_references.h"
+#include "platform/sqlite/sql_fragments.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/tables.h"
 
@@ -55,8 +56,8 @@ void is_administrator(Session& s) {
 void set_property(Session& s) {
   const std::u16string name = s.read_dynamic_text(), value = s.read_dynamic_text();
   if (name == u"GX_ALLOW_LOAD_EXTENSION") {
-    sqlite3_db_config(s.database.get(), SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, value == u"TRUE",
-                      nullptr);
+    // By SQL, too, since that is how clients do it.
+    sqlite3_enable_load_extension(s.database.get(), value == u"TRUE");
   }
 }
 
@@ -175,6 +176,28 @@ void allow_short(Session& s) {
   s.read<int16_t>();
   s.answer(GXE_SUCCESS);
 }
+void allow_text(Session& s) {
+  s.read_text();
+  s.answer(GXE_SUCCESS);
+}
+void allow_applications(Session& s) {
+  const auto count = s.read<int32_t>();
+  std::vector<int32_t> ids(static_cast<size_t>(std::clamp(count, 0, 1000)));
+  if (!ids.empty() && !s.is_lost())
+    s.check(CH_read_long_array(s.channel(), ids.data(), static_cast<uint32_t>(ids.size())));
+  s.answer(GXE_SUCCESS);
+}
+// A refused import tells what was wrong with the file.
+void refuse_import(Session& s) {
+  s.read_text();
+  s.answer(kNotSupported);
+  for (int i = 0; i < 3; ++i) s.write(u"");
+}
+void refuse_branch_session(Session& s) {
+  GX_BRANCHSESSION session{};
+  if (!s.is_lost()) s.check(CH_read_branch_session(s.channel(), &session));
+  s.answer(kNotSupported);
+}
 void deny(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{0});
 }
@@ -221,6 +244,15 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::IsPlexformConfigured, deny},
       {Command::AcquireConnection, allow},
       {Command::ReleaseConnection, allow},
+      {Command::ServerTest, allow},
+      {Command::DisableTLMCheck, allow},
+      {Command::EnableTLMCheck, allow},
+      {Command::ApplicationIdsSet, allow_applications},
+      {Command::SetReplicaGuid, allow_text},
+      {Command::ConnectionSetServiceOwner, allow_text},
+      {Command::SetBranchSessionInfo, refuse_branch_session},
+      {Command::DIZovaImport, refuse_import},
+      {Command::CalculateFieldValue, refuse_calculation},
       {Command::EnableSchemaCache, allow},
       {Command::DisableSchemaCache, allow},
       {Command::DatabaseEditOperation, allow_short},

@@ -64,6 +64,10 @@ void refuse_join(Session& s) {
   refuse_record<GX_DBSPATIALJOININFO>(s, CH_read_dbspatialjoin_info,
                                       GXS_free_db_spatialjoininfo_struct);
 }
+void refuse_calculation(Session& s) {
+  refuse_record<GX_DBCALCULATEFIELDINFO>(s, CH_read_dbcalculatefield_info,
+                                         GXS_free_db_calculatefieldinfo_struct);
+}
 void refuse_materializing(Session& s) {
   s.read_dynamic_text();
   s.read_text();

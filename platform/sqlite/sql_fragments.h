@@ -16,6 +16,7 @@ void refuse_srid_filter(Session& s);
 void refuse_hash(Session& s);
 void refuse_analysis(Session& s);
 void refuse_join(Session& s);
+void refuse_calculation(Session& s);
 void refuse_materializing(Session& s);
 
 }  // namespace kob::sqlite
