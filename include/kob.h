@@ -7,6 +7,7 @@
 
 #include "kob/aggregate_lod.h"
 #include "kob/analysis.h"
+#include "kob/analysis_info.h"
 #include "kob/branch.h"
 #include "kob/cell_codes.h"
 #include "kob/column.h"

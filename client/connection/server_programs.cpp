@@ -87,18 +87,6 @@ int32_t check_conversion(const WChar* table, int32_t kind) {
                                                                 : int32_t{GXE_SUCCESS};
 }
 
-void free_all(std::initializer_list<void*> memory) {
-  for (void* each : memory) std::free(each);
-}
-
-template <class Info, size_t N>
-int32_t initialize(Info* info, const char (&tag)[N]) {
-  if (!info) return GXE_NULL_POINTER;
-  std::memset(static_cast<void*>(info), 0, sizeof *info);
-  std::memcpy(info->tag, tag, N);
-  return GXE_SUCCESS;
-}
-
 }  // namespace
 
 int32_t GXS_convert_binary_layer(GX_CONNECTION* connection, const WChar* table, const WChar* column,
@@ -119,27 +107,4 @@ int32_t GXS_convert_binary_table(GX_CONNECTION* connection, const WChar* table, 
 
 void GXS_init_column_bind_info(int32_t count, GXS_COLUMN_BIND* binds) {
   for (int32_t i = 0; binds && i < count; ++i) binds[i] = {};
-}
-
-int32_t GXS_initialize_dbanalysisinfo(GX_DBANALYSISINFO* info) {
-  return initialize(info, "DbA");
-}
-int32_t GXS_initialize_db_calcfieldinfo(GX_DBCALCULATEFIELDINFO* info) {
-  return initialize(info, "CaL");
-}
-int32_t GXS_initialize_db_spatialjoininfo(GX_DBSPATIALJOININFO* info) {
-  return initialize(info, "DbJ");
-}
-void GXS_free_dbanalysisinfo_struct(GX_DBANALYSISINFO* info) {
-  if (info) free_all({info->column_list, info->src_where, info->src_parameter2, info->tgt_where});
-  std::free(info);
-}
-void GXS_free_db_calculatefieldinfo_struct(GX_DBCALCULATEFIELDINFO* info) {
-  if (info) free_all({info->tgt_where, info->logfile, info->expression, info->join_where});
-  std::free(info);
-}
-void GXS_free_db_spatialjoininfo_struct(GX_DBSPATIALJOININFO* info) {
-  if (info)
-    free_all({info->tgt_column_list, info->tgt_where, info->join_columns, info->join_where});
-  std::free(info);
 }

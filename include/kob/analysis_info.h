@@ -1,0 +1,84 @@
+/*
+ * Making the requests of kob/analysis.h. The functions that take them are in kob/sql_fragments.h
+ * and kob/connection_session.h.
+ *
+ * Setters copy what they are given. Null or an empty text takes a clause away. Operations:
+ * 0 envelopes intersect, 1 buffer, 2 intersects, 3 touches, 4 overlaps, 5 crosses, 6 within, 7
+ * contains; GXE_UNSUPPORTED for one that does not fit.
+ */
+#ifndef KOB_ANALYSIS_INFO_H
+#define KOB_ANALYSIS_INFO_H
+
+#include "kob/analysis.h"
+
+GX_API int32_t GX_dbanalysisinfo_create(GX_DBANALYSISINFO** info);
+GX_API void GX_dbanalysisinfo_free(GX_DBANALYSISINFO* info);
+GX_API int32_t GX_dbanalysisinfo_set_src_table_name(GX_DBANALYSISINFO* info, const WChar* name);
+GX_API int32_t GX_dbanalysisinfo_set_src_column_name(GX_DBANALYSISINFO* info, const WChar* name);
+GX_API int32_t GX_dbanalysisinfo_set_tgt_table_name(GX_DBANALYSISINFO* info, const WChar* name);
+GX_API int32_t GX_dbanalysisinfo_set_tgt_column_name(GX_DBANALYSISINFO* info, const WChar* name);
+GX_API int32_t GX_dbanalysisinfo_set_column_list(GX_DBANALYSISINFO* info, int32_t num_columns,
+                                                 const WChar* const* columns);
+GX_API int32_t GX_dbanalysisinfo_set_src_where_clause(GX_DBANALYSISINFO* info, const WChar* clause);
+GX_API int32_t GX_dbanalysisinfo_set_tgt_where_clause(GX_DBANALYSISINFO* info, const WChar* clause);
+GX_API int32_t GX_dbanalysisinfo_set_src_spatial_operation(GX_DBANALYSISINFO* info,
+                                                           int32_t operation);
+GX_API int32_t GX_dbanalysisinfo_set_src_spatial_operation_param1(GX_DBANALYSISINFO* info,
+                                                                  double parameter);
+GX_API int32_t GX_dbanalysisinfo_set_src_spatial_operation_param2(GX_DBANALYSISINFO* info,
+                                                                  const WChar* parameter);
+GX_API int32_t GX_dbanalysisinfo_set_tgt_spatial_operation(GX_DBANALYSISINFO* info,
+                                                           int32_t operation, int32_t predicate);
+
+GX_API int32_t GX_dbcalculatefieldinfo_create(GX_DBCALCULATEFIELDINFO** info);
+GX_API void GX_dbcalculatefieldinfo_free(GX_DBCALCULATEFIELDINFO* info);
+/* 0: from the table itself, 1: from a joined one. */
+GX_API int32_t GX_dbcalculatefieldinfo_set_field_calc_type(GX_DBCALCULATEFIELDINFO* info,
+                                                           int32_t field_calc_type);
+GX_API int32_t GX_dbcalculatefieldinfo_set_tgt_table_name(GX_DBCALCULATEFIELDINFO* info,
+                                                          const WChar* name);
+GX_API int32_t GX_dbcalculatefieldinfo_set_tgt_column_name(GX_DBCALCULATEFIELDINFO* info,
+                                                           const WChar* name);
+GX_API int32_t GX_dbcalculatefieldinfo_set_tgt_where_clause(GX_DBCALCULATEFIELDINFO* info,
+                                                            const WChar* clause);
+GX_API int32_t GX_dbcalculatefieldinfo_set_field_value_expression(GX_DBCALCULATEFIELDINFO* info,
+                                                                  const WChar* expression);
+GX_API int32_t GX_dbcalculatefieldinfo_set_logfile(GX_DBCALCULATEFIELDINFO* info,
+                                                   const WChar* logfile);
+GX_API int32_t GX_dbcalculatefieldinfo_set_join_table_name(GX_DBCALCULATEFIELDINFO* info,
+                                                           const WChar* name);
+GX_API int32_t GX_dbcalculatefieldinfo_set_join_where_clause(GX_DBCALCULATEFIELDINFO* info,
+                                                             const WChar* clause);
+GX_API int32_t GX_dbcalculatefieldinfo_set_join_primary_key(GX_DBCALCULATEFIELDINFO* info,
+                                                            const WChar* name);
+GX_API int32_t GX_dbcalculatefieldinfo_set_join_foreign_key(GX_DBCALCULATEFIELDINFO* info,
+                                                            const WChar* name);
+
+GX_API int32_t GX_dbspatialjoininfo_create(GX_DBSPATIALJOININFO** info);
+GX_API void GX_dbspatialjoininfo_free(GX_DBSPATIALJOININFO* info);
+GX_API int32_t GX_dbspatialjoininfo_set_join_table_name(GX_DBSPATIALJOININFO* info,
+                                                        const WChar* name);
+GX_API int32_t GX_dbspatialjoininfo_set_join_column_name(GX_DBSPATIALJOININFO* info,
+                                                         const WChar* name);
+GX_API int32_t GX_dbspatialjoininfo_set_tgt_table_name(GX_DBSPATIALJOININFO* info,
+                                                       const WChar* name);
+GX_API int32_t GX_dbspatialjoininfo_set_tgt_column_name(GX_DBSPATIALJOININFO* info,
+                                                        const WChar* name);
+GX_API int32_t GX_dbspatialjoininfo_set_tgt_geom_id_column_name(GX_DBSPATIALJOININFO* info,
+                                                                const WChar* name);
+GX_API int32_t GX_dbspatialjoininfo_set_tgt_column_list(GX_DBSPATIALJOININFO* info,
+                                                        int32_t num_columns,
+                                                        const WChar* const* columns);
+GX_API int32_t GX_dbspatialjoininfo_set_tgt_where_clause(GX_DBSPATIALJOININFO* info,
+                                                         const WChar* clause);
+GX_API int32_t GX_dbspatialjoininfo_set_join_where_clause(GX_DBSPATIALJOININFO* info,
+                                                          const WChar* clause);
+GX_API int32_t GX_dbspatialjoininfo_set_aggregated_join_cols(GX_DBSPATIALJOININFO* info,
+                                                             int16_t num_join_cols,
+                                                             GX_STAT_DESC** agg_join_cols);
+GX_API int32_t GX_dbspatialjoininfo_set_join_spatial_operation(GX_DBSPATIALJOININFO* info,
+                                                               int32_t operation);
+GX_API int32_t GX_dbspatialjoininfo_set_spatial_join_type(GX_DBSPATIALJOININFO* info,
+                                                          int32_t join_type);
+
+#endif
