@@ -1,17 +1,17 @@
 // Tables on the server: made, described, emptied and deleted.
 #include "kob/table.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <span>
 #include <utility>
-#include <vector>
 
 #include "client/base/system/connect_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
+#include "client/table/narrow_forms.h"
 #include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 
@@ -147,39 +147,6 @@ int32_t remove_by_force(GX_CONNECTION* handle, const WChar* table) {
   });
 }
 
-// A definition in the other form but for its name.
-template <class To, class From>
-void copy_facts(To& to, const From& from) {
-  to.kob_type = from.kob_type;
-  to.size = from.size;
-  to.decimal_digits = from.decimal_digits;
-  to.nulls_allowed = from.nulls_allowed;
-  to.row_id_type = from.row_id_type;
-}
-
-int32_t widen_columns(std::span<const GX_COLUMN_DEF_A> narrow, std::vector<GX_COLUMN_DEF>* wide) {
-  wide->resize(narrow.size());
-  for (size_t i = 0; i < narrow.size(); ++i) {
-    const size_t length = strnlen(narrow[i].column_name, sizeof narrow[i].column_name);
-    if (!length || length > 128) return GXE_INVALID_COLUMN_DEFINITION;
-    const auto name = widen({narrow[i].column_name, length});
-    if (!name) return GXE_CODEPAGE_CONVERSION;
-    put((*wide)[i].column_name, *name);
-    copy_facts((*wide)[i], narrow[i]);
-  }
-  return GXE_SUCCESS;
-}
-
-int32_t narrow_columns(std::span<const GX_COLUMN_DEF> wide, GX_COLUMN_DEF_A* narrow) {
-  for (size_t i = 0; i < wide.size(); ++i) {
-    const TextView name = view(wide[i].column_name);
-    if (name.empty() || name.size() > 128) return GXE_INVALID_COLUMN_DEFINITION;
-    if (int32_t status = put_narrow(narrow[i].column_name, name)) return status;
-    copy_facts(narrow[i], wide[i]);
-  }
-  return GXE_SUCCESS;
-}
-
 int32_t describe_narrow(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                         GX_COLUMN_DEF_A** columns) {
   if (!count || !columns) return GXE_NULL_POINTER;
@@ -187,17 +154,10 @@ int32_t describe_narrow(GX_CONNECTION* handle, const WChar* table, int16_t* coun
   GX_COLUMN_DEF* wide = nullptr;
   if (int32_t status = GX_table_describeW(handle, table, count, &wide)) return status;
   const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(wide, std::free);
-  const size_t n = static_cast<size_t>(std::max<int16_t>(*count, 0));
-  if (!n) return GXE_SUCCESS;
-  auto* narrow = static_cast<GX_COLUMN_DEF_A*>(std::calloc(n, sizeof(GX_COLUMN_DEF_A)));
-  const int32_t status = narrow ? narrow_columns({wide, n}, narrow) : int32_t{GXE_OUT_OF_MEMORY};
-  if (status) {
-    std::free(narrow);
-    *count = 0;
-    return status;
-  }
-  *columns = narrow;
-  return GXE_SUCCESS;
+  if (*count < 1) return GXE_SUCCESS;
+  const int32_t status = GXS_column_def_array_wide_to_narrow(nullptr, *count, wide, columns);
+  if (status) *count = 0;
+  return status;
 }
 
 }  // namespace
@@ -219,10 +179,12 @@ int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_co
       [&](auto keyword, auto name) -> int32_t {
         if (int32_t status = check_count(*handle->state, num_columns)) return status;
         if (!*name) return GXE_INVALID_PARAMETER;
-        std::vector<GX_COLUMN_DEF> wide;
-        const int32_t status =
-            widen_columns({column_defs, static_cast<size_t>(num_columns)}, &wide);
-        return status ? status : GX_table_createW(handle, name, num_columns, wide.data(), keyword);
+        GX_COLUMN_DEF* wide = nullptr;
+        if (int32_t status =
+                GXS_column_def_array_narrow_to_wide(nullptr, num_columns, column_defs, &wide))
+          return status;
+        const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(wide, std::free);
+        return GX_table_createW(handle, name, num_columns, wide, keyword);
       },
       NarrowText{config_keyword, kMaxKeyword}, NarrowText{table, kMaxTablePart});
 }

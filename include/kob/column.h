@@ -93,6 +93,15 @@ typedef struct GX_INDEX_DEF {
   int32_t* ascending; /* one per column */
 } GX_INDEX_DEF;
 
+/* The same in the process code page. */
+typedef struct GX_INDEX_DEF_A {
+  int16_t num_columns;
+  char** column_names; /* in one block */
+  char index_name[304];
+  int32_t unique;
+  int32_t* ascending;
+} GX_INDEX_DEF_A;
+
 /* An index that is to be created. */
 typedef struct GX_INDEXINFO {
   char tag[4]; /* "IxI" */
