@@ -207,3 +207,17 @@ TEST_F(Streams, MistakesLeaveEverythingUsable) {
   EXPECT_EQ(GX_stream_free(freed), GXE_STREAM_NOT_FOUND);
   ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
 }
+
+TEST_F(Streams, RowsThatWaitAreWrittenWhenTheConnectionEnds) {
+  ASSERT_EQ(run("CREATE TABLE waiting (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  const char* columns[] = {"id"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "waiting", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  for (int32_t id = 1; id <= 3; ++id) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  GX_connection_free(handle_);
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  EXPECT_EQ(ask("SELECT count(*) FROM waiting"), 3);
+}

@@ -74,6 +74,12 @@ int32_t copy_cad(const GX_SHAPE& shape, GX_SHAPE* feature) {
 
 }  // namespace
 
+int32_t GXS_validate_envelope(const GX_ENVELOPE* envelope) {
+  if (!envelope) return GXE_NULL_POINTER;
+  const bool is_sound = envelope->minx <= envelope->maxx && envelope->miny <= envelope->maxy;
+  return is_sound ? GXE_SUCCESS : GXE_INVALID_ENVELOPE;
+}
+
 int32_t GXS_verify_allowable_features(GX_CONNECTION*, const GX_SHAPE* shape, uint32_t mask) {
   const uint32_t needed = needed_mask(shape->entity_type);
   if (!needed) return GXE_INVALID_ENTITY_TYPE;

@@ -10,6 +10,8 @@ GX_API int32_t GXS_process_input_shape(GX_STREAM* stream, int16_t column, const 
 // Does a layer with these eflags take the shape? GXE_ENTITY_TYPE_NOT_ALLOWED when not.
 GX_API int32_t GXS_verify_allowable_features(GX_CONNECTION* connection, const GX_SHAPE* shape,
                                              uint32_t mask);
+// GXE_INVALID_ENVELOPE for one that is inside out. A point is a sound one.
+GX_API int32_t GXS_validate_envelope(const GX_ENVELOPE* envelope);
 // Gives a compressed feature the room that the shape needs, with the texts on it.
 GX_API int32_t GXS_allocate_for_compression(const GX_SHAPE* shape, uint32_t eflags,
                                             GX_SHAPE* feature);

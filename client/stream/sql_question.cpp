@@ -65,3 +65,6 @@ int32_t GXS_sql_fetch_first_string(GX_CONNECTION* connection, const WChar* state
     return status;
   });
 }
+int32_t GXS_sql_query_string(GX_CONNECTION* connection, const WChar* statement, WChar** value) {
+  return GXS_sql_fetch_first_string(connection, statement, value);
+}

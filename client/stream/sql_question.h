@@ -28,5 +28,7 @@ int32_t ask_text(Request& r, const WChar* statement, Text* answer);
 // record stays as it is.
 GX_API int32_t GXS_sql_fetch_first_string(GX_CONNECTION* connection, const WChar* statement,
                                           WChar** value);
+GX_API int32_t GXS_sql_query_string(GX_CONNECTION* connection, const WChar* statement,
+                                    WChar** value);  // the same
 
 #endif  // KOB_CLIENT_STREAM_SQL_QUESTION_H_

@@ -145,22 +145,21 @@ int32_t close(GX_STREAM* handle, int32_t reset) {
 // --- Rows that wait for the server ---
 
 int32_t before_commit(GX_CONNECTION* handle) {
-  Request r(handle);
-  for (GX_STREAM* stream : handle->state->streams) {
-    if (int32_t status = flush_pending_writes(*stream->state, r)) return status;
-    if (int32_t status = return_row_ids(*stream->state, r)) return status;
-  }
-  return GXE_SUCCESS;
+  return GXS_flush_write_streams(handle, true, true);
 }
 void before_rollback(GX_CONNECTION* handle) {
+  GXS_reset_write_streams(handle);
   for (GX_STREAM* stream : handle->state->streams) {
-    if (stream->state->writes_rows()) SB_reset(stream->state->block.get());
     // They may have been reserved in the transaction, and others can get them now.
     stream->state->ids_left = 0;
     stream->state->next_id = 0;
   }
 }
 void before_end(GX_CONNECTION* handle) {
+  // Rows that were accepted into a block are the server's, also when nobody closes their stream.
+  const Connection& connection = *handle->state;
+  if (!connection.channel_lost && !connection.dbms_broken)
+    GXS_flush_write_streams(handle, false, true);
   while (!handle->state->streams.empty()) drop(handle->state->streams.back(), *handle->state);
 }
 
@@ -338,6 +337,24 @@ int32_t close_stream(Stream& stream, Request& r, bool reset) {
 }  // namespace kob
 
 using namespace kob;
+
+int32_t GXS_flush_write_streams(GX_CONNECTION* connection, int32_t stop, int32_t return_ids) {
+  Request r(connection);
+  for (GX_STREAM* stream : connection->state->streams) {
+    int32_t status = flush_pending_writes(*stream->state, r);
+    if (return_ids && !(status && stop)) {
+      const int32_t returned = return_row_ids(*stream->state, r);
+      if (!status) status = returned;
+    }
+    if (status && stop) return status;
+  }
+  return GXE_SUCCESS;
+}
+int32_t GXS_reset_write_streams(GX_CONNECTION* connection) {
+  for (GX_STREAM* stream : connection->state->streams)
+    if (stream->state->writes_rows()) SB_reset(stream->state->block.get());
+  return GXE_SUCCESS;
+}
 
 int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream) {
   return TRACED("GX_stream_create", create(handle, stream), ADR(handle), NEW(stream));

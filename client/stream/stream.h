@@ -199,4 +199,10 @@ struct GX_STREAM {
   std::unique_ptr<kob::Stream> state;
 };
 
+// Sends the rows that wait in any stream of the connection, or drops them. For use within a
+// request. `stop`: the first failure is the result, else failures are ignored. `return_ids`: the
+// server also gets back the row ids that it reserved and nobody took.
+GX_API int32_t GXS_flush_write_streams(GX_CONNECTION* connection, int32_t stop, int32_t return_ids);
+GX_API int32_t GXS_reset_write_streams(GX_CONNECTION* connection);
+
 #endif  // KOB_CLIENT_STREAM_STREAM_H_
