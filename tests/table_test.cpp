@@ -109,6 +109,11 @@ TEST_F(Tables, KeepWhatBelongsToThemWhenTheyAreRenamed) {
   create_layer(u"old");
   ASSERT_EQ(insert("old", 1, 10, 10), GXE_SUCCESS);
   ASSERT_EQ(GX_table_set_comment(handle_, u"old", u"Orte"), GXE_SUCCESS);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "old"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
 
   EXPECT_EQ(GX_table_rename(handle_, "old", "Other"), GXE_TABLE_EXISTS);
   EXPECT_EQ(GX_table_rename(handle_, "missing", "found"), GXE_TABLE_NOT_FOUND);
@@ -124,6 +129,9 @@ TEST_F(Tables, KeepWhatBelongsToThemWhenTheyAreRenamed) {
   EXPECT_EQ(GX_table_get_comment(handle_, u"NEW \"name\"", comment), GXE_SUCCESS);
   EXPECT_EQ(std::u16string(comment), u"Orte");
   EXPECT_EQ(GX_table_get_comment(handle_, u"old", comment), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_registration_get_info(handle_, "NEW \"name\"", registration), GXE_SUCCESS);
+  EXPECT_EQ(GX_registration_get_info(handle_, "old", registration), GXE_TABLE_NOT_REGISTERED);
+  GX_reginfo_free(registration);
 }
 
 TEST_F(Tables, AreEmptiedWithTheirIndexesAlsoWhileOthersAreRead) {

@@ -47,7 +47,7 @@ Text join(const NamingRules& rules, const Parts& p) {
 
 int32_t make(GX_CONNECTION* handle, const WChar* database, const WChar* owner, const WChar* table,
              const WChar* column, WChar* name) {
-  return request(handle, [&](Request&) -> int32_t {
+  return any_request(handle, [&](Request&) -> int32_t {
     if (!name) return GXE_NULL_POINTER;
     if (view(database).size() > kMaxOwnerPart || view(owner).size() > kMaxOwnerPart ||
         view(table).size() > kMaxTablePart || view(column).size() > kMaxColumnPart)
@@ -77,7 +77,7 @@ bool split_column(const NamingRules& rules, TextView name, TextView* rest, TextV
 
 int32_t parse(GX_CONNECTION* handle, const WChar* qualified, WChar* database, WChar* owner,
               WChar* table, WChar* column, int32_t is_column) {
-  return request(handle, [&](Request&) -> int32_t {
+  return any_request(handle, [&](Request&) -> int32_t {
     TextView name = view(qualified);
     if (name.empty()) return GXE_SUCCESS;
     if (int32_t status = ask_naming_rules(handle)) return status;
@@ -99,7 +99,7 @@ int32_t parse(GX_CONNECTION* handle, const WChar* qualified, WChar* database, WC
 
 int32_t parse_narrow(GX_CONNECTION* handle, const char* qualified, char* database, char* owner,
                      char* table, char* column, int32_t is_column) {
-  if (int32_t status = check_handle(handle)) return status;
+  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
   if (!qualified || !*qualified) return GXE_SUCCESS;
   if (!database || !owner || !table || (is_column && !column)) return GXE_NULL_POINTER;
   WChar wide_database[kMaxOwnerPart + 1] = u"", wide_owner[kMaxOwnerPart + 1] = u"",
@@ -133,7 +133,7 @@ int32_t GX_table_make_qualified_nameW(GX_CONNECTION* handle, const WChar* databa
 }
 int32_t GX_table_make_qualified_name(GX_CONNECTION* handle, const char* database, const char* owner,
                                      const char* table, const char* column, char* qualified_name) {
-  if (int32_t status = check_handle(handle)) return status;
+  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
   return call_wide(
       [&](auto d, auto o, auto t, auto c) {
         return call_narrow<kMaxTableName + 1>(qualified_name, [&](WChar* wide) {

@@ -155,7 +155,7 @@ int32_t list_tables(GX_CONNECTION* handle, int32_t mask, const Outputs<WChar>& o
 
 int32_t list_tables_narrow(GX_CONNECTION* handle, int32_t mask, const Outputs<char>& out) {
   constexpr int32_t kColumnsToo = 0x28;
-  if (int32_t status = check_handle(handle)) return status;
+  if (int32_t status = check_handle(handle, kAnyConnection)) return status;
   if (int32_t status = out.check(mask)) return status;
   out.clear();
   WChar **tables = nullptr, **columns = nullptr;
