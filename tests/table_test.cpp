@@ -183,3 +183,24 @@ TEST_F(Tables, TakeTheirCommentsAlongWhenTheyGo) {
   EXPECT_EQ(GX_table_clear_caches(handle_, u"t"), GXE_SUCCESS);
   EXPECT_EQ(GX_table_schema_alter(handle_, u"t", nullptr), GXE_DBMS_UNSUPPORTED);
 }
+
+TEST_F(Tables, AreFoundUnderTheNamesThatOthersGiveThem) {
+  ASSERT_EQ(create("old"), GXE_SUCCESS);
+  create_layer(u"old");
+  const auto table_of = [&](const char* name) {
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    EXPECT_EQ(GX_layer_get_info(handle_, name, "shape", &layer), GXE_SUCCESS);
+    GX_coordref_free(layer.coordref);
+    return std::u16string(layer.table);
+  };
+  EXPECT_EQ(table_of("old"), u"old");
+  GX_ERROR_A error{};
+  GX_CONNECTION* other = nullptr;
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename(other, "old", "new"), GXE_SUCCESS);
+  GX_connection_free(other);
+  EXPECT_EQ(table_of("new"), u"new");
+}

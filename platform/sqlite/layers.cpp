@@ -67,6 +67,14 @@ bool insert(Session& s, const GX_LAYERINFO& info) {
   return statement.run();
 }
 
+// Others may have changed or renamed what was read before.
+void forget_if_changed(Session& s) {
+  Statement row = s.database.prepare("PRAGMA data_version");  // of what others have committed
+  const int64_t version = row.step() ? row.number(0) : 0;
+  if (version != s.layers_version) s.layers.clear();
+  s.layers_version = version;
+}
+
 LayerPtr layer_by_id(Session& s, int32_t id) {
   LayerPtr& layer = s.layers[id];
   if (!layer) {
@@ -211,6 +219,7 @@ LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view c
   Statement row = s.database.prepare(
       "SELECT layer_id FROM kob_layers WHERE table_name = ? AND spatial_column = ?");
   if (!row.ok() || !row.bind(1, table).bind(2, column).step()) return nullptr;
+  forget_if_changed(s);
   return layer_by_id(s, static_cast<int32_t>(row.number(0)));
 }
 

@@ -84,6 +84,7 @@ class Session {
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
+  int64_t layers_version = 0;
   std::unordered_map<int32_t, std::vector<IndexEntry>> bulk;  // by layer, while one is loaded
   bool bulk_is_full = false;
   bool copies = false;                               // a transaction is open that no client began
