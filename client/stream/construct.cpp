@@ -1,9 +1,11 @@
 // What callers allocate for a query, and arrays that they give back.
+#include "client/stream/construct.h"
+
 #include <utility>
 
 #include "client/base/system/arrays.h"
+#include "client/base/system/wide_string.h"
 #include "client/trace/traced.h"
-#include "kob/query.h"
 
 namespace kob {
 namespace {
@@ -32,6 +34,22 @@ template <class Construct>
 void release(Construct* construct) {
   if (construct) std::free(construct->tables);
   std::free(construct);
+}
+
+int32_t widen_into(const GX_SQL_CONSTRUCT_A& from, GX_SQL_CONSTRUCT* to) {
+  for (int32_t i = 0; i < from.num_tables; ++i) {
+    if (!from.tables || !from.tables[i]) return GXE_NULL_POINTER;
+    if (!*from.tables[i]) return GXE_INVALID_PARAMETER;
+    const auto name = widen(from.tables[i]);
+    if (!name) return GXE_CODEPAGE_CONVERSION;
+    if (int32_t status = put({to->tables[i], kTableSize}, *name, GXE_INVALID_PARAMETER))
+      return status;
+  }
+  if (!from.where) return GXE_SUCCESS;
+  const auto where = widen(from.where);
+  if (!where) return GXE_CODEPAGE_CONVERSION;
+  to->where = GXS_wstrdup(where->c_str());
+  return to->where ? GXE_SUCCESS : int32_t{GXE_OUT_OF_MEMORY};
 }
 
 void release_array(int32_t count, void** texts) {
@@ -75,4 +93,20 @@ void GX_free_simple_array(void* obj) {
 }
 void GX_spatial_analysis_free_sql(WChar** sql_stmt) {
   TRACED("GX_spatial_analysis_free_sql", release_sql(sql_stmt), OPAQUE("CHAR", sql_stmt));
+}
+
+int32_t GXS_sql_construct_alloc_wide(int32_t count, GX_SQL_CONSTRUCT** construct) {
+  return allocate(count, construct);
+}
+int32_t GXS_sql_construct_narrow_to_wide(GXS_cpgcnv*, const GX_SQL_CONSTRUCT_A* construct,
+                                         GX_SQL_CONSTRUCT** wide) {
+  if (!construct || !wide) return GXE_NULL_POINTER;
+  if (int32_t status = allocate(construct->num_tables, wide)) return status;
+  const int32_t status = trace::detail::guarded([&] { return widen_into(*construct, *wide); });
+  if (status) GXS_sql_construct_free_wide(std::exchange(*wide, nullptr));
+  return status;
+}
+void GXS_sql_construct_free_wide(GX_SQL_CONSTRUCT* construct) {
+  if (construct) std::free(construct->where);
+  release(construct);
 }
