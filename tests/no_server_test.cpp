@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "kob.h"
-#include "kob/layer_info.h"
 #include "kob/shape_forms.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_connection_info.h"

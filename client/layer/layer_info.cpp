@@ -49,20 +49,6 @@ void free_coordrefs(Layer* layer) {
   OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));
 }
 
-// The names of table and column run on into the reserved fields behind them.
-template <size_t kOffset, size_t kSize>
-std::span<WChar, kSize> field(const Layer* layer) {
-  auto* start = reinterpret_cast<char*>(const_cast<Layer*>(layer)) + kOffset;
-  return std::span<WChar, kSize>(reinterpret_cast<WChar*>(start), kSize);
-}
-constexpr auto table_of = field<offsetof(Layer, table), 420>;
-constexpr auto column_of = field<offsetof(Layer, spatial_column), 129>;
-
-TextView text_in(std::span<const WChar> field) {
-  const TextView whole(field.data(), field.size());
-  return whole.substr(0, whole.find(u'\0'));
-}
-
 int32_t has(const Layer* layer, uint32_t Layer::*word, uint32_t flags) {
   return record::is_live(layer) && (layer->*word & flags);
 }
@@ -318,8 +304,8 @@ int32_t set_spatial_column(Layer* layer, const WChar* table, const WChar* column
   if (t.empty() || t.size() >= 420 || c.empty() || c.size() > 128) return GXE_INVALID_PARAMETER;
   if (int32_t status = GXS_verify_table_name_length(table)) return status;
   if (GXS_wstrcasecmp(table, column) == 0) return GXE_INVALID_SPATIAL_COLUMN;
-  put(table_of(layer), t);
-  return put(column_of(layer), c);
+  put(layer->table, t);
+  return put(layer->spatial_column, c);
 }
 
 int32_t get_spatial_column(const Layer* layer, WChar* table, WChar* column) {
@@ -331,10 +317,10 @@ int32_t get_spatial_column(const Layer* layer, WChar* table, WChar* column) {
     name.append(database.substr(blank)) += blank ? u':' : u'.';
   }
   if (!owner.empty() && owner[0] != u' ') name.append(owner) += u'.';
-  name.append(text_in(table_of(layer)));
+  name.append(view(layer->table));
   // The table may be qualified itself, and then all together is longer than any name.
   if (int32_t status = put({table, 420}, name, GXE_INVALID_PARAMETER)) return status;
-  return put({column, 129}, text_in(column_of(layer)), GXE_INVALID_PARAMETER);
+  return put({column, 129}, view(layer->spatial_column), GXE_INVALID_PARAMETER);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_LAYER_LAYER_INFO_H_
 #define KOB_CLIENT_LAYER_LAYER_INFO_H_
 
-#include "kob/layer_info.h"
+#include "kob/layer.h"
 
 extern "C" {
 

@@ -2,6 +2,7 @@
 #ifndef KOB_LAYER_H
 #define KOB_LAYER_H
 
+#include "kob/date.h"
 #include "kob/shape.h"
 #include "kob/types.h"
 
@@ -50,10 +51,8 @@ typedef struct GX_LAYERINFO {
   uint32_t eflags;
   WChar database[129];
   WChar owner[129];
-  WChar table[160];
-  WChar reserved1040[260];
-  WChar spatial_column[128];
-  int32_t reserved1816;
+  WChar table[420]; /* may be qualified */
+  WChar spatial_column[129];
   int32_t creation_date; /* seconds since 1970 */
   uint32_t privileges;
   WChar config_keyword[32];
@@ -74,9 +73,103 @@ GX_FIELD_AT(GX_LAYERINFO, coordref, 1912);
 GX_FIELD_AT(GX_LAYERINFO, min_z, 1928);
 
 /*
- * Layers of a database. A column that the table lacks is added. Deleting a layer deletes its column,
- * truncating it its shapes. The record to fill has the tag of one; a null column stands for the
- * only one of the table.
+ * The record of a layer, which owns its coordinate references. Create takes a reference to copy, or
+ * null. Duplicate copies onto a live record. Free ignores null.
+ */
+GX_API int32_t GX_layerinfo_create(const GX_COORDREF* coordref, GX_LAYERINFO** layer);
+GX_API int32_t GX_layerinfo_duplicate(const GX_LAYERINFO* src_layer, GX_LAYERINFO* tgt_layer);
+GX_API void GX_layerinfo_free(GX_LAYERINFO* layer);
+
+/* 1 or 0; 0 also for what is no live record. */
+GX_API int32_t GX_layerinfo_is_3D(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_is_measured(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_has_anno(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_has_cad(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_has_autolocking(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_is_in_load_mode(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_has_spatial_index(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_has_mvltype(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_has_allownull(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_has_sparse_grids(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_is_storage_kobbinary(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_is_storage_wkb(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_is_storage_sql(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_is_storage_external(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_is_storage_lob(const GX_LAYERINFO* layer);
+GX_API int32_t GX_layerinfo_is_storage_normalized(const GX_LAYERINFO* layer);
+
+/* 1 or 0, nothing else. */
+GX_API int32_t GX_layerinfo_set_3D(GX_LAYERINFO* layer, int32_t is_3D);
+GX_API int32_t GX_layerinfo_set_measured(GX_LAYERINFO* layer, int32_t is_measured);
+GX_API int32_t GX_layerinfo_set_anno(GX_LAYERINFO* layer, int32_t has_anno);
+GX_API int32_t GX_layerinfo_set_cad(GX_LAYERINFO* layer, int32_t has_CAD);
+GX_API int32_t GX_layerinfo_set_load_mode(GX_LAYERINFO* layer, int32_t is_in_load_mode);
+GX_API int32_t GX_layerinfo_set_autolocking(GX_LAYERINFO* layer, int32_t autolocking_enabled);
+GX_API int32_t GX_layerinfo_set_allownull(GX_LAYERINFO* layer, int32_t allownull);
+GX_API int32_t GX_layerinfo_set_sparse_grids(GX_LAYERINFO* layer, int32_t sparse_grids);
+GX_API int32_t GX_layerinfo_set_mvltype(GX_LAYERINFO* layer, int32_t mvltype);
+
+GX_API int32_t GX_layerinfo_get_id(const GX_LAYERINFO* layer, int32_t* layer_id);
+GX_API int32_t GX_layerinfo_get_envelope(const GX_LAYERINFO* layer, GX_ENVELOPE* envelope);
+GX_API int32_t GX_layerinfo_get_grid_sizes(const GX_LAYERINFO* layer, double* grid_size,
+                                           double* grid_size2, double* grid_size3);
+GX_API int32_t GX_layerinfo_get_spatial_index(const GX_LAYERINFO* layer, int32_t* type, double* p1,
+                                              double* p2, double* p3);
+GX_API int32_t GX_layerinfo_get_shape_types(const GX_LAYERINFO* layer, int32_t* shape_types);
+GX_API int32_t GX_layerinfo_get_storage_type(const GX_LAYERINFO* layer, int32_t* storage_type);
+GX_API int32_t GX_layerinfo_get_mvltype(const GX_LAYERINFO* layer, uint8_t* mvltype);
+GX_API int32_t GX_layerinfo_get_access(const GX_LAYERINFO* layer, int32_t* privileges);
+GX_API int32_t GX_layerinfo_get_array_size(const GX_LAYERINFO* layer, int32_t* optimal_array_size,
+                                           GX_TM* last_calculated_date);
+GX_API int32_t GX_layerinfo_get_creation_date(const GX_LAYERINFO* layer, GX_TM* date);
+GX_API int32_t GX_layerinfo_get_minimum_id(const GX_LAYERINFO* layer, uint32_t* minimum_id);
+GX_API int32_t GX_layerinfo_get_minimum_id64(const GX_LAYERINFO* layer, uint64_t* minimum_id);
+GX_API int32_t GX_layerinfo_get_Zrange(const GX_LAYERINFO* layer, double* zmin, double* zmax);
+GX_API int32_t GX_layerinfo_get_Mrange(const GX_LAYERINFO* layer, double* mmin, double* mmax);
+GX_API int32_t GX_layerinfo_get_coordref(const GX_LAYERINFO* layer, GX_COORDREF* coordref);
+GX_API int32_t GX_layerinfo_get_secondary_coordref(const GX_LAYERINFO* layer,
+                                                   GX_COORDREF* coordref);
+
+/* A range whose end lies before its start empties the layer's. */
+GX_API int32_t GX_layerinfo_set_Zrange(GX_LAYERINFO* layer, double zmin, double zmax);
+GX_API int32_t GX_layerinfo_set_Mrange(GX_LAYERINFO* layer, double mmin, double mmax);
+GX_API int32_t GX_layerinfo_set_envelope(GX_LAYERINFO* layer, const GX_ENVELOPE* envelope);
+GX_API int32_t GX_layerinfo_set_grid_sizes(GX_LAYERINFO* layer, double grid_size, double grid_size2,
+                                           double grid_size3);
+GX_API int32_t GX_layerinfo_set_spatial_index(GX_LAYERINFO* layer, int32_t type, double p1,
+                                              double p2, double p3);
+GX_API int32_t GX_layerinfo_set_shape_types(GX_LAYERINFO* layer, int32_t shape_types);
+GX_API int32_t GX_layerinfo_set_storage_type(GX_LAYERINFO* layer, int32_t storage_type);
+GX_API int32_t GX_layerinfo_set_array_size(GX_LAYERINFO* layer, int32_t optimal_array_size);
+GX_API int32_t GX_layerinfo_set_minimum_id(GX_LAYERINFO* layer, uint32_t minimum_id);
+GX_API int32_t GX_layerinfo_set_minimum_id64(GX_LAYERINFO* layer, uint64_t minimum_id);
+GX_API int32_t GX_layerinfo_set_coordref(GX_LAYERINFO* layer, const GX_COORDREF* coordref);
+/* The present reference stays as the secondary one. The handle is not used. */
+GX_API int32_t GX_layerinfo_set_high_precision(GX_CONNECTION* handle, GX_LAYERINFO* layer,
+                                               const GX_COORDREF* coordref);
+
+/* Buffers: description 65, keyword 32, qualified table name 420, column 129. */
+GX_API int32_t GX_layerinfo_get_descriptionW(const GX_LAYERINFO* layer, WChar* description);
+GX_API int32_t GX_layerinfo_set_descriptionW(GX_LAYERINFO* layer, const WChar* description);
+GX_API int32_t GX_layerinfo_get_creation_keywordW(const GX_LAYERINFO* layer, WChar* config_keyword);
+GX_API int32_t GX_layerinfo_set_creation_keywordW(GX_LAYERINFO* layer, const WChar* config_keyword);
+GX_API int32_t GX_layerinfo_get_spatial_columnW(const GX_LAYERINFO* layer, WChar* table,
+                                                WChar* column);
+GX_API int32_t GX_layerinfo_set_spatial_columnW(GX_LAYERINFO* layer, const WChar* table,
+                                                const WChar* column);
+GX_API int32_t GX_layerinfo_get_description(const GX_LAYERINFO* layer, char* description);
+GX_API int32_t GX_layerinfo_set_description(GX_LAYERINFO* layer, const char* description);
+GX_API int32_t GX_layerinfo_get_creation_keyword(const GX_LAYERINFO* layer, char* config_keyword);
+GX_API int32_t GX_layerinfo_set_creation_keyword(GX_LAYERINFO* layer, const char* config_keyword);
+GX_API int32_t GX_layerinfo_get_spatial_column(const GX_LAYERINFO* layer, char* table,
+                                               char* column);
+GX_API int32_t GX_layerinfo_set_spatial_column(GX_LAYERINFO* layer, const char* table,
+                                               const char* column);
+
+/*
+ * Layers of a database. A column that the table lacks is added. Deleting a layer deletes its
+ * column, truncating it its shapes. The record to fill has the tag of one; a null column stands for
+ * the only one of the table.
  */
 GX_API int32_t GX_layer_create(GX_CONNECTION* handle, const GX_LAYERINFO* layer_ptr,
                                int32_t initialf, int32_t avg_points);

@@ -5,7 +5,6 @@
 #include "client/connection/no_server.h"
 #include "client/shape/feature/feature.h"
 #include "kob.h"
-#include "kob/layer_info.h"
 #include "kob/shape_constructors.h"
 
 namespace {
