@@ -154,7 +154,8 @@ void begin_copy(Session& s) {
 
 int32_t end_copy(Session& s) {
   if (!std::exchange(s.copies, false)) return std::exchange(s.copy_failure, 0);
-  int32_t status = end_bulk(s);
+  int32_t status = std::exchange(s.lost_transaction, 0);
+  if (!status) status = end_bulk(s);
   if (!status) status = s.run("COMMIT");
   if (status && s.database.in_transaction()) s.database.run("ROLLBACK");
   return status;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 #include <charconv>
+#include <cmath>
 #include <cstring>
 #include <string>
 
@@ -49,8 +50,30 @@ int32_t size_in(std::string_view declaration) {
   return size;
 }
 
+// Columns of SQLite hold what they are given. What is no number must not pass for 0, nor a part of
+// a number for all of it.
+bool is_number(sqlite3_stmt* statement, int column, bool whole) {
+  const int type = sqlite3_column_type(statement, column);
+  if (type == SQLITE_INTEGER) return true;
+  if (type != SQLITE_FLOAT) return false;
+  const double value = sqlite3_column_double(statement, column);
+  return !whole || value == std::floor(value);
+}
+
+// As SQLite's own functions write dates, such as datetime('now').
+int32_t take_date_text(sqlite3_stmt* statement, int column, void* buffer) {
+  const auto* text = static_cast<const WChar*>(sqlite3_column_text16(statement, column));
+  GX_TM date{};
+  int32_t milliseconds = 0;
+  if (!text || GXS_ISO8601_date_to_kob_date(text, &date, &milliseconds))
+    return GXE_INVALID_COLUMN_VALUE;
+  GXS_OleDateFromTm(&date, milliseconds, static_cast<double*>(buffer));
+  return GXE_SUCCESS;
+}
+
 template <class T>
 int32_t take_integer(sqlite3_stmt* statement, int column, void* buffer) {
+  if (!is_number(statement, column, true)) return GXE_INVALID_COLUMN_VALUE;
   const int64_t value = sqlite3_column_int64(statement, column);
   const T number = static_cast<T>(value);
   if (number != value) return GXE_OVERFLOW_32BIT;
@@ -236,12 +259,15 @@ int32_t take_value(sqlite3_stmt* statement, int column, GX_STREAM_ROW* row) {
     case GX_INT64_TYPE:
       return take_integer<int64_t>(statement, column, buffer);
     case GX_FLOAT32_TYPE:
+      if (!is_number(statement, column, false)) return GXE_INVALID_COLUMN_VALUE;
       *static_cast<float*>(buffer) = static_cast<float>(sqlite3_column_double(statement, column));
       return GXE_SUCCESS;
     case GX_FLOAT64_TYPE:
+      if (!is_number(statement, column, false)) return GXE_INVALID_COLUMN_VALUE;
       *static_cast<double*>(buffer) = sqlite3_column_double(statement, column);
       return GXE_SUCCESS;
     case GX_DATE_TYPE:
+      if (!is_number(statement, column, false)) return take_date_text(statement, column, buffer);
       *static_cast<double*>(buffer) = sqlite3_column_double(statement, column) - kOleEpoch;
       return GXE_SUCCESS;
     case GX_STRING_TYPE:

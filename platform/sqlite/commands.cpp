@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <unordered_map>
+#include <utility>
 
 #include "client/base/system/codepage.h"
 #include "client/protocol/release_record.h"
@@ -128,11 +129,16 @@ void begin(Session& s) {
   s.answer(s.run(s.database.is_read_only() ? "BEGIN" : "BEGIN IMMEDIATE"));
 }
 void commit(Session& s) {
+  if (const int32_t status = std::exchange(s.lost_transaction, 0)) {
+    s.database.run("ROLLBACK");
+    return s.answer(status);
+  }
   if (int32_t status = end_bulk(s)) return s.answer(status);
   if (s.database.in_transaction()) give_back_row_ids(s);
   s.answer(s.database.in_transaction() ? s.run("COMMIT") : int32_t{GXE_SUCCESS});
 }
 void roll_back(Session& s) {
+  s.lost_transaction = 0;
   s.answer(s.database.in_transaction() ? s.run("ROLLBACK") : int32_t{GXE_SUCCESS});
 }
 void set_autocommit(Session& s) {
@@ -353,6 +359,8 @@ const std::unordered_map<Command, Serve>& commands() {
 bool serve(Session& session, int32_t command) {
   const auto found = commands().find(static_cast<Command>(command));
   if (found == commands().end()) return false;
+  const bool in_transaction = session.database.in_transaction(), in_copy = session.copies;
+  session.has_failed = false;
   switch (found->first) {
     case Command::ExecuteInsertTable:
     case Command::FlushBufferedWrites:
@@ -366,6 +374,11 @@ bool serve(Session& session, int32_t command) {
       if (found->first != Command::RollbackTransaction) end_bulk(session);
   }
   found->second(session);
+  const bool has_ended = found->first == Command::CommitTransaction || in_copy != session.copies;
+  if (in_transaction && !has_ended && session.has_failed && !session.database.in_transaction()) {
+    session.lost_transaction = session.error_status;
+    session.database.run("BEGIN");
+  }
   return true;
 }
 

@@ -48,6 +48,7 @@ std::u16string Session::read_dynamic_text() {
 }
 
 int32_t Session::dbms_error() {
+  has_failed = true;
   error_number = database.number();
   error_message = database.message();
   return error_status = status_of(error_number, error_message);

@@ -64,18 +64,26 @@ class Session {
   // All of the work, which gives a status, or nothing of it. Within a transaction or without one.
   template <class Work>
   int32_t whole(Work&& work) {
-    if (int32_t status = run("SAVEPOINT kob")) return status;
-    const int32_t status = work();
+    const bool inside = database.in_transaction();
+    // The right to write comes first: after a look at the file others may have changed it.
+    int32_t status = run(inside ? "SAVEPOINT kob" : "BEGIN IMMEDIATE");
+    if (status != GXE_SUCCESS) return status;
+    status = work();
+    if (status == GXE_SUCCESS) status = run(inside ? "RELEASE kob" : "COMMIT");
     if (status != GXE_SUCCESS) {
-      database.run("ROLLBACK TO kob");
+      database.run(inside ? "ROLLBACK TO kob; RELEASE kob" : "ROLLBACK");
       layers.clear();  // one that was made may be gone
     }
-    const int32_t released = run("RELEASE kob");
-    return status ? status : released;
+    return status;
   }
 
   Database database;
   int32_t autocommit = 0;
+  // SQLite gives a transaction up when the disk is full and the like. The client believes that it
+  // is in one, and what he does next must not be committed by itself: so another is begun, which
+  // only its end can leave, with this status.
+  int32_t lost_transaction = 0;
+  bool has_failed = false;   // a statement of the present command
   int32_t error_status = 0;  // of the last statement that failed, and what SQLite said
   int error_number = 0;
   std::u16string error_message;

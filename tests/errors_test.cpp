@@ -1,0 +1,218 @@
+// Mistakes that users make: each has its status and a text that helps, leaves nothing half done,
+// and the connection goes on.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstring>
+#include <functional>
+#include <thread>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class Mistakes : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, s varchar(2000) UNIQUE)"), 0);
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.eflags = GX_POINT_TYPE_MASK;
+    std::u16string_view(u"t").copy(layer.table, 159);
+    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+    coordref_ = coordref(4326);
+    layer.coordref = coordref_;
+    ASSERT_EQ(GX_layer_create(handle_, &layer, 0, 0), 0);
+    ASSERT_EQ(run("INSERT INTO t (id, n, s) VALUES (1, 1, 'first')"), 0);
+  }
+  void TearDown() override {
+    GX_coordref_free(coordref_);
+    Store::TearDown();
+  }
+  static GX_COORDREF* coordref(int32_t id) {
+    GX_COORDREF* made = nullptr;
+    EXPECT_EQ(GX_coordref_create(&made), 0);
+    EXPECT_EQ(GX_coordref_set_xy(made, -400, -400, 1000), 0);
+    EXPECT_EQ(GX_coordref_set_by_id(made, id), 0);
+    return made;
+  }
+
+  int32_t insert_into(const char* table, std::vector<const char*> columns) {
+    return GX_stream_insert_table(stream_, table, static_cast<int16_t>(columns.size()),
+                                  columns.data());
+  }
+  int32_t insert(int32_t id, const std::string& text) {
+    int32_t status = GX_stream_set_integer(stream_, 1, &id);
+    if (!status) status = GX_stream_set_string(stream_, 2, text.c_str());
+    return status ? status : GX_stream_execute(stream_);
+  }
+  int32_t set_foreign_shape() {
+    GX_COORDREF* other = coordref(3857);
+    GX_SHAPE* point = nullptr;
+    EXPECT_EQ(GX_shape_create(other, &point), 0);
+    EXPECT_EQ(GX_shape_generate_from_text("POINT (1 1)", point), 0);
+    EXPECT_EQ(insert_into("t", {"shape"}), 0);
+    const int32_t status = GX_stream_set_shape(stream_, 1, point);
+    GX_shape_free(point);
+    GX_coordref_free(other);
+    return status;
+  }
+  int32_t fetch(const char* sql) {
+    int32_t status = GX_stream_prepare_sql(stream_, sql);
+    if (!status) status = GX_stream_execute(stream_);
+    while (!status) status = GX_stream_fetch(stream_);
+    return status;
+  }
+  std::string message() {
+    GX_ERROR error{};
+    EXPECT_EQ(GX_stream_get_ext_errorW(stream_, &error), 0);
+    std::string text;
+    for (const WChar* c = error.err_msg1; *c; ++c) text += static_cast<char>(*c);
+    return text;
+  }
+  int32_t count(const std::string& where = "1") {
+    int32_t number = -1;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, ("SELECT count(*) FROM t WHERE " + where).c_str()), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return number;
+  }
+
+  GX_COORDREF* coordref_ = nullptr;
+};
+
+TEST_F(Mistakes, AreNamed) {
+  ASSERT_EQ(run("CREATE TABLE loose (n integer, d realdate)"), 0);
+  ASSERT_EQ(run("INSERT INTO loose VALUES ('many', 0)"), 0);
+  const struct {
+    const char* what;
+    std::function<int32_t()> make;
+    int32_t status;
+    const char* text;
+  } kMistakes[] = {
+      {"a column in an insert",
+       [&] {
+         return insert_into("t", {"id", "nme"});
+       },
+       GXE_COLUMN_NOT_FOUND, "no such column: nme"},
+      {"a column in a query", [&] { return fetch("SELECT nme FROM t"); }, GXE_COLUMN_NOT_FOUND,
+       "no such column: nme"},
+      {"a column in SQL", [&] { return fetch("INSERT INTO t (nme) VALUES (1)"); },
+       GXE_COLUMN_NOT_FOUND, "table t has no column named nme"},
+      {"a table in an insert", [&] { return insert_into("tt", {"id"}); }, GXE_TABLE_NOT_FOUND,
+       "no such table: tt"},
+      {"a table in SQL", [&] { return fetch("DROP TABLE tt"); }, GXE_TABLE_NOT_FOUND,
+       "no such table: tt"},
+      {"SQL", [&] { return fetch("SELECT * FORM t"); }, GXE_DBMS_ERROR,
+       "near \"FORM\": syntax error"},
+      {"an unfinished statement", [&] { return fetch("SELECT (1"); }, GXE_DBMS_ERROR,
+       "incomplete input"},
+      {"a value of another type",
+       [&] {
+         const double number = 1;
+         const int32_t status = insert_into("t", {"n"});
+         return status ? status : GX_stream_set_double(stream_, 1, &number);
+       },
+       GXE_WRONG_COLUMN_TYPE, "Wrong column type"},
+      {"a stored value of another type", [&] { return fetch("SELECT n FROM loose"); },
+       GXE_INVALID_COLUMN_VALUE, "Invalid column value"},
+      {"a shape in another coordinate reference", [&] { return set_foreign_shape(); },
+       GXE_INCOMPATIBLE_COORDREFS, ""},
+      {"a text that is no shape", [&] { return fetch("UPDATE t SET shape = 'POINT (1 1)'"); },
+       GXE_DBMS_ERROR, "no shape"},
+      {"a value that is there", [&] { return fetch("INSERT INTO t (s) VALUES ('first')"); },
+       GXE_DBMS_ERROR, "UNIQUE constraint failed: t.s"},
+  };
+  for (const bool in_transaction : {false, true}) {
+    for (const auto& mistake : kMistakes) {
+      SCOPED_TRACE(mistake.what);
+      if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      EXPECT_EQ(mistake.make(), mistake.status);
+      EXPECT_THAT(message(), HasSubstr(mistake.text));
+      EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+      EXPECT_EQ(run("INSERT INTO t (id) VALUES (2)"), 0);
+      if (in_transaction) EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+      EXPECT_EQ(count(), 2);
+      EXPECT_EQ(run("DELETE FROM t WHERE id = 2"), 0);
+    }
+  }
+}
+
+// --- A full disk ---
+
+class FullDisk : public Mistakes {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Mistakes::SetUp());
+    ASSERT_EQ(fetch("PRAGMA max_page_count = 100"), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  // Until there is no more room. Gives the status that tells so.
+  int32_t fill(const char* table, bool buffered, int32_t* rows) {
+    EXPECT_EQ(insert_into(table, {"id", "s"}), 0);
+    EXPECT_EQ(GX_stream_set_write_mode(stream_, buffered), 0);
+    int32_t status = 0;
+    for (*rows = 0; !status && *rows < 1000; ++*rows)
+      status = insert(100 + *rows, std::to_string(*rows) + std::string(1900, 'x'));
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
+  void expect_room_again() {
+    EXPECT_EQ(fetch("PRAGMA max_page_count = 100000"), GXE_STREAM_FINISHED);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    const int32_t before = count();
+    EXPECT_EQ(run("INSERT INTO t (id) VALUES (9000)"), 0);
+    EXPECT_EQ(count(), before + 1);
+    EXPECT_EQ(count("rowid NOT IN (SELECT id FROM kob_index_1) AND shape IS NOT NULL"), 0);
+  }
+};
+
+TEST_F(FullDisk, RefusesTheRowThatHasNoRoom) {
+  int32_t rows = 0;
+  EXPECT_EQ(fill("t", false, &rows), GXE_DATABASE_FULL);
+  EXPECT_EQ(count(), rows);  // the first one is counted, the last one was refused
+  expect_room_again();
+}
+
+TEST_F(FullDisk, RefusesABlockWhole) {
+  int32_t rows = 0;
+  EXPECT_EQ(fill("t", true, &rows), GXE_DATABASE_FULL);
+  const int32_t kept = count();
+  EXPECT_EQ(count("id = 1 OR id < 100 + " + std::to_string(kept - 1)), kept);
+  expect_room_again();
+}
+
+// SQLite undoes one row of a table with triggers, but the whole transaction for others.
+TEST_F(FullDisk, NeverKeepsHalfATransaction) {
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(run("CREATE TABLE plain (id INTEGER PRIMARY KEY, s varchar(2000))"), 0);
+  for (const bool buffered : {false, true}) {
+    int32_t rows = 0;
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(run("INSERT INTO t (id) VALUES (7000)"), 0);
+    EXPECT_EQ(fill("plain", buffered, &rows), GXE_DATABASE_FULL);
+    // What comes after the failure must not be all that is kept.
+    EXPECT_EQ(run("INSERT INTO t (id) VALUES (8000)"), 0);
+    const bool is_lost = GX_connection_commit_transaction(handle_) != 0;
+    EXPECT_EQ(count(), is_lost ? 1 : 3);
+    EXPECT_EQ(is_lost, !buffered);
+    EXPECT_EQ(run("DELETE FROM t WHERE id > 1"), 0);
+    EXPECT_EQ(run("DELETE FROM plain"), 0);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(run("INSERT INTO t (id) VALUES (8000)"), 0);
+    EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+    EXPECT_EQ(count(), 1);
+  }
+  expect_room_again();
+}
+
+}  // namespace
