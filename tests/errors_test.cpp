@@ -191,7 +191,7 @@ TEST_F(FullDisk, RefusesABlockWhole) {
   expect_room_again();
 }
 
-// SQLite undoes one row of a table with triggers, but the whole transaction for others.
+// SQLite undoes one row of a table with triggers, but gives up the transaction for others.
 TEST_F(FullDisk, NeverKeepsHalfATransaction) {
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   ASSERT_EQ(run("CREATE TABLE plain (id INTEGER PRIMARY KEY, s varchar(2000))"), 0);
@@ -202,11 +202,8 @@ TEST_F(FullDisk, NeverKeepsHalfATransaction) {
     EXPECT_EQ(fill("plain", buffered, &rows), GXE_DATABASE_FULL);
     // What comes after the failure must not be all that is kept.
     EXPECT_EQ(run("INSERT INTO t (id) VALUES (8000)"), 0);
-    const bool is_lost = GX_connection_commit_transaction(handle_) != 0;
-    EXPECT_EQ(count(), is_lost ? 1 : 3);
-    EXPECT_EQ(is_lost, !buffered);
-    EXPECT_EQ(run("DELETE FROM t WHERE id > 1"), 0);
-    EXPECT_EQ(run("DELETE FROM plain"), 0);
+    EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_DATABASE_FULL);
+    EXPECT_EQ(count(), 1);
     ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
     EXPECT_EQ(run("INSERT INTO t (id) VALUES (8000)"), 0);
     EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
