@@ -1,0 +1,159 @@
+// Several processes on one store: writers wait for each other, and readers see whole transactions.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <functional>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class Processes : public kob::test::Store {
+ protected:
+  // Each begins with a connection of its own, made after the fork.
+  void SetUp() override {}
+  void TearDown() override {
+    for (const pid_t child : children_) {
+      int state = 0;
+      waitpid(child, &state, 0);
+      EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 0) << "exit " << WEXITSTATUS(state);
+    }
+    if (handle_) Store::TearDown();
+  }
+  void start(const std::function<void()>& work) {
+    const pid_t child = fork();
+    if (child == 0) {
+      Store::SetUp();
+      work();
+      Store::TearDown();
+      _exit(HasFailure());
+    }
+    children_.push_back(child);
+  }
+  int64_t ask(const char* sql) {
+    int64_t value = -1;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &value), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return value;
+  }
+  void create_layer(const std::u16string& table) {
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.eflags = GX_POINT_TYPE_MASK;
+    table.copy(layer.table, 159);
+    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+    ASSERT_EQ(GX_coordref_create(&layer.coordref), 0);
+    ASSERT_EQ(GX_layer_create(handle_, &layer, 0, 0), 0);
+    GX_coordref_free(layer.coordref);
+  }
+  void insert(const char* table, int32_t first, int32_t count) {
+    const char* columns[] = {"n"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, table, 1, columns), 0);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+    for (int32_t n = first; n < first + count; ++n) {
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+
+  std::vector<pid_t> children_;
+};
+
+TEST_F(Processes, TakeTurnsFromTheFirstMomentOfAStore) {
+  constexpr int kProcesses = 5, kTurns = 8;
+  for (int i = 0; i < kProcesses; ++i) {
+    start([&, i] {
+      ASSERT_EQ(run("CREATE TABLE IF NOT EXISTS t (n integer)"), 0);
+      const std::string own = "own" + std::to_string(i);
+      ASSERT_EQ(run(("CREATE TABLE " + own + " (n integer)").c_str()), 0);
+      create_layer({own.begin(), own.end()});
+      for (int turn = 0; turn < kTurns; ++turn) {
+        insert("t", i * 1000, 10);
+        ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+        const int64_t before = ask("SELECT count(*) FROM t");
+        insert("t", i * 1000, 10);
+        ASSERT_EQ(ask("SELECT count(*) FROM t"), before + 10);
+        ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+      }
+    });
+  }
+  for (const pid_t child : std::exchange(children_, {})) {
+    int state = 0;
+    waitpid(child, &state, 0);
+    EXPECT_EQ(state, 0);
+  }
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  EXPECT_EQ(ask("SELECT count(*) FROM t"), kProcesses * kTurns * 20);
+  EXPECT_EQ(ask("SELECT count(*) FROM kob_layers"), kProcesses);
+}
+
+TEST_F(Processes, AreToldThatAnotherWritesForLong) {
+  int ready[2], done[2];
+  ASSERT_EQ(pipe(ready) | pipe(done), 0);
+  char byte = 0;
+  start([&] {
+    ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    insert("t", 0, 10);
+    ASSERT_EQ(write(ready[1], &byte, 1), 1);
+    ASSERT_EQ(read(done[0], &byte, 1), 1);
+    usleep(100'000);
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  });
+  ASSERT_EQ(read(ready[0], &byte, 1), 1);
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  ask("PRAGMA busy_timeout = 50");
+  EXPECT_EQ(ask("SELECT count(*) FROM t"), 0);
+  EXPECT_EQ(run("INSERT INTO t VALUES (1)"), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_LOCK_CONFLICT);
+  GX_ERROR_A error;
+  EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
+  EXPECT_STREQ(error.err_msg1, "database is locked");
+  // With more patience it works.
+  ask("PRAGMA busy_timeout = 10000");
+  ASSERT_EQ(write(done[1], &byte, 1), 1);
+  EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM t"), 11);
+}
+
+TEST_F(Processes, NeverSeeHalfATransaction) {
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  ASSERT_EQ(run("CREATE TABLE accounts (id INTEGER PRIMARY KEY, n integer)"), 0);
+  ASSERT_EQ(run("WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < 20000) "
+                "INSERT INTO accounts SELECT x, 100 FROM i"),
+            0);
+  Store::TearDown();
+  handle_ = nullptr;
+  for (int i = 0; i < 2; ++i) {
+    start([&] {
+      for (int turn = 0; turn < 40; ++turn) {
+        ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+        ASSERT_EQ(run("UPDATE accounts SET n = n - 5 WHERE id = 1"), 0);
+        ASSERT_EQ(run("UPDATE accounts SET n = n + 5 WHERE id = 20000"), 0);
+        ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+      }
+    });
+  }
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  // Also while rows are fetched, block by block.
+  const WChar* columns[] = {u"n"};
+  WChar table[] = u"accounts";
+  WChar* tables[] = {table};
+  const GX_SQL_CONSTRUCT construct{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_queryW(stream_, 1, columns, &construct), 0);
+  for (int turn = 0; turn < 10; ++turn) {
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    int64_t sum = 0;
+    for (int32_t n = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; sum += n)
+      ASSERT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+    EXPECT_EQ(sum, 2'000'000);
+  }
+}
+
+}  // namespace
