@@ -1,132 +1,136 @@
-// Loads a few cities into a database and asks which of the large ones lie in the Alps'
-// surroundings.
+// Loads places and the outlines of countries into a database, and asks which places lie in which of
+// the large countries.
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <string>
 
 #include "kob.h"
 
-namespace {
-
-struct City {
-  const char* name;
-  int32_t inhabitants;
-  double longitude, latitude;
-};
-// Around the year 2020.
-constexpr City kCities[] = {
-    {"Berlin", 3700000, 13.40, 52.52},   {"Bern", 134000, 7.45, 46.95},
-    {"Bolzano", 108000, 11.35, 46.50},   {"Geneva", 203000, 6.14, 46.20},
-    {"Grenoble", 158000, 5.72, 45.19},   {"Innsbruck", 131000, 11.40, 47.27},
-    {"Ljubljana", 295000, 14.51, 46.05}, {"Madrid", 3300000, -3.70, 40.42},
-    {"Milan", 1370000, 9.19, 45.46},     {"Paris", 2100000, 2.35, 48.86},
-    {"Salzburg", 155000, 13.05, 47.80},  {"Vaduz", 5700, 9.52, 47.14},
-    {"Warsaw", 1800000, 21.01, 52.23},   {"Zermatt", 5800, 7.75, 46.02},
-};
-const char kAlps[] = "POLYGON ((5 44, 8 44, 15 45.5, 15 48, 9 48, 5 46.5, 5 44))";
-
 GX_CONNECTION* connection = nullptr;
-GX_STREAM* stream = nullptr;
-GX_COORDREF* degrees = nullptr;
-GX_SHAPE* shape = nullptr;
+GX_COORDREF* degrees = nullptr;  // longitude and latitude, kept to a millionth
 
-// Every function answers with a status; 0 is success. The stream knows what the database said.
-void check(int32_t status, const char* what) {
-  if (status == GXE_SUCCESS) return;
-  GX_ERROR error{};
-  char text[3 * GX_ERROR_TEXT_SIZE] = "";
+// Every function answers with a status; 0 is success. A stream knows what the database said.
+void show(int32_t status, GX_STREAM* stream) {
+  char text[GX_ERROR_TEXT_SIZE] = "";
   GX_error_get_string(status, text);
-  std::printf("%s: %s (%d)\n", what, text, status);
-  if (stream && GX_stream_get_ext_errorW(stream, &error) == GXE_SUCCESS)
-    for (const WChar* c = error.err_msg1; *c; ++c) std::putchar(*c < 128 ? *c : '?');
-  std::puts("");
+  GX_ERROR error{};
+  if (stream) GX_stream_get_ext_errorW(stream, &error);
+  const std::u16string said = error.err_msg1;
+  std::printf("%s (%d): %s\n", text, status, std::string(said.begin(), said.end()).c_str());
+}
+void check(int32_t status, GX_STREAM* stream = nullptr) {
+  if (status == GXE_SUCCESS) return;
+  show(status, stream);
   std::exit(1);
 }
 
-void run(const char* sql) {
-  check(GX_stream_prepare_sql(stream, sql), sql);
-  check(GX_stream_execute(stream), sql);
-  check(GX_stream_close(stream, 1), sql);
+// A table with a name, a number and a column of shapes, which gets a spatial index.
+void create_table(GX_STREAM* stream, const char* name, int32_t shape_types) {
+  const std::string sql = "CREATE TABLE " + std::string(name) +
+                          " (id INTEGER PRIMARY KEY, name varchar(40), inhabitants integer)";
+  check(GX_stream_prepare_sql(stream, sql.c_str()), stream);
+  check(GX_stream_execute(stream), stream);
+  check(GX_stream_close(stream, 1));
+  GX_LAYERINFO* layer = nullptr;
+  check(GX_layerinfo_create(degrees, &layer));
+  check(GX_layerinfo_set_spatial_column(layer, name, "shape"));
+  check(GX_layerinfo_set_shape_types(layer, shape_types));
+  check(GX_layer_create(connection, layer, 0, 0));
+  GX_layerinfo_free(layer);
 }
 
-void create_table() {
-  run("CREATE TABLE cities (id INTEGER PRIMARY KEY, name varchar(40), inhabitants integer)");
-  GX_LAYERINFO layer{};
-  std::memcpy(layer.tag, "LaY", 4);
-  std::memcpy(layer.table, u"cities", sizeof u"cities");
-  std::memcpy(layer.spatial_column, u"place", sizeof u"place");
-  layer.eflags = GX_POINT_TYPE_MASK | GX_HIGH_PRECISION_MASK;
-  layer.coordref = degrees;
-  check(GX_layer_create(connection, &layer, 0, 0), "create the layer");
-}
-
-void load() {
-  const char* columns[] = {"name", "inhabitants", "place"};
-  check(GX_stream_insert_table(stream, "cities", 3, columns), "insert");
-  check(GX_stream_set_write_mode(stream, 1), "insert many at a time");
-  for (const City& city : kCities) {
-    const GX_POINT point{city.longitude, city.latitude};
-    check(GX_shape_generate_point(1, &point, nullptr, nullptr, shape), "make a point");
-    check(GX_stream_set_string(stream, 1, city.name), "name");
-    check(GX_stream_set_integer(stream, 2, &city.inhabitants), "inhabitants");
-    check(GX_stream_set_shape(stream, 3, shape), "place");
-    check(GX_stream_execute(stream), "insert a row");
+// Lines of a file: name, inhabitants and shape, with tabs between them.
+void load(GX_STREAM* stream, const char* table, GX_SHAPE* shape) {
+  const char* columns[] = {"name", "inhabitants", "shape"};
+  check(GX_stream_insert_table(stream, table, 3, columns));
+  check(GX_stream_set_write_mode(stream, 1));  // many rows at a time
+  std::ifstream file(DATA_FOLDER + std::string(table) + ".txt");
+  for (std::string name, number, text; std::getline(file, name, '\t');) {
+    std::getline(file, number, '\t');
+    std::getline(file, text);
+    const int32_t inhabitants = std::atoi(number.c_str());
+    check(GX_shape_generate_from_text(text.c_str(), shape));
+    check(GX_stream_set_string(stream, 1, name.c_str()));
+    check(GX_stream_set_integer(stream, 2, inhabitants ? &inhabitants : nullptr));
+    check(GX_stream_set_shape(stream, 3, shape));
+    check(GX_stream_execute(stream), stream);
   }
-  check(GX_stream_close(stream, 1), "insert");
+  check(GX_stream_close(stream, 1));
 }
 
-void ask() {
-  WChar table[] = u"cities", where[] = u"inhabitants > 100000";
-  WChar* tables[] = {table};
-  const GX_SQL_CONSTRUCT construct{1, tables, where};
-  const WChar* columns[] = {u"name", u"inhabitants"};
-  check(GX_stream_queryW(stream, 2, columns, &construct), "query");
+// The names of the places that lie in an area.
+std::string places_in(GX_STREAM* stream, GX_SHAPE* area) {
+  WChar table[] = u"places", *tables[] = {table};
+  const GX_SQL_CONSTRUCT from{1, tables, nullptr};
+  const WChar* columns[] = {u"name"};
+  check(GX_stream_queryW(stream, 1, columns, &from));
 
-  GX_FILTER alps{};
-  std::memcpy(alps.table, u"cities", sizeof u"cities");
-  std::memcpy(alps.column, u"place", sizeof u"place");
-  alps.filter_type = GX_SHAPE_FILTER;
-  alps.method = SM_SC;  // rows that lie in the filter
-  alps.truth = 1;
-  alps.shape = shape;
-  check(GX_shape_generate_from_text(kAlps, shape), "make an area");
-  check(GX_stream_set_spatial_constraints64W(stream, 1, 0, 1, &alps), "where");
-  check(GX_stream_execute(stream), "query");
+  GX_FILTER filter{};
+  std::memcpy(filter.table, u"places", sizeof u"places");
+  std::memcpy(filter.column, u"shape", sizeof u"shape");
+  filter.filter_type = GX_SHAPE_FILTER;
+  filter.shape = area;
+  filter.method = SM_SC;  // the row's shape lies in the filter's
+  filter.truth = 1;
+  check(GX_stream_set_spatial_constraints64W(stream, 1, 0, 1, &filter));
+  check(GX_stream_execute(stream));
 
-  char name[41];
-  int32_t inhabitants = 0;
-  std::puts("Cities around the Alps with more than 100,000 inhabitants:");
-  while (GX_stream_fetch(stream) == GXE_SUCCESS) {
-    check(GX_stream_get_string(stream, 1, name), "name");
-    check(GX_stream_get_integer(stream, 2, &inhabitants), "inhabitants");
-    std::printf("  %-12s %9d\n", name, inhabitants);
+  std::string names;
+  for (char name[121]; GX_stream_fetch(stream) == GXE_SUCCESS;) {
+    check(GX_stream_get_string(stream, 1, name));
+    names += (names.empty() ? "" : ", ") + std::string(name);
   }
-  check(GX_stream_close(stream, 1), "query");
+  check(GX_stream_close(stream, 1));
+  return names;
 }
-
-}  // namespace
 
 int main() {
   const std::string path = std::filesystem::temp_directory_path() / "kob-example.db";
   std::filesystem::remove(path);
   GX_ERROR_A error{};
-  const std::string instance = "kob:sqlite:" + path;
-  check(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
-                             &connection),
-        "open");
-  check(GX_stream_create(connection, &stream), "create a stream");
-  check(GX_coordref_create(&degrees), "make a coordinate reference");
-  check(GX_coordref_set_xy(degrees, -400, -400, 1e7), "its origin and its units");
-  check(GX_coordref_set_by_id(degrees, 4326), "its system");
-  check(GX_shape_create(degrees, &shape), "make a shape");
+  if (GX_connection_create(nullptr, ("kob:sqlite:" + path).c_str(), nullptr, nullptr, nullptr,
+                           &error, &connection)) {
+    std::puts(error.err_msg1);
+    return 1;
+  }
+  GX_STREAM *countries = nullptr, *places = nullptr;
+  GX_SHAPE* shape = nullptr;
+  check(GX_stream_create(connection, &countries));
+  check(GX_stream_create(connection, &places));
+  check(GX_coordref_create(&degrees));
+  check(GX_coordref_set_xy(degrees, -400, -400, 1e6));
+  check(GX_coordref_set_by_id(degrees, 4326));
+  check(GX_shape_create(degrees, &shape));
 
-  create_table();
-  load();
-  ask();
+  create_table(places, "places", GX_POINT_TYPE_MASK);
+  create_table(countries, "countries", GX_AREA_TYPE_MASK | GX_MULTIPART_TYPE_MASK);
+  load(places, "places", shape);
+  load(countries, "countries", shape);
+
+  std::puts("Country       Inhabitants  Places");
+  check(GX_stream_prepare_sql(countries,
+                              "SELECT name, inhabitants, shape FROM countries "
+                              "WHERE inhabitants > 10000000 ORDER BY name"));
+  check(GX_stream_execute(countries));
+  char name[121];
+  int32_t inhabitants = 0;
+  while (GX_stream_fetch(countries) == GXE_SUCCESS) {
+    check(GX_stream_get_string(countries, 1, name));
+    check(GX_stream_get_integer(countries, 2, &inhabitants));
+    check(GX_stream_get_shape(countries, 3, shape));
+    std::printf("%-12s %12d  %s\n", name, inhabitants, places_in(places, shape).c_str());
+  }
+  check(GX_stream_close(countries, 1));
+
+  std::puts("\nAnd this is how a mistake looks:");
+  show(GX_stream_prepare_sql(countries, "SELECT nme FROM countries"), countries);
 
   GX_shape_free(shape);
   GX_coordref_free(degrees);
-  GX_stream_free(stream);
+  GX_stream_free(countries);
+  GX_stream_free(places);
   GX_connection_free(connection);
-  std::filesystem::remove(path);
 }
