@@ -12,6 +12,7 @@
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
+#include "client/table/narrow_forms.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 
@@ -182,23 +183,6 @@ int32_t get_sdo_properties(GX_CONNECTION* handle, const WChar* query, int32_t sr
   });
 }
 
-int32_t narrow_columns(const GX_COLUMN_DEF* wide, int32_t count, GX_COLUMN_DEF_A** result) {
-  std::unique_ptr<GX_COLUMN_DEF_A, FreeMemory> narrow(
-      static_cast<GX_COLUMN_DEF_A*>(std::calloc(count, sizeof(GX_COLUMN_DEF_A))));
-  if (!narrow) return GXE_OUT_OF_MEMORY;
-  for (int32_t i = 0; i < count; ++i) {
-    GX_COLUMN_DEF_A& column = narrow.get()[i];
-    if (int32_t status = put_narrow(column.column_name, view(wide[i].column_name))) return status;
-    column.kob_type = wide[i].kob_type;
-    column.size = wide[i].size;
-    column.decimal_digits = wide[i].decimal_digits;
-    column.nulls_allowed = wide[i].nulls_allowed;
-    column.row_id_type = wide[i].row_id_type;
-  }
-  *result = narrow.release();
-  return GXE_SUCCESS;
-}
-
 // --- Tables ---
 
 int32_t check_column(const Request& r, const WChar* table, const WChar* column) {
@@ -285,7 +269,8 @@ int32_t GX_query_get_properties(GX_CONNECTION* handle, const char* query, int32_
             GX_query_get_propertiesW(handle, text, num_cols, &wide, shape_type, spatial_type, srid,
                                      data_dims, coordref, srid_type, sidx_dims);
         const std::unique_ptr<GX_COLUMN_DEF, FreeMemory> owner(wide);
-        if (!status && *num_cols > 0) status = narrow_columns(wide, *num_cols, column_defs);
+        if (!status && *num_cols > 0)
+          status = GXS_column_def_array_wide_to_narrow(nullptr, *num_cols, wide, column_defs);
         if (status) *num_cols = 0;
         return status;
       },
