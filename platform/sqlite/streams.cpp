@@ -12,6 +12,7 @@
 #include "client/protocol/table_record.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/registry.h"
+#include "platform/sqlite/schema_changes.h"
 
 namespace kob::sqlite {
 
@@ -191,8 +192,10 @@ void set_spatial_constraints(Session& s) {
 
 void run_query(Session& s) {
   Cursor& cursor = cursor_of(s);
-  const int32_t status = read_values(s, cursor);
-  s.answer(status ? status : cursor.run(s));
+  int32_t status = read_values(s, cursor);
+  const char* sql = sqlite3_sql(cursor.statement.get());
+  if (!status) status = sql && changes_schema(sql) ? run_schema_change(s, cursor) : cursor.run(s);
+  s.answer(status);
 }
 
 void next_block(Session& s) {

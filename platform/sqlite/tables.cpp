@@ -11,9 +11,6 @@
 namespace kob::sqlite {
 namespace {
 
-// What the server keeps of tables, each by its name in `table_name`. Most stores have not all.
-constexpr const char* kCatalogues[] = {"kob_layers", "kob_registry", "kob_comments"};
-
 constexpr char kComments[] =
     "CREATE TABLE IF NOT EXISTS kob_comments ("
     "table_name TEXT PRIMARY KEY COLLATE NOCASE, comment TEXT NOT NULL)";
@@ -24,12 +21,8 @@ bool exists(Session& s, std::u16string_view table) {
 }
 
 int32_t drop(Session& s, std::u16string_view table) {
-  if (int32_t status = s.run(("DROP TABLE " + quoted(table)).c_str())) return status;
-  if (int32_t status = forget_layers(s, table)) return status;
-  if (int32_t status = forget_registration(s, table)) return status;
-  Statement comment = s.database.prepare("DELETE FROM kob_comments WHERE table_name = ?");
-  if (!comment.ok()) return GXE_SUCCESS;
-  return comment.bind(1, table).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  const int32_t status = s.run(("DROP TABLE " + quoted(table)).c_str());
+  return status ? status : forget_what_is_known(s, table);
 }
 
 // SQLite empties a table at once when no trigger has to see its rows. So the spatial indexes are
@@ -69,13 +62,7 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
   int32_t status = is_same ? alter(from, kBetween) : alter(from, to);
   if (!status && is_same) status = alter(kBetween, to);
   if (status) return status;
-  s.layers.clear();
-  for (const std::string catalogue : kCatalogues) {
-    Statement update =
-        s.database.prepare("UPDATE " + catalogue + " SET table_name = ? WHERE table_name = ?");
-    if (update.ok() && !update.bind(1, to).bind(2, from).run()) return s.dbms_error();
-  }
-  return GXE_SUCCESS;
+  return rename_what_is_known(s, from, to);
 }
 
 // The tables of users, and their views. Names with "kob_" are the server's own.
@@ -100,6 +87,24 @@ std::vector<Listed> list(Session& s, bool with_views) {
 }
 
 }  // namespace
+
+int32_t forget_what_is_known(Session& s, std::u16string_view table) {
+  if (int32_t status = forget_layers(s, table)) return status;
+  if (int32_t status = forget_registration(s, table)) return status;
+  Statement comment = s.database.prepare("DELETE FROM kob_comments WHERE table_name = ?");
+  if (!comment.ok()) return GXE_SUCCESS;
+  return comment.bind(1, table).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to) {
+  s.layers.clear();
+  for (const std::string catalogue : kCatalogues) {
+    Statement update =
+        s.database.prepare("UPDATE " + catalogue + " SET table_name = ? WHERE table_name = ?");
+    if (update.ok() && !update.bind(1, to).bind(2, from).run()) return s.dbms_error();
+  }
+  return GXE_SUCCESS;
+}
 
 void create_table(Session& s) {
   const std::u16string table = s.read_text();

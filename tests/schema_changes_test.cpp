@@ -1,0 +1,71 @@
+// SQL of the application renames and drops tables: their layers and registrations follow.
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class SchemaChanges : public kob::test::Store {
+ protected:
+  int32_t create_layer() {
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.eflags = GX_POINT_TYPE_MASK;
+    std::u16string_view(u"t").copy(layer.table, 159);
+    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+    EXPECT_EQ(GX_coordref_create(&layer.coordref), 0);
+    const int32_t status = GX_layer_create(handle_, &layer, 0, 0);
+    GX_coordref_free(layer.coordref);
+    return status;
+  }
+  int32_t find_layer(const char* table, const char* column) {
+    GX_LAYERINFO* layer = nullptr;
+    EXPECT_EQ(GX_layerinfo_create(nullptr, &layer), 0);
+    const int32_t status = GX_layer_get_info(handle_, table, column, layer);
+    GX_layerinfo_free(layer);
+    return status;
+  }
+  int32_t insert_point(const char* table, const char* column) {
+    GX_COORDREF* coordref = nullptr;
+    GX_SHAPE* point = nullptr;
+    EXPECT_EQ(GX_coordref_create(&coordref), 0);
+    EXPECT_EQ(GX_shape_create(coordref, &point), 0);
+    EXPECT_EQ(GX_shape_generate_from_text("POINT (1 1)", point), 0);
+    int32_t status = GX_stream_insert_table(stream_, table, 1, &column);
+    if (!status) status = GX_stream_set_shape(stream_, 1, point);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    GX_shape_free(point);
+    GX_coordref_free(coordref);
+    return status;
+  }
+};
+
+TEST_F(SchemaChanges, AreFollowedByLayers) {
+  for (const bool in_transaction : {false, true}) {
+    if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), 0);
+    ASSERT_EQ(create_layer(), 0);
+    ASSERT_EQ(insert_point("t", "shape"), 0);
+    ASSERT_EQ(run("ALTER TABLE t RENAME TO \"other name\""), 0);
+    EXPECT_EQ(find_layer("t", "shape"), GXE_LAYER_NOT_FOUND);
+    EXPECT_EQ(find_layer("other name", "shape"), 0);
+    ASSERT_EQ(run("/* a */ -- b\n alter table \"other name\" RENAME COLUMN shape TO place"), 0);
+    EXPECT_EQ(find_layer("other name", "place"), 0);
+    EXPECT_EQ(insert_point("other name", "place"), 0);
+    EXPECT_NE(run("ALTER TABLE \"other name\" DROP COLUMN place"), 0);  // GX_layer_delete does
+    EXPECT_EQ(insert_point("other name", "place"), 0);
+    ASSERT_EQ(run("DROP TABLE \"other name\""), 0);
+    EXPECT_EQ(find_layer("other name", "place"), GXE_LAYER_NOT_FOUND);
+    // The names are free for new ones.
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), 0);
+    ASSERT_EQ(create_layer(), 0);
+    ASSERT_EQ(insert_point("t", "shape"), 0);
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+    if (in_transaction) ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  }
+}
+
+}  // namespace
