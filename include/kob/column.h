@@ -185,4 +185,91 @@ GX_API int32_t GX_columninfo_set_date_only(GX_COLUMNINFO* column, int32_t date_o
 GX_API int32_t GX_columninfo_set_time_only(GX_COLUMNINFO* column, int32_t time_only);
 GX_API int32_t GX_columninfo_set_mvlflag(GX_COLUMNINFO* column, uint8_t mvlflag);
 
+/*
+ * Descriptions of columns that are to be made or changed. What depends on the type (shape types,
+ * dates without a time of day) is set after it.
+ */
+GX_API int32_t GX_column_metadata_create(GX_COLUMN_METADATA** column_md);
+/* The copy keeps its own original type. */
+GX_API int32_t GX_column_metadata_duplicate(const GX_COLUMN_METADATA* src_column_md,
+                                            GX_COLUMN_METADATA* tgt_column_md);
+GX_API void GX_column_metadata_free(GX_COLUMN_METADATA* column_md);
+
+/* Room for 129 units. */
+GX_API int32_t GX_column_metadata_get_nameW(const GX_COLUMN_METADATA* column, WChar* column_name);
+GX_API int32_t GX_column_metadata_get_name(const GX_COLUMN_METADATA* column, char* column_name);
+GX_API int32_t GX_column_metadata_get_type(const GX_COLUMN_METADATA* column_md, int32_t* gx_type);
+GX_API int32_t GX_column_metadata_get_original_type(const GX_COLUMN_METADATA* column_md,
+                                                    int32_t* original_kob_type);
+GX_API int32_t GX_column_metadata_get_spatial_type(const GX_COLUMN_METADATA* column_md,
+                                                   int32_t* spatial_type);
+GX_API int32_t GX_column_metadata_get_shape_types(const GX_COLUMN_METADATA* column_md,
+                                                  int32_t* shape_types);
+GX_API int32_t GX_column_metadata_get_precision(const GX_COLUMN_METADATA* column_md,
+                                                int32_t* is_fixed_precision, int32_t* precision,
+                                                int32_t* decimal_digits);
+GX_API int32_t GX_column_metadata_get_size(const GX_COLUMN_METADATA* column_md,
+                                           int32_t* is_fixed_precision, int32_t* byte_size,
+                                           int32_t* precision, int32_t* decimal_digits);
+GX_API int32_t GX_column_metadata_get_auto_increment(const GX_COLUMN_METADATA* column_md,
+                                                     int32_t* is_auto_increment);
+GX_API int32_t GX_column_metadata_get_ora12c_identity(const GX_COLUMN_METADATA* column_md,
+                                                      int32_t* is_ora12c_identity);
+/* Three sizes, which are 0 where the DBMS has no grids. */
+GX_API int32_t GX_column_metadata_get_grid_size(const GX_COLUMN_METADATA* column_md,
+                                                double* grid_size);
+/* A new text when there is a default. That of a virtual column is its expression. */
+GX_API int32_t GX_column_metadata_get_default_valueW(const GX_COLUMN_METADATA* col_md,
+                                                     int32_t* has_default, int32_t* is_virtual,
+                                                     WChar** default_value);
+GX_API int32_t GX_column_metadata_get_default_value(const GX_COLUMN_METADATA* col_md,
+                                                    int32_t* has_default, int32_t* is_virtual,
+                                                    char** default_value);
+GX_API void GX_column_metadata_free_default_valueW(WChar* def_val);
+GX_API void GX_column_metadata_free_default_value(char* def_val);
+
+/* Not 0 for yes; 0 also for what is no record. The last four give its status instead. */
+GX_API int32_t GX_column_metadata_get_allows_nulls(const GX_COLUMN_METADATA* column_md);
+GX_API int32_t GX_column_metadata_get_uniqueness(const GX_COLUMN_METADATA* column_md);
+GX_API int32_t GX_column_metadata_is_read_only(const GX_COLUMN_METADATA* column_md);
+GX_API int32_t GX_column_metadata_supports_grid_index(const GX_COLUMN_METADATA* column_md);
+GX_API int32_t GX_column_metadata_is_3D(const GX_COLUMN_METADATA* column_md);
+GX_API int32_t GX_column_metadata_is_measured(const GX_COLUMN_METADATA* column_md);
+GX_API int32_t GX_column_metadata_is_date_only(const GX_COLUMN_METADATA* column_md);
+GX_API int32_t GX_column_metadata_is_time_only(const GX_COLUMN_METADATA* column_md);
+
+GX_API int32_t GX_column_metadata_set_nameW(GX_COLUMN_METADATA* column_md,
+                                            const WChar* column_name);
+GX_API int32_t GX_column_metadata_set_name(GX_COLUMN_METADATA* column_md, const char* column_name);
+GX_API int32_t GX_column_metadata_set_type(GX_COLUMN_METADATA* column_md, int32_t gx_type);
+GX_API int32_t GX_column_metadata_set_spatial_type(GX_COLUMN_METADATA* column_md,
+                                                   int32_t spatial_type);
+/* GX_POINT_TYPE_MASK and its like, with GX_3D_MASK and GX_MEASURE_MASK where they hold. */
+GX_API int32_t GX_column_metadata_set_shape_types(GX_COLUMN_METADATA* column_md,
+                                                  int32_t shape_types);
+GX_API int32_t GX_column_metadata_set_3D(GX_COLUMN_METADATA* column_md, int32_t is_3D);
+GX_API int32_t GX_column_metadata_set_measured(GX_COLUMN_METADATA* column_md, int32_t is_measured);
+GX_API int32_t GX_column_metadata_set_date_only(GX_COLUMN_METADATA* column_md,
+                                                int32_t is_date_only);
+GX_API int32_t GX_column_metadata_set_time_only(GX_COLUMN_METADATA* column_md,
+                                                int32_t is_time_only);
+GX_API int32_t GX_column_metadata_set_allows_nulls(GX_COLUMN_METADATA* column_md,
+                                                   int32_t allows_nulls);
+GX_API int32_t GX_column_metadata_set_uniqueness(GX_COLUMN_METADATA* column_md, int32_t unique);
+/* Such a column is read-only, too. */
+GX_API int32_t GX_column_metadata_set_auto_increment(GX_COLUMN_METADATA* column_md,
+                                                     int32_t is_auto_increment);
+GX_API int32_t GX_column_metadata_set_precision(GX_COLUMN_METADATA* column_md,
+                                                int32_t is_fixed_precision, int32_t precision,
+                                                int32_t decimal_digits);
+GX_API int32_t GX_column_metadata_set_size(GX_COLUMN_METADATA* column_md,
+                                           int32_t is_fixed_precision, int32_t byte_size,
+                                           int32_t precision, int32_t decimal_digits);
+GX_API int32_t GX_column_metadata_set_grid_size(GX_COLUMN_METADATA* column_md,
+                                                const double* grid_size);
+GX_API int32_t GX_column_metadata_set_default_valueW(GX_COLUMN_METADATA* col_md, int32_t is_virtual,
+                                                     const WChar* default_val);
+GX_API int32_t GX_column_metadata_set_default_value(GX_COLUMN_METADATA* col_md, int32_t is_virtual,
+                                                    const char* default_val);
+
 #endif
