@@ -5,9 +5,9 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/row_transfer.h"
-#include "client/protocol/zip_stream.h"
 #include "client/shape/feature/varint.h"
 #include "client/stream/stream.h"
+#include "raster/codec/zip_stream.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {

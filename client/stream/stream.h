@@ -21,10 +21,10 @@
 
 #include "client/connection/request.h"
 #include "client/protocol/row_block.h"
-#include "client/protocol/zip_stream.h"
 #include "client/shape/shape.h"
 #include "kob/projection.h"
 #include "kob/stream.h"
+#include "raster/codec/zip_stream.h"
 
 namespace kob {
 

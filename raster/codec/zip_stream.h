@@ -1,8 +1,8 @@
 // zlib streams that take whole blocks: a tile, an XML text. Each call compresses or expands one
 // block into a zlib stream of its own (RFC 1950) and leaves the state ready for the next, also
 // after a block that failed. What zlib sets up is set up only once.
-#ifndef KOB_CLIENT_PROTOCOL_ZIP_STREAM_H_
-#define KOB_CLIENT_PROTOCOL_ZIP_STREAM_H_
+#ifndef KOB_RASTER_CODEC_ZIP_STREAM_H_
+#define KOB_RASTER_CODEC_ZIP_STREAM_H_
 
 #include <zlib.h>
 
@@ -12,6 +12,7 @@
 enum {
   ZIPC_FAILED = 1,      // too little room, damaged input, no memory
   ZIPC_WRONG_MODE = 5,  // nothing was done
+  ZIPC_NO_MEMORY = -999,
 };
 
 typedef struct ZIPC_STREAM {
@@ -43,4 +44,4 @@ GX_API int32_t GXS_inflate(ZIPC_STREAM* holder, void* out, uint32_t* out_size, c
 GX_API int32_t GXS_deflate_end(ZIPC_STREAM* holder);
 GX_API int32_t GXS_inflate_end(ZIPC_STREAM* holder);
 
-#endif  // KOB_CLIENT_PROTOCOL_ZIP_STREAM_H_
+#endif  // KOB_RASTER_CODEC_ZIP_STREAM_H_

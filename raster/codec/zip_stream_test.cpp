@@ -1,4 +1,4 @@
-#include "client/protocol/zip_stream.h"
+#include "raster/codec/zip_stream.h"
 
 #include <gtest/gtest.h>
 

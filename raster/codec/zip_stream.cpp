@@ -1,8 +1,6 @@
-#include "client/protocol/zip_stream.h"
+#include "raster/codec/zip_stream.h"
 
 #include <new>
-
-#include "client/protocol/text_coder.h"
 
 namespace {
 
@@ -46,7 +44,7 @@ int32_t run(ZIPC_STREAM* zip, Mode mode, void* out, uint32_t* out_size, const vo
 int32_t make(ZIPC_STREAM** holder, Mode mode) {
   if (!holder) return GXE_NULL_POINTER;
   *holder = new (std::nothrow) ZIPC_STREAM{};
-  if (!*holder) return kob::kNoMemory;
+  if (!*holder) return ZIPC_NO_MEMORY;
   const int32_t status = begin(*holder, mode);
   if (status != GXE_SUCCESS) {
     delete *holder;
