@@ -95,7 +95,8 @@ class Connection {
   int32_t pool_id = 0;                      // 0: not in the pool
   bool describes_text_as_one_type = false;  // queries give every kind of text as GX_STRING_TYPE
 
-  std::vector<GX_STREAM*> streams;  // also those that wait to be used again
+  std::vector<GX_STREAM*> streams;   // also those that wait to be used again
+  std::shared_ptr<void> layer_list;  // what client/layer keeps of the database's layers
 };
 
 // Opens a connection. The status is 0, GXE_PASSWORD_EXPIRES_SOON, or an error with its messages in

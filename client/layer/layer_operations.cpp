@@ -1,11 +1,21 @@
-// Layers on the server: made, described, emptied and deleted.
+// Layers on the server: made, changed, described, emptied and deleted.
+#include <memory>
+#include <utility>
+
+#include "client/base/system/connect_string.h"
+#include "client/base/system/dizova_file.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
+#include "client/base/system/spatial_index.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
+#include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/layer/driver_layers.h"
+#include "client/protocol/dizova_record.h"
 #include "client/protocol/layer_record.h"
+#include "client/protocol/release_record.h"
+#include "client/shape/shape.h"
 #include "client/trace/traced.h"
 #include "kob/layer.h"
 #include "platform/shape/tq.h"
@@ -22,29 +32,179 @@ int32_t check_names(Request& r, const WChar* table, const WChar* column) {
                 : GXS_verify_column_name_length(column, r.connection().column_names.allowed);
 }
 
+// --- What a layer may be ---
+
+constexpr uint32_t kBinaryStorage = 0x3000000, kNoSpatialIndex = 0x40000000;
+
+bool is_32_bit(Request& r, const GX_LAYERINFO& layer, int32_t* status) {
+  if (layer.eflags & GX_HIGH_PRECISION_MASK) return false;
+  if (!(layer.options & GX_LAYER_PRECISION_UNKNOWN) || r.needs(90001)) return true;
+  // The server will choose.
+  const auto server = std::make_unique<GX_SERVERINFO>();
+  server->default_precision = 32;
+  *status = r.call(Command::TableSvrConfigGetInfo, received([&](CHANLSYS* channel) {
+                     return CH_read_serverInfo(channel, server.get());
+                   }));
+  return server->default_precision == 32;
+}
+
+// By the kind of the DBMS: whether it has a spatial index whose grid must suit the coordinates.
+int32_t check_index(Request& r, const GX_LAYERINFO& layer) {
+  const double* g = layer.grid_sizes;
+  int32_t type = 0, dbms = 0;
+  double p1 = 0, p2 = 0, p3 = 0;
+  bool has_grid = true;
+  if (r.needs(81000)) {
+    if (int32_t status = GXS_verify_grid_sizes(layer.coordref, g[0], g[1], g[2])) return status;
+  } else {
+    int32_t status = GXS_layerinfo_get_spatial_index(&layer, &type, &p1, &p2, &p3, 0);
+    if (!status) status = GXS_get_dbms_id(r.handle(), &dbms);
+    if (status) return status;
+    switch (dbms) {
+      case kOracle:
+      case kSqlServer:
+        status = GXS_verify_spatial_index_parameters(type, p1, p2, p3, layer.coordref);
+        has_grid = type == GX_SPIDX_GRID;
+        break;
+      case kInformix:
+      case kPostgresql:
+      case kSqlite:
+        return GXE_SUCCESS;
+      case kHana:
+        break;
+      default:
+        has_grid = type == GX_SPIDX_GRID;
+        if (has_grid) {
+          status = GXS_verify_grid_sizes(layer.coordref, g[0], g[1], g[2]);
+        } else if (dbms != kDb2 && dbms != kDb2Zos) {
+          status = GXE_INVALID_INDEX_TYPE;
+        }
+    }
+    if (status) return status;
+  }
+  int32_t status = GXE_SUCCESS;
+  if (!has_grid || !is_32_bit(r, layer, &status) || status) return status;
+  return GXS_verify_grid_sizes_nbits(layer.coordref, g[0], g[1], g[2], 32);
+}
+
+// GXE_NO_CLUSTER_TOLERANCES is a warning: the work goes on, and its end tells it.
 int32_t check_layer(Request& r, const GX_LAYERINFO& layer) {
   if (!layer.table[0]) return GXE_TABLE_NOT_FOUND;
   if (!layer.spatial_column[0]) return GXE_COLUMN_NOT_FOUND;
   if (int32_t status =
           GXS_verify_column_name_length(layer.spatial_column, r.connection().column_names.allowed))
     return status;
-  if (!TqsCoordRefIsActive(layer.coordref)) return GXE_BAD_COORDREF;
+  GX_COORDREF* c = layer.coordref;
+  if (!TqsCoordRefIsActive(c)) return GXE_BAD_COORDREF;
+  if (r.needs(92007) && (c->xy_cluster_tol != 0 || c->z_cluster_tol != 0 || c->m_cluster_tol != 0))
+    c->flags |= GX_COORDREF_NO_CLUSTER_TOL;
+  const int32_t checked = check_index(r, layer);
+  if (checked && checked != GXE_NO_CLUSTER_TOLERANCES) return checked;
+  if (r.needs(90001) && (layer.eflags & GX_HIGH_PRECISION_MASK)) return GXE_RELEASE_UNSUPPORTED;
+  if (r.needs(103002) && layer.minimum_id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
   constexpr uint32_t kShapeTypes = 0x1f, kReserved = 0x80800000;
   if ((layer.eflags & kReserved) || !(layer.eflags & kShapeTypes)) return GXE_INVALID_ENTITY_MASK;
-  return layer.secondary_coordref ? int32_t{GXE_PRECISION_NOT_SUFFICIENT} : int32_t{GXE_SUCCESS};
+  return checked;
 }
 
-// The system of the reference travels as its text.
-int32_t create(GX_CONNECTION* handle, const GX_LAYERINFO* layer, int32_t initial, int32_t points) {
+int32_t check_minimum_id(Request& r, const GX_LAYERINFO& layer) {
+  if (layer.minimum_id <= INT32_MAX) return GXE_SUCCESS;
+  int32_t dbms = 0;
+  if (int32_t status = GXS_get_dbms_id(r.handle(), &dbms)) return status;
+  return dbms == kPostgresql || dbms == kSqlServer ? int32_t{GXE_OVERFLOW_32BIT}
+                                                   : int32_t{GXE_SUCCESS};
+}
+
+// --- Making and changing ---
+
+struct FreeLayer {
+  void operator()(GX_LAYERINFO* layer) const { GX_layerinfo_free(layer); }
+};
+
+// Does the keyword store shapes as the DBMS's own type? Empty when it does not say.
+Text geometry_storage(Request& r, const WChar* keyword) {
+  GX_DIZOVAKEYWORD** found = nullptr;
+  int32_t count = 0;
+  const int32_t status = r.call(Command::TableDIZovaGetInfo, keyword, u"GEOMETRY_STORAGE",
+                                received([&](CHANLSYS* channel) {
+                                  return CH_read_dizovaKeywordInfo_list(channel, &found, &count);
+                                }));
+  Text storage;
+  if (!status && count > 0 && found[0]->num_parameters > 0)
+    storage = view(found[0]->parameters[0].config_string);
+  GXS_dizovakeywordinfo_free_list(found, count);
+  return storage;
+}
+
+// Old releases of Oracle can't index that type.
+void choose_oracle_index(Request& r, GX_LAYERINFO* layer) {
+  const WChar* keyword = layer->config_keyword[0] ? layer->config_keyword : u"DEFAULTS";
+  Text storage = geometry_storage(r, keyword);
+  if (storage.empty() && GXS_wstrcasecmp(keyword, u"DEFAULTS") != 0)
+    storage = geometry_storage(r, u"DEFAULTS");
+  const GX_RELEASE& instance = r.connection().instance_release;
+  const bool is_old = instance.major == 9 || (instance.major == 10 && instance.minor == 0);
+  if (is_old && layer->grid_sizes[0] == 0 && GXS_wstrcasecmp(storage.c_str(), u"ST_GEOMETRY") == 0)
+    layer->grid_sizes[0] = GX_SPIDX_NONE;
+}
+
+// The systems of the references as text, for the time of a request.
+class PreparedLayer {
+ public:
+  explicit PreparedLayer(const GX_LAYERINFO* layer) : layer_(layer) {
+    status_ = GXS_prepare_coordsys_for_transmission(layer->coordref);
+    if (!status_ && layer->secondary_coordref)
+      status_ = GXS_prepare_coordsys_for_transmission(layer->secondary_coordref);
+  }
+  ~PreparedLayer() {
+    drop_coordsys_text(layer_->coordref);
+    if (layer_->secondary_coordref) drop_coordsys_text(layer_->secondary_coordref);
+  }
+  PreparedLayer(const PreparedLayer&) = delete;
+  int32_t status() const { return status_; }
+  auto part() const {
+    return sent([layer = layer_](CHANLSYS* channel) { return CH_write_layer(channel, layer); });
+  }
+
+ private:
+  const GX_LAYERINFO* layer_;
+  int32_t status_;
+};
+
+int32_t create(GX_CONNECTION* handle, const GX_LAYERINFO* original, int32_t initial,
+               int32_t points) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = record::check(original)) return status;
+    if (!TqsCoordRefIsActive(original->coordref)) return GXE_BAD_COORDREF;
+    GX_LAYERINFO* made = nullptr;
+    if (int32_t status = GX_layerinfo_create(nullptr, &made)) return status;
+    const std::unique_ptr<GX_LAYERINFO, FreeLayer> layer(made);
+    if (int32_t status = GX_layerinfo_duplicate(original, made)) return status;
+    int32_t dbms = 0;
+    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+    if (dbms == kOracle) choose_oracle_index(r, made);
+    const int32_t warning = check_layer(r, *layer);
+    if (warning && warning != GXE_NO_CLUSTER_TOLERANCES) return warning;
+    if (layer->secondary_coordref) return GXE_PRECISION_NOT_SUFFICIENT;
+    if (int32_t status = check_minimum_id(r, *layer)) return status;
+    const PreparedLayer text(made);
+    if (text.status()) return text.status();
+    const int32_t status = r.call(Command::LayerCreate, text.part(), initial, points);
+    return status ? status : warning;
+  });
+}
+
+int32_t alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer) {
   return request(handle, [&](Request& r) -> int32_t {
     if (int32_t status = record::check(layer)) return status;
-    if (int32_t status = check_layer(r, *layer)) return status;
-    if (int32_t status = GXS_prepare_coordsys_for_transmission(layer->coordref)) return status;
-    const int32_t status = r.call(
-        Command::LayerCreate,
-        sent([&](CHANLSYS* channel) { return CH_write_layer(channel, layer); }), initial, points);
-    drop_coordsys_text(layer->coordref);
-    return status;
+    const int32_t warning = check_layer(r, *layer);
+    if (warning && warning != GXE_NO_CLUSTER_TOLERANCES) return warning;
+    if (layer->secondary_coordref && r.needs(92007)) return GXE_RELEASE_UNSUPPORTED;
+    if (int32_t status = check_minimum_id(r, *layer)) return status;
+    const PreparedLayer text(layer);
+    if (text.status()) return text.status();
+    const int32_t status = r.call(Command::LayerAlter, text.part());
+    return status ? status : warning;
   });
 }
 
@@ -55,24 +215,100 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* column, i
   });
 }
 
+int32_t migrate(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                const WChar* keyword) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kServesIt = 93000;
+    constexpr size_t kLongestKeyword = 31;
+    if (int32_t status = check_names(r, table, column)) return status;
+    if (!keyword) return GXE_NULL_POINTER;
+    if (!*keyword || view(keyword).size() > kLongestKeyword) return GXE_INVALID_PARAMETER;
+    if (int32_t status = r.needs(kServesIt)) return status;
+    return r.call(Command::MigrateGeometryStorage, table, column, keyword);
+  });
+}
+
+// --- Describing ---
+
+// A record that a caller wants to have filled.
+int32_t check_target(GX_LAYERINFO* layer) {
+  if (int32_t status = record::check(layer)) return status;
+  if (layer->secondary_coordref && !TqsCoordRefIsActive(layer->secondary_coordref))
+    return GXE_BAD_COORDREF;
+  if (layer->coordref)
+    return TqsCoordRefIsActive(layer->coordref) ? int32_t{GXE_SUCCESS} : int32_t{GXE_BAD_COORDREF};
+  return GXS_map_shape_error_to_client(TqCoordRefCreate(&layer->coordref));
+}
+
+void forget_system(GX_COORDREF* coordref) {
+  drop_coordsys_text(coordref);
+  TqCoordRefSetCoordSys(coordref, nullptr);
+}
+
+// The references of a layer that was just read. A secondary one is there to be read into.
+int32_t finish_coordrefs(GX_LAYERINFO* layer) {
+  if (!(layer->options & GX_LAYER_HAS_SECONDARY))
+    OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));
+  const int32_t status = GXS_rebuild_transmitted_coordsys(layer->coordref);
+  return status || !layer->secondary_coordref
+             ? status
+             : GXS_rebuild_transmitted_coordsys(layer->secondary_coordref);
+}
+
+auto received_layer(GX_LAYERINFO* layer) {
+  return received([layer](CHANLSYS* channel) -> int32_t {
+    forget_system(layer->coordref);
+    const bool had_secondary = layer->secondary_coordref;
+    if (had_secondary) {
+      forget_system(layer->secondary_coordref);
+    } else if (TqCoordRefCreate(&layer->secondary_coordref)) {
+      return GXE_OUT_OF_MEMORY;
+    }
+    const int32_t status = CH_read_layer(channel, layer);
+    if (status && !had_secondary) OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));
+    return status;
+  });
+}
+
+// What SQL Server's older tables leave out.
+int32_t mend_index(GX_CONNECTION* handle, const Request& r, GX_LAYERINFO* layer) {
+  if (r.connection().instance_release.release >= 101000) return GXE_SUCCESS;
+  int32_t dbms = 0;
+  int64_t properties = 0;
+  if (int32_t status = GX_connection_get_dbms_info(handle, &dbms, &properties)) return status;
+  if (dbms == kSqlServer && (layer->eflags & kBinaryStorage) && (layer->eflags & kNoSpatialIndex))
+    layer->grid_sizes[0] = GX_SPIDX_NONE;
+  return GXE_SUCCESS;
+}
+
 int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                  GX_LAYERINFO* layer) {
   return any_request(handle, [&](Request& r) -> int32_t {
     if (int32_t status = record::check(layer)) return status;
     if (!table) return GXE_NULL_POINTER;
     if (!*table) return GXE_LAYER_NOT_FOUND;
-    if (!layer->coordref) {
-      if (int32_t code = TqCoordRefCreate(&layer->coordref))
-        return GXS_map_shape_error_to_kob(code);
-    } else if (!TqsCoordRefIsActive(layer->coordref)) {
-      return GXE_BAD_COORDREF;
+    if (!column && !r.driver() && r.needs(94000)) return GXE_NULL_POINTER;
+    if (int32_t status = check_target(layer)) return status;
+    int32_t status = GXE_SUCCESS;
+    if (r.driver()) {
+      status = get_layer(*r.driver(), table, column, layer);
+    } else {
+      // A blank asks for whichever column the table has.
+      status = r.call(Command::GetFeatureTypeByName, table, column ? column : u" ",
+                      received_layer(layer));
+      if (!status) status = finish_coordrefs(layer);
     }
-    if (r.driver()) return get_layer(*r.driver(), table, column, layer);
-    // A blank asks for whichever column the table has.
-    const int32_t status =
-        r.call(Command::GetFeatureTypeByName, table, column ? column : u" ",
-               received([&](CHANLSYS* channel) { return CH_read_layer(channel, layer); }));
-    return status ? status : GXS_rebuild_transmitted_coordsys(layer->coordref);
+    return status ? status : mend_index(handle, r, layer);
+  });
+}
+
+int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_LAYERINFO* layer) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = record::check(layer)) return status;
+    if (id < 1) return GXE_LAYER_NOT_FOUND;
+    if (int32_t status = check_target(layer)) return status;
+    const int32_t status = r.call(Command::GetFeatureType, id, received_layer(layer));
+    return status ? status : finish_coordrefs(layer);
   });
 }
 
@@ -85,6 +321,10 @@ int32_t GX_layer_create(GX_CONNECTION* handle, const GX_LAYERINFO* layer_ptr, in
                         int32_t avg_points) {
   return TRACED("GX_layer_create", create(handle, layer_ptr, initialf, avg_points), ADR(handle),
                 IN(layer_ptr), IN(initialf), IN(avg_points));
+}
+
+int32_t GX_layer_alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer) {
+  return TRACED("GX_layer_alter", alter(handle, layer), ADR(handle), IN(layer));
 }
 
 int32_t GX_layer_deleteW(GX_CONNECTION* handle, const WChar* table_name, const WChar* column_name) {
@@ -120,4 +360,23 @@ int32_t GX_layer_get_info(GX_CONNECTION* handle, const char* table_name, const c
         return GX_layer_get_infoW(handle, table, column, layer_ptr);
       },
       NarrowText{table_name}, NarrowText{column_name});
+}
+
+int32_t GX_layer_get_info_by_id(GX_CONNECTION* handle, int32_t layer_id, GX_LAYERINFO* layer_ptr) {
+  return TRACED("GX_layer_get_info_by_id", get_info_by_id(handle, layer_id, layer_ptr), ADR(handle),
+                IN(layer_id), OUT(layer_ptr));
+}
+
+int32_t GX_layer_migrate_storageW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                                  const WChar* config_keyword) {
+  return TRACED("GX_layer_migrate_storage", migrate(handle, table, column, config_keyword),
+                ADR(handle), IN(table), IN(column), IN(config_keyword));
+}
+int32_t GX_layer_migrate_storage(GX_CONNECTION* handle, const char* table, const char* column,
+                                 const char* config_keyword) {
+  return call_wide(
+      [&](auto wide_table, auto wide_column, auto keyword) {
+        return GX_layer_migrate_storageW(handle, wide_table, wide_column, keyword);
+      },
+      NarrowText{table}, NarrowText{column}, NarrowText{config_keyword});
 }

@@ -173,6 +173,7 @@ GX_API int32_t GX_layerinfo_set_spatial_column(GX_LAYERINFO* layer, const char* 
  */
 GX_API int32_t GX_layer_create(GX_CONNECTION* handle, const GX_LAYERINFO* layer_ptr,
                                int32_t initialf, int32_t avg_points);
+GX_API int32_t GX_layer_alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer);
 GX_API int32_t GX_layer_deleteW(GX_CONNECTION* handle, const WChar* table_name,
                                 const WChar* column_name);
 GX_API int32_t GX_layer_delete(GX_CONNECTION* handle, const char* table_name,
@@ -185,5 +186,18 @@ GX_API int32_t GX_layer_get_infoW(GX_CONNECTION* handle, const WChar* table_name
                                   const WChar* column_name, GX_LAYERINFO* layer_ptr);
 GX_API int32_t GX_layer_get_info(GX_CONNECTION* handle, const char* table_name,
                                  const char* column_name, GX_LAYERINFO* layer_ptr);
+
+GX_API int32_t GX_layer_get_info_by_id(GX_CONNECTION* handle, int32_t layer_id,
+                                       GX_LAYERINFO* layer_ptr);
+/* All layers; null when there are none. The list is given back as a whole. */
+GX_API int32_t GX_layer_get_info_list(GX_CONNECTION* handle, GX_LAYERINFO*** ft_list,
+                                      int32_t* count);
+GX_API void GX_layer_free_info_list(int32_t count, GX_LAYERINFO** ft_list);
+
+/* Stores the shapes as the keyword's storage parameters say. */
+GX_API int32_t GX_layer_migrate_storageW(GX_CONNECTION* handle, const WChar* table,
+                                         const WChar* column, const WChar* config_keyword);
+GX_API int32_t GX_layer_migrate_storage(GX_CONNECTION* handle, const char* table,
+                                        const char* column, const char* config_keyword);
 
 #endif
