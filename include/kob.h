@@ -24,6 +24,7 @@
 #include "kob/date.h"
 #include "kob/dizova.h"
 #include "kob/error.h"
+#include "kob/extent.h"
 #include "kob/file.h"
 #include "kob/instance.h"
 #include "kob/layer.h"

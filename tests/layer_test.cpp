@@ -268,3 +268,176 @@ TEST_F(Layers, GoWithTheirTable) {
   EXPECT_EQ(found[2].kob_type, GX_SHAPE_TYPE);
   free(found);
 }
+
+TEST_F(Layers, AreListedAsTheyAreNow) {
+  GX_LAYERINFO **list = nullptr, **again = nullptr;
+  int32_t count = 0;
+  insert(1, "POINT (3 4)");
+  ASSERT_EQ(GX_layer_get_info_list(handle_, &list, &count), GXE_SUCCESS);
+  ASSERT_EQ(count, 1);
+  EXPECT_NEAR(list[0]->envelope.maxy, 4, 1e-3);
+  ASSERT_EQ(GX_layer_get_info_list(handle_, &again, &count), GXE_SUCCESS);
+  EXPECT_NE(again[0]->coordref, list[0]->coordref);
+
+  // Another program changes the layer.
+  GX_CONNECTION* other = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_description(list[0], "Orte"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_alter(other, list[0]), GXE_SUCCESS);
+  GX_connection_free(other);
+  GX_layer_free_info_list(count, again);
+  ASSERT_EQ(GX_layer_get_info_list(handle_, &again, &count), GXE_SUCCESS);
+  char text[65];
+  EXPECT_EQ(GX_layerinfo_get_description(again[0], text), GXE_SUCCESS);
+  EXPECT_STREQ(text, "Orte");
+  ASSERT_EQ(GX_layer_get_info_by_id(handle_, again[0]->layer_id, list[0]), GXE_SUCCESS);
+  EXPECT_EQ(list[0]->coordref->id, 4326);
+  EXPECT_EQ(list[0]->secondary_coordref, nullptr);
+  EXPECT_EQ(GX_layer_get_info_by_id(handle_, 77, list[0]), GXE_LAYER_NOT_FOUND);
+  GX_layer_free_info_list(count, again);
+  GX_layer_free_info_list(count, list);
+
+  // A list of what was undone is not taken for that of what came after.
+  for (const char* table : {"a", "b"}) {
+    ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    ASSERT_EQ(run(("CREATE TABLE " + std::string(table) + " (id integer)").c_str()), GXE_SUCCESS);
+    ASSERT_EQ(GX_layerinfo_set_spatial_column(&layer_, table, "shape"), GXE_SUCCESS);
+    ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+    ASSERT_EQ(GX_layer_get_info_list(handle_, &list, &count), GXE_SUCCESS);
+    ASSERT_EQ(count, 2);
+    char name[420], column[129];
+    EXPECT_EQ(GX_layerinfo_get_spatial_column(list[1], name, column), GXE_SUCCESS);
+    EXPECT_STREQ(name, table);
+    GX_layer_free_info_list(count, list);
+    ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  }
+  EXPECT_EQ(GX_layer_migrate_storage(handle_, "places", "shape", "GEOMETRY"), GXE_DBMS_UNSUPPORTED);
+}
+
+TEST_F(Layers, TellHowFarTheirShapesReach) {
+  for (size_t i = 0; i < kShapes.size(); ++i) insert(static_cast<int32_t>(i + 1), kShapes[i]);
+  const auto expect = [](const GX_ENVELOPE& e, double minx, double miny, double maxx, double maxy) {
+    EXPECT_NEAR(e.minx, minx, 1e-3);
+    EXPECT_NEAR(e.miny, miny, 1e-3);
+    EXPECT_NEAR(e.maxx, maxx, 1e-3);
+    EXPECT_NEAR(e.maxy, maxy, 1e-3);
+  };
+  GX_ENVELOPE e{};
+  double zm[4], minz = 0;
+  for (int32_t use_index : {0, 1}) {
+    ASSERT_EQ(GX_layer_calculate_extent(handle_, "places", "shape", use_index, &e, &minz, nullptr,
+                                        nullptr),
+              GXE_SUCCESS);
+    expect(e, 0, 0, 20, 20);
+    EXPECT_EQ(minz, GX_EMPTY_MIN);
+  }
+  char table[] = "places", where[] = "id < 4";
+  char* tables[] = {table};
+  const GX_SQL_CONSTRUCT_A construct{1, tables, where};
+  EXPECT_EQ(
+      GX_layer_calculate_extent(handle_, "places", "shape", 1, &e, nullptr, nullptr, &construct),
+      GXE_INVALID_PARAMETER);
+  ASSERT_EQ(
+      GX_layer_calculate_extent(handle_, "places", "shape", 0, &e, nullptr, nullptr, &construct),
+      GXE_SUCCESS);
+  expect(e, 0, 0, 5, 5);
+
+  ASSERT_EQ(GX_query_get_spatial_extent(handle_, u"SELECT * FROM places WHERE id = 4 -- one",
+                                        u"shape", 11, 0, &e, zm),
+            GXE_SUCCESS);
+  expect(e, 10, 10, 20, 20);
+  EXPECT_EQ(GX_query_get_spatial_extent(handle_, u"DELETE FROM places RETURNING *", u"shape", 11, 0,
+                                        &e, zm),
+            GXE_DBMS_ERROR);
+  const GX_ENVELOPE window = {4.5, 4.5, 6, 6};
+  ASSERT_EQ(GX_table_get_spatial_selection_extent(handle_, u"places", u"shape", &window, &e),
+            GXE_SUCCESS);
+  expect(e, 1, 1, 15, 15);  // the point, and the one of two points around it
+
+  const GX_ENVELOPE stored = {-1, -2, 3, 4};
+  const double ranges[] = {1, 2, 3, 4};
+  ASSERT_EQ(GX_table_set_stored_spatial_extent(handle_, u"places", u"shape", &stored, ranges),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_table_get_spatial_extent(handle_, "places", "shape", 11, 0, &e, zm), GXE_SUCCESS);
+  expect(e, -1, -2, 3, 4);
+  EXPECT_TRUE(std::equal(zm, zm + 4, ranges));
+  ASSERT_EQ(GX_table_clear_stored_spatial_extent(handle_, u"places", u"shape"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_get_spatial_extent(handle_, "places", "shape", 11, 0, &e, zm), GXE_SUCCESS);
+  expect(e, 0, 0, 20, 20);
+
+  GX_QUERYINFO* query = nullptr;
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  const char* names[] = {"places"};
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, names, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query, "id = 2"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_calculate_layer_extent(stream_, query, &e, nullptr, nullptr), GXE_SUCCESS);
+  expect(e, 5, 5, 5, 5);
+  GX_queryinfo_free(query);
+  ASSERT_EQ(run("DELETE FROM places"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_get_spatial_extent(handle_, "places", "shape", 11, 0, &e, zm), GXE_SUCCESS);
+  EXPECT_EQ(e.minx, GX_EMPTY_MIN);
+}
+
+TEST_F(Layers, KeepTheirShapesWhenTheyGetMorePrecise) {
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_precision(coordref_, 32), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1000), GXE_SUCCESS);
+  GX_shape_free(shape_);
+  ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "places", "shape"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, 0x1f), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_storage_type(layer, 0x1000000), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
+  insert(1, "POINT (1.002 1)");
+  insert(2, "LINESTRING (0 0, 2 2, 4 0)");
+
+  GX_COORDREF* high = nullptr;
+  ASSERT_EQ(GX_coordref_create(&high), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_precision(high, 64), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(high, 4326), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(high, -400, -400, 1e9), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_high_precision(handle_, layer, high), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_alter(handle_, layer), GXE_SUCCESS);
+  GX_shape_free(shape_);
+  ASSERT_EQ(GX_shape_create(high, &shape_), GXE_SUCCESS);
+  insert(3, "POINT (1.00200001 1)");
+  EXPECT_EQ(find("POINT (1.002 1)", SM_IDENTICAL), std::vector<int32_t>{1});
+  EXPECT_EQ(find("POLYGON ((0 0.5, 6 0.5, 6 6, 0 6, 0 0.5))", SM_AI),
+            (std::vector<int32_t>{1, 2, 3}));
+  GX_coordref_free(high);
+  GX_layerinfo_free(layer);
+}
+
+TEST_F(Layers, ChangeAnnotationsOfARow) {
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  layer_.eflags |= GX_ANNO_MASK;
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  GX_ANNO* anno = nullptr;
+  ASSERT_EQ(GX_anno_create(&anno), GXE_SUCCESS);
+  insert(1, "POINT (1 1)");
+  const WChar* columns[] = {u"shape"};
+  char text[256];
+  for (const char* name : {"Altstadt", "Neustadt an der Donau", ""}) {
+    ASSERT_EQ(GX_shape_generate_from_text("POINT (2 2)", shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_anno_set_text(anno, name), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_set_anno(shape_, *name ? anno : nullptr), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_row64W(stream_, u"places", 1, 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_fetch_row64W(stream_, u"places", 1, 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_shape(stream_, 1, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(GX_shape_has_anno(shape_) != 0, *name != 0);
+    if (!*name) continue;
+    EXPECT_EQ(GX_anno_get_text(shape_->anno, text), GXE_SUCCESS);
+    EXPECT_STREQ(text, name);
+  }
+  GX_anno_free(anno);
+}

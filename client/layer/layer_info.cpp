@@ -11,6 +11,7 @@
 #include "client/base/system/record_tags.h"
 #include "client/base/system/spatial_index.h"
 #include "client/base/system/wide_string.h"
+#include "client/connection/coordsys_text.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
 
@@ -324,6 +325,22 @@ int32_t get_spatial_column(const Layer* layer, WChar* table, WChar* column) {
 }
 
 }  // namespace
+
+int32_t kob::finish_coordrefs(GX_LAYERINFO* layer) {
+  if (!(layer->options & GX_LAYER_HAS_SECONDARY))
+    OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));
+  const bool is_known = !(layer->options & GX_LAYER_PRECISION_UNKNOWN);
+  TqCoordRefSetPrecision(layer->coordref, layer->eflags & GX_HIGH_PRECISION_MASK ? 64
+                                          : is_known                             ? 32
+                                                                                 : 0);
+  int32_t status = GXS_rebuild_transmitted_coordsys(layer->coordref);
+  if (layer->secondary_coordref) {
+    TqCoordRefSetPrecision(layer->secondary_coordref, 32);
+    const int32_t second = GXS_rebuild_transmitted_coordsys(layer->secondary_coordref);
+    if (!status) status = second;
+  }
+  return status;
+}
 
 int32_t GXS_initialize_layerinfo(GX_LAYERINFO* layer) {
   return initialize(layer);

@@ -54,6 +54,43 @@ TEST_F(LayerInfoTest, HighPrecisionKeepsTheOldReference) {
   TqCoordRefFree(high);
 }
 
+TEST_F(LayerInfoTest, GetsHighPrecisionWhereItsStorageAllowsThat) {
+  GX_COORDREF *basic, *high;
+  TqCoordRefCreate(&basic);
+  TqCoordRefCreate(&high);
+  TqCoordRefSetPrecision(basic, 32);
+  TqCoordRefSetPrecision(high, 64);
+  TqCoordRefSetXY(basic, 0, 0, 1000);
+  TqCoordRefSetXY(high, 0, 0, 1e6);
+  TqCoordRefSetSrId(high, 7);
+  const struct {
+    int32_t storage;
+    const char* allowed;
+    int32_t status;
+  } cases[] = {{0x1000000, "", 0},
+               {0x8000000, "", 0},
+               {0x4000000, "true", GXE_INVALID_LAYER_STORAGE},
+               {0x4000000, "TRUE", 0},
+               {0x2000000, "TRUE", GXE_INVALID_LAYER_STORAGE}};
+  for (const auto& c : cases) {
+    GX_LAYERINFO* made;
+    ASSERT_EQ(GX_layerinfo_create(basic, &made), 0);
+    ASSERT_EQ(GX_layerinfo_set_storage_type(made, c.storage), 0);
+    setenv("ALLOWSETPRECISIONFORSTGEOM", c.allowed, 1);
+    EXPECT_EQ(GX_layerinfo_set_high_precision(nullptr, made, high), c.status) << c.storage;
+    EXPECT_EQ((made->eflags & GX_HIGH_PRECISION_MASK) != 0, c.status == 0);
+    const bool moves = c.status == 0 && c.storage != 0x4000000;
+    EXPECT_EQ(made->coordref->xyunits, moves ? 1e6 : 1000);
+    EXPECT_EQ(made->coordref->srid, 0);
+    EXPECT_EQ(made->secondary_coordref != nullptr, moves);
+    EXPECT_EQ(GX_layerinfo_set_high_precision(nullptr, made, high) == 0, false);
+    GX_layerinfo_free(made);
+  }
+  unsetenv("ALLOWSETPRECISIONFORSTGEOM");
+  TqCoordRefFree(basic);
+  TqCoordRefFree(high);
+}
+
 TEST_F(LayerInfoTest, LongQualifiedNamesAreRefusedNotCut) {
   char table[420], column[129];
   EXPECT_EQ(GX_layerinfo_set_spatial_column(layer, "towns", std::string(128, 'c').c_str()), 0);

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "client/base/system/record_tags.h"
-#include "client/connection/coordsys_text.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/layer/driver_layers.h"
@@ -68,15 +67,9 @@ int32_t receive(Request& r, int32_t count, Layers* layers) {
                                          CH_read_layer, &scratch);
   const OwnCoordref used(scratch.coordref);
   for (int32_t i = 0; !status && i < count; ++i) {
-    GX_LAYERINFO* layer = layers->get()[i];
-    if (!(layer->options & GX_LAYER_HAS_SECONDARY))
-      OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));
     // One whose system nobody knows must not hide all others.
-    for (GX_COORDREF* coordref : {layer->coordref, layer->secondary_coordref}) {
-      if (!coordref) continue;
-      const int32_t rebuilt = GXS_rebuild_transmitted_coordsys(coordref);
-      if (rebuilt && rebuilt != GXE_INVALID_COORDSYS_DESCRIPTION) return rebuilt;
-    }
+    const int32_t finished = finish_coordrefs(layers->get()[i]);
+    if (finished && finished != GXE_INVALID_COORDSYS_DESCRIPTION) return finished;
   }
   return status;
 }

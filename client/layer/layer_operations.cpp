@@ -12,6 +12,7 @@
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/layer/driver_layers.h"
+#include "client/layer/layer_info.h"
 #include "client/protocol/dizova_record.h"
 #include "client/protocol/layer_record.h"
 #include "client/protocol/release_record.h"
@@ -243,16 +244,6 @@ int32_t check_target(GX_LAYERINFO* layer) {
 void forget_system(GX_COORDREF* coordref) {
   drop_coordsys_text(coordref);
   TqCoordRefSetCoordSys(coordref, nullptr);
-}
-
-// The references of a layer that was just read. A secondary one is there to be read into.
-int32_t finish_coordrefs(GX_LAYERINFO* layer) {
-  if (!(layer->options & GX_LAYER_HAS_SECONDARY))
-    OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));
-  const int32_t status = GXS_rebuild_transmitted_coordsys(layer->coordref);
-  return status || !layer->secondary_coordref
-             ? status
-             : GXS_rebuild_transmitted_coordsys(layer->secondary_coordref);
 }
 
 auto received_layer(GX_LAYERINFO* layer) {

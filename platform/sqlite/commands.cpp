@@ -8,6 +8,7 @@
 #include "client/protocol/release_record.h"
 #include "client/protocol/state_record.h"
 #include "platform/sqlite/deletes.h"
+#include "platform/sqlite/extents.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/release.h"
@@ -299,7 +300,20 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableClearCaches, clear_caches},
       {Command::SetSpatialConstraints, set_spatial_constraints},
       {Command::LayerCreate, create_layer},
+      {Command::LayerAlter, alter_layer},
       {Command::LayerDelete, delete_layer},
+      {Command::GetFeatureType, get_layer_by_id},
+      {Command::GetAllFeatureTypes, list_layers},
+      {Command::LayersTableLastModified, get_layers_stamp},
+      {Command::MigrateGeometryStorage, migrate_layer},
+      {Command::LayerGetEnvelope, get_layer_extent},
+      {Command::GetEnvelopeByLog, get_log_extent},
+      {Command::StreamCalcLayerEnvelope, get_stream_extent},
+      {Command::QueryGetEnvelope, get_query_extent},
+      {Command::TableGetEnvelope, get_table_extent},
+      {Command::TableGetSpatEnvelope, get_selection_extent},
+      {Command::TableSetStoredEnvelope, store_extent},
+      {Command::TableClearStoredEnvelope, clear_extent},
       {Command::GetFeatureTypeByName, get_layer},
       {Command::NextBuffer, next_block},
       {Command::SendBlob, send_object},

@@ -2,12 +2,15 @@
 
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 #include "client/protocol/layer_record.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/coordref_columns.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/extents.h"
+#include "platform/sqlite/stored_shape.h"
 
 namespace kob::sqlite {
 namespace {
@@ -22,17 +25,20 @@ constexpr char kCatalogue[] =
     "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
     "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
     "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srid INTEGER NOT NULL, "
-    "srtext TEXT NOT NULL, UNIQUE (table_name, spatial_column))";
+    "srtext TEXT NOT NULL, "
+    // An extent that an application has stored, or NULL.
+    "minx REAL, miny REAL, maxx REAL, maxy REAL, minz REAL, maxz REAL, minm REAL, maxm REAL, "
+    "UNIQUE (table_name, spatial_column))";
 constexpr char kSelect[] =
     "SELECT layer_id, table_name, spatial_column, description, config_keyword, eflags, options, "
     "minimum_id, creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, zunits, "
     "falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid "
     "FROM kob_layers WHERE ";
-constexpr char kInsert[] =
-    "INSERT INTO kob_layers (table_name, spatial_column, description, config_keyword, eflags, "
-    "options, minimum_id, creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, "
-    "zunits, falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, "
-    "srid) VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
+constexpr char kColumns[] =
+    "(table_name, spatial_column, description, config_keyword, eflags, options, minimum_id, "
+    "creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, zunits, falsem, munits, "
+    "xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid)";
+constexpr char kValues[] = "(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
 
 LayerPtr read_row(const Statement& row) {
   auto layer = std::make_shared<Layer>();
@@ -54,17 +60,18 @@ LayerPtr read_row(const Statement& row) {
   return layer;
 }
 
-bool insert(Session& s, const GX_LAYERINFO& info) {
-  Statement statement = s.database.prepare(kInsert);
-  if (!statement.ok()) return false;
+int32_t store(Session& s, const std::string& sql, const GX_LAYERINFO& info, int64_t created) {
+  Statement statement = s.database.prepare(sql);
+  if (!statement.ok()) return s.dbms_error();
   statement.bind(1, view(info.table)).bind(2, view(info.spatial_column));
   statement.bind(3, view(info.description)).bind(4, view(info.config_keyword));
-  statement.bind(5, int64_t{info.eflags}).bind(6, int64_t{info.options});
-  statement.bind(7, static_cast<int64_t>(info.minimum_id)).bind(8, int64_t{std::time(nullptr)});
+  // All shapes are in the one reference.
+  statement.bind(5, int64_t{info.eflags}).bind(6, int64_t{info.options & ~GX_LAYER_HAS_SECONDARY});
+  statement.bind(7, static_cast<int64_t>(info.minimum_id)).bind(8, created);
   for (int i = 0; i < 3; ++i) statement.bind(9 + i, info.grid_sizes[i]);
   bind_coordref(statement, 12, *info.coordref);
   statement.bind(24, int64_t{info.coordref->srid});
-  return statement.run();
+  return statement.run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
 }
 
 // Others may have changed or renamed what was read before.
@@ -187,8 +194,33 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
                             quoted(view(info.spatial_column)) + " geometry";
     if (int32_t status = s.run(add.c_str())) return status;
   }
-  if (!insert(s, info)) return s.dbms_error();
+  if (int32_t status =
+          store(s, std::string("INSERT INTO kob_layers ") + kColumns + " VALUES " + kValues, info,
+                std::time(nullptr)))
+    return status;
   return s.run(index_sql(info, sqlite3_last_insert_rowid(s.database.get())).c_str());
+}
+
+bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
+  return a.falsex == b.falsex && a.falsey == b.falsey && a.xyunits == b.xyunits &&
+         a.falsez == b.falsez && a.zunits == b.zunits && a.falsem == b.falsem &&
+         a.munits == b.munits;
+}
+
+int32_t alter(Session& s, const GX_LAYERINFO& info) {
+  const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
+  if (!old) return GXE_LAYER_NOT_FOUND;
+  const std::string id = std::to_string(old->id());
+  if (int32_t status = store(s,
+                             std::string("UPDATE kob_layers SET ") + kColumns + " = " + kValues +
+                                 " WHERE layer_id = " + id,
+                             info, old->info.creation_date))
+    return status;
+  s.layers.clear();
+  if (!has_same_grid(*old->info.coordref, *info.coordref))
+    if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
+  // Clients and other sessions see by the schema that something about layers is new.
+  return s.run("CREATE VIEW kob_changed AS SELECT 1; DROP VIEW kob_changed");
 }
 
 int32_t remove(Session& s, const Layer& layer, bool with_column) {
@@ -258,6 +290,7 @@ void add_layer_functions(Session& s) {
     static_cast<Session*>(session)->layers.clear();
     static_cast<Session*>(session)->bulk.clear();
     static_cast<Session*>(session)->row_ids.clear();
+    static_cast<Session*>(session)->schema_version = 0;  // its number comes again for another one
   };
   sqlite3_rollback_hook(s.database.get(), forget, &s);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
@@ -284,6 +317,34 @@ void delete_layer(Session& s) {
                  : int32_t{GXE_LAYER_NOT_FOUND});
 }
 
+namespace {
+
+GX_LAYERINFO described(Session& s, const Layer& layer) {
+  GX_LAYERINFO info = layer.info;  // the references stay the layer's
+  const Extent x = known_extent(s, layer);
+  info.envelope = x.envelope;
+  info.min_z = x.min_z;
+  info.max_z = x.max_z;
+  info.min_m = x.min_m;
+  info.max_m = x.max_m;
+  return info;
+}
+
+void answer(Session& s, const LayerPtr& layer) {
+  s.answer(layer ? int32_t{GXE_SUCCESS} : int32_t{GXE_LAYER_NOT_FOUND});
+  if (!layer || s.is_lost()) return;
+  const GX_LAYERINFO info = described(s, *layer);
+  s.check(CH_write_layer(s.channel(), &info));
+}
+
+}  // namespace
+
+void alter_layer(Session& s) {
+  Layer layer;
+  if (!s.is_lost()) s.check(CH_read_layer(s.channel(), &layer.info));
+  s.answer(s.whole([&] { return alter(s, layer.info); }));
+}
+
 void get_layer(Session& s) {
   const std::u16string table = s.read_text(), column = s.read_text();
   LayerPtr layer = find_layer(s, table, column);
@@ -291,8 +352,41 @@ void get_layer(Session& s) {
     const std::vector<LayerPtr> all = layers_of(s, table);
     if (!all.empty()) layer = all[0];
   }
-  s.answer(layer ? int32_t{GXE_SUCCESS} : int32_t{GXE_LAYER_NOT_FOUND});
-  if (layer) s.check(CH_write_layer(s.channel(), &layer->info));
+  answer(s, layer);
+}
+void get_layer_by_id(Session& s) {
+  const auto id = s.read<int32_t>();
+  forget_if_changed(s);
+  answer(s, layer_by_id(s, id));
+}
+
+void list_layers(Session& s) {
+  std::vector<LayerPtr> layers;
+  std::vector<GX_LAYERINFO> all;
+  forget_if_changed(s);
+  Statement row = s.database.prepare("SELECT layer_id FROM kob_layers ORDER BY layer_id");
+  while (row.ok() && row.step())
+    layers.push_back(layer_by_id(s, static_cast<int32_t>(row.number(0))));
+  for (const LayerPtr& layer : layers) all.push_back(described(s, *layer));
+  const auto count = static_cast<int32_t>(all.size());
+  s.answer(GXE_SUCCESS, count);
+  if (count && !s.is_lost()) s.check(CH_write_layer_list(s.channel(), all.data(), count));
+}
+
+// Making, changing and removing a layer all change the schema.
+void get_layers_stamp(Session& s) {
+  Statement row = s.database.prepare("PRAGMA schema_version");
+  const int64_t version = row.step() ? row.number(0) : 0;
+  if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
+  s.write(int32_t{s.layers_stamp});
+}
+
+// Shapes are stored in one way only.
+void migrate_layer(Session& s) {
+  s.read_text();
+  s.read_text();
+  s.read_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
 }
 
 }  // namespace kob::sqlite

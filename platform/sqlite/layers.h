@@ -38,7 +38,12 @@ void add_layer_functions(Session& s);
 
 void create_layer(Session& s);
 void delete_layer(Session& s);
+void alter_layer(Session& s);
 void get_layer(Session& s);
+void get_layer_by_id(Session& s);
+void list_layers(Session& s);
+void get_layers_stamp(Session& s);  // another one when any layer is new, changed or gone
+void migrate_layer(Session& s);
 
 }  // namespace kob::sqlite
 

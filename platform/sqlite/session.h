@@ -93,6 +93,8 @@ class Session {
   int32_t last_cursor = 0;
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   int64_t layers_version = 0;
+  int64_t schema_version = 0;
+  int32_t layers_stamp = 0;                                   // another one whenever the schema was
   std::unordered_map<int32_t, std::vector<IndexEntry>> bulk;  // by layer, while one is loaded
   bool bulk_is_full = false;
   bool copies = false;                               // a transaction is open that no client began
@@ -121,6 +123,12 @@ template <>
 inline int64_t Session::read<int64_t>() {
   int64_t value = 0;
   if (!lost_) check(CH_read_int64(channel_, &value));
+  return value;
+}
+template <>
+inline double Session::read<double>() {
+  double value = 0;
+  if (!lost_) check(CH_read_lfloat(channel_, &value));
   return value;
 }
 

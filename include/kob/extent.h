@@ -1,0 +1,58 @@
+/*
+ * How far shapes reach, as the server finds it out. Without any shape an envelope is empty: its
+ * least values are GX_EMPTY_MIN, its greatest GX_EMPTY_MAX. Ranges of z and measures are four
+ * doubles: least z, least measure, greatest z, greatest measure.
+ */
+#ifndef KOB_EXTENT_H
+#define KOB_EXTENT_H
+
+#include "kob/layer.h"
+#include "kob/query.h"
+#include "kob/stream.h"
+
+/*
+ * Of a layer, of the rows in a log file, of the first layer that a query names. The construct, with
+ * tables and a where clause, may be null. With use_index the answer comes at once, whatever the
+ * number of shapes, and there can be no where clause. minz and maxz may be null.
+ */
+GX_API int32_t GX_layer_calculate_extentW(GX_CONNECTION* handle, const WChar* table,
+                                          const WChar* column, int32_t use_index,
+                                          GX_ENVELOPE* envelope, double* minz, double* maxz,
+                                          const GX_SQL_CONSTRUCT* construct);
+GX_API int32_t GX_layer_calculate_extent(GX_CONNECTION* handle, const char* table,
+                                         const char* column, int32_t use_index,
+                                         GX_ENVELOPE* envelope, double* minz, double* maxz,
+                                         const GX_SQL_CONSTRUCT_A* construct);
+GX_API int32_t GX_log_calculate_extentW(GX_CONNECTION* handle, const WChar* logname,
+                                        GX_ENVELOPE* envelope, double* minz, double* maxz,
+                                        const GX_SQL_CONSTRUCT* construct);
+GX_API int32_t GX_log_calculate_extent(GX_CONNECTION* handle, const char* logname,
+                                       GX_ENVELOPE* envelope, double* minz, double* maxz,
+                                       const GX_SQL_CONSTRUCT_A* construct);
+GX_API int32_t GX_stream_calculate_layer_extent(GX_STREAM* stream, const GX_QUERYINFO* query_info,
+                                                GX_ENVELOPE* envelope, double* minz, double* maxz);
+
+/* Of a column in what a SELECT gives, and of one in a table. */
+GX_API int32_t GX_query_get_spatial_extent(GX_CONNECTION* handle, const WChar* sql,
+                                           const WChar* column, int32_t spatial_type, int32_t srid,
+                                           GX_ENVELOPE* envelope, double* zm_range);
+GX_API int32_t GX_table_get_spatial_extentW(GX_CONNECTION* handle, const WChar* table,
+                                            const WChar* column, int32_t spatial_type, int32_t srid,
+                                            GX_ENVELOPE* envelope, double* zm_range);
+GX_API int32_t GX_table_get_spatial_extent(GX_CONNECTION* handle, const char* table,
+                                           const char* column, int32_t spatial_type, int32_t srid,
+                                           GX_ENVELOPE* envelope, double* zm_range);
+/* Of the shapes whose envelopes meet the selecting one. */
+GX_API int32_t GX_table_get_spatial_selection_extent(GX_CONNECTION* handle, const WChar* table,
+                                                     const WChar* column,
+                                                     const GX_ENVELOPE* selecting_ext,
+                                                     GX_ENVELOPE* selected_ext);
+
+/* An extent that an application sets is told in place of the real one until it is cleared. */
+GX_API int32_t GX_table_set_stored_spatial_extent(GX_CONNECTION* handle, const WChar* table,
+                                                  const WChar* column, const GX_ENVELOPE* envelope,
+                                                  const double* zm_range);
+GX_API int32_t GX_table_clear_stored_spatial_extent(GX_CONNECTION* handle, const WChar* table,
+                                                    const WChar* column);
+
+#endif

@@ -1,0 +1,253 @@
+#include "platform/sqlite/extents.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "client/protocol/construct_record.h"
+#include "client/protocol/query_record.h"
+#include "client/protocol/release_query.h"
+#include "platform/shape/tq.h"
+#include "platform/sqlite/cursor.h"
+#include "platform/sqlite/shape_properties.h"
+#include "platform/sqlite/stored_shape.h"
+#include "platform/sqlite/streams.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr uint32_t kMoreThanPlane = GX_3D_MASK | GX_MEASURE_MASK;
+
+void extend(double* min, double* max, double low, double high) {
+  if (low > high) return;  // nothing in it
+  *min = std::min(*min, low);
+  *max = std::max(*max, high);
+}
+
+void extend(Extent* extent, const GX_SHAPE* shape) {
+  GX_ENVELOPE e{};
+  if (TqShapeIsNil(shape) || TqShapeGetExtent(shape, 0, &e)) return;
+  extend(&extent->envelope.minx, &extent->envelope.maxx, e.minx, e.maxx);
+  extend(&extent->envelope.miny, &extent->envelope.maxy, e.miny, e.maxy);
+  double min = 0, max = 0;
+  if (shape->z && !TqShapeGetZRange(shape, 0, &min, &max))
+    extend(&extent->min_z, &extent->max_z, min, max);
+  if (shape->m && !TqShapeGetMRange(shape, 0, &min, &max))
+    extend(&extent->min_m, &extent->max_m, min, max);
+}
+
+// Of the shapes that a query gives in its first column.
+int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* extent) {
+  if (!row.ok()) return s.dbms_error();
+  StoredShape shape(layer);
+  while (row.step()) {
+    if (row.is_null(0)) continue;
+    if (int32_t status = shape.read(row, 0)) return status;
+    extend(extent, shape.shape());
+  }
+  return row.code() == SQLITE_DONE ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+std::string shape_column(const Layer& layer) {
+  return quoted(view(layer.info.table)) + "." + quoted(view(layer.info.spatial_column));
+}
+
+int32_t measure_all(Session& s, const LayerPtr& layer, Extent* extent) {
+  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " +
+                                     quoted(view(layer->info.table)));
+  return measure(s, row, layer, extent);
+}
+
+struct Construct {
+  ~Construct() {
+    std::free(record.tables);
+    std::free(record.where);
+  }
+  GX_SQL_CONSTRUCT record{};
+};
+
+void read(Session& s, Construct* construct) {
+  if (!s.is_lost()) s.check(CH_read_construct(s.channel(), &construct->record));
+}
+
+// The tables besides `first`, and the where clause.
+std::string rest_of(const GX_SQL_CONSTRUCT& construct, std::u16string_view first) {
+  std::string sql;
+  for (int32_t i = 0; i < construct.num_tables; ++i) {
+    const std::string table = to_utf8(construct.tables[i]);
+    if (sqlite3_stricmp(table.c_str(), to_utf8(first).c_str()) != 0)
+      sql += ", " + table_sql(construct.tables[i]);
+  }
+  if (construct.where && *construct.where) sql += " WHERE " + to_utf8(construct.where);
+  return sql;
+}
+
+LayerPtr read_layer(Session& s) {
+  const std::u16string table = s.read_text(), column = s.read_text();
+  return find_layer(s, table, column);
+}
+
+GX_ENVELOPE read_envelope(Session& s) {
+  GX_ENVELOPE e{};
+  for (double* side : {&e.minx, &e.miny, &e.maxx, &e.maxy}) *side = s.read<double>();
+  return e;
+}
+
+enum class Ranges { kNone, kZ, kZAndM };
+void answer(Session& s, int32_t status, const Extent& x, Ranges ranges) {
+  const GX_ENVELOPE& e = x.envelope;
+  s.answer(status, e.minx, e.miny, e.maxx, e.maxy);
+  if (status || ranges == Ranges::kNone) return;
+  s.write(x.min_z);
+  s.write(x.max_z);
+  if (ranges == Ranges::kZ) return;
+  s.write(x.min_m);
+  s.write(x.max_m);
+}
+
+bool read_stored(Session& s, const Layer& layer, Extent* x) {
+  Statement row = s.database.prepare(
+      "SELECT minx, miny, maxx, maxy, minz, maxz, minm, maxm FROM kob_layers WHERE layer_id = ? "
+      "AND minx IS NOT NULL");
+  if (!row.ok() || !row.bind(1, int64_t{layer.id()}).step()) return false;
+  x->envelope = {row.real(0), row.real(1), row.real(2), row.real(3)};
+  x->min_z = row.real(4);
+  x->max_z = row.real(5);
+  x->min_m = row.real(6);
+  x->max_m = row.real(7);
+  return true;
+}
+
+}  // namespace
+
+Extent known_extent(Session& s, const Layer& layer) {
+  Extent x;
+  if (!read_stored(s, layer, &x)) x.envelope = indexed_envelope(s, layer);
+  return x;
+}
+
+void get_layer_extent(Session& s) {
+  const LayerPtr layer = read_layer(s);
+  const bool by_index = s.read<int32_t>() != 0;
+  Construct construct;
+  read(s, &construct);
+  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  Extent x;
+  // The index does not know how high shapes reach.
+  if (by_index && !(layer->info.eflags & GX_3D_MASK)) {
+    x.envelope = indexed_envelope(s, *layer);
+    return answer(s, GXE_SUCCESS, x, Ranges::kZ);
+  }
+  const std::u16string_view table = view(layer->info.table);
+  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + quoted(table) +
+                                     rest_of(construct.record, table));
+  const int32_t status = measure(s, row, layer, &x);
+  answer(s, status, x, Ranges::kZ);
+}
+
+// There are no log files in this database.
+void get_log_extent(Session& s) {
+  s.read_text();
+  Construct construct;
+  read(s, &construct);
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+// The first of the query's tables that has a layer tells. The stream's spatial filters hold.
+void get_stream_extent(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  GX_QUERYINFO query{};
+  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
+  LayerPtr layer;
+  for (int32_t i = 0; query.construct && i < query.construct->num_tables && !layer; ++i) {
+    const std::vector<LayerPtr> layers = layers_of(s, query.construct->tables[i]);
+    if (!layers.empty()) layer = layers[0];
+  }
+  cursor.close();
+  if (layer) {
+    cursor.first_table = view(layer->info.table);
+    cursor.select = "SELECT " + shape_column(*layer);
+    cursor.from = " FROM " + quoted(cursor.first_table);
+    if (query.construct->where) cursor.where = to_utf8(query.construct->where);
+    GX_SQL_CONSTRUCT tables = *query.construct;
+    tables.where = nullptr;
+    cursor.from += rest_of(tables, cursor.first_table);
+  }
+  release(query);
+  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  Extent x;
+  int32_t status = cursor.prepare_query(s);
+  if (!status) status = measure(s, cursor.statement, layer, &x);
+  cursor.close();
+  answer(s, status, x, Ranges::kZ);
+}
+
+// The statement can only be one that reads, since it stands within another.
+void get_query_extent(Session& s) {
+  const std::string sql = to_utf8(s.read_dynamic_text());
+  const std::string column = quoted(s.read_text());
+  s.read<int32_t>();  // there is one spatial type, and a column has one reference
+  s.read<int32_t>();
+  Statement row = s.database.prepare("SELECT " + column + " FROM (" + sql + "\n)");
+  if (!row.ok()) return s.answer(s.dbms_error());
+  const auto* table = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), 0));
+  const auto* origin = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), 0));
+  const LayerPtr layer = table && origin ? find_layer(s, table, origin) : nullptr;
+  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  Extent x;
+  const int32_t status = measure(s, row, layer, &x);
+  answer(s, status, x, Ranges::kZAndM);
+}
+
+void get_table_extent(Session& s) {
+  const LayerPtr layer = read_layer(s);
+  s.read<int32_t>();
+  s.read<int32_t>();
+  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  Extent x;
+  int32_t status = GXE_SUCCESS;
+  if (!read_stored(s, *layer, &x)) {
+    if (layer->info.eflags & kMoreThanPlane) {
+      status = measure_all(s, layer, &x);
+    } else {
+      x.envelope = indexed_envelope(s, *layer);
+    }
+  }
+  answer(s, status, x, Ranges::kZAndM);
+}
+
+void get_selection_extent(Session& s) {
+  const LayerPtr layer = read_layer(s);
+  const GX_ENVELOPE e = read_envelope(s);
+  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  const std::string table = quoted(view(layer->info.table));
+  Statement row = s.database.prepare(
+      "SELECT " + shape_column(*layer) + " FROM kob_index_" + std::to_string(layer->id()) +
+      " i JOIN " + table + " ON " + table +
+      ".rowid = i.id WHERE i.maxx >= ?1 AND i.maxy >= ?2 AND i.minx <= ?3 AND i.miny <= ?4");
+  row.bind(1, e.minx).bind(2, e.miny).bind(3, e.maxx).bind(4, e.maxy);
+  Extent x;
+  const int32_t status = measure(s, row, layer, &x);
+  answer(s, status, x, Ranges::kNone);
+}
+
+void store_extent(Session& s) {
+  const LayerPtr layer = read_layer(s);
+  double values[8];
+  for (double& value : values) value = s.read<double>();
+  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  Statement row = s.database.prepare(
+      "UPDATE kob_layers SET (minx, miny, maxx, maxy, minz, maxz, minm, maxm) = "
+      "(?, ?, ?, ?, ?, ?, ?, ?) WHERE layer_id = ?");
+  for (int i = 0; i < 8; ++i) row.bind(i + 1, values[i]);
+  s.answer(row.bind(9, int64_t{layer->id()}).run() ? int32_t{GXE_SUCCESS} : s.dbms_error());
+}
+
+void clear_extent(Session& s) {
+  const LayerPtr layer = read_layer(s);
+  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  Statement row = s.database.prepare("UPDATE kob_layers SET minx = NULL WHERE layer_id = ?");
+  s.answer(row.bind(1, int64_t{layer->id()}).run() ? int32_t{GXE_SUCCESS} : s.dbms_error());
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,30 @@
+// How far shapes reach: those of a layer, of a query, or of a part of the plane.
+#ifndef KOB_PLATFORM_SQLITE_EXTENTS_H_
+#define KOB_PLATFORM_SQLITE_EXTENTS_H_
+
+#include "platform/sqlite/layers.h"
+
+namespace kob::sqlite {
+
+struct Extent {
+  GX_ENVELOPE envelope = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  double min_z = GX_EMPTY_MIN, max_z = GX_EMPTY_MAX;
+  double min_m = GX_EMPTY_MIN, max_m = GX_EMPTY_MAX;
+};
+
+// Of the whole layer: the extent that an application has stored, else that of the index, which
+// knows neither z nor measures.
+Extent known_extent(Session& s, const Layer& layer);
+
+void get_layer_extent(Session& s);
+void get_log_extent(Session& s);
+void get_stream_extent(Session& s);
+void get_query_extent(Session& s);
+void get_table_extent(Session& s);
+void get_selection_extent(Session& s);
+void store_extent(Session& s);
+void clear_extent(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_EXTENTS_H_
