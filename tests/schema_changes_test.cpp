@@ -1,5 +1,6 @@
 // SQL of the application renames and drops tables: their layers and registrations follow.
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 
 #include <cstring>
 
@@ -66,6 +67,54 @@ TEST_F(SchemaChanges, AreFollowedByLayers) {
     ASSERT_EQ(run("DROP TABLE t"), 0);
     if (in_transaction) ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
   }
+}
+
+TEST_F(SchemaChanges, OfOtherProgramsLeaveNothingInTheWay) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), 0);
+  ASSERT_EQ(create_layer(), 0);
+  EXPECT_EQ(create_layer(), GXE_LAYER_EXISTS);
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(other, "DROP TABLE t; CREATE TABLE t (id integer)", 0, 0, 0), SQLITE_OK);
+  sqlite3_close(other);
+  EXPECT_EQ(create_layer(), 0);
+  EXPECT_EQ(insert_point("t", "shape"), 0);
+}
+
+TEST_F(SchemaChanges, LayersNeedRowIdsOfTheFile) {
+  const struct {
+    const char* sql;
+    int32_t status;
+  } kTables[] = {
+      {"CREATE TABLE t (rowid text)", GXE_INVALID_ROW_ID_COLUMN},
+      {"CREATE TABLE t (id INTEGER PRIMARY KEY) WITHOUT ROWID", GXE_COLUMN_NOT_FOUND},
+      {"CREATE TEMP TABLE t (id integer)", GXE_TABLE_NOT_FOUND},
+      {"CREATE TABLE t (RowId integer primary key)", 0},
+  };
+  for (const auto& table : kTables) {
+    ASSERT_EQ(run(table.sql), 0);
+    EXPECT_EQ(create_layer(), table.status) << table.sql;
+    ASSERT_EQ(run("DROP TABLE t"), 0);
+  }
+}
+
+TEST_F(SchemaChanges, ReplacedRowsLeaveTheIndex) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), 0);
+  ASSERT_EQ(create_layer(), 0);
+  ASSERT_EQ(insert_point("t", "shape"), 0);
+  ASSERT_EQ(run("REPLACE INTO t SELECT id, shape FROM t"), 0);
+  sqlite3* file = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+  const auto count = [&] {
+    int rows = 0;
+    const auto add = [](void* to, int, char**, char**) { return ++*static_cast<int*>(to), 0; };
+    EXPECT_EQ(sqlite3_exec(file, "SELECT id FROM kob_index_1", add, &rows, nullptr), SQLITE_OK);
+    return rows;
+  };
+  EXPECT_EQ(count(), 1);
+  ASSERT_EQ(run("REPLACE INTO t (id) VALUES (1)"), 0);
+  EXPECT_EQ(count(), 0);
+  sqlite3_close(file);
 }
 
 }  // namespace

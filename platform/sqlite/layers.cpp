@@ -181,14 +181,38 @@ std::string index_sql(const GX_LAYERINFO& info, int64_t id) {
          " WHEN OLD.rowid <> NEW.rowid OR OLD." + column + " IS NOT NEW." + column + " BEGIN " +
          remove + add + "END;" + trigger + "delete_" + number + " AFTER DELETE ON " + table +
          " BEGIN " + remove + "END;" +
+         // REPLACE takes rows away of which no trigger hears.
+         trigger + "replace_" + number + " AFTER INSERT ON " + table + " WHEN NEW." + column +
+         " IS NULL BEGIN DELETE FROM " + index + " WHERE id = NEW.rowid; END;" +
          // VACUUM gives the rows of a table new ids, which the index would not know, unless an
          // index is on the table or a column holds the ids. This one is always empty.
          "CREATE INDEX kob_rows_" + number + " ON " + table + " (1) WHERE 0;";
 }
 
+// The index goes by the row ids of the file's own tables.
+int32_t check_table(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
+  Statement hidden = s.database.prepare(
+      "SELECT 1 FROM pragma_table_info(?) WHERE name = 'rowid' COLLATE NOCASE AND NOT (pk = 1 AND "
+      "type = 'INTEGER' COLLATE NOCASE)");
+  return hidden.bind(1, table).step() ? int32_t{GXE_INVALID_ROW_ID_COLUMN} : int32_t{GXE_SUCCESS};
+}
+
+// Another program may have dropped the table, and made it anew.
+bool is_left_over(Session& s, const Layer& layer) {
+  Statement trigger = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
+  return !trigger.bind(1, "kob_insert_" + std::to_string(layer.id())).step();
+}
+
 int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = s.run(kCatalogue)) return status;
-  if (find_layer(s, view(info.table), view(info.spatial_column))) return GXE_LAYER_EXISTS;
+  if (int32_t status = check_table(s, view(info.table))) return status;
+  if (const LayerPtr layer = find_layer(s, view(info.table), view(info.spatial_column))) {
+    if (!is_left_over(s, *layer)) return GXE_LAYER_EXISTS;
+    if (int32_t status = forget_layers(s, view(info.table))) return status;
+  }
   if (!has_column(s, info)) {
     const std::string add = "ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
                             quoted(view(info.spatial_column)) + " geometry";
@@ -230,9 +254,10 @@ int32_t remove(Session& s, const Layer& layer, bool with_column) {
   if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
   s.layers.erase(layer.id());
   return s.run(("DROP TRIGGER kob_insert_" + id + "; DROP TRIGGER kob_update_" + id +
-                "; DROP TRIGGER kob_delete_" + id + "; DROP INDEX kob_rows_" + id +
-                "; DROP TABLE kob_index_" + id + "; DELETE FROM kob_layers WHERE layer_id = " + id +
-                "; ALTER TABLE " + table + " DROP COLUMN " + column)
+                "; DROP TRIGGER kob_delete_" + id + "; DROP TRIGGER kob_replace_" + id +
+                "; DROP INDEX kob_rows_" + id + "; DROP TABLE kob_index_" + id +
+                "; DELETE FROM kob_layers WHERE layer_id = " + id + "; ALTER TABLE " + table +
+                " DROP COLUMN " + column)
                    .c_str());
 }
 
