@@ -96,6 +96,7 @@ typedef struct GX_RASTILEINFO {
   int32_t raw_length; /* decoded, without the bitmap of valid pixels */
 } GX_RASTILEINFO;
 GX_RECORD_SIZE(GX_RASTILEINFO, 48);
+typedef GX_RASTILEINFO GxRasterTile; /* its name among the raster classes */
 
 /* Which part of a raster a query wants. */
 typedef struct GX_RASCONSTRAINT {

@@ -24,6 +24,15 @@ class PixelWord {
     return bits_per_sample() == 8 && conversion() == kRgb ? 24 : bits_per_sample();
   }
 
+  // Bytes of a decoded tile of so many pixels; its bitmap of valid pixels, and both.
+  constexpr int64_t pixels_size(int32_t count) const {
+    return (int64_t{bits_per_pixel()} * count + 7) >> 3;
+  }
+  static constexpr int64_t bitmap_size(int32_t count) { return (int64_t{count} + 7) >> 3; }
+  constexpr int64_t tile_size(int32_t count) const {
+    return pixels_size(count) + bitmap_size(count);
+  }
+
  private:
   static constexpr int32_t kRgb = 1;
   uint32_t word_;

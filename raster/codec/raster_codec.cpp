@@ -236,11 +236,9 @@ void RasterCodec::decode(char* dst, const char* src, int& size, int count, int t
   if (!is_coded(kind) || kind == kJpegForOld) return;
   if (size < 0 || count < 0) fail(kFailed);
   if (total == 0 || dataSize == 0) {
-    const int64_t pixels = (int64_t{word.bits_per_pixel()} * count + 7) >> 3;
-    const int64_t all = pixels + ((int64_t{count} + 7) >> 3);
-    if (all > std::numeric_limits<int>::max()) fail(kFailed);
-    dataSize = static_cast<int>(pixels);
-    total = static_cast<int>(all);
+    if (word.tile_size(count) > std::numeric_limits<int>::max()) fail(kFailed);
+    dataSize = static_cast<int>(word.pixels_size(count));
+    total = static_cast<int>(word.tile_size(count));
   }
   if (int64_t{count} * sample_bytes > dataSize) fail(kFailed);
   const std::span<const char> from(src, static_cast<size_t>(size));
