@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
-#include <type_traits>
 
 #include "raster/data/bits.h"
 
@@ -13,12 +11,6 @@ using namespace kob::raster;
 
 namespace {
 
-// The nearest value between `low` and `high`. What is no number becomes 0.
-double nearest(double value, double low, double high) {
-  if (value >= 0) return std::min(value + 0.5, high);
-  return value < 0 ? std::max(value - 0.5, low) : 0;
-}
-
 template <class T>
 void read_pixel(char* data, int32_t index, double* value) {
   T pixel;
@@ -27,13 +19,7 @@ void read_pixel(char* data, int32_t index, double* value) {
 }
 template <class T>
 void write_pixel(char* data, int32_t index, double value) {
-  using Limits = std::numeric_limits<T>;
-  T pixel;
-  if constexpr (std::is_integral_v<T>) {
-    pixel = static_cast<T>(nearest(value, Limits::min(), Limits::max()));
-  } else {
-    pixel = static_cast<T>(value);
-  }
+  const T pixel = to_pixel<T>(value);
   memcpy(data + int64_t{index} * int64_t{sizeof pixel}, &pixel, sizeof pixel);
 }
 
@@ -57,7 +43,7 @@ void read_half(char* data, int32_t index, double* value) {
   *value = get_half(data, index);
 }
 void write_half(char* data, int32_t index, double value) {
-  set_half(data, index, static_cast<int32_t>(nearest(value, 0, 15)));
+  set_half(data, index, std::min<int32_t>(to_pixel<uint8_t>(value), 15));
 }
 
 struct Type {

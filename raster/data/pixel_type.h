@@ -4,6 +4,10 @@
 #ifndef KOB_RASTER_DATA_PIXEL_TYPE_H_
 #define KOB_RASTER_DATA_PIXEL_TYPE_H_
 
+#include <algorithm>
+#include <limits>
+#include <type_traits>
+
 #include "kob/types.h"
 
 // A type's code is eight times its bits, plus 1 for signed integers and 2 for single floats.
@@ -32,6 +36,17 @@ class GX_CLASS PixelType {
 };
 
 namespace kob::raster {
+
+// The value that a pixel of type T gets: the nearest, with halves away from zero. What is no number
+// becomes 0 in integers.
+template <class T>
+T to_pixel(double value) {
+  if constexpr (std::is_integral_v<T>) {
+    constexpr double kLow = std::numeric_limits<T>::min(), kHigh = std::numeric_limits<T>::max();
+    value = value >= 0 ? std::min(value + 0.5, kHigh) : value < 0 ? std::max(value - 0.5, kLow) : 0;
+  }
+  return static_cast<T>(value);
+}
 
 constexpr int32_t bits_per_pixel(int32_t pixel_type) {
   return pixel_type >> 3;
