@@ -80,6 +80,43 @@ GX_API void GX_table_free_table_listW(int32_t num_tables, WChar** tables, WChar*
 GX_API void GX_table_free_table_list(int32_t num_tables, char** tables, char** spatial_columns,
                                      int32_t* spatial_types);
 
+/*
+ * Columns of a table that is there. A new column is empty in all rows. Shapes get theirs with
+ * GX_layer_create, or with one of the types from GX_POINT_TYPE to GX_GEOMETRY_TYPE.
+ */
+GX_API int32_t GX_table_add_columnW(GX_CONNECTION* handle, const WChar* table,
+                                    const GX_COLUMN_DEF* column_def);
+GX_API int32_t GX_table_add_column(GX_CONNECTION* handle, const char* table,
+                                   const GX_COLUMN_DEF_A* column_def);
+GX_API int32_t GX_table_add_column_with_metadataW(GX_CONNECTION* handle, const WChar* table,
+                                                  const GX_COLUMN_METADATA* column_metadata);
+GX_API int32_t GX_table_add_column_with_metadata(GX_CONNECTION* handle, const char* table,
+                                                 const GX_COLUMN_METADATA* column_metadata);
+/* To another type or size, as far as the values that are there allow it. */
+GX_API int32_t GX_table_alter_columnW(GX_CONNECTION* handle, const WChar* table,
+                                      const GX_COLUMNINFO* column);
+GX_API int32_t GX_table_alter_column(GX_CONNECTION* handle, const char* table,
+                                     const GX_COLUMNINFO* column);
+GX_API int32_t GX_table_alter_column_with_metadataW(GX_CONNECTION* handle, const WChar* table,
+                                                    const GX_COLUMN_METADATA* from_column_metadata,
+                                                    const GX_COLUMN_METADATA* to_column_metadata);
+GX_API int32_t GX_table_alter_column_with_metadata(GX_CONNECTION* handle, const char* table,
+                                                   const GX_COLUMN_METADATA* from_column_metadata,
+                                                   const GX_COLUMN_METADATA* to_column_metadata);
+GX_API int32_t GX_table_drop_columnW(GX_CONNECTION* handle, const WChar* table,
+                                     const WChar* column);
+GX_API int32_t GX_table_drop_column(GX_CONNECTION* handle, const char* table, const char* column);
+GX_API int32_t GX_table_rename_columnW(GX_CONNECTION* handle, const WChar* table,
+                                       const WChar* from_column, const WChar* to_column);
+GX_API int32_t GX_table_rename_column(GX_CONNECTION* handle, const char* table,
+                                      const char* from_column, const char* to_column);
+/* Wide records in either form, which belong to the list. */
+GX_API int32_t GX_table_get_column_listW(GX_CONNECTION* handle, const WChar* table,
+                                         GX_COLUMNINFO*** column_list, int16_t* column_count);
+GX_API int32_t GX_table_get_column_list(GX_CONNECTION* handle, const char* table,
+                                        GX_COLUMNINFO*** column_list, int16_t* column_count);
+GX_API void GX_table_free_column_list(int32_t count, GX_COLUMNINFO** col_list);
+
 /* Up to 4,999 characters, and room for 5,000. */
 GX_API int32_t GX_table_get_comment(GX_CONNECTION* handle, const WChar* table, WChar* comment);
 GX_API int32_t GX_table_set_comment(GX_CONNECTION* handle, const WChar* table,

@@ -111,7 +111,8 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
     case GX_FLOAT64_TYPE:
       return "double";
     case GX_DATE_TYPE:
-      return "realdate";
+      // With a size that tells a date alone or a time alone, as clients know them.
+      return column.size < 0 ? "realdate(" + std::to_string(column.size) + ")" : "realdate";
     case GX_UUID_TYPE:
       return "uuid";
     case GX_STRING_TYPE:

@@ -17,6 +17,7 @@
 #include "platform/sqlite/spatial_references.h"
 #include "platform/sqlite/sql_fragments.h"
 #include "platform/sqlite/streams.h"
+#include "platform/sqlite/table_columns.h"
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
@@ -278,6 +279,13 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableDelete, delete_table},
       {Command::TableDescribe, describe_table},
       {Command::TableDeleteForce, delete_table_by_force},
+      {Command::TableAddColumn, add_column},
+      {Command::DbmsTableAddColumnWithMetadata, add_column_with_metadata},
+      {Command::TableAlterColumn, alter_column},
+      {Command::DbmsTableAlterColumnWithMetadata, alter_column_with_metadata},
+      {Command::TableDropColumn, drop_column},
+      {Command::TableRenameColumn, rename_column},
+      {Command::TableGetColumnList, list_columns},
       {Command::TableRename, rename_table},
       {Command::TableList, list_tables},
       {Command::TableListTables, list_tables_with_shapes},

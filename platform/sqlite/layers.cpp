@@ -289,6 +289,10 @@ std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
   return layers;
 }
 
+int32_t drop_layer(Session& s, const Layer& layer) {
+  return remove(s, layer, true);
+}
+
 int32_t forget_layers(Session& s, std::u16string_view table) {
   std::string sql;
   for (const LayerPtr& layer : layers_of(s, table)) {

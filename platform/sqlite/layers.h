@@ -28,6 +28,8 @@ LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view c
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
 
+// With its column.
+int32_t drop_layer(Session& s, const Layer& layer);
 // Before a table goes: its layers, whose index would stay.
 int32_t forget_layers(Session& s, std::u16string_view table);
 // After its rows got other ids.

@@ -6,55 +6,10 @@
 
 #include "client/base/system/wide_string.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/table_definition.h"
 
 namespace kob::sqlite {
 namespace {
-
-const char kNewTable[] = "\"kob_new_table\"";
-
-// What stands in the parentheses of a CREATE TABLE, and behind them.
-struct Declaration {
-  std::vector<std::string> parts;  // the columns, then the constraints
-  std::string end;
-};
-
-// The statement is one that SQLite has accepted: quotes and comments end.
-Declaration parse(std::string_view sql) {
-  Declaration result;
-  int depth = 0;
-  size_t start = 0;
-  for (size_t i = 0; i < sql.size(); ++i) {
-    const char c = sql[i];
-    if (strchr("'\"`[", c)) {
-      i = sql.find(c == '[' ? ']' : c, i + 1);
-    } else if (sql.substr(i).starts_with("--")) {
-      i = sql.find('\n', i);
-    } else if (sql.substr(i).starts_with("/*")) {
-      i = sql.find("*/", i + 2) + 1;
-    } else if (c == '(') {
-      if (depth++ == 0) start = i + 1;
-    } else if ((c == ')' && --depth == 0) || (c == ',' && depth == 1)) {
-      result.parts.emplace_back(sql.substr(start, i - start));
-      start = i + 1;
-      if (depth == 0) break;
-    }
-  }
-  result.end = sql.substr(start);
-  return result;
-}
-
-struct Column {
-  std::u16string name;
-  bool is_key, is_computed;
-};
-
-std::vector<Column> columns_of(Session& s, std::u16string_view table) {
-  std::vector<Column> columns;
-  Statement row = s.database.prepare("SELECT name, pk, hidden FROM pragma_table_xinfo(?)");
-  row.bind(1, table);
-  while (row.step()) columns.push_back({row.text(0), row.number(1) > 0, row.number(2) > 0});
-  return columns;
-}
 
 // Is the column SQLite's own id of the row, and does it count as is wanted?
 bool is_row_id(Session& s, const std::u16string& table, const std::u16string& column, bool counts) {
@@ -68,65 +23,25 @@ bool is_row_id(Session& s, const std::u16string& table, const std::u16string& co
   return name && GXS_wstrcasecmp(name, column.c_str()) == 0 && (has_counter || !counts);
 }
 
-// What goes with a table that is dropped, as the statements that make it again.
-std::string indexes_and_triggers(Session& s, std::u16string_view table) {
-  std::string sql;
-  Statement row = s.database.prepare(
-      "SELECT sql FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND sql IS NOT NULL AND "
-      "type IN ('index', 'trigger') ORDER BY type");
-  row.bind(1, table);
-  while (row.step()) sql += to_utf8(row.text(0)) + ";";
-  return sql;
-}
-
-// A table is replaced by another with its name. References to it hold all the same: foreign keys
-// must not see the rows go, and other tables, views and triggers not that the name is missing.
-class Replacement {
- public:
-  explicit Replacement(Session& s) : database_(s.database.get()) {
-    sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_FKEY, -1, &foreign_keys_);
-    sqlite3_db_config(database_, SQLITE_DBCONFIG_LEGACY_ALTER_TABLE, -1, &legacy_alter_);
-    set(0, 1);
-  }
-  ~Replacement() { set(foreign_keys_, legacy_alter_); }
-  Replacement(const Replacement&) = delete;
-
- private:
-  void set(int foreign_keys, int legacy_alter) {
-    sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_FKEY, foreign_keys, nullptr);
-    sqlite3_db_config(database_, SQLITE_DBCONFIG_LEGACY_ALTER_TABLE, legacy_alter, nullptr);
-  }
-  sqlite3* const database_;
-  int foreign_keys_ = 1, legacy_alter_ = 0;
-};
-
 // SQLite has no other way to a new primary key than a new table.
 int32_t make_anew(Session& s, const std::u16string& table, const std::u16string& column,
                   bool counts) {
-  std::vector<Column> columns = columns_of(s, table);
-  Declaration declaration;
-  {
-    Statement row = s.database.prepare(
-        "SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ? COLLATE NOCASE");
-    if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
-    declaration = parse(to_utf8(row.text(0)));
-  }
-  const auto found = std::ranges::find_if(columns, [&](const Column& c) {
-    return GXS_wstrcasecmp(c.name.c_str(), column.c_str()) == 0;
-  });
-  const size_t index = found - columns.begin();
-  const bool is_new = found == columns.end();
-  if (is_new && !counts) return GXE_COLUMN_NOT_FOUND;
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table, &definition)) return status;
+  const std::vector<ColumnOfTable> columns = columns_of(s, table);
+  const int place = place_of(columns, column);
+  if (place < 0 && !counts) return GXE_COLUMN_NOT_FOUND;
   const std::string key =
       quoted(column) + " INTEGER PRIMARY KEY" + (counts ? " AUTOINCREMENT" : "");
-  std::vector<std::string>& parts = declaration.parts;
-  if (is_new) {
-    parts.insert(parts.begin() + index, key);
+  std::vector<std::string>& parts = definition.parts;
+  const auto constraints = parts.begin() + static_cast<ptrdiff_t>(columns.size());
+  if (place < 0) {
+    parts.insert(constraints, key);
   } else {
-    parts[index] = key;
+    parts[place] = key;
     // The key may be declared behind the columns.
-    if (std::ranges::count_if(columns, &Column::is_key) == 1 && found->is_key) {
-      parts.erase(std::remove_if(parts.begin() + columns.size(), parts.end(),
+    if (std::ranges::count_if(columns, &ColumnOfTable::is_key) == 1 && columns[place].is_key) {
+      parts.erase(std::remove_if(constraints, parts.end(),
                                  [](const std::string& constraint) {
                                    return sqlite3_strlike("%PRIMARY KEY%", constraint.c_str(), 0) ==
                                           0;
@@ -134,26 +49,12 @@ int32_t make_anew(Session& s, const std::u16string& table, const std::u16string&
                   parts.end());
     }
   }
-  std::string body, to, from;
-  for (const std::string& part : parts) body += (body.empty() ? "" : ",") + part;
-  for (const Column& c : columns) {
-    if (c.is_computed) continue;
-    to += (to.empty() ? "" : ",") + quoted(c.name);
-  }
-  from = to;
-  if (is_new) {
-    to += "," + quoted(column);
-    from += ",rowid";
-  }
+  const std::string old = " FROM " + quoted(table), all = names_of_stored(columns);
   // Rows without an id get theirs when all others have them.
-  const std::string order = is_new ? "" : " ORDER BY " + quoted(column) + " IS NULL";
-  const std::string old = quoted(table), rest = indexes_and_triggers(s, table);
-  const Replacement replacement(s);
-  return s.run((std::string("CREATE TABLE ") + kNewTable + " (" + body + ")" + declaration.end +
-                "; INSERT INTO " + kNewTable + " (" + to + ") SELECT " + from + " FROM " + old +
-                order + "; DROP TABLE " + old + "; ALTER TABLE " + kNewTable + " RENAME TO " + old +
-                ";" + rest)
-                   .c_str());
+  return place < 0 ? make_table_anew(s, table, definition, all + "," + quoted(column),
+                                     all + ",rowid" + old)
+                   : make_table_anew(s, table, definition, all,
+                                     all + old + " ORDER BY " + quoted(column) + " IS NULL");
 }
 
 }  // namespace
@@ -165,7 +66,10 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
     if (int32_t status = make_anew(s, table, column, counts)) return status;
     if (int32_t status = rows_keep_ids ? 0 : fill_indexes(s, table)) return status;
   }
-  if (!counts) return GXE_SUCCESS;
+  return counts ? count_from(s, table, first) : int32_t{GXE_SUCCESS};
+}
+
+int32_t count_from(Session& s, std::u16string_view table, int64_t first) {
   // The counter has a row only once there was an id.
   for (const char* sql :
        {"INSERT INTO sqlite_sequence (name, seq) SELECT ?1, ?2 - 1 WHERE NOT EXISTS "

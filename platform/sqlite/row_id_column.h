@@ -16,6 +16,9 @@ namespace kob::sqlite {
 int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
                            bool counts, int64_t first);
 
+// The next id that the engine gives is not below this one.
+int32_t count_from(Session& s, std::u16string_view table, int64_t first);
+
 // Reserves ids behind all that were ever given. The last of them comes back, or 0.
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count);
 // Gives those from `next` to `last` back, unless others were reserved since.

@@ -25,17 +25,26 @@ std::vector<Known> known_tables(Session& s) {
   return tables;
 }
 
-// A column with shapes, by its place in the table.
-struct ShapeColumn {
-  int64_t layer, place;
+// Where the server keeps names of columns.
+constexpr struct {
+  std::string_view catalogue, field;
+} kNamedColumns[] = {{"kob_layers", "spatial_column"},
+                     {"kob_registry", "rowid_column"},
+                     {"kob_columns", "column_name"}};
+
+// A column that is named in such a row, by its place in the table.
+struct KnownColumn {
+  int64_t row, place, num_columns;
   std::u16string name;
 };
-std::vector<ShapeColumn> shape_columns(Session& s) {
-  std::vector<ShapeColumn> columns;
+std::vector<KnownColumn> known_columns(Session& s, const std::string& catalogue,
+                                       const std::string& field) {
+  std::vector<KnownColumn> columns;
   Statement row = s.database.prepare(
-      "SELECT layer_id, cid, name FROM kob_layers, pragma_table_info(table_name) WHERE name = "
-      "spatial_column COLLATE NOCASE");
-  while (row.ok() && row.step()) columns.push_back({row.number(0), row.number(1), row.text(2)});
+      "SELECT c.rowid, cid, (SELECT count(*) FROM pragma_table_info(table_name)), name FROM " +
+      catalogue + " c, pragma_table_info(table_name) WHERE name = " + field + " COLLATE NOCASE");
+  while (row.ok() && row.step())
+    columns.push_back({row.number(0), row.number(1), row.number(2), row.text(3)});
   return columns;
 }
 
@@ -55,19 +64,28 @@ int32_t follow_tables(Session& s, const std::vector<Known>& before) {
   return GXE_SUCCESS;
 }
 
-int32_t follow_columns(Session& s, const std::vector<ShapeColumn>& before) {
+int32_t follow_columns(Session& s, const std::string& catalogue, const std::string& field,
+                       const std::vector<KnownColumn>& before) {
+  // A table that has lost a column has renamed none.
   Statement update = s.database.prepare(
-      "UPDATE kob_layers SET spatial_column = i.name FROM pragma_table_info(table_name) i WHERE "
-      "layer_id = ? AND i.cid = ? AND NOT EXISTS (SELECT 1 FROM pragma_table_info(table_name) "
-      "WHERE name = ? COLLATE NOCASE)");
-  for (const ShapeColumn& column : before) {
+      "UPDATE " + catalogue + " SET " + field +
+      " = i.name FROM pragma_table_info(table_name) i WHERE " + catalogue +
+      ".rowid = ? AND i.cid = ? AND (SELECT count(*) FROM pragma_table_info(table_name)) = ? AND "
+      "NOT EXISTS (SELECT 1 FROM pragma_table_info(table_name) WHERE name = ? COLLATE NOCASE)");
+  for (const KnownColumn& column : before) {
     if (!update.ok()) break;
     update.reset();
-    if (!update.bind(1, column.layer).bind(2, column.place).bind(3, column.name).run())
-      return s.dbms_error();
+    update.bind(1, column.row).bind(2, column.place).bind(3, column.num_columns);
+    if (!update.bind(4, column.name).run()) return s.dbms_error();
   }
-  s.layers.clear();
   return GXE_SUCCESS;
+}
+
+int32_t forget_lost_columns(Session& s) {
+  Statement lost = s.database.prepare(
+      "DELETE FROM kob_columns WHERE NOT EXISTS (SELECT 1 FROM pragma_table_info(table_name) WHERE "
+      "name = column_name COLLATE NOCASE)");
+  return !lost.ok() || lost.run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
 }
 
 }  // namespace
@@ -85,13 +103,20 @@ bool changes_schema(std::string_view sql) {
          sqlite3_strnicmp(sql.data(), "DROP", 4) == 0;
 }
 
-int32_t run_schema_change(Session& s, Cursor& cursor) {
+int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.whole([&] {
     const std::vector<Known> tables = known_tables(s);
-    const std::vector<ShapeColumn> columns = shape_columns(s);
-    int32_t status = cursor.run(s);
+    std::vector<std::vector<KnownColumn>> columns;
+    for (const auto& [catalogue, field] : kNamedColumns)
+      columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
+    int32_t status = change();
     if (!status) status = follow_tables(s, tables);
-    return status ? status : follow_columns(s, columns);
+    size_t i = 0;
+    for (const auto& [catalogue, field] : kNamedColumns)
+      if (!status)
+        status = follow_columns(s, std::string(catalogue), std::string(field), columns[i++]);
+    s.layers.clear();
+    return status ? status : forget_lost_columns(s);
   });
 }
 

@@ -1,15 +1,18 @@
-// Tables that the application's own SQL renames or drops. What the server keeps of them by their
-// names, and by the names of their columns, follows.
+// Tables and columns that are renamed or dropped, also by the application's own SQL. What the
+// server keeps of them by their names follows.
 #ifndef KOB_PLATFORM_SQLITE_SCHEMA_CHANGES_H_
 #define KOB_PLATFORM_SQLITE_SCHEMA_CHANGES_H_
 
-#include "platform/sqlite/cursor.h"
+#include <functional>
+
+#include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
 
 // Is it an ALTER or a DROP?
 bool changes_schema(std::string_view sql);
-int32_t run_schema_change(Session& s, Cursor& cursor);
+// Runs one, whole or not at all.
+int32_t change_schema(Session& s, const std::function<int32_t()>& change);
 
 }  // namespace kob::sqlite
 

@@ -194,7 +194,9 @@ void run_query(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_values(s, cursor);
   const char* sql = sqlite3_sql(cursor.statement.get());
-  if (!status) status = sql && changes_schema(sql) ? run_schema_change(s, cursor) : cursor.run(s);
+  if (!status)
+    status = sql && changes_schema(sql) ? change_schema(s, [&] { return cursor.run(s); })
+                                        : cursor.run(s);
   s.answer(status);
 }
 

@@ -7,6 +7,7 @@
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/registry.h"
+#include "platform/sqlite/table_columns.h"
 
 namespace kob::sqlite {
 namespace {
@@ -91,9 +92,12 @@ std::vector<Listed> list(Session& s, bool with_views) {
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (int32_t status = forget_layers(s, table)) return status;
   if (int32_t status = forget_registration(s, table)) return status;
-  Statement comment = s.database.prepare("DELETE FROM kob_comments WHERE table_name = ?");
-  if (!comment.ok()) return GXE_SUCCESS;
-  return comment.bind(1, table).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  for (const char* sql : {"DELETE FROM kob_comments WHERE table_name = ?",
+                          "DELETE FROM kob_columns WHERE table_name = ?"}) {
+    Statement comment = s.database.prepare(sql);
+    if (comment.ok() && !comment.bind(1, table).run()) return s.dbms_error();
+  }
+  return GXE_SUCCESS;
 }
 
 int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to) {
@@ -147,8 +151,7 @@ void rename_table(Session& s) {
 
 void describe_table(Session& s) {
   Cursor cursor(s.channel());
-  const std::string table = quoted(s.read_text());
-  const int32_t status = cursor.describe_target(s, "*", table);
+  const int32_t status = describe_columns(s, s.read_text(), &cursor);
   s.answer(status);
   if (!status)
     s.check(CH_write_column_def(s.channel(), cursor.row.num_columns, cursor.row.columns));

@@ -1,0 +1,333 @@
+#include "platform/sqlite/table_columns.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+#include <optional>
+
+#include "client/protocol/column_record.h"
+#include "client/protocol/registration_record.h"
+#include "platform/sqlite/columns.h"
+#include "platform/sqlite/row_id_column.h"
+#include "platform/sqlite/schema_changes.h"
+#include "platform/sqlite/table_definition.h"
+
+namespace kob::sqlite {
+namespace {
+
+// What columns are described with, and the mark that clients give them. Few have either.
+constexpr char kDescriptions[] =
+    "CREATE TABLE IF NOT EXISTS kob_columns (table_name TEXT NOT NULL COLLATE NOCASE, "
+    "column_name TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, mark INTEGER NOT NULL, "
+    "UNIQUE (table_name, column_name) ON CONFLICT REPLACE)";
+
+enum Flag : int64_t {
+  kRowId = 0x1,
+  kMaintained = 0x2,
+  kNulls = 0x4,
+  kMark = 0xf00,
+  kDateOnly = 0x400000,
+  kTimeOnly = 0x800000,
+};
+
+int32_t size_of_date(bool date_only, bool time_only) {
+  return date_only ? GX_SIZE_DATE_ONLY : time_only ? GX_SIZE_TIME_ONLY : 0;
+}
+
+// --- Types of columns that are there ---
+
+bool is_number(int32_t type) {
+  return (type >= GX_INT16_TYPE && type <= GX_FLOAT64_TYPE) || type == GX_INT64_TYPE;
+}
+bool is_text(int32_t type) {
+  return type == GX_STRING_TYPE || (type >= GX_CLOB_TYPE && type <= GX_NCLOB_TYPE);
+}
+// Of these SQLite keeps the meaning when their column gets the other type.
+bool can_become(int32_t from, int32_t to) {
+  return from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
+}
+
+// Which values of a column are none of its type? Empty when all of them fit.
+template <class T>
+std::string outside(const std::string& name) {
+  return name + " NOT BETWEEN " + std::to_string(std::numeric_limits<T>::min()) + " AND " +
+         std::to_string(std::numeric_limits<T>::max()) + " OR " + name + " <> CAST(" + name +
+         " AS INTEGER)";
+}
+std::string misfits(const GX_COLUMN_DEF& column) {
+  const std::string name = quoted(view(column.column_name));
+  const std::string no_number = "typeof(" + name + ") IN ('text', 'blob')";
+  switch (column.kob_type) {
+    case GX_INT16_TYPE:
+      return no_number + " OR " + outside<int16_t>(name);
+    case GX_INT32_TYPE:
+      return no_number + " OR " + outside<int32_t>(name);
+    case GX_INT64_TYPE:
+      return no_number + " OR " + outside<int64_t>(name);
+    case GX_FLOAT32_TYPE:
+    case GX_FLOAT64_TYPE:
+      return no_number;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return column.size > 0 ? "length(" + name + ") > " + std::to_string(column.size) : "";
+    default:
+      return "";
+  }
+}
+
+int64_t last_given_id(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare("SELECT seq FROM sqlite_sequence WHERE name = ?");
+  return row.ok() && row.bind(1, table).step() ? row.number(0) : 0;
+}
+
+int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COLUMN_DEF& column) {
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table, &definition)) return status;
+  const std::vector<ColumnOfTable> columns = columns_of(s, table);
+  if (columns[place].is_key || columns[place].is_computed) return GXE_INVALID_COLUMN_TYPE;
+  definition.parts[place] =
+      with_type(definition.parts[place], declaration_of(column), column.nulls_allowed);
+  const std::string all = names_of_stored(columns);
+  const int64_t last_id = last_given_id(s, table);
+  if (int32_t status = make_table_anew(s, table, definition, all, all + " FROM " + quoted(table)))
+    return status;
+  if (int32_t status = last_id ? count_from(s, table, last_id + 1) : 0) return status;
+  if (int32_t status = fill_indexes(s, table)) return status;
+  const std::string wrong = misfits(column);
+  if (wrong.empty()) return GXE_SUCCESS;
+  Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + wrong);
+  return row.step() ? int32_t{GXE_INVALID_COLUMN_VALUE} : int32_t{GXE_SUCCESS};
+}
+
+// Gives the column of that name its type, size and nulls.
+int32_t change_type(Session& s, std::u16string_view table, const GX_COLUMN_DEF& column) {
+  Cursor cursor(s.channel());
+  if (int32_t status = describe_columns(s, table, &cursor)) return status;
+  const int place = place_of(columns_of(s, table), view(column.column_name));
+  if (place < 0 || place >= cursor.row.num_columns) return GXE_COLUMN_NOT_FOUND;
+  const GX_COLUMN_DEF& present = cursor.row.columns[place];
+  if (!present.nulls_allowed == !column.nulls_allowed && present.kob_type == column.kob_type &&
+      (present.size == column.size || declaration_of(present) == declaration_of(column)))
+    return GXE_SUCCESS;
+  if (!can_become(present.kob_type, column.kob_type) || present.kob_type == GX_SHAPE_TYPE)
+    return GXE_INVALID_COLUMN_TYPE;
+  return make_anew(s, table, place, column);
+}
+
+int32_t rename(Session& s, std::u16string_view table, std::u16string_view from,
+               std::u16string_view to) {
+  return change_schema(s, [&] {
+    return s.run(
+        ("ALTER TABLE " + quoted(table) + " RENAME COLUMN " + quoted(from) + " TO " + quoted(to))
+            .c_str());
+  });
+}
+
+int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& column) {
+  if (int32_t status = s.run(kDescriptions)) return status;
+  Statement row = s.database.prepare("INSERT INTO kob_columns VALUES (?, ?, ?, ?)");
+  row.bind(1, table).bind(2, view(column.column_name)).bind(3, view(column.description));
+  return row.bind(4, column.flags & kMark).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+// --- New columns ---
+
+int32_t add(Session& s, std::u16string_view table, std::u16string_view name,
+            const std::string& declaration) {
+  if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
+  return s.run(
+      ("ALTER TABLE " + quoted(table) + " ADD COLUMN " + quoted(name) + " " + declaration).c_str());
+}
+
+GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
+  GX_COLUMN_DEF definition{};
+  put(definition.column_name, view(column.column_name));
+  definition.kob_type = column.kob_type;
+  const int32_t half = column.shape_types;  // of a date
+  definition.size =
+      column.kob_type == GX_DATE_TYPE ? size_of_date(half & 2, half & 4) : column.precision;
+  definition.nulls_allowed = column.nulls_allowed;
+  return definition;
+}
+
+// The default is a value, never SQL. Nothing for a text that is no number where one is needed.
+std::optional<std::string> literal(int32_t type, std::u16string_view value) {
+  std::string text = to_utf8(value);
+  if (is_number(type)) {
+    char* end = nullptr;
+    const bool is_plain = text.find_first_not_of("0123456789+-.eE") == text.npos;
+    std::strtod(text.c_str(), &end);
+    if (!is_plain || text.empty() || *end) return std::nullopt;
+    return text;
+  }
+  for (size_t i = 0; (i = text.find('\'', i)) != text.npos; i += 2) text.insert(i, 1, '\'');
+  return "'" + text + "'";
+}
+
+int32_t add(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
+  if (column.auto_incrementing) return GXE_DBMS_UNSUPPORTED;
+  std::string declaration = declaration_of(definition_of(column));
+  if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
+  const std::u16string_view value = view(column.default_value);
+  if (!value.empty() && column.is_virtual_column) {
+    declaration += " AS (" + to_utf8(value) + ")";
+  } else if (!value.empty()) {
+    const auto constant = literal(column.kob_type, value);
+    if (!constant) return GXE_INVALID_COLUMN_VALUE;
+    declaration += " DEFAULT " + *constant;
+  }
+  if (column.unique) declaration += " UNIQUE";  // which SQLite refuses with its reason
+  if (!column.nulls_allowed) declaration += " NOT NULL";
+  // Only one statement is run, whatever the expression of a virtual column holds.
+  Statement statement = s.database.prepare("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
+                                           quoted(view(column.column_name)) + " " + declaration);
+  return statement.ok() && statement.run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+class ReceivedMetadata {
+ public:
+  explicit ReceivedMetadata(Session& s) {
+    if (!s.is_lost()) s.check(CH_read_column_metadata(s.channel(), &column_));
+  }
+  ~ReceivedMetadata() { std::free(column_.default_value); }
+  ReceivedMetadata(const ReceivedMetadata&) = delete;
+  const GX_COLUMN_METADATA& operator*() const { return column_; }
+
+ private:
+  GX_COLUMN_METADATA column_{};
+};
+
+int32_t alter(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& from,
+              const GX_COLUMN_METADATA& to) {
+  const auto stays = [&](auto field) { return !(from.*field) == !(to.*field); };
+  if (!stays(&GX_COLUMN_METADATA::unique) || !stays(&GX_COLUMN_METADATA::auto_incrementing) ||
+      !stays(&GX_COLUMN_METADATA::is_virtual_column) ||
+      view(from.default_value) != view(to.default_value))
+    return GXE_DBMS_UNSUPPORTED;
+  if (view(from.column_name) != view(to.column_name))
+    if (int32_t status = rename(s, table, view(from.column_name), view(to.column_name)))
+      return status;
+  return change_type(s, table, definition_of(to));
+}
+
+// --- Lists ---
+
+GX_COLUMNINFO information_of(const GX_COLUMN_DEF& column, std::u16string_view table) {
+  GX_COLUMNINFO info{};
+  memcpy(info.tag, "CoL", 4);
+  put(info.table_name, table);
+  put(info.column_name, view(column.column_name));
+  info.kob_type = column.kob_type;
+  info.size = column.size;
+  info.decimal_digits = column.decimal_digits;
+  const int32_t row_id = column.row_id_type;
+  if (row_id != GX_ROWID_NONE) info.flags |= kRowId;
+  if (row_id == GX_ROWID_ENGINE || row_id == GX_ROWID_ENGINE_64) info.flags |= kMaintained;
+  if (column.nulls_allowed) info.flags |= kNulls;
+  if (column.kob_type == GX_DATE_TYPE && column.size < 0) {
+    info.flags |= column.size == GX_SIZE_DATE_ONLY ? kDateOnly : kTimeOnly;
+    info.size = 0;
+  }
+  return info;
+}
+
+void add_descriptions(Session& s, std::u16string_view table, std::vector<GX_COLUMNINFO>* columns) {
+  Statement row = s.database.prepare(
+      "SELECT description, mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
+  for (GX_COLUMNINFO& column : *columns) {
+    if (!row.ok()) return;
+    row.reset();
+    if (!row.bind(1, table).bind(2, view(column.column_name)).step()) continue;
+    put(column.description, row.text(0));
+    column.flags |= row.number(1) & kMark;
+  }
+}
+
+}  // namespace
+
+int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor) {
+  if (int32_t status = cursor->describe_target(s, "*", quoted(table))) return status;
+  Statement row = s.database.prepare("SELECT cid FROM pragma_table_info(?) WHERE \"notnull\"");
+  row.bind(1, table);
+  while (row.step())
+    if (row.number(0) < cursor->row.num_columns)
+      cursor->row.columns[row.number(0)].nulls_allowed = 0;
+  return GXE_SUCCESS;
+}
+
+void add_column(Session& s) {
+  const std::u16string table = s.read_dynamic_text();
+  GX_COLUMN_DEF* columns = nullptr;
+  int16_t count = 0;
+  if (!s.is_lost()) s.check(CH_read_column_def(s.channel(), &count, &columns));
+  int32_t status = GXE_INVALID_COLUMN_DEFINITION;
+  if (count == 1 && !s.is_lost()) {
+    const std::string declaration = declaration_of(*columns);
+    status = add(
+        s, table, view(columns->column_name),
+        declaration.empty() || columns->nulls_allowed ? declaration : declaration + " NOT NULL");
+  }
+  std::free(columns);
+  s.answer(status);
+}
+
+void add_column_with_metadata(Session& s) {
+  const std::u16string table = s.read_dynamic_text();
+  const ReceivedMetadata column(s);
+  if (!s.is_lost()) s.answer(add(s, table, *column));
+}
+
+void alter_column(Session& s) {
+  const std::u16string table = s.read_dynamic_text();
+  GX_COLUMNINFO info{};
+  if (!s.is_lost()) s.check(CH_read_registered_column(s.channel(), &info));
+  GX_COLUMN_DEF column{};
+  put(column.column_name, view(info.column_name).substr(0, 128));
+  column.kob_type = info.kob_type;
+  column.size = info.kob_type == GX_DATE_TYPE
+                    ? size_of_date(info.flags & kDateOnly, info.flags & kTimeOnly)
+                    : info.size;
+  column.nulls_allowed = (info.flags & kNulls) != 0;
+  if (s.is_lost()) return;
+  s.answer(s.whole([&] {
+    const int32_t status = change_type(s, table, column);
+    return status ? status : describe_as(s, table, info);
+  }));
+}
+
+void alter_column_with_metadata(Session& s) {
+  const std::u16string table = s.read_dynamic_text();
+  const ReceivedMetadata from(s), to(s);
+  if (!s.is_lost()) s.answer(s.whole([&] { return alter(s, table, *from, *to); }));
+}
+
+void drop_column(Session& s) {
+  const std::u16string table = s.read_dynamic_text(), column = s.read_dynamic_text();
+  const std::string sql = "ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column);
+  const LayerPtr layer = find_layer(s, table, column);
+  s.answer(layer ? s.whole([&] { return drop_layer(s, *layer); })
+                 : change_schema(s, [&] { return s.run(sql.c_str()); }));
+}
+
+void rename_column(Session& s) {
+  const std::u16string table = s.read_dynamic_text(), from = s.read_dynamic_text(),
+                       to = s.read_dynamic_text();
+  s.answer(rename(s, table, from, to));
+}
+
+void list_columns(Session& s) {
+  const std::u16string table = s.read_dynamic_text();
+  Cursor cursor(s.channel());
+  if (int32_t status = describe_columns(s, table, &cursor)) return s.answer(status);
+  std::vector<GX_COLUMNINFO> columns;
+  for (int16_t i = 0; i < cursor.row.num_columns; ++i)
+    columns.push_back(
+        information_of(cursor.row.columns[i], std::u16string_view(table).substr(0, 159)));
+  add_descriptions(s, table, &columns);
+  const auto count = static_cast<int16_t>(columns.size());
+  s.answer(GXE_SUCCESS, count);
+  if (count && !s.is_lost())
+    s.check(CH_write_registered_column_list(s.channel(), columns.data(), count));
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,22 @@
+// The commands on the columns of tables that are there.
+#ifndef KOB_PLATFORM_SQLITE_TABLE_COLUMNS_H_
+#define KOB_PLATFORM_SQLITE_TABLE_COLUMNS_H_
+
+#include "platform/sqlite/cursor.h"
+
+namespace kob::sqlite {
+
+// All columns of the table, also with what only the table itself knows of them.
+int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor);
+
+void add_column(Session& s);
+void add_column_with_metadata(Session& s);
+void alter_column(Session& s);
+void alter_column_with_metadata(Session& s);
+void drop_column(Session& s);  // with the layer that it is
+void rename_column(Session& s);
+void list_columns(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_TABLE_COLUMNS_H_

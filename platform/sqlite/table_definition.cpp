@@ -1,0 +1,189 @@
+#include "platform/sqlite/table_definition.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+namespace kob::sqlite {
+namespace {
+
+// The next word, quoted text or sign from `i` on. The text is one that SQLite has accepted: quotes
+// and comments end.
+std::string_view next_token(std::string_view sql, size_t i) {
+  const auto is_word = [](unsigned char c) { return std::isalnum(c) || c == '_' || c > 127; };
+  while (i < sql.size()) {
+    const std::string_view rest = sql.substr(i);
+    if (std::isspace(static_cast<unsigned char>(rest[0]))) {
+      ++i;
+    } else if (rest.starts_with("--")) {
+      i = std::min(sql.find('\n', i), sql.size());
+    } else if (rest.starts_with("/*")) {
+      i = std::min(sql.find("*/", i + 2), sql.size() - 2) + 2;
+    } else if (strchr("'\"`[", rest[0])) {
+      const char quote = rest[0] == '[' ? ']' : rest[0];
+      size_t end = rest.find(quote, 1);
+      while (quote != ']' && end < rest.size() - 1 && rest[end + 1] == quote)  // one of the text
+        end = rest.find(quote, end + 2);
+      return rest.substr(0, end + 1);
+    } else {
+      size_t length = 0;
+      while (length < rest.size() && is_word(rest[length])) ++length;
+      return rest.substr(0, std::max<size_t>(length, 1));
+    }
+  }
+  return {};
+}
+
+// The tokens of a text, each with its place there.
+class Tokens {
+ public:
+  explicit Tokens(std::string_view sql) : sql_(sql) { next(); }
+  std::string_view operator*() const { return token_; }
+  explicit operator bool() const { return !token_.empty(); }
+  size_t begin() const { return token_.data() - sql_.data(); }
+  size_t end() const { return begin() + token_.size(); }
+  void next() { token_ = next_token(sql_, token_.data() ? end() : 0); }
+  // Also the whole of what stands in parentheses.
+  void skip() {
+    int depth = 0;
+    do {
+      depth += (token_ == "(") - (token_ == ")");
+      next();
+    } while (depth > 0 && *this);
+  }
+  bool is(const char* word) const {
+    return token_.size() == strlen(word) &&
+           sqlite3_strnicmp(token_.data(), word, static_cast<int>(token_.size())) == 0;
+  }
+
+ private:
+  const std::string_view sql_;
+  std::string_view token_;
+};
+
+TableDefinition parse(std::string_view sql) {
+  TableDefinition result;
+  Tokens token(sql);
+  while (token && *token != "(") token.next();
+  while (token && *token != ")") {
+    const size_t start = token.end();
+    token.next();
+    while (token && *token != "," && *token != ")") token.skip();
+    result.parts.emplace_back(sql.substr(start, token.begin() - start));
+  }
+  if (token) result.end = sql.substr(token.end());
+  return result;
+}
+
+bool begins_constraint(const Tokens& token) {
+  constexpr const char* kWords[] = {"CONSTRAINT", "PRIMARY",   "NOT",     "NULL",
+                                    "UNIQUE",     "CHECK",     "DEFAULT", "COLLATE",
+                                    "REFERENCES", "GENERATED", "AS"};
+  return std::ranges::any_of(kWords, [&](const char* word) { return token.is(word); });
+}
+
+// What goes with a table that is dropped, as the statements that make it again.
+std::string indexes_and_triggers(Session& s, std::u16string_view table) {
+  std::string sql;
+  Statement row = s.database.prepare(
+      "SELECT sql FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND sql IS NOT NULL AND "
+      "type IN ('index', 'trigger') ORDER BY type");
+  row.bind(1, table);
+  while (row.step()) sql += to_utf8(row.text(0)) + ";";
+  return sql;
+}
+
+// A table is replaced by another with its name. References to it hold all the same: foreign keys
+// must not see the rows go, and other tables, views and triggers not that the name is missing.
+class Replacement {
+ public:
+  explicit Replacement(Session& s) : database_(s.database.get()) {
+    sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_FKEY, -1, &foreign_keys_);
+    sqlite3_db_config(database_, SQLITE_DBCONFIG_LEGACY_ALTER_TABLE, -1, &legacy_alter_);
+    set(0, 1);
+  }
+  ~Replacement() { set(foreign_keys_, legacy_alter_); }
+  Replacement(const Replacement&) = delete;
+
+ private:
+  void set(int foreign_keys, int legacy_alter) {
+    sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_FKEY, foreign_keys, nullptr);
+    sqlite3_db_config(database_, SQLITE_DBCONFIG_LEGACY_ALTER_TABLE, legacy_alter, nullptr);
+  }
+  sqlite3* const database_;
+  int foreign_keys_ = 1, legacy_alter_ = 0;
+};
+
+}  // namespace
+
+int32_t find_definition(Session& s, std::u16string_view table, TableDefinition* definition) {
+  Statement row = s.database.prepare(
+      "SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ? COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
+  const std::string sql = to_utf8(row.text(0));
+  if (sql.starts_with("CREATE VIRTUAL")) return GXE_DBMS_UNSUPPORTED;
+  *definition = parse(sql);
+  return GXE_SUCCESS;
+}
+
+std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
+  std::vector<ColumnOfTable> columns;
+  Statement row =
+      s.database.prepare("SELECT name, pk, hidden, \"notnull\" FROM pragma_table_xinfo(?)");
+  row.bind(1, table);
+  while (row.step())
+    columns.push_back({row.text(0), row.number(1) > 0, row.number(2) > 0, row.number(3) != 0});
+  return columns;
+}
+
+int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name) {
+  const std::string wanted = to_utf8(name);
+  for (size_t i = 0; i < columns.size(); ++i)
+    if (sqlite3_stricmp(to_utf8(columns[i].name).c_str(), wanted.c_str()) == 0)
+      return static_cast<int>(i);
+  return -1;
+}
+
+std::string names_of_stored(const std::vector<ColumnOfTable>& columns) {
+  std::string names;
+  for (const ColumnOfTable& column : columns)
+    if (!column.is_computed) names += (names.empty() ? "" : ",") + quoted(column.name);
+  return names;
+}
+
+std::string with_type(std::string_view column, const std::string& type, bool allows_nulls) {
+  Tokens token(column);
+  std::string result = std::string(*token) + " " + type + " ";
+  token.next();
+  while (token && !begins_constraint(token)) token.skip();
+  bool is_not_null = false;
+  while (token) {
+    const size_t start = token.begin();
+    if (token.is("NOT")) {
+      token.skip();
+      token.skip();
+      for (int i = 0; i < 3 && (i || token.is("ON")); ++i) token.skip();  // ON CONFLICT ...
+      is_not_null = !allows_nulls;
+      if (allows_nulls) continue;
+    } else {
+      token.skip();
+    }
+    result += column.substr(start, (token ? token.begin() : column.size()) - start);
+  }
+  return result + (allows_nulls || is_not_null ? "" : " NOT NULL");
+}
+
+int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefinition& definition,
+                        const std::string& to, const std::string& from) {
+  const std::string made = "\"kob_new_table\"", old = quoted(table),
+                    rest = indexes_and_triggers(s, table);
+  std::string body;
+  for (const std::string& part : definition.parts) body += (body.empty() ? "" : ",") + part;
+  const Replacement replacement(s);
+  return s.run(("CREATE TABLE " + made + " (" + body + "\n)" + definition.end + "; INSERT INTO " +
+                made + " (" + to + ") SELECT " + from + "; DROP TABLE " + old + "; ALTER TABLE " +
+                made + " RENAME TO " + old + ";" + rest)
+                   .c_str());
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,188 @@
+// Columns of tables that are there already: added, changed, renamed and dropped on SQLite, with the
+// rows, layers and registrations that they have.
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+GX_COLUMN_DEF_A column(const char* name, int32_t type, int32_t size = 0, int32_t nulls = 1) {
+  GX_COLUMN_DEF_A definition{};
+  strcpy(definition.column_name, name);
+  definition.kob_type = type;
+  definition.size = size;
+  definition.nulls_allowed = nulls;
+  return definition;
+}
+
+class TableColumns : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT, \"a \"\"b\"\"\" "
+                  "varchar(10) DEFAULT 'x, (y' COLLATE NOCASE, -- with a comment, too\n "
+                  "n int32 NOT NULL CHECK (n > 0), UNIQUE (n))"),
+              GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t VALUES (1, '12', 5), (7, '13', 6)"), GXE_SUCCESS);
+  }
+  int32_t add(const GX_COLUMN_DEF_A& definition) {
+    return GX_table_add_column(handle_, "t", &definition);
+  }
+  // "name type/size", with "!" where nulls are refused.
+  std::vector<std::string> columns(const char* table = "t") {
+    int16_t count = -1;
+    GX_COLUMNINFO** list = nullptr;
+    EXPECT_EQ(GX_table_get_column_list(handle_, table, &list, &count), GXE_SUCCESS);
+    std::vector<std::string> result;
+    for (int16_t i = 0; i < count; ++i) {
+      char name[129];
+      EXPECT_EQ(GX_columninfo_get_name(list[i], name), GXE_SUCCESS);
+      result.push_back(name + (" " + std::to_string(list[i]->kob_type)) +
+                       (list[i]->size ? "/" + std::to_string(list[i]->size) : "") +
+                       (GX_columninfo_allows_nulls(list[i]) ? "" : "!"));
+    }
+    GX_table_free_column_list(count, list);
+    return result;
+  }
+  // The record of a column as the server gives it.
+  GX_COLUMNINFO info(const char* name) {
+    int16_t count = 0;
+    GX_COLUMNINFO **list = nullptr, found{};
+    EXPECT_EQ(GX_table_get_column_list(handle_, "t", &list, &count), GXE_SUCCESS);
+    for (int16_t i = 0; i < count; ++i) {
+      char text[129];
+      GX_columninfo_get_name(list[i], text);
+      if (!strcmp(text, name)) found = *list[i];
+    }
+    GX_table_free_column_list(count, list);
+    return found;
+  }
+  std::string text(const char* sql) {
+    char value[200] = "nothing";
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    const int32_t status = GX_stream_get_string(stream_, 1, value);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status == GXE_NULL_VALUE ? "NULL" : value;
+  }
+  int32_t create_layer() {
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.eflags = GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK;
+    std::u16string_view(u"t").copy(layer.table, 159);
+    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+    EXPECT_EQ(GX_coordref_create(&layer.coordref), GXE_SUCCESS);
+    const int32_t status = GX_layer_create(handle_, &layer, 0, 0);
+    GX_coordref_free(layer.coordref);
+    return status;
+  }
+};
+
+TEST_F(TableColumns, AreAddedOfEveryType) {
+  EXPECT_THAT(columns(), ElementsAre("id 2", "a \"b\" 5/10", "n 2!"));
+  EXPECT_EQ(add(column("größe", GX_FLOAT64_TYPE)), GXE_SUCCESS);
+  EXPECT_EQ(add(column("day", GX_DATE_TYPE, GX_SIZE_DATE_ONLY)), GXE_SUCCESS);
+  EXPECT_EQ(add(column("note", GX_NSTRING_TYPE, 50)), GXE_SUCCESS);
+  EXPECT_EQ(add(column("NOTE", GX_NSTRING_TYPE, 50)), GXE_COLUMN_EXISTS);
+  EXPECT_EQ(add(column("must", GX_INT32_TYPE, 0, 0)), GXE_DBMS_ERROR);  // there are rows
+  EXPECT_EQ(add(column("shape", GX_SHAPE_TYPE)), GXE_INVALID_COLUMN_TYPE);
+  EXPECT_EQ(add(column("", GX_INT32_TYPE)), GXE_INVALID_COLUMN_DEFINITION);
+  const GX_COLUMN_DEF_A any = column("any", GX_INT32_TYPE);
+  EXPECT_EQ(GX_table_add_column(handle_, "missing", &any), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_table_add_column(handle_, "  ", &any), GXE_TABLE_NOT_FOUND);
+  EXPECT_THAT(columns(),
+              ElementsAre("id 2", "a \"b\" 5/10", "n 2!", "größe 4", "day 7", "note 14/50"));
+  const GX_COLUMNINFO day = info("day");
+  EXPECT_TRUE(GX_columninfo_is_date_only(&day));
+}
+
+TEST_F(TableColumns, AreAddedWithDefaults) {
+  GX_COLUMN_METADATA* metadata = nullptr;
+  ASSERT_EQ(GX_column_metadata_create(&metadata), GXE_SUCCESS);
+  const auto add = [&](const char* name, int32_t type, int32_t is_virtual, const char* value) {
+    EXPECT_EQ(GX_column_metadata_set_name(metadata, name), GXE_SUCCESS);
+    EXPECT_EQ(GX_column_metadata_set_type(metadata, type), GXE_SUCCESS);
+    EXPECT_EQ(GX_column_metadata_set_default_value(metadata, is_virtual, value), GXE_SUCCESS);
+    return GX_table_add_column_with_metadata(handle_, "t", metadata);
+  };
+  EXPECT_EQ(add("quote", GX_STRING_TYPE, 0, "it's'); DROP TABLE t; --"), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT quote FROM t WHERE id = 1"), "it's'); DROP TABLE t; --");
+  EXPECT_EQ(add("number", GX_INT32_TYPE, 0, "1 OR 1"), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(add("number", GX_INT32_TYPE, 0, "-17"), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT 'n' || number FROM t WHERE id = 1"), "n-17");
+  ASSERT_EQ(GX_column_metadata_set_allows_nulls(metadata, 1), GXE_SUCCESS);
+  EXPECT_EQ(add("twice", GX_INT32_TYPE, 1, "n * 2"), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT 'n' || twice FROM t WHERE id = 7"), "n12");
+  GX_column_metadata_free(metadata);
+}
+
+TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
+  ASSERT_EQ(create_layer(), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE INDEX by_text ON t (\"a \"\"b\"\"\")"), GXE_SUCCESS);
+  ASSERT_EQ(run("DELETE FROM t WHERE id = 7"), GXE_SUCCESS);
+
+  GX_COLUMNINFO altered = info("a \"b\"");
+  EXPECT_EQ(GX_columninfo_set_size(&altered, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(GX_columninfo_set_size(&altered, 200), GXE_SUCCESS);
+  EXPECT_EQ(GX_columninfo_set_description(&altered, "Länge"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_SUCCESS);
+  EXPECT_EQ(GX_columninfo_set_type(&altered, GX_INT16_TYPE), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT typeof(\"a \"\"b\"\"\") FROM t"), "integer");
+  EXPECT_EQ(GX_columninfo_set_type(&altered, GX_BLOB_TYPE), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_INVALID_COLUMN_TYPE);
+
+  altered = info("n");
+  EXPECT_EQ(GX_columninfo_set_allows_nulls(&altered, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_columninfo_set_type(&altered, GX_STRING_TYPE), GXE_SUCCESS);
+  EXPECT_EQ(GX_columninfo_set_size(&altered, 20), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_SUCCESS);
+  EXPECT_THAT(columns(), ElementsAre("id 2", "a \"b\" 1", "n 5/20", "shape 8"));
+
+  // The rest of the table is as it was.
+  EXPECT_EQ(run("INSERT INTO t (n) VALUES (NULL)"), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT 'id ' || id || \"a \"\"b\"\"\" FROM t WHERE n IS NULL"), "id 8x, (y");
+  EXPECT_EQ(text("SELECT name FROM sqlite_schema WHERE type = 'index' AND name = 'by_text'"),
+            "by_text");
+  EXPECT_NE(run("INSERT INTO t (n) VALUES (-1)"), GXE_SUCCESS);
+  const GX_COLUMNINFO described = info("a \"b\"");
+  char description[65];
+  EXPECT_EQ(GX_columninfo_get_description(&described, description), GXE_SUCCESS);
+  EXPECT_STREQ(description, "Länge");
+}
+
+TEST_F(TableColumns, TakeTheirLayersAlong) {
+  ASSERT_EQ(create_layer(), GXE_SUCCESS);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "t"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
+
+  EXPECT_EQ(GX_table_rename_column(handle_, "t", "shape", "place"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename_column(handle_, "t", "id", "number"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename_column(handle_, "t", "id", "other"), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(GX_table_rename_column(handle_, "t", "n", "place"), GXE_COLUMN_EXISTS);
+  EXPECT_EQ(GX_table_rename_column(handle_, "t", "n", " "), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(GX_registration_get_info(handle_, "t", registration), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(registration->rowid_column), u"number");
+  GX_reginfo_free(registration);
+  EXPECT_EQ(columns().back(), "place 8");
+
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", "place"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", "a \"b\""), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", "missing"), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", ""), GXE_INVALID_COLUMN_DEFINITION);
+  EXPECT_THAT(columns(), ElementsAre("number 2", "n 2!"));
+  EXPECT_EQ(text("SELECT 'rows' || count(*) FROM kob_layers"), "rows0");
+}
+
+}  // namespace
