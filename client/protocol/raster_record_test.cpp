@@ -66,7 +66,8 @@ TEST(RasterbandRecord, ComesWithoutItsObjects) {
   written.band_id = 1, written.tile_height = 128, written.block_origin_y = 2, written.column_id = 3;
   written.envelope.maxy = 4;
   put(written.band_name, u"red");
-  written.colormap = written.key_properties = &object;
+  written.colormap = reinterpret_cast<RasterColormap*>(&object);
+  written.key_properties = reinterpret_cast<SerializedObject*>(&object);
   written.update_mask = 5;
   for (int32_t kind : kKinds) {
     for (const Releases& releases : {kNow, k91, k83}) {
@@ -76,7 +77,8 @@ TEST(RasterbandRecord, ComesWithoutItsObjects) {
                               [&] { return CH_read_rasterband(pair.server, &read); }),
                 GXE_SUCCESS);
       GX_RASBANDINFO expected = written;
-      expected.colormap = expected.key_properties = nullptr;
+      expected.colormap = nullptr;
+      expected.key_properties = nullptr;
       expected.update_mask = 0;
       EXPECT_EQ(memcmp(&read, &expected, sizeof read), 0);
     }

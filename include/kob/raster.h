@@ -2,8 +2,26 @@
 #ifndef KOB_RASTER_H
 #define KOB_RASTER_H
 
+#include "kob/projection.h"
 #include "kob/shape.h"
 #include "kob/types.h"
+
+/* What a raster's records own. The classes are C++. */
+#ifdef __cplusplus
+class GxPixelBlock;
+class GxRasterBlob;
+class GxStatistics;
+class RasterColormap;
+class RasterXform;
+class SerializedObject;
+#else
+typedef struct GxPixelBlock GxPixelBlock;
+typedef struct GxRasterBlob GxRasterBlob;
+typedef struct GxStatistics GxStatistics;
+typedef struct RasterColormap RasterColormap;
+typedef struct RasterXform RasterXform;
+typedef struct SerializedObject SerializedObject;
+#endif
 
 typedef struct GX_RASTERINFO {
   char tag[4]; /* "RaT" */
@@ -27,16 +45,16 @@ typedef struct GX_RASBANDINFO {
   int32_t column_id;
   GX_ENVELOPE envelope;
   WChar band_name[65];
-  void* statistics; /* this and the other objects are the band's own */
-  void* colormap;
+  GxStatistics* statistics; /* this and the other objects are the band's own */
+  RasterColormap* colormap;
   GX_CONNECTION* connection;
   int32_t update_mask;
-  void* transforms;
-  void* mvl_metadata;
-  void* geodata_transform;
-  void* function_raster;
-  void* key_properties;
-  void* compression_properties;
+  RasterXform* transforms;
+  SerializedObject* mvl_metadata;
+  SerializedObject* geodata_transform;
+  SerializedObject* function_raster;
+  SerializedObject* key_properties;
+  SerializedObject* compression_properties;
   int32_t owner_field;
 } GX_RASBANDINFO;
 GX_RECORD_SIZE(GX_RASBANDINFO, 328);
@@ -64,8 +82,8 @@ typedef struct GX_RASTERATTR {
   int32_t set_null_data;
   int32_t max_level_set;
   int32_t colormap_length;
-  void* pixel_block;
-  int32_t interpolation; /* 0 none, 1 nearest, 2 bilinear, 3 bicubic */
+  RasterColormap* colormap; /* this and the objects at the end are the raster's own */
+  int32_t interpolation;    /* 0 none, 1 nearest, 2 bilinear, 3 bicubic */
   GX_CONNECTION* connection;
   int32_t refreshed; /* with the objects of another raster */
   GX_RASBANDINFO** band_pointers;
@@ -74,16 +92,49 @@ typedef struct GX_RASTERATTR {
   double tile_origin_x, tile_origin_y;
   double block_origin_x, block_origin_y;
   int32_t metadata_length;
-  void* metadata;
-  uint8_t reserved224[16];
-  void* objects[9]; /* owned */
+  void* metadata; /* the bytes of mvl_metadata */
+  int32_t reserved224;
+  int32_t update_mask;
+  int32_t stored_quality;
+  SerializedObject* mvl_metadata;
+  SerializedObject* geodata_transform;
+  SerializedObject* function_raster;
+  SerializedObject* key_properties;
+  GxStatistics* statistics; /* an array, one for each band */
+  void* block_callback;
+  GxPixelBlock* pixel_block;
+  GxRasterBlob* raster_blob;
+  int32_t reserved304;
 } GX_RASTERATTR;
 GX_RECORD_SIZE(GX_RASTERATTR, 312);
 GX_FIELD_AT(GX_RASTERATTR, callback, 24);
 GX_FIELD_AT(GX_RASTERATTR, colormap_length, 92);
 GX_FIELD_AT(GX_RASTERATTR, bands, 136);
 GX_FIELD_AT(GX_RASTERATTR, block_origin_x, 192);
-GX_FIELD_AT(GX_RASTERATTR, objects, 240);
+GX_FIELD_AT(GX_RASTERATTR, mvl_metadata, 240);
+GX_FIELD_AT(GX_RASTERATTR, raster_blob, 296);
+
+/* How a raster lies on the ground: one of three kinds of transformation. */
+typedef struct GX_TRANSFORMINFO {
+  char tag[4];            /* "XfM" */
+  int32_t transform_type; /* 0 none, 2 projection, 3 polynomial, 4 custom */
+  WChar name[256];
+  union {
+    struct {
+      KU_COORDSYS* coordsys; /* both are its own, or null */
+      KU_GEOGTRAN* geogtran;
+    } projection;
+    struct {
+      int32_t order;           /* 0, 1 or 2 */
+      double coefficients[20]; /* 6, 12 or all of them */
+    } polynomial;
+    struct {
+      int32_t type;
+      int32_t length;
+      void* data; /* its own */
+    } custom;
+  };
+} GX_TRANSFORMINFO;
 
 typedef struct GX_RASTILEINFO {
   char tag[4]; /* "TiE" */

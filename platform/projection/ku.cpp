@@ -156,7 +156,13 @@ Shared define(Object object, int32_t code, std::string_view written = {}) {
     definition->authority.code = std::atoi(id);
 
   if (*kind == kTransformation) {
-    definition->text = definition->short_text = text_of(object.get(), PJ_WKT2_2015_SIMPLIFIED);
+    definition->text = text_of(object.get(), PJ_WKT2_2015_SIMPLIFIED);
+    // A transformation's text names both of its systems in full. Its code is enough to find it.
+    const char* authority = proj_get_id_auth_name(object.get(), 0);
+    const char* id = proj_get_id_code(object.get(), 0);
+    if (authority && id)
+      definition->short_text =
+          std::string("urn:ogc:def:coordinateOperation:") + authority + "::" + id;
     definition->source =
         system_object(define(Object(proj_get_source_crs(context(), object.get())), 0));
     definition->target =

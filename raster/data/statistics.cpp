@@ -1,0 +1,156 @@
+#include "raster/data/statistics.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "raster/data/body.h"
+
+using namespace kob::raster;
+
+// --- Values -------------------------------------------------------------------------------------
+
+void GxStatistics::add(double value) {
+  if (std::find(ignored.begin(), ignored.end(), value) != ignored.end()) return;
+  minimum = count ? std::min(minimum, value) : value;
+  maximum = count ? std::max(maximum, value) : value;
+  ++count;
+  sum += value;
+  sum_of_squares += value * value;
+}
+
+void GxStatistics::add(GxStatistics& other) {
+  if (other.count == 0) return;
+  minimum = count ? std::min(minimum, other.minimum) : other.minimum;
+  maximum = count ? std::max(maximum, other.maximum) : other.maximum;
+  count += other.count;
+  sum += other.sum;
+  sum_of_squares += other.sum_of_squares;
+}
+
+void GxStatistics::clear() {
+  count = 0;
+  sum = sum_of_squares = minimum = maximum = 0;
+}
+
+void GxStatistics::reset() {
+  clear();
+  setBins(0, 0);
+  covariance.clear();
+  ignored.clear();
+}
+
+double GxStatistics::getMean() const {
+  return count ? sum / static_cast<double>(count) : mean;
+}
+
+double GxStatistics::getStdDev() const {
+  if (count == 0) return deviation;
+  if (count == 1 || minimum == maximum) return 0;
+  const auto n = static_cast<double>(count);
+  // Rounding can bring the difference of two near numbers below 0.
+  return std::sqrt(std::max(sum_of_squares - sum * sum / n, 0.0) / (n - 1));
+}
+
+void GxStatistics::set(const GxStatistics* other) {
+  if (other) *this = *other;
+}
+
+// --- Arrays -------------------------------------------------------------------------------------
+
+namespace {
+
+void add_positive(double* sums, const double* values, int32_t count) {
+  if (!sums || !values) return;
+  for (int32_t i = 0; i < count; ++i)
+    if (values[i] > 0) sums[i] += values[i];
+}
+
+}  // namespace
+
+double* GxStatistics::zeros(Values& values, int64_t count) {
+  if (count < 1) throw static_cast<int>(MemBuffer::kNoSize);
+  values.assign(count, 0);
+  return values.data();
+}
+
+void GxStatistics::setBins(int32_t function, int32_t bins) {
+  bin_function = function;
+  num_bins = bins;
+  histogram.clear();
+  edges.clear();
+}
+
+double* GxStatistics::histogramAlloc(int32_t bins) {
+  num_bins = bins;
+  return zeros(histogram, bins);
+}
+void GxStatistics::setHistogram(const double* values) {
+  if (values) std::copy_n(values, num_bins, zeros(histogram, num_bins));
+}
+void GxStatistics::addHistogram(const double* values) {
+  add_positive(getHistogram(), values, static_cast<int32_t>(histogram.size()));
+}
+
+double* GxStatistics::allocBinTable() {
+  return num_bins < 2 ? nullptr : zeros(edges, num_bins - 1);
+}
+void GxStatistics::setBinTable(const double* values) {
+  if (values && num_bins > 1) std::copy_n(values, num_bins - 1, allocBinTable());
+}
+
+double* GxStatistics::covarianceAlloc(int32_t count) {
+  return zeros(covariance, count);
+}
+void GxStatistics::setCovariance(const double* values) {
+  if (values) std::copy_n(values, covariance.size(), covariance.data());
+}
+void GxStatistics::addCovariance(const double* values) {
+  add_positive(getCovariance(), values, getNumCovElems());
+}
+
+void GxStatistics::setIgnoreValues(int32_t count, const double* values) {
+  if (count > 0 && values) ignored = Values(values, values + count);
+}
+void GxStatistics::setIgnoreValues(const GxStatistics* other) {
+  if (other && !other->ignored.empty()) ignored = other->ignored;
+}
+
+// --- The flat form ------------------------------------------------------------------------------
+
+void GxStatistics::fields(Body& b) {
+  b.each(minimum, maximum);
+  double stored_mean = getMean(), stored_deviation = getStdDev();
+  b.each(stored_mean, stored_deviation, bin_function, num_bins);
+  const bool has_edges = bin_function == BinFunction_EXPLICIT && num_bins > 1;
+  if (b.reading()) {
+    if (!b.ok()) return;
+    count = 0;
+    sum = sum_of_squares = 0;
+    mean = stored_mean;
+    deviation = stored_deviation;
+    edges.clear();
+    covariance.clear();
+    ignored.clear();
+    if (num_bins < 1 && bin_function != BinFunction_EXPLICIT) return b.fail();
+    if (8 * int64_t{num_bins} > b.left()) return b.fail();
+    if (has_edges) allocBinTable();
+    zeros(histogram, num_bins);
+  } else if (histogram.empty() || (has_edges && edges.empty())) {
+    return b.fail();
+  }
+  if (has_edges) b.array(edges.data(), num_bins - 1);
+  b.array(histogram.data(), num_bins);
+
+  // The lists at the end. A reader stops where the bytes do, and does without a list that does not
+  // fit.
+  for (Values* list : {&ignored, &covariance}) {
+    const bool is_needed = !list->empty() || (list == &ignored && !covariance.empty());
+    if (b.reading() ? b.left() == 0 : !is_needed) continue;
+    auto size = static_cast<int32_t>(list->size());
+    b(size);
+    if (b.reading() && size > 0 && 8 * int64_t{size} <= b.left()) zeros(*list, size);
+    b.array(list->data(), static_cast<int64_t>(list->size()));
+  }
+}
+
+template class SerializedValue<GxStatistics>;

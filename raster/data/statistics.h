@@ -1,0 +1,81 @@
+// The statistics of a band.
+#ifndef KOB_RASTER_DATA_STATISTICS_H_
+#define KOB_RASTER_DATA_STATISTICS_H_
+
+#include "raster/data/array.h"
+#include "raster/data/serialize.h"
+
+// Its flat form: minimum, maximum, mean, standard deviation; function and number of the bins (32
+// bits each); with BinFunction_EXPLICIT the edges between bins; the histogram. Then, when there are
+// any: the number of values to ignore and these; the number of covariances and these. The first
+// number is there, as 0, when only the second list is.
+class GX_CLASS GxStatistics : public SerializedValue<GxStatistics> {
+ public:
+  static constexpr int32_t BinFunction_AUTO = 1, BinFunction_DIRECT = 2, BinFunction_LINEAR = 3,
+                           BinFunction_LOGARITHM = 4, BinFunction_EXPLICIT = 5;
+
+  GxStatistics() = default;
+  GxStatistics(const GxStatistics& other) = default;
+  GxStatistics& operator=(const GxStatistics& other) = default;
+  void set(const GxStatistics* other);
+
+  // Values to ignore are not added.
+  void add(double value);
+  void add(int32_t value) { add(static_cast<double>(value)); }
+  void add(GxStatistics& other);
+  // Elements above 0 are added to those that are here.
+  void addHistogram(const double* values);
+  void addCovariance(const double* values);
+  void clear();  // what was added
+  void reset();  // everything but the stored mean and deviation
+
+  // As stored, or of the values that were added.
+  double getMean() const;
+  double getStdDev() const;  // of a sample
+  double getMin() const { return minimum; }
+  double getMax() const { return maximum; }
+  void setMin(double value) { minimum = value; }
+  void setMax(double value) { maximum = value; }
+  void setMean(double value) { mean = value; }
+  void setStdDev(double value) { deviation = value; }
+
+  int32_t getBinType() const { return bin_function; }
+  int32_t getNumBins() const { return num_bins; }
+  void setBins(int32_t function, int32_t count);  // what was in other bins is gone
+
+  // Arrays that are not there are null. The alloc functions give one of zeros.
+  double* getHistogram() { return at(histogram); }
+  double* histogramAlloc(int32_t bins);
+  void setHistogram(const double* values);  // as many as there are bins
+  double* getBinTable() { return at(edges); }
+  double* allocBinTable();  // between the bins: one fewer
+  void setBinTable(const double* values);
+
+  int32_t getNumCovElems() const { return static_cast<int32_t>(covariance.size()); }
+  double* getCovariance() { return at(covariance); }
+  double* covarianceAlloc(int32_t count);
+  void setCovariance(const double* values);
+
+  int32_t getNumIgnoreValues() const { return static_cast<int32_t>(ignored.size()); }
+  double* getIgnoreValues() { return at(ignored); }
+  void addIgnoreValue(double value) { ignored.push_back(value); }
+  void setIgnoreValues(int32_t count, const double* values);
+  void setIgnoreValues(const GxStatistics* other);
+
+ private:
+  friend SerializedValue<GxStatistics>;
+  using Values = kob::raster::Array<double>;
+  static constexpr bool kMayBePadded = false;
+  void fields(kob::raster::Body& body);
+  static double* zeros(Values& values, int64_t count);
+  static double* at(Values& values) { return values.empty() ? nullptr : values.data(); }
+
+  int64_t count = 0;
+  double sum = 0, sum_of_squares = 0;
+  double minimum = 0, maximum = 0;
+  double mean = 0, deviation = 0;  // as they were stored
+  int32_t bin_function = 0, num_bins = 0;
+  Values histogram, edges, covariance, ignored;
+};
+
+#endif  // KOB_RASTER_DATA_STATISTICS_H_
