@@ -183,7 +183,10 @@ struct Band {
     blocks.template as<Band91>(r, layout == k83 ? sizeof(Band91) - 16 : sizeof(Band91));
   }
   static void drop_objects(Record& r) {
-    r.statistics = r.colormap = r.transforms = r.mvl_metadata = nullptr;
+    r.statistics = nullptr;
+    r.colormap = nullptr;
+    r.transforms = nullptr;
+    r.mvl_metadata = nullptr;
     r.update_mask = 0;
   }
 };
