@@ -210,7 +210,7 @@ TEST_F(Registrations, LeaveAllElseOfATableAsItWas) {
   ASSERT_EQ(GX_stream_prepare_sql(stream_,
                                   "SELECT (SELECT COUNT(*) FROM parts) + 10 * (SELECT COUNT(*) "
                                   "FROM log) + 100 * (SELECT COUNT(*) FROM v INDEXED BY by_n)"),
-            GXE_DBMS_ERROR);
+            GXE_INDEX_NOT_FOUND);
   ASSERT_EQ(GX_stream_prepare_sql(stream_,
                                   "SELECT (SELECT COUNT(*) FROM parts) + 10 * (SELECT COUNT(*) "
                                   "FROM log) + 100 * (SELECT COUNT(*) FROM v)"),

@@ -1,32 +1,13 @@
 #include "client/layer/table_rows.h"
 
-#include <algorithm>
 #include <memory>
 
 #include "client/base/system/connect_string.h"
-#include "client/base/system/text.h"
+#include "client/base/system/names.h"
 #include "kob/stream.h"
 
 namespace kob {
 namespace {
-
-// Names of the usual kind stand as they are: in quotes some databases tell their letters' case.
-Text as_identifiers(TextView name) {
-  const auto is_plain = [](WChar c) {
-    return c > 0x7f || (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') ||
-           (c >= u'A' && c <= u'Z') || c == u'_' || c == u'$' || c == u'#' || c == u'.';
-  };
-  if (std::all_of(name.begin(), name.end(), is_plain)) return Text(name);
-  Text quoted = u"\"";
-  for (const WChar c : name) {
-    if (c == u'.') {
-      quoted += u"\".\"";
-    } else {
-      quoted.append(c == u'"' ? 2 : 1, c);
-    }
-  }
-  return quoted + u'"';
-}
 
 // Gives a row exactly when the table has one; elsewhere their number.
 Text question(int32_t dbms, const Text& table) {
@@ -71,7 +52,7 @@ int32_t GXS_table_check_empty(GX_CONNECTION* handle, const WChar* table, int32_t
   if (int32_t status = GX_stream_create(handle, &made)) return status;
   const std::unique_ptr<GX_STREAM, decltype(&GX_stream_free)> stream(made, GX_stream_free);
   int32_t status =
-      GX_stream_prepare_sqlW(made, question(dbms_id, as_identifiers(view(table))).c_str());
+      GX_stream_prepare_sqlW(made, question(dbms_id, as_identifiers(view(table), dbms_id)).c_str());
   if (!status) status = GX_stream_execute(made);
   if (!status) status = GX_stream_fetch(made);
   int64_t number = 0;

@@ -9,6 +9,7 @@
 #include "client/protocol/state_record.h"
 #include "platform/sqlite/deletes.h"
 #include "platform/sqlite/extents.h"
+#include "platform/sqlite/indexes.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/release.h"
@@ -172,6 +173,11 @@ void refuse_text(Session& s) {
   s.read_text();
   s.answer(kNotSupported);
 }
+void refuse_text_and_short(Session& s) {
+  s.read_text();
+  s.read<int16_t>();
+  s.answer(kNotSupported);
+}
 void refuse_query(Session& s) {
   s.read_dynamic_text();
   s.read<int32_t>();
@@ -286,6 +292,18 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableDropColumn, drop_column},
       {Command::TableRenameColumn, rename_column},
       {Command::TableGetColumnList, list_columns},
+      {Command::TableCreateLongIndex, create_index},
+      {Command::TableCreateIndexes, create_indexes},
+      {Command::TableDeleteIndex, delete_index},
+      {Command::TableDescribeIndexes, describe_indexes},
+      {Command::TableRebuildIndex, rebuild_indexes},
+      {Command::TableCreateRecursiveIndexes, refuse_text_and_short},
+      {Command::TableDeleteRecursiveIndexes, refuse_text_and_short},
+      {Command::TableGetPermissions, get_permissions},
+      {Command::TableGetUserPermissions, get_user_permissions},
+      {Command::TableGrantAccess, grant_access},
+      {Command::TableRevokeAccess, revoke_access},
+      {Command::TableDuplicatePrivileges, duplicate_privileges},
       {Command::TableRename, rename_table},
       {Command::TableList, list_tables},
       {Command::TableListTables, list_tables_with_shapes},

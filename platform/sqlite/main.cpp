@@ -11,6 +11,7 @@
 #include "client/connection/server_thread.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/release_record.h"
+#include "platform/sqlite/indexes.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
@@ -128,6 +129,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
       return login.refuse(session.database.number(), session.database.message());
     }
     add_layer_functions(session);
+    add_collation(session);
     // Joined before the answer: the client reads from the channel as soon as it has that.
     CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
     if (!login.accept()) return;

@@ -13,6 +13,7 @@ int32_t status_of(int number, std::u16string_view message) {
       {u"no such column: ", GXE_COLUMN_NOT_FOUND},
       {u" has no column named ", GXE_COLUMN_NOT_FOUND},
       {u"duplicate column name: ", GXE_COLUMN_EXISTS},
+      {u"no such index: ", GXE_INDEX_NOT_FOUND},
   };
   switch (number & 0xff) {
     case SQLITE_ERROR:

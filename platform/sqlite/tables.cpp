@@ -179,6 +179,42 @@ void list_tables_with_shapes(Session& s) {
   }
 }
 
+// Whoever may open the file may do everything with it, but views can't be written. So everybody has
+// what somebody else could hand him.
+void get_permissions(Session& s) {
+  constexpr int32_t kSelect = 0x2, kAll = 0x1e;
+  const std::u16string table = s.read_dynamic_text();
+  Statement row = s.database.prepare(
+      "SELECT type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
+      "COLLATE "
+      "NOCASE");
+  if (!row.bind(1, table).step()) return s.answer(GXE_TABLE_NOT_FOUND);
+  s.answer(GXE_SUCCESS, row.number(0) || s.database.is_read_only() ? kSelect : kAll);
+}
+void get_user_permissions(Session& s) {
+  s.read_dynamic_text();
+  get_permissions(s);
+}
+void grant_access(Session& s) {
+  const std::u16string table = s.read_dynamic_text();
+  s.read<int32_t>();
+  s.read<int16_t>();
+  s.read_dynamic_text();
+  s.answer(exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND);
+}
+void revoke_access(Session& s) {
+  s.read_dynamic_text();
+  s.read<int32_t>();
+  s.read_dynamic_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+void duplicate_privileges(Session& s) {
+  s.read_dynamic_text();
+  s.read_dynamic_text();
+  for (int32_t left = s.read<int32_t>(); left > 0 && !s.is_lost(); --left) s.read_dynamic_text();
+  s.answer(GXE_SUCCESS);
+}
+
 void get_comment(Session& s) {
   const std::u16string table = s.read_dynamic_text();
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);

@@ -22,6 +22,12 @@ void list_tables(Session& s);
 void list_tables_with_shapes(Session& s);
 void list_locators(Session& s);  // none
 
+void get_permissions(Session& s);
+void get_user_permissions(Session& s);
+void grant_access(Session& s);
+void revoke_access(Session& s);  // can't be done
+void duplicate_privileges(Session& s);
+
 void get_comment(Session& s);
 void set_comment(Session& s);
 void clear_caches(Session& s);

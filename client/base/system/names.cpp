@@ -1,7 +1,10 @@
 #include "client/base/system/names.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstring>
+
+#include "client/base/system/connect_string.h"
 
 namespace kob {
 namespace {
@@ -63,6 +66,24 @@ int32_t check_table_name(TextView name) {
 
 size_t find_last_unquoted(TextView text, WChar unit) {
   return find_last(text, unit, u'"');
+}
+
+Text as_identifiers(TextView name, int32_t dbms) {
+  const auto is_plain = [](WChar c) {
+    return c > 0x7f || (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') ||
+           (c >= u'A' && c <= u'Z') || c == u'_' || c == u'$' || c == u'#' || c == u'.';
+  };
+  const bool is_qualified = dbms != kSqlite;
+  if (is_qualified && std::ranges::all_of(name, is_plain)) return Text(name);
+  Text quoted = u"\"";
+  for (const WChar c : name) {
+    if (c == u'.' && is_qualified) {
+      quoted += u"\".\"";
+    } else {
+      quoted.append(c == u'"' ? 2 : 1, c);
+    }
+  }
+  return quoted + u'"';
 }
 
 QualifiedName split_name(TextView name) {

@@ -22,6 +22,11 @@ QualifiedName split_name(TextView name);
 // The last occurrence outside of quotes, or npos. A quote that is never closed hides nothing.
 size_t find_last_unquoted(TextView text, WChar unit);
 
+// The name of a table, a column or an index as SQL of this kind of database takes it (Dbms,
+// connect_string.h). Names of the usual kind stand as they are: in quotes some databases tell their
+// letters' case. SQLite does not, nor has it qualified names.
+Text as_identifiers(TextView name, int32_t dbms);
+
 }  // namespace kob
 
 // GXE_INVALID_PARAMETER for a part that is too long, GXE_IRREGULAR_NAME for a column part beyond

@@ -1,0 +1,21 @@
+// The commands on the indexes of tables. Those that the server has for itself, by names with
+// "kob_", are none of them.
+#ifndef KOB_PLATFORM_SQLITE_INDEXES_H_
+#define KOB_PLATFORM_SQLITE_INDEXES_H_
+
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+// "icufoldcase", an order of texts without regard to case in any script.
+void add_collation(Session& s);
+
+void create_index(Session& s);
+void create_indexes(Session& s);
+void delete_index(Session& s);
+void describe_indexes(Session& s);
+void rebuild_indexes(Session& s);  // also the spatial ones
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_INDEXES_H_
