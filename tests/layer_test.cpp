@@ -6,42 +6,12 @@
 #include <cstring>
 #include <vector>
 
-#include "tests/support/store.h"
+#include "tests/support/places.h"
 
 namespace {
 
-class Layers : public kob::test::Store {
+class Layers : public kob::test::Places {
  protected:
-  void SetUp() override {
-    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
-    ASSERT_EQ(GX_coordref_create(&coordref_), GXE_SUCCESS);
-    ASSERT_EQ(GX_coordref_set_xy(coordref_, -400, -400, 1e6), GXE_SUCCESS);
-    ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
-    ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
-    ASSERT_EQ(run("CREATE TABLE places (id INTEGER PRIMARY KEY, name varchar(30))"), GXE_SUCCESS);
-    memcpy(layer_.tag, "LaY", 4);
-    layer_.coordref = coordref_;
-    layer_.eflags = GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
-                    GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK | GX_MULTIPART_TYPE_MASK |
-                    GX_HIGH_PRECISION_MASK;
-    memcpy(layer_.table, u"places", 14);
-    memcpy(layer_.spatial_column, u"shape", 12);
-    ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
-  }
-  void TearDown() override {
-    GX_shape_free(shape_);
-    GX_coordref_free(coordref_);
-    Store::TearDown();
-  }
-  void insert(int32_t id, const char* text) {
-    const char* columns[] = {"id", "shape"};
-    ASSERT_EQ(GX_stream_insert_table(stream_, "places", 2, columns), GXE_SUCCESS);
-    ASSERT_EQ(GX_shape_generate_from_text(text, shape_), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_set_shape(stream_, 2, shape_), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-  }
   // The ids of the rows that a filter finds.
   std::vector<int32_t> find(const char* filter, int32_t method, int32_t truth = 1) {
     EXPECT_EQ(GX_shape_generate_from_text(filter, shape_), GXE_SUCCESS);
@@ -69,10 +39,6 @@ class Layers : public kob::test::Store {
     std::sort(ids.begin(), ids.end());
     return ids;
   }
-
-  GX_COORDREF* coordref_ = nullptr;
-  GX_SHAPE* shape_ = nullptr;
-  GX_LAYERINFO layer_{};
 };
 
 const std::vector<const char*> kShapes = {

@@ -8,11 +8,9 @@
 #include "client/connection/coordsys_text.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
-#include "client/protocol/query_record.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
-#include "client/stream/driver_rows.h"
-#include "client/trace/traced.h"
+#include "kob/layer.h"
 #include "platform/shape/tq.h"
 
 namespace kob {
@@ -42,6 +40,8 @@ int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
   stream.row.dates_in_parts =
       r.connection().release.release < 103008 &&
       (r.connection().release.release <= 89313 || r.connection().release.release >= 90000);
+
+  if (kind == DescriptionOf::kColumnsAlone) return GXE_SUCCESS;
 
   int32_t problem = GXE_SUCCESS;
   bool raster_id_was_read = false;
@@ -85,13 +85,13 @@ int32_t finish_definition(Stream& stream, int32_t status, StreamOperation operat
   return GXE_SUCCESS;
 }
 
+}  // namespace
+
 int32_t set_up_reading(Stream& stream, Request& r, DescriptionOf kind, StreamOperation operation) {
   const int32_t status = read_columns(stream, r, kind);
   stream.use_block_for(SB_RECEIVE);
   return finish_definition(stream, status, operation);
 }
-
-}  // namespace
 
 int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation) {
   int32_t status = read_columns(stream, r, DescriptionOf::kRowsToWrite);
@@ -126,10 +126,6 @@ int32_t check_id(Request& r, int64_t id) {
                                                    : int32_t{GXE_SUCCESS};
 }
 
-namespace {
-
-// --- Rows to read ---
-
 int32_t check_column_count(Request& r, int16_t count) {
   constexpr int16_t kMostForOldInstances = 500;
   if (count < 1) return GXE_INVALID_PARAMETER;
@@ -137,62 +133,6 @@ int32_t check_column_count(Request& r, int16_t count) {
   return is_old && count > kMostForOldInstances ? int32_t{GXE_TOO_MANY_COLUMNS}
                                                 : int32_t{GXE_SUCCESS};
 }
-
-int32_t check_construct(const GX_SQL_CONSTRUCT* construct) {
-  if (!construct) return GXE_NULL_POINTER;
-  if (construct->num_tables < 1) return GXE_INVALID_PARAMETER;
-  if (!construct->tables) return GXE_NULL_POINTER;
-  for (int32_t i = 0; i < construct->num_tables; ++i)
-    if (int32_t status = check_table(construct->tables[i], SIZE_MAX)) return status;
-  return GXE_SUCCESS;
-}
-
-int32_t query(GX_STREAM* handle, int16_t count, const WChar* const* columns,
-              const GX_SQL_CONSTRUCT* construct) {
-  return define(
-      handle,
-      [&](Request& r) {
-        int32_t status = check_column_count(r, count);
-        if (!status) status = check_construct(construct);
-        return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
-      },
-      [&](Stream& stream, Request& r) {
-        const int32_t status = r.call(Command::QueryLayer, stream.id, sent([&](CHANLSYS* channel) {
-                                        GX_QUERYINFO info{};
-                                        info.num_columns = count;
-                                        info.columns = const_cast<WChar**>(columns);
-                                        info.construct = const_cast<GX_SQL_CONSTRUCT*>(construct);
-                                        std::vector<GX_INPUT_DESC> markers =
-                                            parameter_descriptions(stream);
-                                        info.num_markers = static_cast<int16_t>(markers.size());
-                                        info.markers = markers.data();
-                                        return CH_write_query_info(channel, &info);
-                                      }));
-        return status ? status : set_up_reading(stream, r, DescriptionOf::kQuery, kLayerQuery);
-      });
-}
-
-int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
-  return define(
-      handle,
-      [&](Request&) -> int32_t {
-        if (!statement) return GXE_NULL_POINTER;
-        return *statement ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
-      },
-      [&](Stream& stream, Request& r) {
-        if (r.driver()) return prepare_with_driver(stream, *r.driver(), statement);
-        const auto inputs = sent([&](CHANLSYS* channel) {
-          constexpr int32_t kFirstWithInputs = 94001;
-          if (channel->release < kFirstWithInputs) return int32_t{GXE_SUCCESS};
-          return write_parameter_descriptions(channel, stream);
-        });
-        const int32_t status = r.call(Command::PrepareSql, stream.id, dynamic(statement), inputs);
-        return status ? status : set_up_reading(stream, r, DescriptionOf::kStatement, kPreparedSql);
-      },
-      kAnyConnection);
-}
-
-}  // namespace
 
 int32_t check_rows_of(Request& r, const WChar* table, int16_t count, const WChar* const* columns) {
   int32_t status = check_column_count(r, count);
@@ -219,19 +159,3 @@ bool has_reserved_ids(const GX_COLUMN_DEF& column) {
 }
 
 }  // namespace kob
-
-using namespace kob;
-
-int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes, const WChar* const* columns,
-                         const GX_SQL_CONSTRUCT* construct) {
-  return TRACED("GX_stream_query", query(stream, num_attributes, columns, construct), ADR(stream),
-                IN(num_attributes), IN_EACH(columns, num_attributes), IN(construct));
-}
-
-int32_t GX_stream_prepare_sqlW(GX_STREAM* stream, const WChar* sql_stmt) {
-  return TRACED("GX_stream_prepare_sql", prepare_sql(stream, sql_stmt), ADR(stream), IN(sql_stmt));
-}
-int32_t GX_stream_prepare_sql(GX_STREAM* stream, const char* sql_stmt) {
-  return call_wide([&](const WChar* text) { return GX_stream_prepare_sqlW(stream, text); },
-                   NarrowText{sql_stmt});
-}

@@ -7,8 +7,9 @@
 namespace kob {
 
 // Descriptions differ in what follows for a shape column: its entity flags, for rows that are read
-// its shape flags, for a statement its spatial type; then its coordinate reference.
-enum class DescriptionOf { kRowsToWrite, kQuery, kRowById, kStatement };
+// its shape flags, for a statement its spatial type; then its coordinate reference. Only that of a
+// query tells of rasters.
+enum class DescriptionOf { kRowsToWrite, kQuery, kRowById, kStatement, kColumnsAlone };
 
 // Reads a coordinate reference off the channel. What is wrong with it is told in the end: whatever
 // follows it must be read in any case.
@@ -16,7 +17,8 @@ int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem
 
 // Reads the description to its end, also when something in it is wrong.
 int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind);
-// The same for rows that are written, with room for their values. The stream is then defined.
+// The same, and the stream is defined. For rows that are written it has room for their values.
+int32_t set_up_reading(Stream& stream, Request& r, DescriptionOf kind, StreamOperation operation);
 int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation);
 
 // The frame of all definitions: checks first, then the request, then the columns.
@@ -35,6 +37,7 @@ int32_t define(GX_STREAM* handle, Check&& check, Define&& body, uint32_t kinds =
 int32_t check_table(const WChar* table, size_t limit);
 int32_t check_columns(int16_t count, const WChar* const* columns, int32_t limit);
 int32_t check_id(Request& r, int64_t id);
+int32_t check_column_count(Request& r, int16_t count);
 
 // A list of row ids as an argument, and its check. 32-bit ids travel as wide as others.
 template <class Id>

@@ -1,4 +1,5 @@
 // Executing a stream: one more row is written, or a query begins.
+#include <algorithm>
 #include <cstring>
 
 #include "client/base/system/connect_string.h"
@@ -381,6 +382,22 @@ int32_t run_deletion(Stream& stream, Request& r) {
   return r.call(Command::ExecuteDeleteTable, stream.id, parameters_part(stream, values));
 }
 
+// The predefined query that is asked with two moments wants them twice.
+int32_t run_between_moments(Stream& stream, Request& r) {
+  auto& parameters = stream.parameters;
+  const auto are = [&](int32_t type) {
+    return std::ranges::all_of(parameters,
+                               [&](const auto& p) { return p.description.kob_type == type; });
+  };
+  if (parameters.size() != 2 || (!are(GX_DATE_TYPE) && !are(GX_FLOAT64_TYPE)))
+    return GXE_WRONG_BINDS;
+  parameters.push_back(StreamParameter(parameters[0]));
+  parameters.push_back(StreamParameter(parameters[1]));
+  const int32_t status = run_query(stream, r, Command::ExecuteSql);
+  if (status != GXE_SUCCESS) parameters.resize(2);  // it may be tried again
+  return status;
+}
+
 int32_t execute(Stream& stream, Request& r) {
   const bool is_ready = stream.status == kInitialize || stream.status == kExecute;
   switch (stream.operation) {
@@ -402,7 +419,7 @@ int32_t execute(Stream& stream, Request& r) {
       return run_query(stream, r, Command::ExecuteSql);
     case kPredefinedQuery:
       if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
-      return run_query(stream, r, Command::ExecuteSql);
+      return run_between_moments(stream, r);
     case kNoOperation:
       return GXE_OUT_OF_SEQUENCE;
     default:

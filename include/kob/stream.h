@@ -198,10 +198,6 @@ GX_API int32_t GX_stream_update_tableW(GX_STREAM* stream, const WChar* table,
                                        const WChar* where);
 GX_API int32_t GX_stream_last_inserted_row_id64(GX_STREAM* stream, int64_t* last_row_id);
 GX_API int32_t GX_stream_last_inserted_row_id(GX_STREAM* stream, int32_t* last_row_id);
-GX_API int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes,
-                                const WChar* const* columns, const GX_SQL_CONSTRUCT* construct);
-GX_API int32_t GX_stream_prepare_sqlW(GX_STREAM* stream, const WChar* sql_stmt);
-GX_API int32_t GX_stream_prepare_sql(GX_STREAM* stream, const char* sql_stmt);
 
 /*
  * The same definitions without W, and for ids of the other width. An ordered update names all rows
@@ -305,6 +301,29 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
                                                   int16_t num_attributes,
                                                   const WChar* const* columns, const WChar* where,
                                                   double to_moment, int32_t exclude_logfile);
+
+/*
+ * Definitions of rows to read: by columns, tables and a where clause, by the description of a query
+ * (query.h), by a statement of SQL, which may also write, or by the number of a query that the
+ * server keeps. A log file limits a query to the rows whose ids it holds.
+ */
+GX_API int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes,
+                                const WChar* const* columns, const GX_SQL_CONSTRUCT* construct);
+GX_API int32_t GX_stream_query(GX_STREAM* stream, int16_t num_attributes,
+                               const char* const* columns, const GX_SQL_CONSTRUCT_A* construct);
+GX_API int32_t GX_stream_query_logfileW(GX_STREAM* stream, const WChar* logfile,
+                                        int16_t num_attributes, const WChar* const* columns,
+                                        const GX_SQL_CONSTRUCT* construct);
+GX_API int32_t GX_stream_query_logfile(GX_STREAM* stream, const char* logfile,
+                                       int16_t num_attributes, const char* const* columns,
+                                       const GX_SQL_CONSTRUCT_A* construct);
+GX_API int32_t GX_stream_query_with_info(GX_STREAM* stream, const GX_QUERYINFO* query_info);
+GX_API int32_t GX_stream_prepare_sqlW(GX_STREAM* stream, const WChar* sql_stmt);
+GX_API int32_t GX_stream_prepare_sql(GX_STREAM* stream, const char* sql_stmt);
+GX_API int32_t GX_stream_query_using_predefinedW(GX_STREAM* stream, int32_t num_tables,
+                                                 const WChar* const* tables, int32_t query_id);
+GX_API int32_t GX_stream_query_using_predefined(GX_STREAM* stream, int32_t num_tables,
+                                                const char* const* tables, int32_t query_id);
 
 /*
  * Values for the next row, by the number of their column, from 1. Null stands for NULL. A setter

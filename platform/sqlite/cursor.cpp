@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "client/base/system/wide_string.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/row_transfer.h"
@@ -42,6 +43,7 @@ void Cursor::close() {
   from.clear();
   where.clear();
   tail.clear();
+  sources.clear();
   has_row_ids = false;
   for (GX_BLOB_INFO& object : objects_) std::free(object.blob_buffer);
   objects_.clear();
@@ -247,10 +249,17 @@ int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
   return GXE_SUCCESS;
 }
 
+std::string Cursor::filtered_table() const {
+  const std::u16string_view table = view(filter_layer_->info.table);
+  const auto source = std::ranges::find_if(
+      sources, [&](const Source& source) { return equal_ignoring_case(source.table, table); });
+  return source == sources.end() ? quoted(table) : source->name;
+}
+
 // The filters as conditions: first the envelopes, by the index, then the shapes themselves.
 std::string Cursor::filter_sql() const {
   if (filters_.empty()) return "";
-  const std::string table = quoted(first_table),
+  const std::string table = filtered_table(),
                     column = table + "." + quoted(view(filter_layer_->info.spatial_column));
   std::string sql;
   const auto add = [&sql](const std::string& condition) {

@@ -81,7 +81,12 @@ class Cursor {
   int32_t id = 0;
   // A query, so that filters can be added to it.
   std::string select, from, where, tail;
-  std::u16string first_table;
+  // Its tables, with the names by which the statement calls them.
+  struct Source {
+    std::u16string table;
+    std::string name;
+  };
+  std::vector<Source> sources;
   bool has_row_ids = false;  // as a last column of which the client does not know
   GX_STREAM_ROW row{};
   bool buffered = false;
@@ -99,6 +104,7 @@ class Cursor {
   int32_t take_shape(int16_t column);
   int32_t bind_shape(int16_t column, int place);
   std::string filter_sql() const;
+  std::string filtered_table() const;
   GX_BLOB_INFO object_of(int16_t column);
   int32_t write_received(Session& s);
   int32_t bind_parameters();

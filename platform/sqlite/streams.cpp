@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "client/base/system/names.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/filter_record.h"
 #include "client/protocol/query_record.h"
@@ -11,6 +12,7 @@
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/schema_changes.h"
 
@@ -49,10 +51,11 @@ std::string column_sql(std::u16string_view name) {
 }
 
 std::string table_sql(std::u16string_view name) {
-  std::string sql;
-  for (size_t dot; (dot = name.find(u'.')) != name.npos; name.remove_prefix(dot + 1))
-    sql += quoted(name.substr(0, dot)) + '.';
-  return sql + quoted(name);
+  const size_t dot = find_last_unquoted(name, u'.');
+  if (dot != name.npos)
+    return table_sql(name.substr(0, dot)) + '.' + table_sql(name.substr(dot + 1));
+  const bool is_quoted = name.size() > 1 && name.front() == u'"' && name.back() == u'"';
+  return is_quoted ? to_utf8(name) : quoted(name);
 }
 
 void read_parameters(Session& s, Cursor& cursor) {
@@ -149,26 +152,12 @@ void query_with_info(Session& s) {
   cursor.close();
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
-  cursor.select = "SELECT ";
-  for (int32_t i = 0; i < query.num_columns; ++i)
-    cursor.select += (i ? ", " : "") + column_sql(query.columns[i]);
-  if (query.construct) {
-    for (int32_t i = 0; i < query.construct->num_tables; ++i)
-      cursor.from += (i ? ", " : " FROM ") + column_sql(query.construct->tables[i]);
-    if (query.construct->num_tables > 0) cursor.first_table = query.construct->tables[0];
-    if (query.construct->where) cursor.where = to_utf8(query.construct->where);
-    // A shape tells the id of its row.
-    cursor.has_row_ids = query.construct->num_tables == 1 &&
-                         cursor.select.find('(') == std::string::npos &&
-                         !layers_of(s, cursor.first_table).empty();
-    if (cursor.has_row_ids) cursor.select += ", rowid";
-  }
-  if (query.by_clause && *query.by_clause) cursor.tail = " " + to_utf8(query.by_clause);
+  int32_t status = s.is_lost() ? int32_t{GXE_NETWORK_IO} : take_query(s, query, cursor);
   cursor.row.num_parameters = query.num_markers;
   cursor.row.parameter_descs = std::exchange(query.markers, nullptr);
   release(query);
   s.check(GXS_allocate_parameter_pointers(&cursor.row));
-  int32_t status = cursor.prepare_query(s);
+  if (!status) status = cursor.prepare_query(s);
   if (!status) status = cursor.describe_result(s);
   answer_definition(s, cursor, status, Cursor::For::kQuery);
 }

@@ -1,0 +1,145 @@
+#include "platform/sqlite/query_sql.h"
+
+#include "client/base/system/names.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "platform/sqlite/streams.h"
+
+namespace kob::sqlite {
+namespace {
+
+bool is_valid(Session& s, const std::string& sql) {
+  return s.database.prepare(sql).ok();
+}
+
+// A FROM part as it is built, and the tables in it.
+class FromPart {
+ public:
+  FromPart(Session& s, Cursor& cursor) : session_(s), sources_(cursor.sources), sql_(cursor.from) {}
+
+  // "table" or "table alias". A table may have blanks in its own name.
+  void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
+    const size_t blank = find_last_unquoted(text, u' ');
+    if (blank != text.npos && alias.empty() &&
+        !is_valid(session_, "SELECT 1 FROM " + table_sql(text))) {
+      alias = text.substr(blank + 1);
+      text = text.substr(0, blank);
+    }
+    const size_t dot = find_last_unquoted(text, u'.');
+    const std::u16string_view table = text.substr(dot == text.npos ? 0 : dot + 1);
+    add_sql(joint, table_sql(text), alias);
+    sources_.push_back({std::u16string(table), table_sql(alias.empty() ? table : alias)});
+  }
+  void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
+    sql_ += (sql_.empty() ? " FROM " : joint) + table;
+    if (!alias.empty()) sql_ += " AS " + table_sql(alias);
+  }
+  void add(const char* joint, const GX_QUERYTABLE* table) {
+    if (!table) return;
+    if (table->table_constraint) {
+      add_sql(joint, to_utf8(view(table->name)), view(table->alias));
+    } else {
+      add(joint, view(table->name), view(table->alias));
+    }
+  }
+  void add(const GX_QUERY_JOIN& join) {
+    constexpr const char* kJoints[] = {", ",           " JOIN ",      " LEFT JOIN ",
+                                       " RIGHT JOIN ", " FULL JOIN ", " CROSS JOIN "};
+    add(", ", join.left);
+    add(kJoints[join.join_type], join.right);
+    if (join.constraint_spec) sql_ += " ON " + to_utf8(join.constraint_spec);
+  }
+
+ private:
+  Session& session_;
+  std::vector<Cursor::Source>& sources_;
+  std::string& sql_;
+};
+
+// Names with blanks are expressions ("a + b", "width AS w") unless there is such a column.
+std::string selected_sql(Session& s, std::u16string_view name, const std::string& from) {
+  const bool has_blank = find_last_unquoted(name, u' ') != name.npos;
+  if (!has_blank || name.find(u'(') != name.npos) return column_sql(name);
+  const std::string column = table_sql(name);
+  return is_valid(s, "SELECT " + column + from) ? column : to_utf8(name);
+}
+
+bool is_plain(std::u16string_view name) {
+  return name.find(u'(') == name.npos && find_last_unquoted(name, u' ') == name.npos;
+}
+
+// The first layer of the query's tables, as SQL names its column. Empty when there is none.
+std::string shape_column(Session& s, const Cursor& cursor) {
+  for (const Cursor::Source& source : cursor.sources) {
+    const std::vector<LayerPtr> layers = layers_of(s, source.table);
+    if (!layers.empty()) return source.name + '.' + quoted(view(layers[0]->info.spatial_column));
+  }
+  return {};
+}
+
+// kob_shape_type(shape): its bit in a mask of shape types.
+void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  GXS_SQLITEBLOB_HEADER header{};
+  const void* blob = sqlite3_value_blob(arguments[0]);
+  if (!blob ||
+      GXS_sqliteblob_get_comp_feature_header(blob, sqlite3_value_bytes(arguments[0]), &header))
+    return sqlite3_result_int(context, 0);
+  const int type = header.entity_type & ~GX_MULTIPART;
+  sqlite3_result_int(context, type == GX_NIL ? GX_NIL_TYPE_MASK : type << 1);
+}
+
+int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
+  const std::string column = shape_column(s, cursor);
+  if (column.empty()) return GXE_LAYER_NOT_FOUND;
+  sqlite3_create_function(s.database.get(), "kob_shape_type", 1, SQLITE_UTF8 | SQLITE_INNOCUOUS,
+                          nullptr, shape_type, nullptr, nullptr);
+  const std::string test =
+      "(kob_shape_type(" + column + ") & " + std::to_string(types & 0x1F) + ") != 0";
+  cursor.where = cursor.where.empty() ? test : "(" + cursor.where + ") AND " + test;
+  return GXE_SUCCESS;
+}
+
+// Parts of a query that need what a SQLite store doesn't have.
+int32_t check_support(const GX_QUERYINFO& query) {
+  if (query.num_xpath_exprs > 0) return GXE_XPATH_UNSUPPORTED;
+  for (const GX_QUERY_JOIN* join = query.from_info.joins;
+       join != query.from_info.joins + query.from_info.num_joins; ++join)
+    if (join->join_type < 0 || join->join_type > GX_JOIN_WITHOUT_CONSTRAINT)
+      return GXE_INVALID_PARAMETER;
+  const bool needs_more = query.keyset || query.query_type >= GX_QUERYTYPE_RECURSIVE ||
+                          query.branch_join.num_tables > 0 || !view(query.logfile).empty() ||
+                          !view(query.fulltext_queries).empty();
+  return needs_more ? int32_t{GXE_DBMS_UNSUPPORTED} : int32_t{GXE_SUCCESS};
+}
+
+void take_tail(const GX_QUERYINFO& query, std::string& tail) {
+  for (const WChar* clause : {query.by_clause, query.postfixclause})
+    if (!view(clause).empty()) tail += " " + to_utf8(clause);
+  if (query.has_pagination)
+    tail += " LIMIT " + std::to_string(query.limit) + " OFFSET " + std::to_string(query.offset);
+}
+
+}  // namespace
+
+int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
+  if (int32_t status = check_support(query)) return status;
+  FromPart from(s, cursor);
+  const GX_SQL_CONSTRUCT none{}, &construct = query.construct ? *query.construct : none;
+  for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
+  for (int32_t i = 0; i < query.from_info.num_joins; ++i) from.add(query.from_info.joins[i]);
+  cursor.where = to_utf8(view(construct.where));
+
+  bool are_plain = true;
+  cursor.select = view(query.prefixclause).empty() ? "" : to_utf8(query.prefixclause) + " ";
+  cursor.select += "SELECT ";
+  for (int32_t i = 0; i < query.num_columns; ++i) {
+    cursor.select += (i ? ", " : "") + selected_sql(s, query.columns[i], cursor.from);
+    are_plain &= is_plain(query.columns[i]);
+  }
+  // A shape tells the id of its row.
+  cursor.has_row_ids = are_plain && cursor.sources.size() == 1 && !shape_column(s, cursor).empty();
+  if (cursor.has_row_ids) cursor.select += ", " + cursor.sources[0].name + ".rowid";
+  take_tail(query, cursor.tail);
+  return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : int32_t{GXE_SUCCESS};
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,15 @@
+// Queries that a client describes, as statements of SQL.
+#ifndef KOB_PLATFORM_SQLITE_QUERY_SQL_H_
+#define KOB_PLATFORM_SQLITE_QUERY_SQL_H_
+
+#include "kob/query.h"
+#include "platform/sqlite/cursor.h"
+
+namespace kob::sqlite {
+
+// Gives the cursor the parts of the statement. What this server can't do is refused, but for hints.
+int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_QUERY_SQL_H_
