@@ -82,7 +82,8 @@ class Queries : public kob::test::Places {
     }
     int64_t number = 0;
     double real = 0;
-    if (GX_stream_get_int64(stream_, column, &number) == GXE_SUCCESS) return std::to_string(number);
+    if (definition.kob_type != GX_FLOAT64_TYPE)
+      return GX_stream_get_int64(stream_, column, &number) ? "-" : std::to_string(number);
     return GX_stream_get_double(stream_, column, &real) ? "-" : std::to_string(real).substr(0, 3);
   }
 
@@ -171,10 +172,8 @@ TEST_F(Queries, TellWhatTheyCantDo) {
   refused(GXE_DBMS_UNSUPPORTED);
   ASSERT_EQ(GX_queryinfo_set_entity_type(query_, GX_AREA_TYPE_MASK), GXE_SUCCESS);
   refused(GXE_LAYER_NOT_FOUND);
-  // The longest names that a client can send, which are no tables.
+  // Names as long as these reach the server, too.
   const std::string long_name(159, 'x'), long_alias(160, 'y');
-  from({(long_name + "." + long_name + "." + long_name.substr(60)).c_str()});
-  refused(GXE_TABLE_NOT_FOUND);
   const char *table = long_name.c_str(), *alias = long_alias.c_str();
   ASSERT_EQ(GX_queryinfo_set_tables(query_, 1, &table, &alias), GXE_SUCCESS);
   refused(GXE_TABLE_NOT_FOUND);

@@ -250,9 +250,10 @@ int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
 }
 
 std::string Cursor::filtered_table() const {
-  const std::u16string_view table = view(filter_layer_->info.table);
-  const auto source = std::ranges::find_if(
-      sources, [&](const Source& source) { return equal_ignoring_case(source.table, table); });
+  const std::u16string table(view(filter_layer_->info.table));
+  const auto source = std::ranges::find_if(sources, [&](const Source& source) {
+    return GXS_wstrcasecmp(source.table.c_str(), table.c_str()) == 0;
+  });
   return source == sources.end() ? quoted(table) : source->name;
 }
 

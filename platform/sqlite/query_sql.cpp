@@ -18,13 +18,13 @@ class FromPart {
 
   // "table" or "table alias". A table may have blanks in its own name.
   void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
-    const size_t blank = find_last_unquoted(text, u' ');
+    const size_t blank = last_unquoted(text, u' ');
     if (blank != text.npos && alias.empty() &&
         !is_valid(session_, "SELECT 1 FROM " + table_sql(text))) {
       alias = text.substr(blank + 1);
       text = text.substr(0, blank);
     }
-    const size_t dot = find_last_unquoted(text, u'.');
+    const size_t dot = last_unquoted(text, u'.');
     const std::u16string_view table = text.substr(dot == text.npos ? 0 : dot + 1);
     add_sql(joint, table_sql(text), alias);
     sources_.push_back({std::u16string(table), table_sql(alias.empty() ? table : alias)});
@@ -56,15 +56,16 @@ class FromPart {
 };
 
 // Names with blanks are expressions ("a + b", "width AS w") unless there is such a column.
-std::string selected_sql(Session& s, std::u16string_view name, const std::string& from) {
-  const bool has_blank = find_last_unquoted(name, u' ') != name.npos;
+std::string selected_sql(Session& s, std::u16string_view name, const std::string& prefix,
+                         const std::string& from) {
+  const bool has_blank = last_unquoted(name, u' ') != name.npos;
   if (!has_blank || name.find(u'(') != name.npos) return column_sql(name);
   const std::string column = table_sql(name);
-  return is_valid(s, "SELECT " + column + from) ? column : to_utf8(name);
+  return is_valid(s, prefix + "SELECT " + column + from) ? column : to_utf8(name);
 }
 
 bool is_plain(std::u16string_view name) {
-  return name.find(u'(') == name.npos && find_last_unquoted(name, u' ') == name.npos;
+  return name.find(u'(') == name.npos && last_unquoted(name, u' ') == name.npos;
 }
 
 // The first layer of the query's tables, as SQL names its column. Empty when there is none.
@@ -129,10 +130,11 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   cursor.where = to_utf8(view(construct.where));
 
   bool are_plain = true;
-  cursor.select = view(query.prefixclause).empty() ? "" : to_utf8(query.prefixclause) + " ";
-  cursor.select += "SELECT ";
+  const std::string prefix =
+      view(query.prefixclause).empty() ? "" : to_utf8(query.prefixclause) + " ";
+  cursor.select = prefix + "SELECT ";
   for (int32_t i = 0; i < query.num_columns; ++i) {
-    cursor.select += (i ? ", " : "") + selected_sql(s, query.columns[i], cursor.from);
+    cursor.select += (i ? ", " : "") + selected_sql(s, query.columns[i], prefix, cursor.from);
     are_plain &= is_plain(query.columns[i]);
   }
   // A shape tells the id of its row.

@@ -50,8 +50,14 @@ std::string column_sql(std::u16string_view name) {
   return name == u"*" || name.find(u'(') != name.npos ? to_utf8(name) : table_sql(name);
 }
 
+size_t last_unquoted(std::u16string_view text, char16_t unit) {
+  const std::u16string copy(text);
+  const WChar* found = GXS_dstrrchr(copy.c_str(), unit, u'"', u'"');
+  return found ? found - copy.c_str() : text.npos;
+}
+
 std::string table_sql(std::u16string_view name) {
-  const size_t dot = find_last_unquoted(name, u'.');
+  const size_t dot = last_unquoted(name, u'.');
   if (dot != name.npos)
     return table_sql(name.substr(0, dot)) + '.' + table_sql(name.substr(dot + 1));
   const bool is_quoted = name.size() > 1 && name.front() == u'"' && name.back() == u'"';
