@@ -9,6 +9,7 @@
 #include "client/protocol/release_query.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/shape_properties.h"
 #include "platform/sqlite/stored_shape.h"
 #include "platform/sqlite/streams.h"
@@ -158,25 +159,16 @@ void get_stream_extent(Session& s) {
   Cursor& cursor = cursor_of(s);
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
-  LayerPtr layer;
-  for (int32_t i = 0; query.construct && i < query.construct->num_tables && !layer; ++i) {
-    const std::vector<LayerPtr> layers = layers_of(s, query.construct->tables[i]);
-    if (!layers.empty()) layer = layers[0];
-  }
   cursor.close();
-  if (layer) {
-    cursor.first_table = view(layer->info.table);
-    cursor.select = "SELECT " + shape_column(*layer);
-    cursor.from = " FROM " + quoted(cursor.first_table);
-    if (query.construct->where) cursor.where = to_utf8(query.construct->where);
-    GX_SQL_CONSTRUCT tables = *query.construct;
-    tables.where = nullptr;
-    cursor.from += rest_of(tables, cursor.first_table);
-  }
+  int32_t status = s.is_lost() ? int32_t{GXE_NETWORK_IO} : take_query(s, query, cursor);
+  LayerPtr layer;
+  cursor.select = to_utf8(view(query.prefixclause)) + " SELECT " + first_layer(s, cursor, &layer);
+  cursor.tail.clear();
+  cursor.has_row_ids = false;
   release(query);
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!status && !layer) status = GXE_LAYER_NOT_FOUND;
+  if (!status) status = cursor.prepare_query(s);
   Extent x;
-  int32_t status = cursor.prepare_query(s);
   if (!status) status = measure(s, cursor.statement, layer, &x);
   cursor.close();
   answer(s, status, x, Ranges::kZ);

@@ -68,15 +68,6 @@ bool is_plain(std::u16string_view name) {
   return name.find(u'(') == name.npos && last_unquoted(name, u' ') == name.npos;
 }
 
-// The first layer of the query's tables, as SQL names its column. Empty when there is none.
-std::string shape_column(Session& s, const Cursor& cursor) {
-  for (const Cursor::Source& source : cursor.sources) {
-    const std::vector<LayerPtr> layers = layers_of(s, source.table);
-    if (!layers.empty()) return source.name + '.' + quoted(view(layers[0]->info.spatial_column));
-  }
-  return {};
-}
-
 // kob_shape_type(shape): its bit in a mask of shape types.
 void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
   GXS_SQLITEBLOB_HEADER header{};
@@ -89,8 +80,9 @@ void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
 }
 
 int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
-  const std::string column = shape_column(s, cursor);
-  if (column.empty()) return GXE_LAYER_NOT_FOUND;
+  LayerPtr layer;
+  const std::string column = first_layer(s, cursor, &layer);
+  if (!layer) return GXE_LAYER_NOT_FOUND;
   sqlite3_create_function(s.database.get(), "kob_shape_type", 1, SQLITE_UTF8 | SQLITE_INNOCUOUS,
                           nullptr, shape_type, nullptr, nullptr);
   const std::string test =
@@ -121,6 +113,16 @@ void take_tail(const GX_QUERYINFO& query, std::string& tail) {
 
 }  // namespace
 
+std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer) {
+  for (const Cursor::Source& source : cursor.sources) {
+    const std::vector<LayerPtr> layers = layers_of(s, source.table);
+    if (layers.empty()) continue;
+    *layer = layers[0];
+    return source.name + '.' + quoted(view(layers[0]->info.spatial_column));
+  }
+  return {};
+}
+
 int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   if (int32_t status = check_support(query)) return status;
   FromPart from(s, cursor);
@@ -138,7 +140,8 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
     are_plain &= is_plain(query.columns[i]);
   }
   // A shape tells the id of its row.
-  cursor.has_row_ids = are_plain && cursor.sources.size() == 1 && !shape_column(s, cursor).empty();
+  cursor.has_row_ids =
+      are_plain && cursor.sources.size() == 1 && !layers_of(s, cursor.sources[0].table).empty();
   if (cursor.has_row_ids) cursor.select += ", " + cursor.sources[0].name + ".rowid";
   take_tail(query, cursor.tail);
   return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : int32_t{GXE_SUCCESS};
