@@ -56,6 +56,7 @@
 #include "kob/stream.h"
 #include "kob/table.h"
 #include "kob/table_index.h"
+#include "kob/table_metadata.h"
 #include "kob/trace.h"
 #include "kob/types.h"
 #include "kob/xml.h"

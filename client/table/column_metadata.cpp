@@ -1,4 +1,6 @@
 // The extended description of a column, with which columns are made and changed.
+#include "client/table/column_metadata.h"
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -23,11 +25,6 @@ enum Modifier : int32_t {
 };
 constexpr int32_t kIdentity = -997;  // in its place, for an identity column of Oracle 12c
 
-bool has_grids(const Column& column) {
-  constexpr int32_t kOracleGeometry = 3, kDb2Geometry = 5;
-  return column.gx_spatial_type == kOracleGeometry || column.gx_spatial_type == kDb2Geometry;
-}
-
 // The text that it had goes, also when there is no memory for the new one.
 int32_t set_default_text(Column* column, const WChar* text) {
   WChar* copy = text ? GXS_wstrdup(text) : nullptr;
@@ -39,12 +36,7 @@ int32_t set_default_text(Column* column, const WChar* text) {
 int32_t duplicate(const Column* source, Column* target) {
   if (int32_t status = record::check(source)) return status;
   if (int32_t status = record::check(target)) return status;
-  if (source == target) return GXE_SUCCESS;
-  Column copy = *source;
-  copy.default_value = target->default_value;
-  copy.original_kob_type = target->original_kob_type;
-  *target = copy;
-  return set_default_text(target, source->default_value);
+  return source == target ? int32_t{GXE_SUCCESS} : copy_column(*source, target);
 }
 
 void release(Column* column) {
@@ -135,7 +127,7 @@ int32_t flag(const Column* column, int32_t Column::*field) {
 }
 
 int32_t supports_grids(const Column* column) {
-  return record::is_live(column) && column->kob_type == GX_SHAPE_TYPE && has_grids(*column);
+  return record::is_live(column) && has_grids(*column);
 }
 
 int32_t has(const Column* column, int32_t modifier) {
@@ -213,6 +205,21 @@ int32_t set_grid_size(Column* column, const double* sizes) {
 }
 
 }  // namespace
+
+bool has_grids(const Column& column) {
+  constexpr int32_t kOracleGeometry = 3, kDb2Geometry = 5;
+  return column.kob_type == GX_SHAPE_TYPE &&
+         (column.gx_spatial_type == kOracleGeometry || column.gx_spatial_type == kDb2Geometry);
+}
+
+int32_t copy_column(const Column& source, Column* target) {
+  Column copy = source;
+  copy.default_value = target->default_value;
+  copy.original_kob_type = target->original_kob_type;
+  *target = copy;
+  return set_default_text(target, source.default_value);
+}
+
 }  // namespace kob
 
 using namespace kob;

@@ -117,6 +117,12 @@ GX_API int32_t GX_table_get_column_list(GX_CONNECTION* handle, const char* table
                                         GX_COLUMNINFO*** column_list, int16_t* column_count);
 GX_API void GX_table_free_column_list(int32_t count, GX_COLUMNINFO** col_list);
 
+GX_API int32_t GX_table_is_empty(GX_CONNECTION* handle, const WChar* table_name, int32_t* is_empty);
+/* By the statistics of the DBMS. GXE_NO_STATISTICS when it has none of the table, and
+ * GXE_NOT_IMPLEMENTED where it keeps none at all, as SQLite. */
+GX_API int32_t GX_table_estimated_row_count(GX_CONNECTION* handle, const WChar* table_name,
+                                            int64_t* estimated_row_count);
+
 /* Up to 4,999 characters, and room for 5,000. */
 GX_API int32_t GX_table_get_comment(GX_CONNECTION* handle, const WChar* table, WChar* comment);
 GX_API int32_t GX_table_set_comment(GX_CONNECTION* handle, const WChar* table,

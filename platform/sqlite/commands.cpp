@@ -19,6 +19,7 @@
 #include "platform/sqlite/sql_fragments.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/table_columns.h"
+#include "platform/sqlite/table_metadata.h"
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
@@ -292,6 +293,8 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableDropColumn, drop_column},
       {Command::TableRenameColumn, rename_column},
       {Command::TableGetColumnList, list_columns},
+      {Command::DbmsTableMetadataGet, get_table_metadata},
+      {Command::DbmsTableCreateWithMetadata, create_table_with_metadata},
       {Command::TableCreateLongIndex, create_index},
       {Command::TableCreateIndexes, create_indexes},
       {Command::TableDeleteIndex, delete_index},

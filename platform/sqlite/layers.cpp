@@ -289,6 +289,9 @@ std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
   return layers;
 }
 
+int32_t make_layer(Session& s, const GX_LAYERINFO& info) {
+  return create(s, info);
+}
 int32_t drop_layer(Session& s, const Layer& layer) {
   return remove(s, layer, true);
 }

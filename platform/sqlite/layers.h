@@ -28,6 +28,8 @@ LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view c
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
 
+// For a column that is there or not.
+int32_t make_layer(Session& s, const GX_LAYERINFO& info);
 // With its column.
 int32_t drop_layer(Session& s, const Layer& layer);
 // Before a table goes: its layers, whose index would stay.

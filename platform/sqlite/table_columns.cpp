@@ -150,9 +150,12 @@ GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
   return definition;
 }
 
-// The default is a value, never SQL. Nothing for a text that is no number where one is needed.
+// The default is a value, never SQL, but for the words that stand for the time. Nothing for a text
+// that is no number where one is needed.
 std::optional<std::string> literal(int32_t type, std::u16string_view value) {
   std::string text = to_utf8(value);
+  for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
+    if (sqlite3_stricmp(text.c_str(), word) == 0) return text;
   if (is_number(type)) {
     char* end = nullptr;
     const bool is_plain = text.find_first_not_of("0123456789+-.eE") == text.npos;
@@ -166,18 +169,8 @@ std::optional<std::string> literal(int32_t type, std::u16string_view value) {
 
 int32_t add(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
   if (column.auto_incrementing) return GXE_DBMS_UNSUPPORTED;
-  std::string declaration = declaration_of(definition_of(column));
-  if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
-  const std::u16string_view value = view(column.default_value);
-  if (!value.empty() && column.is_virtual_column) {
-    declaration += " AS (" + to_utf8(value) + ")";
-  } else if (!value.empty()) {
-    const auto constant = literal(column.kob_type, value);
-    if (!constant) return GXE_INVALID_COLUMN_VALUE;
-    declaration += " DEFAULT " + *constant;
-  }
-  if (column.unique) declaration += " UNIQUE";  // which SQLite refuses with its reason
-  if (!column.nulls_allowed) declaration += " NOT NULL";
+  std::string declaration;
+  if (int32_t status = declare(column, &declaration)) return status;
   // Only one statement is run, whatever the expression of a virtual column holds.
   Statement statement = s.database.prepare("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
                                            quoted(view(column.column_name)) + " " + declaration);
@@ -245,9 +238,26 @@ void add_descriptions(Session& s, std::u16string_view table, std::vector<GX_COLU
 
 }  // namespace
 
+int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
+  *declaration =
+      column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(definition_of(column));
+  if (declaration->empty()) return GXE_INVALID_COLUMN_TYPE;
+  const std::u16string_view value = view(column.default_value);
+  if (!value.empty() && column.is_virtual_column) {
+    *declaration += " AS (" + to_utf8(value) + ")";
+  } else if (!value.empty()) {
+    const auto constant = literal(column.kob_type, value);
+    if (!constant) return GXE_INVALID_COLUMN_VALUE;
+    *declaration += " DEFAULT " + *constant;
+  }
+  if (column.unique) *declaration += " UNIQUE";
+  if (!column.nulls_allowed) *declaration += " NOT NULL";
+  return GXE_SUCCESS;
+}
+
 int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor) {
   if (int32_t status = cursor->describe_target(s, "*", quoted(table))) return status;
-  Statement row = s.database.prepare("SELECT cid FROM pragma_table_info(?) WHERE \"notnull\"");
+  Statement row = s.database.prepare("SELECT cid FROM pragma_table_xinfo(?) WHERE \"notnull\"");
   row.bind(1, table);
   while (row.step())
     if (row.number(0) < cursor->row.num_columns)

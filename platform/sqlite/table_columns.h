@@ -9,6 +9,9 @@ namespace kob::sqlite {
 // All columns of the table, also with what only the table itself knows of them.
 int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor);
 
+// What stands behind the name of a new column. A status for what no column can be.
+int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration);
+
 void add_column(Session& s);
 void add_column_with_metadata(Session& s);
 void alter_column(Session& s);

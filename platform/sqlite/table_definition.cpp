@@ -173,6 +173,18 @@ std::string with_type(std::string_view column, const std::string& type, bool all
   return result + (allows_nulls || is_not_null ? "" : " NOT NULL");
 }
 
+std::string expression_of(std::string_view column) {
+  for (Tokens token(column); token; token.skip()) {
+    if (!token.is("AS")) continue;
+    token.next();
+    const size_t start = token.end();
+    token.skip();
+    const std::string_view rest = column.substr(0, token ? token.begin() : column.size());
+    return std::string(column.substr(start, rest.rfind(')') - start));
+  }
+  return "";
+}
+
 int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefinition& definition,
                         const std::string& to, const std::string& from) {
   const std::string made = "\"kob_new_table\"", old = quoted(table),

@@ -32,6 +32,9 @@ std::string names_of_stored(const std::vector<ColumnOfTable>& columns);
 // The definition of a column with another type. Its other constraints stay.
 std::string with_type(std::string_view column, const std::string& type, bool allows_nulls);
 
+// Of a computed column; else empty.
+std::string expression_of(std::string_view column);
+
 // The columns `to` get what `from` gives for each old row. Rows without an INTEGER PRIMARY KEY get
 // new ids, of which the spatial indexes must be told: fill_indexes().
 int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefinition& definition,

@@ -16,11 +16,6 @@ constexpr char kComments[] =
     "CREATE TABLE IF NOT EXISTS kob_comments ("
     "table_name TEXT PRIMARY KEY COLLATE NOCASE, comment TEXT NOT NULL)";
 
-bool exists(Session& s, std::u16string_view table) {
-  Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
-  return row.ok() && row.bind(1, table).step();
-}
-
 int32_t drop(Session& s, std::u16string_view table) {
   const int32_t status = s.run(("DROP TABLE " + quoted(table)).c_str());
   return status ? status : forget_what_is_known(s, table);
@@ -88,6 +83,23 @@ std::vector<Listed> list(Session& s, bool with_views) {
 }
 
 }  // namespace
+
+bool exists(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
+  return row.ok() && row.bind(1, table).step();
+}
+
+// Whoever may open the file may do everything with it, but views can't be written. So everybody has
+// what somebody else could hand him.
+int32_t permissions_on(Session& s, std::u16string_view table) {
+  constexpr int32_t kSelect = 0x2, kAll = 0x1e;
+  Statement row = s.database.prepare(
+      "SELECT type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
+      "COLLATE "
+      "NOCASE");
+  if (!row.bind(1, table).step()) return 0;
+  return row.number(0) || s.database.is_read_only() ? kSelect : kAll;
+}
 
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (int32_t status = forget_layers(s, table)) return status;
@@ -179,17 +191,9 @@ void list_tables_with_shapes(Session& s) {
   }
 }
 
-// Whoever may open the file may do everything with it, but views can't be written. So everybody has
-// what somebody else could hand him.
 void get_permissions(Session& s) {
-  constexpr int32_t kSelect = 0x2, kAll = 0x1e;
-  const std::u16string table = s.read_dynamic_text();
-  Statement row = s.database.prepare(
-      "SELECT type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
-      "COLLATE "
-      "NOCASE");
-  if (!row.bind(1, table).step()) return s.answer(GXE_TABLE_NOT_FOUND);
-  s.answer(GXE_SUCCESS, row.number(0) || s.database.is_read_only() ? kSelect : kAll);
+  const int32_t permissions = permissions_on(s, s.read_dynamic_text());
+  s.answer(permissions ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, permissions);
 }
 void get_user_permissions(Session& s) {
   s.read_dynamic_text();

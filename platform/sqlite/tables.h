@@ -12,6 +12,11 @@ constexpr const char* kCatalogues[] = {"kob_layers", "kob_registry", "kob_commen
 int32_t forget_what_is_known(Session& s, std::u16string_view table);
 int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to);
 
+// Also a view.
+bool exists(Session& s, std::u16string_view table);
+// A mask of GX_SELECT_PRIVILEGE and its like; 0 for a table that is not there.
+int32_t permissions_on(Session& s, std::u16string_view table);
+
 void create_table(Session& s);
 void delete_table(Session& s);  // or only its rows
 void delete_table_by_force(Session& s);

@@ -1,0 +1,156 @@
+// A table is described, and made again from its description.
+#include <gmock/gmock.h>
+
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class TableMetadata : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(GX_table_metadata_create(&table_), GXE_SUCCESS);
+  }
+  void TearDown() override {
+    GX_table_metadata_free(table_);
+    Store::TearDown();
+  }
+  // Each with all that is told of it.
+  std::vector<std::string> columns() {
+    int32_t count = -1;
+    GX_COLUMN_METADATA** list = nullptr;
+    EXPECT_EQ(GX_table_metadata_get_columns(table_, &count, &list), GXE_SUCCESS);
+    std::vector<std::string> result;
+    for (int32_t i = 0; i < count; ++i) {
+      const GX_COLUMN_METADATA& c = *list[i];
+      char name[129], *value = nullptr;
+      int32_t has_default = 0, is_virtual = 0;
+      EXPECT_EQ(GX_column_metadata_get_name(&c, name), GXE_SUCCESS);
+      EXPECT_EQ(GX_column_metadata_get_default_value(&c, &has_default, &is_virtual, &value),
+                GXE_SUCCESS);
+      std::string text = name + (" " + std::to_string(c.kob_type));
+      if (c.precision) text += "/" + std::to_string(c.precision);
+      if (!c.nulls_allowed) text += " not null";
+      if (c.unique) text += " unique";
+      if (c.auto_incrementing) text += " counts";
+      if (has_default) text += (is_virtual ? " = " : " default ") + std::string(value);
+      if (c.shape_types) text += " " + std::to_string(c.shape_types);
+      GX_column_metadata_free_default_value(value);
+      result.push_back(text);
+    }
+    GX_table_metadata_free_columns(count, list);
+    return result;
+  }
+  std::vector<std::string> key() {
+    char name[160] = "";
+    int32_t count = -1;
+    char** list = nullptr;
+    EXPECT_EQ(GX_table_metadata_get_primary_key(table_, name, &count, &list), GXE_SUCCESS);
+    const std::vector<std::string> names(list, list + count);
+    GX_table_metadata_free_pk_column_names(count, list);
+    return names;
+  }
+  int32_t get(const char* table, int32_t wanted = GX_TABLE_METADATA_ALL) {
+    return GX_table_metadata_get(handle_, table, wanted, table_);
+  }
+
+  GX_TABLE_METADATA* table_ = nullptr;
+};
+
+TEST_F(TableMetadata, MakesTheTableAgain) {
+  ASSERT_EQ(run("CREATE TABLE t (a int32 NOT NULL, \"b c\" varchar(20) DEFAULT 'it''s', "
+                "d realdate(-2) DEFAULT CURRENT_DATE, n double UNIQUE DEFAULT -1.5, "
+                "twice int32 AS (a * (1 + 1)), PRIMARY KEY (\"b c\", a))"),
+            GXE_SUCCESS);
+  for (const char* name : {"t", "copy"}) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(get(name), GXE_SUCCESS);
+    EXPECT_THAT(columns(),
+                ElementsAre("a 2 not null", "b c 5/20 default it's", "d 7 default CURRENT_DATE 2",
+                            "n 4 unique default -1.5", "twice 2 = a * (1 + 1)"));
+    EXPECT_THAT(key(), ElementsAre("b c", "a"));
+    int32_t permissions = 0;
+    EXPECT_EQ(GX_table_metadata_get_permissions(table_, &permissions), GXE_SUCCESS);
+    EXPECT_EQ(permissions, 30);
+    char full_name[420];
+    EXPECT_EQ(GX_table_metadata_get_name(table_, full_name), GXE_SUCCESS);
+    EXPECT_STREQ(full_name, name);
+    ASSERT_EQ(GX_table_metadata_set_name(table_, "copy"), GXE_SUCCESS);
+    EXPECT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr),
+              name[0] == 't' ? GXE_SUCCESS : GXE_TABLE_EXISTS);
+  }
+}
+
+TEST_F(TableMetadata, MakesALayerWithItsReference) {
+  GX_COLUMN_METADATA *id = nullptr, *shape = nullptr;
+  ASSERT_EQ(GX_column_metadata_create(&id), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_create(&shape), GXE_SUCCESS);
+  GX_column_metadata_set_name(id, "id");
+  GX_column_metadata_set_type(id, GX_INT32_TYPE);
+  GX_column_metadata_set_auto_increment(id, 1);
+  GX_column_metadata_set_name(shape, "shape");
+  GX_column_metadata_set_type(shape, GX_SHAPE_TYPE);
+  GX_column_metadata_set_allows_nulls(shape, 1);
+  GX_column_metadata_set_shape_types(shape, GX_POINT_TYPE_MASK | GX_3D_MASK);
+  const GX_COLUMN_METADATA *list[] = {id, shape}, *two_shapes[] = {shape, shape};
+  GX_COORDREF* coordref = nullptr;
+  ASSERT_EQ(GX_coordref_create(&coordref), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(coordref, -400, -400, 1e6), GXE_SUCCESS);
+
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "places"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, 2, two_shapes), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_create_with_metadata(handle_, table_, coordref), GXE_ONLY_ONE_SPATIAL_COLUMN);
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, 2, list), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_create_with_metadata(handle_, table_, coordref), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
+  EXPECT_EQ(layer->coordref->falsex, -400);
+  GX_layerinfo_free(layer);
+  ASSERT_EQ(get("places"), GXE_SUCCESS);
+  EXPECT_THAT(columns(), ElementsAre("id 2 counts", "shape 8 65539"));
+  EXPECT_THAT(key(), ElementsAre("id"));
+
+  GX_coordref_free(coordref);
+  GX_column_metadata_free(id);
+  GX_column_metadata_free(shape);
+}
+
+TEST_F(TableMetadata, KeepsWhatIsNotAskedFor) {
+  ASSERT_EQ(run("CREATE TABLE a (x int32 PRIMARY KEY, y text)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE VIEW b AS SELECT x AS z FROM a"), GXE_SUCCESS);
+  EXPECT_EQ(get("a", 1), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(get("missing"), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(get(""), GXE_TABLE_NOT_FOUND);
+  ASSERT_EQ(get("a"), GXE_SUCCESS);
+  ASSERT_EQ(get("b", GX_TABLE_METADATA_PERMISSIONS), GXE_SUCCESS);
+  EXPECT_TRUE(GX_table_metadata_is_view(table_));
+  EXPECT_FALSE(GX_table_metadata_is_registered(table_));
+  EXPECT_THAT(key(), ElementsAre("x"));
+  // Columns of another number would be read beyond their end.
+  int32_t count = -1;
+  GX_COLUMN_METADATA** list = nullptr;
+  EXPECT_EQ(GX_table_metadata_get_columns(table_, &count, &list), GXE_NULL_POINTER);
+  ASSERT_EQ(get("b", GX_TABLE_METADATA_COLUMNS), GXE_SUCCESS);
+  EXPECT_THAT(columns(), ElementsAre("z 2"));
+}
+
+TEST_F(TableMetadata, RowsAreCountedWhereThatIsCheap) {
+  ASSERT_EQ(run("CREATE TABLE \"a b\" (x int32)"), GXE_SUCCESS);
+  int32_t is_empty = 0;
+  EXPECT_EQ(GX_table_is_empty(handle_, u"a b", &is_empty), GXE_SUCCESS);
+  EXPECT_EQ(is_empty, 1);
+  ASSERT_EQ(run("INSERT INTO \"a b\" VALUES (1)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_is_empty(handle_, u"a b", &is_empty), GXE_SUCCESS);
+  EXPECT_EQ(is_empty, 0);
+  EXPECT_EQ(GX_table_is_empty(handle_, u"missing", &is_empty), GXE_TABLE_NOT_FOUND);
+  int64_t count = 0;
+  EXPECT_EQ(GX_table_estimated_row_count(handle_, u"a b", &count), GXE_NOT_IMPLEMENTED);
+}
+
+}  // namespace
