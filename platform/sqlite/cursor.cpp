@@ -58,6 +58,7 @@ void Cursor::close() {
 // --- Definitions --------------------------------------------------------------------------------
 
 int32_t Cursor::prepare(Session& s, const std::string& sql) {
+  s.database.notice_changed_tables();
   statement = s.database.prepare(sql);
   // A text that holds nothing but a comment prepares to nothing.
   return statement.ok() ? int32_t{GXE_SUCCESS} : s.dbms_error();
@@ -81,7 +82,9 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
   std::free(row.entity_flags);
   row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
   if (!row.entity_flags) return GXE_OUT_OF_MEMORY;
-  RowIdColumn row_id;  // of the table whose columns come
+  // Of the table whose columns come:
+  RowIdColumn row_id;
+  std::vector<LayerPtr> layers;
   for (int i = 0; i < count; ++i) {
     GX_COLUMN_DEF& column = columns_[i];
     const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(result, i));
@@ -98,14 +101,17 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
     column.size = type.size;
     const auto* table = static_cast<const char16_t*>(sqlite3_column_table_name16(result, i));
     const auto* origin = static_cast<const char16_t*>(sqlite3_column_origin_name16(result, i));
-    if (table && origin) layers_[i] = find_layer(s, table, origin);
+    if (table && row_id.table != table) {
+      row_id = row_id_column(s, table);
+      layers = layers_of(s, table);
+    }
+    if (table && origin) layers_[i] = layer_of(layers, origin);
     if (layers_[i]) {
       column.kob_type = GX_SHAPE_TYPE;
       row.entity_flags[i] = layers_[i]->info.eflags;
     }
     column.nulls_allowed = 1;
     column.row_id_type = GX_ROWID_NONE;
-    if (table && row_id.table != table) row_id = row_id_column(s, table);
     if (table && origin && row_id.is(origin)) {
       column.row_id_type = row_id.type;
       if (row_id.type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
@@ -225,6 +231,10 @@ int32_t Cursor::set_filters(Session& s, std::vector<GX_FILTER> filters) {
                              : GX_shape_change_coordref(filter.shape, layer->info.coordref, nullptr,
                                                         made->shape))
       return status;
+    GX_ENVELOPE e{};
+    made->has_envelope = !GX_shape_get_extent(made->shape, 0, &e);
+    for (size_t i = 0; const double side : {e.minx, e.miny, e.maxx, e.maxy})
+      made->envelope[i++] = side;
     made->search.filter = made->shape;
     filters_.push_back(std::move(made));
     filter_layer_ = layer;
@@ -266,15 +276,14 @@ std::string Cursor::filter_sql() const {
   const auto add = [&sql](const std::string& condition) {
     sql += (sql.empty() ? "" : " AND ") + condition;
   };
-  for (const auto& filter : filters_) {
-    GX_ENVELOPE e{};
-    if (!filter->truth || GX_shape_get_extent(filter->shape, 0, &e)) continue;
-    char box[200];
-    std::snprintf(box, sizeof box,
-                  "maxx >= %.17g AND minx <= %.17g AND maxy >= %.17g AND miny <= %.17g", e.minx,
-                  e.maxx, e.miny, e.maxy);
+  for (size_t i = 0; i < filters_.size(); ++i) {
+    if (!filters_[i]->truth || !filters_[i]->has_envelope) continue;
+    const auto side = [&](const char* which) {
+      return "kob_side(" + std::to_string(id) + ", " + std::to_string(i) + ", " + which + ")";
+    };
     add(table + ".rowid IN (SELECT id FROM kob_index_" + std::to_string(filter_layer_->id()) +
-        " WHERE " + box + ")");
+        " WHERE maxx >= " + side("0") + " AND minx <= " + side("2") + " AND maxy >= " + side("1") +
+        " AND miny <= " + side("3") + ")");
   }
   const bool envelopes_only = std::ranges::all_of(
       filters_, [](const auto& f) { return f->truth && f->method <= SM_ENVP_BY_GRID; });

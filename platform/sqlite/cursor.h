@@ -23,6 +23,8 @@ struct SpatialFilter {
   TQ_SEARCH search{};
   int32_t method = SM_ENVP;
   bool truth = true;
+  bool has_envelope = false;
+  double envelope[4] = {};  // least x, least y, greatest x, greatest y
 };
 
 class Cursor {
@@ -61,6 +63,9 @@ class Cursor {
   // All must hold. They count from the next execution on, and stay when the cursor is closed.
   int32_t set_filters(Session& s, std::vector<GX_FILTER> filters);
   void forget_filters();
+  double filter_side(size_t filter, size_t side) const {
+    return filter < filters_.size() ? filters_[filter]->envelope[side & 3] : 0;
+  }
   // Does the shape, as the store has it, pass them?
   int32_t matches(const void* blob, int32_t length, int32_t* result);
 

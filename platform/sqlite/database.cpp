@@ -1,13 +1,41 @@
 #include "platform/sqlite/database.h"
 
+#include <algorithm>
+
 #include "client/base/system/wide_string.h"
 
 namespace kob::sqlite {
 
-Statement::Statement(sqlite3* database, std::string_view sql) {
+sqlite3_stmt* StatementCache::take(std::string_view sql) {
+  const auto found =
+      std::ranges::find_if(statements_, [sql](auto* s) { return sql == sqlite3_sql(s); });
+  if (found == statements_.end()) return nullptr;
+  sqlite3_stmt* statement = *found;
+  statements_.erase(found);
+  return statement;
+}
+
+void StatementCache::give_back(sqlite3_stmt* statement) {
+  sqlite3_reset(statement);  // it holds back nobody, and frees its values
+  sqlite3_clear_bindings(statement);
+  if (statements_.size() == kMost) {
+    sqlite3_finalize(statements_.front());
+    statements_.erase(statements_.begin());
+  }
+  statements_.push_back(statement);
+}
+
+void StatementCache::clear() {
+  for (sqlite3_stmt* statement : statements_) sqlite3_finalize(statement);
+  statements_.clear();
+}
+
+Statement::Statement(sqlite3* database, StatementCache* cache, std::string_view sql)
+    : statement_(cache->take(sql), {cache}), code_(SQLITE_OK) {
+  if (statement_) return;
   sqlite3_stmt* statement = nullptr;
-  code_ =
-      sqlite3_prepare_v2(database, sql.data(), static_cast<int>(sql.size()), &statement, nullptr);
+  code_ = sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()),
+                             SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
   statement_.reset(statement);
 }
 
@@ -18,6 +46,7 @@ std::u16string Statement::text(int column) const {
 }
 
 Database::~Database() {
+  cache_.clear();
   // Statements that are still open must not keep the file.
   sqlite3_close_v2(database_);
 }
@@ -40,6 +69,14 @@ bool Database::open(const std::string& path) {
          run("PRAGMA foreign_keys = ON");
 }
 
+void Database::notice_changed_tables() {
+  Statement row = prepare("PRAGMA schema_version");
+  const int64_t version = row.step() ? row.number(0) : -1;
+  row = {};
+  if (version != schema_version_) cache_.clear();
+  schema_version_ = version;
+}
+
 bool Database::run(const char* sql) {
   return sqlite3_exec(database_, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
 }
@@ -60,6 +97,11 @@ std::string to_utf8(std::u16string_view text) {
   }
   result.resize(length);
   return result;
+}
+
+bool is_same_name(std::u16string_view a, std::u16string_view b) {
+  return a.size() == b.size() &&
+         GXS_wstrcasecmp(std::u16string(a).c_str(), std::u16string(b).c_str()) == 0;
 }
 
 std::string quoted(std::u16string_view name) {

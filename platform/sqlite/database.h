@@ -8,14 +8,35 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace kob::sqlite {
+
+// Statements that nobody uses now, for the next who asks with the same text: to prepare one takes
+// longer than most of them run.
+class StatementCache {
+ public:
+  ~StatementCache() { clear(); }
+  // Null when there is none.
+  sqlite3_stmt* take(std::string_view sql);
+  void give_back(sqlite3_stmt* statement);
+  void clear();
+
+ private:
+  static constexpr size_t kMost = 40;
+  std::vector<sqlite3_stmt*> statements_;  // the one that rests longest is the first
+};
+
+struct GiveBack {
+  StatementCache* cache = nullptr;
+  void operator()(sqlite3_stmt* statement) const { cache->give_back(statement); }
+};
 
 // A statement of SQL, with its values bound by their place, counted from 1.
 class Statement {
  public:
   Statement() = default;
-  Statement(sqlite3* database, std::string_view sql);
+  Statement(sqlite3* database, StatementCache* cache, std::string_view sql);
 
   bool ok() const { return statement_ != nullptr; }
   sqlite3_stmt* get() const { return statement_.get(); }
@@ -54,10 +75,7 @@ class Statement {
   bool is_null(int column) const { return sqlite3_column_type(get(), column) == SQLITE_NULL; }
 
  private:
-  struct Finalize {
-    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
-  };
-  std::unique_ptr<sqlite3_stmt, Finalize> statement_;
+  std::unique_ptr<sqlite3_stmt, GiveBack> statement_;
   int code_ = SQLITE_ERROR;
 };
 
@@ -69,7 +87,12 @@ class Database {
   sqlite3* get() const { return database_; }
 
   bool run(const char* sql);
-  Statement prepare(std::string_view sql) { return {database_, sql}; }
+  Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
+  // A statement that rests still has the columns of the day when it was prepared. To be called
+  // before one whose columns are not named in its text.
+  void notice_changed_tables();
+  // Tables may be others again, with a number that was seen before: after a rollback.
+  void distrust_tables() { schema_version_ = -1; }
   int number() const { return database_ ? sqlite3_extended_errcode(database_) : SQLITE_NOMEM; }
   std::u16string message() const;
   bool in_transaction() const { return !sqlite3_get_autocommit(database_); }
@@ -77,11 +100,15 @@ class Database {
 
  private:
   sqlite3* database_ = nullptr;
+  StatementCache cache_;
+  int64_t schema_version_ = -1;
 };
 
 // A name as SQL takes it, whatever characters it holds.
 std::string quoted(std::u16string_view name);
 std::string to_utf8(std::u16string_view text);
+// SQL does not tell upper from lower case.
+bool is_same_name(std::u16string_view a, std::u16string_view b);
 
 }  // namespace kob::sqlite
 

@@ -1,5 +1,6 @@
 #include "platform/sqlite/layers.h"
 
+#include <algorithm>
 #include <cstring>
 #include <ctime>
 #include <utility>
@@ -142,6 +143,16 @@ void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_int(context, result);
 }
 
+// kob_side(stream, filter, side): of the envelope of a filter, as in kob_extent. So queries with
+// other filters have the same text and are prepared once.
+void side(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor == s.cursors.end()) return;
+  sqlite3_result_double(context, cursor->second->filter_side(sqlite3_value_int(arguments[1]),
+                                                             sqlite3_value_int(arguments[2])));
+}
+
 // --- Creation ---
 
 bool has_column(Session& s, const GX_LAYERINFO& info) {
@@ -273,17 +284,22 @@ Layer::~Layer() {
 }
 
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column) {
-  Statement row = s.database.prepare(
-      "SELECT layer_id FROM kob_layers WHERE table_name = ? AND spatial_column = ?");
-  if (!row.ok() || !row.bind(1, table).bind(2, column).step()) return nullptr;
-  forget_if_changed(s);
-  return layer_by_id(s, static_cast<int32_t>(row.number(0)));
+  return layer_of(layers_of(s, table), column);
+}
+
+LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column) {
+  const auto is_it = [column](const LayerPtr& layer) {
+    return is_same_name(view(layer->info.spatial_column), column);
+  };
+  const auto found = std::ranges::find_if(layers, is_it);
+  return found == layers.end() ? nullptr : *found;
 }
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
   std::vector<LayerPtr> layers;
   Statement row = s.database.prepare("SELECT layer_id FROM kob_layers WHERE table_name = ?");
   if (!row.ok()) return layers;  // a store without layers
+  forget_if_changed(s);
   row.bind(1, table);
   while (row.step()) layers.push_back(layer_by_id(s, static_cast<int32_t>(row.number(0))));
   return layers;
@@ -319,7 +335,7 @@ void add_layer_functions(Session& s) {
   // However a transaction is rolled back: layers made in it are gone, and their ids are free, as
   // are the row ids that it reserved.
   const auto forget = [](void* session) {
-    static_cast<Session*>(session)->layers.clear();
+    static_cast<Session*>(session)->forget_tables();
     static_cast<Session*>(session)->bulk.clear();
     static_cast<Session*>(session)->row_ids.clear();
     static_cast<Session*>(session)->schema_version = 0;  // its number comes again for another one
@@ -331,6 +347,7 @@ void add_layer_functions(Session& s) {
                           nullptr);
   sqlite3_create_function(s.database.get(), "kob_matches", 2, kFlags, &s, matches, nullptr,
                           nullptr);
+  sqlite3_create_function(s.database.get(), "kob_side", 3, kFlags, &s, side, nullptr, nullptr);
 }
 
 void create_layer(Session& s) {

@@ -27,6 +27,7 @@ using LayerPtr = std::shared_ptr<const Layer>;
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
+LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column);
 
 // For a column that is there or not.
 int32_t make_layer(Session& s, const GX_LAYERINFO& info);

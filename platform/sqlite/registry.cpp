@@ -119,8 +119,7 @@ std::u16string table_of(Session& s, int32_t registration_id) {
 }  // namespace
 
 bool RowIdColumn::is(std::u16string_view column) const {
-  return type != GX_ROWID_NONE && column.size() == name.size() &&
-         GXS_wstrcasecmp(std::u16string(column).c_str(), name.c_str()) == 0;
+  return type != GX_ROWID_NONE && is_same_name(column, name);
 }
 
 RowIdColumn row_id_column(Session& s, std::u16string_view table) {

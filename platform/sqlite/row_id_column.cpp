@@ -20,7 +20,7 @@ bool is_row_id(Session& s, const std::u16string& table, const std::u16string& co
   sqlite3_table_column_metadata(s.database.get(), "main", to_utf8(table).c_str(),
                                 to_utf8(column).c_str(), nullptr, nullptr, nullptr, nullptr,
                                 &has_counter);
-  return name && GXS_wstrcasecmp(name, column.c_str()) == 0 && (has_counter || !counts);
+  return name && is_same_name(name, column) && (has_counter || !counts);
 }
 
 // SQLite has no other way to a new primary key than a new table.

@@ -72,9 +72,15 @@ class Session {
     if (status == GXE_SUCCESS) status = run(inside ? "RELEASE kob" : "COMMIT");
     if (status != GXE_SUCCESS) {
       database.run(inside ? "ROLLBACK TO kob; RELEASE kob" : "ROLLBACK");
-      layers.clear();  // one that was made may be gone
+      forget_tables();
     }
     return status;
+  }
+
+  // After a rollback: what was made may be gone.
+  void forget_tables() {
+    layers.clear();
+    database.distrust_tables();
   }
 
   Database database;
