@@ -144,6 +144,7 @@ int32_t Cursor::describe_result(Session& s) {
 
 int32_t Cursor::describe_target(Session& s, const std::string& columns, const std::string& table,
                                 bool with_id) {
+  s.database.notice_changed_tables();
   const Statement target =
       s.database.prepare("SELECT " + columns + (with_id ? ", rowid" : "") + " FROM " + table);
   return target.ok() ? take_columns(s, target.get(), with_id) : s.dbms_error();
@@ -262,7 +263,7 @@ int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
 std::string Cursor::filtered_table() const {
   const std::u16string table(view(filter_layer_->info.table));
   const auto source = std::ranges::find_if(sources, [&](const Source& source) {
-    return GXS_wstrcasecmp(source.table.c_str(), table.c_str()) == 0;
+    return is_same_name(source.table, table);
   });
   return source == sources.end() ? quoted(table) : source->name;
 }
