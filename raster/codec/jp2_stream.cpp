@@ -3,6 +3,7 @@
 #include <openjpeg.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -188,6 +189,9 @@ bool encode(Buffer* out, const void* in, Samples samples, int32_t components, in
   parameters.tcp_mct = components == 3;
   char no_comment[] = "";  // the library would write its version into every tile
   parameters.cp_comment = no_comment;
+  // Each resolution halves the image, and the smallest needs a pixel.
+  const auto halvings = std::bit_width(static_cast<unsigned>(std::min(width, height)));
+  parameters.numresolution = std::min<int>(parameters.numresolution, halvings);
   set_rate(parameters, quality, samples.bits, components);
   return opj_setup_encoder(codec.get(), &parameters, image.get()) &&
          opj_start_compress(codec.get(), image.get(), stream.get()) &&

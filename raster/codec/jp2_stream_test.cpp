@@ -86,4 +86,19 @@ TEST(Jp2Stream, ColoursComeAsFile) {
   EXPECT_EQ(colours.bytes.substr(colour_box + 4, 7), std::string("\1\0\0\0\0\0\x10", 7)) << "sRGB";
 }
 
+TEST(Jp2Stream, TilesMayBeSmall) {
+  JP2C_STATE encoder, decoder;
+  JP2C_encode_begin(&encoder);
+  JP2C_decode_begin(&decoder);
+  for (const auto& [width, height] : {std::pair{1, 1}, {2, 3}, {31, 5}, {1, 200}}) {
+    const std::string pixels(static_cast<size_t>(width * height), 'x');
+    std::string packed(1000, '\0'), got(pixels.size(), '\0');
+    uint32_t size = 1000, got_size = pixels.size();
+    ASSERT_EQ(JP2C_encode(&encoder, packed.data(), &size, pixels.data(), 1, width, height, 64, 0),
+              0);
+    ASSERT_EQ(JP2C_decode(&decoder, got.data(), &got_size, packed.data(), size), 0);
+    EXPECT_EQ(got, pixels);
+  }
+}
+
 }  // namespace
