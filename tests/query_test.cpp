@@ -196,4 +196,118 @@ TEST_F(Queries, FindShapesOfSomeTypes) {
   EXPECT_EQ(rows(), "2");
 }
 
+TEST_F(Queries, FindRowsByUuid) {
+  const char a[] = "{01234567-89AB-CDEF-0123-456789ABCDEF}",
+             b[] = "{FFFFFFFF-89AB-CDEF-0123-456789ABCDEF}";
+  ASSERT_EQ(run("CREATE TABLE things (id INTEGER PRIMARY KEY, uuid uuid)"), GXE_SUCCESS);
+  ASSERT_EQ(run((std::string("INSERT INTO things VALUES (5, '") + b + "')").c_str()), GXE_SUCCESS);
+  const char* uuids[] = {a, b};
+  int32_t ids[2] = {9, 9};
+  ASSERT_EQ(GX_stream_query_rowid_by_uuid_array(stream_, "things", "uuid", uuids, 2, ids),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids[0], 0);
+  EXPECT_EQ(ids[1], 5);
+  EXPECT_EQ(GX_stream_query_rowid_by_uuid_array(stream_, "things", "none", uuids, 2, ids),
+            GXE_COLUMN_NOT_FOUND);
+}
+
+TEST_F(Queries, TakeTheSettingsThatMeanTheRowsAsTheyAre) {
+  const WChar* tables[] = {u"towns"};
+  int64_t counts[3];
+  int64_t* lists[3];
+  const struct {
+    int32_t status, expected;
+  } cases[] = {
+      {GX_stream_set_state(stream_, 0, 0, 0), GXE_SUCCESS},
+      {GX_stream_set_state(stream_, 4, 0, 0), GXE_DBMS_UNSUPPORTED},
+      {GX_stream_set_branch_moment(stream_, 0, 0, 0, 0), GXE_SUCCESS},
+      {GX_stream_set_branch_moment(stream_, 1, 40000, 0, 0), GXE_DBMS_UNSUPPORTED},
+      {GX_stream_set_srid_filter(stream_, -1), GXE_SUCCESS},
+      {GX_stream_set_srid_filter(stream_, 4326), GXE_DBMS_UNSUPPORTED},
+      {GX_stream_set_logfile(stream_, 1, 1), GXE_DBMS_UNSUPPORTED},
+      {GX_stream_set_raster_constraint(stream_, nullptr), GXE_SUCCESS},
+      {GX_stream_query_using_predefinedW(stream_, 1, tables, 2), GXE_DBMS_UNSUPPORTED},
+      {GX_stream_query_archive_differences64(stream_, u"a", 1, 2, &counts[0], &lists[0], &counts[1],
+                                             &lists[1], &counts[2], &lists[2]),
+       GXE_DBMS_UNSUPPORTED},
+  };
+  for (const auto& c : cases) EXPECT_EQ(c.status, c.expected) << &c - cases;
+  select({"name"});
+  from({"towns"});
+  EXPECT_EQ(rows(), "Uri, Zug, Bern");
+}
+
+TEST_F(Queries, ProjectShapesOnTheirWay) {
+  insert(1, "POINT (10 50)");
+  GX_COORDREF* mercator = nullptr;
+  ASSERT_EQ(GX_coordref_create(&mercator), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(mercator, -2.1e7, -2.1e7, 1000), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(mercator, 3857), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_output_coordref(stream_, mercator, nullptr), GXE_SUCCESS);
+  const char* columns[] = {"shape"};
+  char table[] = "places";
+  char* tables[] = {table};
+  const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
+  // A window in another reference than that of the table.
+  GX_SHAPE* window = nullptr;
+  ASSERT_EQ(GX_shape_create(mercator, &window), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text(
+                "POLYGON ((1000000 6000000, 1200000 6000000, 1200000 6900000, 1000000 6900000, "
+                "1000000 6000000))",
+                window),
+            GXE_SUCCESS);
+  GX_FILTER_32_A filter{};
+  strcpy(filter.table, "places");
+  strcpy(filter.column, "shape");
+  filter.filter_type = GX_SHAPE_FILTER;
+  filter.shape = window;
+  filter.method = SM_AI;
+  filter.truth = 1;
+  ASSERT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_shape(stream_, 1, shape_), GXE_SUCCESS);
+  GX_ENVELOPE extent{};
+  ASSERT_EQ(GX_shape_get_extent(shape_, 0, &extent), GXE_SUCCESS);
+  EXPECT_NEAR(extent.minx, 1113194.9, 0.1);
+  EXPECT_NEAR(extent.miny, 6446275.8, 0.1);
+  GX_shape_free(window);
+  GX_coordref_free(mercator);
+}
+
+// Filters by another row's shape, by a relation, and by what doesn't hold.
+TEST_F(Queries, FilterByMoreThanAShape) {
+  insert(1, "POINT (1 1)");
+  insert(2, "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))");
+  insert(3, "POINT (20 20)");
+  const auto find = [&](int32_t method, int32_t truth, const char* relation, bool is_named) {
+    GX_FILTER_A filter{};
+    strcpy(filter.table, is_named ? "places" : "");
+    strcpy(filter.column, is_named ? "shape" : "");
+    filter.filter_type = GX_ID_FILTER;
+    filter.id = 2;
+    strcpy(filter.id_table, "places");
+    filter.method = method;
+    filter.truth = truth;
+    filter.cbm_source = const_cast<char*>(relation);
+    std::string ids;
+    EXPECT_EQ(GX_stream_query_with_info(stream_, query_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) ids += value(1);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return ids;
+  };
+  select({"id"});
+  from({"places p"});
+  ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "ORDER BY id"), GXE_SUCCESS);
+  EXPECT_EQ(find(SM_AI, 1, nullptr, true), "12");
+  EXPECT_EQ(find(SM_AI, 0, nullptr, true), "3");
+  EXPECT_EQ(find(SM_ENVP, 1, nullptr, false), "12");
+  EXPECT_EQ(find(SM_ENVP, 0, nullptr, false), "3");
+  EXPECT_EQ(find(SM_CBM, 1, "FF*FF****", true), "3");
+  EXPECT_EQ(find(SM_CBM, 0, "FF*FF****", true), "12");
+}
+
 }  // namespace

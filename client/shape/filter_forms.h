@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "client/base/system/text.h"
 #include "kob/stream.h"
 
 namespace kob {
@@ -18,6 +19,9 @@ auto with_long_ids(int16_t count, const Filter* filters) {
   for (int16_t i = 0; i < count; ++i) result[i] = with_long_id(filters[i]);
   return result;
 }
+
+// A filter with its texts in the process code page made wide. It borrows `relation`.
+int32_t with_wide_texts(const GX_FILTER_A& from, GX_FILTER* to, Text* relation);
 
 // Is this the number of a search method?
 inline bool is_search_method(int32_t method) {

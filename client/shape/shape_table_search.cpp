@@ -228,11 +228,6 @@ int32_t check_array(int16_t num_filters, const void* filters) {
   return num_filters > 0 && !filters ? GXE_NULL_POINTER : GXE_SUCCESS;
 }
 
-int32_t widen_field(const char* text, size_t size, std::span<WChar> field) {
-  const auto wide = widen({text, strnlen(text, size)});
-  return wide ? put(field, *wide) : int32_t{GXE_CODEPAGE_CONVERSION};
-}
-
 int32_t widen_filter(const GX_FILTER_A& from, GX_FILTER* to, Text* relation) {
   if (from.filter_type != GX_SHAPE_FILTER && from.filter_type != GX_ID_FILTER) {
     return GXE_INVALID_FILTER_TYPE;
@@ -240,25 +235,7 @@ int32_t widen_filter(const GX_FILTER_A& from, GX_FILTER* to, Text* relation) {
   if (from.filter_type == GX_SHAPE_FILTER && !from.shape) return GXE_INVALID_SHAPE;
   if (!is_search_method(from.method)) return GXE_INVALID_SEARCH_METHOD;
   if (from.method == SM_CBM && !from.cbm_source) return GXE_INVALID_FILTER_TYPE;
-  *to = {};
-  if (int32_t status = widen_field(from.table, sizeof from.table, to->table)) return status;
-  if (int32_t status = widen_field(from.column, sizeof from.column, to->column)) return status;
-  to->filter_type = from.filter_type;
-  if (from.filter_type == GX_SHAPE_FILTER) {
-    to->shape = from.shape;
-  } else {
-    to->id = from.id;
-    if (int32_t status = widen_field(from.id_table, sizeof from.id_table, to->id_table)) {
-      return status;
-    }
-  }
-  to->method = from.method;
-  to->truth = from.truth;
-  if (from.method == SM_CBM) {
-    *relation = from_bytes(from.cbm_source);
-    to->cbm_source = relation->data();
-  }
-  return GXE_SUCCESS;
+  return with_wide_texts(from, to, relation);
 }
 
 int32_t search_narrow(GX_STABLE* table, int16_t num_filters, const GX_FILTER_A* filters,

@@ -4,6 +4,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/protocol/construct_record.h"
 #include "client/protocol/query_record.h"
+#include "client/stream/construct.h"
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
 #include "client/stream/query_info.h"
@@ -202,34 +203,16 @@ int32_t query_predefined(GX_STREAM* handle, int32_t count, const WChar* const* t
 
 // --- Constructs without W ---
 
-class WidenedConstruct {
- public:
-  explicit WidenedConstruct(const GX_SQL_CONSTRUCT_A* construct)
-      : present_(construct),
-        tables_(construct ? construct->num_tables : 0, construct ? construct->tables : nullptr),
-        where_(NarrowText{construct ? construct->where : nullptr}) {
-    if (!construct) return;
-    wide_.num_tables = construct->num_tables;
-    wide_.tables = const_cast<WChar**>(tables_.get());
-    wide_.where = const_cast<WChar*>(where_.get());
-  }
-  const GX_SQL_CONSTRUCT* get() const { return present_ ? &wide_ : nullptr; }
-  int32_t status() const { return tables_.status() ? tables_.status() : where_.status(); }
-
- private:
-  bool present_;
-  WidenedArray tables_;
-  Widened where_;
-  GX_SQL_CONSTRUCT wide_{};
-};
-
 template <class WideTwin>
 int32_t call_with_construct(int16_t count, const char* const* columns,
                             const GX_SQL_CONSTRUCT_A* construct, WideTwin&& wide_twin) try {
   const WidenedArray names(count, columns);
-  const WidenedConstruct wide(construct);
-  if (int32_t status = names.status() ? names.status() : wide.status()) return status;
-  return wide_twin(names.get(), wide.get());
+  if (names.status()) return names.status();
+  GX_SQL_CONSTRUCT* wide = nullptr;
+  if (int32_t status = GXS_sql_construct_narrow_to_wide(nullptr, construct, &wide)) return status;
+  const std::unique_ptr<GX_SQL_CONSTRUCT, decltype(&GXS_sql_construct_free_wide)> owned(
+      wide, GXS_sql_construct_free_wide);
+  return wide_twin(names.get(), wide);
 } catch (const std::bad_alloc&) {
   return GXE_OUT_OF_MEMORY;
 }

@@ -139,3 +139,26 @@ int32_t GX_stream_set_spatial_constraintsW(GX_STREAM* stream, int16_t search_ord
   return GX_stream_set_spatial_constraints64W(stream, search_order, calc_masks, num_filters,
                                               with_long_ids(num_filters, filters).data());
 }
+
+int32_t GX_stream_set_spatial_constraints64(GX_STREAM* stream, int16_t search_order,
+                                            int32_t calc_masks, int16_t num_filters,
+                                            const GX_FILTER_A* filters) try {
+  if (num_filters < 0) return GXE_INVALID_PARAMETER;
+  if (num_filters > 0 && !filters) return GXE_NULL_POINTER;
+  std::vector<GX_FILTER> wide(num_filters);
+  std::vector<Text> relations(num_filters);
+  for (int16_t i = 0; i < num_filters; ++i)
+    if (int32_t status = with_wide_texts(filters[i], &wide[i], &relations[i])) return status;
+  return GX_stream_set_spatial_constraints64W(stream, search_order, calc_masks, num_filters,
+                                              wide.data());
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
+}
+int32_t GX_stream_set_spatial_constraints(GX_STREAM* stream, int16_t search_order,
+                                          int32_t calc_masks, int16_t num_filters,
+                                          const GX_FILTER_32_A* filters) {
+  if (num_filters < 0) return GXE_INVALID_PARAMETER;
+  if (num_filters > 0 && !filters) return GXE_NULL_POINTER;
+  return GX_stream_set_spatial_constraints64(stream, search_order, calc_masks, num_filters,
+                                             with_long_ids(num_filters, filters).data());
+}

@@ -322,7 +322,7 @@ int32_t close_stream(Stream& stream, Request& r, bool reset) {
   if (reset) {
     stream.status = kInactive;
     stream.operation = kNoOperation;
-    stream.buffered_write = stream.logfile_only = false;
+    stream.buffered_write = stream.logfile_only = stream.reads_state = false;
     stream.masks.clear();
     stream.output_coordref.reset();
     stream.output_transformation.reset();

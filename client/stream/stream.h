@@ -110,7 +110,8 @@ struct Stream {
   std::unique_ptr<SB_BUFFER, FreeBlock> block;
   bool buffered_write = false;
   bool logfile_only = false;
-  bool is_stale = false;  // the stream specification has changed: not to be used again
+  bool reads_state = false;  // the server was told of another than the base state
+  bool is_stale = false;     // the stream specification has changed: not to be used again
   int32_t predefined_query = 0;
   int32_t raster_column_id = 0;
 

@@ -5,10 +5,14 @@
 #include "kob/column.h"
 #include "kob/date.h"
 #include "kob/error.h"
+#include "kob/projection.h"
 #include "kob/query.h"
 #include "kob/shape.h"
 #include "kob/types.h"
 #include "kob/xml.h"
+
+struct GX_LOGINFO;       /* metadata.h */
+struct GX_RASCONSTRAINT; /* raster.h */
 
 enum { GX_SHAPE_FILTER = 1, GX_ID_FILTER = 2 };
 
@@ -326,6 +330,60 @@ GX_API int32_t GX_stream_query_using_predefined(GX_STREAM* stream, int32_t num_t
                                                 const char* const* tables, int32_t query_id);
 
 /*
+ * Row ids of UUIDs, in their order, 0 for one that no row has, or into a log file, with a bit for
+ * each that was not found. And the ids of rows that an archive has as inserted, updated and deleted
+ * between two OLE dates, in arrays to be given back. The stream must not be defined, and stays so.
+ */
+GX_API int32_t GX_stream_query_rowid_by_uuid64W(GX_STREAM* stream, const WChar* table,
+                                                const WChar* uuid_column,
+                                                const WChar* const* uuid_array, int64_t num_uuids,
+                                                uint32_t* not_found_bit_array,
+                                                struct GX_LOGINFO* logfile);
+GX_API int32_t GX_stream_query_rowid_by_uuidW(GX_STREAM* stream, const WChar* table,
+                                              const WChar* uuid_column,
+                                              const WChar* const* uuid_array, int32_t num_uuids,
+                                              uint32_t* not_found_bit_array,
+                                              struct GX_LOGINFO* logfile);
+GX_API int32_t GX_stream_query_rowid_by_uuid64(GX_STREAM* stream, const char* table,
+                                               const char* uuid_column,
+                                               const char* const* uuid_array, int64_t num_uuids,
+                                               uint32_t* not_found_bit_array,
+                                               struct GX_LOGINFO* logfile);
+GX_API int32_t GX_stream_query_rowid_by_uuid(GX_STREAM* stream, const char* table,
+                                             const char* uuid_column, const char* const* uuid_array,
+                                             int32_t num_uuids, uint32_t* not_found_bit_array,
+                                             struct GX_LOGINFO* logfile);
+GX_API int32_t GX_stream_query_rowid_by_uuid_array64W(GX_STREAM* stream, const WChar* table,
+                                                      const WChar* uuid_column,
+                                                      const WChar* const* uuid_array,
+                                                      int64_t num_uuids, int64_t* rowid_array);
+GX_API int32_t GX_stream_query_rowid_by_uuid_arrayW(GX_STREAM* stream, const WChar* table,
+                                                    const WChar* uuid_column,
+                                                    const WChar* const* uuid_array,
+                                                    int32_t num_uuids, int32_t* rowid_array);
+GX_API int32_t GX_stream_query_rowid_by_uuid_array64(GX_STREAM* stream, const char* table,
+                                                     const char* uuid_column,
+                                                     const char* const* uuid_array,
+                                                     int64_t num_uuids, int64_t* rowid_array);
+GX_API int32_t GX_stream_query_rowid_by_uuid_array(GX_STREAM* stream, const char* table,
+                                                   const char* uuid_column,
+                                                   const char* const* uuid_array, int32_t num_uuids,
+                                                   int32_t* rowid_array);
+GX_API int32_t GX_stream_query_archive_differences64(
+    GX_STREAM* stream, const WChar* archive, double from_date, double to_date,
+    int64_t* num_insert_oids, int64_t** insert_oids, int64_t* num_update_oids,
+    int64_t** update_oids, int64_t* num_delete_oids, int64_t** delete_oids);
+GX_API int32_t GX_stream_query_archive_differences(GX_STREAM* stream, const WChar* archive,
+                                                   double from_date, double to_date,
+                                                   int32_t* num_insert_oids, int32_t** insert_oids,
+                                                   int32_t* num_update_oids, int32_t** update_oids,
+                                                   int32_t* num_delete_oids, int32_t** delete_oids);
+GX_API int32_t GX_archive_differences_free64(int64_t* insert_oids, int64_t* update_oids,
+                                             int64_t* delete_oids);
+GX_API int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update_oids,
+                                           int32_t* delete_oids);
+
+/*
  * Values for the next row, by the number of their column, from 1. Null stands for NULL. A setter
  * copies the value; bound storage is read with each execution, and its indicator says whether there
  * is a value (GX_VALUE_NULL, GX_VALUE_PRESENT). A column has either.
@@ -373,6 +431,38 @@ GX_API int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t s
 GX_API int32_t GX_stream_set_spatial_constraintsW(GX_STREAM* stream, int16_t search_order,
                                                   int32_t calc_masks, int16_t num_filters,
                                                   const GX_FILTER_32* filters);
+GX_API int32_t GX_stream_set_spatial_constraints64(GX_STREAM* stream, int16_t search_order,
+                                                   int32_t calc_masks, int16_t num_filters,
+                                                   const GX_FILTER_A* filters);
+GX_API int32_t GX_stream_set_spatial_constraints(GX_STREAM* stream, int16_t search_order,
+                                                 int32_t calc_masks, int16_t num_filters,
+                                                 const GX_FILTER_32_A* filters);
+
+/*
+ * Settings, which stay until the stream is closed with a reset. The first two choose what versioned
+ * tables hold: the rows of a state, or how they differ from those of another one (a type other than
+ * 0); the rows of a branch at a moment, an OLE date.
+ */
+GX_API int32_t GX_stream_set_state64(GX_STREAM* stream, int64_t source_id, int64_t differences,
+                                     int32_t difference_type);
+GX_API int32_t GX_stream_set_state(GX_STREAM* stream, int32_t source_id, int32_t differences,
+                                   int32_t difference_type);
+GX_API int32_t GX_stream_set_branch_moment(GX_STREAM* stream, int32_t branch_id, double from_moment,
+                                           double to_moment, int32_t query_type);
+/* Only shapes in this spatial reference; -1 for all. */
+GX_API int32_t GX_stream_set_srid_filter(GX_STREAM* stream, int32_t srid);
+/* An open log file takes the ids of the rows; with `logfile_only` there are no other results. */
+GX_API int32_t GX_stream_set_logfile(GX_STREAM* stream, GX_LOG fdes, int32_t logfile_only);
+/* The reference of a column that is written, or that a statement gives. */
+GX_API int32_t GX_stream_set_coordref(GX_STREAM* stream, int16_t column, GX_COORDREF* coordref);
+/* Shapes come projected into this reference. The transformation may be null. */
+GX_API int32_t GX_stream_set_output_coordref(GX_STREAM* stream, const GX_COORDREF* coordref,
+                                             const KU_GEOGTRAN* geogtran);
+/* Shapes of a statement's column come with heights (0x10000) and measures (0x80000), or without. */
+GX_API int32_t GX_stream_set_shape_dimension(GX_STREAM* stream, int16_t column,
+                                             int32_t shp_dimensions);
+GX_API int32_t GX_stream_set_raster_constraint(GX_STREAM* stream,
+                                               const struct GX_RASCONSTRAINT* constraint);
 
 /*
  * Execution. With buffered writes rows travel many at a time, and the status of one may come with a

@@ -17,6 +17,7 @@
 #include "platform/sqlite/shape_properties.h"
 #include "platform/sqlite/spatial_references.h"
 #include "platform/sqlite/sql_fragments.h"
+#include "platform/sqlite/stream_settings.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/table_columns.h"
 #include "platform/sqlite/table_metadata.h"
@@ -327,6 +328,17 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableGetComment, get_comment},
       {Command::TableSetComment, set_comment},
       {Command::TableClearCaches, clear_caches},
+      {Command::StreamSetState, set_state},
+      {Command::StreamSetBranchMoment, set_branch_moment},
+      {Command::SetSridFilter, set_srid_filter},
+      {Command::SetLogFile, refuse_log},
+      {Command::StreamSetCoordref, set_column_coordref},
+      {Command::StreamSetShpDims, refuse_dimensions},
+      {Command::QueryLogfile, refuse_log_query},
+      {Command::QueryUsingPredefined, refuse_predefined_query},
+      {Command::QueryArchiveDifferences, refuse_archive_query},
+      {Command::QueryRowidByUuid, log_rows_by_uuid},
+      {Command::QueryRowidByUuidArray, list_rows_by_uuid},
       {Command::SetSpatialConstraints, set_spatial_constraints},
       {Command::LayerCreate, create_layer},
       {Command::LayerAlter, alter_layer},

@@ -15,6 +15,7 @@
 #include "kob/shape_relations.h"
 #include "platform/sqlite/anno_text.h"
 #include "platform/sqlite/columns.h"
+#include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/session.h"
 
@@ -203,11 +204,6 @@ int32_t Cursor::bind_shape(int16_t column, int place) {
   return status;
 }
 
-SpatialFilter::~SpatialFilter() {
-  TqsSrchFree(&search);
-  GX_shape_free(shape);
-}
-
 void Cursor::forget_filters() {
   filters_.clear();
   filters_changed_ = true;
@@ -218,25 +214,15 @@ void Cursor::forget_filters() {
 int32_t Cursor::set_filters(Session& s, std::vector<GX_FILTER> filters) {
   forget_filters();
   for (const GX_FILTER& filter : filters) {
-    if (filter.filter_type != GX_SHAPE_FILTER || filter.method == SM_CBM)
-      return GXE_INVALID_SEARCH_METHOD;
-    const LayerPtr layer = find_layer(s, view(filter.table), view(filter.column));
+    LayerPtr layer;
+    if (filter.table[0]) {
+      layer = find_layer(s, view(filter.table), view(filter.column));
+    } else {
+      first_layer(s, *this, &layer);
+    }
     if (!layer) return GXE_LAYER_NOT_FOUND;
     auto made = std::make_unique<SpatialFilter>();
-    made->method = filter.method;
-    made->truth = filter.truth != 0;
-    if (int32_t status = GX_shape_create(layer->info.coordref, &made->shape)) return status;
-    GX_COORDREF* from = filter.shape->coordref;
-    if (int32_t status = TqCoordRefIsEqualEx(from, layer->info.coordref, 0)
-                             ? GX_shape_duplicate(filter.shape, made->shape)
-                             : GX_shape_change_coordref(filter.shape, layer->info.coordref, nullptr,
-                                                        made->shape))
-      return status;
-    GX_ENVELOPE e{};
-    made->has_envelope = !GX_shape_get_extent(made->shape, 0, &e);
-    for (size_t i = 0; const double side : {e.minx, e.miny, e.maxx, e.maxy})
-      made->envelope[i++] = side;
-    made->search.filter = made->shape;
+    if (int32_t status = made->set(s, filter, *layer)) return status;
     filters_.push_back(std::move(made));
     filter_layer_ = layer;
   }
@@ -252,19 +238,17 @@ int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
   TqsShapeSetCalcFlags(tested_, 0);
   *result = 1;
   for (const auto& filter : filters_) {
-    if (filter->method <= SM_ENVP_BY_GRID) continue;  // what the index says is enough
-    const int32_t code = TqsSrchComp(&filter->search, tested_, filter->method, nullptr, nullptr);
-    if (code != 0 && code != TQ_NOT_RELATED) return GXE_INVALID_SHAPE;
-    if ((code == 0) != filter->truth) *result = 0;
+    bool passes = false;
+    if (int32_t status = filter->test(*tested_, &passes)) return status;
+    if (!passes) *result = 0;
   }
   return GXE_SUCCESS;
 }
 
 std::string Cursor::filtered_table() const {
   const std::u16string table(view(filter_layer_->info.table));
-  const auto source = std::ranges::find_if(sources, [&](const Source& source) {
-    return is_same_name(source.table, table);
-  });
+  const auto source = std::ranges::find_if(
+      sources, [&](const Source& source) { return is_same_name(source.table, table); });
   return source == sources.end() ? quoted(table) : source->name;
 }
 
@@ -278,7 +262,7 @@ std::string Cursor::filter_sql() const {
     sql += (sql.empty() ? "" : " AND ") + condition;
   };
   for (size_t i = 0; i < filters_.size(); ++i) {
-    if (!filters_[i]->truth || !filters_[i]->has_envelope) continue;
+    if (!filters_[i]->has_box()) continue;
     const auto side = [&](const char* which) {
       return "kob_side(" + std::to_string(id) + ", " + std::to_string(i) + ", " + which + ")";
     };
@@ -286,9 +270,7 @@ std::string Cursor::filter_sql() const {
         " WHERE maxx >= " + side("0") + " AND minx <= " + side("2") + " AND maxy >= " + side("1") +
         " AND miny <= " + side("3") + ")");
   }
-  const bool envelopes_only = std::ranges::all_of(
-      filters_, [](const auto& f) { return f->truth && f->method <= SM_ENVP_BY_GRID; });
-  if (!envelopes_only)
+  if (!std::ranges::all_of(filters_, [](const auto& filter) { return filter->is_box(); }))
     add(column + " IS NOT NULL AND kob_matches(" + column + ", " + std::to_string(id) + ")");
   return sql;
 }

@@ -11,21 +11,11 @@
 #include "platform/shape/tq.h"
 #include "platform/sqlite/database.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/spatial_filter.h"
 
 namespace kob::sqlite {
 
 class Session;
-
-// One filter of a query, in the coordinates of the layer.
-struct SpatialFilter {
-  ~SpatialFilter();
-  GX_SHAPE* shape = nullptr;
-  TQ_SEARCH search{};
-  int32_t method = SM_ENVP;
-  bool truth = true;
-  bool has_envelope = false;
-  double envelope[4] = {};  // least x, least y, greatest x, greatest y
-};
 
 class Cursor {
  public:
@@ -64,7 +54,7 @@ class Cursor {
   int32_t set_filters(Session& s, std::vector<GX_FILTER> filters);
   void forget_filters();
   double filter_side(size_t filter, size_t side) const {
-    return filter < filters_.size() ? filters_[filter]->envelope[side & 3] : 0;
+    return filter < filters_.size() ? filters_[filter]->side(side) : 0;
   }
   // Does the shape, as the store has it, pass them?
   int32_t matches(const void* blob, int32_t length, int32_t* result);

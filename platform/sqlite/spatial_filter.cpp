@@ -1,0 +1,117 @@
+#include "platform/sqlite/spatial_filter.h"
+
+#include <cstring>
+
+#include "kob/shape_queries.h"
+#include "kob/shape_relations.h"
+#include "platform/sqlite/stored_shape.h"
+
+namespace kob::sqlite {
+namespace {
+
+// References come with their system as a text, of which the system is made only where it is needed.
+std::string system_text(const GX_COORDREF& coordref) {
+  return coordref.description ? coordref.description : "";
+}
+
+struct FreeCoordref {
+  void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
+};
+using OwnCoordref = std::unique_ptr<GX_COORDREF, FreeCoordref>;
+
+int32_t copy_with_system(const GX_COORDREF& coordref, OwnCoordref* copy) {
+  GX_COORDREF* made = nullptr;
+  if (TqCoordRefCreate(&made)) return GXE_OUT_OF_MEMORY;
+  copy->reset(made);
+  if (TqCoordRefDuplicate(&coordref, made)) return GXE_OUT_OF_MEMORY;
+  if (made->coordsys) return GXE_SUCCESS;
+  const std::string text = system_text(coordref);
+  return text.empty() ? int32_t{GXE_SUCCESS}
+                      : GXS_map_shape_error_to_kob(TqCoordRefSetByDescription(made, text.c_str()));
+}
+
+int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& to, GX_SHAPE* target) {
+  const GX_COORDREF& from = *shape.coordref;
+  if (system_text(from) == system_text(to) && TqCoordRefIsEqualEx(&from, &to, 0))
+    return GX_shape_duplicate(&shape, target);
+  OwnCoordref own_from, own_to;
+  if (int32_t status = copy_with_system(from, &own_from)) return status;
+  if (int32_t status = copy_with_system(to, &own_to)) return status;
+  GX_SHAPE source = shape;  // with its reference lent
+  source.coordref = own_from.get();
+  const int32_t status = GX_shape_change_coordref(&source, own_to.get(), nullptr, target);
+  if (status) return status;
+  // As the shapes have it that are compared with it.
+  return GXS_map_shape_error_to_kob(TqCoordRefDuplicate(&to, target->coordref));
+}
+
+int32_t take_row(Session& s, std::u16string_view table, int64_t id, const GX_COORDREF& to,
+                 GX_SHAPE* target) {
+  const std::vector<LayerPtr> layers = layers_of(s, table);
+  if (layers.empty()) return GXE_LAYER_NOT_FOUND;
+  Statement row = s.database.prepare("SELECT " + quoted(view(layers[0]->info.spatial_column)) +
+                                     " FROM " + quoted(table) + " WHERE rowid = ?");
+  if (!row.ok()) return s.dbms_error();
+  if (!row.bind(1, id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
+  StoredShape shape(layers[0]);
+  const int32_t status = shape.read(row, 0);
+  return status ? status : take_shape(*shape.shape(), to, target);
+}
+
+}  // namespace
+
+SpatialFilter::~SpatialFilter() {
+  TqsSrchFree(&search_);
+  GX_shape_free(shape_);
+}
+
+int32_t SpatialFilter::set(Session& s, const GX_FILTER& filter, const Layer& layer) {
+  const GX_COORDREF& coordref = *layer.info.coordref;
+  method_ = filter.method;
+  truth_ = filter.truth != 0;
+  if (method_ == SM_CBM) {
+    if (!filter.cbm_compiled) return GXE_RELATION_SYNTAX;
+    relation_ = filter.cbm_compiled;
+  }
+  if (int32_t status = GX_shape_create(&coordref, &shape_)) return status;
+  search_.filter = shape_;
+  const int32_t status = filter.filter_type == GX_ID_FILTER
+                             ? take_row(s, view(filter.id_table), filter.id, coordref, shape_)
+                             : take_shape(*filter.shape, coordref, shape_);
+  if (status) return status;
+  // Nothing meets the envelope of an empty shape.
+  GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  GX_shape_get_extent(shape_, 0, &e);
+  for (size_t i = 0; const double value : {e.minx, e.miny, e.maxx, e.maxy}) box_[i++] = value;
+  return GXE_SUCCESS;
+}
+
+// Other relations can hold for shapes that are far apart.
+bool SpatialFilter::has_box() const {
+  return truth_ && method_ != SM_CBM;
+}
+
+bool SpatialFilter::meets_box(const GX_SHAPE& stored) const {
+  GX_ENVELOPE e{};
+  return GX_shape_get_extent(&stored, 0, &e) == GXE_SUCCESS && box_[2] >= e.minx &&
+         box_[0] <= e.maxx && box_[3] >= e.miny && box_[1] <= e.maxy;
+}
+
+int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes) {
+  *passes = true;
+  if (is_box()) return GXE_SUCCESS;  // what the index says is enough
+  if (method_ <= SM_ENVP_BY_GRID) {
+    *passes = meets_box(stored) == truth_;
+    return GXE_SUCCESS;
+  }
+  int32_t mask = 0, dimensions[3][3] = {};
+  const int32_t code = TqsSrchComp(&search_, &stored, method_, &mask, dimensions);
+  if (code != 0 && code != TQ_NOT_RELATED) return GXE_INVALID_SHAPE;
+  const bool holds = code == 0 && (method_ != SM_CBM ||
+                                   TqEvaluateRelation(shape_->entity_type, stored.entity_type, mask,
+                                                      dimensions, relation_.c_str()) == 1);
+  *passes = holds == truth_;
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,43 @@
+// The spatial filters of queries.
+#ifndef KOB_PLATFORM_SQLITE_SPATIAL_FILTER_H_
+#define KOB_PLATFORM_SQLITE_SPATIAL_FILTER_H_
+
+#include <string>
+
+#include "kob/stream.h"
+#include "platform/shape/tq.h"
+#include "platform/sqlite/layers.h"
+
+namespace kob::sqlite {
+
+class SpatialFilter {
+ public:
+  SpatialFilter() = default;
+  ~SpatialFilter();
+  SpatialFilter(const SpatialFilter&) = delete;
+
+  // Takes the shape, or that of a row, into the coordinates of the layer that is searched.
+  int32_t set(Session& s, const GX_FILTER& filter, const Layer& layer);
+
+  // Can only rows pass whose envelopes meet that of the shape?
+  bool has_box() const;
+  // Its sides: least x, least y, greatest x, greatest y.
+  double side(int which) const { return box_[which & 3]; }
+  // ... and do all of these pass?
+  bool is_box() const { return truth_ && method_ <= SM_ENVP_BY_GRID; }
+  int32_t test(const GX_SHAPE& stored, bool* passes);
+
+ private:
+  bool meets_box(const GX_SHAPE& stored) const;
+
+  GX_SHAPE* shape_ = nullptr;
+  TQ_SEARCH search_{};
+  std::string relation_;
+  int32_t method_ = SM_ENVP;
+  bool truth_ = true;
+  double box_[4] = {};
+};
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_SPATIAL_FILTER_H_

@@ -1,0 +1,144 @@
+#include "platform/sqlite/stream_settings.h"
+
+#include "client/protocol/coordref_record.h"
+#include "client/protocol/query_record.h"
+#include "client/protocol/release_query.h"
+#include "platform/sqlite/cursor.h"
+#include "platform/sqlite/streams.h"
+
+namespace kob::sqlite {
+namespace {
+
+void answer_whether(Session& s, bool is_possible) {
+  s.answer(is_possible ? int32_t{GXE_SUCCESS} : int32_t{GXE_DBMS_UNSUPPORTED});
+}
+
+double read_moment(Session& s) {
+  double moment = 0;
+  if (!s.is_lost()) s.check(CH_read_oledate(s.channel(), &moment));
+  return moment;
+}
+
+}  // namespace
+
+void set_state(Session& s) {
+  cursor_of(s);
+  const int64_t state = s.read<int64_t>();
+  s.read<int64_t>();
+  const bool wants_differences = s.read<int32_t>() != 0;
+  answer_whether(s, (state == 0 || state == -1) && !wants_differences);
+}
+
+void set_branch_moment(Session& s) {
+  cursor_of(s);
+  const auto branch = s.read<int32_t>();
+  const double from = read_moment(s), to = read_moment(s);
+  const auto type = s.read<int32_t>();
+  answer_whether(s, branch == 0 && from == 0 && to == 0 && type == 0);
+}
+
+// All shapes of a column are in one reference.
+void set_srid_filter(Session& s) {
+  cursor_of(s);
+  answer_whether(s, s.read<int32_t>() == -1);
+}
+
+// Shapes are stored in the reference of their layer, and only there.
+void set_column_coordref(Session& s) {
+  const Cursor& cursor = cursor_of(s);
+  const GX_COORDREF* stored = cursor.coordref_of(s.read<int16_t>());
+  GX_COORDREF* wanted = nullptr;
+  if (TqCoordRefCreate(&wanted)) s.check(GXE_OUT_OF_MEMORY);
+  if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), wanted));
+  const bool is_same = !s.is_lost() && stored && TqCoordRefIsEqualEx(wanted, stored, 0);
+  TqCoordRefFree(wanted);
+  s.answer(is_same ? int32_t{GXE_SUCCESS} : int32_t{GXE_INCOMPATIBLE_COORDREFS});
+}
+
+void refuse_log(Session& s) {
+  cursor_of(s);
+  s.read<int32_t>();
+  s.read<int32_t>();
+  answer_whether(s, false);
+}
+
+void refuse_dimensions(Session& s) {
+  cursor_of(s);
+  s.read<int16_t>();
+  s.read<int32_t>();
+  answer_whether(s, false);
+}
+
+void refuse_log_query(Session& s) {
+  cursor_of(s);
+  s.read_dynamic_text();
+  GX_QUERYINFO query{};
+  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
+  release(query);
+  answer_whether(s, false);
+}
+
+void refuse_predefined_query(Session& s) {
+  cursor_of(s);
+  for (int32_t left = s.read<int32_t>(); left > 0 && !s.is_lost(); --left) s.read_text();
+  s.read<int32_t>();
+  answer_whether(s, false);
+}
+
+void refuse_archive_query(Session& s) {
+  cursor_of(s);
+  s.read_text();
+  read_moment(s);
+  read_moment(s);
+  answer_whether(s, false);
+}
+
+// --- Rows by UUID ---
+
+namespace {
+
+struct UuidSearch {
+  explicit UuidSearch(Session& s)
+      : table(s.read_text()), column(s.read_text()), uuids(read_uuids(s)) {}
+
+  std::u16string table, column;
+  std::vector<const WChar*> uuids;  // the client's own texts, which wait for the answer
+
+ private:
+  static std::vector<const WChar*> read_uuids(Session& s) {
+    const int64_t count = s.read<int64_t>();
+    if (count < 1 || count > INT32_MAX) s.check(GXE_INVALID_PARAMETER);
+    if (s.is_lost()) return {};
+    std::vector<const WChar*> uuids(count);
+    s.check(CH_read_wcharptr_array(s.channel(), uuids.data(), count));
+    return uuids;
+  }
+};
+
+}  // namespace
+
+void log_rows_by_uuid(Session& s) {
+  cursor_of(s);
+  const UuidSearch ignored(s);
+  answer_whether(s, false);
+}
+
+// 0 for a UUID that no row has.
+void list_rows_by_uuid(Session& s) {
+  cursor_of(s);
+  const UuidSearch search(s);
+  if (s.is_lost()) return;
+  Statement row = s.database.prepare("SELECT rowid FROM " + table_sql(search.table) + " WHERE " +
+                                     column_sql(search.column) + " = ? COLLATE NOCASE");
+  if (!row.ok()) return s.answer(s.dbms_error());
+  std::vector<int64_t> ids;
+  for (const WChar* uuid : search.uuids) {
+    ids.push_back(row.bind(1, std::u16string_view(uuid)).step() ? row.number(0) : 0);
+    if (row.code() != SQLITE_ROW && row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
+    row.reset();
+  }
+  s.answer(GXE_SUCCESS);
+  s.check(CH_write_fid_array(s.channel(), ids.data(), static_cast<int64_t>(ids.size())));
+}
+
+}  // namespace kob::sqlite
