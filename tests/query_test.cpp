@@ -293,9 +293,14 @@ TEST_F(Queries, FilterByMoreThanAShape) {
     filter.cbm_source = const_cast<char*>(relation);
     std::string ids;
     EXPECT_EQ(GX_stream_query_with_info(stream_, query_), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 1, 1, &filter), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    while (GX_stream_fetch(stream_) == GXE_SUCCESS) ids += value(1);
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      ids += value(1);
+      int32_t mask = -1;
+      EXPECT_EQ(GX_stream_get_spatial_masks(stream_, &mask), GXE_SUCCESS);
+      EXPECT_EQ(mask != 0, method > SM_ENVP_BY_GRID);
+    }
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return ids;
   };

@@ -371,6 +371,9 @@ int32_t run_query(Stream& stream, Request& r, Command command) {
   if (stream.status == kInitialize && stream.row.num_columns > 0)
     if (int32_t status = stream.allocate_row()) return status;
   if (r.driver()) return r.driver()->stream_execute_sql(stream.id, values.slots());
+  const bool has_masks = stream.operation == kLayerQuery || stream.operation == kLogQuery;
+  stream.row.num_masks = has_masks ? static_cast<int16_t>(stream.masks.size()) : int16_t{0};
+  stream.row.masks = stream.masks.data();
   stream.use_block_for(SB_RECEIVE);
   return r.call(command, stream.id, parameters_part(stream, values));
 }

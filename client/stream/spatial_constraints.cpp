@@ -24,14 +24,19 @@ int32_t check_column(Request& r, const GX_FILTER& filter) {
 int32_t check_filter(Request& r, const GX_FILTER& filter) {
   if (int32_t status = check_column(r, filter)) return status;
   if (!is_search_method(filter.method)) return GXE_INVALID_SEARCH_METHOD;
-  if (filter.method == SM_CBM && !filter.cbm_source) return GXE_NULL_POINTER;
+  if (filter.method == SM_CBM) {
+    if (CH_check_kob30_protocol(r.channel())) return GXE_RELEASE_UNSUPPORTED;
+    if (!filter.cbm_source) return GXE_NULL_POINTER;
+  }
   if (filter.filter_type == GX_SHAPE_FILTER) {
     if (!filter.shape) return GXE_NULL_POINTER;
     if (!TqsShapeIsActive(filter.shape)) return GXE_BAD_SHAPE;
+    if (r.needs(90001) && !TqShapeIs32bitSafe(filter.shape)) return GXE_COORDINATE_OUT_OF_RANGE;
     return GXS_map_shape_error_to_client(TqsShapeGenerateParametricPts(filter.shape));
   }
   if (filter.filter_type != GX_ID_FILTER) return GXE_INVALID_FILTER_TYPE;
   if (filter.id < 1) return GXE_ROW_NOT_FOUND;
+  if (r.needs(k64BitIdServer) && filter.id > INT32_MAX) return GXE_OVERFLOW_32BIT;
   return filter.id_table[0] ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_LAYER_NUMBER};
 }
 

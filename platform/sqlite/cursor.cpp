@@ -70,14 +70,15 @@ int32_t Cursor::prepare_query(Session& s) {
   if (const std::string filter = filter_sql(); !filter.empty())
     conditions = where.empty() ? filter : "(" + where + ") AND " + filter;
   filters_changed_ = false;
-  return prepare(s, select + from + (conditions.empty() ? "" : " WHERE " + conditions) + tail);
+  return prepare(
+      s, select + mask_sql() + from + (conditions.empty() ? "" : " WHERE " + conditions) + tail);
 }
 
 // How clients ask for the time, as a date. Other Julian days are numbers.
 constexpr std::u16string_view kClock = u"JULIANDAY ('now')";
 
 int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id) {
-  const int count = sqlite3_column_count(result) - has_row_ids;
+  const int count = sqlite3_column_count(result) - has_row_ids - num_masks();
   columns_.assign(count, {});
   layers_.assign(count, nullptr);
   std::free(row.entity_flags);
@@ -207,6 +208,7 @@ int32_t Cursor::bind_shape(int16_t column, int place) {
 void Cursor::forget_filters() {
   filters_.clear();
   filters_changed_ = true;
+  wants_masks = false;
   // It is in the coordinates of the layer that was searched.
   GX_shape_free(std::exchange(tested_, nullptr));
 }
@@ -229,13 +231,18 @@ int32_t Cursor::set_filters(Session& s, std::vector<GX_FILTER> filters) {
   return GXE_SUCCESS;
 }
 
-int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
+int32_t Cursor::take_tested(const void* blob, int32_t length) {
   if (!tested_ && GX_shape_create(filter_layer_->info.coordref, &tested_)) return GXE_OUT_OF_MEMORY;
   uint32_t type = 0;
   if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, tested_, 0, &type))
     return status;
   if (int32_t status = GXS_feature_uncompress(1, tested_, &filter_layer_->info)) return status;
   TqsShapeSetCalcFlags(tested_, 0);
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
+  if (int32_t status = take_tested(blob, length)) return status;
   *result = 1;
   for (const auto& filter : filters_) {
     bool passes = false;
@@ -243,6 +250,27 @@ int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
     if (!passes) *result = 0;
   }
   return GXE_SUCCESS;
+}
+
+int32_t Cursor::mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask) {
+  if (filter >= filters_.size()) return GXE_INVALID_PARAMETER;
+  if (int32_t status = take_tested(blob, length)) return status;
+  bool passes = false;
+  return filters_[filter]->test(*tested_, &passes, mask);
+}
+
+int16_t Cursor::num_masks() const {
+  return wants_masks && !select.empty() ? static_cast<int16_t>(filters_.size()) : int16_t{0};
+}
+
+// They are computed with the row, in columns behind those of the client.
+std::string Cursor::mask_sql() const {
+  std::string sql;
+  for (int16_t i = 0; i < num_masks(); ++i)
+    sql += ", kob_mask(" + filtered_table() + "." +
+           quoted(view(filter_layer_->info.spatial_column)) + ", " + std::to_string(id) + ", " +
+           std::to_string(i) + ")";
+  return sql;
 }
 
 std::string Cursor::filtered_table() const {
@@ -312,6 +340,9 @@ int32_t Cursor::run(Session& s) {
   SB_reset(block_.get());
   SB_set_type(block_.get(), SB_SEND);
   if (int32_t status = bind_parameters()) return status;
+  masks_.assign(num_masks(), 0);
+  row.num_masks = num_masks();
+  row.masks = masks_.data();
   step();
   // Those that give no rows have done their work now.
   return at_row_ || failure_ == SQLITE_DONE ? int32_t{GXE_SUCCESS} : s.dbms_error();
@@ -348,6 +379,8 @@ void Cursor::put_objects() {
 
 // False when the block is to be sent.
 bool Cursor::put_row() {
+  for (int16_t i = 0; i < row.num_masks; ++i)
+    masks_[i] = sqlite3_column_int(statement.get(), row.num_columns + has_row_ids + i);
   const int32_t status = SB_put_row(&row, 0, block_.get(), 0);
   if (status == SB_FULL || status == SB_OUT_OF_BAND) return false;
   row_was_sent_ = true;

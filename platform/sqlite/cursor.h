@@ -58,6 +58,9 @@ class Cursor {
   }
   // Does the shape, as the store has it, pass them?
   int32_t matches(const void* blob, int32_t length, int32_t* result);
+  // How the shape lies to that of a filter, which the client may want to know of every row.
+  int32_t mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask);
+  bool wants_masks = false;
 
   // --- Results ---
   int32_t run(Session& s);  // to the first row, or to its end
@@ -98,6 +101,9 @@ class Cursor {
   int32_t take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
   int32_t bind_shape(int16_t column, int place);
+  int32_t take_tested(const void* blob, int32_t length);
+  int16_t num_masks() const;
+  std::string mask_sql() const;
   std::string filter_sql() const;
   std::string filtered_table() const;
   GX_BLOB_INFO object_of(int16_t column);
@@ -115,6 +121,7 @@ class Cursor {
   std::vector<GX_BLOB_INFO> objects_;
   std::vector<LayerPtr> layers_;  // of shape columns
   std::vector<std::unique_ptr<SpatialFilter>> filters_;
+  std::vector<int32_t> masks_;
   bool filters_changed_ = false;
   LayerPtr filter_layer_;
   GX_SHAPE* tested_ = nullptr;  // used for one row after the other

@@ -143,6 +143,19 @@ void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_int(context, result);
 }
 
+// kob_mask(shape, stream, filter): how the shape lies to that of the filter.
+void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
+  const void* blob = sqlite3_value_blob(arguments[0]);
+  int32_t result = 0;
+  if (cursor == s.cursors.end() ||
+      (blob && cursor->second->mask_of(blob, sqlite3_value_bytes(arguments[0]),
+                                       sqlite3_value_int(arguments[2]), &result)))
+    return sqlite3_result_error(context, "The shape can't be compared", -1);
+  sqlite3_result_int(context, result);
+}
+
 // kob_side(stream, filter, side): of the envelope of a filter, as in kob_extent. So queries with
 // other filters have the same text and are prepared once.
 void side(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -151,6 +164,17 @@ void side(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (cursor == s.cursors.end()) return;
   sqlite3_result_double(context, cursor->second->filter_side(sqlite3_value_int(arguments[1]),
                                                              sqlite3_value_int(arguments[2])));
+}
+
+// kob_shape_type(shape): its bit in a mask of shape types.
+void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  GXS_SQLITEBLOB_HEADER header{};
+  const void* blob = sqlite3_value_blob(arguments[0]);
+  if (!blob ||
+      GXS_sqliteblob_get_comp_feature_header(blob, sqlite3_value_bytes(arguments[0]), &header))
+    return sqlite3_result_int(context, 0);
+  const int type = header.entity_type & ~GX_MULTIPART;
+  sqlite3_result_int(context, type == GX_NIL ? GX_NIL_TYPE_MASK : type << 1);
 }
 
 // --- Creation ---
@@ -347,6 +371,9 @@ void add_layer_functions(Session& s) {
                           nullptr);
   sqlite3_create_function(s.database.get(), "kob_matches", 2, kFlags, &s, matches, nullptr,
                           nullptr);
+  sqlite3_create_function(s.database.get(), "kob_mask", 3, kFlags, &s, mask, nullptr, nullptr);
+  sqlite3_create_function(s.database.get(), "kob_shape_type", 1, kFlags, nullptr, shape_type,
+                          nullptr, nullptr);
   sqlite3_create_function(s.database.get(), "kob_side", 3, kFlags, &s, side, nullptr, nullptr);
 }
 

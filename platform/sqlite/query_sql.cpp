@@ -1,7 +1,6 @@
 #include "platform/sqlite/query_sql.h"
 
 #include "client/base/system/names.h"
-#include "client/shape/feature/sqlite_blob.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
@@ -68,23 +67,10 @@ bool is_plain(std::u16string_view name) {
   return name.find(u'(') == name.npos && last_unquoted(name, u' ') == name.npos;
 }
 
-// kob_shape_type(shape): its bit in a mask of shape types.
-void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
-  GXS_SQLITEBLOB_HEADER header{};
-  const void* blob = sqlite3_value_blob(arguments[0]);
-  if (!blob ||
-      GXS_sqliteblob_get_comp_feature_header(blob, sqlite3_value_bytes(arguments[0]), &header))
-    return sqlite3_result_int(context, 0);
-  const int type = header.entity_type & ~GX_MULTIPART;
-  sqlite3_result_int(context, type == GX_NIL ? GX_NIL_TYPE_MASK : type << 1);
-}
-
 int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
   LayerPtr layer;
   const std::string column = first_layer(s, cursor, &layer);
   if (!layer) return GXE_LAYER_NOT_FOUND;
-  sqlite3_create_function(s.database.get(), "kob_shape_type", 1, SQLITE_UTF8 | SQLITE_INNOCUOUS,
-                          nullptr, shape_type, nullptr, nullptr);
   const std::string test =
       "(kob_shape_type(" + column + ") & " + std::to_string(types & 0x1F) + ") != 0";
   cursor.where = cursor.where.empty() ? test : "(" + cursor.where + ") AND " + test;

@@ -97,8 +97,9 @@ bool SpatialFilter::meets_box(const GX_SHAPE& stored) const {
          box_[0] <= e.maxx && box_[3] >= e.miny && box_[1] <= e.maxy;
 }
 
-int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes) {
+int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes, int32_t* wanted_mask) {
   *passes = true;
+  if (wanted_mask) *wanted_mask = 0;
   if (is_box()) return GXE_SUCCESS;  // what the index says is enough
   if (method_ <= SM_ENVP_BY_GRID) {
     *passes = meets_box(stored) == truth_;
@@ -107,6 +108,11 @@ int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes) {
   int32_t mask = 0, dimensions[3][3] = {};
   const int32_t code = TqsSrchComp(&search_, &stored, method_, &mask, dimensions);
   if (code != 0 && code != TQ_NOT_RELATED) return GXE_INVALID_SHAPE;
+  if (wanted_mask) {
+    if (method_ != SM_CBM && TqShapeFindRelation(shape_, &stored, dimensions, &mask))
+      return GXE_INVALID_SHAPE;
+    *wanted_mask = mask;
+  }
   const bool holds = code == 0 && (method_ != SM_CBM ||
                                    TqEvaluateRelation(shape_->entity_type, stored.entity_type, mask,
                                                       dimensions, relation_.c_str()) == 1);

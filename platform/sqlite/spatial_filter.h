@@ -25,7 +25,8 @@ class SpatialFilter {
   double side(int which) const { return box_[which & 3]; }
   // ... and do all of these pass?
   bool is_box() const { return truth_ && method_ <= SM_ENVP_BY_GRID; }
-  int32_t test(const GX_SHAPE& stored, bool* passes);
+  // With a place for the mask it is computed, too: 0 for a filter that compares envelopes.
+  int32_t test(const GX_SHAPE& stored, bool* passes, int32_t* mask = nullptr);
 
  private:
   bool meets_box(const GX_SHAPE& stored) const;

@@ -175,10 +175,9 @@ void set_spatial_constraints(Session& s) {
   GX_FILTER* filters = nullptr;
   int16_t count = 0;
   if (!s.is_lost()) s.check(CH_read_filter_array(s.channel(), &count, &filters));
-  const int32_t status =
-      wants_masks && count > 0
-          ? int32_t{GXE_UNSUPPORTED}
-          : cursor.set_filters(s, {filters, filters + (s.is_lost() ? 0 : count)});
+  const int32_t status = cursor.set_filters(s, {filters, filters + (s.is_lost() ? 0 : count)});
+  if (status) cursor.forget_filters();  // the client takes it that there are none
+  cursor.wants_masks = wants_masks && !status;
   for (int16_t i = 0; i < count && filters; ++i)
     if (filters[i].filter_type == GX_SHAPE_FILTER) TqShapeFree(filters[i].shape);
   std::free(filters);
