@@ -10,6 +10,7 @@
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/protocol/release_query.h"
+#include "client/stream/query_parts.h"
 #include "client/stream/stream.h"
 #include "client/trace/traced.h"
 
@@ -28,6 +29,8 @@ int32_t create(Query** query) {
 
 void free_query(Query* query) {
   if (!record::is_live(query)) return;  // may have been freed already
+  release(query->select_info);
+  release(query->where_info);
   release(*query);
   record::release(query);
 }
@@ -285,13 +288,8 @@ int32_t bind(Query* query, int16_t position, int32_t type, int32_t length, void*
   if (position < 1) return GXE_INVALID_PARAMETER;
   if (!indicator) return GXE_NULL_POINTER;
   if (!can_be_bound(type)) return GXE_INVALID_COLUMN_TYPE;
-  for (; query->num_markers < position; ++query->num_markers)
-    if (!append(query->markers, query->num_markers, {}) ||
-        !append(query->bound_values, query->num_markers, {}))
-      return GXE_OUT_OF_MEMORY;
-  query->markers[position - 1] = {type, length, 0};
-  query->bound_values[position - 1] = {data, nullptr, indicator, 0};
-  return GXE_SUCCESS;
+  return bind_value(query->num_markers, query->markers, query->bound_values, position,
+                    {type, length, 0}, {data, nullptr, indicator, 0});
 }
 
 int32_t set_bind_info(GX_STREAM* handle, Query* query, int16_t column, int32_t info) {

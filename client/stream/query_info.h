@@ -7,6 +7,7 @@
 
 #include "client/base/system/wide_string.h"
 #include "kob/query.h"
+#include "kob/stream.h"
 
 // GXE_BAD_QUERYINFO for null and for what is no live record.
 GX_API int32_t GXS_query_info_ok(const GX_QUERYINFO* query);
@@ -31,6 +32,17 @@ bool append(T*& entries, int32_t count, const T& entry) {
   entries = longer;
   entries[count] = entry;
   return true;
+}
+
+// Puts a value for a marker at its position, from 1. Those before it that have none stay empty.
+inline int32_t bind_value(int16_t& count, GX_INPUT_DESC*& markers, GX_PARAMETER_SLOT*& values,
+                          int16_t position, const GX_INPUT_DESC& marker,
+                          const GX_PARAMETER_SLOT& value) {
+  for (; count < position; ++count)
+    if (!append(markers, count, {}) || !append(values, count, {})) return GXE_OUT_OF_MEMORY;
+  markers[position - 1] = marker;
+  values[position - 1] = value;
+  return GXE_SUCCESS;
 }
 
 // A FROM part with copies of its own in place of the one that `to` has.
