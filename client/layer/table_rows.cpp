@@ -4,7 +4,6 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/names.h"
-#include "kob/stream.h"
 
 namespace kob {
 namespace {
@@ -27,7 +26,8 @@ Text question(int32_t dbms, const Text& table) {
   }
 }
 
-// The first column, of whichever type the database counts in.
+}  // namespace
+
 int32_t get_number(GX_STREAM* stream, int64_t* number) {
   int32_t small = 0;
   double real = 0;
@@ -36,11 +36,10 @@ int32_t get_number(GX_STREAM* stream, int64_t* number) {
   if (status == GXE_WRONG_COLUMN_TYPE) status = GX_stream_get_int64(stream, 1, number);
   if (status != GXE_WRONG_COLUMN_TYPE) return status;
   status = GX_stream_get_double(stream, 1, &real);
-  *number = static_cast<int64_t>(real);
+  *number = static_cast<int64_t>(real + 0.1);
   return status;
 }
 
-}  // namespace
 }  // namespace kob
 
 using namespace kob;

@@ -162,6 +162,12 @@ GX_API void GX_registration_free_info_list(int32_t count, GX_REGINFO** reg_list)
 GX_API int32_t GX_registration_get_modified_list(GX_CONNECTION* handle, int32_t branch_id,
                                                  GX_REGINFO*** reg_list_addr,
                                                  uint32_t** mod_in_list_addr, int32_t* count_addr);
+/* The ids of those that were changed in a branch after a moment, an OLE date; 0 for all. */
+GX_API int32_t GX_registration_get_modified_ids(GX_CONNECTION* handle, int32_t branch_id,
+                                                double modified_since_moment,
+                                                uint32_t** reg_id_list_addr,
+                                                int32_t* reg_id_count_addr);
+GX_API void GX_registration_free_ids(int32_t reg_id_count, uint32_t* reg_id_list);
 /* The tables that the engine keeps beside one. None for a table that is not registered. */
 GX_API int32_t GX_registration_get_dependent_tablesW(GX_CONNECTION* handle, const WChar* table,
                                                      WChar*** table_list, int32_t* table_count);
