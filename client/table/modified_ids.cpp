@@ -1,4 +1,4 @@
-#include "client/layer/modified_ids.h"
+#include "client/table/modified_ids.h"
 
 #include <memory>
 #include <vector>
