@@ -1,5 +1,7 @@
 #include "client/protocol/link.h"
 
+#include <algorithm>
+#include <chrono>
 #include <thread>
 
 namespace kob {
@@ -13,28 +15,39 @@ void relax() {
 #endif
 }
 
-// How often a counter is looked at before the thread sleeps: some microseconds. With one processor
-// the other side cannot work meanwhile.
-const int kLooks = std::thread::hardware_concurrency() > 1 ? 1000 : 0;
+// With one processor the other side cannot work while this one looks.
+const bool kCanLook = std::thread::hardware_concurrency() > 1;
 
 }  // namespace
 
+// Waits that were just too long for the last patience are worth more of it.
+void Slot::Patience::learn(int64_t microseconds) {
+  constexpr int64_t kShort = 400;
+  constexpr int kLeast = 250, kMost = 8000;  // some 10 to 300 microseconds
+  looks = microseconds < kShort ? std::min(2 * looks, kMost) : std::max(looks / 2, kLeast);
+}
+
 template <class Until>
-uint32_t Slot::wait(std::atomic<uint32_t>& counter, Until&& until) {
-  for (int look = 0; look < kLooks; ++look) {
-    const uint32_t now = counter.load(std::memory_order_acquire);
-    if (until(now)) return now;
+uint32_t Slot::wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until) {
+  uint32_t now = counter.load(std::memory_order_acquire);
+  if (until(now)) return now;
+  const auto start = std::chrono::steady_clock::now();
+  for (int look = kCanLook ? patience.looks : 0; look > 0; --look) {
     relax();
-  }
-  for (;;) {
-    uint32_t now = counter.load(std::memory_order_acquire);
+    now = counter.load(std::memory_order_acquire);
     if (until(now)) return now;
+  }
+  while (!until(now = counter.load(std::memory_order_acquire))) {
     // Only who finds this mark spends a system call on waking.
     if (!(now & kSleeping) &&
         !counter.compare_exchange_weak(now, now | kSleeping, std::memory_order_acq_rel))
       continue;
     counter.wait(now | kSleeping, std::memory_order_acquire);
   }
+  patience.learn(std::chrono::duration_cast<std::chrono::microseconds>(
+                     std::chrono::steady_clock::now() - start)
+                     .count());
+  return now;
 }
 
 void Slot::wake(std::atomic<uint32_t>& counter, uint32_t before) {
@@ -61,7 +74,8 @@ char* Slot::reserve(uint32_t size, uint32_t* total) {
   *total = skipped + size;
   const auto fits = [&](uint32_t read) { return next_ + *total - position(read) <= kRing; };
   if (!fits(seen_read_)) {
-    seen_read_ = wait(read_, [&](uint32_t read) { return fits(read) || (read & kClosed); });
+    seen_read_ = wait(read_, writers_patience_,
+                      [&](uint32_t read) { return fits(read) || (read & kClosed); });
     if (!fits(seen_read_)) return nullptr;
   }
   if (skipped) {
@@ -92,7 +106,7 @@ bool Slot::post(const void* bytes, size_t size) {
 }
 
 bool Slot::settle() {
-  const uint32_t read = wait(read_, [this](uint32_t r) {
+  const uint32_t read = wait(read_, writers_patience_, [this](uint32_t r) {
     return position(r) == next_ || (r & (kClosed | kHeld)) == kClosed;
   });
   return position(read) == next_;
@@ -114,8 +128,8 @@ void Slot::abandon() {
 bool Slot::find_post() {
   for (;;) {
     const uint32_t at = position(read_.load(std::memory_order_relaxed));
-    const uint32_t written =
-        wait(written_, [at](uint32_t w) { return position(w) != at || (w & kClosed); });
+    const uint32_t written = wait(written_, readers_patience_,
+                                  [at](uint32_t w) { return position(w) != at || (w & kClosed); });
     if ((written & kAbandoned) || position(written) == at) return false;
     const char* from = ring_ + at % kRing;
     Head head;

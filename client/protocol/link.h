@@ -5,8 +5,9 @@
 // request before its reader has woken up. A long one is lent: the reader copies straight out of the
 // writer's memory, and the writer waits until it has.
 //
-// Whoever waits looks for a few microseconds before it sleeps, since the answer to a request mostly
-// comes that fast. A side that waits longer costs no processor time.
+// Whoever waits looks for some microseconds before it sleeps, since to be woken takes longer than
+// most requests. How long, it learns from its last waits. A side that waits for long costs no
+// processor time.
 //
 // Either side may close the slot at any moment. Whoever waits then wakes up, and all later posts
 // fail. Short posts made before can still be taken, so that the last words of a side that goes away
@@ -67,7 +68,7 @@ class Slot {
     kHeld = 4,       // of read_: the reader is in lent memory
     kFlags = 7
   };
-  static constexpr uint32_t kRing = 16 * 1024, kLongestCopy = 2 * 1024;
+  static constexpr uint32_t kRing = 128 * 1024, kLongestCopy = 32 * 1024;
   // Before each post. One that would not fit in one piece starts the ring anew, behind a mark.
   struct Head {
     uint32_t kind;
@@ -81,9 +82,14 @@ class Slot {
 
   static uint32_t position(uint32_t counter) { return counter & ~uint32_t{kFlags}; }
   static uint32_t padded(size_t size) { return (static_cast<uint32_t>(size) + 7) & ~uint32_t{7}; }
+  // How often a side looks before it sleeps.
+  struct Patience {
+    int looks = 1000;
+    void learn(int64_t microseconds);  // how long it was when it slept
+  };
   // Waits until the counter is one that the caller can go on from, and gives it.
   template <class Until>
-  static uint32_t wait(std::atomic<uint32_t>& counter, Until&& until);
+  static uint32_t wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until);
   static uint32_t add(std::atomic<uint32_t>& counter, uint32_t difference);
   static void wake(std::atomic<uint32_t>& counter, uint32_t before);
 
@@ -96,6 +102,7 @@ class Slot {
   alignas(64) std::atomic<uint32_t> written_{0};
   uint32_t next_ = 0;       // the writer's place in the ring
   uint32_t seen_read_ = 0;  // how far the reader was when it mattered last
+  Patience writers_patience_;
 
   alignas(64) std::atomic<uint32_t> read_{0};
   // Of the post that is being taken:
@@ -103,6 +110,7 @@ class Slot {
   size_t left_ = 0;
   uint32_t room_ = 0;  // what it takes in the ring
   bool is_lent_ = false;
+  Patience readers_patience_;
 
   alignas(64) char ring_[kRing];
 };

@@ -32,7 +32,9 @@ TEST(Slot, TakesWithinOnePost) {
 TEST(Slot, KeepsTheOrderOfManyPosts) {
   Slot slot;
   constexpr uint32_t kPosts = 30'000;
-  const auto size_of = [](uint32_t i) { return i % 97 == 0 ? 5000 + i % 11 : 1 + i * 31 % 2048; };
+  const auto size_of = [](uint32_t i) {
+    return i % 97 == 0 ? 50'000 + i % 11 : 1 + i * 31 % 20'000;
+  };
   std::thread writer([&] {
     for (uint32_t i = 0; i < kPosts; ++i) {
       const std::string bytes(size_of(i), static_cast<char>(i));
@@ -66,7 +68,7 @@ TEST(Slot, WhatWasPostedBeforeTheEndIsHeard) {
 
 TEST(Slot, ClosingWakesWhoeverWaits) {
   using namespace std::chrono_literals;
-  const std::string lent(3000, 'a');
+  const std::string lent(100'000, 'a');
   for (auto pause : {0ms, 20ms}) {  // spinning, and asleep
     Slot slot;
     std::thread writer([&] { EXPECT_FALSE(slot.post(lent.data(), lent.size())); });

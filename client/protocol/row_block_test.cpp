@@ -326,9 +326,9 @@ TEST(RowBlock, KnowsNoOtherTypes) {
 // A header that announces more than a block holds.
 TEST(RowBlock, DoesNotKeepABrokenPeerWaiting) {
   ChannelPair pair(CH_KIND_IN_PROCESS);
-  Block out(SB_SEND, 9000, SB_NATIVE, pair.client), in(SB_RECEIVE, 50, SB_NATIVE, pair.server);
-  Row row({{GX_STRING_TYPE, 2000}});
-  row.set_text(0, std::u16string(2000, u'x'));
+  Block out(SB_SEND, 90'000, SB_NATIVE, pair.client), in(SB_RECEIVE, 50, SB_NATIVE, pair.server);
+  Row row({{GX_STRING_TYPE, 20'000}});
+  row.set_text(0, std::u16string(20'000, u'x'));
   ASSERT_EQ(SB_put_row(&row, 0, out, 0), 0);
   std::thread peer([&] { EXPECT_EQ(SB_send_buffer(pair.client, out), GXE_NETWORK_IO); });
   EXPECT_EQ(SB_receive_buffer(pair.server, in), GXE_NETWORK_IO);

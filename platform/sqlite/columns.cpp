@@ -52,17 +52,17 @@ int32_t size_in(std::string_view declaration) {
 
 // Columns of SQLite hold what they are given. What is no number must not pass for 0, nor a part of
 // a number for all of it.
-bool is_number(sqlite3_stmt* statement, int column, bool whole) {
-  const int type = sqlite3_column_type(statement, column);
+bool is_number(sqlite3_value* cell, bool whole) {
+  const int type = sqlite3_value_type(cell);
   if (type == SQLITE_INTEGER) return true;
   if (type != SQLITE_FLOAT) return false;
-  const double value = sqlite3_column_double(statement, column);
+  const double value = sqlite3_value_double(cell);
   return !whole || value == std::floor(value);
 }
 
 // As SQLite's own functions write dates, such as datetime('now').
-int32_t take_date_text(sqlite3_stmt* statement, int column, void* buffer) {
-  const auto* text = static_cast<const WChar*>(sqlite3_column_text16(statement, column));
+int32_t take_date_text(sqlite3_value* cell, void* buffer) {
+  const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
   GX_TM date{};
   int32_t milliseconds = 0;
   if (!text || GXS_ISO8601_date_to_kob_date(text, &date, &milliseconds))
@@ -72,9 +72,9 @@ int32_t take_date_text(sqlite3_stmt* statement, int column, void* buffer) {
 }
 
 template <class T>
-int32_t take_integer(sqlite3_stmt* statement, int column, void* buffer) {
-  if (!is_number(statement, column, true)) return GXE_INVALID_COLUMN_VALUE;
-  const int64_t value = sqlite3_column_int64(statement, column);
+int32_t take_integer(sqlite3_value* cell, void* buffer) {
+  if (!is_number(cell, true)) return GXE_INVALID_COLUMN_VALUE;
+  const int64_t value = sqlite3_value_int64(cell);
   const T number = static_cast<T>(value);
   if (number != value) return GXE_OVERFLOW_32BIT;
   memcpy(buffer, &number, sizeof number);
@@ -180,12 +180,11 @@ bool bind_document(sqlite3_stmt* statement, int place, const GX_XMLDOC& document
 
 // Clients read documents with a head: the length in 5 bytes (varint), flags (2: not compressed),
 // and 2 that mean nothing.
-int32_t take_document(sqlite3_stmt* statement, int column, GX_XMLDOC* document) {
+int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
   constexpr int32_t kHead = 8;
-  const bool is_blob = sqlite3_column_type(statement, column) == SQLITE_BLOB;
-  const void* text =
-      is_blob ? sqlite3_column_blob(statement, column) : sqlite3_column_text(statement, column);
-  const int32_t length = sqlite3_column_bytes(statement, column);
+  const bool is_blob = sqlite3_value_type(cell) == SQLITE_BLOB;
+  const void* text = is_blob ? sqlite3_value_blob(cell) : sqlite3_value_text(cell);
+  const int32_t length = sqlite3_value_bytes(cell);
   if (length > INT32_MAX - kHead) return GXE_BLOB_TOO_LARGE;
   if (length + kHead > document->capacity) {
     void* buffer = std::realloc(document->capacity > 0 ? document->text : nullptr, length + kHead);
@@ -243,9 +242,38 @@ bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
   }
 }
 
-int32_t take_value(sqlite3_stmt* statement, int column, GX_STREAM_ROW* row) {
+namespace {
+
+// Most texts are ASCII. SQLite would convert them with two allocations each.
+bool widen_ascii(const unsigned char* text, int length, WChar* wide) {
+  unsigned char all = 0;
+  for (int i = 0; i < length; ++i) {
+    all |= text[i];
+    wide[i] = text[i];
+  }
+  wide[length] = 0;
+  return all < 0x80;
+}
+
+// `value` is a buffer for `size` units, and becomes the place of the text.
+int32_t take_text(sqlite3_value* cell, int32_t size, void** value) {
+  const unsigned char* bytes = sqlite3_value_text(cell);
+  const int length = sqlite3_value_bytes(cell);
+  if (bytes && length <= size && widen_ascii(bytes, length, static_cast<WChar*>(*value)))
+    return GXE_SUCCESS;
+  const void* text = sqlite3_value_text16(cell);
+  if (!text) return GXE_OUT_OF_MEMORY;
+  // SQLite does not keep to declared sizes, but the client has room for no more.
+  if (sqlite3_value_bytes16(cell) / 2 > size) return GXE_BUFFER_TOO_SMALL;
+  *value = const_cast<void*>(text);
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t take_value(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
   const GX_COLUMN_DEF& definition = row->columns[column];
-  if (sqlite3_column_type(statement, column) == SQLITE_NULL) {
+  if (sqlite3_value_type(cell) == SQLITE_NULL) {
     row->indicators[column] = GX_VALUE_NULL;
     return GXE_SUCCESS;
   }
@@ -254,42 +282,35 @@ int32_t take_value(sqlite3_stmt* statement, int column, GX_STREAM_ROW* row) {
   row->values[column] = buffer;
   switch (definition.kob_type) {
     case GX_INT16_TYPE:
-      return take_integer<int16_t>(statement, column, buffer);
+      return take_integer<int16_t>(cell, buffer);
     case GX_INT32_TYPE:
-      return take_integer<int32_t>(statement, column, buffer);
+      return take_integer<int32_t>(cell, buffer);
     case GX_INT64_TYPE:
-      return take_integer<int64_t>(statement, column, buffer);
+      return take_integer<int64_t>(cell, buffer);
     case GX_FLOAT32_TYPE:
-      if (!is_number(statement, column, false)) return GXE_INVALID_COLUMN_VALUE;
-      *static_cast<float*>(buffer) = static_cast<float>(sqlite3_column_double(statement, column));
+      if (!is_number(cell, false)) return GXE_INVALID_COLUMN_VALUE;
+      *static_cast<float*>(buffer) = static_cast<float>(sqlite3_value_double(cell));
       return GXE_SUCCESS;
     case GX_FLOAT64_TYPE:
-      if (!is_number(statement, column, false)) return GXE_INVALID_COLUMN_VALUE;
-      *static_cast<double*>(buffer) = sqlite3_column_double(statement, column);
+      if (!is_number(cell, false)) return GXE_INVALID_COLUMN_VALUE;
+      *static_cast<double*>(buffer) = sqlite3_value_double(cell);
       return GXE_SUCCESS;
     case GX_DATE_TYPE:
-      if (!is_number(statement, column, false)) return take_date_text(statement, column, buffer);
-      *static_cast<double*>(buffer) = sqlite3_column_double(statement, column) - kOleEpoch;
+      if (!is_number(cell, false)) return take_date_text(cell, buffer);
+      *static_cast<double*>(buffer) = sqlite3_value_double(cell) - kOleEpoch;
       return GXE_SUCCESS;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-    case GX_UUID_TYPE: {
-      const void* text = sqlite3_column_text16(statement, column);
-      if (!text) return GXE_OUT_OF_MEMORY;
-      // SQLite does not keep to declared sizes, but the client has room for no more.
-      if (sqlite3_column_bytes16(statement, column) / 2 > definition.size)
-        return GXE_BUFFER_TOO_SMALL;
-      row->values[column] = const_cast<void*>(text);
-      return GXE_SUCCESS;
-    }
+    case GX_UUID_TYPE:
+      return take_text(cell, definition.size, &row->values[column]);
     case GX_TIMESTAMP_TZ: {
-      const auto* text = static_cast<const WChar*>(sqlite3_column_text16(statement, column));
+      const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
       return text
                  ? GXS_ISO8601_date_to_timestamptz(text, static_cast<GX_DBTIMESTAMPTZINFO*>(buffer))
                  : int32_t{GXE_OUT_OF_MEMORY};
     }
     case GX_XML_TYPE:
-      return take_document(statement, column, static_cast<GX_XMLDOC*>(buffer));
+      return take_document(cell, static_cast<GX_XMLDOC*>(buffer));
     default:
       return GXE_SUCCESS;  // a large object, which follows the row
   }

@@ -166,7 +166,10 @@ void Cursor::write_columns(Session& s, For what) const {
 // --- Shapes -------------------------------------------------------------------------------------
 
 int32_t Cursor::take_shape(int16_t column) {
-  if (sqlite3_column_type(statement.get(), column) == SQLITE_NULL) {
+  sqlite3_value* cell = sqlite3_column_value(statement.get(), column);
+  const void* blob = sqlite3_value_blob(cell);
+  const int length = sqlite3_value_bytes(cell);
+  if (!blob && sqlite3_value_type(cell) == SQLITE_NULL) {
     row.indicators[column] = GX_VALUE_NULL;
     return GXE_SUCCESS;
   }
@@ -174,13 +177,8 @@ int32_t Cursor::take_shape(int16_t column) {
   row.values[column] = row.buffers[column];
   auto* shape = static_cast<GX_SHAPE*>(row.buffers[column]);
   uint32_t type = 0;
-  if (int32_t status = GXS_sqliteblob_to_comp_feature(sqlite3_column_blob(statement.get(), column),
-                                                      sqlite3_column_bytes(statement.get(), column),
-                                                      shape, 0, &type))
-    return status;
-  if (shape->anno)
-    take_anno_text(sqlite3_column_blob(statement.get(), column),
-                   sqlite3_column_bytes(statement.get(), column), shape);
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape, 0, &type)) return status;
+  if (shape->anno) take_anno_text(blob, length, shape);
   shape->feature_id =
       has_row_ids ? sqlite3_column_int64(statement.get(), row.num_columns) : int64_t{0};
   return GXE_SUCCESS;
@@ -335,6 +333,7 @@ int32_t Cursor::bind_parameters() {
 int32_t Cursor::run(Session& s) {
   statement.reset();
   block_is_ready_ = false;
+  rows_in_block_ = kFirstRows;
   if (filters_changed_ && !select.empty())
     if (int32_t status = prepare_query(s)) return status;
   SB_reset(block_.get());
@@ -350,7 +349,8 @@ int32_t Cursor::run(Session& s) {
 
 int32_t Cursor::take_row() {
   for (int16_t i = 0; i < row.num_columns; ++i)
-    if (int32_t status = layers_[i] ? take_shape(i) : take_value(statement.get(), i, &row))
+    if (int32_t status = layers_[i] ? take_shape(i)
+                                    : take_value(sqlite3_column_value(statement.get(), i), i, &row))
       return status;
   return GXE_SUCCESS;
 }
@@ -394,10 +394,12 @@ void Cursor::fill_block(Session& s) {
   objects_are_missing_ = false;
   int32_t status = GXE_SUCCESS;
   if (at_row_ && row_was_sent_) step();
-  while (at_row_) {
+  int32_t rows = 0;
+  while (at_row_ && rows++ < rows_in_block_) {
     if ((status = take_row()) || !put_row()) break;
     step();
   }
+  rows_in_block_ = std::min(4 * rows_in_block_, kBlockRows);
   const bool has_failed = !at_row_ && failure_ != SQLITE_DONE;
   if (has_failed) status = s.dbms_error();
   // Rows that went well are given first; the failure comes when the client wants more.

@@ -22,6 +22,9 @@ class Cursor {
   // Both sides have blocks of this size. A threshold of the same size lets them fill.
   static constexpr int32_t kBlockSize = 256 * 1024, kBlockRows = 100000;
 
+  // The client works on the first rows of a result while the next ones are read.
+  static constexpr int32_t kFirstRows = 32;
+
   explicit Cursor(CHANLSYS* channel);
   ~Cursor();
   Cursor(const Cursor&) = delete;
@@ -127,6 +130,7 @@ class Cursor {
   GX_SHAPE* tested_ = nullptr;  // used for one row after the other
   std::unique_ptr<SB_BUFFER, FreeBlock> block_;
   bool asked_for_bulk_ = false;
+  int32_t rows_in_block_ = kFirstRows;
   bool block_is_ready_ = false;       // filled before it was asked for
   bool at_row_ = false;               // the statement is at a row ...
   bool row_was_sent_ = false;         // ... which the client has

@@ -65,6 +65,9 @@ bool Database::open(const std::string& path) {
   if (!run("SELECT count(*) FROM sqlite_master")) return false;
   if (is_read_only()) return true;
   // What was committed survives the end of the process and of the machine.
+  // Windows of a map come one beside the other, and their pages are the same again and again. This
+  // is a limit in KB, not what is taken.
+  run("PRAGMA cache_size = -64000");
   return run("PRAGMA journal_mode = WAL") && run("PRAGMA synchronous = FULL") &&
          run("PRAGMA foreign_keys = ON");
 }
