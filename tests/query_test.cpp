@@ -194,6 +194,11 @@ TEST_F(Queries, FindShapesOfSomeTypes) {
   EXPECT_EQ(rows(), "1, 3");
   ASSERT_EQ(GX_queryinfo_set_entity_type(query_, GX_AREA_TYPE_MASK | GX_LINE_TYPE_MASK), 0);
   EXPECT_EQ(rows(), "2");
+  renew();
+  select({"id"});
+  from({"places"});
+  ASSERT_EQ(GX_queryinfo_set_postfixclause(query_, "UNION SELECT 9 ORDER BY 1"), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "1, 2, 3, 4, 9");
 }
 
 TEST_F(Queries, FindRowsByUuid) {

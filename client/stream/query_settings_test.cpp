@@ -6,7 +6,10 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/protocol/column_record.h"
+#include "client/protocol/construct_record.h"
 #include "client/protocol/metadata_record.h"
+#include "client/protocol/query_record.h"
+#include "client/protocol/release_query.h"
 #include "client/stream/stream.h"
 #include "kob/metadata.h"
 #include "tests/support/scripted_connection.h"
@@ -174,6 +177,43 @@ TEST_F(StreamOfServer, RepeatsTheMomentsOfAPredefinedQuery) {
         GX_stream_set_dynamic_bindW(stream_, i, GX_FLOAT64_TYPE, 8, &moments[i - 1], &present),
         GXE_SUCCESS);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+}
+
+// Servers from before 90000 take a query by its parts, others its description.
+TEST_F(StreamOfServer, QueriesAsTheServerTakesIt) {
+  GX_COLUMN_DEF column{};
+  column.kob_type = GX_INT32_TYPE;
+  const auto described =
+      by([&](CHANLSYS* channel) { return CH_write_column_def(channel, 1, &column); });
+  const auto construct = by([](CHANLSYS* channel) -> int32_t {
+    GX_SQL_CONSTRUCT read{};
+    const int32_t status = CH_read_construct(channel, &read);
+    const bool is_right = !status && read.num_tables == 1 && view(read.tables[0]) == u"t";
+    std::free(read.tables);
+    std::free(read.where);
+    return is_right ? 0 : -1;
+  });
+  const auto record = by([](CHANLSYS* channel) -> int32_t {
+    GX_QUERYINFO read{};
+    const int32_t status = CH_read_query_info(channel, &read);
+    const bool is_right = !status && read.num_columns == 1 && view(read.columns[0]) == u"a";
+    release(read);
+    return is_right ? 0 : -1;
+  });
+  const char* columns[] = {"a"};
+  char table[] = "t";
+  char* tables[] = {table};
+  const GX_SQL_CONSTRUCT_A query{1, tables, nullptr};
+  begin(
+      {creates(), created(), expects(Command::QueryLogfile, 7, u"log", int16_t{1}, u"a", construct),
+       sends(GXE_TABLE_NOT_FOUND)},
+      kOracle, 89313);
+  EXPECT_EQ(GX_stream_query_logfile(stream_, "log", 1, columns, &query), GXE_TABLE_NOT_FOUND);
+  begin({creates(), created(), expects(Command::QueryLogfile, 7, u"log", record),
+         sends(0, described)});
+  EXPECT_EQ(GX_stream_query_logfile(stream_, "", 1, columns, &query), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_stream_query_logfile(stream_, "log", 1, columns, &query), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_query(stream_, 1, columns, &query), GXE_STREAM_IN_PROGRESS);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "platform/sqlite/query_sql.h"
 
-#include "client/base/system/names.h"
+#include "client/base/system/wide_string.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
@@ -125,9 +125,10 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
     cursor.select += (i ? ", " : "") + selected_sql(s, query.columns[i], prefix, cursor.from);
     are_plain &= is_plain(query.columns[i]);
   }
-  // A shape tells the id of its row.
-  cursor.has_row_ids =
-      are_plain && cursor.sources.size() == 1 && !layers_of(s, cursor.sources[0].table).empty();
+  // A shape tells the id of its row. A second SELECT that follows has no column for it.
+  const bool is_alone = !query.postfixclause || !GXS_wstrcasestr(query.postfixclause, u"SELECT");
+  cursor.has_row_ids = are_plain && is_alone && cursor.sources.size() == 1 &&
+                       !layers_of(s, cursor.sources[0].table).empty();
   if (cursor.has_row_ids) cursor.select += ", " + cursor.sources[0].name + ".rowid";
   take_tail(query, cursor.tail);
   return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : int32_t{GXE_SUCCESS};
