@@ -1,8 +1,8 @@
 #include "raster/data/resampling.h"
 
 #include <cstring>
-#include <vector>
 
+#include "raster/data/array.h"
 #include "raster/data/bits.h"
 #include "raster/data/pixel_type.h"
 
@@ -80,9 +80,9 @@ struct HalfBytes {
 
 template <class Value>
 struct Row {
-  std::vector<Value> values;
-  std::vector<uint8_t> valid;  // 1 or 0 for each pixel
-  bool is_full = false;        // all are valid
+  Array<Value> values;
+  Array<uint8_t> valid;  // 1 or 0 for each pixel
+  bool is_full = false;  // all are valid
 
   Row(int32_t pixels, int32_t samples) : values(int64_t{pixels} * samples), valid(pixels) {}
 };
@@ -259,9 +259,9 @@ struct Bicubic {
 
   // A row of the mosaic at the parent's resolution.
   struct Line {
-    std::vector<Across> values;
-    std::vector<uint8_t> valid;    // any tap is
-    std::vector<uint8_t> central;  // an inner tap is
+    Array<Across> values;
+    Array<uint8_t> valid;    // any tap is
+    Array<uint8_t> central;  // an inner tap is
     bool is_full, is_empty;
 
     explicit Line(int32_t width) : values(int64_t{width} * samples), valid(width), central(width) {}
