@@ -7,6 +7,7 @@
 #include "client/base/system/codepage.h"
 #include "client/protocol/release_record.h"
 #include "client/protocol/state_record.h"
+#include "platform/sqlite/admin.h"
 #include "platform/sqlite/deletes.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/indexes.h"
@@ -405,6 +406,11 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
       {Command::UpdateSdoDimTable, refuse_text_of_stream},
       {Command::GetLastAincrId, get_last_generated_id},
+      // What administrators ask
+      {Command::TableSvrConfigGetInfo, get_configuration},
+      {Command::TableSvrConfigAlter, alter_configuration},
+      {Command::SessionSvrConfigGetInfo, get_session_configuration},
+      {Command::SessionSvrConfigAlter, alter_session_configuration},
   };
   return table;
 }

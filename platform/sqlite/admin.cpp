@@ -1,0 +1,125 @@
+#include "platform/sqlite/admin.h"
+
+#include <sys/utsname.h>
+
+#include <cstring>
+
+#include "client/base/system/environment.h"
+#include "client/base/system/text.h"
+#include "client/protocol/release_record.h"
+#include "platform/sqlite/release.h"
+
+namespace kob::sqlite {
+namespace {
+
+// The session keeps how much its client's streams gather. Each of these is also a parameter.
+struct SharedSize {
+  int32_t GX_SERVERINFO::*parameter;
+  int place;
+};
+constexpr SharedSize kSharedSizes[] = {
+    {&GX_SERVERINFO::min_net_block_size, 0}, {&GX_SERVERINFO::max_net_block_size, 1},
+    {&GX_SERVERINFO::min_net_obj_count, 2},  {&GX_SERVERINFO::max_array_size, 3},
+    {&GX_SERVERINFO::attr_buf_size, 4},      {&GX_SERVERINFO::shape_points_buf_size, 5},
+    {&GX_SERVERINFO::stream_pool_size, 8},
+};
+
+constexpr int32_t kSqlite = 15;
+
+// The numbers of a record, which lie before and behind its texts.
+bool same_parameters(const GX_SERVERINFO& a, const GX_SERVERINFO& b) {
+  constexpr size_t kFirst = offsetof(GX_SERVERINFO, log_path);
+  constexpr size_t kSecond = offsetof(GX_SERVERINFO, layer_autolocking);
+  constexpr size_t kEnd = offsetof(GX_SERVERINFO, reserved3936);
+  const auto* left = reinterpret_cast<const char*>(&a);
+  const auto* right = reinterpret_cast<const char*>(&b);
+  return memcmp(left, right, kFirst) == 0 &&
+         memcmp(left + kSecond, right + kSecond, kEnd - kSecond) == 0 &&
+         view(a.tmp_path) == view(b.tmp_path);
+}
+
+const WChar* temporary_folder() {
+  for (const WChar* name : {u"KOBTMP", u"SQLITE_TMPDIR", u"TMPDIR"}) {
+    const WChar* folder = GXS_getenvW(name);
+    if (folder && *folder) return folder;
+  }
+  return u"/tmp";
+}
+
+void describe_system(GX_SERVERINFO* info) {
+  utsname system{};
+  uname(&system);
+  const auto put_ascii = [](std::span<WChar> field, std::string_view text) {
+    put(field, std::u16string(text.begin(), text.end()));
+  };
+  put_ascii(info->os_name, system.sysname);
+  put_ascii(info->os_version, system.release);
+  put(info->dbms_version, sqlite_version());
+}
+
+// What holds for the session. A limit of 0 is one that nobody has set.
+GX_SERVERINFO configuration_of(const Session& s) {
+  GX_SERVERINFO info{};
+  info.max_blob_size = -1;
+  info.status = 1;
+  info.auto_commit_freq = s.autocommit;
+  for (const SharedSize& size : kSharedSizes) info.*size.parameter = s.stream_spec[size.place];
+  info.instance_read_only = s.database.is_read_only();
+  info.default_precision = 64;
+  info.int64_types = 1;  // there is no file without them
+  info.client_count = 1;
+  info.dbms_id = kSqlite;
+  info.trim_locking_type = GX_TRIM_LOCKING_NONE;
+  info.tlm_interval = -1;
+  put(info.tmp_path, temporary_folder());
+  describe_system(&info);
+  return info;
+}
+
+GX_SERVERINFO read_configuration(Session& s) {
+  GX_SERVERINFO info{};
+  if (!s.is_lost()) s.check(CH_read_serverInfo(s.channel(), &info));
+  return info;
+}
+void write(Session& s, const GX_SERVERINFO& info) {
+  if (!s.is_lost()) s.check(CH_write_serverInfo(s.channel(), &info));
+}
+
+// Takes over what the session has. False, and nothing is changed, when something else is to change
+// that it has not.
+bool take(Session& s, const GX_SERVERINFO& wanted) {
+  GX_SERVERINFO possible = configuration_of(s);
+  possible.auto_commit_freq = wanted.auto_commit_freq;
+  if (wanted.int64_types) possible.int64_types = wanted.int64_types;  // any number but 0 is on
+  for (const SharedSize& size : kSharedSizes) possible.*size.parameter = wanted.*size.parameter;
+  if (!same_parameters(possible, wanted)) return false;
+  s.autocommit = wanted.auto_commit_freq;
+  for (const SharedSize& size : kSharedSizes) s.stream_spec[size.place] = wanted.*size.parameter;
+  return true;
+}
+
+}  // namespace
+
+void get_configuration(Session& s) {
+  s.answer(GXE_SUCCESS);
+  write(s, configuration_of(s));
+}
+void get_session_configuration(Session& s) {
+  write(s, configuration_of(s));
+}
+
+void alter_configuration(Session& s) {
+  const GX_SERVERINFO wanted = read_configuration(s);
+  if (s.database.is_read_only()) return s.answer(GXE_READ_ONLY);
+  if (same_parameters(configuration_of(s), wanted)) return s.answer(GXE_SUCCESS);
+  s.answer(GXE_DBMS_UNSUPPORTED);
+  s.write(u"");
+  s.write(u"SQLite has sessions only, and no instance that could be configured.");
+  s.write(int32_t{0});
+}
+void alter_session_configuration(Session& s) {
+  const GX_SERVERINFO wanted = read_configuration(s);
+  s.answer(take(s, wanted) ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED);
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,17 @@
+// What clients ask of a server's configuration, users and locks. There is no instance behind a
+// file: a session tells its own settings, and refuses to change what it does not have.
+#ifndef KOB_PLATFORM_SQLITE_ADMIN_H_
+#define KOB_PLATFORM_SQLITE_ADMIN_H_
+
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+void get_configuration(Session& s);
+void alter_configuration(Session& s);
+void get_session_configuration(Session& s);
+void alter_session_configuration(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_ADMIN_H_
