@@ -157,6 +157,23 @@ TEST_F(Registrations, GiveIdsWhereTheEngineDoes) {
   EXPECT_EQ(n, 1);
 }
 
+TEST_F(Registrations, HaveIdsOf64BitsAlsoInViews) {
+  constexpr int64_t kFirst = int64_t{1} << 40;
+  ASSERT_EQ(run("CREATE TABLE t (n integer)"), GXE_SUCCESS);
+  register_table("t", "id", 4, kFirst);  // the engine adds its column
+  begin_insert(stream_);
+  EXPECT_EQ(insert(stream_), kFirst);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(ids(), Ids{kFirst});
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT id AS key, 2 * n AS twice FROM t"), GXE_SUCCESS);
+  register_table("v", "key", 5);
+  const WChar* columns[] = {u"twice"};
+  int32_t twice = 0;
+  ASSERT_EQ(GX_stream_fetch_row64W(stream_, u"v", kFirst, 1, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &twice), GXE_SUCCESS);
+  EXPECT_EQ(twice, 10);
+}
+
 TEST_F(Registrations, NeverGiveAnIdTwice) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer)"), GXE_SUCCESS);
   register_table("t", "id", 4);

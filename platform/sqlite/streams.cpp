@@ -230,13 +230,16 @@ void fetch_row(Session& s) {
   const std::u16string table = s.read_text();
   const int64_t id = s.read<int64_t>();
   const std::string columns = joined(read_names(s));
-  int32_t status =
-      cursor.prepare(s, "SELECT " + columns + " FROM " + table_sql(table) + " WHERE rowid = ?1");
-  if (!status) status = cursor.describe_result(s);
+  // Views can have registered ids, too, but no rowid.
+  const RowIdColumn ids = row_id_column(s, table);
+  const std::string key = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
+  int32_t status = cursor.prepare(
+      s, "SELECT " + columns + " FROM " + table_sql(table) + " WHERE " + key + " = ?1");
   if (!status) {
-    cursor.statement.bind(1, id);
-    status = cursor.run(s);
+    cursor.statement.bind(1, id);  // a computed column is described by its value
+    status = cursor.describe_result(s);
   }
+  if (!status) status = cursor.run(s);
   if (!status) status = cursor.is_at_row() ? cursor.take_row() : int32_t{GXE_ROW_NOT_FOUND};
   s.answer(status);
   if (status) return;
