@@ -52,18 +52,6 @@ constexpr int32_t bits_per_pixel(int32_t pixel_type) {
   return pixel_type >> 3;
 }
 
-// The word in which bands and tiles carry their type: 16 bits pixel type, 6 bits kind of
-// compression, 2 bits colour conversion, 8 free bits.
-constexpr int32_t pixel_type(uint32_t word) {
-  return static_cast<int32_t>(word >> 16);
-}
-constexpr int32_t compression_kind(uint32_t word) {
-  return word >> 10 & 0x3F;
-}
-constexpr int32_t colour_conversion(uint32_t word) {
-  return word >> 8 & 3;
-}
-
 }  // namespace kob::raster
 
 // Copies pixels between buffers by routines that are chosen once. Indexes and counts are in pixels.
