@@ -43,6 +43,12 @@ bool is_coded(int kind) {
   return kind != 5 && kind <= RasterCodec::kJpegForOld;
 }
 
+// Types and counts come from callers and from stored tiles.
+void check_pixels(int count, int sample_bytes, int data_size) {
+  const bool is_known = sample_bytes <= 2 || sample_bytes == 4 || sample_bytes == 8;
+  if (!is_known || int64_t{count} * sample_bytes > data_size) fail(RasterCodec::kFailed);
+}
+
 uint16_t swapped(uint16_t n) {
   return __builtin_bswap16(n);
 }
@@ -201,8 +207,8 @@ void RasterCodec::encode(char* dst, const char* src, int& size, int count, int d
   const kob::PixelWord word(pixelTypeWord);
   const int kind = word.compression(), sample_bytes = word.bytes_per_sample();
   if (!is_coded(kind)) return;
-  // A caller's tile may be smaller than its band's.
-  if (size < dataSize || int64_t{count} * sample_bytes > dataSize) fail(kFailed);
+  check_pixels(count, sample_bytes, dataSize);
+  if (size < dataSize) fail(kFailed);  // a caller's tile may be smaller than its band's
 
   if (kind == kNone) return encodeNone(dst, src, size, count, dataSize, sample_bytes);
   if (kind == kZip || kind == kZipPixels) {
@@ -215,8 +221,8 @@ void RasterCodec::encode(char* dst, const char* src, int& size, int count, int d
 
   const bool is_8_bit = word.bits_per_sample() == 8;
   if (kind != kJpeg2000 && !is_8_bit) fail(kFailed);
-  if (int64_t{width} * height > count) fail(kFailed);
   const int components = is_8_bit && dataSize > count ? 3 : 1;
+  if (int64_t{width} * height > count || int64_t{count} * components > dataSize) fail(kFailed);
   const bool is_framed = kind != kPlainJpeg, has_bitmap = is_framed && size > dataSize;
   int end = !is_framed ? 0 : has_bitmap ? kLongHeader : kShortHeader;
   const int length = methods->encode_image(dst + end, scratchSize - end, src, components, width,
@@ -240,7 +246,7 @@ void RasterCodec::decode(char* dst, const char* src, int& size, int count, int t
     dataSize = static_cast<int>(word.pixels_size(count));
     total = static_cast<int>(word.tile_size(count));
   }
-  if (int64_t{count} * sample_bytes > dataSize) fail(kFailed);
+  check_pixels(count, sample_bytes, dataSize);
   const std::span<const char> from(src, static_cast<size_t>(size));
 
   if (kind == kNone || kind == kZip || kind == kZipPixels) {

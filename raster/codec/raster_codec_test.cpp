@@ -166,7 +166,16 @@ TEST(RasterCodec, RefusesWhatItCantCode) {
             8);
   EXPECT_EQ(code_of([&] { encode(codec, std::string(100, 'x'), word(kUint8, 1)); }), 8)
       << "too short";
-  int size = 3;
+  const int no_type = word(200, 1);  // three bytes
+  EXPECT_EQ(code_of([&] { decode(codec, encode(codec, tile, word(kUint16, 1)), no_type); }), 8);
+  int size = 5;
+  char room[1000];
+  EXPECT_EQ(code_of([&] {
+              codec.encode(room, "abcde", size, 4, 5, word(kUint8, 2), 2, 2, 0, room, 1000);
+            }),
+            8)
+      << "neither one nor three samples";
+  size = 3;
   EXPECT_EQ(code_of([&] { codec.encode(nullptr, "", size, 1, 1, 0, 1, 1, 0, nullptr, 0); }), 10);
   EXPECT_EQ(code_of([&] { codec.decode(nullptr, "", size, 1, 1, 1, 0, nullptr, 0); }), 10);
   char same[] = "abc";
