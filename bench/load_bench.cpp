@@ -3,9 +3,9 @@
 
 int main() {
   using namespace kob::bench;
-  constexpr int32_t kCount = 200'000;
+  constexpr int32_t kCount = 1'000'000;
   ByHand theirs;
   Library ours;
   compare(
-      "load", "by hand", [&] { ours.load(kCount); }, [&] { theirs.load(kCount); }, 2);
+      "load", "by hand", [&] { ours.load(kCount); }, [&] { theirs.load(kCount); }, 1);
 }
