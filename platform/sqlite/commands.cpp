@@ -165,37 +165,27 @@ void get_isolation_level(Session& s) {
 // What SQLite has not, with the arguments that have to be taken all the same.
 constexpr int32_t kNotSupported = GXE_DBMS_UNSUPPORTED;
 
+template <class... Arguments>
 void refuse(Session& s) {
+  (s.read<Arguments>(), ...);
   s.answer(kNotSupported);
 }
-void refuse_number(Session& s) {
-  s.read<int32_t>();
-  s.answer(kNotSupported);
-}
-void refuse_text(Session& s) {
-  s.read_text();
-  s.answer(kNotSupported);
-}
-void refuse_text_and_short(Session& s) {
-  s.read_text();
-  s.read<int16_t>();
-  s.answer(kNotSupported);
-}
-void refuse_query(Session& s) {
-  s.read_dynamic_text();
-  s.read<int32_t>();
-  s.answer(kNotSupported);
-}
+// What needs no work here.
+template <class... Arguments>
 void allow(Session& s) {
+  (s.read<Arguments>(), ...);
   s.answer(GXE_SUCCESS);
 }
-void allow_short(Session& s) {
-  s.read<int16_t>();
-  s.answer(GXE_SUCCESS);
+template <class... Arguments>
+void deny(Session& s) {
+  (s.read<Arguments>(), ...);
+  s.answer(GXE_SUCCESS, int32_t{0});
 }
-void allow_text(Session& s) {
-  s.read_text();
-  s.answer(GXE_SUCCESS);
+// One process, or all of them; and the password.
+void refuse_termination(Session& s) {
+  constexpr int32_t kOneProcess = 1;
+  if (s.read<int32_t>() == kOneProcess) s.read<int32_t>();
+  refuse<Text>(s);
 }
 void allow_applications(Session& s) {
   const auto count = s.read<int32_t>();
@@ -215,14 +205,6 @@ void refuse_branch_session(Session& s) {
   if (!s.is_lost()) s.check(CH_read_branch_session(s.channel(), &session));
   s.answer(kNotSupported);
 }
-void deny(Session& s) {
-  s.answer(GXE_SUCCESS, int32_t{0});
-}
-void deny_number(Session& s) {
-  s.read<int32_t>();
-  s.answer(GXE_SUCCESS, int32_t{0});
-}
-
 using Serve = void (*)(Session&);
 
 const std::unordered_map<Command, Serve>& commands() {
@@ -244,7 +226,7 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::GetSessionId, get_session_id},
       {Command::GetConnectionErrorString, get_error_text},
       {Command::DatabaseList, list_databases},
-      {Command::DatabaseUse, refuse_text},
+      {Command::DatabaseUse, refuse<Text>},
       {Command::DbmsQualifyRules, get_naming_rules},
       {Command::IsDatabaseReadOnly, is_read_only},
       {Command::UpdateTableStats, update_statistics},
@@ -254,26 +236,26 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::SetAutoCommit, set_autocommit},
       {Command::GetAutoCommit, get_autocommit},
       {Command::GetCurrentIsolationLevel, get_isolation_level},
-      {Command::SetIsolationLevel, refuse_number},
-      {Command::IsIsolationAllowed, deny_number},
-      {Command::RestorePrimarySession, refuse},
-      {Command::ProcessTermntPriv, deny},
-      {Command::IsPlexformConfigured, deny},
-      {Command::AcquireConnection, allow},
-      {Command::ReleaseConnection, allow},
-      {Command::ServerTest, allow},
-      {Command::DisableTLMCheck, allow},
-      {Command::EnableTLMCheck, allow},
+      {Command::SetIsolationLevel, refuse<int32_t>},
+      {Command::IsIsolationAllowed, deny<int32_t>},
+      {Command::RestorePrimarySession, refuse<>},
+      {Command::ProcessTermntPriv, deny<>},
+      {Command::IsPlexformConfigured, deny<>},
+      {Command::AcquireConnection, allow<>},
+      {Command::ReleaseConnection, allow<>},
+      {Command::ServerTest, allow<>},
+      {Command::DisableTLMCheck, allow<>},
+      {Command::EnableTLMCheck, allow<>},
       {Command::ApplicationIdsSet, allow_applications},
-      {Command::SetReplicaGuid, allow_text},
-      {Command::ConnectionSetServiceOwner, allow_text},
+      {Command::SetReplicaGuid, allow<Text>},
+      {Command::ConnectionSetServiceOwner, allow<Text>},
       {Command::SetBranchSessionInfo, refuse_branch_session},
       {Command::DIZovaImport, refuse_import},
       {Command::CalculateFieldValue, refuse_calculation},
-      {Command::EnableSchemaCache, allow},
-      {Command::DisableSchemaCache, allow},
-      {Command::DatabaseEditOperation, allow_short},
-      {Command::ConnectionSetReadonly, refuse_number},
+      {Command::EnableSchemaCache, allow<>},
+      {Command::DisableSchemaCache, allow<>},
+      {Command::DatabaseEditOperation, allow<int16_t>},
+      {Command::ConnectionSetReadonly, refuse<int32_t>},
       {Command::CreateStream, create_stream},
       {Command::CloseStream, close_stream},
       {Command::DeleteStream, delete_stream},
@@ -302,8 +284,8 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableDeleteIndex, delete_index},
       {Command::TableDescribeIndexes, describe_indexes},
       {Command::TableRebuildIndex, rebuild_indexes},
-      {Command::TableCreateRecursiveIndexes, refuse_text_and_short},
-      {Command::TableDeleteRecursiveIndexes, refuse_text_and_short},
+      {Command::TableCreateRecursiveIndexes, refuse<Text, int16_t>},
+      {Command::TableDeleteRecursiveIndexes, refuse<Text, int16_t>},
       {Command::TableGetPermissions, get_permissions},
       {Command::TableGetUserPermissions, get_user_permissions},
       {Command::TableGrantAccess, grant_access},
@@ -323,7 +305,7 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::GenerateSpatialJoinSql, refuse_join},
       {Command::MaterializeSpatialAnalysisSql, refuse_materializing},
       {Command::QueryGetShapeType, get_query_properties},
-      {Command::SDOQueryGetShapeProps, refuse_query},
+      {Command::SDOQueryGetShapeProps, refuse<Text, int32_t>},
       {Command::TableGetShapeType, get_table_properties},
       {Command::TableGetCoordref, get_table_coordref},
       {Command::TableGetComment, get_comment},
@@ -378,7 +360,7 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::RegistrationGetList, list_registrations},
       {Command::RegistrationGetDiffList, list_differing_registrations},
       {Command::RegistrationGetDependentTab, list_dependent_tables},
-      {Command::RegistrationGetModList, refuse_number},
+      {Command::RegistrationGetModList, refuse<int32_t>},
       {Command::RegistrationMakeSingleVersion, make_single_version},
       {Command::RowIdsGetRange, reserve_row_ids},
       {Command::RowIdsReturnRange, return_row_ids},
@@ -389,6 +371,13 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::SpatialRefGetInfoList, list_spatial_references},
       {Command::GetSrText, get_spatial_reference_text},
       {Command::GetValidSrid, get_valid_srid},
+      {Command::TerminateProcess, refuse_termination},
+      {Command::DIZovaExport, refuse<Text>},
+      {Command::TableSchemaAlter, refuse<Text, Text>},
+      {Command::ConvertBinaryLayer, refuse<Text, Text, int32_t>},
+      {Command::ConvertBinaryTable, refuse<Text, int32_t>},
+      {Command::BranchGetById, refuse<int32_t>},
+      {Command::LocatorGetInfoById, refuse<int32_t>},
       // Rows deleted or updated many at a time
       {Command::SetBulkCopyMode, set_copy_mode},
       {Command::StreamGetCoordref, get_column_coordref},

@@ -126,6 +126,10 @@ inline int16_t Session::read<int16_t>() {
   return value;
 }
 template <>
+inline std::u16string Session::read<std::u16string>() {
+  return read_dynamic_text();
+}
+template <>
 inline int64_t Session::read<int64_t>() {
   int64_t value = 0;
   if (!lost_) check(CH_read_int64(channel_, &value));
