@@ -48,7 +48,7 @@ int64_t floor_divided(int64_t index, int64_t size) {
   return (index >= 0 ? index : index - size + 1) / size;
 }
 
-// The way to the last line of a grid before a distance.
+// Does a distance from the origin end on a line of the grid?
 bool is_on_grid(double distance, double cell) {
   return RasterMisc::compare(distance, std::trunc(distance / cell) * cell) <= 0;
 }
