@@ -11,9 +11,12 @@
 #include <vector>
 
 #include "client/base/system/date.h"
+#include "client/base/system/mem_buffer.h"
 #include "client/base/system/wide_string.h"
 #include "client/protocol/coordref_record.h"
+#include "client/protocol/native_fields.h"
 #include "client/protocol/primitives.h"
+#include "client/protocol/raster_value.h"
 #include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
 #include "kob/xml.h"
@@ -27,35 +30,6 @@ constexpr uint16_t kNoColumn = 0xFFFF;
 constexpr int32_t kUuidLength = 38;
 constexpr int32_t kBadValue = GXE_NETWORK_IO;
 
-// Values as the machine has them, within an area. Has the functions of the other fields.
-class NativeFields : public FieldsBase<NativeFields> {
- public:
-  NativeFields(uint8_t* at, uint8_t* end, bool reading) : at_(at), end_(end), reading_(reading) {}
-  bool reading() const { return reading_; }
-  uint8_t* at() const { return at_; }
-
-  template <class T>
-  void number(T& x) {
-    bytes(&x, sizeof x);
-  }
-  void bytes(void* x, size_t size) {
-    uint8_t* place = skip(size);
-    if (!place || size == 0) return;
-    reading_ ? memcpy(x, place, size) : memcpy(place, x, size);
-  }
-  // Where the next bytes lie, or null when they would run past the end.
-  uint8_t* skip(size_t size) {
-    if (!ok()) return nullptr;
-    if (size > static_cast<size_t>(end_ - at_)) return fail(GXE_FAILED), nullptr;
-    return std::exchange(at_, at_ + size);
-  }
-
- private:
-  uint8_t* at_;
-  uint8_t* end_;
-  bool reading_;
-};
-
 }  // namespace
 
 struct SB_BUFFER {
@@ -66,6 +40,7 @@ struct SB_BUFFER {
   uint16_t type;
   int32_t packing;
   int32_t release;
+  uint32_t side;
   bool wide_ids;
   std::unique_ptr<uint8_t[]> bytes;
   int32_t at = 0;                // the next byte to put or get
@@ -118,6 +93,8 @@ int32_t guarded(Work&& work) try {
   return work();
 } catch (const std::bad_alloc&) {
   return kNoMemory;
+} catch (int code) {  // of a raster's objects
+  return code == MemBuffer::kNoMemory ? kNoMemory : kBadValue;
 }
 
 // The reasons not to get from a block.
@@ -145,6 +122,7 @@ int32_t SB_init(uint16_t type, int32_t flush_threshold, int32_t size, int32_t ro
   made->type = type;
   made->packing = packing;
   made->release = channel->release;
+  made->side = channel->side;
   made->wide_ids = channel->release >= 103002 ||
                    (channel->release >= k64BitIds.client && channel->release < 90000);
   *block = made;
@@ -303,6 +281,8 @@ int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, int16_t colum
       if (shape->anno) size += 4 * (view(shape->anno->text).size() + 2) + (xdr ? 4 : 0);
       return size;
     }
+    case GX_RASTER_TYPE:
+      return room_for_raster(*static_cast<const GX_RASTERATTR*>(value), block.release);
     case GX_XML_TYPE:
       return 4 + (xdr ? 4 : 0) +
              (value ? 4 + int64_t{static_cast<const GX_XMLDOC*>(value)->length} + (trailer ? 8 : 0)
@@ -436,6 +416,8 @@ void put_value(Fields& f, const SB_BUFFER& block, const GX_STREAM_ROW& row, int1
     }
     case GX_SHAPE_TYPE:
       return put_shape(f, *shapes.shape(column), block.wide_ids);
+    case GX_RASTER_TYPE:
+      return put_raster(f, *static_cast<const GX_RASTERATTR*>(value), block.release);
     case GX_XML_TYPE: {
       const auto* document = static_cast<const GX_XMLDOC*>(value);
       int32_t length = document ? sent_length(*document, trailer) : 0;
@@ -490,6 +472,9 @@ int32_t put_row(const GX_STREAM_ROW& row, bool check, SB_BUFFER& block, bool tra
   }
   block.bytes_used = block.at;
   ++block.row_count;
+  for (int16_t i = 0; i < row.num_columns; ++i)
+    if (row.columns[i].kob_type == GX_RASTER_TYPE && row.indicators[i] == GX_VALUE_PRESENT)
+      drop_sent_objects(*static_cast<GX_RASTERATTR*>(row.values[i]), block.release);
   return has_large_objects(row) ? int32_t{SB_OBJECTS_FOLLOW} : int32_t{GXE_SUCCESS};
 }
 
@@ -593,6 +578,9 @@ void get_value(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t co
     case GX_SHAPE_TYPE:
       return get_shape(f, block, *static_cast<GX_SHAPE*>(buffer),
                        row.entity_flags ? row.entity_flags[column] : 0);
+    case GX_RASTER_TYPE:
+      return get_raster(f, *static_cast<GX_RASTERATTR*>(buffer), block.side, block.release,
+                        block.bytes_used);
     case GX_XML_TYPE:
       return get_document(f, *static_cast<GX_XMLDOC*>(buffer), block.bytes_used);
     case GX_UUID_TYPE: {

@@ -8,6 +8,7 @@
 #include "client/base/system/date.h"
 #include "client/protocol/feature_record.h"
 #include "client/protocol/primitives.h"
+#include "client/protocol/raster_value.h"
 #include "client/protocol/row_block.h"
 #include "client/protocol/row_values.h"
 #include "client/protocol/xml_record.h"
@@ -44,7 +45,7 @@ int64_t buffer_size(int32_t type, int32_t size) {
     case GX_SHAPE_TYPE:
       return sizeof(GX_SHAPE);
     case GX_RASTER_TYPE:
-      return 312;
+      return sizeof(GX_RASTERATTR);
     case GX_XML_TYPE:
       return sizeof(GX_XMLDOC);
     case GX_TIMESTAMP_TZ:
@@ -66,6 +67,7 @@ T* zeros(int64_t count) {
 void free_buffer(int32_t type, void* buffer) {
   if (!buffer) return;
   if (type == GX_SHAPE_TYPE) GXS_comp_feature_free(static_cast<GX_SHAPE*>(buffer));
+  if (type == GX_RASTER_TYPE) free_raster(*static_cast<GX_RASTERATTR*>(buffer));
   if (is_large_object(type)) std::free(static_cast<GX_BLOB_INFO*>(buffer)->blob_buffer);
   if (type == GX_XML_TYPE) {
     const auto* document = static_cast<GX_XMLDOC*>(buffer);

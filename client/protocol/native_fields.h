@@ -1,0 +1,43 @@
+// Fields as the machine has them, one after the other without padding, within an area.
+#ifndef KOB_CLIENT_PROTOCOL_NATIVE_FIELDS_H_
+#define KOB_CLIENT_PROTOCOL_NATIVE_FIELDS_H_
+
+#include <cstring>
+#include <utility>
+
+#include "client/protocol/fields.h"
+
+namespace kob {
+
+// Has the functions of the other fields.
+class NativeFields : public FieldsBase<NativeFields> {
+ public:
+  NativeFields(uint8_t* at, uint8_t* end, bool reading) : at_(at), end_(end), reading_(reading) {}
+  bool reading() const { return reading_; }
+  uint8_t* at() const { return at_; }
+
+  template <class T>
+  void number(T& x) {
+    bytes(&x, sizeof x);
+  }
+  void bytes(void* x, size_t size) {
+    uint8_t* place = skip(size);
+    if (!place || size == 0) return;
+    reading_ ? memcpy(x, place, size) : memcpy(place, x, size);
+  }
+  // Where the next bytes lie, or null when they would run past the end.
+  uint8_t* skip(size_t size) {
+    if (!ok()) return nullptr;
+    if (size > static_cast<size_t>(end_ - at_)) return fail(GXE_FAILED), nullptr;
+    return std::exchange(at_, at_ + size);
+  }
+
+ private:
+  uint8_t* at_;
+  uint8_t* end_;
+  bool reading_;
+};
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_PROTOCOL_NATIVE_FIELDS_H_

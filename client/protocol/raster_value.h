@@ -1,0 +1,43 @@
+// The value of a raster column: one of four forms, as peers know them.
+//
+//   blob flag 1          length and bytes of the raster's blob, and nothing else
+//   serialised flag 1    length and bytes of a function raster, and nothing else
+//   pixel-block flag 1   length and bytes of the block of pixels, and the bands
+//   all 0                number of bands (long) and their records
+//
+// Old peers know fewer flags; the oldest only bands. A record of a band has its fields as they
+// travel, its name with all 65 units. New peers get the band's objects behind it, each with its
+// length, as the band's flags say: colormap, statistics, geodata transform or transformations,
+// function raster, key properties, metadata, and always compression properties (length 0: none).
+// Bands after the first bring nothing but statistics:
+//
+//   0                    none
+//   1, length            their flat form
+//   2 to 5, or 1, 0      no values, but how the server is to find them: function and number of the
+//                        bins, edges between them (for 5), number of values to ignore and these
+//   above                the length of a flat form that an application set
+//
+// In a row the first word of the record is the room of its array of bands.
+#ifndef KOB_CLIENT_PROTOCOL_RASTER_VALUE_H_
+#define KOB_CLIENT_PROTOCOL_RASTER_VALUE_H_
+
+#include "kob/raster.h"
+
+namespace kob {
+
+int64_t room_for_raster(const GX_RASTERATTR& raster, int32_t release);
+
+// For NativeFields and XdrFields. `most` is what the bytes of an object can't exceed.
+template <class Fields>
+void put_raster(Fields& f, const GX_RASTERATTR& raster, int32_t release);
+template <class Fields>
+void get_raster(Fields& f, GX_RASTERATTR& raster, uint32_t side, int32_t release, int64_t most);
+
+// The peer owns now what went to it. The block of pixels stays.
+void drop_sent_objects(GX_RASTERATTR& raster, int32_t release);
+// Gives back what a row's raster holds, but for the record itself.
+void free_raster(GX_RASTERATTR& raster);
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_PROTOCOL_RASTER_VALUE_H_
