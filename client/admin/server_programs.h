@@ -2,6 +2,7 @@
 #ifndef KOB_CLIENT_ADMIN_SERVER_PROGRAMS_H_
 #define KOB_CLIENT_ADMIN_SERVER_PROGRAMS_H_
 
+#include "kob/instance.h"
 #include "kob/server.h"
 
 // Gives every parameter of a record the value that it has in a new one.
@@ -17,5 +18,8 @@ GX_API int32_t GXS_serverinfo_set_disabledc(GX_SERVERINFO* info, int32_t on);
 
 // Switches the 64-bit types of integers on or off for the connection's session.
 GX_API int32_t GXS_set_int64types(GX_CONNECTION* connection, int32_t on);
+
+GX_API int32_t GXS_initialize_instanceinfo(GX_INSTANCEINFO* instance);
+GX_API int32_t GXS_instance_info_ok(const GX_INSTANCEINFO* instance);
 
 #endif  // KOB_CLIENT_ADMIN_SERVER_PROGRAMS_H_

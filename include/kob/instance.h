@@ -2,6 +2,8 @@
 #ifndef KOB_INSTANCE_H
 #define KOB_INSTANCE_H
 
+#include "kob/date.h"
+#include "kob/lock.h"
 #include "kob/release.h"
 #include "kob/types.h"
 
@@ -97,5 +99,78 @@ typedef struct GX_INSTANCE_CONFIG {
 GX_RECORD_SIZE(GX_INSTANCE_CONFIG, 3216);
 GX_FIELD_AT(GX_INSTANCE_CONFIG, home_path, 108);
 GX_FIELD_AT(GX_INSTANCE_CONFIG, client_count, 3192);
+
+/* With 8-bit texts. */
+typedef struct GX_INSTANCE_STATUS_A {
+  GX_RELEASE_A version;
+  int32_t connections;
+  int32_t system_mode;
+} GX_INSTANCE_STATUS_A;
+GX_RECORD_SIZE(GX_INSTANCE_STATUS_A, 124);
+
+typedef struct GX_INSTANCE_USER_A {
+  int32_t server_id, server_process_id, start_time, direct_connect, xdr_needed;
+  char system_name[130];
+  char node_name[1025];
+  char user_name[131];
+} GX_INSTANCE_USER_A;
+GX_RECORD_SIZE(GX_INSTANCE_USER_A, 1308);
+
+/*
+ * What goes on in the instance behind a connection. Each list is the caller's, and goes back with
+ * the function below its own. There is no list, and the count is 0, when there is nothing to tell
+ * and after a failure.
+ */
+GX_API int32_t GX_connection_get_instance_layerlocks(GX_CONNECTION* connection,
+                                                     GX_INSTANCE_LOCK** lock_list_addr,
+                                                     int32_t* lock_count_addr);
+GX_API void GX_instance_free_locks(GX_INSTANCE_LOCK* lock_list, int32_t lock_count);
+GX_API int32_t GX_connection_get_instance_objectlocks(GX_CONNECTION* connection,
+                                                      GX_OBJECTLOCKINFO*** lock_list_addr,
+                                                      int32_t* lock_count_addr);
+GX_API void GX_objectlock_free_list(int32_t count, GX_OBJECTLOCKINFO** objectlock_list);
+GX_API int32_t GX_connection_get_instance_statelocks(GX_CONNECTION* connection,
+                                                     GX_INSTANCE_STATE_LOCK** lock_list_addr,
+                                                     int32_t* lock_count_addr);
+GX_API void GX_instance_free_state_locks(GX_INSTANCE_STATE_LOCK* lock_list, int32_t lock_count);
+GX_API int32_t GX_connection_get_instance_tablelocks(GX_CONNECTION* connection,
+                                                     GX_INSTANCE_TABLE_LOCK** lock_list_addr,
+                                                     int32_t* lock_count_addr);
+GX_API void GX_instance_free_table_locks(GX_INSTANCE_TABLE_LOCK* lock_list, int32_t lock_count);
+GX_API int32_t GX_connection_get_instance_versionlocks(GX_CONNECTION* connection,
+                                                       GX_INSTANCE_VERSION_LOCK** lock_list_addr,
+                                                       int32_t* lock_count_addr);
+GX_API void GX_instance_free_version_locks(GX_INSTANCE_VERSION_LOCK* lock_list, int32_t lock_count);
+GX_API int32_t GX_connection_get_instance_statistics(GX_CONNECTION* connection,
+                                                     GX_INSTANCE_STATS** stats_list_addr,
+                                                     int32_t* stats_count_addr);
+GX_API void GX_instance_free_statistics(GX_INSTANCE_STATS* stats_list, int32_t stats_count);
+GX_API int32_t GX_connection_get_instance_usersW(GX_CONNECTION* connection,
+                                                 GX_INSTANCE_USER** user_list_addr,
+                                                 int32_t* user_count_addr);
+GX_API void GX_instance_free_usersW(GX_INSTANCE_USER* user_list, int32_t user_count);
+GX_API int32_t GX_connection_get_instance_users(GX_CONNECTION* connection,
+                                                GX_INSTANCE_USER_A** user_list_addr,
+                                                int32_t* user_count_addr);
+GX_API void GX_instance_free_users(GX_INSTANCE_USER_A* user_list, int32_t user_count);
+
+GX_API int32_t GX_connection_get_instance_statusW(GX_CONNECTION* connection,
+                                                  GX_INSTANCE_STATUS* status);
+GX_API int32_t GX_connection_get_instance_status(GX_CONNECTION* connection,
+                                                 GX_INSTANCE_STATUS_A* status);
+
+/* The instances that a database holds. The records live as long as their list. */
+GX_API int32_t GX_connection_get_instance_list(GX_CONNECTION* handle,
+                                               GX_INSTANCEINFO*** instance_list,
+                                               int32_t* instance_count);
+GX_API void GX_instance_free_instance_list(int32_t instance_count, GX_INSTANCEINFO** instance_list);
+GX_API int32_t GX_instanceinfo_get_id(const GX_INSTANCEINFO* instance, int32_t* instance_id);
+/* 1 for the database's main instance, 2 for another. */
+GX_API int32_t GX_instanceinfo_get_type(const GX_INSTANCEINFO* instance, int32_t* instance_type);
+/* Room for 130 characters. */
+GX_API int32_t GX_instanceinfo_get_nameW(const GX_INSTANCEINFO* instance, WChar* name);
+GX_API int32_t GX_instanceinfo_get_name(const GX_INSTANCEINFO* instance, char* name);
+/* In local time; all 0 when it is not known. */
+GX_API int32_t GX_instanceinfo_get_creation_date(const GX_INSTANCEINFO* instance, GX_TM* date);
 
 #endif

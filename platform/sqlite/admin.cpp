@@ -4,8 +4,10 @@
 
 #include <cstring>
 
+#include "client/base/system/dizova_file.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/text.h"
+#include "client/protocol/dizova_record.h"
 #include "client/protocol/release_record.h"
 #include "platform/sqlite/release.h"
 
@@ -120,6 +122,30 @@ void alter_configuration(Session& s) {
 void alter_session_configuration(Session& s) {
   const GX_SERVERINFO wanted = read_configuration(s);
   s.answer(take(s, wanted) ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED);
+}
+
+void list_no_storage(Session& s) {
+  s.read_text();
+  s.read_text();
+  s.answer(GXE_SUCCESS, int32_t{0});
+}
+void list_no_storage_names(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{0});
+}
+void refuse_storage(Session& s) {
+  GX_DIZOVAKEYWORD** keywords = nullptr;
+  int32_t count = 0;
+  if (!s.is_lost()) s.check(CH_read_dizovaKeywordInfo_list(s.channel(), &keywords, &count));
+  s.answer(GXE_DBMS_UNSUPPORTED);
+  s.write(count ? keywords[0]->keyword : u"");
+  s.write(u"");
+  s.write(u"SQLite has no storage parameters.");
+  GXS_dizovakeywordinfo_free_list(keywords, count);
+}
+void refuse_storage_deletion(Session& s) {
+  s.read_text();
+  s.read_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
 }
 
 }  // namespace kob::sqlite

@@ -12,6 +12,12 @@ void alter_configuration(Session& s);
 void get_session_configuration(Session& s);
 void alter_session_configuration(Session& s);
 
+// Storage parameters: SQLite has none.
+void list_no_storage(Session& s);  // under any name
+void list_no_storage_names(Session& s);
+void refuse_storage(Session& s);
+void refuse_storage_deletion(Session& s);
+
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_ADMIN_H_

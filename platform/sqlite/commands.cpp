@@ -400,6 +400,21 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableSvrConfigAlter, alter_configuration},
       {Command::SessionSvrConfigGetInfo, get_session_configuration},
       {Command::SessionSvrConfigAlter, alter_session_configuration},
+      {Command::TableDIZovaGetInfo, list_no_storage},
+      {Command::TableDIZovaAlter, refuse_storage},
+      {Command::TableDIZovaGetKeywords, list_no_storage_names},
+      {Command::TableDIZovaGetParams, list_no_storage_names},
+      {Command::TableDIZovaDeleteData, refuse_storage_deletion},
+      {Command::GetAllLayerLocks, refuse},
+      {Command::GetAllObjectLocks, refuse},
+      {Command::GetAllStateLocks, refuse},
+      {Command::GetAllTableLocks, refuse},
+      {Command::GetAllUserStatistics, refuse},
+      {Command::GetAllUsersList, refuse},
+      {Command::GetAllVersionLocks, refuse},
+      {Command::GetInstanceStatus, refuse},
+      {Command::InstanceControl, refuse_number},
+      {Command::InstanceGetList, refuse},
   };
   return table;
 }
