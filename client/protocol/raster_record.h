@@ -17,6 +17,9 @@ KOB_DECLARE_RECORD(rasterattr_82, GX_RASTERATTR);
 KOB_DECLARE_RECORD(rasterband, GX_RASBANDINFO);
 KOB_DECLARE_RECORD(rasterband_91, GX_RASBANDINFO);
 KOB_DECLARE_LIST_91(rasterband, GX_RASBANDINFO, int32_t);
+// Bands with their objects, which the reader's records own. The writer's lose their metadata.
+GX_API int32_t CH_write_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t count);
+GX_API int32_t CH_read_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t* count);
 
 // The reader makes the constraint, to be given back with GXS_rasconstraint_free.
 GX_API int32_t CH_write_rasconstraint(CHANLSYS* channel, const GX_RASCONSTRAINT* constraint);

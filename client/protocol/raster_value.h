@@ -21,6 +21,7 @@
 #ifndef KOB_CLIENT_PROTOCOL_RASTER_VALUE_H_
 #define KOB_CLIENT_PROTOCOL_RASTER_VALUE_H_
 
+#include "client/protocol/channel.h"
 #include "kob/raster.h"
 
 namespace kob {
@@ -35,8 +36,20 @@ void get_raster(Fields& f, GX_RASTERATTR& raster, uint32_t side, int32_t release
 
 // The peer owns now what went to it. The block of pixels stays.
 void drop_sent_objects(GX_RASTERATTR& raster, int32_t release);
-// Gives back what a row's raster holds, but for the record itself.
+
+// The same as an item of its own, for rows that fit into no block:
+//   -1, length, bytes    a function raster, from servers only
+//   -2, length, bytes    the block of pixels, from servers only; number of bands and the list
+//   follow -3, length, bytes    the raster's blob 0 or more            the number of bands; their
+//   list follows when there are any
+int32_t write_raster(CHANLSYS* channel, const GX_RASTERATTR& raster);
+int32_t read_raster(CHANLSYS* channel, GX_RASTERATTR& raster);
+
+// What a row's raster holds: gone, but for the room for its bands; gone with that; and room for
+// more.
+void empty_raster(GX_RASTERATTR& raster);
 void free_raster(GX_RASTERATTR& raster);
+bool make_band_room(GX_RASTERATTR& raster, int32_t count);
 
 }  // namespace kob
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/protocol/native_fields.h"
+#include "client/protocol/raster_record.h"
 #include "client/protocol/release.h"
 #include "client/protocol/row_block.h"
 #include "client/protocol/row_transfer.h"
@@ -172,6 +173,73 @@ TEST(RasterValue, CrossesWithAllThatItHolds) {
       ASSERT_EQ(SB_get_row(blocks.in, &target), 0);
       EXPECT_EQ(text(read.function_raster), "raster");
       EXPECT_EQ(read.raster_blob, nullptr);
+    }
+  }
+}
+
+// What does not fit into a block goes by itself.
+TEST(RasterValue, CrossesOutOfBand) {
+  for (int32_t kind : {CH_KIND_XDR, CH_KIND_IN_PROCESS}) {
+    for (bool to_client : {false, true}) {
+      ChannelPair pair(kind);
+      CHANLSYS *from = to_client ? pair.server : pair.client,
+               *to = to_client ? pair.client : pair.server;
+      Row source, target;
+      const GX_RASTERATTR& read = target.raster();
+      const auto cross = [&] {
+        return pair.exchange([&] { return GXS_write_out_of_band_row(from, &source, 0); },
+                             [&] { return GXS_read_out_of_band_row(to, &target, 1); });
+      };
+      fill(source.raster());
+      ASSERT_EQ(cross(), 0);
+      ASSERT_EQ(read.num_bands, 3);
+      EXPECT_EQ(std::u16string(read.bands[2].band_name), u"red");
+      const GX_RASBANDINFO& first = read.bands[0];
+      ASSERT_NE(first.colormap, nullptr);
+      ASSERT_NE(first.colormap->deserialize(), nullptr);
+      EXPECT_EQ(first.colormap->getCount(), 2);
+      EXPECT_EQ(text(first.function_raster), "function");
+      EXPECT_EQ(text(first.key_properties), "keys");
+      EXPECT_EQ(text(first.mvl_metadata), "metadata");
+      EXPECT_EQ(text(first.compression_properties), "compression");
+      ASSERT_NE(first.transforms->deserialize(), nullptr);
+      ASSERT_NE(read.bands[1].statistics->deserialize(), nullptr);
+      EXPECT_EQ(read.bands[1].statistics->getMean(), 7);
+      EXPECT_EQ(read.bands[2].statistics, nullptr);
+      EXPECT_EQ(read.pixel_block != nullptr, to_client);
+
+      source.raster().raster_blob = new GxRasterBlob("blob", 4);
+      delete std::exchange(source.raster().pixel_block, nullptr);
+      ASSERT_EQ(cross(), 0);
+      EXPECT_EQ(std::string(read.raster_blob->getAddr(), read.raster_blob->getLength()), "blob");
+      EXPECT_EQ(read.num_bands, 0);
+      delete std::exchange(source.raster().raster_blob, nullptr);
+      source.raster().function_raster = object("raster");
+      ASSERT_EQ(cross(), 0);
+      EXPECT_EQ(text(read.function_raster), to_client ? "raster" : "none");
+      EXPECT_EQ(read.raster_blob, nullptr);
+    }
+  }
+}
+
+TEST(RasterbandList, IsAsThePeerReadsIt) {
+  for (int32_t kind : {CH_KIND_XDR, CH_KIND_IN_PROCESS}) {
+    for (const Releases& releases : {Releases{}, Releases{101010, 89308}, Releases{92006, 89102}}) {
+      ChannelPair pair(kind, releases);
+      Row source, target;
+      fill(source.raster());
+      int32_t count = 3;
+      ASSERT_TRUE(make_band_room(target.raster(), count));
+      ASSERT_EQ(
+          pair.exchange(
+              [&] { return CH_write_rasterband_list(pair.client, source.raster().bands, 3); },
+              [&] { return CH_read_rasterband_list(pair.server, target.raster().bands, &count); }),
+          0)
+          << releases.server;
+      ASSERT_EQ(count, 3);
+      EXPECT_EQ(target.raster().bands[2].band_id, 12);
+      EXPECT_EQ(std::u16string(target.raster().bands[1].band_name), u"red");
+      EXPECT_EQ(target.raster().bands[0].colormap != nullptr, releases == Releases{});
     }
   }
 }

@@ -233,6 +233,9 @@ int32_t check_row(const CHANLSYS* channel, const GX_STREAM_ROW& row, const PeerS
     const int32_t type = row.columns[i].kob_type;
     if (type < GX_INT16_TYPE || type > GX_TIMESTAMP_TZ) return kBadType;
     if (!is_sendable(type, row.values[i])) return GXE_CODEPAGE_CONVERSION;
+    // Makes the flat forms of its objects, or throws.
+    if (type == GX_RASTER_TYPE)
+      room_for_raster(*static_cast<const GX_RASTERATTR*>(row.values[i]), channel->release);
     if (type != GX_SHAPE_TYPE || speaks(channel, k64BitIds)) continue;
     const int64_t id = shapes.shape(i)->feature_id;
     if (id < 0 || id > INT32_MAX) return GXE_OVERFLOW_32BIT;
@@ -246,6 +249,8 @@ int32_t write_column(CHANLSYS* channel, const GX_STREAM_ROW& row, int16_t column
   const void* value = row.values[column];
   if (is_large_object(type)) return GXE_SUCCESS;
   if (type == GX_SHAPE_TYPE) return CH_write_compressed_feature(channel, shapes.shape(column));
+  if (type == GX_RASTER_TYPE)
+    return write_raster(channel, *static_cast<const GX_RASTERATTR*>(value));
   if (type == GX_XML_TYPE)
     return CH_write_xmldoc(channel, static_cast<const GX_XMLDOC*>(value), xml_trailer);
   if (type == GX_DATE_TYPE && row.dates_in_parts) {
@@ -264,6 +269,8 @@ int32_t read_column(CHANLSYS* channel, GX_STREAM_ROW& row, int16_t column) {
   if (!value) return GXE_NETWORK_IO;
   if (definition.kob_type == GX_SHAPE_TYPE)
     return CH_read_compressed_feature(channel, static_cast<GX_SHAPE*>(value));
+  if (definition.kob_type == GX_RASTER_TYPE)
+    return read_raster(channel, *static_cast<GX_RASTERATTR*>(value));
   if (definition.kob_type == GX_XML_TYPE)
     return CH_read_xmldoc(channel, static_cast<GX_XMLDOC*>(value));
   if (definition.kob_type == GX_DATE_TYPE && row.dates_in_parts) {
@@ -298,6 +305,8 @@ int32_t GXS_write_out_of_band_row(CHANLSYS* channel, const GX_STREAM_ROW* row,
   return objects_follow ? int32_t{SB_OBJECTS_FOLLOW} : int32_t{GXE_SUCCESS};
 } catch (const std::bad_alloc&) {
   return kNoMemory;
+} catch (int) {  // of a raster's objects
+  return GXE_NETWORK_IO;
 }
 
 int32_t GXS_read_out_of_band_row(CHANLSYS* channel, GX_STREAM_ROW* row, int32_t use_buffers) {

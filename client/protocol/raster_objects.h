@@ -1,0 +1,152 @@
+// The objects of rasters and their bands among the fields of an item (fields.h): a length and the
+// bytes of their flat form. They throw integers (raster/data/serialize.h).
+#ifndef KOB_CLIENT_PROTOCOL_RASTER_OBJECTS_H_
+#define KOB_CLIENT_PROTOCOL_RASTER_OBJECTS_H_
+
+#include <memory>
+
+#include "client/protocol/fields.h"
+#include "raster/data/attributes.h"
+#include "raster/data/statistics.h"
+
+namespace kob::raster_objects {
+
+constexpr int32_t kBadValue = GXE_NETWORK_IO;
+
+template <class Fields>
+void code_band_numbers(Fields& f, GX_RASBANDINFO& band) {
+  f.each(band.band_id, band.sequence_number, band.creation_date, band.modification_date,
+         band.band_flags, band.band_types, band.band_width, band.band_height, band.tile_width,
+         band.tile_height, band.block_origin_x, band.block_origin_y, band.raster_id, band.column_id,
+         band.envelope);
+}
+
+// The flat form of a value whose bytes the peer waits for.
+template <class Value>
+const SerializedObject& flat(Value* value) {
+  const SerializedObject* object = value->serialize();
+  if (!object) throw static_cast<int>(MemBuffer::kNoSize);
+  return *object;
+}
+
+// Statistics without values, which the server is to find.
+inline bool is_request(const GX_RASBANDINFO& band) {
+  const int32_t function = band.statistics->getBinType();
+  return band.update_mask & 1 && !band.statistics->getHistogram() &&
+         function >= GxStatistics::BinFunction_AUTO &&
+         function <= GxStatistics::BinFunction_EXPLICIT;
+}
+
+// --- Written ---
+
+template <class Fields>
+void put_bytes(Fields& f, const void* bytes, size_t size) {
+  auto length = static_cast<int32_t>(size);
+  f(length);
+  f.bytes(const_cast<void*>(bytes), size);
+}
+template <class Fields>
+void put_object(Fields& f, const SerializedObject& object) {
+  put_bytes(f, object.getObject(), object.getObjectLength());
+}
+
+template <class Fields>
+void code_doubles(Fields& f, double* values, int32_t count) {
+  for (int32_t i = 0; i < count && f.ok(); ++i) f(values[i]);
+}
+
+template <class Fields>
+void put_statistics(Fields& f, const GX_RASBANDINFO& band) {
+  constexpr int32_t kSetByApplication = 4;
+  GxStatistics& statistics = *band.statistics;
+  if (!is_request(band)) {
+    const SerializedObject* object = statistics.serialize();
+    int32_t is_there = object != nullptr;
+    if (!object || !(band.update_mask & kSetByApplication)) f(is_there);
+    if (object) put_object(f, *object);
+    return;
+  }
+  int32_t function = statistics.getBinType(), bins = statistics.getNumBins();
+  if (function == GxStatistics::BinFunction_AUTO) bins = 0;  // a length would stand there
+  int32_t ignored = statistics.getNumIgnoreValues();
+  f.each(function, bins);
+  if (function == GxStatistics::BinFunction_EXPLICIT && bins >= 2) {
+    double* edges = statistics.getBinTable();
+    code_doubles(f, edges ? edges : statistics.allocBinTable(), bins - 1);
+  }
+  f(ignored);
+  code_doubles(f, statistics.getIgnoreValues(), ignored);
+}
+
+// --- Read. `most` is what the bytes of an object can't exceed ---
+
+// Room for the bytes that come.
+inline void* area(SerializedObject& object, int32_t size) {
+  object.resize(size);
+  return object.getObject();
+}
+inline void* area(GxRasterBlob& blob, int32_t size) {
+  blob.resize(size);
+  return blob.getAddr();
+}
+template <class Value>
+void* area(Value& value, int32_t size) {
+  return value.allocSerializedObject(size)->getObject();
+}
+
+template <class Fields, class Object>
+void get_bytes(Fields& f, Object*& owner, int32_t length, int64_t most) {
+  if (!f.ok()) return;
+  if (length < 0 || length > most) return f.fail(kBadValue);
+  auto object = std::make_unique<Object>();
+  f.bytes(area(*object, length), length);
+  if (f.ok()) owner = object.release();
+}
+template <class Fields, class Object>
+void get_object(Fields& f, Object*& owner, int64_t most) {
+  int32_t length = 0;
+  f(length);
+  get_bytes(f, owner, length, most);
+}
+
+template <class Fields>
+void get_request(Fields& f, GX_RASBANDINFO& band, int32_t function, int32_t bins, int64_t most) {
+  band.update_mask |= 1;
+  band.statistics = new GxStatistics;
+  band.statistics->setBins(function, bins);
+  if (function == GxStatistics::BinFunction_EXPLICIT && bins >= 2) {
+    if (bins > most / 8) return f.fail(kBadValue);
+    code_doubles(f, band.statistics->allocBinTable(), bins - 1);
+  }
+  int32_t ignored = 0;
+  f(ignored);
+  if (ignored < 0 || ignored > most / 8) return f.fail(kBadValue);
+  for (int32_t i = 0; i < ignored && f.ok(); ++i) {
+    double value = 0;
+    f(value);
+    band.statistics->addIgnoreValue(value);
+  }
+}
+
+// Nothing says which form follows but the form itself: no flat form is as short as the number of a
+// function.
+template <class Fields>
+void get_statistics(Fields& f, GX_RASBANDINFO& band, bool is_client, int64_t most) {
+  int32_t first = 0, second = 0;
+  f(first);
+  if (!f.ok() || first == 0) return;
+  if (first < 0) return f.fail(kBadValue);
+  if (first > GxStatistics::BinFunction_EXPLICIT) {
+    band.update_mask |= 4;
+    return get_bytes(f, band.statistics, first, most);
+  }
+  f(second);
+  if (!f.ok()) return;
+  if (first != 1 || second <= 0) return get_request(f, band, first, second, most);
+  get_bytes(f, band.statistics, second, most);
+  if (f.ok() && is_client && !band.statistics->deserialize()) f.fail(kBadValue);
+}
+
+}  // namespace kob::raster_objects
+
+#endif  // KOB_CLIENT_PROTOCOL_RASTER_OBJECTS_H_
