@@ -36,6 +36,7 @@
 #include "kob/projection.h"
 #include "kob/query.h"
 #include "kob/raster.h"
+#include "kob/raster_query.h"
 #include "kob/registration.h"
 #include "kob/release.h"
 #include "kob/server.h"

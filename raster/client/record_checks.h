@@ -1,0 +1,30 @@
+// What the functions on the records of rasters have in common.
+#ifndef KOB_RASTER_CLIENT_RECORD_CHECKS_H_
+#define KOB_RASTER_CLIENT_RECORD_CHECKS_H_
+
+#include "client/base/system/date.h"
+#include "client/base/system/record_tags.h"
+
+namespace kob::raster {
+
+// Checks the record, then the places for results.
+template <class Record, class... Places>
+int32_t check(const Record* record, const Places*... places) {
+  if (int32_t status = record::check(record)) return status;
+  return (places && ...) ? int32_t{GXE_SUCCESS} : int32_t{GXE_NULL_POINTER};
+}
+
+// Seconds since 1970 in local time. All zero for 0 and less, which is no date.
+inline int32_t put_date(int64_t seconds, GX_TM* date) {
+  *date = {};
+  return seconds < 1 ? int32_t{GXE_SUCCESS} : GXS_localtime(&seconds, date);
+}
+
+// The classes throw what the functions of the flat interface give.
+inline void raise(int32_t status) {
+  if (status != GXE_SUCCESS) throw status;
+}
+
+}  // namespace kob::raster
+
+#endif  // KOB_RASTER_CLIENT_RECORD_CHECKS_H_
