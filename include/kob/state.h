@@ -2,6 +2,7 @@
 #ifndef KOB_STATE_H
 #define KOB_STATE_H
 
+#include "kob/date.h"
 #include "kob/types.h"
 
 typedef struct GX_STATEINFO {
@@ -54,5 +55,113 @@ typedef struct GX_VERSIONHISTORYINFO {
   WChar description[258];
   double date_upgraded; /* OLE date, or 0 */
 } GX_VERSIONHISTORYINFO;
+
+/*
+ * What the server tells of a state. Free ignores null; duplicate copies onto a live record. Ids
+ * above 2147483647 don't fit into the functions without 64.
+ */
+GX_API int32_t GX_stateinfo_create(GX_STATEINFO** state);
+GX_API int32_t GX_stateinfo_duplicate(const GX_STATEINFO* src_state, GX_STATEINFO* tgt_state);
+GX_API void GX_stateinfo_free(GX_STATEINFO* state);
+GX_API int32_t GX_stateinfo_get_id64(const GX_STATEINFO* state, int64_t* id);
+GX_API int32_t GX_stateinfo_get_id(const GX_STATEINFO* state, int32_t* id);
+GX_API int32_t GX_stateinfo_get_ownerW(const GX_STATEINFO* state, WChar* owner); /* 130 units */
+GX_API int32_t GX_stateinfo_get_owner(const GX_STATEINFO* state, char* owner);   /* 129 bytes */
+/* In local time. The closing time is all zero while the state is open. */
+GX_API int32_t GX_stateinfo_get_creation_time(const GX_STATEINFO* state, GX_TM* created_time);
+GX_API int32_t GX_stateinfo_get_closing_time(const GX_STATEINFO* state, GX_TM* closing_time);
+/* 1 or 0, or the status for what is no live record. */
+GX_API int32_t GX_stateinfo_is_open(const GX_STATEINFO* state);
+GX_API int32_t GX_stateinfo_get_parent64(const GX_STATEINFO* state, int64_t* parent_id);
+GX_API int32_t GX_stateinfo_get_parent(const GX_STATEINFO* state, int32_t* parent_id);
+/* The states from which it grew, the oldest first. */
+GX_API int32_t GX_stateinfo_get_lineage64(const GX_STATEINFO* state, int64_t** lineage,
+                                          int32_t* count);
+GX_API int32_t GX_stateinfo_get_lineage(const GX_STATEINFO* state, int32_t** lineage,
+                                        int32_t* count);
+GX_API void GX_stateinfo_free_lineage64(int32_t count, int64_t* lineage);
+GX_API void GX_stateinfo_free_lineage(int32_t count, int32_t* lineage);
+
+GX_API int32_t GX_statecompressinfo_create(GX_STATECOMPRESSINFO** compressinfo);
+GX_API int32_t GX_statecompressinfo_duplicate(const GX_STATECOMPRESSINFO* src_compressinfo,
+                                              GX_STATECOMPRESSINFO* tgt_compressinfo);
+GX_API void GX_statecompressinfo_free(GX_STATECOMPRESSINFO* compressinfo);
+GX_API int32_t GX_statecompressinfo_get_kob_id(const GX_STATECOMPRESSINFO* compressinfo,
+                                               int64_t* kob_id);
+GX_API int32_t GX_statecompressinfo_get_server_id(const GX_STATECOMPRESSINFO* compressinfo,
+                                                  int64_t* server_id);
+/* The number of states before and after. */
+GX_API int32_t GX_statecompressinfo_get_state_counts(const GX_STATECOMPRESSINFO* compressinfo,
+                                                     int64_t* start_count, int64_t* end_count);
+/* In local time; all zero when not set. */
+GX_API int32_t GX_statecompressinfo_get_times(const GX_STATECOMPRESSINFO* compressinfo,
+                                              GX_TM* start_time, GX_TM* end_time);
+GX_API int32_t GX_statecompressinfo_get_statusW(const GX_STATECOMPRESSINFO* compressinfo,
+                                                WChar* status); /* 20 units */
+GX_API int32_t GX_statecompressinfo_get_status(const GX_STATECOMPRESSINFO* compressinfo,
+                                               char* status); /* 20 bytes */
+GX_API int32_t GX_statecompressinfo_used_direct_connect(const GX_STATECOMPRESSINFO* compressinfo);
+
+/*
+ * The tree of states. 0 is the base state, its root, which is always there and can't be changed:
+ * what changes a state gives GXE_BASE_STATE for it. Records to fill are live ones.
+ */
+GX_API int32_t GX_state_open64(GX_CONNECTION* handle, int64_t state_id);
+GX_API int32_t GX_state_open(GX_CONNECTION* handle, int32_t state_id);
+GX_API int32_t GX_state_close64(GX_CONNECTION* handle, int64_t state_id);
+GX_API int32_t GX_state_close(GX_CONNECTION* handle, int32_t state_id);
+GX_API int32_t GX_state_delete64(GX_CONNECTION* handle, int64_t state_id);
+GX_API int32_t GX_state_delete(GX_CONNECTION* handle, int32_t state_id);
+/* A shared lock. */
+GX_API int32_t GX_state_lock64(GX_CONNECTION* handle, int64_t state_id);
+GX_API int32_t GX_state_lock(GX_CONNECTION* handle, int32_t state_id);
+GX_API int32_t GX_state_free_lock64(GX_CONNECTION* handle, int64_t state_id);
+GX_API int32_t GX_state_free_lock(GX_CONNECTION* handle, int32_t state_id);
+/* Puts the edits up to a state into the base tables. */
+GX_API int32_t GX_state_save_to_base64(GX_CONNECTION* handle, int64_t high_state_id,
+                                       int32_t commit_each_table);
+GX_API int32_t GX_state_save_to_base(GX_CONNECTION* handle, int32_t high_state_id,
+                                     int32_t commit_each_table);
+GX_API int32_t GX_state_create64(GX_CONNECTION* handle, const GX_STATEINFO* state,
+                                 int64_t parent_state_id, GX_STATEINFO* result_state);
+GX_API int32_t GX_state_create(GX_CONNECTION* handle, const GX_STATEINFO* state,
+                               int32_t parent_state_id, GX_STATEINFO* result_state);
+GX_API int32_t GX_state_new_edit64(GX_CONNECTION* handle, const GX_STATEINFO* state,
+                                   int64_t parent_state_id, GX_STATEINFO* result_state);
+GX_API int32_t GX_state_new_edit(GX_CONNECTION* handle, const GX_STATEINFO* state,
+                                 int32_t parent_state_id, GX_STATEINFO* result_state);
+GX_API int32_t GX_state_merge64(GX_CONNECTION* handle, int64_t parent_state_id,
+                                int64_t changes_state_id, GX_STATEINFO* merged_state);
+GX_API int32_t GX_state_merge(GX_CONNECTION* handle, int32_t parent_state_id,
+                              int32_t changes_state_id, GX_STATEINFO* merged_state);
+GX_API int32_t GX_state_get_info64(GX_CONNECTION* handle, int64_t state_id, GX_STATEINFO* state);
+GX_API int32_t GX_state_get_info(GX_CONNECTION* handle, int32_t state_id, GX_STATEINFO* state);
+GX_API int32_t GX_state_get_base_info64(GX_CONNECTION* handle, int64_t state_id,
+                                        GX_STATEINFO* state);
+GX_API int32_t GX_state_get_base_info(GX_CONNECTION* handle, int32_t state_id, GX_STATEINFO* state);
+GX_API int32_t GX_state_delete_range64(GX_CONNECTION* handle, int64_t low_state_id,
+                                       int64_t high_state_id);
+GX_API int32_t GX_state_delete_range(GX_CONNECTION* handle, int32_t low_state_id,
+                                     int32_t high_state_id);
+GX_API int32_t GX_state_trim_tree64(GX_CONNECTION* handle, int64_t low_state_id,
+                                    int64_t high_state_id);
+GX_API int32_t GX_state_trim_tree(GX_CONNECTION* handle, int32_t low_state_id,
+                                  int32_t high_state_id);
+
+/* Takes out of the tree what no version needs. Option 2 does it for one table. */
+GX_API int32_t GX_state_compress_tree(GX_CONNECTION* handle);
+GX_API int32_t GX_state_compress_tree_with_options(GX_CONNECTION* handle, int32_t options,
+                                                   const WChar* table);
+/* The result type is 1 or 2. */
+GX_API int32_t GX_state_tree_get_compress_info(GX_CONNECTION* handle, int32_t result_type,
+                                               GX_STATECOMPRESSINFO* compressinfo);
+
+/* The states that a condition on the server's table chooses, or all. None leaves the list as it
+ * was. */
+GX_API int32_t GX_state_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
+                                       GX_STATEINFO*** state_list, int32_t* count);
+GX_API int32_t GX_state_get_info_list(GX_CONNECTION* handle, const char* where_clause,
+                                      GX_STATEINFO*** state_list, int32_t* count);
+GX_API void GX_state_free_info_list(int32_t count, GX_STATEINFO** state_list);
 
 #endif

@@ -1,0 +1,57 @@
+// Lists of records that a server answers with.
+#ifndef KOB_CLIENT_VERSION_LISTS_H_
+#define KOB_CLIENT_VERSION_LISTS_H_
+
+#include "client/connection/record_list.h"
+#include "client/connection/request.h"
+
+namespace kob {
+
+template <class Record>
+struct RecordReader {
+  int32_t (*read_list)(CHANLSYS*, Record*, int32_t*);
+  int32_t (*read_one)(CHANLSYS*, Record*);
+  void (*initialize)(Record*);
+  // For lists that are more than their records one after the other: takes one off the channel.
+  int32_t (*skip_list)(CHANLSYS*) = nullptr;
+  void (*free_contents)(Record*) = nullptr;  // what the reader gave each record
+};
+
+// Sends the command and reads the list behind its answer. Without records, the caller's pointer
+// stays as it was; so it does after a failure, with a count of 0.
+template <class Record, class... Parts>
+int32_t get_records(Request& r, const RecordReader<Record>& reader, Record*** result,
+                    int32_t* count, Command command, const Parts&... parts) {
+  *count = 0;
+  int32_t size = 0;
+  if (int32_t status = r.call(command, parts..., out(&size))) return status;
+  if (size < 1) return GXE_SUCCESS;
+  auto list = make_record_list<Record>(size);
+  if (!list) {
+    if (reader.skip_list) return reader.skip_list(r.channel()) ? GXE_NETWORK_IO : GXE_OUT_OF_MEMORY;
+    Record scratch{};
+    return receive_records(r.channel(), list.get(), size, reader.read_list, reader.read_one,
+                           &scratch);
+  }
+  for (int32_t i = 0; i < size; ++i) reader.initialize(list.get()[i]);
+  int32_t got = size;
+  const int32_t status = reader.read_list(r.channel(), *list.get(), &got);
+  if (status == kNoMemory) return GXE_OUT_OF_MEMORY;
+  // The count comes twice, and the callers free by the first.
+  if (status || got != size) {
+    for (int32_t i = 0; reader.free_contents && i < got; ++i) reader.free_contents(list.get()[i]);
+    return GXE_NETWORK_IO;
+  }
+  *result = list.release();
+  *count = size;
+  return GXE_SUCCESS;
+}
+
+template <class Record>
+void free_records(int32_t count, Record** list) {
+  if (count > 0) std::free(list);
+}
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_VERSION_LISTS_H_
