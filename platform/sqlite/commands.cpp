@@ -413,7 +413,7 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::GetAllUsersList, refuse},
       {Command::GetAllVersionLocks, refuse},
       {Command::GetInstanceStatus, refuse},
-      {Command::InstanceControl, refuse_number},
+      {Command::InstanceControl, refuse<int32_t>},
       {Command::InstanceGetList, refuse},
   };
   return table;
