@@ -60,6 +60,7 @@
 #include "kob/table_metadata.h"
 #include "kob/trace.h"
 #include "kob/types.h"
+#include "kob/view.h"
 #include "kob/xml.h"
 
 #endif

@@ -1,5 +1,6 @@
 // Extensions of SQLite, which are loaded by SQL (include/kob/connection_session.h).
 #include "client/base/system/connect_string.h"
+#include "client/base/system/names.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/connection_session.h"
@@ -9,15 +10,6 @@ namespace kob {
 namespace {
 
 constexpr size_t kMaxLibrary = 512, kMaxEntry = 32;
-
-Text as_literal(TextView text) {
-  Text literal = u"'";
-  for (const WChar unit : text) {
-    if (unit == u'\'') literal += unit;
-    literal += unit;
-  }
-  return literal += u'\'';
-}
 
 int32_t load(GX_CONNECTION* handle, const WChar* library, const WChar* entry) {
   return request(handle, [&](Request& r) -> int32_t {

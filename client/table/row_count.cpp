@@ -65,12 +65,6 @@ struct Names {
   Text full, owner, table;
 };
 
-Text as_literal(TextView text) {
-  Text literal = u"'";
-  for (const WChar unit : text) literal.append(unit == u'\'' ? 2 : 1, unit);
-  return literal += u'\'';
-}
-
 // Empty for a DBMS that remembers nothing.
 Text estimate(int32_t dbms, const Names& names) {
   const Text owner = as_literal(names.owner), table = as_literal(names.table);

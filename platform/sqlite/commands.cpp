@@ -23,6 +23,7 @@
 #include "platform/sqlite/table_columns.h"
 #include "platform/sqlite/table_metadata.h"
 #include "platform/sqlite/tables.h"
+#include "platform/sqlite/views.h"
 
 namespace kob::sqlite {
 namespace {
@@ -278,6 +279,12 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::TableRenameColumn, rename_column},
       {Command::TableGetColumnList, list_columns},
       {Command::DbmsTableMetadataGet, get_table_metadata},
+      {Command::TableCreateView, create_view},
+      {Command::DbmsTableGetViewDefinition, get_view_definition},
+      {Command::DbmsViewGetBaseLyrName, get_base_layer},
+      {Command::TableCreateIMVView, refuse<Text, Text>},
+      {Command::TableDeleteIMVView, refuse<Text>},
+      {Command::MaterializedViewCreate, refuse<Text, Text>},
       {Command::DbmsTableCreateWithMetadata, create_table_with_metadata},
       {Command::TableCreateLongIndex, create_index},
       {Command::TableCreateIndexes, create_indexes},

@@ -116,4 +116,13 @@ std::string quoted(std::u16string_view name) {
   return result + '"';
 }
 
+std::u16string from_utf8(std::string_view text) {
+  std::u16string wide(text.size() + 1, u'\0');
+  int32_t length = 0;
+  GXS_wstrfromUTF8(wide.data(), static_cast<int32_t>(wide.size()), text.data(),
+                   static_cast<int32_t>(text.size()), &length);
+  wide.resize(static_cast<size_t>(length));
+  return wide;
+}
+
 }  // namespace kob::sqlite

@@ -109,6 +109,7 @@ std::string quoted(std::u16string_view name);
 std::string to_utf8(std::u16string_view text);
 // SQL does not tell upper from lower case.
 bool is_same_name(std::u16string_view a, std::u16string_view b);
+std::u16string from_utf8(std::string_view text);
 
 }  // namespace kob::sqlite
 

@@ -185,6 +185,13 @@ std::string expression_of(std::string_view column) {
   return "";
 }
 
+std::string query_of_view(std::string_view sql) {
+  Tokens token(sql);
+  while (token && !token.is("AS")) token.skip();
+  if (token) token.next();
+  return std::string(token ? sql.substr(token.begin()) : sql);
+}
+
 int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefinition& definition,
                         const std::string& to, const std::string& from) {
   const std::string made = "\"kob_new_table\"", old = quoted(table),

@@ -35,6 +35,9 @@ std::string with_type(std::string_view column, const std::string& type, bool all
 // Of a computed column; else empty.
 std::string expression_of(std::string_view column);
 
+// What stands behind the AS of a CREATE VIEW.
+std::string query_of_view(std::string_view sql);
+
 // The columns `to` get what `from` gives for each old row. Rows without an INTEGER PRIMARY KEY get
 // new ids, of which the spatial indexes must be told: fill_indexes().
 int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefinition& definition,

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/wide_string.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "platform/shape/tq.h"
@@ -27,15 +26,6 @@ std::u16string value_of(std::u16string text) {
   text = text.substr(1, text.size() - 2);
   for (size_t i = 0; (i = text.find(u"''", i)) != text.npos; ++i) text.erase(i, 1);
   return text;
-}
-
-std::u16string from_utf8(const std::string& text) {
-  std::u16string wide(text.size() + 1, u'\0');
-  int32_t length = 0;
-  GXS_wstrfromUTF8(wide.data(), static_cast<int32_t>(wide.size()), text.data(),
-                   static_cast<int32_t>(text.size()), &length);
-  wide.resize(static_cast<size_t>(length));
-  return wide;
 }
 
 struct Described {

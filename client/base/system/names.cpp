@@ -86,6 +86,12 @@ Text as_identifiers(TextView name, int32_t dbms) {
   return quoted + u'"';
 }
 
+Text as_literal(TextView text) {
+  Text literal = u"'";
+  for (const WChar unit : text) literal.append(unit == u'\'' ? 2 : 1, unit);
+  return literal += u'\'';
+}
+
 QualifiedName split_name(TextView name) {
   QualifiedName parts;
   const size_t dot = find_last_unquoted(name, u'.');

@@ -26,6 +26,8 @@ size_t find_last_unquoted(TextView text, WChar unit);
 // connect_string.h). Names of the usual kind stand as they are: in quotes some databases tell their
 // letters' case. SQLite does not, nor has it qualified names.
 Text as_identifiers(TextView name, int32_t dbms);
+// A text in single quotes.
+Text as_literal(TextView text);
 
 }  // namespace kob
 

@@ -1,0 +1,200 @@
+// What hangs on a table or a view, asked for by SQL.
+#include <algorithm>
+#include <memory>
+
+#include "client/base/system/connect_string.h"
+#include "client/base/system/text_list.h"
+#include "client/base/system/wide_string.h"
+#include "client/connection/dbms_id.h"
+#include "client/stream/sql_question.h"
+#include "client/table/row_count.h"
+#include "client/table/table_name_checks.h"
+#include "client/trace/traced.h"
+#include "kob/connection_names.h"
+#include "kob/connection_user.h"
+#include "kob/table.h"
+#include "kob/view.h"
+
+namespace kob {
+namespace {
+
+struct TableParts {
+  Text owner, table;
+};
+
+int32_t split(GX_CONNECTION* handle, const WChar* name, TableParts* parts) {
+  WChar database[129] = {}, owner[129] = {}, table[160] = {}, column[129] = {};
+  const int32_t status =
+      GX_table_parse_qualified_nameW(handle, name, database, owner, table, column, 0);
+  *parts = {owner, table};
+  return status;
+}
+
+// --- Views above a table ---
+
+// One view with its owner in each row. Names are registered with the quotes that they need in SQL.
+Text dependent_views(const TableParts& of) {
+  return u"SELECT distinct kobreg.owner as owner, kobreg.table_name as viewname FROM pg_depend d "
+         u"JOIN pg_rewrite r on d.objid = r.oid JOIN pg_class c on r.ev_class = c.oid JOIN "
+         u"pg_namespace n on c.relnamespace = n.oid JOIN pg_class t on d.refobjid = t.oid JOIN "
+         u"kob.KOB_table_registry kobreg on n.nspname = regexp_replace(regexp_replace("
+         u"kobreg.owner, '^\"', ''),'\"$', '') AND c.relname = kobreg.table_name WHERE t.relname "
+         u"= " +
+         as_literal(of.table) + u" AND n.nspname = " + as_literal(of.owner) +
+         u" AND c.relkind in ('v', 'm')";
+}
+
+int32_t add_views(GX_CONNECTION* handle, const Text& of, std::vector<Text>* views) {
+  TableParts parts;
+  if (int32_t status = split(handle, of.c_str(), &parts)) return status;
+  OwnStream stream;
+  int32_t status = run_question(handle, dependent_views(parts).c_str(), &stream);
+  while (!status && !(status = GX_stream_fetch(stream.get()))) {
+    WChar owner[420] = {}, name[420] = {};
+    if (int32_t failed = GX_stream_get_stringW(stream.get(), 1, owner)) return failed;
+    if (int32_t failed = GX_stream_get_stringW(stream.get(), 2, name)) return failed;
+    const Text found = Text(owner) + u"." + name;
+    if (equal_ignoring_case(parts.owner + u"." + parts.table, found)) continue;
+    // Two ways can lead to a view, which is there only once.
+    if (std::ranges::find(*views, found) == views->end()) views->push_back(found);
+  }
+  return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+}
+
+int32_t get_views(GX_CONNECTION* handle, const WChar* table, int32_t* count, WChar*** list) {
+  return request(handle, [&](Request&) -> int32_t {
+    constexpr size_t kRoom = 421;
+    if (!table || !count || !list) return GXE_NULL_POINTER;
+    *count = 0;
+    *list = nullptr;
+    int32_t dbms = 0;
+    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+    if (dbms != kPostgresql) return GXE_SUCCESS;
+    if (int32_t status = check_table_name(table)) return status;
+    std::vector<Text> views;
+    if (int32_t status = add_views(handle, table, &views)) return status;
+    const size_t directly = views.size();
+    for (size_t i = 0; i < views.size(); ++i)
+      if (int32_t status = add_views(handle, Text(views[i]), &views)) return status;
+    // Those that hang on others come first: that is the order in which they can be dropped.
+    if (views.size() > directly) std::ranges::reverse(views);
+    return give_texts(views, count, list, kRoom);
+  });
+}
+
+// --- Anything that hangs on a table ---
+
+// The number of dependent objects; empty where there are none to ask for.
+int32_t dependency_question(GX_CONNECTION* handle, const WChar* table, const TableParts& parts,
+                            Text* sql) {
+  constexpr int32_t kWithFunction = 109504;
+  int32_t dbms = 0;
+  if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+  const Text owner = as_literal(parts.owner), name = as_literal(parts.table);
+  if (dbms == kOracle) {
+    int32_t has_tables = 0;
+    if (int32_t status = GX_connection_is_mvl(handle, &has_tables)) return status;
+    if (has_tables && handle->state->instance_release.release >= kWithFunction)
+      *sql = u"SELECT CAST(kob.kob_util.get_table_dependent_objects(" + owner + u", " + name +
+             u") AS NUMBER(10)) as fkey_count FROM DUAL";
+  } else if (dbms == kSqlServer) {
+    const Text whole = as_literal(table);
+    *sql =
+        u"select SUM(cnt) total_count from ( select count(*) cnt from "
+        u"sys.dm_sql_referencing_entities (" +
+        whole +
+        u", 'OBJECT') inner join sys.sql_modules m on referencing_id = m.object_id where "
+        u"m.is_schema_bound = 1 UNION ALL select count(*) cnt from sys.foreign_keys where "
+        u"referenced_object_id = OBJECT_ID(" +
+        whole + u")) a";
+  } else if (dbms == kHana) {
+    *sql =
+        u"SELECT TO_INT(COUNT(*)) FROM PUBLIC.OBJECT_DEPENDENCIES WHERE BASE_SCHEMA_NAME = "
+        u"UPPER(" +
+        owner + u") AND BASE_OBJECT_NAME = UPPER(" + name + u") AND DEPENDENCY_TYPE = 5";
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t verify_dependency(GX_CONNECTION* handle, const WChar* table) {
+  return request(handle, [&](Request&) -> int32_t {
+    if (int32_t status = check_table_name(table)) return status;
+    TableParts parts;
+    if (int32_t status = split(handle, table, &parts)) return status;
+    if (parts.owner.empty()) {
+      WChar user[130] = {};
+      if (int32_t status = GX_connection_get_user_nameW(handle, user)) return status;
+      parts.owner = user;
+    }
+    Text sql;
+    if (int32_t status = dependency_question(handle, table, parts, &sql)) return status;
+    int64_t count = 0;
+    if (int32_t status = sql.empty() ? 0 : GXS_table_read_row_count(handle, sql.c_str(), &count))
+      return status;
+    return count > 0 ? GXE_DEPENDENTS_EXIST : GXE_SUCCESS;
+  });
+}
+
+// --- Queries for views that store their rows ---
+
+// Tries the query in a statement that is only prepared. Snowflake makes the view at once.
+int32_t validate(GX_CONNECTION* handle, const WChar* view_name, const WChar* query) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!query) return GXE_NULL_POINTER;
+    int32_t dbms = 0;
+    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+    if (dbms != kBigquery && dbms != kRedshift && dbms != kSnowflake) return GXE_NOT_IMPLEMENTED;
+    WChar name[420] = u"____ovra_test_materialized_view_name____";
+    if (view_name) {
+      WChar database[129] = {}, owner[129] = {}, table[160] = {}, column[129] = {};
+      if (int32_t status =
+              GX_table_parse_qualified_nameW(handle, view_name, database, owner, table, column, 0))
+        return status;
+      if (int32_t status =
+              GX_table_make_qualified_nameW(handle, database, owner, table, nullptr, name))
+        return status;
+    }
+    const bool needs_quotes = dbms == kBigquery && *name != u'`';
+    if (view(name).find(u'`', 1) != TextView::npos && needs_quotes) return GXE_INVALID_PARAMETER;
+    const Text named = needs_quotes        ? u"`" + Text(name) + u"`"
+                       : dbms == kBigquery ? Text(name)
+                                           : as_identifiers(name, dbms);
+    GX_STREAM* made = nullptr;
+    if (int32_t status = GX_stream_create(handle, &made)) return status;
+    OwnStream stream(made);
+    const int32_t status = GX_stream_prepare_sqlW(
+        made, (u"CREATE MATERIALIZED VIEW " + named + u" AS " + query).c_str());
+    if (status) {
+      const auto error = std::make_unique<GX_ERROR>();
+      if (!GX_stream_get_ext_errorW(made, error.get())) r.connection().error = *error;
+    }
+    stream.reset();
+    if (dbms == kSnowflake)
+      run_question(handle, (u"DROP MATERIALIZED VIEW " + named).c_str(), &stream);
+    return status;
+  });
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_table_get_registered_views_of_table(GX_CONNECTION* handle, const WChar* table,
+                                               int32_t* count, WChar*** view_list) {
+  return TRACED("GX_table_get_registered_views_of_table",
+                get_views(handle, table, count, view_list), ADR(handle), IN(table), OUT(count),
+                OUT_EACH(*view_list, *count));
+}
+void GX_table_free_registered_views(int32_t count, WChar** view_list) {
+  TRACED("GX_table_free_registered_views", free_texts(count, view_list), IN(count), ADR(view_list));
+}
+int32_t GX_table_verify_exists_hard_dependency(GX_CONNECTION* handle, const WChar* table) {
+  return TRACED("GX_table_verify_exists_hard_dependency", verify_dependency(handle, table),
+                ADR(handle), IN(table));
+}
+int32_t GX_query_validate_for_materialized_view(GX_CONNECTION* handle, const WChar* view_name,
+                                                const WChar* query) {
+  return TRACED("GX_query_validate_for_materialized_view", validate(handle, view_name, query),
+                ADR(handle), IN(view_name), IN(query));
+}

@@ -1,0 +1,88 @@
+#include "platform/sqlite/views.h"
+
+#include <cstdlib>
+#include <vector>
+
+#include "client/protocol/construct_record.h"
+#include "platform/sqlite/layers.h"
+#include "platform/sqlite/streams.h"
+#include "platform/sqlite/table_definition.h"
+#include "platform/sqlite/tables.h"
+
+namespace kob::sqlite {
+namespace {
+
+struct Construct {
+  explicit Construct(Session& s) {
+    if (!s.is_lost()) s.check(CH_read_construct(s.channel(), &record));
+  }
+  ~Construct() {
+    std::free(record.tables);
+    std::free(record.where);
+  }
+  Construct(const Construct&) = delete;
+  GX_SQL_CONSTRUCT record{};
+};
+
+std::vector<std::u16string> read_columns(Session& s, int16_t count) {
+  std::vector<std::u16string> names;
+  for (int16_t i = 0; i < count && !s.is_lost(); ++i) names.push_back(s.read_dynamic_text());
+  return names;
+}
+
+template <class List, class ToSql>
+std::string joined(const List& names, ToSql&& to_sql) {
+  std::string sql;
+  for (const auto& name : names) sql += (sql.empty() ? "" : ", ") + to_sql(name);
+  return sql;
+}
+
+int32_t create(Session& s, const std::u16string& view, const std::vector<std::u16string>& names,
+               const std::vector<std::u16string>& columns, const GX_SQL_CONSTRUCT& from) {
+  if (exists(s, view)) return GXE_TABLE_EXISTS;
+  const std::vector<std::u16string> tables(from.tables, from.tables + from.num_tables);
+  std::string sql = "CREATE VIEW " + quoted(view);
+  if (!names.empty()) sql += " (" + joined(names, quoted) + ")";
+  sql += " AS SELECT " + joined(columns, column_sql) + " FROM " + joined(tables, table_sql);
+  if (from.where && *from.where) sql += " WHERE " + to_utf8(from.where);
+  Statement statement = s.database.prepare(sql);
+  if (!statement.ok() || !statement.run()) return s.dbms_error();
+  // SQLite looks at the query only when the view is read.
+  return s.database.prepare("SELECT * FROM " + quoted(view)).ok() ? int32_t{GXE_SUCCESS}
+                                                                  : s.dbms_error();
+}
+
+}  // namespace
+
+void create_view(Session& s) {
+  const std::u16string view = s.read_dynamic_text();
+  const auto num_names = s.read<int16_t>(), num_columns = s.read<int16_t>();
+  const std::vector<std::u16string> names = read_columns(s, num_names),
+                                    columns = read_columns(s, num_columns);
+  const Construct from(s);
+  if (!s.is_lost()) s.answer(s.whole([&] { return create(s, view, names, columns, from.record); }));
+}
+
+void get_view_definition(Session& s) {
+  const std::u16string view = s.read_dynamic_text();
+  Statement row = s.database.prepare(
+      "SELECT sql FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
+  if (!row.bind(1, view).step()) return s.answer(GXE_TABLE_NOT_FOUND);
+  const std::u16string query = from_utf8(query_of_view(to_utf8(row.text(0))));
+  s.answer(GXE_SUCCESS);
+  if (!s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), query.c_str()));
+}
+
+void get_base_layer(Session& s) {
+  const std::u16string view = s.read_dynamic_text();
+  const Statement row = s.database.prepare("SELECT * FROM " + quoted(view));
+  if (!row.ok()) return s.answer(s.dbms_error());
+  for (int i = 0; i < sqlite3_column_count(row.get()); ++i) {
+    const auto* table = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), i));
+    const auto* column = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), i));
+    if (table && column && find_layer(s, table, column)) return s.answer(GXE_SUCCESS, u"", table);
+  }
+  s.answer(GXE_LAYER_NOT_FOUND);
+}
+
+}  // namespace kob::sqlite

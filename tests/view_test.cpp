@@ -1,0 +1,85 @@
+// Views on SQLite.
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <string>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class Views : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE city (id INTEGER PRIMARY KEY, \"name, full\" varchar(30), land "
+                  "int32)"),
+              GXE_SUCCESS);
+    ASSERT_EQ(run("CREATE TABLE land (id INTEGER PRIMARY KEY, name varchar(30))"), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO city VALUES (1, 'Köln', 7)"), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO land VALUES (7, 'NRW')"), GXE_SUCCESS);
+  }
+  int32_t create(const char* view, const char* column, const char* where, const char* name) {
+    char city[] = "city", land[] = "land", condition[200];
+    char* tables[] = {city, land};
+    strcpy(condition, where);
+    const GX_SQL_CONSTRUCT_A from = {2, tables, condition};
+    const char *columns[] = {"land.name", column}, *names[] = {"land", name};
+    return GX_table_create_view(handle_, view, 2, 2, name ? names : nullptr, columns, &from);
+  }
+};
+
+TEST_F(Views, ShowTheirTables) {
+  EXPECT_EQ(create("v", "city.name, full", "city.land = land.id", "größe"), GXE_SUCCESS);
+  EXPECT_EQ(create("V", "city.id", "1", nullptr), GXE_TABLE_EXISTS);
+  EXPECT_EQ(create("w", "city.missing", "1", nullptr), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(create("w", "city.id", "city.land = land.id", nullptr), GXE_SUCCESS);
+
+  char *text = nullptr, value[31];
+  EXPECT_EQ(GX_table_get_view_definition(handle_, "v", &text), GXE_SUCCESS);
+  EXPECT_THAT(text, testing::MatchesRegex("SELECT .* FROM .* WHERE city.land = land.id"));
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT \"größe\" FROM v"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_string(stream_, 1, value), GXE_SUCCESS);
+  EXPECT_STREQ(value, "Köln");
+  GX_table_free_view_definition(text);
+  EXPECT_EQ(GX_table_get_view_definition(handle_, "city", &text), GXE_TABLE_NOT_FOUND);
+}
+
+TEST_F(Views, TellTheLayerThatTheyShow) {
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT * FROM city"), GXE_SUCCESS);
+  WChar owner[129], table[160];
+  EXPECT_EQ(GX_view_get_base_layer_name(handle_, u"v", owner, table), GXE_LAYER_NOT_FOUND);
+  GX_LAYERINFO* layer = nullptr;
+  GX_COORDREF* coordref = nullptr;
+  ASSERT_EQ(GX_coordref_create(&coordref), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_xy(coordref, -400, -400, 1e6), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_create(coordref, &layer), GXE_SUCCESS);
+  layer->eflags = GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK;
+  std::u16string_view(u"city").copy(layer->table, 159);
+  std::u16string_view(u"shape").copy(layer->spatial_column, 127);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+  GX_coordref_free(coordref);
+  EXPECT_EQ(GX_view_get_base_layer_name(handle_, u"v", owner, table), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(table), u"city");
+  EXPECT_EQ(*owner, 0);
+}
+
+TEST_F(Views, WithVersionsOrStoredRowsAreRefused) {
+  int32_t count = -1;
+  WChar** views = nullptr;
+  EXPECT_EQ(GX_table_get_registered_views_of_table(handle_, u"city", &count, &views), GXE_SUCCESS);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(GX_table_verify_exists_hard_dependency(handle_, u"city"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_create_mv_view(handle_, " ", "v"), GXE_TABLE_NOT_REGISTERED);
+  EXPECT_EQ(GX_table_create_mv_view(handle_, "city", " "), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_table_create_mv_view(handle_, "city", "v"), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_table_delete_mv_view(handle_, "city"), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_query_create_as_materialized_view(handle_, u"v", u"SELECT 1"), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_query_validate_for_materialized_view(handle_, nullptr, u"SELECT 1"),
+            GXE_NOT_IMPLEMENTED);
+}
+
+}  // namespace
