@@ -137,10 +137,8 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
 }
 
 int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name) {
-  const std::string wanted = to_utf8(name);
   for (size_t i = 0; i < columns.size(); ++i)
-    if (sqlite3_stricmp(to_utf8(columns[i].name).c_str(), wanted.c_str()) == 0)
-      return static_cast<int>(i);
+    if (is_same_name(columns[i].name, name)) return static_cast<int>(i);
   return -1;
 }
 
