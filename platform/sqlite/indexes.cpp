@@ -144,6 +144,7 @@ void delete_index(Session& s) {
 
 void describe_indexes(Session& s) {
   const std::u16string table = s.read_dynamic_text();
+  s.database.notice_changed_tables();
   const Statement found = s.database.prepare("SELECT 1 FROM " + quoted(table));
   if (!found.ok()) return s.answer(s.dbms_error());
   std::vector<Index> indexes = indexes_of(s, table);

@@ -48,6 +48,7 @@ int32_t create(Session& s, const std::u16string& view, const std::vector<std::u1
   Statement statement = s.database.prepare(sql);
   if (!statement.ok() || !statement.run()) return s.dbms_error();
   // SQLite looks at the query only when the view is read.
+  s.database.notice_changed_tables();
   return s.database.prepare("SELECT * FROM " + quoted(view)).ok() ? int32_t{GXE_SUCCESS}
                                                                   : s.dbms_error();
 }
@@ -75,12 +76,15 @@ void get_view_definition(Session& s) {
 
 void get_base_layer(Session& s) {
   const std::u16string view = s.read_dynamic_text();
+  s.database.notice_changed_tables();
   const Statement row = s.database.prepare("SELECT * FROM " + quoted(view));
   if (!row.ok()) return s.answer(s.dbms_error());
   for (int i = 0; i < sqlite3_column_count(row.get()); ++i) {
-    const auto* table = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), i));
+    const auto* name = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), i));
     const auto* column = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), i));
-    if (table && column && find_layer(s, table, column)) return s.answer(GXE_SUCCESS, u"", table);
+    if (!name || !column) continue;
+    const std::u16string table = name;  // the next statement may take its place
+    if (find_layer(s, table, column)) return s.answer(GXE_SUCCESS, u"", table.c_str());
   }
   s.answer(GXE_LAYER_NOT_FOUND);
 }
