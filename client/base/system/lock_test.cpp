@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 namespace {
@@ -31,11 +32,13 @@ TEST(Lock, TellsWhoHoldsItAndWhetherTheOwnerEnded) {
 
 TEST(Lock, AWaitingThreadTakesOverFromOneThatEnds) {
   kob::OwnedLock lock;
+  std::promise<void> is_taken;
   std::thread owner([&] {
     lock.lock();
+    is_taken.set_value();
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   });
-  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  is_taken.get_future().wait();
   EXPECT_EQ(lock.lock(), kob::OwnedLock::Taken::kAbandoned);
   owner.join();
 }
