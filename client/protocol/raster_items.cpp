@@ -140,13 +140,15 @@ void take_over(GX_RASBANDINFO& band, const GX_RASBANDINFO& read) {
   band = taken;
 }
 
-int32_t write_bands(CHANLSYS* channel, std::span<const GX_RASBANDINFO> bands, bool with_objects) {
+// Lists have their count in front.
+int32_t write_bands(CHANLSYS* channel, std::span<const GX_RASBANDINFO> bands, bool counted,
+                    bool with_objects) {
   auto count = static_cast<int32_t>(bands.size());
   return on_transport(
       channel,
       [&](XDR* xdr) {
         int32_t status = write_xdr(xdr, [&](XdrFields& f) {
-          f(count);
+          if (counted) f(count);
           for (const GX_RASBANDINFO& band : bands) {
             GX_RASBANDINFO sent = with_marks(band);
             code_band(f, sent, with_objects);
@@ -157,7 +159,7 @@ int32_t write_bands(CHANLSYS* channel, std::span<const GX_RASBANDINFO> bands, bo
         return status;
       },
       [&](CMEM_END& end) -> int32_t {
-        if (!end.post(count)) return GXE_NETWORK_IO;
+        if (counted && !end.post(count)) return GXE_NETWORK_IO;
         for (const GX_RASBANDINFO& band : bands) {
           const GX_RASBANDINFO sent = with_marks(band);
           if (!end.post(&sent, with_objects ? sizeof sent : kWithoutObjects)) return GXE_NETWORK_IO;
@@ -167,7 +169,7 @@ int32_t write_bands(CHANLSYS* channel, std::span<const GX_RASBANDINFO> bands, bo
       });
 }
 
-int32_t read_bands(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, int32_t* count,
+int32_t read_bands(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, bool counted, int32_t* count,
                    bool with_objects) {
   const auto has_room = [&] { return *count >= 0 && size_t(*count) <= room.size(); };
   return on_transport(
@@ -175,7 +177,7 @@ int32_t read_bands(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, int32_t* c
       [&](XDR* xdr) {
         std::vector<GX_RASBANDINFO> read;
         int32_t status = read_xdr(xdr, [&](XdrFields& f) {
-          f(*count);
+          if (counted) f(*count);
           if (!f.ok() || !has_room()) return f.fail(GXE_FAILED);
           read.resize(*count);
           for (GX_RASBANDINFO& band : read) code_band(f, band, with_objects);
@@ -187,7 +189,7 @@ int32_t read_bands(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, int32_t* c
         return status;
       },
       [&](CMEM_END& end) -> int32_t {
-        if (!end.take(*count) || !has_room()) return GXE_NETWORK_IO;
+        if ((counted && !end.take(*count)) || !has_room()) return GXE_NETWORK_IO;
         for (GX_RASBANDINFO& band : room.first(*count)) {
           GX_RASBANDINFO read = band;
           if (!end.take(&read, with_objects ? sizeof read : kWithoutObjects)) return GXE_NETWORK_IO;
@@ -200,25 +202,48 @@ int32_t read_bands(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, int32_t* c
 
 }  // namespace
 
-int32_t CH_write_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t count) {
-  if (!speaks(channel, kScsuTexts)) return CH_write_rasterband_list_91(channel, bands, count);
-  show_write(channel, Item::kRasterbandList, bands, count);
+namespace {
+
+int32_t write_all(CHANLSYS* channel, std::span<GX_RASBANDINFO> bands, bool counted) {
+  show_write(channel, counted ? Item::kRasterbandList : Item::kRasterband, bands.data(),
+             static_cast<int64_t>(bands.size()));
   const bool with_objects = speaks(channel, kBandObjects);
-  const std::span list(bands, size_t(std::max(count, 0)));
-  const int32_t status = whole(channel, [&] { return write_bands(channel, list, with_objects); });
+  const int32_t status =
+      whole(channel, [&] { return write_bands(channel, bands, counted, with_objects); });
   if (status == GXE_SUCCESS && with_objects)
-    for (GX_RASBANDINFO& band : list) delete std::exchange(band.mvl_metadata, nullptr);
+    for (GX_RASBANDINFO& band : bands) delete std::exchange(band.mvl_metadata, nullptr);
   return status;
 }
 
+int32_t read_all(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, bool counted, int32_t* count) {
+  const int32_t status = whole(channel, [&] {
+    return read_bands(channel, room, counted, count, speaks(channel, kBandObjects));
+  });
+  if (status != GXE_SUCCESS) *count = 0;
+  show_read(channel, status, counted ? Item::kRasterbandList : Item::kRasterband, room.data(),
+            *count);
+  return status;
+}
+
+}  // namespace
+
+int32_t CH_write_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t count) {
+  if (!speaks(channel, kScsuTexts)) return CH_write_rasterband_list_91(channel, bands, count);
+  return write_all(channel, {bands, size_t(std::max(count, 0))}, true);
+}
 int32_t CH_read_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t* count) {
   if (!speaks(channel, kScsuTexts)) return CH_read_rasterband_list_91(channel, bands, count);
-  const std::span room(bands, size_t(std::max(*count, 0)));
-  const int32_t status = whole(
-      channel, [&] { return read_bands(channel, room, count, speaks(channel, kBandObjects)); });
-  if (status != GXE_SUCCESS) *count = 0;
-  show_read(channel, status, Item::kRasterbandList, bands, *count);
-  return status;
+  return read_all(channel, {bands, size_t(std::max(*count, 0))}, true, count);
+}
+
+int32_t kob::write_band(CHANLSYS* channel, GX_RASBANDINFO& band) {
+  if (!speaks(channel, kScsuTexts)) return CH_write_rasterband_91(channel, &band);
+  return write_all(channel, {&band, 1}, false);
+}
+int32_t kob::read_band(CHANLSYS* channel, GX_RASBANDINFO& band) {
+  if (!speaks(channel, kScsuTexts)) return CH_read_rasterband_91(channel, &band);
+  int32_t count = 1;
+  return read_all(channel, {&band, 1}, false, &count);
 }
 
 // --- Rasters ------------------------------------------------------------------------------------

@@ -20,6 +20,11 @@ KOB_DECLARE_LIST_91(rasterband, GX_RASBANDINFO, int32_t);
 // Bands with their objects, which the reader's records own. The writer's lose their metadata.
 GX_API int32_t CH_write_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t count);
 GX_API int32_t CH_read_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t* count);
+namespace kob {
+// The same for one.
+int32_t write_band(CHANLSYS* channel, GX_RASBANDINFO& band);
+int32_t read_band(CHANLSYS* channel, GX_RASBANDINFO& band);
+}  // namespace kob
 
 // The reader makes the constraint, to be given back with GXS_rasconstraint_free.
 GX_API int32_t CH_write_rasconstraint(CHANLSYS* channel, const GX_RASCONSTRAINT* constraint);

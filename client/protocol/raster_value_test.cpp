@@ -240,6 +240,16 @@ TEST(RasterbandList, IsAsThePeerReadsIt) {
       EXPECT_EQ(target.raster().bands[2].band_id, 12);
       EXPECT_EQ(std::u16string(target.raster().bands[1].band_name), u"red");
       EXPECT_EQ(target.raster().bands[0].colormap != nullptr, releases == Releases{});
+
+      GX_RASBANDINFO& read = target.raster().bands[1];
+      delete std::exchange(source.raster().bands[0].mvl_metadata, object("metadata"));
+      source.raster().bands[0].band_id = 99;
+      release_objects(read);
+      ASSERT_EQ(pair.exchange([&] { return write_band(pair.client, source.raster().bands[0]); },
+                              [&] { return read_band(pair.server, read); }),
+                0);
+      EXPECT_EQ(read.band_id, 99);
+      EXPECT_EQ(text(read.mvl_metadata), releases == Releases{} ? "metadata" : "none");
     }
   }
 }
