@@ -39,6 +39,7 @@
 #include "kob/raster_query.h"
 #include "kob/registration.h"
 #include "kob/release.h"
+#include "kob/roles.h"
 #include "kob/server.h"
 #include "kob/shape.h"
 #include "kob/shape_check.h"

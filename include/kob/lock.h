@@ -65,4 +65,15 @@ typedef struct GX_LOCKINFO {
   WChar object_database[130], object_owner[130], object_name[161], object_column[130];
 } GX_LOCKINFO;
 
+/*
+ * Locks that applications agree on among themselves, by a name, where the DBMS has such: Oracle,
+ * SQL Server, DB2, PostgreSQL and HANA. With others nothing happens, and the status is 0. Type and
+ * mode are 1 or 2, the timeout -1 or more; what they mean is the server's. Without a name it is a
+ * blank.
+ */
+GX_API int32_t GX_applock_get(GX_CONNECTION* connection, int32_t type, int32_t mode,
+                              int32_t timeout, const WChar* guid);
+GX_API int32_t GX_applock_release(GX_CONNECTION* connection, int32_t type, int32_t mode,
+                                  const WChar* guid);
+
 #endif

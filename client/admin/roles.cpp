@@ -1,0 +1,192 @@
+// The functions of include/kob/roles.h.
+#include "kob/roles.h"
+
+#include <cstdlib>
+
+#include "client/admin/role_sql.h"
+#include "client/base/system/connect_string.h"
+#include "client/connection/dbms_id.h"
+#include "client/stream/sql_question.h"
+#include "client/trace/traced.h"
+
+using namespace kob;
+
+namespace {
+
+constexpr size_t kMaxRole = 128, kMaxGrantee = 129, kMaxOptions = 2047;
+
+// Runs a statement without a result. What the DBMS says of a failure goes to the connection.
+int32_t run(Request& r, const Text& statement) {
+  OwnStream stream;
+  const int32_t status = run_question(r.handle(), statement.c_str(), &stream);
+  if (!status) return GX_stream_close(stream.get(), 1) ? GXE_FAILED : GXE_SUCCESS;
+  if (stream) {
+    const auto error = std::make_unique<GX_ERROR>();
+    if (!GX_stream_get_ext_errorW(stream.get(), error.get())) r.connection().error = *error;
+  }
+  return status;
+}
+
+// GXE_DBMS_OBJECT_EXISTS or GXE_OBJECT_NOT_FOUND, unless something went wrong.
+int32_t find(Request& r, const RoleSql& sql, TextView role) {
+  OwnStream stream;
+  int32_t status = run_question(r.handle(), sql.exists(role).c_str(), &stream);
+  if (!status) status = GX_stream_fetch(stream.get());
+  const bool is_missing =
+      status == GXE_STREAM_FINISHED || (status == GXE_DBMS_ERROR && sql.dbms == kSqlServer);
+  if (status && !is_missing) return status;
+  if (GX_stream_close(stream.get(), 1)) return GXE_FAILED;
+  return is_missing ? GXE_OBJECT_NOT_FOUND : GXE_DBMS_OBJECT_EXISTS;
+}
+
+int32_t check(Request& r, const WChar* role, RoleSql* sql) {
+  if (!role) return GXE_NULL_POINTER;
+  const bool is_blank = view(role).find_first_not_of(u' ') == TextView::npos;
+  if (is_blank || view(role).size() > kMaxRole) return GXE_BAD_LOGIN_USER;
+  if (int32_t status = GXS_get_dbms_id(r.handle(), &sql->dbms)) return status;
+  return sql->is_known() ? GXE_SUCCESS : GXE_NOT_IMPLEMENTED;
+}
+
+int32_t create(GX_CONNECTION* connection, const WChar* role, const WChar* options) {
+  return request(connection, [&](Request& r) -> int32_t {
+    RoleSql sql{};
+    if (int32_t status = check(r, role, &sql)) return status;
+    if (view(options).size() > kMaxOptions) return GXE_INVALID_PARAMETER;
+    const int32_t found = find(r, sql, role);
+    if (found != GXE_OBJECT_NOT_FOUND) return found;
+    clear(&r.connection().error);  // that there is none is no failure
+    const int32_t status = run(r, sql.create(role, view(options)));
+    return status == GXE_DBMS_ERROR ? int32_t{GXE_USER_NOT_CREATED} : status;
+  });
+}
+int32_t drop(GX_CONNECTION* connection, const WChar* role) {
+  return request(connection, [&](Request& r) -> int32_t {
+    RoleSql sql{};
+    if (int32_t status = check(r, role, &sql)) return status;
+    const int32_t found = find(r, sql, role);
+    return found == GXE_DBMS_OBJECT_EXISTS ? run(r, sql.drop(role)) : found;
+  });
+}
+
+int32_t check_grantees(int32_t count, const WChar* const* grantees, std::vector<TextView>* list) {
+  if (!grantees) return GXE_NULL_POINTER;
+  if (count < 1) return GXE_INVALID_PARAMETER;
+  for (int32_t i = 0; i < count; ++i) {
+    if (!grantees[i]) return GXE_NULL_POINTER;
+    const TextView name = grantees[i];
+    if (name.empty() || name.size() > kMaxGrantee) return GXE_INVALID_PARAMETER;
+    list->push_back(name);
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t read_version(Request& r, RoleSql* sql) {
+  if (sql->dbms != kSqlServer) return GXE_SUCCESS;
+  Text version;
+  const int32_t status =
+      ask_text(r, u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('ProductVersion'))", &version);
+  sql->version = std::atoi(narrow(version).value_or("").c_str());
+  return status;
+}
+
+// Oracle says so of a role that its grantee never had, which is what was wanted.
+bool was_not_granted(const Request& r, const RoleSql& sql) {
+  constexpr int32_t kNotGranted = 1951;
+  return sql.dbms == kOracle && r.connection().error.ext_error == kNotGranted;
+}
+
+template <class Statements>
+int32_t change(GX_CONNECTION* connection, const WChar* role, int32_t count,
+               const WChar* const* grantees, Statements&& statements) {
+  return request(connection, [&](Request& r) -> int32_t {
+    std::vector<TextView> list;
+    RoleSql sql{};
+    if (int32_t status = check_grantees(count, grantees, &list)) return status;
+    if (int32_t status = check(r, role, &sql)) return status;
+    if (int32_t status = read_version(r, &sql)) return status;
+    for (const Text& statement : statements(sql, list)) {
+      const int32_t status = run(r, statement);
+      if (status == GXE_DBMS_ERROR && was_not_granted(r, sql)) {
+        clear(&r.connection().error);
+      } else if (status) {
+        return status;
+      }
+    }
+    return GXE_SUCCESS;
+  });
+}
+
+template <class Call>
+int32_t call_wide_with(const char* role, int32_t count, const char* const* grantees, Call&& call) {
+  if (grantees && count < 1) return GXE_INVALID_PARAMETER;
+  return call_wide(
+      [&](const WChar* name) -> int32_t {
+        const WidenedArray names(count, grantees);
+        return names.status() ? names.status() : call(name, names.get());
+      },
+      NarrowText{role, kMaxRole, GXE_BAD_LOGIN_USER});
+}
+
+}  // namespace
+
+// The options may hold a password: the trace has only their address.
+int32_t GX_connection_create_roleW(GX_CONNECTION* connection, const WChar* rolename,
+                                   const WChar* role_options) {
+  return TRACED("GX_connection_create_role", create(connection, rolename, role_options),
+                ADR(connection).as("handle"), IN(rolename), ADR(role_options));
+}
+int32_t GX_connection_create_role(GX_CONNECTION* connection, const char* rolename,
+                                  const char* role_options) {
+  return call_wide(
+      [&](const WChar* role, const WChar* options) {
+        return GX_connection_create_roleW(connection, role, options);
+      },
+      NarrowText{rolename, kMaxRole, GXE_BAD_LOGIN_USER}, NarrowText{role_options, kMaxOptions});
+}
+
+int32_t GX_connection_drop_roleW(GX_CONNECTION* connection, const WChar* rolename) {
+  return TRACED("GX_connection_drop_role", drop(connection, rolename), ADR(connection).as("handle"),
+                IN(rolename));
+}
+int32_t GX_connection_drop_role(GX_CONNECTION* connection, const char* rolename) {
+  return call_wide([&](const WChar* role) { return GX_connection_drop_roleW(connection, role); },
+                   NarrowText{rolename, kMaxRole, GXE_BAD_LOGIN_USER});
+}
+
+int32_t GX_connection_grant_roleW(GX_CONNECTION* connection, const WChar* rolename,
+                                  int32_t num_grantees, const WChar* const* grantees,
+                                  int32_t admin_option) {
+  const auto statements = [&](const RoleSql& sql, const std::vector<TextView>& list) {
+    return sql.grant(rolename, list, admin_option);
+  };
+  return TRACED("GX_connection_grant_role",
+                change(connection, rolename, num_grantees, grantees, statements),
+                ADR(connection).as("handle"), IN(rolename), IN(num_grantees),
+                IN_EACH(grantees, num_grantees), IN_AS(bool, admin_option));
+}
+int32_t GX_connection_grant_role(GX_CONNECTION* connection, const char* rolename,
+                                 int32_t num_grantees, const char* const* grantees,
+                                 int32_t admin_option) {
+  return call_wide_with(rolename, num_grantees, grantees, [&](auto role, auto names) {
+    return GX_connection_grant_roleW(connection, role, num_grantees, names, admin_option);
+  });
+}
+
+int32_t GX_connection_revoke_roleW(GX_CONNECTION* connection, const WChar* rolename,
+                                   int32_t num_grantees, const WChar* const* grantees,
+                                   int32_t admin_option, int32_t cascade) {
+  const auto statements = [&](const RoleSql& sql, const std::vector<TextView>& list) {
+    return sql.revoke(rolename, list, admin_option, cascade);
+  };
+  return TRACED("GX_connection_revoke_role",
+                change(connection, rolename, num_grantees, grantees, statements),
+                ADR(connection).as("handle"), IN(rolename), IN(num_grantees),
+                IN_EACH(grantees, num_grantees), IN_AS(bool, admin_option), IN_AS(bool, cascade));
+}
+int32_t GX_connection_revoke_role(GX_CONNECTION* connection, const char* rolename,
+                                  int32_t num_grantees, const char* const* grantees,
+                                  int32_t admin_option, int32_t cascade) {
+  return call_wide_with(rolename, num_grantees, grantees, [&](auto role, auto names) {
+    return GX_connection_revoke_roleW(connection, role, num_grantees, names, admin_option, cascade);
+  });
+}
