@@ -26,6 +26,7 @@
 #include "client/protocol/open_messages.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/raster_record.h"
+#include "client/protocol/raster_value.h"
 #include "client/protocol/registration_record.h"
 #include "client/protocol/release_query.h"
 #include "client/protocol/release_record.h"
@@ -35,6 +36,7 @@
 #include "client/protocol/xml_record.h"
 #include "client/shape/feature/feature.h"
 #include "platform/shape/tq.h"
+#include "raster/data/band.h"
 #include "tests/support/channel_pair.h"
 
 namespace kob {
@@ -263,6 +265,22 @@ int32_t read_shorts(CHANLSYS* channel) {
   return read_short_array(channel, values, &count);
 }
 
+int32_t read_bands(CHANLSYS* channel) {
+  GX_RASBANDINFO bands[3]{};
+  int32_t count = 3;
+  const int32_t status = CH_read_rasterband_list(channel, bands, &count);
+  for (GX_RASBANDINFO& band : bands) raster::release_objects(band);
+  return status;
+}
+
+int32_t read_raster_value(CHANLSYS* channel) {
+  GX_RASTERATTR value{};
+  const int32_t status = read_raster(channel, value);
+  free_raster(value);
+  // The oldest peers send nothing.
+  return channel->release < 89001 ? int32_t{GXE_FAILED} : status;
+}
+
 // --- The readers --------------------------------------------------------------------------------
 
 struct Reader {
@@ -313,6 +331,8 @@ const Reader kReaders[] = {
     {"dynamic_astring", read_dynamic<CH_read_dynamic_astring>},
     {"blob_segment", read_segment},
     {"short_array", read_shorts},
+    {"rasterband_list", read_bands},
+    {"raster_value", read_raster_value},
     {"column_def", read_array<CH_read_column_def>},
     {"column_def_91", read_array<CH_read_column_def_91>},
     {"index_def", read_indexes},

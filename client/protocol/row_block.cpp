@@ -440,12 +440,6 @@ void put_value(Fields& f, const SB_BUFFER& block, const GX_STREAM_ROW& row, int1
   }
 }
 
-bool has_large_objects(const GX_STREAM_ROW& row) {
-  for (int16_t i = 0; i < row.num_columns; ++i)
-    if (is_large_object(row.columns[i].kob_type)) return true;
-  return false;
-}
-
 template <class Fields>
 void code_front(Fields& f, const GX_STREAM_ROW& row) {
   for (int16_t i = 0; i < row.num_columns; ++i) f(row.indicators[i]);
@@ -472,10 +466,14 @@ int32_t put_row(const GX_STREAM_ROW& row, bool check, SB_BUFFER& block, bool tra
   }
   block.bytes_used = block.at;
   ++block.row_count;
-  for (int16_t i = 0; i < row.num_columns; ++i)
-    if (row.columns[i].kob_type == GX_RASTER_TYPE && row.indicators[i] == GX_VALUE_PRESENT)
+  bool objects_follow = false;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const int32_t type = row.columns[i].kob_type;
+    objects_follow |= is_large_object(type);
+    if (type == GX_RASTER_TYPE && row.indicators[i] == GX_VALUE_PRESENT)
       drop_sent_objects(*static_cast<GX_RASTERATTR*>(row.values[i]), block.release);
-  return has_large_objects(row) ? int32_t{SB_OBJECTS_FOLLOW} : int32_t{GXE_SUCCESS};
+  }
+  return objects_follow ? int32_t{SB_OBJECTS_FOLLOW} : int32_t{GXE_SUCCESS};
 }
 
 }  // namespace
