@@ -38,13 +38,6 @@ enum Flag : uint32_t {
 
 constexpr auto status_of = GXS_map_shape_error_to_client;
 
-int32_t copy_coordref(const GX_COORDREF* from, OwnCoordref& copy) {
-  GX_COORDREF* made = nullptr;
-  if (int32_t code = TqCoordRefCreate(&made)) return status_of(code);
-  copy.reset(made);
-  return status_of(TqCoordRefDuplicate(from, made));
-}
-
 void free_coordrefs(Layer* layer) {
   OwnCoordref(std::exchange(layer->coordref, nullptr));
   OwnCoordref(std::exchange(layer->secondary_coordref, nullptr));

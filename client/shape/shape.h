@@ -41,6 +41,13 @@ struct FreeOfLibrary {
 using LibraryShape = std::unique_ptr<GX_SHAPE, FreeOfLibrary>;
 using OwnCoordref = std::unique_ptr<GX_COORDREF, FreeOfLibrary>;
 
+inline int32_t copy_coordref(const GX_COORDREF* from, OwnCoordref& copy) {
+  GX_COORDREF* made = nullptr;
+  if (int32_t code = TqCoordRefCreate(&made)) return GXS_map_shape_error_to_client(code);
+  copy.reset(made);
+  return GXS_map_shape_error_to_client(TqCoordRefDuplicate(from, made));
+}
+
 // Gives the target a copy of the source's annotation, or takes the one that it has.
 int32_t copy_annotation(const GX_SHAPE& source, GX_SHAPE* target);
 // The same for annotation and CAD data.

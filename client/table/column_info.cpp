@@ -2,7 +2,7 @@
 #include "client/table/column_info.h"
 
 #include "client/base/system/record_tags.h"
-#include "client/table/narrow_output.h"
+#include "client/base/system/narrow_output.h"
 #include "client/trace/traced.h"
 #include "kob/column.h"
 

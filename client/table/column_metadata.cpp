@@ -6,7 +6,7 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/base/system/wide_string.h"
-#include "client/table/narrow_output.h"
+#include "client/base/system/narrow_output.h"
 #include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 

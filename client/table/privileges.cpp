@@ -9,7 +9,7 @@
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
-#include "client/table/narrow_output.h"
+#include "client/base/system/narrow_output.h"
 #include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/connection.h"

@@ -2,7 +2,7 @@
 #include "client/base/system/names.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
-#include "client/table/narrow_output.h"
+#include "client/base/system/narrow_output.h"
 #include "client/trace/traced.h"
 #include "kob/table.h"
 

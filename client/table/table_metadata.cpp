@@ -18,7 +18,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "client/table/column_metadata.h"
-#include "client/table/narrow_output.h"
+#include "client/base/system/narrow_output.h"
 #include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"

@@ -402,6 +402,12 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
       {Command::UpdateSdoDimTable, refuse_text_of_stream},
       {Command::GetLastAincrId, get_last_generated_id},
+      // Rasters
+      {Command::RasterGetById, refuse<int32_t, int32_t>},
+      {Command::RasterBandGetList, refuse<int32_t, int32_t>},
+      {Command::RasterBandGetObject, refuse<int32_t, int32_t, int32_t, int32_t>},
+      {Command::RasterAddBand, refuse<int32_t, int32_t, int32_t>},
+      {Command::RasterDropBand, refuse<int32_t, int32_t, int32_t>},
       // What administrators ask
       {Command::TableSvrConfigGetInfo, get_configuration},
       {Command::TableSvrConfigAlter, alter_configuration},

@@ -20,6 +20,15 @@ inline int32_t put_date(int64_t seconds, GX_TM* date) {
   return seconds < 1 ? int32_t{GXE_SUCCESS} : GXS_localtime(&seconds, date);
 }
 
+// Calls the wide twin with a text that has room for N units, its end included.
+template <size_t N, class WideTwin>
+int32_t call_widened(const char* text, WideTwin&& wide_twin) {
+  if (!text) return GXE_NULL_POINTER;
+  const std::optional<Text> wide = widen(text);
+  if (!wide) return GXE_CODEPAGE_CONVERSION;
+  return wide->size() < N ? wide_twin(wide->c_str()) : int32_t{GXE_BUFFER_TOO_SMALL};
+}
+
 // The classes throw what the functions of the flat interface give.
 inline void raise(int32_t status) {
   if (status != GXE_SUCCESS) throw status;

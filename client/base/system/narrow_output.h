@@ -1,6 +1,6 @@
 // Functions without W that give a text back.
-#ifndef KOB_CLIENT_TABLE_NARROW_OUTPUT_H_
-#define KOB_CLIENT_TABLE_NARROW_OUTPUT_H_
+#ifndef KOB_CLIENT_BASE_SYSTEM_NARROW_OUTPUT_H_
+#define KOB_CLIENT_BASE_SYSTEM_NARROW_OUTPUT_H_
 
 #include "client/base/system/text.h"
 
@@ -17,4 +17,4 @@ int32_t call_narrow(char* text, WideTwin&& wide_twin) {
 
 }  // namespace kob
 
-#endif  // KOB_CLIENT_TABLE_NARROW_OUTPUT_H_
+#endif  // KOB_CLIENT_BASE_SYSTEM_NARROW_OUTPUT_H_

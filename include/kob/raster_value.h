@@ -1,0 +1,117 @@
+/* The value of a raster column: what an application gives with a row to store a raster, and what it
+ * gets with a row that it reads. Only values that came with a row answer the getters. */
+#ifndef KOB_RASTER_VALUE_H
+#define KOB_RASTER_VALUE_H
+
+#include "kob/raster.h"
+
+/* How the levels of a pyramid are made. */
+enum {
+  GX_INTERPOLATION_NONE,
+  GX_INTERPOLATION_NEAREST,
+  GX_INTERPOLATION_BILINEAR,
+  GX_INTERPOLATION_BICUBIC
+};
+enum { GX_MOSAIC_NONE, GX_MOSAIC_MERGE, GX_MOSAIC_DELETE };
+
+/* Gives the next pixels of the image, in whole lines, and a bit for each that is valid where the
+ * mask mode is set. Below 0: it failed. 0: the length says how many lines. Above 0: so many pixels.
+ * A length of 0 ends the image. */
+typedef int32_t (*GX_RASTER_CALLBACK)(void* context, void** data, int32_t* length, void** mask,
+                                      int32_t* mask_length);
+
+/* `input_mode` has no meaning. */
+GX_API int32_t GX_rasterattr_create(GX_RASTERATTR** handle, int32_t input_mode);
+GX_API void GX_rasterattr_free(GX_RASTERATTR* handle);
+
+/* --- The image */
+
+/* Sizes are in cells. */
+GX_API int32_t GX_rasterattr_get_image_size(GX_RASTERATTR* handle, int32_t* band_width,
+                                            int32_t* band_height, int32_t* num_bands);
+/* The offsets are those of the first cell in its tile. */
+GX_API int32_t GX_rasterattr_get_image_size_by_level(GX_RASTERATTR* handle, int32_t* band_width,
+                                                     int32_t* band_height, int32_t* x_offset,
+                                                     int32_t* y_offset, int32_t* num_bands,
+                                                     int32_t level);
+GX_API int32_t GX_rasterattr_set_image_size(GX_RASTERATTR* handle, int32_t band_width,
+                                            int32_t band_height, int32_t num_bands);
+GX_API int32_t GX_rasterattr_get_tile_size(GX_RASTERATTR* handle, int32_t* tile_width,
+                                           int32_t* tile_height);
+GX_API int32_t GX_rasterattr_set_tile_size(GX_RASTERATTR* handle, int32_t tile_width,
+                                           int32_t tile_height);
+GX_API int32_t GX_rasterattr_get_pixel_type(GX_RASTERATTR* handle, int32_t* pixel_type);
+GX_API int32_t GX_rasterattr_set_pixel_type(GX_RASTERATTR* handle, int32_t pixel_type);
+/* Through the centres of the outer cells, in map units. Without one GXE_NO_COORDREF. */
+GX_API int32_t GX_rasterattr_get_extent(GX_RASTERATTR* handle, GX_ENVELOPE* envelope);
+GX_API int32_t GX_rasterattr_get_extent_by_level(GX_RASTERATTR* handle, GX_ENVELOPE* envelope,
+                                                 double* x_offset, double* y_offset, int32_t level);
+GX_API int32_t GX_rasterattr_set_extent(GX_RASTERATTR* handle, const GX_ENVELOPE* envelope);
+GX_API int32_t GX_rasterattr_get_tile_origin(GX_RASTERATTR* handle, double* x, double* y);
+GX_API int32_t GX_rasterattr_set_image_origin(GX_RASTERATTR* handle, double x, double y);
+GX_API int32_t GX_rasterattr_get_rascol_id(const GX_RASTERATTR* handle, int32_t* rascol_id);
+GX_API int32_t GX_rasterattr_get_raster_id(const GX_RASTERATTR* handle, int32_t* raster_id);
+/* Not offered: always GXE_FAILED. */
+GX_API int32_t GX_rasterattr_get_raster_info(GX_RASTERATTR* handle, GX_RASTERINFO* raster);
+
+/* --- Its bands. What the getters give stays the raster's. */
+
+GX_API int32_t GX_rasterattr_get_num_bands(GX_RASTERATTR* handle, int32_t* num_bands);
+/* From 1 on. */
+GX_API int32_t GX_rasterattr_get_rasterband_info(GX_RASTERATTR* handle, GX_RASBANDINFO** rasterband,
+                                                 int32_t band_number);
+GX_API int32_t GX_rasterattr_get_rasterband_info_list(GX_RASTERATTR* handle, GX_RASBANDINFO*** list,
+                                                      int32_t* count);
+GX_API int32_t GX_rasterattr_set_rasterband_info_list(GX_RASTERATTR* handle,
+                                                      const GX_RASBANDINFO* const* list,
+                                                      int32_t count);
+GX_API int32_t GX_rasterattr_get_interleave(GX_RASTERATTR* handle, int32_t* interleave);
+/* GX_INTERLEAVE_BSQ or GX_INTERLEAVE_BIP, for one of two uses. */
+GX_API int32_t GX_rasterattr_set_interleave(GX_RASTERATTR* handle, int32_t selector,
+                                            int32_t interleave);
+
+/* --- Pyramid and compression. The type of compression is set before its properties. */
+
+/* -1: as many levels as are worth having. */
+GX_API int32_t GX_rasterattr_get_max_level(GX_RASTERATTR* handle, int32_t* max_level,
+                                           int32_t* skip_level1);
+GX_API int32_t GX_rasterattr_get_pyramid_info(GX_RASTERATTR* handle, int32_t* max_level,
+                                              int32_t* skip_level1, int32_t* interpolation);
+GX_API int32_t GX_rasterattr_set_pyramid_info(GX_RASTERATTR* handle, int32_t max_level,
+                                              int32_t skip_level1, int32_t interpolation);
+/* "maxLevel", "interpolation", "autoLevel", "skipLevel1". */
+GX_API int32_t GX_rasterattr_get_pyramid_propertyW(GX_RASTERATTR* handle, const WChar* name,
+                                                   int32_t* value);
+GX_API int32_t GX_rasterattr_get_pyramid_property(GX_RASTERATTR* handle, const char* name,
+                                                  int32_t* value);
+GX_API int32_t GX_rasterattr_set_pyramid_propertyW(GX_RASTERATTR* handle, const WChar* name,
+                                                   const int32_t* value);
+GX_API int32_t GX_rasterattr_set_pyramid_property(GX_RASTERATTR* handle, const char* name,
+                                                  const int32_t* value);
+GX_API int32_t GX_rasterattr_get_compression_type(GX_RASTERATTR* handle, int32_t* type);
+GX_API int32_t GX_rasterattr_set_compression_type(GX_RASTERATTR* handle, int32_t type);
+/* "quality" of JPEG and JP2 (an int32_t of 0 to 255), "bitrate" of JP2 (a double of 0 to 16 bits
+ * for a pixel). */
+GX_API int32_t GX_rasterattr_get_compression_propertyW(GX_RASTERATTR* handle, const WChar* name,
+                                                       void* value);
+GX_API int32_t GX_rasterattr_get_compression_property(GX_RASTERATTR* handle, const char* name,
+                                                      void* value);
+GX_API int32_t GX_rasterattr_set_compression_propertyW(GX_RASTERATTR* handle, const WChar* name,
+                                                       const void* value);
+GX_API int32_t GX_rasterattr_set_compression_property(GX_RASTERATTR* handle, const char* name,
+                                                      const void* value);
+
+/* --- Where the pixels of a new raster come from, and what goes with them */
+
+GX_API int32_t GX_rasterattr_set_callback(GX_RASTERATTR* handle, GX_RASTER_CALLBACK callback,
+                                          void* context);
+GX_API int32_t GX_rasterattr_set_mask_mode(GX_RASTERATTR* handle, int32_t mode);
+GX_API int32_t GX_rasterattr_set_mosaic_mode(GX_RASTERATTR* handle, int32_t mode);
+/* As GX_rasbandinfo_set_colormap, but there must be one. */
+GX_API int32_t GX_rasterattr_set_colormap(GX_RASTERATTR* handle, int32_t colormap_type,
+                                          int32_t data_type, int32_t num_entries, const void* data);
+/* Bytes of the application's own. Null takes them away. */
+GX_API int32_t GX_rasterattr_set_mvl_metadata(GX_RASTERATTR* handle, const void* data,
+                                              int32_t length);
+
+#endif

@@ -1,0 +1,229 @@
+// Where the pixels of a new raster come from, and what goes with them.
+#include <memory>
+
+#include "client/trace/traced.h"
+#include "raster/client/attributes.h"
+#include "raster/client/band_info.h"
+#include "raster/client/record_checks.h"
+#include "raster/data/attributes.h"
+#include "raster/data/band.h"
+#include "raster/data/colormap.h"
+#include "raster/data/pixel_block.h"
+#include "raster/data/statistics.h"
+
+using namespace kob;
+using namespace kob::raster;
+
+using Attr = GX_RASTERATTR;
+using Band = GX_RASBANDINFO;
+
+// --- Callbacks and modes ------------------------------------------------------------------------
+
+namespace {
+
+template <class Callback>
+int32_t set_callback(Attr* attr, Callback callback, void* context) {
+  if (int32_t status = check(attr)) return status;
+  attr->callback = reinterpret_cast<void*>(callback);
+  attr->callback_data = context;
+  return GXE_SUCCESS;
+}
+
+int32_t set_interleave(Attr* attr, int32_t selector, int32_t interleave) {
+  if (int32_t status = check(attr)) return status;
+  // Bands by line are not offered, and more than two bits would reach other flags.
+  if (interleave != 0 && interleave != 1) return GXE_INVALID_PARAMETER;
+  const int32_t shift = selector ? 3 : 5;
+  attr->flags = (attr->flags & ~(3 << shift)) | interleave << shift;
+  return GXE_SUCCESS;
+}
+
+// --- Colormap and statistics --------------------------------------------------------------------
+
+int32_t set_colormap(Attr* attr, int32_t type, int32_t data_type, int32_t count, const void* data) {
+  if (int32_t status = check(attr)) return status;
+  if (type == GX_COLORMAP_NONE || count < 1) return GXE_INVALID_PARAMETER;
+  if (!data) return GXE_NULL_POINTER;
+  auto colormap = std::make_unique<RasterColormap>();
+  colormap->setType(type);
+  colormap->setDataType(data_type);
+  colormap->setCount(count);
+  colormap->copyData(data);
+  delete std::exchange(attr->colormap, colormap.release());
+  return GXE_SUCCESS;
+}
+
+int32_t set_statistics(Attr& attr, const GxStatistics* statistics, int32_t band) {
+  if (attr.num_bands < 1) return GXE_FAILED;
+  if (band < 0 || band >= attr.num_bands || !statistics) return GXE_INVALID_PARAMETER;
+  if (!attr.statistics) attr.statistics = new GxStatistics[attr.num_bands];
+  GxStatistics& own = attr.statistics[band];
+  own = *statistics;
+  attr.update_mask |= own.getHistogram() ? kNewStatistics : kComputeStatistics;
+  return GXE_SUCCESS;
+}
+
+int32_t set_bin_function(Attr& attr, int32_t function, int32_t num_bins, const double* bin_table) {
+  if (attr.num_bands < 1) return GXE_FAILED;
+  delete[] std::exchange(attr.statistics, nullptr);
+  if (function != GX_BIN_FUNCTION_NONE) {
+    if (!is_bin_function(function, num_bins, bin_table)) return GXE_INVALID_PARAMETER;
+    attr.statistics = new GxStatistics[attr.num_bands];
+    attr.statistics->setBins(function, num_bins);
+    attr.statistics->setBinTable(bin_table);
+  }
+  attr.update_mask |= kComputeStatistics;
+  return GXE_SUCCESS;
+}
+
+// --- Bytes --------------------------------------------------------------------------------------
+
+// Takes the old object away in any case, which the server is then told.
+int32_t set_object(Attr* attr, SerializedObject* Attr::*field, Update update, const void* data,
+                   int32_t length,
+                   int32_t (*make)(const void*, int32_t, SerializedObject**) = make_object) {
+  if (int32_t status = check(attr)) return status;
+  delete std::exchange(attr->*field, nullptr);
+  attr->update_mask |= update;
+  return data && length ? make(data, length, &(attr->*field)) : int32_t{GXE_SUCCESS};
+}
+
+int32_t set_metadata(Attr* attr, const void* data, int32_t length) {
+  if (int32_t status = check(attr)) return status;
+  attr->metadata = nullptr;
+  attr->metadata_length = 0;
+  if (int32_t status =
+          set_object(attr, &Attr::mvl_metadata, kNewMetadata, data, length, make_metadata))
+    return status;
+  if (!attr->mvl_metadata) return GXE_SUCCESS;
+  attr->metadata = attr->mvl_metadata->getObject();
+  attr->metadata_length = static_cast<int32_t>(attr->mvl_metadata->getObjectLength());
+  return GXE_SUCCESS;
+}
+
+// Gives the length; null and 0 without an object or without bytes.
+int32_t bytes_of(const SerializedObject* object, const void** data) {
+  const size_t length = object ? object->getObjectLength() : 0;
+  *data = length ? object->getObject() : nullptr;
+  return static_cast<int32_t>(length);
+}
+
+const Band& band_for(const Attr* attr, const void* place) {
+  raise(check_fetched(attr));
+  if (!place) raise(GXE_NULL_POINTER);
+  const Band* band = first_band(*attr);
+  if (!band) raise(GXE_NOT_ALLOWED);
+  return *band;
+}
+bool band_has(const Attr* attr, int32_t flag) {
+  const Band* band = first_band(*attr);
+  return band && band->band_flags & flag;
+}
+
+}  // namespace
+
+int32_t GX_rasterattr_set_callback(GX_RASTERATTR* handle, GX_RASTER_CALLBACK callback,
+                                   void* context) {
+  return TRACED("GX_rasterattr_set_callback", set_callback(handle, callback, context), ADR(handle));
+}
+int32_t GXS_rasterattr_set_import_mode(GX_RASTERATTR* handle, int32_t mode) {
+  return record::set(handle, &Attr::import_mode, mode);
+}
+int32_t GX_rasterattr_set_mask_mode(GX_RASTERATTR* handle, int32_t mode) {
+  return TRACED("GX_rasterattr_set_mask_mode", record::set(handle, &Attr::mask_mode, mode),
+                ADR(handle), IN(mode));
+}
+int32_t GX_rasterattr_set_mosaic_mode(GX_RASTERATTR* handle, int32_t mode) {
+  return TRACED("GX_rasterattr_set_mosaic_mode", record::set(handle, &Attr::mosaic_mode, mode),
+                ADR(handle), IN(mode));
+}
+int32_t GX_rasterattr_set_interleave(GX_RASTERATTR* handle, int32_t selector, int32_t interleave) {
+  return TRACED("GX_rasterattr_set_interleave", set_interleave(handle, selector, interleave),
+                ADR(handle), IN(selector), IN(interleave));
+}
+int32_t GX_rasterattr_set_colormap(GX_RASTERATTR* handle, int32_t colormap_type, int32_t data_type,
+                                   int32_t num_entries, const void* data) {
+  return TRACED("GX_rasterattr_set_colormap",
+                set_colormap(handle, colormap_type, data_type, num_entries, data), ADR(handle),
+                IN(colormap_type), IN(data_type), IN(num_entries));
+}
+int32_t GX_rasterattr_set_mvl_metadata(GX_RASTERATTR* handle, const void* data, int32_t length) {
+  return TRACED("GX_rasterattr_set_mvl_metadata", set_metadata(handle, data, length), ADR(handle),
+                IN(length));
+}
+
+// --- The class ----------------------------------------------------------------------------------
+
+// Others look at the first callback to learn whether the raster has a source.
+void clntRasterAttr::setBlockCallback(Attr* attr, GX_RASTER_BLOCK_CALLBACK callback,
+                                      void* context) {
+  raise(set_callback(attr, callback, context));
+  attr->block_callback = reinterpret_cast<void*>(callback);
+}
+void clntRasterAttr::setColormap(Attr* attr, const RasterColormap* colormap) {
+  raise(check(attr, colormap));
+  delete std::exchange(attr->colormap, new RasterColormap(*colormap));
+}
+void clntRasterAttr::setStats(Attr* attr, const GxStatistics* statistics, int32_t band) {
+  raise(set_statistics(*attr, statistics, band));
+}
+void clntRasterAttr::setBinFunction(Attr* attr, int32_t function, int32_t num_bins,
+                                    const double* bin_table) {
+  raise(set_bin_function(*attr, function, num_bins, bin_table));
+}
+void clntRasterAttr::setGeodataXform(Attr* attr, const void* data, int32_t length) {
+  raise(set_object(attr, &Attr::geodata_transform, kNewGeodataTransform, data, length));
+}
+void clntRasterAttr::setFunctionRaster(Attr* attr, const void* data, int32_t length) {
+  raise(set_object(attr, &Attr::function_raster, kNewFunctionRaster, data, length));
+}
+void clntRasterAttr::setKeyProps(Attr* attr, const void* data, int32_t length) {
+  raise(set_object(attr, &Attr::key_properties, kNewKeyProperties, data, length));
+}
+void clntRasterAttr::setRasterBlob(Attr* attr, const void* data, int32_t length) {
+  raise(check(attr));
+  std::unique_ptr<GxRasterBlob> blob;
+  if (data && length > 0) blob = std::make_unique<GxRasterBlob>(data, length);
+  delete std::exchange(attr->raster_blob, blob.release());
+}
+void clntRasterAttr::createPixelBlock(Attr* attr, GxPixelBlock** block) {
+  raise(check(attr, block));
+  auto made = std::make_unique<GxPixelBlock>();
+  made->create(attr->num_bands, attr->band_width, attr->band_height, attr->pixel_type);
+  delete std::exchange(attr->pixel_block, made.release());
+  *block = attr->pixel_block;
+}
+
+int32_t clntRasterAttr::getMvlMetadata(Attr* attr, const void** data) {
+  raise(open_fetched(attr, data));
+  band_for(attr, data);
+  int32_t length = 0;
+  raise(get_metadata(attr->bands[0], data, &length));
+  return length;
+}
+int32_t clntRasterAttr::getGeodataXform(Attr* attr, const void** data) {
+  const Band& band = band_for(attr, data);
+  if (!(band.band_flags & kHasGeodataTransform)) raise(GXE_FAILED);
+  return bytes_of(band.geodata_transform, data);
+}
+int32_t clntRasterAttr::getKeyProps(Attr* attr, const void** data) {
+  const Band& band = band_for(attr, data);
+  return bytes_of(band.band_flags & kHasKeyProperties ? band.key_properties : nullptr, data);
+}
+int32_t clntRasterAttr::getFunctionRaster(Attr* attr, const void** data) {
+  raise(check_fetched(attr));
+  if (!attr->function_raster) return 0;
+  if (!data) raise(GXE_NULL_POINTER);
+  return bytes_of(attr->function_raster, data);
+}
+void clntRasterAttr::getRasterBlob(Attr* attr, GxRasterBlob** blob) {
+  raise(check_fetched(attr));
+  if (!blob) raise(GXE_NULL_POINTER);
+  *blob = attr->raster_blob;
+}
+bool clntRasterAttr::hasGeodataXform(const Attr* attr) {
+  return band_has(attr, kHasGeodataTransform);
+}
+bool clntRasterAttr::hasKeyProps(const Attr* attr) {
+  return band_has(attr, kHasKeyProperties);
+}

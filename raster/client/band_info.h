@@ -1,0 +1,98 @@
+// Records of bands for the library's own use.
+#ifndef KOB_RASTER_CLIENT_BAND_INFO_H_
+#define KOB_RASTER_CLIENT_BAND_INFO_H_
+
+#include "kob/raster_band.h"
+#include "raster/data/serialize.h"
+
+// Of memory that the caller owns, all zero.
+GX_API int32_t GXS_initialize_rasbandinfo(GX_RASBANDINFO* rasterband);
+GX_API int32_t GXS_rasbandinfo_get_tile_origin(const GX_RASBANDINFO* rasterband, double* x,
+                                               double* y);
+// Of the grid of tiles.
+GX_API int32_t GXS_rasbandinfo_get_block_origin(const GX_RASBANDINFO* rasterband, double* x,
+                                                double* y);
+GX_API int32_t GXS_rasbandinfo_set_block_origin(GX_RASBANDINFO* rasterband, double x, double y);
+
+GX_API int32_t GXS_rasbandinfo_set_colormap(GX_RASBANDINFO* rasterband, int32_t colormap_type,
+                                            int32_t data_type, int32_t count, const void* data);
+GX_API int32_t GXS_rasbandinfo_set_stats_min(GX_RASBANDINFO* rasterband, double min);
+GX_API int32_t GXS_rasbandinfo_set_stats_max(GX_RASBANDINFO* rasterband, double max);
+GX_API int32_t GXS_rasbandinfo_set_stats_mean(GX_RASBANDINFO* rasterband, double mean);
+GX_API int32_t GXS_rasbandinfo_set_stats_stddev(GX_RASBANDINFO* rasterband, double stddev);
+GX_API int32_t GXS_rasbandinfo_set_stats_histogram(GX_RASBANDINFO* rasterband, int32_t bin_function,
+                                                   int32_t num_bins, const double* bin_table,
+                                                   const double* histogram);
+// Fetches the list into the record.
+GX_API int32_t GXS_rasterband_get_transform_list(GX_RASBANDINFO* rasterband);
+
+namespace kob::raster {
+
+// The parts of a band that an alter is to send.
+enum Update : int32_t {
+  kComputeStatistics = 0x1,
+  kNewColormap = 0x2,
+  kNewStatistics = 0x4,
+  kNewTransforms = 0x8,
+  kNewMetadata = 0x10,
+  kNewGeodataTransform = 0x20,
+  kNewFunctionRaster = 0x40,
+  kNewKeyProperties = 0x80
+};
+
+// How tiles are compressed, as applications know it: GXE_INVALID_COMPRESSION for a kind that there
+// is not. Some kinds are older forms of another.
+int32_t compression_type(int32_t band_types, int32_t* type);
+// 0 without compression properties; a bit rate is below 0.
+int32_t compression_quality(const GX_RASBANDINFO& band);
+// The same from a server that doesn't send these properties with a band.
+int32_t fetch_compression_quality(const GX_RASBANDINFO& band, int32_t* quality);
+int32_t release_of_server(GX_CONNECTION* connection, int32_t* release);
+
+// Before a band is sent to be stored: its record, its column, and whether it holds what it says.
+int32_t check_to_send(const GX_RASBANDINFO* band);
+// A request for statistics must fit the type of the pixels.
+int32_t check_bin_function(const GX_RASBANDINFO& band);
+// Whether a bin function can have so many bins, with or without a table.
+bool is_bin_function(int32_t function, int32_t num_bins, const double* bin_table);
+
+// --- What belongs to a band, which a checked record has or fetches
+
+int32_t need_statistics(GX_RASBANDINFO& band);
+int32_t need_colormap(GX_RASBANDINFO& band);
+int32_t need_transforms(GX_RASBANDINFO& band);
+// The bytes stay the band's; null for none.
+int32_t get_metadata(GX_RASBANDINFO& band, const void** data, int32_t* length);
+
+// Flat forms for bytes of an application's: metadata have a 0 in front. GXE_INVALID_PARAMETER for a
+// length below 1, GXE_NULL_POINTER.
+int32_t make_metadata(const void* data, int32_t length, SerializedObject** object);
+int32_t make_object(const void* data, int32_t length, SerializedObject** object);
+
+// --- Lists of bands
+
+// Bands in an array of their own, with pointers to them, as the record of a raster holds them.
+struct BandArrays {
+  BandArrays() = default;
+  BandArrays(const BandArrays&) = delete;
+  BandArrays& operator=(const BandArrays&) = delete;
+  ~BandArrays() { free(pointers, bands, count); }
+
+  int32_t make(int32_t number);  // empty bands
+  void give_to(GX_RASTERATTR& raster);
+  static void free(GX_RASBANDINFO** pointers, GX_RASBANDINFO* bands, int32_t count);
+
+  GX_RASBANDINFO** pointers = nullptr;
+  GX_RASBANDINFO* bands = nullptr;
+  int32_t count = 0;
+};
+
+// As GX_rasbandinfo_duplicate does.
+int32_t copy_bands(const GX_RASBANDINFO* const* source, int32_t count, BandArrays& copies);
+// Of bands that came with a row, for a connection on which the rest can be fetched.
+int32_t copy_bands(const GX_RASBANDINFO* source, int32_t count, int32_t column_id,
+                   GX_CONNECTION* connection, BandArrays& copies);
+
+}  // namespace kob::raster
+
+#endif  // KOB_RASTER_CLIENT_BAND_INFO_H_

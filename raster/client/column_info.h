@@ -1,0 +1,26 @@
+// Records of raster columns for the library's own use, and for server programs.
+#ifndef KOB_RASTER_CLIENT_COLUMN_INFO_H_
+#define KOB_RASTER_CLIENT_COLUMN_INFO_H_
+
+#include "kob/raster_column.h"
+
+// Of memory that the caller owns, all zero.
+GX_API int32_t GXS_initialize_rascolinfo(GX_RASCOLINFO* rastercolumn);
+GX_API int32_t GXS_rastercolumn_info_ok(const GX_RASCOLINFO* rastercolumn);
+GX_API int32_t GXS_rascolinfo_duplicate(const GX_RASCOLINFO* source, GX_RASCOLINFO* target);
+
+// As the functions of the flat interface, but they throw the status.
+class GX_CLASS clntRasterColumn {
+ public:
+  static void handleCreate(GX_RASCOLINFO** column);
+  static void handleFree(GX_RASCOLINFO* column);
+  static void setColumn(GX_RASCOLINFO* column, const WChar* table, const WChar* name);
+  static void setCoordref(GX_RASCOLINFO* column, const GX_COORDREF* coordref);
+  static void setDescription(GX_RASCOLINFO* column, const WChar* description);
+  static void setKeyword(GX_RASCOLINFO* column, const WChar* keyword);
+  static void setMVLtype(GX_RASCOLINFO* column, uint8_t type);
+  static void setStorageType(GX_RASCOLINFO* column, int32_t type);
+  static int32_t getMVLtype(const GX_RASCOLINFO* column);
+};
+
+#endif  // KOB_RASTER_CLIENT_COLUMN_INFO_H_

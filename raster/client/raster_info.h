@@ -1,0 +1,18 @@
+// Rasters for the library's own use.
+#ifndef KOB_RASTER_CLIENT_RASTER_INFO_H_
+#define KOB_RASTER_CLIENT_RASTER_INFO_H_
+
+#include "kob/raster_info.h"
+#include "raster/client/band_info.h"
+
+// Of memory that the caller owns, all zero.
+GX_API int32_t GXS_initialize_rasterinfo(GX_RASTERINFO* raster);
+
+namespace kob::raster {
+
+// Asks the server for a raster's bands. They know the connection, for what belongs to them.
+int32_t fetch_bands(GX_CONNECTION* handle, int32_t column_id, int32_t raster_id, BandArrays& bands);
+
+}  // namespace kob::raster
+
+#endif  // KOB_RASTER_CLIENT_RASTER_INFO_H_
