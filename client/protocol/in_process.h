@@ -35,7 +35,7 @@ struct CMEM_END {
   // and for one that gives up in the middle of an item, since its peer would wait for the rest.
   void close();
 
-  const std::shared_ptr<kob::Slot> out = std::make_shared<kob::Slot>();
+  const std::shared_ptr<kob::Slot> out = std::make_shared_for_overwrite<kob::Slot>();
   std::shared_ptr<kob::Slot> in;  // the peer's `out`, once the ends are linked
   GXS_ERRLOG* log;
   int32_t release = 0;
