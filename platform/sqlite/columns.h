@@ -35,8 +35,9 @@ bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
 // The same for a text of so many bytes.
 bool bind_text(sqlite3_stmt* statement, int place, const void* text, int32_t length);
 
-// Takes a cell of a statement's current row into a column of the row that is sent, as it is or in the
-// row's buffer. (A session's handle is used by one thread, so cells of sqlite3_column_value are safe.) Large objects are left to the caller. A status when the value is none of the column's.
+// Takes a cell of a statement's current row into a column of the row that is sent, as it is or in
+// the row's buffer. (A session's handle is used by one thread, so cells of sqlite3_column_value are
+// safe.) Large objects are left to the caller. A status when the value is none of the column's.
 int32_t take_value(sqlite3_value* cell, int column, GX_STREAM_ROW* row);
 
 }  // namespace kob::sqlite

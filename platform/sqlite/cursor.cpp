@@ -60,6 +60,10 @@ void Cursor::close() {
 
 int32_t Cursor::prepare(Session& s, const std::string& sql) {
   s.database.notice_changed_tables();
+  return prepare_known(s, sql);
+}
+
+int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   statement = s.database.prepare(sql);
   // A text that holds nothing but a comment prepares to nothing.
   return statement.ok() ? int32_t{GXE_SUCCESS} : s.dbms_error();
@@ -70,8 +74,10 @@ int32_t Cursor::prepare_query(Session& s) {
   if (const std::string filter = filter_sql(); !filter.empty())
     conditions = where.empty() ? filter : "(" + where + ") AND " + filter;
   filters_changed_ = false;
-  return prepare(
-      s, select + mask_sql() + from + (conditions.empty() ? "" : " WHERE " + conditions) + tail);
+  const size_t joined = joined_filter();
+  const std::string index = joined < filters_.size() ? ", " + box_sql(joined, " AS kob_row") : "";
+  return prepare_known(s, select + mask_sql() + from + index +
+                              (conditions.empty() ? "" : " WHERE " + conditions) + tail);
 }
 
 // How clients ask for the time, as a date. Other Julian days are numbers.
@@ -279,6 +285,25 @@ std::string Cursor::filtered_table() const {
 }
 
 // The filters as conditions: first the envelopes, by the index, then the shapes themselves.
+// The rows whose envelopes meet that of a filter, from the index, which calls them `id`.
+std::string Cursor::box_sql(size_t filter, const char* as) const {
+  const auto side = [&](const char* which) {
+    return "kob_side(" + std::to_string(id) + ", " + std::to_string(filter) + ", " + which + ")";
+  };
+  return std::string("(SELECT id") + as + " FROM kob_index_" + std::to_string(filter_layer_->id()) +
+         " WHERE maxx >= " + side("0") + " AND minx <= " + side("2") + " AND maxy >= " + side("1") +
+         " AND miny <= " + side("3") + ")";
+}
+
+// Of a query for one table the first envelope is joined, which is faster than to look for the rows
+// in a list. But not where the client would get the index's column as well.
+size_t Cursor::joined_filter() const {
+  const bool can_join = has_row_ids && select.find('*') == select.npos;
+  size_t i = can_join ? 0 : filters_.size();
+  while (i < filters_.size() && !filters_[i]->has_box()) ++i;
+  return i;
+}
+
 std::string Cursor::filter_sql() const {
   if (filters_.empty()) return "";
   const std::string table = filtered_table(),
@@ -287,14 +312,10 @@ std::string Cursor::filter_sql() const {
   const auto add = [&sql](const std::string& condition) {
     sql += (sql.empty() ? "" : " AND ") + condition;
   };
+  const size_t joined = joined_filter();
   for (size_t i = 0; i < filters_.size(); ++i) {
     if (!filters_[i]->has_box()) continue;
-    const auto side = [&](const char* which) {
-      return "kob_side(" + std::to_string(id) + ", " + std::to_string(i) + ", " + which + ")";
-    };
-    add(table + ".rowid IN (SELECT id FROM kob_index_" + std::to_string(filter_layer_->id()) +
-        " WHERE maxx >= " + side("0") + " AND minx <= " + side("2") + " AND maxy >= " + side("1") +
-        " AND miny <= " + side("3") + ")");
+    add(table + ".rowid " + (i == joined ? "= kob_row" : "IN " + box_sql(i)));
   }
   if (!std::ranges::all_of(filters_, [](const auto& filter) { return filter->is_box(); }))
     add(column + " IS NOT NULL AND kob_matches(" + column + ", " + std::to_string(id) + ")");
@@ -399,7 +420,7 @@ void Cursor::fill_block(Session& s) {
     if ((status = take_row()) || !put_row()) break;
     step();
   }
-  rows_in_block_ = std::min(4 * rows_in_block_, kBlockRows);
+  rows_in_block_ = std::min(rows_in_block_ + rows_in_block_ / 4, kBlockRows);
   const bool has_failed = !at_row_ && failure_ != SQLITE_DONE;
   if (has_failed) status = s.dbms_error();
   // Rows that went well are given first; the failure comes when the client wants more.

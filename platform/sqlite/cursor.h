@@ -22,8 +22,9 @@ class Cursor {
   // Both sides have blocks of this size. A threshold of the same size lets them fill.
   static constexpr int32_t kBlockSize = 256 * 1024, kBlockRows = 100000;
 
-  // The client works on the first rows of a result while the next ones are read.
-  static constexpr int32_t kFirstRows = 32;
+  // The client works on the first rows of a result while the next ones are read, and has few left
+  // to do when the last ones come. So blocks begin small and grow slowly.
+  static constexpr int32_t kFirstRows = 64;
 
   explicit Cursor(CHANLSYS* channel);
   ~Cursor();
@@ -101,6 +102,7 @@ class Cursor {
   struct FreeBlock {
     void operator()(SB_BUFFER* block) const { SB_free(block); }
   };
+  int32_t prepare_known(Session& s, const std::string& sql);
   int32_t take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
   int32_t bind_shape(int16_t column, int place);
@@ -108,6 +110,8 @@ class Cursor {
   int16_t num_masks() const;
   std::string mask_sql() const;
   std::string filter_sql() const;
+  std::string box_sql(size_t filter, const char* as = "") const;
+  size_t joined_filter() const;
   std::string filtered_table() const;
   GX_BLOB_INFO object_of(int16_t column);
   int32_t write_received(Session& s);

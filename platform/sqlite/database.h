@@ -104,6 +104,23 @@ class Database {
   int64_t schema_version_ = -1;
 };
 
+// While it lives, everything is read as of one moment and the file is locked once, not for each
+// question by itself.
+class OneLook {
+ public:
+  explicit OneLook(Database& database)
+      : database_(database),
+        begun_(!database.in_transaction() && database.prepare("BEGIN").run()) {}
+  ~OneLook() {
+    if (begun_) database_.prepare("COMMIT").run();
+  }
+  OneLook(const OneLook&) = delete;
+
+ private:
+  Database& database_;
+  const bool begun_;
+};
+
 // A name as SQL takes it, whatever characters it holds.
 std::string quoted(std::u16string_view name);
 std::string to_utf8(std::u16string_view text);

@@ -110,6 +110,7 @@ std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer) {
 }
 
 int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
+  s.database.notice_changed_tables();
   if (int32_t status = check_support(query)) return status;
   FromPart from(s, cursor);
   const GX_SQL_CONSTRUCT none{}, &construct = query.construct ? *query.construct : none;

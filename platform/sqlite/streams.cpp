@@ -156,6 +156,7 @@ void prepare_sql(Session& s) {
 void query_with_info(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
+  const OneLook look(s.database);
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
   int32_t status = s.is_lost() ? int32_t{GXE_NETWORK_IO} : take_query(s, query, cursor);
@@ -175,6 +176,7 @@ void set_spatial_constraints(Session& s) {
   GX_FILTER* filters = nullptr;
   int16_t count = 0;
   if (!s.is_lost()) s.check(CH_read_filter_array(s.channel(), &count, &filters));
+  const OneLook look(s.database);
   const int32_t status = cursor.set_filters(s, {filters, filters + (s.is_lost() ? 0 : count)});
   if (status) cursor.forget_filters();  // the client takes it that there are none
   cursor.wants_masks = wants_masks && !status;
