@@ -23,6 +23,15 @@ inline int32_t check_existing_table(const WChar* table) {
   return GXS_verify_table_name_length(table);
 }
 
+// `limit` is that of the DBMS for names of columns, or the one in force.
+inline int32_t check_table_and_column(const WChar* table, const WChar* column, int32_t limit) {
+  constexpr size_t kMaxColumn = 128;
+  if (!table || !column) return GXE_NULL_POINTER;
+  if (int32_t status = check_table_name(table)) return status;
+  if (!*column || view(column).size() > kMaxColumn) return GXE_INVALID_PARAMETER;
+  return GXS_verify_column_name_length(column, limit);
+}
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_TABLE_TABLE_NAME_CHECKS_H_

@@ -72,6 +72,7 @@ GX_RECORD_SIZE(GX_XMLSCHEMACOL, 16);
 typedef struct GX_XMLSCHEMAINFO {
   char tag[4]; /* "XsO" */
   WChar name[1001];
+  int16_t owns_documents; /* that the server has sent */
   GX_XMLSCHEMACOL* documents;
   GX_XMLDOC* properties;
   int32_t is_registered;

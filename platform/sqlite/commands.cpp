@@ -10,12 +10,15 @@
 #include "platform/sqlite/admin.h"
 #include "platform/sqlite/deletes.h"
 #include "platform/sqlite/extents.h"
+#include "platform/sqlite/fulltext.h"
+#include "platform/sqlite/generated_values.h"
 #include "platform/sqlite/indexes.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/shape_properties.h"
+#include "platform/sqlite/spatial_indexes.h"
 #include "platform/sqlite/spatial_references.h"
 #include "platform/sqlite/sql_fragments.h"
 #include "platform/sqlite/stream_settings.h"
@@ -24,6 +27,7 @@
 #include "platform/sqlite/table_metadata.h"
 #include "platform/sqlite/tables.h"
 #include "platform/sqlite/views.h"
+#include "platform/sqlite/xml.h"
 
 namespace kob::sqlite {
 namespace {
@@ -52,8 +56,8 @@ void has_engine_tables(Session& s) {
 }
 
 void get_dbms_info(Session& s) {
-  constexpr int64_t kNamesKeepTheirCase = int64_t{1} << 4;
-  s.answer(GXE_SUCCESS, kSqlite, kNamesKeepTheirCase);
+  constexpr int64_t kNamesKeepTheirCase = int64_t{1} << 4, kSearchesText = int64_t{1} << 45;
+  s.answer(GXE_SUCCESS, kSqlite, kNamesKeepTheirCase | kSearchesText);
 }
 
 // Whoever may open the file may do everything with it.
@@ -402,12 +406,56 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
       {Command::UpdateSdoDimTable, refuse_text_of_stream},
       {Command::GetLastAincrId, get_last_generated_id},
+<<<<<<< HEAD
       // Rasters
       {Command::RasterGetById, refuse<int32_t, int32_t>},
       {Command::RasterBandGetList, refuse<int32_t, int32_t>},
       {Command::RasterBandGetObject, refuse<int32_t, int32_t, int32_t, int32_t>},
       {Command::RasterAddBand, refuse<int32_t, int32_t, int32_t>},
       {Command::RasterDropBand, refuse<int32_t, int32_t, int32_t>},
+=======
+      // Ids by the name of their table
+      {Command::RowIdsGetRangeByName, reserve_named_ids},
+      {Command::RowIdsReturnRangeByName, return_named_ids},
+      {Command::GetNextAincrId, get_next_counted},
+      {Command::TableSetAutoIncrement, set_counting},
+      {Command::TablePopulateUUIDColumn, fill_uuids},
+      // Spatial indexes by their column, full-text indexes
+      {Command::DbmsTableCreateSidx, create_spatial_index},
+      {Command::TableCreateSpatialIndexWithInfo, create_described_spatial_index},
+      {Command::TableDescribeSpatialIndex, describe_spatial_index},
+      {Command::DbmsTableRebuildSidx, rebuild_spatial_index},
+      {Command::TableDropSpatialIndex, refuse<Text, Text>},
+      {Command::TableAlterSpatialIndex, refuse<Text, Text, int32_t>},
+      {Command::TableCreateFulltextIndex, create_fulltext_index},
+      {Command::TableDeleteFulltextIndex, delete_fulltext_index},
+      {Command::TableDescribeFulltextIndexedColumns, list_fulltext_columns},
+      {Command::TableDescribeFulltextIndexes, describe_fulltext_indexes},
+      {Command::TableGetFulltextSql, get_fulltext_sql},
+      {Command::FulltextCatalogCreate, allow<Text, Text>},
+      {Command::FulltextCatalogList, deny<>},
+      // XML, sets of keys, other storage
+      {Command::XmlColumnCreate, refuse_xml_column},
+      {Command::XmlColumnAlter, refuse_xml_column},
+      {Command::XmlColumnDelete, refuse<Text, Text>},
+      {Command::XmlColumnGetInfo, refuse<Text, Text>},
+      {Command::XmlIndexCreate, refuse_xml_index},
+      {Command::XmlIndexAlter, refuse_xml_index},
+      {Command::XmlIndexDelete, refuse<Text>},
+      {Command::XmlIndexGetByName, refuse<Text>},
+      {Command::XmlIndexGetList, deny<>},
+      {Command::XmlIndexUpdTextIndex, refuse<Text, Text>},
+      {Command::GenerateXmlIndexFromDoc, refuse_xml_analysis},
+      {Command::XmlGetTagConflicts, refuse_xml_analysis},
+      {Command::XmlSchemaCreateKOB, refuse_xml_schema},
+      {Command::XmlSchemaGetInfo, refuse<Text>},
+      {Command::XmlSchemaDelete, refuse<Text, int32_t>},
+      {Command::KeysettableCreate, refuse<>},
+      {Command::KeysettableRemove, refuse<Text>},
+      {Command::KeysettableGetKeysetID, refuse<>},
+      {Command::KeysettableDeleteKeyset, refuse<int32_t>},
+      {Command::MigrateAttributeBinaryStorage, refuse<Text, Text, Text>},
+>>>>>>> 0ff1581 (Row ids by table, UUID columns, spatial and full-text indexes, XML columns, sets of keys and other table services)
       // What administrators ask
       {Command::TableSvrConfigGetInfo, get_configuration},
       {Command::TableSvrConfigAlter, alter_configuration},

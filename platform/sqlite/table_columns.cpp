@@ -8,6 +8,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/registration_record.h"
 #include "platform/sqlite/columns.h"
+#include "platform/sqlite/generated_values.h"
 #include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/schema_changes.h"
 #include "platform/sqlite/table_definition.h"
@@ -272,10 +273,12 @@ void add_column(Session& s) {
   if (!s.is_lost()) s.check(CH_read_column_def(s.channel(), &count, &columns));
   int32_t status = GXE_INVALID_COLUMN_DEFINITION;
   if (count == 1 && !s.is_lost()) {
-    const std::string declaration = declaration_of(*columns);
-    status = add(
-        s, table, view(columns->column_name),
-        declaration.empty() || columns->nulls_allowed ? declaration : declaration + " NOT NULL");
+    std::string declaration = declaration_of(*columns);
+    if (!declaration.empty() && !columns->nulls_allowed) declaration += " NOT NULL";
+    // The rows that are there need a value.
+    if (columns->kob_type == GX_UUID_TYPE && !columns->nulls_allowed)
+      declaration += std::string(" DEFAULT '") + kNoUuid + "'";
+    status = add(s, table, view(columns->column_name), declaration);
   }
   std::free(columns);
   s.answer(status);

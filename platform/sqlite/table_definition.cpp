@@ -4,6 +4,8 @@
 #include <cctype>
 #include <cstring>
 
+#include "platform/sqlite/fulltext.h"
+
 namespace kob::sqlite {
 namespace {
 
@@ -197,10 +199,12 @@ int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefini
   std::string body;
   for (const std::string& part : definition.parts) body += (body.empty() ? "" : ",") + part;
   const Replacement replacement(s);
-  return s.run(("CREATE TABLE " + made + " (" + body + "\n)" + definition.end + "; INSERT INTO " +
-                made + " (" + to + ") SELECT " + from + "; DROP TABLE " + old + "; ALTER TABLE " +
-                made + " RENAME TO " + old + ";" + rest)
-                   .c_str());
+  const int32_t status =
+      s.run(("CREATE TABLE " + made + " (" + body + "\n)" + definition.end + "; INSERT INTO " +
+             made + " (" + to + ") SELECT " + from + "; DROP TABLE " + old + "; ALTER TABLE " +
+             made + " RENAME TO " + old + ";" + rest)
+                .c_str());
+  return status ? status : fill_fulltext(s, table);
 }
 
 }  // namespace kob::sqlite

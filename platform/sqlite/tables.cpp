@@ -6,6 +6,7 @@
 #include "client/protocol/column_record.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/table_columns.h"
 
@@ -61,7 +62,7 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
   return rename_what_is_known(s, from, to);
 }
 
-// The tables of users, and their views. Names with "kob_" are the server's own.
+// The tables of users, and their views. Names with "kob_" and "MVL_fts_" are the server's own.
 struct Listed {
   std::u16string table, spatial_column;
 };
@@ -69,7 +70,8 @@ std::vector<Listed> list(Session& s, bool with_views) {
   std::vector<Listed> tables;
   Statement row = s.database.prepare(
       "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow' AND name NOT "
-      "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND (type <> 'view' OR ?) ORDER BY name");
+      "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND name NOT GLOB 'MVL_fts_*' AND (type <> 'view' "
+      "OR ?) ORDER BY name");
   Statement layer =
       s.database.prepare("SELECT spatial_column FROM kob_layers WHERE table_name = ?");
   row.bind(1, int64_t{with_views});
@@ -104,6 +106,7 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (int32_t status = forget_layers(s, table)) return status;
   if (int32_t status = forget_registration(s, table)) return status;
+  if (int32_t status = drop_fulltext(s, table)) return status;
   for (const char* sql : {"DELETE FROM kob_comments WHERE table_name = ?",
                           "DELETE FROM kob_columns WHERE table_name = ?"}) {
     Statement comment = s.database.prepare(sql);
@@ -119,7 +122,7 @@ int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16strin
         s.database.prepare("UPDATE " + catalogue + " SET table_name = ? WHERE table_name = ?");
     if (update.ok() && !update.bind(1, to).bind(2, from).run()) return s.dbms_error();
   }
-  return GXE_SUCCESS;
+  return rename_fulltext(s, from, to);
 }
 
 void create_table(Session& s) {

@@ -1,0 +1,405 @@
+// Full-text indexes of tables, and their catalogs.
+#include "kob/fulltext.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "client/base/system/arrays.h"
+#include "client/base/system/connect_string.h"
+#include "client/base/system/names.h"
+#include "client/base/system/record_tags.h"
+#include "client/base/system/wide_string.h"
+#include "client/connection/request.h"
+#include "client/layer/table_rows.h"
+#include "client/protocol/table_record.h"
+#include "client/stream/sql_question.h"
+#include "client/table/table_name_checks.h"
+#include "client/trace/traced.h"
+#include "kob/connection.h"
+#include "kob/connection_names.h"
+#include "kob/connection_user.h"
+#include "kob/registration.h"
+#include "kob/table.h"
+#include "kob/table_metadata.h"
+
+namespace kob {
+namespace {
+
+using Index = GX_FULLTEXTINDEXINFO;
+
+constexpr int64_t kSearchesText = int64_t{1} << 45, kHasFuzzyIndexes = int64_t{1} << 46;
+
+struct DbmsFacts {
+  int32_t id = 0;
+  int64_t flags = 0;
+};
+int32_t ask(GX_CONNECTION* handle, DbmsFacts* facts) {
+  return GX_connection_get_dbms_info(handle, &facts->id, &facts->flags);
+}
+
+// Names of columns or catalogs, in one block.
+template <class Count>
+int32_t receive_names(Request& r, Count count, WChar*** names) {
+  constexpr int32_t kRoom = 129;
+  WChar** list = nullptr;
+  if (count < 1) return GXE_SUCCESS;
+  if (GXS_allocate_wstring_array(&list, count, kRoom)) return GXE_NETWORK_IO;  // ends the channel
+  const auto read = [&](CHANLSYS* channel) {
+    int32_t status = GXE_SUCCESS;
+    for (Count i = 0; i < count && !status; ++i)
+      status = CH_read_safe_string(channel, list[i], kRoom - 1);
+    return status;
+  };
+  if (int32_t status = r.receive(received(read))) {
+    std::free(list);
+    return status;
+  }
+  *names = list;
+  return GXE_SUCCESS;
+}
+
+// --- Catalogs ---
+
+int32_t create_catalog(GX_CONNECTION* handle, const WChar* catalog, const WChar* options) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr size_t kMaxCatalog = 128;
+    DbmsFacts dbms;
+    if (int32_t status = ask(handle, &dbms)) return status;
+    if (dbms.id != kSqlServer) return GXE_SUCCESS;
+    if (!catalog) return GXE_NULL_POINTER;
+    if (view(catalog).size() > kMaxCatalog) return GXE_INVALID_PARAMETER;
+    return r.call(Command::FulltextCatalogCreate, catalog, dynamic(options));
+  });
+}
+
+int32_t list_catalogs(GX_CONNECTION* handle, int32_t* count, WChar*** catalogs) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!count || !catalogs) return GXE_NULL_POINTER;
+    *count = 0;
+    *catalogs = nullptr;
+    DbmsFacts dbms;
+    if (int32_t status = ask(handle, &dbms)) return status;
+    if (dbms.id != kSqlServer) return GXE_SUCCESS;
+    int32_t found = 0;
+    if (int32_t status = r.call(Command::FulltextCatalogList, out(&found))) return status;
+    const int32_t status = receive_names(r, found, catalogs);
+    if (*catalogs) *count = found;
+    return status;
+  });
+}
+
+// --- Indexes ---
+
+bool can_index(int32_t dbms) {
+  return dbms == kOracle || dbms == kSqlServer || dbms == kDb2 || dbms == kPostgresql ||
+         dbms == kSqlite || dbms == kHana;
+}
+
+// Of a table with versions the engine searches only the one that branches have.
+int32_t check_kind(GX_CONNECTION* handle, const WChar* table) {
+  GX_REGINFO* registration = nullptr;
+  if (int32_t status = GX_reginfo_create(&registration)) return status;
+  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> owner(registration,
+                                                                      GX_reginfo_free);
+  const int32_t found = GX_registration_get_infoW(handle, table, registration);
+  if (found && found != GXE_TABLE_NOT_REGISTERED) return found;
+  GX_TABLE_METADATA* metadata = nullptr;
+  if (int32_t status = GX_table_metadata_create(&metadata)) return status;
+  const std::unique_ptr<GX_TABLE_METADATA, decltype(&GX_table_metadata_free)> description(
+      metadata, GX_table_metadata_free);
+  if (int32_t status = GX_table_metadata_getW(handle, table, GX_TABLE_METADATA_COLUMNS, metadata))
+    return status;
+  if (GX_table_metadata_is_view(metadata)) return GXE_NOT_ON_A_VIEW;
+  return !found && GX_reginfo_is_multiversion(registration) &&
+                 !GX_reginfo_is_multibranch(registration)
+             ? GXE_NOT_ON_MULTIVERSION
+             : GXE_SUCCESS;
+}
+
+int32_t create(GX_CONNECTION* handle, const WChar* table, const Index* index) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!table || !index) return GXE_NULL_POINTER;
+    if (int32_t status = record::check(index)) return status;
+    if (view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
+    DbmsFacts dbms;
+    if (int32_t status = ask(handle, &dbms)) return status;
+    if (!can_index(dbms.id)) return GXE_DBMS_UNSUPPORTED;
+    if (int32_t status = check_kind(handle, table)) return status;
+    if (int32_t status = GXS_verify_table_name_length(table)) return status;
+    return r.call(Command::TableCreateFulltextIndex, table, sent([&](CHANLSYS* channel) {
+                    return CH_write_fulltextindexinfo(channel, index);
+                  }));
+  });
+}
+
+int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr size_t kMaxIndex = 432;
+    if (table) {
+      if (view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
+      if (int32_t status = GXS_verify_table_name_length(table)) return status;
+    }
+    if (index && (!*index || view(index).size() > kMaxIndex)) return GXE_INVALID_PARAMETER;
+    return r.call(Command::TableDeleteFulltextIndex, table, index);
+  });
+}
+
+int32_t list_columns(GX_CONNECTION* handle, const WChar* table, int16_t* count, WChar*** columns) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!table || !count || !columns) return GXE_NULL_POINTER;
+    *count = 0;
+    *columns = nullptr;
+    if (int32_t status = check_table_name(table)) return status;
+    int16_t found = 0;
+    const int32_t status = r.call(Command::TableDescribeFulltextIndexedColumns, table, out(&found));
+    if (status) return status == GXE_NO_FULLTEXT_INDEX ? int32_t{GXE_SUCCESS} : status;
+    const int32_t received = receive_names(r, found, columns);
+    if (*columns) *count = found;
+    return received;
+  });
+}
+
+void free_indexes(int16_t count, Index** indexes) {
+  for (int16_t i = 0; indexes && i < count; ++i) GX_fulltextindexinfo_free(indexes[i]);
+  std::free(indexes);
+}
+
+int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count, Index*** indexes) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!table || !count || !indexes) return GXE_NULL_POINTER;
+    *count = 0;
+    *indexes = nullptr;
+    if (int32_t status = check_table_name(table)) return status;
+    int16_t found = 0;
+    if (int32_t status = r.call(Command::TableDescribeFulltextIndexes, table, out(&found)))
+      return status;
+    if (found < 1) return GXE_SUCCESS;
+    auto** list = static_cast<Index**>(std::calloc(found, sizeof(Index*)));
+    const auto read = [&](CHANLSYS* channel) {
+      int32_t status = list ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
+      for (int16_t i = 0; i < found && !status; ++i) {
+        status = GX_fulltextindexinfo_create(&list[i]);
+        if (!status) status = CH_read_fulltextindexinfo(channel, list[i]);
+      }
+      return status;
+    };
+    if (int32_t status = r.receive(received(read))) {
+      free_indexes(found, list);
+      return status;
+    }
+    *indexes = list;
+    *count = found;
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t get_sql(GX_CONNECTION* handle, const WChar* table, const WChar* queries, WChar** sql) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check_table_name(table)) return status;
+    if (!queries || !sql) return GXE_NULL_POINTER;
+    *sql = nullptr;
+    return r.call(
+        Command::TableGetFulltextSql, table, dynamic(queries),
+        received([&](CHANLSYS* channel) { return CH_read_dynamic_string(channel, sql); }));
+  });
+}
+
+// --- What the client finds out by itself ---
+
+bool is_eligible(int32_t dbms, int32_t type) {
+  const bool is_wide = type == GX_NSTRING_TYPE || type == GX_NCLOB_TYPE;
+  if (type != GX_STRING_TYPE && type != GX_CLOB_TYPE && type != GX_XML_TYPE && !is_wide)
+    return false;
+  switch (dbms) {
+    case kOracle:
+      return !is_wide;
+    case kSqlServer:
+    case kDb2:
+    case kSqlite:
+      return true;
+    case kPostgresql:
+    case kHana:
+      return type != GX_XML_TYPE;
+    default:
+      return false;
+  }
+}
+
+int32_t check_search(GX_CONNECTION* handle, const WChar* table, DbmsFacts* dbms) {
+  if (int32_t status = ask(handle, dbms)) return status;
+  return dbms->flags & kSearchesText ? check_table_name(table) : int32_t{GXE_DBMS_UNSUPPORTED};
+}
+
+int32_t list_eligible(GX_CONNECTION* handle, const WChar* table, int16_t* count,
+                      GX_COLUMN_DEF** columns) {
+  return request(handle, [&](Request&) -> int32_t {
+    if (!count || !columns) return GXE_NULL_POINTER;
+    *count = 0;
+    *columns = nullptr;
+    DbmsFacts dbms;
+    if (int32_t status = check_search(handle, table, &dbms)) return status;
+    int16_t all = 0;
+    GX_COLUMN_DEF* described = nullptr;
+    if (int32_t status = GX_table_describeW(handle, table, &all, &described)) return status;
+    // Those that are eligible move to the front of the table's own array.
+    GX_COLUMN_DEF* const end = std::remove_if(
+        described, described + all,
+        [&](const GX_COLUMN_DEF& column) { return !is_eligible(dbms.id, column.kob_type); });
+    *count = static_cast<int16_t>(end - described);
+    if (*count) {
+      *columns = described;
+    } else {
+      GX_table_free_descriptionsW(described);
+    }
+    return GXE_SUCCESS;
+  });
+}
+
+Text literal(TextView value) {
+  Text text;
+  for (const WChar c : value) text.append(c == u'\'' ? 2 : 1, c);
+  return text;
+}
+
+// In PostgreSQL's catalogue names without quotes are in lower case.
+Text postgresql_owner(TextView owner) {
+  if (!owner.starts_with(u'"')) return literal(lower(owner));
+  Text bare(owner);
+  GXS_strip_delimiters(bare.data());
+  return literal(bare.c_str());
+}
+
+// Counts the full-text indexes of a table. Empty for a DBMS that has no such question.
+Text question(const DbmsFacts& dbms, TextView owner_name, TextView table_name) {
+  const Text owner = literal(owner_name), table = literal(table_name);
+  switch (dbms.id) {
+    case kOracle:
+      return u"SELECT count(*) FROM (SELECT * FROM user_ind_columns WHERE table_name = UPPER('" +
+             table + u"')) a INNER JOIN (SELECT * FROM user_indexes WHERE table_owner = UPPER('" +
+             owner + u"') AND table_name = UPPER('" + table +
+             u"')  AND index_type = 'DOMAIN' AND ityp_name IN ('CONTEXT', 'CONTEXT_V2')) b ON "
+             u"a.table_name = b.table_name AND a.index_name = b.index_name";
+    case kSqlServer:
+      return u"SELECT COUNT_BIG(*) FROM sys.fulltext_indexes where object_id = object_id('" +
+             owner + u"." + table + u"')";
+    case kDb2:
+      return u"SELECT COUNT(*) FROM SYSIBMTS.TSINDEXES WHERE TABSCHEMA = UPPER('" + owner +
+             u"') AND TABNAME = UPPER('" + table + u"')";
+    case kPostgresql:
+      return u"select count(*) from pg_indexes where schemaname = '" +
+             postgresql_owner(owner_name) + u"' and tablename = LOWER('" + table +
+             u"') AND (indexdef like '%USING gin%to_tsvector%' OR indexdef like "
+             u"'%USING gist%to_tsvector%')";
+    case kSqlite:
+      return u"SELECT COUNT(*) FROM sqlite_schema WHERE name = 'MVL_fts_" + table +
+             u"' COLLATE icufoldcase AND sql LIKE '%USING fts5%'";
+    case kHana:
+      return Text(u"SELECT COUNT(*) FROM ") +
+             (dbms.flags & kHasFuzzyIndexes ? u"PUBLIC.M_FUZZY_SEARCH_INDEXES"
+                                            : u"PUBLIC.FULLTEXT_INDEXES") +
+             u" WHERE SCHEMA_NAME = UPPER('" + owner + u"') AND TABLE_NAME = UPPER('" + table +
+             u"')";
+    default:
+      return {};
+  }
+}
+
+int32_t is_indexed(GX_CONNECTION* handle, const WChar* name, int32_t* answer) {
+  return request(handle, [&](Request&) -> int32_t {
+    if (!answer) return GXE_NULL_POINTER;
+    *answer = 0;
+    DbmsFacts dbms;
+    if (int32_t status = check_search(handle, name, &dbms)) return status;
+    WChar database[129] = u"", owner[1025] = u"", table[160] = u"", column[129] = u"";
+    if (int32_t status =
+            GX_table_parse_qualified_nameW(handle, name, database, owner, table, column, 0))
+      return status;
+    if (!*owner)
+      if (int32_t status = GX_connection_get_user_nameW(handle, owner)) return status;
+    const Text sql = question(dbms, view(owner), view(table));
+    if (sql.empty()) return GXE_SUCCESS;
+    OwnStream stream;
+    int64_t count = 0;
+    int32_t status = run_question(handle, sql.c_str(), &stream);
+    if (!status) status = GX_stream_fetch(stream.get());
+    if (!status) status = get_number(stream.get(), &count);
+    *answer = count > 0;
+    return status;
+  });
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_fulltext_catalog_create(GX_CONNECTION* handle, const WChar* catalog,
+                                   const WChar* catalog_options) {
+  return TRACED("GX_fulltext_catalog_create", create_catalog(handle, catalog, catalog_options),
+                ADR(handle), IN(catalog), IN(catalog_options));
+}
+int32_t GX_fulltext_catalog_list(GX_CONNECTION* handle, int32_t* num_catalogs, WChar*** catalogs) {
+  return TRACED("GX_fulltext_catalog_list", list_catalogs(handle, num_catalogs, catalogs),
+                ADR(handle), OUT(num_catalogs), OUT_EACH(*catalogs, *num_catalogs));
+}
+void GX_fulltext_catalog_free(WChar** catalogs) {
+  TRACED("GX_fulltext_catalog_free", std::free(catalogs), ADR(catalogs));
+}
+int32_t GX_table_create_fulltext_index_with_info(GX_CONNECTION* handle, const WChar* table_name,
+                                                 const GX_FULLTEXTINDEXINFO* index_info) {
+  return TRACED("GX_table_create_fulltext_index_with_info", create(handle, table_name, index_info),
+                ADR(handle), IN(table_name), IN(index_info));
+}
+int32_t GX_table_delete_fulltext_index(GX_CONNECTION* handle, const WChar* table_name,
+                                       const WChar* index) {
+  return TRACED("GX_table_delete_fulltext_index", remove(handle, table_name, index), ADR(handle),
+                IN(table_name), IN(index));
+}
+int32_t GX_table_describe_fulltext_indexed_columns(GX_CONNECTION* handle, const WChar* table_name,
+                                                   int16_t* num_columns, WChar*** columns) {
+  return TRACED("GX_table_describe_fulltext_indexed_columns",
+                list_columns(handle, table_name, num_columns, columns), ADR(handle), IN(table_name),
+                OUT(num_columns), OUT_EACH(*columns, *num_columns));
+}
+void GX_table_free_fulltext_indexed_columns(WChar** columns) {
+  TRACED("GX_table_free_fulltext_indexed_columns", std::free(columns), ADR(columns));
+}
+int32_t GX_table_describe_fulltext_indexes(GX_CONNECTION* handle, const WChar* table_name,
+                                           int16_t* num_indexes,
+                                           GX_FULLTEXTINDEXINFO*** index_info) {
+  return TRACED("GX_table_describe_fulltext_indexes",
+                describe(handle, table_name, num_indexes, index_info), ADR(handle), IN(table_name),
+                OUT(num_indexes), OUT_EACH(*index_info, *num_indexes));
+}
+void GX_table_free_fulltext_indexes(int16_t num_indexes, GX_FULLTEXTINDEXINFO** index_info) {
+  TRACED("GX_table_free_fulltext_indexes", free_indexes(num_indexes, index_info), IN(num_indexes),
+         ADR(index_info));
+}
+int32_t GX_table_get_fulltext_sql(GX_CONNECTION* handle, const WChar* table_name,
+                                  const WChar* fulltext_queries, WChar** fulltext_sql) {
+  return TRACED(
+      "GX_table_get_fulltext_sql", get_sql(handle, table_name, fulltext_queries, fulltext_sql),
+      ADR(handle), IN(table_name), IN(fulltext_queries),
+      trace::after([&] { trace::write_each("fulltext_sql", fulltext_sql, 1, trace::kOutput); }));
+}
+void GX_table_free_fulltext_sql(WChar* sql_stmt) {
+  TRACED("GX_table_free_fulltext_sql", std::free(sql_stmt), ADR(sql_stmt));
+}
+int32_t GX_table_describe_fulltext_eligible_columns(GX_CONNECTION* handle, const WChar* table_name,
+                                                    int16_t* num_columns,
+                                                    GX_COLUMN_DEF** column_defs) {
+  return TRACED("GX_table_describe_fulltext_eligible_columns",
+                list_eligible(handle, table_name, num_columns, column_defs), ADR(handle),
+                IN(table_name), OUT(num_columns), OUT_EACH(*column_defs, *num_columns));
+}
+void GX_table_free_fulltext_eligible_columns(GX_COLUMN_DEF* column_defs) {
+  TRACED("GX_table_free_fulltext_eligible_columns", GX_table_free_descriptionsW(column_defs),
+         ADR(column_defs));
+}
+int32_t GX_table_is_fulltext_indexed(GX_CONNECTION* handle, const WChar* table_name,
+                                     int32_t* support_fulltext_search) {
+  return TRACED("GX_table_is_fulltext_indexed",
+                is_indexed(handle, table_name, support_fulltext_search), ADR(handle),
+                IN(table_name), OUT_AS(bool, support_fulltext_search));
+}

@@ -1,0 +1,108 @@
+// Object ids and global ids that should belong to each other one to one.
+#include <vector>
+
+#include "client/base/system/names.h"
+#include "client/base/system/text_list.h"
+#include "client/connection/dbms_id.h"
+#include "client/layer/table_rows.h"
+#include "client/stream/sql_question.h"
+#include "client/table/column_parts.h"
+#include "client/trace/traced.h"
+#include "kob/table_services.h"
+
+namespace kob {
+namespace {
+
+struct Columns {
+  Text object, global;
+};
+
+// Rows whose value in `repeated` has several partners in `other`.
+Text find_sql(const Columns& columns, const Text& table, const Text& repeated, const Text& other) {
+  return u"  SELECT " + columns.object + u", " + columns.global + u" FROM " + table + u"   WHERE " +
+         repeated + u" IN (     SELECT v1." + repeated + u" FROM (       SELECT v." + repeated +
+         u", COUNT(v." + other + u") AS ID_COUNT FROM         (SELECT DISTINCT " + columns.object +
+         u", " + columns.global + u" FROM " + table + u") v      GROUP BY v." + repeated +
+         u" ) v1    WHERE v1.ID_COUNT > 1 ) ";
+}
+Text find_in_all_sql(const Columns& columns, const std::vector<Text>& tables, const Text& repeated,
+                     const Text& other) {
+  const Text first = find_sql(columns, tables[0], repeated, other);
+  if (tables.size() < 2) return first;
+  return u"SELECT DISTINCT " + columns.object + u", " + columns.global + u" FROM (" + first +
+         u" UNION " + find_sql(columns, tables[1], repeated, other) + u") v2";
+}
+
+// Of whichever type the column is. NULL is an empty text.
+int32_t read_global_id(GX_STREAM* stream, Text* id) {
+  GX_COLUMN_DEF column{};
+  if (int32_t status = GX_stream_describe_columnW(stream, 2, &column)) return status;
+  std::vector<WChar> text(static_cast<size_t>(std::clamp(column.size, 64, 1 << 20)) + 1);
+  const bool is_wide = column.kob_type == GX_NSTRING_TYPE;
+  const int32_t status = column.kob_type == GX_UUID_TYPE
+                             ? GX_stream_get_uuidW(stream, 2, text.data())
+                         : is_wide ? GX_stream_get_nstring(stream, 2, text.data())
+                                   : GX_stream_get_stringW(stream, 2, text.data());
+  *id = status ? Text() : Text(text.data());
+  return status == GXE_NULL_VALUE ? int32_t{GXE_SUCCESS} : status;
+}
+
+constexpr size_t kMostPairs = 500;
+
+// "global id, tab, object id", or the other way round.
+int32_t add_pairs(GX_CONNECTION* handle, const Text& sql, bool global_first,
+                  std::vector<Text>* pairs) {
+  OwnStream stream;
+  int32_t status = run_question(handle, sql.c_str(), &stream);
+  while (!status && pairs->size() < kMostPairs && !(status = GX_stream_fetch(stream.get()))) {
+    int64_t object_id = 0;
+    Text object, global;
+    status = get_number(stream.get(), &object_id);
+    if (!status) status = read_global_id(stream.get(), &global);
+    for (const char digit : std::to_string(object_id)) object += static_cast<WChar>(digit);
+    if (!status) pairs->push_back(global_first ? global + u"\t" + object : object + u"\t" + global);
+  }
+  return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+}
+
+int32_t find_invalid(GX_CONNECTION* handle, const WChar* table, const WChar* object_column,
+                     const WChar* global_column, int32_t* count, WChar*** list) {
+  return request(handle, [&](Request&) -> int32_t {
+    constexpr size_t kRoom = 49;
+    if (!table || !object_column || !global_column || !count || !list) return GXE_NULL_POINTER;
+    *count = 0;
+    *list = nullptr;
+    int32_t dbms = 0;
+    ColumnParts object, global;
+    Text adds_table;
+    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+    if (int32_t status = split_column(handle, global_column, &global)) return status;
+    if (int32_t status = split_column(handle, object_column, &object)) return status;
+    if (int32_t status = name_adds_table(handle, table, object.owner, &adds_table)) return status;
+    const Columns columns = {as_identifiers(view(object.column), dbms),
+                             as_identifiers(view(global.column), dbms)};
+    std::vector<Text> tables = {as_identifiers(view(table), dbms)}, pairs;
+    if (!adds_table.empty()) tables.push_back(as_identifiers(adds_table, dbms));
+    int32_t status = add_pairs(
+        handle, find_in_all_sql(columns, tables, columns.global, columns.object), true, &pairs);
+    if (!status)
+      status = add_pairs(handle, find_in_all_sql(columns, tables, columns.object, columns.global),
+                         false, &pairs);
+    return status ? status : give_texts(pairs, count, list, kRoom);
+  });
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_table_validate_objectid_to_globalid_mapping(
+    GX_CONNECTION* handle, const WChar* table_name, const WChar* objectid_column,
+    const WChar* globalid_column, int32_t* num_invalid_ids, WChar*** invalid_ids) {
+  return TRACED("GX_table_validate_objectid_to_globalid_mapping",
+                find_invalid(handle, table_name, objectid_column, globalid_column, num_invalid_ids,
+                             invalid_ids),
+                ADR(handle), IN(table_name), IN(objectid_column), IN(globalid_column),
+                OUT(num_invalid_ids), OUT_EACH(*invalid_ids, *num_invalid_ids));
+}

@@ -1,0 +1,390 @@
+// Blocks of row ids, values that the database counts, and columns of UUIDs.
+#include "kob/row_ids.h"
+
+#include <cstring>
+#include <memory>
+
+#include "client/base/system/wide_string.h"
+#include "client/connection/request.h"
+#include "client/stream/sql_question.h"
+#include "client/table/table_name_checks.h"
+#include "client/trace/traced.h"
+#include "kob/connection.h"
+#include "kob/connection_names.h"
+#include "kob/database.h"
+#include "kob/registration.h"
+#include "kob/table.h"
+
+namespace kob {
+namespace {
+
+constexpr int32_t kWideIds = 103002;  // older servers count in 32 bits
+constexpr size_t kMaxColumn = 128;
+
+// A number that old servers know with 32 bits.
+template <class... Parts>
+int32_t call_with_ids(Request& r, Command command, const WChar* table, int64_t first,
+                      const Parts&... more) {
+  if (!r.needs(kWideIds)) return r.call(command, table, first, more...);
+  if (first > INT32_MAX) return GXE_OVERFLOW_32BIT;
+  return r.call(command, table, static_cast<int32_t>(first), more...);
+}
+
+auto received_id(const Request& r, int64_t* id) {
+  const bool is_wide = !r.needs(kWideIds);
+  return received([is_wide, id](CHANLSYS* channel) {
+    if (is_wide) return read_number(channel, id);
+    int32_t narrow_id = 0;
+    const int32_t status = read_number(channel, &narrow_id);
+    *id = narrow_id;
+    return status;
+  });
+}
+
+int32_t get_ids(GX_CONNECTION* handle, const WChar* table, int64_t count, int64_t* start,
+                int64_t* granted) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!start || !granted) return GXE_NULL_POINTER;
+    if (int32_t status = check_table_name(table)) return status;
+    if (count < 1) return GXE_INVALID_PARAMETER;
+    return call_with_ids(r, Command::RowIdsGetRangeByName, table, count, received_id(r, start),
+                         received_id(r, granted));
+  });
+}
+
+int32_t return_ids(GX_CONNECTION* handle, const WChar* table, int64_t start, int64_t count) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check_table_name(table)) return status;
+    if (start < 0 || count < 1) return GXE_INVALID_PARAMETER;
+    constexpr Command kReturn = Command::RowIdsReturnRangeByName;
+    if (!r.needs(kWideIds)) return r.call(kReturn, table, start, count);
+    if (start > INT32_MAX || count > INT32_MAX) return GXE_OVERFLOW_32BIT;
+    return r.call(kReturn, table, static_cast<int32_t>(start), static_cast<int32_t>(count));
+  });
+}
+
+int32_t put_narrow_id(int64_t wide, int32_t* id) {
+  if (wide > INT32_MAX) return GXE_OVERFLOW_32BIT;
+  *id = static_cast<int32_t>(wide);
+  return GXE_SUCCESS;
+}
+
+// For the forms with 32 bits. The id behind the block must fit, too.
+template <class GetIds>
+int32_t get_narrow_ids(int32_t* start, int32_t* granted, GetIds&& get_wide_ids) {
+  if (!start || !granted) return GXE_NULL_POINTER;
+  int64_t first = 0, count = 0;
+  if (int32_t status = get_wide_ids(&first, &count)) return status;
+  const int32_t is_too_many = put_narrow_id(count, granted);
+  if (int32_t status = put_narrow_id(first, start)) return status;
+  return is_too_many || first + count > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT}
+                                                  : int32_t{GXE_SUCCESS};
+}
+
+// --- For a session that edits a branch ---
+
+// Parts that one of the names leaves out don't count.
+int32_t check_same_table(GX_CONNECTION* handle, const WChar* a, const WChar* b) {
+  struct Parts {
+    WChar database[129] = u"", owner[129] = u"", table[160] = u"", column[129] = u"";
+  } of_a, of_b;
+  const auto split = [&](const WChar* name, Parts* p) {
+    return GX_table_parse_qualified_nameW(handle, name, p->database, p->owner, p->table, p->column,
+                                          0);
+  };
+  if (int32_t status = split(a, &of_a)) return status;
+  if (int32_t status = split(b, &of_b)) return status;
+  const auto differ = [](const WChar* one, const WChar* other) {
+    return *one && *other && !equal_ignoring_case(view(one), view(other));
+  };
+  return differ(of_a.database, of_b.database) || differ(of_a.owner, of_b.owner) ||
+                 differ(of_a.table, of_b.table)
+             ? GXE_INVALID_PARAMETER
+             : GXE_SUCCESS;
+}
+
+int32_t find_table(GX_CONNECTION* handle, const WChar* table, int32_t id, GX_REGINFO* found) {
+  if (table)
+    if (int32_t status = check_table_name(table)) return status;
+  if (!table && id < 1) return GXE_NULL_POINTER;
+  if (id < 1) return GX_registration_get_infoW(handle, table, found);
+  if (int32_t status = GX_registration_get_info_by_id(handle, id, found)) return status;
+  return table ? check_same_table(handle, table, found->table_name) : int32_t{GXE_SUCCESS};
+}
+
+// A row of MVL_Locks, as it is bound to the stream that writes it.
+struct Reservation {
+  int32_t type = 1, registration_id = 0, branch_id = 0, num_ids = 0;
+  int32_t old_base_id = 0;
+  int64_t base_id = 0;
+  WChar session_id[40] = u"", user[256] = u"", service[513] = u"";
+};
+
+int32_t define(GX_CONNECTION* handle, GX_STREAM* stream, Reservation* row, bool is_wide) {
+  WChar database[1025] = u"", owner[1025] = u"", table[420] = u"";
+  if (int32_t status = GX_connection_get_admin_databaseW(handle, database)) return status;
+  if (int32_t status = GX_connection_get_kobdba_nameW(handle, owner)) return status;
+  if (int32_t status =
+          GX_table_make_qualified_nameW(handle, database, owner, u"MVL_Locks", nullptr, table))
+    return status;
+  static uint16_t present = GX_VALUE_PRESENT, null = GX_VALUE_NULL;
+  const struct {
+    const WChar* name;
+    void* value;
+  } columns[] = {{u"type", &row->type},
+                 {u"registration_id", &row->registration_id},
+                 {u"branch_id", &row->branch_id},
+                 {u"num_ids", &row->num_ids},
+                 is_wide ? std::decay_t<decltype(columns[0])>{u"base_id_64", &row->base_id}
+                         : std::decay_t<decltype(columns[0])>{u"base_id", &row->old_base_id},
+                 {u"session_id", row->session_id},
+                 {u"user_identity", row->user},
+                 {u"service_name", row->service}};
+  constexpr int16_t kColumns = std::size(columns);
+  const WChar* names[kColumns];
+  for (int16_t i = 0; i < kColumns; ++i) names[i] = columns[i].name;
+  int32_t status = GX_stream_insert_tableW(stream, table, kColumns, names);
+  for (int16_t i = 0; i < kColumns && !status; ++i) {
+    const bool is_null = columns[i].value == row->service && !row->service[0];
+    status =
+        GX_stream_bind_input_columnW(stream, i + 1, columns[i].value, is_null ? &null : &present);
+  }
+  return status;
+}
+
+int32_t store(GX_CONNECTION* handle, Reservation* row, bool is_wide) {
+  GX_STREAM* made = nullptr;
+  if (int32_t status = GX_stream_create(handle, &made)) return status;
+  const OwnStream stream(made);
+  if (int32_t status = define(handle, made, row, is_wide)) return status;
+  int32_t status = GX_connection_start_transaction(handle);
+  if (!status) status = GX_stream_execute(made);
+  if (!status) status = GX_connection_commit_transaction(handle);
+  if (status) GX_connection_rollback_transaction(handle);
+  return status;
+}
+
+struct SessionTexts {
+  const WChar *session_id, *service;
+};
+
+int32_t get_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t registration_id,
+                        const SessionTexts& texts, int32_t branch_id, int64_t count, int64_t* start,
+                        int64_t* granted) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kWideBaseIds = 109256;
+    Reservation row;
+    if (!texts.session_id) return GXE_NULL_POINTER;
+    if (int32_t status = put(row.session_id, view(texts.session_id), GXE_INVALID_PARAMETER))
+      return status;
+    const TextView user = view(r.connection().branch_session.user_name);
+    if (user.empty()) return GXE_NO_SESSION_USER;
+    put(row.user, user);
+    // What has no room in the record is told before ids are lost for it.
+    if (int32_t status = put(row.service, view(texts.service), GXE_INVALID_PARAMETER))
+      return status;
+    GX_REGINFO* made = nullptr;
+    if (int32_t status = GX_reginfo_create(&made)) return status;
+    const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> found(made, GX_reginfo_free);
+    if (int32_t status = find_table(handle, table, registration_id, made)) return status;
+    if (count < 1) return GXE_INVALID_PARAMETER;
+    if (int32_t status = GX_table_get_ids64W(handle, made->table_name, count, start, granted))
+      return status;
+    row.registration_id = made->reg_id;
+    row.branch_id = branch_id;
+    row.num_ids = static_cast<int32_t>(*granted);
+    row.base_id = *start;
+    row.old_base_id = static_cast<int32_t>(*start);
+    return store(handle, &row, r.connection().instance_release.release >= kWideBaseIds);
+  });
+}
+
+// --- Columns that the database fills ---
+
+int32_t get_next_id(GX_CONNECTION* handle, const WChar* table, int64_t* id) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!id) return GXE_NULL_POINTER;
+    if (int32_t status = check_table_name(table)) return status;
+    return r.call(Command::GetNextAincrId, table, received_id(r, id));
+  });
+}
+template <class GetId>
+int32_t get_narrow_id(int32_t* id, GetId&& get_wide_id) {
+  if (!id) return GXE_NULL_POINTER;
+  int64_t wide = 0;
+  const int32_t status = get_wide_id(&wide);
+  return status ? status : put_narrow_id(wide, id);
+}
+
+int32_t set_counting(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t on) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!table || !column) return GXE_NULL_POINTER;
+    if (on != 0 && on != 1) return GXE_INVALID_PARAMETER;
+    if (int32_t status = check_table_name(table)) return status;
+    if (int32_t status = GXS_verify_column_name_length(column, r.connection().column_names.allowed))
+      return status;
+    return r.call(Command::TableSetAutoIncrement, table, column, on);
+  });
+}
+
+int32_t add_uuids(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
+  constexpr int32_t kSize = 40;
+  if (!table || !column) return GXE_NULL_POINTER;
+  if (int32_t status = check_handle(handle)) return status;
+  if (int32_t status = GXS_verify_table_name_length(table)) return status;
+  if (int32_t status = GXS_verify_column_name_length(column, handle->state->column_names.allowed))
+    return status;
+  GX_COLUMN_DEF definition{};
+  if (int32_t status = put(definition.column_name, view(column), GXE_INVALID_PARAMETER))
+    return status;
+  definition.kob_type = GX_UUID_TYPE;
+  definition.size = kSize;
+  definition.row_id_type = GX_ROWID_NONE;
+  return GX_table_add_columnW(handle, table, &definition);
+}
+
+int32_t fill_uuids(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kFirstRelease = 90000;
+    if (!table || !column) return GXE_NULL_POINTER;
+    if (int32_t status = check_existing_table(table)) return status;
+    if (GXS_verify_column_name_length(column, r.connection().column_names.dbms))
+      return GXE_INVALID_COLUMN_DEFINITION;
+    if (int32_t status = r.needs(kFirstRelease)) return status;
+    return r.call(Command::TablePopulateUUIDColumn, table, column);
+  });
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_table_get_ids64W(GX_CONNECTION* handle, const WChar* table, int64_t num_ids,
+                            int64_t* start_id, int64_t* id_count) {
+  return TRACED("GX_table_get_ids", get_ids(handle, table, num_ids, start_id, id_count),
+                ADR(handle), IN(table), IN(num_ids), OUT(start_id), OUT(id_count));
+}
+int32_t GX_table_get_ids64(GX_CONNECTION* handle, const char* table, int64_t num_ids,
+                           int64_t* start_id, int64_t* id_count) {
+  return call_wide(
+      [&](auto name) { return GX_table_get_ids64W(handle, name, num_ids, start_id, id_count); },
+      NarrowText{table, kMaxTableName});
+}
+int32_t GX_table_get_idsW(GX_CONNECTION* handle, const WChar* table, int32_t num_ids,
+                          int32_t* start_id, int32_t* id_count) {
+  return get_narrow_ids(start_id, id_count, [&](int64_t* start, int64_t* count) {
+    return GX_table_get_ids64W(handle, table, num_ids, start, count);
+  });
+}
+int32_t GX_table_get_ids(GX_CONNECTION* handle, const char* table, int32_t num_ids,
+                         int32_t* start_id, int32_t* id_count) {
+  return call_wide(
+      [&](auto name) { return GX_table_get_idsW(handle, name, num_ids, start_id, id_count); },
+      NarrowText{table, kMaxTableName});
+}
+
+int32_t GX_table_return_ids64W(GX_CONNECTION* handle, const WChar* table, int64_t start_id,
+                               int64_t ids_returned) {
+  return TRACED("GX_table_return_ids", return_ids(handle, table, start_id, ids_returned),
+                ADR(handle), IN(table), IN(start_id), IN(ids_returned));
+}
+int32_t GX_table_return_ids64(GX_CONNECTION* handle, const char* table, int64_t start_id,
+                              int64_t ids_returned) {
+  return call_wide(
+      [&](auto name) { return GX_table_return_ids64W(handle, name, start_id, ids_returned); },
+      NarrowText{table, kMaxTableName});
+}
+int32_t GX_table_return_idsW(GX_CONNECTION* handle, const WChar* table, int32_t start_id,
+                             int32_t ids_returned) {
+  return GX_table_return_ids64W(handle, table, start_id, ids_returned);
+}
+int32_t GX_table_return_ids(GX_CONNECTION* handle, const char* table, int32_t start_id,
+                            int32_t ids_returned) {
+  return GX_table_return_ids64(handle, table, start_id, ids_returned);
+}
+
+int32_t GX_table_session_get_ids64(GX_CONNECTION* handle, const WChar* table,
+                                   int32_t registration_id, const WChar* session_id,
+                                   const WChar* service_name, int32_t branch_id, int64_t num_ids,
+                                   int64_t* start_id, int64_t* id_count) {
+  return TRACED("GX_table_session_get_ids",
+                get_session_ids(handle, table, registration_id, {session_id, service_name},
+                                branch_id, num_ids, start_id, id_count),
+                ADR(handle), IN(table), IN(registration_id), IN(session_id), IN(service_name),
+                IN(branch_id), IN(num_ids), OUT(start_id), OUT(id_count));
+}
+int32_t GX_table_session_get_ids(GX_CONNECTION* handle, const WChar* table, int32_t registration_id,
+                                 const WChar* session_id, const WChar* service_name,
+                                 int32_t branch_id, int32_t num_ids, int32_t* start_id,
+                                 int32_t* id_count) {
+  if (!start_id || !id_count) return GXE_NULL_POINTER;
+  int64_t start = 0, count = 0;
+  if (int32_t status = GX_table_session_get_ids64(handle, table, registration_id, session_id,
+                                                  service_name, branch_id, num_ids, &start, &count))
+    return status;
+  if (start > INT32_MAX || count > INT32_MAX) return GXE_OVERFLOW_32BIT;
+  *start_id = static_cast<int32_t>(start);
+  *id_count = static_cast<int32_t>(count);
+  return GXE_SUCCESS;
+}
+
+int32_t GX_table_get_next_AutoIncrement_Id64W(GX_CONNECTION* handle, const WChar* table,
+                                              int64_t* next_id) {
+  return TRACED("GX_table_get_next_AutoIncrement_Id", get_next_id(handle, table, next_id),
+                ADR(handle), IN(table), OUT(next_id));
+}
+int32_t GX_table_get_next_AutoIncrement_Id64(GX_CONNECTION* handle, const char* table,
+                                             int64_t* next_id) {
+  return call_wide(
+      [&](auto name) { return GX_table_get_next_AutoIncrement_Id64W(handle, name, next_id); },
+      NarrowText{table, kMaxTableName});
+}
+int32_t GX_table_get_next_AutoIncrement_IdW(GX_CONNECTION* handle, const WChar* table,
+                                            int32_t* next_id) {
+  return get_narrow_id(next_id, [&](int64_t* id) {
+    return GX_table_get_next_AutoIncrement_Id64W(handle, table, id);
+  });
+}
+int32_t GX_table_get_next_AutoIncrement_Id(GX_CONNECTION* handle, const char* table,
+                                           int32_t* next_id) {
+  return get_narrow_id(next_id, [&](int64_t* id) {
+    return GX_table_get_next_AutoIncrement_Id64(handle, table, id);
+  });
+}
+
+int32_t GX_table_set_autoincrementW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                                    int32_t autoincrement_on) {
+  return TRACED("GX_table_set_autoincrement", set_counting(handle, table, column, autoincrement_on),
+                ADR(handle), IN(table), IN(column), IN_AS(bool, autoincrement_on));
+}
+int32_t GX_table_set_autoincrement(GX_CONNECTION* handle, const char* table, const char* column,
+                                   int32_t autoincrement_on) {
+  return call_wide(
+      [&](auto name, auto counted) {
+        return GX_table_set_autoincrementW(handle, name, counted, autoincrement_on);
+      },
+      NarrowText{table, kMaxTableName}, NarrowText{column, kMaxColumn});
+}
+
+int32_t GX_table_add_uuid_columnW(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
+  return TRACED("GX_table_add_uuid_column", add_uuids(handle, table, column), ADR(handle),
+                IN(table), IN(column));
+}
+int32_t GX_table_add_uuid_column(GX_CONNECTION* handle, const char* table, const char* column) {
+  return call_wide(
+      [&](auto name, auto added) { return GX_table_add_uuid_columnW(handle, name, added); },
+      NarrowText{table, kMaxTableName}, NarrowText{column, kMaxColumn});
+}
+int32_t GX_table_populate_uuid_columnW(GX_CONNECTION* handle, const WChar* table,
+                                       const WChar* column) {
+  return TRACED("GX_table_populate_uuid_column", fill_uuids(handle, table, column), ADR(handle),
+                IN(table), IN(column));
+}
+int32_t GX_table_populate_uuid_column(GX_CONNECTION* handle, const char* table,
+                                      const char* column) {
+  return call_wide(
+      [&](auto name, auto filled) { return GX_table_populate_uuid_columnW(handle, name, filled); },
+      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
+      NarrowText{column, kMaxColumn, GXE_INVALID_COLUMN_DEFINITION});
+}

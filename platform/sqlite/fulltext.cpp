@@ -1,0 +1,217 @@
+#include "platform/sqlite/fulltext.h"
+
+#include <cstdlib>
+#include <vector>
+
+#include "client/protocol/table_record.h"
+#include "platform/sqlite/columns.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr char kCatalogue[] =
+    "CREATE TABLE IF NOT EXISTS kob_fulltext (table_name TEXT NOT NULL COLLATE NOCASE, "
+    "column_name TEXT NOT NULL COLLATE NOCASE, index_name TEXT NOT NULL COLLATE NOCASE)";
+
+std::u16string index_table(std::u16string_view table) {
+  return u"MVL_fts_" + std::u16string(table);
+}
+
+struct Index {
+  std::u16string name;
+  std::vector<std::u16string> columns;
+};
+// No columns without an index.
+Index index_of(Session& s, std::u16string_view table) {
+  Index index;
+  Statement row = s.database.prepare(
+      "SELECT index_name, column_name FROM kob_fulltext WHERE table_name = ? ORDER BY rowid");
+  if (!row.ok()) return index;  // a store without such indexes
+  row.bind(1, table);
+  while (row.step()) {
+    index.name = row.text(0);
+    index.columns.push_back(row.text(1));
+  }
+  return index;
+}
+
+// "row.a, row.b", or without a row their names alone.
+std::string list(const std::vector<std::u16string>& columns, const std::string& row = "") {
+  std::string names;
+  for (const std::u16string& column : columns)
+    names += (names.empty() ? "" : ", ") + row + quoted(column);
+  return names;
+}
+
+// When a column gets another name later, SQLite changes it in the triggers. The index keeps its
+// own.
+std::string make_sql(std::u16string_view table, const std::vector<std::u16string>& columns,
+                     int64_t id) {
+  const std::string index = quoted(index_table(table)), of = quoted(table),
+                    number = std::to_string(id);
+  const std::string trigger = "; CREATE TRIGGER kob_text_";
+  const std::string add = " INSERT INTO " + index + " (rowid, " + list(columns) +
+                          ") VALUES (NEW.rowid, " + list(columns, "NEW.") + ");";
+  const auto remove = [&](const char* row) {
+    return " DELETE FROM " + index + " WHERE rowid = " + row + ".rowid;";
+  };
+  std::string changed = "OLD.rowid <> NEW.rowid";
+  for (const std::u16string& column : columns)
+    changed += " OR OLD." + quoted(column) + " IS NOT NEW." + quoted(column);
+  return "CREATE VIRTUAL TABLE " + index + " USING fts5(" + list(columns) + ")" + trigger +
+         "insert_" + number + " AFTER INSERT ON " + of + " BEGIN" +
+         remove("NEW") +  // REPLACE takes rows away of which no trigger hears
+         add + " END" + trigger + "update_" + number + " AFTER UPDATE ON " + of + " WHEN " +
+         changed + " BEGIN" + remove("OLD") + remove("NEW") + add + " END" + trigger + "delete_" +
+         number + " AFTER DELETE ON " + of + " BEGIN" + remove("OLD") +
+         " END; "
+         // Always empty: so VACUUM leaves the row ids as they are.
+         "CREATE INDEX kob_text_rows_" +
+         number + " ON " + of + " (1) WHERE 0;";
+}
+
+bool is_text(int32_t type) {
+  return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE || type == GX_CLOB_TYPE ||
+         type == GX_NCLOB_TYPE || type == GX_XML_TYPE;
+}
+
+int32_t enter_column(Session& s, std::u16string_view table, std::u16string_view column,
+                     std::u16string_view index) {
+  Statement known = s.database.prepare(
+      "SELECT name, type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  if (!known.bind(1, table).bind(2, column).step()) return GXE_COLUMN_NOT_FOUND;
+  if (!is_text(type_of(to_utf8(known.text(1))).kob_type)) return GXE_INVALID_COLUMN_TYPE;
+  Statement row = s.database.prepare("INSERT INTO kob_fulltext VALUES (?, ?, ?)");
+  if (!row.ok() || !row.bind(1, table).bind(2, known.text(0)).bind(3, index).run())
+    return s.dbms_error();
+  return GXE_SUCCESS;
+}
+
+int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO& wanted) {
+  if (wanted.num_columns < 1) return GXE_INVALID_PARAMETER;
+  Statement found = s.database.prepare(
+      "SELECT name FROM sqlite_schema WHERE type = 'table' AND name = ? COLLATE NOCASE");
+  if (!found.bind(1, name).step()) return GXE_TABLE_NOT_FOUND;
+  const std::u16string table = found.text(0);
+  found.reset();
+  if (int32_t status = s.run(kCatalogue)) return status;
+  if (!index_of(s, table).columns.empty()) return GXE_INDEX_EXISTS;
+  for (int16_t i = 0; i < wanted.num_columns; ++i)
+    if (int32_t status =
+            enter_column(s, table, view(wanted.column_names[i]), view(wanted.index_name)))
+      return status;
+  const int64_t id = sqlite3_last_insert_rowid(s.database.get());
+  const int32_t status = s.run(make_sql(table, index_of(s, table).columns, id).c_str());
+  return status ? status : fill_fulltext(s, table);
+}
+
+// A name or a value of SQL.
+std::u16string enclosed(std::u16string_view text, char16_t quote) {
+  std::u16string result(1, quote);
+  for (const char16_t c : text) result.append(c == quote ? 2 : 1, c);
+  return result + quote;
+}
+
+void free_names(GX_FULLTEXTINDEXINFO* index) {
+  for (int16_t i = 0; i < index->num_columns; ++i) std::free(index->column_names[i]);
+  std::free(index->column_names);
+}
+
+}  // namespace
+
+int32_t fill_fulltext(Session& s, std::u16string_view table) {
+  const Index index = index_of(s, table);
+  if (index.columns.empty()) return GXE_SUCCESS;
+  const std::string to = quoted(index_table(table));
+  // The columns of the index may have older names than those of the table.
+  Statement row = s.database.prepare("SELECT name FROM pragma_table_info(?)");
+  row.bind(1, index_table(table));
+  std::vector<std::u16string> own;
+  while (row.step() && own.size() < index.columns.size()) own.push_back(row.text(0));
+  row.reset();
+  return s.run(("DELETE FROM " + to + "; INSERT INTO " + to + " (rowid, " + list(own) +
+                ") SELECT rowid, " + list(index.columns) + " FROM " + quoted(table))
+                   .c_str());
+}
+
+int32_t rename_fulltext(Session& s, std::u16string_view from, std::u16string_view to) {
+  // The catalogue has the new name already.
+  if (is_same_name(from, to) || index_of(s, to).columns.empty()) return GXE_SUCCESS;
+  return s.run(
+      ("ALTER TABLE " + quoted(index_table(from)) + " RENAME TO " + quoted(index_table(to)))
+          .c_str());
+}
+
+int32_t drop_fulltext(Session& s, std::u16string_view table) {
+  if (index_of(s, table).columns.empty()) return GXE_SUCCESS;
+  std::string sql;
+  Statement row = s.database.prepare(
+      "SELECT type, name FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND name GLOB "
+      "'kob_text_*'");
+  row.bind(1, table);
+  while (row.step()) sql += "DROP " + to_utf8(row.text(0)) + " " + quoted(row.text(1)) + ";";
+  row.reset();
+  if (int32_t status = s.run((sql + "DROP TABLE IF EXISTS " + quoted(index_table(table))).c_str()))
+    return status;
+  Statement entry = s.database.prepare("DELETE FROM kob_fulltext WHERE table_name = ?");
+  return entry.bind(1, table).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+}
+
+void create_fulltext_index(Session& s) {
+  const std::u16string table = s.read_text();
+  GX_FULLTEXTINDEXINFO index{};
+  if (!s.is_lost()) s.check(CH_read_fulltextindexinfo(s.channel(), &index));
+  if (!s.is_lost()) s.answer(s.whole([&] { return create(s, table, index); }));
+  free_names(&index);
+}
+
+// By the name of the table, that of the index, or both.
+void delete_fulltext_index(Session& s) {
+  const std::u16string table = s.read_text(), index = s.read_text();
+  Statement row = s.database.prepare(
+      "SELECT table_name FROM kob_fulltext WHERE (?1 = '' OR table_name = ?1) AND (?2 = '' OR "
+      "index_name = ?2) AND ?1 || ?2 <> ''");
+  if (!row.ok() || !row.bind(1, table).bind(2, index).step()) return s.answer(GXE_INDEX_NOT_FOUND);
+  const std::u16string found = row.text(0);
+  row.reset();
+  s.answer(s.whole([&] { return drop_fulltext(s, found); }));
+}
+
+void list_fulltext_columns(Session& s) {
+  const Index index = index_of(s, s.read_text());
+  s.answer(index.columns.empty() ? GXE_NO_FULLTEXT_INDEX : GXE_SUCCESS,
+           static_cast<int16_t>(index.columns.size()));
+  for (const std::u16string& column : index.columns) s.write(column.c_str());
+}
+
+void describe_fulltext_indexes(Session& s) {
+  Index index = index_of(s, s.read_text());
+  const bool is_there = !index.columns.empty();
+  s.answer(GXE_SUCCESS, int16_t{is_there});
+  if (!is_there || s.is_lost()) return;
+  std::vector<WChar*> names;
+  for (std::u16string& column : index.columns) names.push_back(column.data());
+  GX_FULLTEXTINDEXINFO record{};
+  put(record.index_name, index.name);
+  record.num_columns = static_cast<int16_t>(names.size());
+  record.column_names = names.data();
+  record.index_type = 1;
+  record.sync_on_commit = 1;
+  s.check(CH_write_fulltextindexinfo(s.channel(), &record));
+}
+
+void get_fulltext_sql(Session& s) {
+  const std::u16string table = s.read_text(), query = s.read_dynamic_text();
+  if (index_of(s, table).columns.empty()) return s.answer(GXE_NO_FULLTEXT_INDEX);
+  const std::string index = quoted(index_table(table));
+  // A mistake in the query is told now, not when the rows are fetched.
+  Statement trial =
+      s.database.prepare("SELECT 1 FROM " + index + " WHERE " + index + " MATCH ? LIMIT 1");
+  if (!trial.ok() || !trial.bind(1, query).run()) return s.answer(s.dbms_error());
+  const std::u16string name = enclosed(index_table(table), u'"');
+  s.answer(GXE_SUCCESS, (enclosed(table, u'"') + u".rowid IN (SELECT rowid FROM " + name +
+                         u" WHERE " + name + u" MATCH " + enclosed(query, u'\'') + u")")
+                            .c_str());
+}
+
+}  // namespace kob::sqlite

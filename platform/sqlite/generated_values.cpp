@@ -1,0 +1,95 @@
+#include "platform/sqlite/generated_values.h"
+
+#include "platform/sqlite/registry.h"
+#include "platform/sqlite/row_id_column.h"
+
+namespace kob::sqlite {
+namespace {
+
+// The counter of a table goes by its name with the letters that it was made with.
+struct CountedTable {
+  std::u16string name;  // empty for a table that does not count
+  int32_t status = GXE_SUCCESS;
+};
+CountedTable find_counted(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT name, sql LIKE '%AUTOINCREMENT%' FROM sqlite_schema WHERE type = 'table' AND name = "
+      "? COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return {u"", GXE_TABLE_NOT_FOUND};
+  if (!row.number(1)) return {u"", GXE_INVALID_ROW_ID_COLUMN};
+  return {row.text(0)};
+}
+
+bool has_column(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement row =
+      s.database.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  return row.bind(1, table).bind(2, column).step();
+}
+
+int32_t count_in(Session& s, const std::u16string& table, const std::u16string& column) {
+  if (!has_column(s, table, column)) return GXE_COLUMN_NOT_FOUND;
+  const RowIdColumn ids = row_id_column(s, table);
+  // A table has only one column that can count.
+  if (ids.type != GX_ROWID_NONE && !ids.is(column)) return GXE_DBMS_UNSUPPORTED;
+  return make_row_id_column(s, table, column, true, 1);
+}
+
+}  // namespace
+
+void reserve_named_ids(Session& s) {
+  const std::u16string name = s.read_text();
+  const auto count = s.read<int64_t>();
+  const CountedTable table = find_counted(s, name);
+  if (table.status) return s.answer(table.status);
+  if (count < 1) return s.answer(GXE_INVALID_PARAMETER);
+  int64_t last = 0;
+  const int32_t status = s.whole([&]() -> int32_t {
+    // Before the first row there is no counter.
+    if (int32_t failed = count_from(s, table.name, 1)) return failed;
+    last = reserve_ids(s, table.name, count);
+    return last ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  });
+  s.answer(status, last - count + 1, count);
+}
+
+void return_named_ids(Session& s) {
+  const std::u16string name = s.read_text();
+  const auto first = s.read<int64_t>(), count = s.read<int64_t>();
+  const CountedTable table = find_counted(s, name);
+  if (!table.status && count > 0 && first > 0 && count <= INT64_MAX - first)
+    give_back_ids(s, table.name, first, first + count - 1);
+  s.answer(table.status);
+}
+
+void get_next_counted(Session& s) {
+  const CountedTable table = find_counted(s, s.read_text());
+  if (table.status) return s.answer(table.status);
+  Statement row = s.database.prepare(
+      "SELECT max(ifnull((SELECT seq FROM sqlite_sequence WHERE name = ?), 0), "
+      "ifnull((SELECT max(rowid) FROM " +
+      quoted(table.name) + "), 0)) + 1");
+  if (!row.ok() || !row.bind(1, table.name).step()) return s.answer(s.dbms_error());
+  s.answer(GXE_SUCCESS, row.number(0));
+}
+
+void set_counting(Session& s) {
+  const std::u16string table = s.read_text(), column = s.read_text();
+  const bool on = s.read<int32_t>() != 0;
+  s.answer(on ? s.whole([&] { return count_in(s, table, column); })
+              : int32_t{GXE_DBMS_UNSUPPORTED});
+}
+
+void fill_uuids(Session& s) {
+  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::string name = quoted(column);
+  if (!has_column(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
+  // Version 4: random but for the digits that say so.
+  s.answer(s.run(("UPDATE " + quoted(table) + " SET " + name +
+                  " = '{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || "
+                  "substr(hex(randomblob(2)), 2) || '-' || substr('89AB', (random() & 3) + 1, 1) "
+                  "|| substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}' WHERE " +
+                  name + " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')")
+                     .c_str()));
+}
+
+}  // namespace kob::sqlite

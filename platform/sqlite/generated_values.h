@@ -1,0 +1,21 @@
+// Values that the store gives by itself: ids that are reserved by the name of their table, the next
+// one of a column that counts, and UUIDs.
+#ifndef KOB_PLATFORM_SQLITE_GENERATED_VALUES_H_
+#define KOB_PLATFORM_SQLITE_GENERATED_VALUES_H_
+
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+// What a column without nulls holds until it is filled.
+constexpr char kNoUuid[] = "{00000000-0000-0000-0000-000000000000}";
+
+void reserve_named_ids(Session& s);
+void return_named_ids(Session& s);
+void get_next_counted(Session& s);
+void set_counting(Session& s);  // can't be switched off
+void fill_uuids(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_GENERATED_VALUES_H_

@@ -1,0 +1,140 @@
+// Full-text indexes on SQLite.
+#include <gmock/gmock.h>
+
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class Fulltext : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(run("CREATE TABLE \"my notes\" (title text, body text, n int32)"), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO \"my notes\" VALUES ('Rivers', 'The Größe of a bridge', 1), "
+                  "('Roads', 'it''s a tunnel', 2)"),
+              GXE_SUCCESS);
+  }
+  int32_t create(const WChar* table, std::vector<const WChar*> columns) {
+    GX_FULLTEXTINDEXINFO* index = nullptr;
+    EXPECT_EQ(GX_fulltextindexinfo_create(&index), GXE_SUCCESS);
+    EXPECT_EQ(GX_fulltextindexinfo_set_index_name(index, u"words"), GXE_SUCCESS);
+    EXPECT_EQ(GX_fulltextindexinfo_set_columns(index, static_cast<int16_t>(columns.size()),
+                                               columns.data()),
+              GXE_SUCCESS);
+    const int32_t status = GX_table_create_fulltext_index_with_info(handle_, table, index);
+    GX_fulltextindexinfo_free(index);
+    return status;
+  }
+  // The numbers of the rows that a search finds.
+  std::vector<int32_t> find(const WChar* query, const WChar* table = u"my notes") {
+    WChar* condition = nullptr;
+    EXPECT_EQ(GX_table_get_fulltext_sql(handle_, table, query, &condition), GXE_SUCCESS);
+    if (!condition) return {-1};
+    const std::u16string sql =
+        u"SELECT n FROM \"" + std::u16string(table) + u"\" WHERE " + condition + u" ORDER BY n";
+    GX_table_free_fulltext_sql(condition);
+    std::vector<int32_t> found;
+    EXPECT_EQ(GX_stream_prepare_sqlW(stream_, sql.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    for (int32_t n = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; found.push_back(n))
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return found;
+  }
+  bool is_indexed(const WChar* table = u"my notes") {
+    int32_t answer = -1;
+    EXPECT_EQ(GX_table_is_fulltext_indexed(handle_, table, &answer), GXE_SUCCESS);
+    return answer == 1;
+  }
+};
+
+TEST_F(Fulltext, FollowsItsRows) {
+  EXPECT_FALSE(is_indexed());
+  EXPECT_EQ(create(u"my notes", {u"title", u"n"}), GXE_INVALID_COLUMN_TYPE);
+  EXPECT_EQ(create(u"my notes", {u"title", u"missing"}), GXE_COLUMN_NOT_FOUND);
+  ASSERT_EQ(create(u"my notes", {u"title", u"body"}), GXE_SUCCESS);
+  EXPECT_EQ(create(u"my notes", {u"title"}), GXE_INDEX_EXISTS);
+  EXPECT_TRUE(is_indexed());
+  EXPECT_TRUE(is_indexed(u"MY NOTES"));
+  EXPECT_THAT(find(u"bridge OR tunnel"), ElementsAre(1, 2));
+  EXPECT_THAT(find(u"\"it's\""), ElementsAre(2));
+  ASSERT_EQ(run("INSERT INTO \"my notes\" VALUES ('x', 'another bridge', 3)"), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE \"my notes\" SET body = 'a ferry' WHERE n = 1"), GXE_SUCCESS);
+  EXPECT_THAT(find(u"bridge"), ElementsAre(3));
+  ASSERT_EQ(run("DELETE FROM \"my notes\" WHERE n = 3"), GXE_SUCCESS);
+  EXPECT_THAT(find(u"bridge"), ElementsAre());
+  WChar* sql = nullptr;
+  EXPECT_NE(GX_table_get_fulltext_sql(handle_, u"my notes", u"AND AND (", &sql), GXE_SUCCESS);
+  EXPECT_EQ(sql, nullptr);
+
+  ASSERT_EQ(GX_table_delete_fulltext_index(handle_, nullptr, u"WORDS"), GXE_SUCCESS);
+  EXPECT_FALSE(is_indexed());
+  ASSERT_EQ(run("INSERT INTO \"my notes\" VALUES ('x', 'a bridge', 4)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_get_fulltext_sql(handle_, u"my notes", u"x", &sql), GXE_NO_FULLTEXT_INDEX);
+  EXPECT_EQ(GX_table_delete_fulltext_index(handle_, u"my notes", nullptr), GXE_INDEX_NOT_FOUND);
+}
+
+TEST_F(Fulltext, FollowsItsTable) {
+  ASSERT_EQ(create(u"my notes", {u"title", u"body"}), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_rename(handle_, "my notes", "notes"), GXE_SUCCESS);
+  EXPECT_FALSE(is_indexed());
+  EXPECT_TRUE(is_indexed(u"notes"));
+  ASSERT_EQ(run("ALTER TABLE notes RENAME COLUMN body TO words"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO notes VALUES ('x', 'an old bridge', 3)"), GXE_SUCCESS);
+  EXPECT_THAT(find(u"bridge", u"notes"), ElementsAre(1, 3));
+  // Registered tables get a new column of ids, and are made anew for it.
+  ASSERT_EQ(run("DELETE FROM notes WHERE n = 1"), GXE_SUCCESS);
+  ASSERT_EQ(run("ALTER TABLE notes ADD COLUMN id int32"), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE notes SET id = 10 - n"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_set_autoincrement(handle_, "notes", "id", 1), GXE_SUCCESS);
+  EXPECT_THAT(find(u"bridge", u"notes"), ElementsAre(3));
+
+  int16_t count = 0;
+  WChar** columns = nullptr;
+  ASSERT_EQ(GX_table_describe_fulltext_indexed_columns(handle_, u"notes", &count, &columns),
+            GXE_SUCCESS);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(std::u16string(columns[1]), u"words");
+  GX_table_free_fulltext_indexed_columns(columns);
+  GX_FULLTEXTINDEXINFO** indexes = nullptr;
+  ASSERT_EQ(GX_table_describe_fulltext_indexes(handle_, u"notes", &count, &indexes), GXE_SUCCESS);
+  ASSERT_EQ(count, 1);
+  WChar name[303];
+  EXPECT_EQ(GX_fulltextindexinfo_get_index_name(indexes[0], name), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(name), u"words");
+  GX_table_free_fulltext_indexes(count, indexes);
+
+  ASSERT_EQ(GX_table_delete(handle_, "notes"), GXE_SUCCESS);
+  EXPECT_FALSE(is_indexed(u"notes"));
+  int32_t num_tables = -1;
+  char** tables = nullptr;
+  EXPECT_EQ(GX_table_list(handle_, GX_SELECT_PRIVILEGE, &num_tables, &tables), GXE_SUCCESS);
+  EXPECT_EQ(num_tables, 0);
+  GX_table_free_list(num_tables, tables);
+  EXPECT_EQ(GX_table_describe_fulltext_indexed_columns(handle_, u"notes", &count, &columns),
+            GXE_SUCCESS);
+  EXPECT_EQ(count, 0);
+}
+
+TEST_F(Fulltext, KnowsWhichColumnsItCouldHave) {
+  int16_t count = 0;
+  GX_COLUMN_DEF* columns = nullptr;
+  ASSERT_EQ(GX_table_describe_fulltext_eligible_columns(handle_, u"my notes", &count, &columns),
+            GXE_SUCCESS);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(std::u16string(columns[1].column_name), u"body");
+  GX_table_free_fulltext_eligible_columns(columns);
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT title FROM \"my notes\""), GXE_SUCCESS);
+  EXPECT_EQ(create(u"v", {u"title"}), GXE_NOT_ON_A_VIEW);
+  int32_t num_catalogs = 7;
+  WChar** catalogs = nullptr;
+  EXPECT_EQ(GX_fulltext_catalog_list(handle_, &num_catalogs, &catalogs), GXE_SUCCESS);
+  EXPECT_EQ(num_catalogs, 0);
+}
+
+}  // namespace

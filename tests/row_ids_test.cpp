@@ -1,0 +1,76 @@
+// Ids that are reserved, columns that count and columns of UUIDs, on SQLite.
+
+#include <string>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class RowIds : public kob::test::Store {
+ protected:
+  std::string text(const char* sql) {
+    char value[100] = "";
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_string(stream_, 1, value), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return value;
+  }
+};
+
+TEST_F(RowIds, AreReservedByTheNameOfTheTable) {
+  ASSERT_EQ(run("CREATE TABLE City (id INTEGER PRIMARY KEY AUTOINCREMENT, n int32)"), GXE_SUCCESS);
+  int64_t start = 0, count = 0, next = 0;
+  EXPECT_EQ(GX_table_get_ids64(handle_, "city", 10, &start, &count), GXE_SUCCESS);
+  EXPECT_EQ(start, 1);
+  EXPECT_EQ(count, 10);
+  ASSERT_EQ(run("INSERT INTO city (n) VALUES (1)"), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT CAST(id AS text) FROM city"), "11");
+  EXPECT_EQ(GX_table_get_next_AutoIncrement_Id64(handle_, "city", &next), GXE_SUCCESS);
+  EXPECT_EQ(next, 12);
+
+  EXPECT_EQ(GX_table_get_ids64(handle_, "city", 5, &start, &count), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_return_ids64(handle_, "city", start + 2, 3), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_get_next_AutoIncrement_Id64(handle_, "city", &next), GXE_SUCCESS);
+  EXPECT_EQ(next, 14);
+
+  // The id behind the block must fit, too.
+  ASSERT_EQ(run("UPDATE sqlite_sequence SET seq = 2147483640"), GXE_SUCCESS);
+  int32_t narrow_start = 0, narrow_count = 0;
+  EXPECT_EQ(GX_table_get_ids(handle_, "city", 6, &narrow_start, &narrow_count), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_get_ids(handle_, "city", 1, &narrow_start, &narrow_count), GXE_OVERFLOW_32BIT);
+
+  EXPECT_EQ(GX_table_get_ids64(handle_, "missing", 1, &start, &count), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_table_get_ids64(handle_, "city", 0, &start, &count), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_table_session_get_ids64(handle_, u"city", 0, u"s", nullptr, 0, 1, &start, &count),
+            GXE_NO_SESSION_USER);
+}
+
+TEST_F(RowIds, AColumnCanBeginToCount) {
+  ASSERT_EQ(run("CREATE TABLE t (id int32, n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (7, 1)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_set_autoincrement(handle_, "t", "id", 2), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_table_set_autoincrement(handle_, "t", "missing", 1), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(GX_table_set_autoincrement(handle_, "t", "id", 1), GXE_SUCCESS);
+  int32_t next = 0;
+  EXPECT_EQ(GX_table_get_next_AutoIncrement_Id(handle_, "t", &next), GXE_SUCCESS);
+  EXPECT_EQ(next, 8);
+  EXPECT_EQ(GX_table_set_autoincrement(handle_, "t", "id", 0), GXE_DBMS_UNSUPPORTED);
+}
+
+TEST_F(RowIds, ColumnsOfUuidsAreFilled) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1), (2), (3)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_add_uuid_column(handle_, "t", "my id"), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE t SET \"my id\" = 'mine' WHERE n = 1"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_populate_uuid_column(handle_, "t", "my id"), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT CAST(count(DISTINCT \"my id\") AS text) FROM t"), "3");
+  EXPECT_EQ(text("SELECT CAST(\"my id\" AS text) FROM t WHERE n = 1"), "mine");
+  const std::string uuid = text("SELECT CAST(\"my id\" AS text) FROM t WHERE n = 2");
+  ASSERT_EQ(uuid.size(), 38u) << uuid;
+  EXPECT_EQ(uuid[15], '4');
+  EXPECT_EQ(GX_table_populate_uuid_column(handle_, "   ", "my id"), GXE_TABLE_NOT_FOUND);
+}
+
+}  // namespace
