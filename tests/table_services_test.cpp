@@ -1,0 +1,130 @@
+// Keys that refer to other tables, and inserts that are checked before they are tried, on SQLite.
+#include <gmock/gmock.h>
+
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using testing::UnorderedElementsAre;
+
+class TableServices : public kob::test::Store {
+ protected:
+  void register_table(const char* table) {
+    GX_REGINFO* r = nullptr;
+    ASSERT_EQ(GX_reginfo_create(&r), GXE_SUCCESS);
+    ASSERT_EQ(GX_reginfo_set_table_name(r, table), GXE_SUCCESS);
+    ASSERT_EQ(GX_reginfo_set_rowid_column(r, nullptr, GX_REGISTRATION_ROW_ID_COLUMN_TYPE_NONE),
+              GXE_SUCCESS);
+    ASSERT_EQ(GX_registration_create(handle_, r), GXE_SUCCESS);
+    GX_reginfo_free(r);
+  }
+  std::vector<std::u16string> invalid_ids(const WChar* table) {
+    int32_t count = -1;
+    WChar** list = nullptr;
+    EXPECT_EQ(GX_table_validate_objectid_to_globalid_mapping(handle_, table, u"objectid",
+                                                             u"t.globalid", &count, &list),
+              GXE_SUCCESS);
+    const std::vector<std::u16string> ids(list, list + std::max(count, 0));
+    GX_free_string_arrayW(count, list);
+    return ids;
+  }
+};
+
+TEST_F(TableServices, FindIdsThatAreNotOneToOne) {
+  ASSERT_EQ(run("CREATE TABLE t (objectid int32, globalid uuid)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(register_table("t"));
+  ASSERT_EQ(run("INSERT INTO t VALUES (3, 'x'), (4, 'y')"), GXE_SUCCESS);
+  EXPECT_THAT(invalid_ids(u"t"), UnorderedElementsAre());
+  ASSERT_EQ(run("INSERT INTO t VALUES (7, 'a'), (9, 'a'), (1, 'b'), (1, 'c')"), GXE_SUCCESS);
+  EXPECT_THAT(invalid_ids(u"t"), UnorderedElementsAre(u"a\t7", u"a\t9", u"1\tb", u"1\tc"));
+  ASSERT_EQ(run("WITH RECURSIVE n(i) AS (SELECT 100 UNION ALL SELECT i + 1 FROM n WHERE i < 699) "
+                "INSERT INTO t SELECT i, 'same' FROM n"),
+            GXE_SUCCESS);
+  EXPECT_EQ(invalid_ids(u"t").size(), 500u);
+}
+
+TEST_F(TableServices, FillKeysByGlobalIds) {
+  ASSERT_EQ(run("CREATE TABLE towns (id int32, gid uuid)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE \"the shops\" (town int32, town_gid uuid)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO towns VALUES (1, 'a'), (2, 'b')"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO \"the shops\" VALUES (2, NULL), (1, NULL), (5, 'stays')"),
+            GXE_SUCCESS);
+  const auto migrate = [&] {
+    return GX_table_migrate_relationship_class_key(handle_, u"towns", u"id", u"gid", u"the shops",
+                                                   u"town", u"town_gid");
+  };
+  EXPECT_EQ(migrate(), GXE_TABLE_NOT_REGISTERED);
+  ASSERT_NO_FATAL_FAILURE(register_table("towns"));
+  ASSERT_NO_FATAL_FAILURE(register_table("the shops"));
+  ASSERT_EQ(migrate(), GXE_SUCCESS);
+  char keys[20] = "";
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT group_concat(town_gid) FROM \"the shops\""),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_string(stream_, 1, keys), GXE_SUCCESS);
+  EXPECT_STREQ(keys, "b,a,stays");
+}
+
+TEST_F(TableServices, TellWhetherAnInsertCouldWork) {
+  ASSERT_EQ(run("CREATE TABLE t (a int32 NOT NULL, b int32 NOT NULL DEFAULT 5, c text)"),
+            GXE_SUCCESS);
+  GX_TABLE_METADATA* t = nullptr;
+  ASSERT_EQ(GX_table_metadata_create(&t), GXE_SUCCESS);
+  const auto check = [&](std::vector<const char*> columns) {
+    return GX_table_validate_insert(t, static_cast<int32_t>(columns.size()), columns.data());
+  };
+  EXPECT_EQ(check({"a"}), GXE_BAD_TABLE_METADATA);
+  ASSERT_EQ(GX_table_metadata_get(handle_, "t", GX_TABLE_METADATA_ALL, t), GXE_SUCCESS);
+  EXPECT_EQ(check({}), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(check({"A"}), GXE_SUCCESS);
+  EXPECT_EQ(check({"b", "c"}), GXE_INSERT_WOULD_FAIL);
+  EXPECT_EQ(check({"a", "missing"}), GXE_COLUMN_NOT_FOUND);
+  t->permissions = GX_SELECT_PRIVILEGE;
+  EXPECT_EQ(check({"missing"}), GXE_NO_PERMISSION);
+  GX_table_metadata_free(t);
+}
+
+// What SQLite has not is refused, and the connection goes on.
+TEST_F(TableServices, RefuseWhatSqliteHasNot) {
+  ASSERT_EQ(run("CREATE TABLE t (a blob)"), GXE_SUCCESS);
+  WChar name[420];
+  int32_t id = 0, count = 7;
+  double expiration = 0;
+  EXPECT_EQ(GX_keysettable_createW(handle_, name), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_keysettable_get_keyset_id(handle_, &id), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_keysettable_remove(handle_, "k"), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_keysettable_delete_keyset(handle_, 1), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_table_get_expiration(handle_, u"t", &expiration), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_table_migrate_attribute_binary(handle_, "t", "a", "BLOBS"), GXE_DBMS_UNSUPPORTED);
+
+  GX_XMLCOLUMNINFO* column = nullptr;
+  GX_XMLINDEXINFO *index = nullptr, **list = nullptr;
+  GX_XMLDOC* document = nullptr;
+  GX_XMLSCHEMAINFO* schema = nullptr;
+  ASSERT_EQ(GX_xmlcolumninfo_create(&column), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmlindexinfo_create(&index), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmldoc_create(&document), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmlschemainfo_create(&schema), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmldoc_set_text(document, 4, "<a/>"), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmlcolumninfo_set_xml_column(column, "t", "x"), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmlcolumninfo_set_index(column, index), GXE_SUCCESS);
+  EXPECT_EQ(GX_xmlcolumn_create(handle_, column), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_xmlcolumn_get_info(handle_, "t", "x", column), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_xmlindex_alter_template(handle_, index), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_xmlindexinfo_generate_from_doc(handle_, index, document), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_xmlindex_get_info_list(handle_, &list, &count), GXE_SUCCESS);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(GX_xmlschema_create(handle_, schema), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_xmlschema_delete(handle_, "s", 0), GXE_DBMS_UNSUPPORTED);
+  GX_xmlschemainfo_free(schema);
+  GX_xmldoc_free(document);
+  GX_xmlindexinfo_free(index);
+  GX_xmlcolumninfo_free(column);
+  EXPECT_EQ(run("INSERT INTO t VALUES (x'00')"), GXE_SUCCESS);
+}
+
+}  // namespace
