@@ -406,14 +406,12 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
       {Command::UpdateSdoDimTable, refuse_text_of_stream},
       {Command::GetLastAincrId, get_last_generated_id},
-<<<<<<< HEAD
       // Rasters
       {Command::RasterGetById, refuse<int32_t, int32_t>},
       {Command::RasterBandGetList, refuse<int32_t, int32_t>},
       {Command::RasterBandGetObject, refuse<int32_t, int32_t, int32_t, int32_t>},
       {Command::RasterAddBand, refuse<int32_t, int32_t, int32_t>},
       {Command::RasterDropBand, refuse<int32_t, int32_t, int32_t>},
-=======
       // Ids by the name of their table
       {Command::RowIdsGetRangeByName, reserve_named_ids},
       {Command::RowIdsReturnRangeByName, return_named_ids},
@@ -455,7 +453,6 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::KeysettableGetKeysetID, refuse<>},
       {Command::KeysettableDeleteKeyset, refuse<int32_t>},
       {Command::MigrateAttributeBinaryStorage, refuse<Text, Text, Text>},
->>>>>>> 0ff1581 (Row ids by table, UUID columns, spatial and full-text indexes, XML columns, sets of keys and other table services)
       // What administrators ask
       {Command::TableSvrConfigGetInfo, get_configuration},
       {Command::TableSvrConfigAlter, alter_configuration},
