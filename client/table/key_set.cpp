@@ -2,8 +2,8 @@
 #include "kob/key_set.h"
 
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_output.h"
 #include "client/connection/request.h"
-#include "client/table/narrow_output.h"
 #include "client/trace/traced.h"
 
 namespace kob {

@@ -3,13 +3,13 @@
 #include <memory>
 
 #include "client/base/system/error_log.h"
+#include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/request.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/spatial_indexinfo_record.h"
 #include "client/shape/shape.h"
-#include "client/table/narrow_output.h"
 #include "client/table/record_texts.h"
 #include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"

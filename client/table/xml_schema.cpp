@@ -7,11 +7,11 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/protocol/xml_record.h"
-#include "client/table/narrow_output.h"
 #include "client/table/record_texts.h"
 #include "client/trace/traced.h"
 
