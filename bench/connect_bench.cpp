@@ -11,6 +11,7 @@
 #include "bench/bench.h"
 #include "kob.h"
 #include "kob/connection_pool.h"
+#include "tests/support/stand_ins.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -48,7 +49,7 @@ void open_by_hand(const std::string& path) {
 }
 
 void compare_pool() {
-  const kob::test::ScopedVariable home("DUZEDAR", KOB_TEST_HOME);
+  const kob::test::ScopedVariable home("DUZEDAR", kob::test::stand_in_home().c_str());
   const std::string instance = "kob:postgresql:host";
   GX_connpool_disable();
   must(GX_connpool_enable(300, 10) == GXE_SUCCESS, "a new pool");

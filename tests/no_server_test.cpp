@@ -3,6 +3,7 @@
 
 #include "kob.h"
 #include "kob/shape_forms.h"
+#include "tests/support/stand_ins.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_connection_info.h"
 
@@ -18,7 +19,7 @@ class NoServer : public testing::Test {
                                          &handle_);
   }
 
-  const ScopedVariable home_{"DUZEDAR", KOB_TEST_HOME};
+  const ScopedVariable home_{"DUZEDAR", kob::test::stand_in_home().c_str()};
   GX_CONNECTION* handle_ = nullptr;
   GX_ERROR error_{};
 };

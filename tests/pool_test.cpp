@@ -8,6 +8,7 @@
 
 #include "kob.h"
 #include "kob/connection_pool.h"
+#include "tests/support/stand_ins.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/test_connection_info.h"
 
@@ -43,7 +44,7 @@ class StandIn : public testing::Test {
   }
 
   const kob::test::NoDefaults no_defaults_;
-  const ScopedVariable home_{"DUZEDAR", KOB_TEST_HOME};
+  const ScopedVariable home_{"DUZEDAR", kob::test::stand_in_home().c_str()};
   GX_CONNECTION* handle_ = nullptr;
   GX_ERROR_A error_{};
 };
