@@ -13,6 +13,21 @@ int32_t GXS_rebuild_transmitted_coordsys(GX_COORDREF* coordref);
 namespace kob {
 
 void drop_coordsys_text(GX_COORDREF* coordref);
+
+// The system as text for the time of a request.
+class PreparedCoordref {
+ public:
+  explicit PreparedCoordref(GX_COORDREF* coordref)
+      : coordref_(coordref), status_(GXS_prepare_coordsys_for_transmission(coordref)) {}
+  ~PreparedCoordref() { drop_coordsys_text(coordref_); }
+  PreparedCoordref(const PreparedCoordref&) = delete;
+  int32_t status() const { return status_; }
+
+ private:
+  GX_COORDREF* coordref_;
+  int32_t status_;
+};
+
 // Makes the system of a copy from the text that the original has, if any.
 int32_t rebuild_copy(const GX_COORDREF* original, GX_COORDREF* copy);
 

@@ -22,8 +22,8 @@ GX_API int32_t CH_write_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands
 GX_API int32_t CH_read_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t* count);
 namespace kob {
 // The same for one.
-int32_t write_band(CHANLSYS* channel, GX_RASBANDINFO& band);
-int32_t read_band(CHANLSYS* channel, GX_RASBANDINFO& band);
+GX_CLASS int32_t write_band(CHANLSYS* channel, GX_RASBANDINFO& band);
+GX_CLASS int32_t read_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 }  // namespace kob
 
 // The reader makes the constraint, to be given back with GXS_rasconstraint_free.

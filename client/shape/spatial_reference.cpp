@@ -77,20 +77,6 @@ void free_list(int32_t count, GX_SPATIALREFINFO** list) {
 
 // --- Requests ---
 
-// The system as text for the time of a request.
-class Prepared {
- public:
-  explicit Prepared(GX_COORDREF* coordref)
-      : coordref_(coordref), status_(GXS_prepare_coordsys_for_transmission(coordref)) {}
-  ~Prepared() { drop_coordsys_text(coordref_); }
-  Prepared(const Prepared&) = delete;
-  int32_t status() const { return status_; }
-
- private:
-  GX_COORDREF* coordref_;
-  int32_t status_;
-};
-
 auto sent_record(const GX_SPATIALREFINFO* info) {
   return sent([info](CHANLSYS* channel) { return CH_write_spatialref(channel, info); });
 }
@@ -117,7 +103,7 @@ int32_t create(GX_CONNECTION* handle, GX_SPATIALREFINFO* info) {
     if (int32_t status = record::check(info)) return status;
     const int32_t warning = warning_for(r, *info->coordref);
     {
-      const Prepared text(info->coordref);
+      const PreparedCoordref text(info->coordref);
       if (text.status()) return text.status();
       if (r.driver()) {
         const int32_t status = r.driver()->spatial_ref_create(info);
@@ -138,7 +124,7 @@ int32_t alter(GX_CONNECTION* handle, const GX_SPATIALREFINFO* info) {
   return request(handle, [&](Request& r) -> int32_t {
     if (int32_t status = record::check(info)) return status;
     const int32_t warning = warning_for(r, *info->coordref);
-    const Prepared text(info->coordref);
+    const PreparedCoordref text(info->coordref);
     if (text.status()) return text.status();
     const int32_t status = r.call(Command::SpatialRefAlter, sent_record(info));
     return status ? status : warning;
@@ -224,7 +210,7 @@ int32_t get_valid_srid(GX_CONNECTION* handle, int32_t spatial_type, GX_COORDREF*
     if (spatial_type < 1 || spatial_type > kMostTypes || spatial_type == kNoType) {
       return GXE_INVALID_LAYER_STORAGE;
     }
-    const Prepared text(coordref);
+    const PreparedCoordref text(coordref);
     if (text.status()) return text.status();
     const auto write = [&](CHANLSYS* channel) { return CH_write_coordref(channel, coordref); };
     return r.call(Command::GetValidSrid, spatial_type, sent(write), out(srid));

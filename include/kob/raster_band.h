@@ -134,6 +134,19 @@ GX_API int32_t GX_rasbandinfo_get_mvl_metadata(GX_RASBANDINFO* rasterband, void*
 GX_API int32_t GX_rasbandinfo_has_mvl_metadata(const GX_RASBANDINFO* rasterband);
 GX_API void GX_rasbandinfo_free_mvl_metadata(void* data);
 
+/* --- On the server */
+
+GX_API int32_t GX_rasterband_create(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband,
+                                    int32_t* band_id);
+/* Sends what was set since the record was made or read. */
+GX_API int32_t GX_rasterband_alter(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband);
+GX_API int32_t GX_rasterband_delete(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband);
+/* Into a record that the caller has made. */
+GX_API int32_t GX_rasterband_get_info_by_id(GX_CONNECTION* handle, int32_t rastercolumn_id,
+                                            int32_t rasterband_id, GX_RASBANDINFO* rasterband);
+/* Not offered: always GXE_NOT_IMPLEMENTED. GX_raster_get_bands lists the bands of a raster. */
+GX_API int32_t GX_rasterband_get_info_list(GX_CONNECTION* handle, int32_t rastercolumn_id,
+                                           GX_RASBANDINFO*** list, int32_t* count_addr);
 /* Gives back a list of bands. */
 GX_API void GX_rasterband_free_info_list(int32_t count, GX_RASBANDINFO** list);
 

@@ -55,4 +55,48 @@ GX_API int32_t GX_rascolinfo_has_mvltype(const GX_RASCOLINFO* rastercolumn);
 GX_API int32_t GX_rascolinfo_get_coordref(const GX_RASCOLINFO* rastercolumn, GX_COORDREF* coordref);
 GX_API int32_t GX_rascolinfo_set_coordref(GX_RASCOLINFO* rastercolumn, const GX_COORDREF* coordref);
 
+/* --- On the server. Names are those of the table and the column; a table may be qualified. */
+
+GX_API int32_t GX_rastercolumn_create(GX_CONNECTION* handle, const GX_RASCOLINFO* rastercolumn);
+GX_API int32_t GX_rastercolumn_alter(GX_CONNECTION* handle, const GX_RASCOLINFO* rastercolumn);
+GX_API int32_t GX_rastercolumn_deleteW(GX_CONNECTION* handle, const WChar* table_name,
+                                       const WChar* raster_column);
+GX_API int32_t GX_rastercolumn_delete(GX_CONNECTION* handle, const char* table_name,
+                                      const char* raster_column);
+/* Deletes its rasters. */
+GX_API int32_t GX_rastercolumn_truncateW(GX_CONNECTION* handle, const WChar* table_name,
+                                         const WChar* raster_column);
+GX_API int32_t GX_rastercolumn_truncate(GX_CONNECTION* handle, const char* table_name,
+                                        const char* raster_column);
+/* Into a record that the caller has made. */
+GX_API int32_t GX_rastercolumn_get_info_by_id(GX_CONNECTION* handle, int32_t rastercolumn_id,
+                                              GX_RASCOLINFO* rastercolumn);
+GX_API int32_t GX_rastercolumn_get_info_by_nameW(GX_CONNECTION* handle, const WChar* table_name,
+                                                 const WChar* raster_column,
+                                                 GX_RASCOLINFO* rastercolumn);
+GX_API int32_t GX_rastercolumn_get_info_by_name(GX_CONNECTION* handle, const char* table_name,
+                                                const char* raster_column,
+                                                GX_RASCOLINFO* rastercolumn);
+GX_API int32_t GX_rastercolumn_get_info_list(GX_CONNECTION* handle, GX_RASCOLINFO*** list,
+                                             int32_t* count_addr);
+GX_API void GX_rastercolumn_free_info_list(int32_t count, GX_RASCOLINFO** list);
+/* To where the storage parameters of a keyword say. */
+GX_API int32_t GX_rastercolumn_migrate_storageW(GX_CONNECTION* handle, const WChar* table,
+                                                const WChar* column, const WChar* config_keyword);
+GX_API int32_t GX_rastercolumn_migrate_storage(GX_CONNECTION* handle, const char* table,
+                                               const char* column, const char* config_keyword);
+/* These do nothing: the rights are those on the table. */
+GX_API int32_t GX_rastercolumn_grant_accessW(GX_CONNECTION* handle, const WChar* table_name,
+                                             const WChar* raster_column, int32_t privilege,
+                                             int32_t grant, const WChar* user);
+GX_API int32_t GX_rastercolumn_grant_access(GX_CONNECTION* handle, const char* table_name,
+                                            const char* raster_column, int32_t privilege,
+                                            int32_t grant, const char* user);
+GX_API int32_t GX_rastercolumn_revoke_accessW(GX_CONNECTION* handle, const WChar* table_name,
+                                              const WChar* raster_column, int32_t privilege,
+                                              const WChar* user);
+GX_API int32_t GX_rastercolumn_revoke_access(GX_CONNECTION* handle, const char* table_name,
+                                             const char* raster_column, int32_t privilege,
+                                             const char* user);
+
 #endif

@@ -5,8 +5,11 @@
 #include <utility>
 
 #include "client/base/system/codepage.h"
+#include "client/protocol/raster_record.h"
 #include "client/protocol/release_record.h"
 #include "client/protocol/state_record.h"
+#include "kob/raster_band.h"
+#include "kob/raster_column.h"
 #include "platform/sqlite/admin.h"
 #include "platform/sqlite/deletes.h"
 #include "platform/sqlite/extents.h"
@@ -210,6 +213,20 @@ void refuse_branch_session(Session& s) {
   if (!s.is_lost()) s.check(CH_read_branch_session(s.channel(), &session));
   s.answer(kNotSupported);
 }
+void refuse_raster_column(Session& s) {
+  GX_RASCOLINFO* column = nullptr;
+  s.check(GX_rascolinfo_create(&column));
+  if (!s.is_lost()) s.check(CH_read_rastercolumn(s.channel(), column));
+  GX_rascolinfo_free(column);
+  s.answer(kNotSupported);
+}
+void refuse_raster_band(Session& s) {
+  GX_RASBANDINFO* band = nullptr;
+  s.check(GX_rasbandinfo_create(&band));
+  if (!s.is_lost()) s.check(read_band(s.channel(), *band));
+  GX_rasbandinfo_free(band);
+  s.answer(kNotSupported);
+}
 using Serve = void (*)(Session&);
 
 const std::unordered_map<Command, Serve>& commands() {
@@ -407,6 +424,17 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::UpdateSdoDimTable, refuse_text_of_stream},
       {Command::GetLastAincrId, get_last_generated_id},
       // Rasters
+      {Command::RasterColumnDelete, refuse<Text, Text, int32_t>},
+      {Command::RasterColumnGetById, refuse<int32_t>},
+      {Command::RasterColumnGetByName, refuse<Text, Text>},
+      {Command::RasterColumnGetList, deny<>},
+      {Command::RasterColumnCreate, refuse_raster_column},
+      {Command::RasterColumnAlter, refuse_raster_column},
+      {Command::MigrateRasterStorage, refuse<Text, Text, Text>},
+      {Command::RasterBandCreate, refuse_raster_band},
+      {Command::RasterBandAlter, refuse_raster_band},
+      {Command::RasterBandDelete, refuse<int32_t, int32_t>},
+      {Command::RasterBandGetById, refuse<int32_t, int32_t>},
       {Command::RasterGetById, refuse<int32_t, int32_t>},
       {Command::RasterBandGetList, refuse<int32_t, int32_t>},
       {Command::RasterBandGetObject, refuse<int32_t, int32_t, int32_t, int32_t>},

@@ -249,33 +249,33 @@ void clntRasterAttr::getExtent(Attr* attr, GxEnvelope& extent) {
   if (status == GXE_NO_COORDREF) {
     extent = GxEnvelope(1, 1, 0, 0);
   } else {
-    raise(status);
+    throw_status(status);
   }
 }
 void clntRasterAttr::getExtent(Attr* attr, GX_ENVELOPE* extent, double* x_offset, double* y_offset,
                                int32_t level, double* cell_x, double* cell_y) {
-  raise(get_extent_at(attr, extent, x_offset, y_offset, level, cell_x, cell_y));
+  throw_status(get_extent_at(attr, extent, x_offset, y_offset, level, cell_x, cell_y));
 }
 void clntRasterAttr::getImageSize(Attr* attr, int32_t* width, int32_t* height, int32_t* num_bands) {
-  raise(get_size(attr, width, height, num_bands));
+  throw_status(get_size(attr, width, height, num_bands));
 }
 void clntRasterAttr::getImageSize(Attr* attr, int32_t* width, int32_t* height, int32_t* x_offset,
                                   int32_t* y_offset, int32_t* num_bands, int32_t level) {
-  raise(get_size_at(attr, width, height, x_offset, y_offset, num_bands, level));
+  throw_status(get_size_at(attr, width, height, x_offset, y_offset, num_bands, level));
 }
 bool clntRasterAttr::isOriginSet(const Attr* attr) {
-  raise(check(attr));
+  throw_status(check(attr));
   return attr->flags & kImageOriginSet;
 }
 void clntRasterAttr::setExtentCorner(Attr* attr, const GX_ENVELOPE& corner, int32_t width,
                                      int32_t height) {
   GxEnvelope extent(corner);
   extent.toCellCenter(width, height);
-  raise(set_extent(attr, &extent));
+  throw_status(set_extent(attr, &extent));
 }
 void clntRasterAttr::setOriginCorner(Attr* attr, double x, double y, const GX_ENVELOPE& corner,
                                      int32_t width, int32_t height) {
   double cell_x, cell_y;
   GxEnvelope(corner).getCellSizeCorner(width, height, cell_x, cell_y);
-  raise(set_block_origin(attr, x + cell_x / 2, y - cell_y / 2, kImageOriginSet));
+  throw_status(set_block_origin(attr, x + cell_x / 2, y - cell_y / 2, kImageOriginSet));
 }

@@ -259,33 +259,33 @@ int32_t GX_rasterattr_set_compression_property(GX_RASTERATTR* handle, const char
 // --- The class ----------------------------------------------------------------------------------
 
 void clntRasterAttr::getPyramidMaxLevel(Attr* attr, int32_t* level) {
-  raise(get_pyramid_property(attr, kMaxLevel, level));
+  throw_status(get_pyramid_property(attr, kMaxLevel, level));
 }
 void clntRasterAttr::getPyramidInterpolation(Attr* attr, int32_t* interpolation) {
-  raise(get_pyramid_property(attr, kInterpolation, interpolation));
+  throw_status(get_pyramid_property(attr, kInterpolation, interpolation));
 }
 void clntRasterAttr::getPyramidAutoLevel(Attr* attr, int32_t* is_automatic) {
-  raise(get_pyramid_property(attr, kAutoLevel, is_automatic));
+  throw_status(get_pyramid_property(attr, kAutoLevel, is_automatic));
 }
 void clntRasterAttr::getPyramidSkipLevel1(Attr* attr, int32_t* skips) {
-  raise(get_pyramid_property(attr, kSkipLevel1, skips));
+  throw_status(get_pyramid_property(attr, kSkipLevel1, skips));
 }
 void clntRasterAttr::setPyramidMaxLevel(Attr* attr, int32_t level) {
-  raise(check(attr));
-  raise(set_max_level(*attr, level));
+  throw_status(check(attr));
+  throw_status(set_max_level(*attr, level));
 }
 void clntRasterAttr::setPyramidInterpolation(Attr* attr, int32_t interpolation) {
-  raise(record::set(attr, &Attr::interpolation, interpolation));
+  throw_status(record::set(attr, &Attr::interpolation, interpolation));
 }
 void clntRasterAttr::setCompressionQuality(Attr* attr, int32_t quality) {
-  if (quality < 0 || quality > 255) raise(GXE_INVALID_PARAMETER);
+  if (quality < 0 || quality > 255) throw_status(GXE_INVALID_PARAMETER);
   set_high_half(*attr, quality);
 }
 void clntRasterAttr::getCompressionQuality(Attr* attr, int32_t* quality) {
-  if (!quality) raise(GXE_NULL_POINTER);
-  raise(open_fetched(attr));
+  if (!quality) throw_status(GXE_NULL_POINTER);
+  throw_status(open_fetched(attr));
   int32_t found = 0;
-  raise(find_quality(*attr, false, &found));
-  if (found < 0) raise(GXE_FAILED);
+  throw_status(find_quality(*attr, false, &found));
+  if (found < 0) throw_status(GXE_FAILED);
   *quality = found;
 }

@@ -109,10 +109,10 @@ int32_t bytes_of(const SerializedObject* object, const void** data) {
 }
 
 const Band& band_for(const Attr* attr, const void* place) {
-  raise(check_fetched(attr));
-  if (!place) raise(GXE_NULL_POINTER);
+  throw_status(check_fetched(attr));
+  if (!place) throw_status(GXE_NULL_POINTER);
   const Band* band = first_band(*attr);
-  if (!band) raise(GXE_NOT_ALLOWED);
+  if (!band) throw_status(GXE_NOT_ALLOWED);
   return *band;
 }
 bool band_has(const Attr* attr, int32_t flag) {
@@ -157,37 +157,37 @@ int32_t GX_rasterattr_set_mvl_metadata(GX_RASTERATTR* handle, const void* data, 
 // Others look at the first callback to learn whether the raster has a source.
 void clntRasterAttr::setBlockCallback(Attr* attr, GX_RASTER_BLOCK_CALLBACK callback,
                                       void* context) {
-  raise(set_callback(attr, callback, context));
+  throw_status(set_callback(attr, callback, context));
   attr->block_callback = reinterpret_cast<void*>(callback);
 }
 void clntRasterAttr::setColormap(Attr* attr, const RasterColormap* colormap) {
-  raise(check(attr, colormap));
+  throw_status(check(attr, colormap));
   delete std::exchange(attr->colormap, new RasterColormap(*colormap));
 }
 void clntRasterAttr::setStats(Attr* attr, const GxStatistics* statistics, int32_t band) {
-  raise(set_statistics(*attr, statistics, band));
+  throw_status(set_statistics(*attr, statistics, band));
 }
 void clntRasterAttr::setBinFunction(Attr* attr, int32_t function, int32_t num_bins,
                                     const double* bin_table) {
-  raise(set_bin_function(*attr, function, num_bins, bin_table));
+  throw_status(set_bin_function(*attr, function, num_bins, bin_table));
 }
 void clntRasterAttr::setGeodataXform(Attr* attr, const void* data, int32_t length) {
-  raise(set_object(attr, &Attr::geodata_transform, kNewGeodataTransform, data, length));
+  throw_status(set_object(attr, &Attr::geodata_transform, kNewGeodataTransform, data, length));
 }
 void clntRasterAttr::setFunctionRaster(Attr* attr, const void* data, int32_t length) {
-  raise(set_object(attr, &Attr::function_raster, kNewFunctionRaster, data, length));
+  throw_status(set_object(attr, &Attr::function_raster, kNewFunctionRaster, data, length));
 }
 void clntRasterAttr::setKeyProps(Attr* attr, const void* data, int32_t length) {
-  raise(set_object(attr, &Attr::key_properties, kNewKeyProperties, data, length));
+  throw_status(set_object(attr, &Attr::key_properties, kNewKeyProperties, data, length));
 }
 void clntRasterAttr::setRasterBlob(Attr* attr, const void* data, int32_t length) {
-  raise(check(attr));
+  throw_status(check(attr));
   std::unique_ptr<GxRasterBlob> blob;
   if (data && length > 0) blob = std::make_unique<GxRasterBlob>(data, length);
   delete std::exchange(attr->raster_blob, blob.release());
 }
 void clntRasterAttr::createPixelBlock(Attr* attr, GxPixelBlock** block) {
-  raise(check(attr, block));
+  throw_status(check(attr, block));
   auto made = std::make_unique<GxPixelBlock>();
   made->create(attr->num_bands, attr->band_width, attr->band_height, attr->pixel_type);
   delete std::exchange(attr->pixel_block, made.release());
@@ -195,15 +195,15 @@ void clntRasterAttr::createPixelBlock(Attr* attr, GxPixelBlock** block) {
 }
 
 int32_t clntRasterAttr::getMvlMetadata(Attr* attr, const void** data) {
-  raise(open_fetched(attr, data));
+  throw_status(open_fetched(attr, data));
   band_for(attr, data);
   int32_t length = 0;
-  raise(get_metadata(attr->bands[0], data, &length));
+  throw_status(get_metadata(attr->bands[0], data, &length));
   return length;
 }
 int32_t clntRasterAttr::getGeodataXform(Attr* attr, const void** data) {
   const Band& band = band_for(attr, data);
-  if (!(band.band_flags & kHasGeodataTransform)) raise(GXE_FAILED);
+  if (!(band.band_flags & kHasGeodataTransform)) throw_status(GXE_FAILED);
   return bytes_of(band.geodata_transform, data);
 }
 int32_t clntRasterAttr::getKeyProps(Attr* attr, const void** data) {
@@ -211,14 +211,14 @@ int32_t clntRasterAttr::getKeyProps(Attr* attr, const void** data) {
   return bytes_of(band.band_flags & kHasKeyProperties ? band.key_properties : nullptr, data);
 }
 int32_t clntRasterAttr::getFunctionRaster(Attr* attr, const void** data) {
-  raise(check_fetched(attr));
+  throw_status(check_fetched(attr));
   if (!attr->function_raster) return 0;
-  if (!data) raise(GXE_NULL_POINTER);
+  if (!data) throw_status(GXE_NULL_POINTER);
   return bytes_of(attr->function_raster, data);
 }
 void clntRasterAttr::getRasterBlob(Attr* attr, GxRasterBlob** blob) {
-  raise(check_fetched(attr));
-  if (!blob) raise(GXE_NULL_POINTER);
+  throw_status(check_fetched(attr));
+  if (!blob) throw_status(GXE_NULL_POINTER);
   *blob = attr->raster_blob;
 }
 bool clntRasterAttr::hasGeodataXform(const Attr* attr) {

@@ -279,10 +279,10 @@ int32_t GX_rasterattr_get_interleave(GX_RASTERATTR* handle, int32_t* interleave)
 // --- The class ----------------------------------------------------------------------------------
 
 void clntRasterAttr::handleCreate(Attr** attr) {
-  raise(create(attr));
+  throw_status(create(attr));
 }
 void clntRasterAttr::handleInit(Attr* attr) {
-  raise(GXS_initialize_rasterattr(attr));
+  throw_status(GXS_initialize_rasterattr(attr));
 }
 void clntRasterAttr::handleFree(Attr* attr, bool keep) {
   if (!attr) return;
@@ -290,19 +290,19 @@ void clntRasterAttr::handleFree(Attr* attr, bool keep) {
 }
 int32_t clntRasterAttr::getNumBands(Attr* attr) {
   int32_t count = 0;
-  raise(get_num_bands(attr, &count));
+  throw_status(get_num_bands(attr, &count));
   return count;
 }
 Band** clntRasterAttr::getRasterBandList(Attr* attr) {
-  raise(open_fetched(attr));
+  throw_status(open_fetched(attr));
   return attr->band_pointers;
 }
 int32_t clntRasterAttr::getRasterID(const Attr* attr) {
-  raise(check_fetched(attr));
+  throw_status(check_fetched(attr));
   return attr->raster_id;
 }
 int32_t clntRasterAttr::getPixelType(Attr* attr) {
   int32_t type = 0;
-  raise(get_pixel_type(attr, &type));
+  throw_status(get_pixel_type(attr, &type));
   return type;
 }

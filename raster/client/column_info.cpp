@@ -216,39 +216,36 @@ int32_t GX_rascolinfo_set_raster_columnW(GX_RASCOLINFO* rastercolumn, const WCha
 }
 int32_t GX_rascolinfo_set_raster_column(GX_RASCOLINFO* rastercolumn, const char* table,
                                         const char* raster_column) {
-  if (!table || !raster_column) return GXE_NULL_POINTER;
-  if (!*table || std::strlen(table) >= 160) return GXE_INVALID_PARAMETER;
-  if (!*raster_column || std::strlen(raster_column) >= 129) return GXE_INVALID_PARAMETER;
-  return call_wide(
-      [&](auto t, auto c) { return GX_rascolinfo_set_raster_columnW(rastercolumn, t, c); },
-      NarrowText{table}, NarrowText{raster_column, 127, GXE_BUFFER_TOO_SMALL});
+  return call_with_names(table, 160, raster_column, [&](auto t, auto c) {
+    return GX_rascolinfo_set_raster_columnW(rastercolumn, t, c);
+  });
 }
 
 // --- The class ----------------------------------------------------------------------------------
 
 void clntRasterColumn::handleCreate(Column** column) {
-  raise(create(column));
+  throw_status(create(column));
 }
 void clntRasterColumn::handleFree(Column* column) {
   free_column(column);
 }
 void clntRasterColumn::setColumn(Column* column, const WChar* table, const WChar* name) {
-  raise(set_names(column, table, name));
+  throw_status(set_names(column, table, name));
 }
 void clntRasterColumn::setCoordref(Column* column, const GX_COORDREF* coordref) {
-  raise(set_coordref(column, coordref));
+  throw_status(set_coordref(column, coordref));
 }
 void clntRasterColumn::setDescription(Column* column, const WChar* description) {
-  raise(record::set(column, &Column::description, description));
+  throw_status(record::set(column, &Column::description, description));
 }
 void clntRasterColumn::setKeyword(Column* column, const WChar* keyword) {
-  raise(record::set(column, &Column::config_keyword, keyword));
+  throw_status(record::set(column, &Column::config_keyword, keyword));
 }
 void clntRasterColumn::setMVLtype(Column* column, uint8_t type) {
-  raise(set_mvl_type(column, type));
+  throw_status(set_mvl_type(column, type));
 }
 void clntRasterColumn::setStorageType(Column* column, int32_t type) {
-  raise(set_storage(column, type));
+  throw_status(set_storage(column, type));
 }
 int32_t clntRasterColumn::getMVLtype(const Column* column) {
   return mvl_type(column);

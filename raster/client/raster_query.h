@@ -13,22 +13,22 @@ GX_API int32_t GXS_initialize_rastileinfo(GX_RASTILEINFO* tile);
 // Each owns its record. They throw statuses.
 class GX_CLASS clntRasterConstraint {
  public:
-  clntRasterConstraint() { kob::raster::raise(GX_rasconstraint_create(&constraint)); }
+  clntRasterConstraint() { kob::raster::throw_status(GX_rasconstraint_create(&constraint)); }
   clntRasterConstraint(const clntRasterConstraint&) = delete;
   clntRasterConstraint& operator=(const clntRasterConstraint&) = delete;
   virtual ~clntRasterConstraint() { handleFree(constraint); }
 
   void setBands(int32_t count, const int32_t* numbers) {
-    kob::raster::raise(GX_rasconstraint_set_bands(constraint, count, numbers));
+    kob::raster::throw_status(GX_rasconstraint_set_bands(constraint, count, numbers));
   }
   void setEnvelope(int32_t minx, int32_t miny, int32_t maxx, int32_t maxy) {
-    kob::raster::raise(GX_rasconstraint_set_envelope(constraint, minx, miny, maxx, maxy));
+    kob::raster::throw_status(GX_rasconstraint_set_envelope(constraint, minx, miny, maxx, maxy));
   }
   void setInterleave(int32_t interleave) {
-    kob::raster::raise(GX_rasconstraint_set_interleave(constraint, interleave));
+    kob::raster::throw_status(GX_rasconstraint_set_interleave(constraint, interleave));
   }
   void setLevel(int32_t level) {
-    kob::raster::raise(GX_rasconstraint_set_level(constraint, level));
+    kob::raster::throw_status(GX_rasconstraint_set_level(constraint, level));
   }
   GX_RASCONSTRAINT* getHandle() const { return constraint; }
   static void handleFree(GX_RASCONSTRAINT* constraint) { GXS_rasconstraint_free(constraint); }
@@ -39,7 +39,7 @@ class GX_CLASS clntRasterConstraint {
 
 class GX_CLASS clntRasterTile {
  public:
-  clntRasterTile() { kob::raster::raise(GX_rastileinfo_create(&tile)); }
+  clntRasterTile() { kob::raster::throw_status(GX_rastileinfo_create(&tile)); }
   clntRasterTile(const clntRasterTile&) = delete;
   clntRasterTile& operator=(const clntRasterTile&) = delete;
   virtual ~clntRasterTile() { GX_rastileinfo_free(tile); }

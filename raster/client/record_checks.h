@@ -29,8 +29,19 @@ int32_t call_widened(const char* text, WideTwin&& wide_twin) {
   return wide->size() < N ? wide_twin(wide->c_str()) : int32_t{GXE_BUFFER_TOO_SMALL};
 }
 
+// Calls the wide twin with the names of a table, which must be shorter than `table_room`, and of a
+// column.
+template <class WideTwin>
+int32_t call_with_names(const char* table, size_t table_room, const char* column,
+                        WideTwin&& wide_twin) {
+  if (!table || !column) return GXE_NULL_POINTER;
+  if (!*table || std::strlen(table) >= table_room) return GXE_INVALID_PARAMETER;
+  if (!*column || std::strlen(column) >= 129) return GXE_INVALID_PARAMETER;
+  return call_wide(wide_twin, NarrowText{table}, NarrowText{column, 127, GXE_BUFFER_TOO_SMALL});
+}
+
 // The classes throw what the functions of the flat interface give.
-inline void raise(int32_t status) {
+inline void throw_status(int32_t status) {
   if (status != GXE_SUCCESS) throw status;
 }
 

@@ -178,28 +178,28 @@ int32_t GX_transforminfo_set_custom(GX_TRANSFORMINFO* transform, int32_t type, i
 // --- The class ----------------------------------------------------------------------------------
 
 void clntXform::handleCreate(Transform** transform) {
-  raise(record::create(transform));
+  throw_status(record::create(transform));
 }
 void clntXform::handleFree(Transform* transform) {
   free_transform(transform);
 }
 int32_t clntXform::getType(const Transform* transform) {
-  raise(check(transform));
+  throw_status(check(transform));
   return transform->transform_type;
 }
 const WChar* clntXform::getName(const Transform* transform) {
-  raise(check(transform));
+  throw_status(check(transform));
   return transform->name;
 }
 void clntXform::setName(Transform* transform, const WChar* name) {
-  raise(record::set(transform, &Transform::name, name));
+  throw_status(record::set(transform, &Transform::name, name));
 }
 void clntXform::getCoordsys(const Transform* transform, KU_COORDSYS** coordsys) {
-  raise(get_coordsys(transform, coordsys));
+  throw_status(get_coordsys(transform, coordsys));
 }
 void clntXform::getCustom(const Transform* transform, int32_t* type, int32_t* length, void** data) {
-  raise(get_custom(transform, type, length, data));
+  throw_status(get_custom(transform, type, length, data));
 }
 void clntXform::setCustom(Transform* transform, int32_t type, int32_t length, const void* data) {
-  raise(set_custom(transform, type, length, data));
+  throw_status(set_custom(transform, type, length, data));
 }

@@ -1,0 +1,160 @@
+// Bands on the server: made, changed, described and deleted.
+#include "client/connection/request.h"
+#include "client/protocol/raster_record.h"
+#include "client/trace/traced.h"
+#include "raster/client/band_info.h"
+#include "raster/client/record_checks.h"
+#include "raster/data/band.h"
+#include "raster/data/colormap.h"
+#include "raster/data/statistics.h"
+#include "raster/data/transforms.h"
+
+using namespace kob;
+using namespace kob::raster;
+
+using Band = GX_RASBANDINFO;
+
+namespace {
+
+constexpr int32_t kTakesObjects = 101011;  // with the band
+
+auto sent_with_objects(const Band* band) {
+  return sent([band](CHANLSYS* channel) { return write_band(channel, const_cast<Band&>(*band)); });
+}
+auto sent_alone(const Band* band) {
+  return sent([band](CHANLSYS* channel) { return CH_write_rasterband(channel, band); });
+}
+
+// --- For old servers ----------------------------------------------------------------------------
+
+// An object's flat form, which goes behind the band with its length. Without one nothing goes.
+struct Flat {
+  void* bytes = nullptr;
+  int32_t length = 0;
+
+  template <class Object>
+  int32_t take(Object* object) {
+    return object ? object->serialize(&bytes, &length) : int32_t{GXE_BAD_RASBANDINFO};
+  }
+  int32_t write(CHANLSYS* channel) const {
+    if (!bytes) return GXE_SUCCESS;
+    const int32_t status = CH_write_long(channel, length);
+    return status ? status : CH_write_block(channel, bytes, length);
+  }
+};
+auto sent_flat(const Flat& flat) {
+  return sent([&flat](CHANLSYS* channel) { return flat.write(channel); });
+}
+
+// What the server is to find.
+int32_t write_request(CHANLSYS* channel, GxStatistics& statistics, int32_t release) {
+  const int32_t function = statistics.getBinType(), bins = statistics.getNumBins();
+  int32_t status = CH_write_long(channel, function);
+  if (!status) status = CH_write_long(channel, bins);
+  if (!status && function == GX_BIN_FUNCTION_EXPLICIT && bins >= 2)
+    status = CH_write_lfloat_array(channel, statistics.getBinTable(), bins - 1);
+  if (status || release < 101000) return status;
+  const int32_t ignored = statistics.getNumIgnoreValues();
+  status = CH_write_long(channel, ignored);
+  return status || ignored < 1
+             ? status
+             : CH_write_lfloat_array(channel, statistics.getIgnoreValues(), ignored);
+}
+
+int32_t alter_on_old_server(Request& r, const Band& band) {
+  const int32_t release = r.connection().release.release;
+  const bool takes_all = release >= 90000;
+  const auto sends = [&](Update update, int32_t flag) {
+    return band.update_mask & update && band.band_flags & flag;
+  };
+  Flat colormap, statistics, transforms, metadata;
+  if (sends(kNewColormap, kHasColormap))
+    if (int32_t status = colormap.take(band.colormap)) return status;
+  const bool asks = sends(kComputeStatistics, kHasStatistics);
+  if (takes_all && !asks && sends(kNewStatistics, kHasStatistics))
+    if (int32_t status = statistics.take(band.statistics)) return status;
+  if (takes_all && sends(kNewTransforms, kHasTransforms) && band.transforms) {
+    if (release < 101000) band.transforms->version = 0;
+    if (int32_t status = transforms.take(band.transforms)) return status;
+  }
+  if (takes_all && sends(kNewMetadata, kHasMvlMetadata) && band.mvl_metadata)
+    metadata = {band.mvl_metadata->getAddr(), static_cast<int32_t>(band.mvl_metadata->getLength())};
+  const auto request = sent([&](CHANLSYS* channel) {
+    return asks ? write_request(channel, *band.statistics, release) : int32_t{GXE_SUCCESS};
+  });
+  return r.call(Command::RasterBandAlter, sent_alone(&band), band.update_mask, sent_flat(colormap),
+                request, sent_flat(statistics), sent_flat(transforms), sent_flat(metadata));
+}
+
+// --- All ----------------------------------------------------------------------------------------
+
+int32_t create_band(GX_CONNECTION* handle, const Band* band, int32_t* id) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!id) return GXE_NULL_POINTER;
+    if (int32_t status = check_to_send(band)) return status;
+    if (!r.needs(kTakesObjects))
+      return r.call(Command::RasterBandCreate, sent_with_objects(band), out(id));
+    Flat colormap;
+    if (band->band_flags & kHasColormap)
+      if (int32_t status = colormap.take(band->colormap)) return status;
+    return r.call(Command::RasterBandCreate, sent_alone(band), sent_flat(colormap), out(id));
+  });
+}
+
+int32_t alter_band(GX_CONNECTION* handle, const Band* band) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check_to_send(band)) return status;
+    if (int32_t status = check_bin_function(*band)) return status;
+    return r.needs(kTakesObjects) ? alter_on_old_server(r, *band)
+                                  : r.call(Command::RasterBandAlter, sent_with_objects(band));
+  });
+}
+
+int32_t delete_band(GX_CONNECTION* handle, const Band* band) {
+  return request(handle, [&](Request& r) -> int32_t {
+    const int32_t status = check_to_send(band);
+    return status ? status : r.call(Command::RasterBandDelete, band->column_id, band->band_id);
+  });
+}
+
+int32_t get_band(GX_CONNECTION* handle, int32_t column_id, int32_t band_id, Band* band) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check(band)) return status;
+    if (column_id < 1) return GXE_RASTER_COLUMN_OUT_OF_RANGE;
+    if (band_id < 1) return GXE_RASTER_BAND_OUT_OF_RANGE;
+    const auto record = received([&](CHANLSYS* channel) {
+      release_objects(*band);
+      return r.needs(kTakesObjects) ? CH_read_rasterband(channel, band) : read_band(channel, *band);
+    });
+    if (int32_t status = r.call(Command::RasterBandGetById, column_id, band_id, record))
+      return status;
+    band->connection = handle;
+    return GXE_SUCCESS;
+  });
+}
+
+}  // namespace
+
+int32_t GX_rasterband_create(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband,
+                             int32_t* band_id) {
+  return TRACED("GX_rasterband_create", create_band(handle, rasterband, band_id), ADR(handle),
+                IN(rasterband), OUT(band_id));
+}
+int32_t GX_rasterband_alter(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband) {
+  return TRACED("GX_rasterband_alter", alter_band(handle, rasterband), ADR(handle), IN(rasterband));
+}
+int32_t GX_rasterband_delete(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband) {
+  return TRACED("GX_rasterband_delete", delete_band(handle, rasterband), ADR(handle),
+                IN(rasterband));
+}
+int32_t GX_rasterband_get_info_by_id(GX_CONNECTION* handle, int32_t rastercolumn_id,
+                                     int32_t rasterband_id, GX_RASBANDINFO* rasterband) {
+  return TRACED("GX_rasterband_get_info_by_id",
+                get_band(handle, rastercolumn_id, rasterband_id, rasterband), ADR(handle),
+                IN(rastercolumn_id), IN(rasterband_id), OUT(rasterband));
+}
+int32_t GX_rasterband_get_info_list(GX_CONNECTION* handle, int32_t rastercolumn_id,
+                                    GX_RASBANDINFO*** list, int32_t* count_addr) {
+  return TRACED("GX_rasterband_get_info_list", int32_t{GXE_NOT_IMPLEMENTED}, ADR(handle),
+                IN(rastercolumn_id), ADR(list), ADR(count_addr));
+}
