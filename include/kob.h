@@ -29,6 +29,8 @@
 #include "kob/file.h"
 #include "kob/fulltext.h"
 #include "kob/instance.h"
+#include "kob/instance_manager.h"
+#include "kob/instance_text.h"
 #include "kob/key_set.h"
 #include "kob/layer.h"
 #include "kob/layer_grid.h"

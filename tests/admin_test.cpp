@@ -63,4 +63,16 @@ TEST_F(Admin, WhatSqliteHasNotIsRefused) {
   EXPECT_EQ(GX_connection_test_server(handle_, 0), GXE_SUCCESS);
 }
 
+TEST(Instance, TellsItsReleaseWithoutAConnection) {
+  GX_INSTANCE_STATUS_A status{};
+  ASSERT_EQ(GX_instance_status("", "kob:sqlite:/nowhere/city.db", &status), GXE_SUCCESS);
+  EXPECT_EQ(status.version.release, 109504);
+  EXPECT_EQ(status.system_mode, GX_INSTANCE_ACCEPTING);
+  EXPECT_EQ(GX_instance_status("", "kob:informix:x", &status), GXE_DBMS_CLIENT_NOT_LOADED);
+  GX_SERVERINFO info;
+  ASSERT_EQ(GX_instance_serverconfig_get_info("", "kob:sqlite:/nowhere/city.db", &info), 0);
+  EXPECT_EQ(info.dbms_id, 15);
+  EXPECT_NE(info.home_path[0], 0);
+}
+
 }  // namespace

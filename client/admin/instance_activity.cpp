@@ -6,6 +6,7 @@
 #include <memory>
 #include <utility>
 
+#include "client/admin/instance_status.h"
 #include "client/admin/server_programs.h"
 #include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
@@ -188,6 +189,14 @@ int32_t get_date(const GX_INSTANCEINFO* instance, GX_TM* date) {
 
 }  // namespace
 
+void kob::narrow_status(const GX_INSTANCE_STATUS& wide, GX_INSTANCE_STATUS_A* status) {
+  const GX_RELEASE& release = wide.version;
+  *status = {{release.major, release.minor, release.bug, "", release.release, release.extension},
+             wide.connections,
+             wide.system_mode};
+  put_low_bytes(status->version.desc, release.desc);
+}
+
 // The count is 0 also when the call fails at its handle.
 #define LIST(function, Record, command, read, list, count, ...)                              \
   int32_t function(GX_CONNECTION* connection, Record** list##_addr, int32_t* count##_addr) { \
@@ -280,11 +289,7 @@ int32_t GX_connection_get_instance_status(GX_CONNECTION* connection, GX_INSTANCE
   if (!status) return GXE_NULL_POINTER;
   GX_INSTANCE_STATUS wide{};
   if (int32_t failure = GX_connection_get_instance_statusW(connection, &wide)) return failure;
-  const GX_RELEASE& release = wide.version;
-  *status = {{release.major, release.minor, release.bug, "", release.release, release.extension},
-             wide.connections,
-             wide.system_mode};
-  put_low_bytes(status->version.desc, release.desc);
+  narrow_status(wide, status);
   return GXE_SUCCESS;
 }
 

@@ -22,4 +22,14 @@ GX_API int32_t GXS_set_int64types(GX_CONNECTION* connection, int32_t on);
 GX_API int32_t GXS_initialize_instanceinfo(GX_INSTANCEINFO* instance);
 GX_API int32_t GXS_instance_info_ok(const GX_INSTANCEINFO* instance);
 
+// Does a data source of SQL Server lie in Microsoft's cloud? Its domains are known, another one
+// comes from KOBSQLAZUREDATASOURCE. The part in front of the domain needs as much room as the data
+// source.
+GX_API int32_t GXS_datasource_is_sqlazure(const WChar* data_source, WChar* server_part);
+// By which driver servers there, and other SQL Servers, are reached: "ODBC" or "OLEDB"; any other
+// word changes nothing, an empty one takes the choice back. `current` gets the choice so far, in 64
+// bytes. Both may be null.
+GX_API int32_t GXS_putenv_sqlazure_driver(const char* driver, char* current);
+GX_API int32_t GXS_putenv_sqlserver_driver(const char* driver, char* current);
+
 #endif  // KOB_CLIENT_ADMIN_SERVER_PROGRAMS_H_

@@ -149,3 +149,7 @@ void refuse_storage_deletion(Session& s) {
 }
 
 }  // namespace kob::sqlite
+
+void GXS_get_release(GX_RELEASE* release) {
+  *release = kob::sqlite::server_release();
+}

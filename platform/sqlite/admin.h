@@ -3,6 +3,7 @@
 #ifndef KOB_PLATFORM_SQLITE_ADMIN_H_
 #define KOB_PLATFORM_SQLITE_ADMIN_H_
 
+#include "kob/release.h"
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
@@ -19,5 +20,8 @@ void refuse_storage(Session& s);
 void refuse_storage_deletion(Session& s);
 
 }  // namespace kob::sqlite
+
+// For who wants to know the release without a connection.
+GX_API void GXS_get_release(GX_RELEASE* release);
 
 #endif  // KOB_PLATFORM_SQLITE_ADMIN_H_
