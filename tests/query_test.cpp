@@ -167,7 +167,7 @@ TEST_F(Queries, TellWhatTheyCantDo) {
   ASSERT_EQ(GX_queryinfo_set_xpath_constraint(query_, "towns", "name", "/a"), GXE_SUCCESS);
   refused(GXE_XPATH_UNSUPPORTED);
   ASSERT_EQ(GX_queryinfo_set_logfile(query_, "log"), GXE_SUCCESS);
-  refused(GXE_DBMS_UNSUPPORTED);
+  refused(GXE_LOGFILE_NOT_FOUND);
   ASSERT_EQ(GX_queryinfo_set_keyset_parameters(query_, 1, "a", "towns", "id"), GXE_SUCCESS);
   refused(GXE_DBMS_UNSUPPORTED);
   ASSERT_EQ(GX_queryinfo_set_entity_type(query_, GX_AREA_TYPE_MASK), GXE_SUCCESS);
@@ -229,7 +229,7 @@ TEST_F(Queries, TakeTheSettingsThatMeanTheRowsAsTheyAre) {
       {GX_stream_set_branch_moment(stream_, 1, 40000, 0, 0), GXE_DBMS_UNSUPPORTED},
       {GX_stream_set_srid_filter(stream_, -1), GXE_SUCCESS},
       {GX_stream_set_srid_filter(stream_, 4326), GXE_DBMS_UNSUPPORTED},
-      {GX_stream_set_logfile(stream_, 1, 1), GXE_DBMS_UNSUPPORTED},
+      {GX_stream_set_logfile(stream_, 1, 1), GXE_LOGFILE_NOT_OPEN},
       {GX_stream_set_raster_constraint(stream_, nullptr), GXE_SUCCESS},
       {GX_stream_query_using_predefinedW(stream_, 1, tables, 2), GXE_DBMS_UNSUPPORTED},
       {GX_stream_query_archive_differences64(stream_, u"a", 1, 2, &counts[0], &lists[0], &counts[1],

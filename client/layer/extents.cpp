@@ -1,8 +1,8 @@
 // How far shapes reach, asked of the server.
 #include <memory>
 
-#include "client/base/system/names.h"
 #include "client/connection/request.h"
+#include "client/layer/name_checks.h"
 #include "client/protocol/construct_record.h"
 #include "client/protocol/query_record.h"
 #include "client/stream/construct.h"
@@ -17,19 +17,6 @@ namespace {
 template <class... Pointers>
 int32_t need(const Pointers*... pointers) {
   return (pointers && ...) ? int32_t{GXE_SUCCESS} : int32_t{GXE_NULL_POINTER};
-}
-
-int32_t check_text(const WChar* text, size_t longest) {
-  if (!text) return GXE_NULL_POINTER;
-  const size_t length = view(text).size();
-  return length < 1 || length > longest ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
-}
-
-int32_t check_names(const Request& r, const WChar* table, const WChar* column) {
-  if (int32_t status = check_text(table, kMaxTableName)) return status;
-  if (int32_t status = GXS_verify_table_name_length(table)) return status;
-  if (int32_t status = check_text(column, 128)) return status;
-  return GXS_verify_column_name_length(column, r.connection().column_names.allowed);
 }
 
 int32_t check_construct(const GX_SQL_CONSTRUCT* construct, bool takes_where = true) {
@@ -169,16 +156,6 @@ int32_t clear_stored(GX_CONNECTION* handle, const WChar* table, const WChar* col
 }
 
 // --- Functions without W ---
-
-// Empty texts are refused before they are converted, as null ones are.
-int32_t check_narrow(GX_CONNECTION* handle, std::initializer_list<const char*> texts) {
-  if (int32_t status = check_handle(handle)) return status;
-  for (const char* text : texts) {
-    if (!text) return GXE_NULL_POINTER;
-    if (!*text) return GXE_INVALID_PARAMETER;
-  }
-  return GXE_SUCCESS;
-}
 
 // A construct made wide for one call; null stays null.
 template <class Call>

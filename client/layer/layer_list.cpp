@@ -6,6 +6,7 @@
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/layer/driver_layers.h"
+#include "client/layer/layer_facts.h"
 #include "client/layer/layer_info.h"
 #include "client/protocol/layer_record.h"
 #include "client/shape/shape.h"
@@ -80,7 +81,7 @@ int32_t get_list(GX_CONNECTION* handle, GX_LAYERINFO*** list, int32_t* count) {
     *list = nullptr;
     *count = 0;
     if (r.driver()) return get_layers(*r.driver(), list, count);
-    std::shared_ptr<void>& kept = r.connection().layer_list;
+    std::shared_ptr<void>& kept = layer_facts(r.connection()).layers;
     int32_t stamp = 0;
     const bool has_stamp = r.connection().has_engine_tables;
     if (has_stamp) {

@@ -9,8 +9,8 @@
 #include "client/base/system/verify.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
-#include "client/connection/record_list.h"
 #include "client/connection/request.h"
+#include "client/layer/record_requests.h"
 #include "client/layer/registration.h"
 #include "client/layer/table_rows.h"
 #include "client/protocol/registration_record.h"
@@ -110,34 +110,14 @@ int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_REGINFO* record) {
 
 // --- Lists ---
 
-int32_t receive_list(Request& r, int32_t count, RecordList<GX_REGINFO>* list) {
-  *list = make_record_list<GX_REGINFO>(count);
-  for (int32_t i = 0; *list && i < count; ++i) GXS_initialize_reginfo(list->get()[i]);
-  GX_REGINFO scratch{};
-  return receive_records(r.channel(), list->get(), count, CH_read_registration_list,
-                         CH_read_registration, &scratch);
-}
-
-template <class... Parts>
-int32_t get_list(Request& r, GX_REGINFO*** result, int32_t* count, Command command,
-                 const Parts&... parts) {
-  *result = nullptr;
-  *count = 0;
-  int32_t size = 0;
-  if (int32_t status = r.call(command, parts..., out(&size))) return status;
-  if (size < 1) return GXE_SUCCESS;
-  RecordList<GX_REGINFO> list;
-  if (int32_t status = receive_list(r, size, &list)) return status;
-  *result = list.release();
-  *count = size;
-  return GXE_SUCCESS;
-}
+constexpr RecordReaders<GX_REGINFO, uint32_t> kReaders = {CH_read_registration_list,
+                                                          CH_read_registration};
 
 int32_t get_info_list(GX_CONNECTION* handle, GX_REGINFO*** list, int32_t* count) {
   return any_request(handle, [&](Request& r) -> int32_t {
     if (!list || !count) return GXE_NULL_POINTER;
     return r.driver() ? r.driver()->get_registrations(list, count)
-                      : get_list(r, list, count, Command::RegistrationGetList);
+                      : get_list(r, kReaders, list, count, Command::RegistrationGetList);
   });
 }
 
@@ -148,10 +128,10 @@ int32_t get_difference_list(GX_CONNECTION* handle, int64_t first, int64_t second
     if (!list || !count) return GXE_NULL_POINTER;
     if (first < 0 || second < 0) return GXE_INVALID_STATE_ID;
     if (!r.needs(kWideStates))
-      return get_list(r, list, count, Command::RegistrationGetDiffList, first, second);
+      return get_list(r, kReaders, list, count, Command::RegistrationGetDiffList, first, second);
     if (std::max(first, second) > INT32_MAX) return GXE_INVALID_ID_RANGE;
-    return get_list(r, list, count, Command::RegistrationGetDiffList, static_cast<int32_t>(first),
-                    static_cast<int32_t>(second));
+    return get_list(r, kReaders, list, count, Command::RegistrationGetDiffList,
+                    static_cast<int32_t>(first), static_cast<int32_t>(second));
   });
 }
 
@@ -167,7 +147,7 @@ int32_t get_modified_list(GX_CONNECTION* handle, int32_t branch, GX_REGINFO*** r
     if (int32_t status = r.call(Command::RegistrationGetModList, branch, out(&size))) return status;
     if (size < 1) return GXE_SUCCESS;
     RecordList<GX_REGINFO> list;
-    const int32_t status = receive_list(r, size, &list);
+    const int32_t status = receive_list(r, size, kReaders, &list);
     if (status == GXE_NETWORK_IO) return status;
     std::unique_ptr<uint32_t, FreeMemory> values(
         static_cast<uint32_t*>(std::calloc(size, sizeof(uint32_t))));

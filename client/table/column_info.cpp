@@ -1,6 +1,7 @@
 // Columns: what the server reports of them, and definitions of dates.
 #include "client/table/column_info.h"
 
+#include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/narrow_output.h"
 #include "client/trace/traced.h"
@@ -32,20 +33,6 @@ void release(Column* column) {
   if (record::is_live(column)) record::release(column);
 }
 
-// A blank at the begin of the database stands for "database:owner.table", one at the begin of the
-// owner for a table without owner.
-Text qualified_name(const Column& column) {
-  const TextView database = view(column.database), owner = view(column.owner);
-  Text name;
-  if (!database.empty()) {
-    const bool colon = database[0] == u' ';
-    name.append(database.substr(colon)).append(colon ? u":" : u".").append(owner).append(u".");
-  } else if (!owner.empty() && owner[0] != u' ') {
-    name.append(owner).append(u".");
-  }
-  return name.append(view(column.table_name));
-}
-
 int32_t get_name(const Column* column, WChar* name) {
   if (int32_t status = record::check(column)) return status;
   if (!name) return GXE_NULL_POINTER;
@@ -55,7 +42,8 @@ int32_t get_name(const Column* column, WChar* name) {
 int32_t get_table_name(const Column* column, WChar* name) {
   if (int32_t status = record::check(column)) return status;
   if (!name) return GXE_NULL_POINTER;
-  return put({name, 420}, qualified_name(*column));
+  return put({name, 420},
+             join_name(view(column->database), view(column->owner), view(column->table_name)));
 }
 
 int32_t get_rowid_type(const Column* column, int32_t* type) {

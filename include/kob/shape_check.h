@@ -26,4 +26,51 @@ typedef struct GX_SHAPESCHECKREPAIRSUMMARY {
   GX_SHAPECHECKREPAIRINFO** infos;
 } GX_SHAPESCHECKREPAIRSUMMARY;
 
+GX_API int32_t GX_shapecheckrepairinfo_create(GX_SHAPECHECKREPAIRINFO** shapecheckrepair);
+GX_API int32_t
+GX_shapecheckrepairinfo_duplicate(const GX_SHAPECHECKREPAIRINFO* src_shapecheckrepair,
+                                  GX_SHAPECHECKREPAIRINFO* tgt_shapecheckrepair);
+GX_API void GX_shapecheckrepairinfo_free(GX_SHAPECHECKREPAIRINFO* shapecheckrepair);
+GX_API void GX_shapecheckrepairinfo_free_info_list(
+    int64_t count, GX_SHAPECHECKREPAIRINFO** shapecheckrepairinfo_list);
+/* Buffers: the column takes 129 units, the other texts 512. The shape is one to fill. */
+GX_API int32_t GX_shapecheckrepairinfo_get_idcolumn(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair,
+                                                    WChar* idcolumn);
+GX_API int32_t GX_shapecheckrepairinfo_get_text_id(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair,
+                                                   WChar* text_id);
+GX_API int32_t GX_shapecheckrepairinfo_get_geominfo(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair,
+                                                    WChar* geominfo);
+GX_API int32_t GX_shapecheckrepairinfo_get_row_id(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair,
+                                                  int64_t* row_id);
+GX_API int32_t GX_shapecheckrepairinfo_get_checkresult(
+    const GX_SHAPECHECKREPAIRINFO* shapecheckrepair, int32_t* checkresult);
+GX_API int32_t GX_shapecheckrepairinfo_get_shapereordered(
+    const GX_SHAPECHECKREPAIRINFO* shapecheckrepair, int32_t* shapereordered);
+GX_API int32_t GX_shapecheckrepairinfo_get_nochange(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair,
+                                                    int32_t* nochange);
+GX_API int32_t GX_shapecheckrepairinfo_get_repairresult(
+    const GX_SHAPECHECKREPAIRINFO* shapecheckrepair, int32_t* repairresult);
+GX_API int32_t GX_shapecheckrepairinfo_get_repairshape(
+    const GX_SHAPECHECKREPAIRINFO* shapecheckrepair, GX_SHAPE* repairshape);
+
+/* A summary owns its list. */
+GX_API int32_t GX_shapecheckrepairsummary_create(GX_SHAPESCHECKREPAIRSUMMARY** shapecheckrepairsum);
+GX_API void GX_shapecheckrepairsummary_free(GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum);
+GX_API int32_t GX_shapecheckrepairsummary_get_info_list(
+    const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum,
+    GX_SHAPECHECKREPAIRINFO*** shapecheckrepairinfo_list, int64_t* count);
+
+GX_API int32_t GX_shapecheckrepairsummary_get_rowsfetched(
+    const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* rowsfetched);
+GX_API int32_t GX_shapecheckrepairsummary_get_invalidcount(
+    const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* invalidcount);
+GX_API int32_t GX_shapecheckrepairsummary_get_shapestested(
+    const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* shapestested);
+GX_API int32_t GX_shapecheckrepairsummary_get_shapesreordered(
+    const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* shapesreordered);
+GX_API int32_t GX_shapecheckrepairsummary_get_shapescorrupt(
+    const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* shapescorrupt);
+GX_API int32_t GX_shapecheckrepairsummary_get_shapesrepaired(
+    const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* shapesrepaired);
+
 #endif

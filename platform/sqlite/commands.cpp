@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/base/system/codepage.h"
+#include "client/protocol/metadata_record.h"
 #include "client/protocol/raster_record.h"
 #include "client/protocol/release_record.h"
 #include "client/protocol/state_record.h"
@@ -16,7 +17,10 @@
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/generated_values.h"
 #include "platform/sqlite/indexes.h"
+#include "platform/sqlite/layer_statistics.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/log_files.h"
+#include "platform/sqlite/metadata.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
@@ -227,6 +231,29 @@ void refuse_raster_band(Session& s) {
   GX_rasbandinfo_free(band);
   s.answer(kNotSupported);
 }
+void refuse_locator(Session& s) {
+  GX_LOCATORINFO locator{};
+  if (!s.is_lost()) s.check(CH_read_locator(s.channel(), &locator));
+  std::free(locator.properties);
+  std::free(locator.values);
+  s.answer(kNotSupported);
+}
+void find_no_locator(Session& s) {
+  s.read_text();
+  s.answer(GXE_LOCATOR_NOT_FOUND);
+}
+void list_no_locators(Session& s) {
+  s.read_dynamic_text();
+  s.answer(GXE_SUCCESS, int32_t{0});
+}
+// The server keeps no locks of layers: SQLite locks the file.
+void refuse_area_lock(Session& s) {
+  s.read_text();
+  s.read_text();
+  s.read<int32_t>();
+  for (int i = 0; i < 4; ++i) s.read<double>();
+  s.answer(kNotSupported);
+}
 using Serve = void (*)(Session&);
 
 const std::unordered_map<Command, Serve>& commands() {
@@ -342,10 +369,10 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::StreamSetState, set_state},
       {Command::StreamSetBranchMoment, set_branch_moment},
       {Command::SetSridFilter, set_srid_filter},
-      {Command::SetLogFile, refuse_log},
+      {Command::SetLogFile, set_result_log},
       {Command::StreamSetCoordref, set_column_coordref},
       {Command::StreamSetShpDims, refuse_dimensions},
-      {Command::QueryLogfile, refuse_log_query},
+      {Command::QueryLogfile, query_log},
       {Command::QueryUsingPredefined, refuse_predefined_query},
       {Command::QueryArchiveDifferences, refuse_archive_query},
       {Command::QueryRowidByUuid, log_rows_by_uuid},
@@ -418,8 +445,8 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::StreamCopyStateRows, refuse_ids},
       {Command::StreamRestoreRows, refuse_ids},
       {Command::StreamRestoreRowsFromLineageByRowid, refuse_ids},
-      {Command::StreamDeleteTableByLogfile, refuse_log_deletion},
-      {Command::StreamUpdateTableByLogfile, refuse_log_update},
+      {Command::StreamDeleteTableByLogfile, define_log_deletion},
+      {Command::StreamUpdateTableByLogfile, update_log_rows},
       {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
       {Command::UpdateSdoDimTable, refuse_text_of_stream},
       {Command::GetLastAincrId, get_last_generated_id},
@@ -481,6 +508,64 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::KeysettableGetKeysetID, refuse<>},
       {Command::KeysettableDeleteKeyset, refuse<int32_t>},
       {Command::MigrateAttributeBinaryStorage, refuse<Text, Text, Text>},
+      // Metadata entries, log files
+      {Command::TableMetadataAdd, add_table_metadata},
+      {Command::TableMetadataAlter, alter_table_metadata},
+      {Command::TableMetadataDelete, delete_table_metadata},
+      {Command::TableMetadataDeleteWhere, delete_table_metadata_where},
+      {Command::TableMetadataGetList, list_table_metadata},
+      {Command::MetadataGetById, get_metadata_by_id},
+      {Command::MetadataGetList, list_metadata},
+      {Command::ConnectionInstanceMetadataAdd, add_instance_metadata},
+      {Command::ConnectionInstanceMetadataAlter, alter_instance_metadata},
+      {Command::ConnectionInstanceMetadataDelete, delete_instance_metadata},
+      {Command::OpenLog, open_log_by_name},
+      {Command::LogOpenByLoginfo, open_log_by_info},
+      {Command::CloseLog, close_log},
+      {Command::LogCreate, create_log},
+      {Command::LogAlter, alter_log},
+      {Command::DeleteLog, delete_log},
+      {Command::CopyLog, copy_log},
+      {Command::CombineLogs, combine_logs},
+      {Command::SortLog, sort_log},
+      {Command::SetLogType, set_log_type},
+      {Command::MakeLogName, make_log_name},
+      {Command::LogCount, count_open_log},
+      {Command::LogCountIds, count_log},
+      {Command::LogGetOpenLoginfo, get_open_log},
+      {Command::LogGetByName, get_log},
+      {Command::LogGetByOwner, list_logs},
+      {Command::LogGetByTable, list_logs_of_table},
+      {Command::LogId, add_log_id},
+      {Command::LogIdList, add_log_ids},
+      {Command::LogDeleteIdList, delete_log_ids},
+      {Command::LogGetIdList, get_log_ids},
+      {Command::LogAdduuidList, add_log_uuids},
+      {Command::LogDeleteuuidList, delete_log_uuids},
+      {Command::LogGetuuidList, get_log_uuids},
+      {Command::LogGrantAccess, allow<Text, Text>},
+      {Command::LogRevokeAccess, refuse<Text, Text>},
+      {Command::LogCreateSysTables, create_log_tables},
+      // Locators, locks and statistics of layers
+      {Command::LocatorCreate, refuse_locator},
+      {Command::LocatorAlter, refuse_locator},
+      {Command::LocatorDelete, refuse<int32_t>},
+      {Command::LocatorGetInfo, find_no_locator},
+      {Command::LocatorGetInfoList, list_no_locators},
+      {Command::LockFeatureType, refuse<Text, Text, int32_t>},
+      {Command::LockFeatureTypeArea, refuse_area_lock},
+      {Command::ModifyAreaLock, refuse_area_lock},
+      {Command::FreeLock, refuse<Text, Text>},
+      {Command::FreeAllLocks, allow<>},
+      {Command::GetLayerLocks, deny<Text, Text>},
+      {Command::LayerGrantAccess, allow<Text, Text, int32_t, int32_t, Text>},
+      {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},
+      {Command::LayerStatistics, count_layer},
+      {Command::LayerSiStatistics, count_index},
+      {Command::StreamCalcLayerStats, count_query},
+      {Command::StreamCalcExtentStats, count_extents},
+      {Command::LayerShapeAttributeName, refuse<>},
+      {Command::LayerShapeAttrNameResolve, refuse<Text, Text, int32_t>},
       // What administrators ask
       {Command::TableSvrConfigGetInfo, get_configuration},
       {Command::TableSvrConfigAlter, alter_configuration},

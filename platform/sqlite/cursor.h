@@ -90,6 +90,8 @@ class Cursor {
   };
   std::vector<Source> sources;
   bool has_row_ids = false;  // as a last column of which the client does not know
+  int32_t log = 0;           // an open log file that gets the row ids of the result
+  bool only_logs = false;    // and nobody else does
   GX_STREAM_ROW row{};
   bool buffered = false;
   bool copies = false;            // rows come in bulk

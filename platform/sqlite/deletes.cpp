@@ -1,6 +1,7 @@
 #include "platform/sqlite/deletes.h"
 
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/log_files.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
@@ -44,6 +45,21 @@ void define_deletion(Session& s) {
   s.answer(status);
 }
 
+// Of the rows that a log file lists.
+void define_log_deletion(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  cursor.close();
+  const LogFile log = open_log(s, s.read<int32_t>());
+  const std::string table = table_sql(s.read_dynamic_text());
+  const std::string where = to_utf8(s.read_dynamic_text());
+  int32_t status = log.id ? int32_t{GXE_SUCCESS} : int32_t{GXE_LOGFILE_NOT_OPEN};
+  if (!status)
+    status = cursor.prepare(s, "DELETE FROM " + table + " WHERE " + is_listed(s, log, table) +
+                                   (where.empty() ? "" : " AND (" + where + "\n)"));
+  cursor.refused = status;
+  s.answer(status);
+}
+
 void run_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   if (!cursor.knows_parameters) read_parameters(s, cursor);
@@ -70,14 +86,6 @@ void refuse_ids(Session& s) {
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
 
-void refuse_log_deletion(Session& s) {
-  cursor_of(s);
-  s.read<int32_t>();
-  s.read_dynamic_text();
-  s.read_dynamic_text();
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
 namespace {
 
 void read_log_update(Session& s) {
@@ -90,10 +98,6 @@ void read_log_update(Session& s) {
 
 }  // namespace
 
-void refuse_log_update(Session& s) {
-  read_log_update(s);
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
 void refuse_branch_update(Session& s) {
   read_log_update(s);
   double moment = 0;

@@ -14,8 +14,7 @@ void run_deletion(Session& s);
 // What wants versions of rows, or log files.
 void refuse_ids(Session& s);
 void refuse_text_of_stream(Session& s);
-void refuse_log_deletion(Session& s);
-void refuse_log_update(Session& s);
+void define_log_deletion(Session& s);
 void refuse_branch_update(Session& s);
 
 }  // namespace kob::sqlite

@@ -9,6 +9,7 @@
 #include "client/protocol/release_query.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/log_files.h"
 #include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/shape_properties.h"
 #include "platform/sqlite/stored_shape.h"
@@ -146,12 +147,24 @@ void get_layer_extent(Session& s) {
   answer(s, status, x, Ranges::kZ);
 }
 
-// There are no log files in this database.
 void get_log_extent(Session& s) {
-  s.read_text();
+  const LogFile log = find_log(s, s.read_text());
   Construct construct;
   read(s, &construct);
-  s.answer(GXE_DBMS_UNSUPPORTED);
+  if (!log.id) return s.answer(GXE_LOGFILE_NOT_FOUND);
+  const std::vector<LayerPtr> layers = layers_of(s, log.table);
+  if (layers.empty()) return s.answer(GXE_LAYER_NOT_FOUND);
+  const LayerPtr named = layer_of(layers, log.column), layer = named ? named : layers[0];
+  const std::string table = quoted(log.table), rest = rest_of(construct.record, log.table);
+  // What the construct brings stands between, with its own condition.
+  const size_t where = std::min(rest.find(" WHERE "), rest.size());
+  Statement row =
+      s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
+                         rest.substr(0, where) + " WHERE " + is_listed(s, log, table) +
+                         (where < rest.size() ? " AND (" + rest.substr(where + 7) + "\n)" : ""));
+  Extent x;
+  const int32_t status = measure(s, row, layer, &x);
+  answer(s, status, x, Ranges::kZ);
 }
 
 // The first of the query's tables that has a layer tells. The stream's spatial filters hold.

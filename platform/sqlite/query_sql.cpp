@@ -1,6 +1,7 @@
 #include "platform/sqlite/query_sql.h"
 
 #include "client/base/system/wide_string.h"
+#include "platform/sqlite/log_files.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
@@ -67,13 +68,16 @@ bool is_plain(std::u16string_view name) {
   return name.find(u'(') == name.npos && last_unquoted(name, u' ') == name.npos;
 }
 
+void add_condition(const std::string& condition, Cursor& cursor) {
+  cursor.where = cursor.where.empty() ? condition : "(" + cursor.where + "\n) AND " + condition;
+}
+
 int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
   LayerPtr layer;
   const std::string column = first_layer(s, cursor, &layer);
   if (!layer) return GXE_LAYER_NOT_FOUND;
-  const std::string test =
-      "(kob_shape_type(" + column + ") & " + std::to_string(types & 0x1F) + ") != 0";
-  cursor.where = cursor.where.empty() ? test : "(" + cursor.where + ") AND " + test;
+  add_condition("(kob_shape_type(" + column + ") & " + std::to_string(types & 0x1F) + ") != 0",
+                cursor);
   return GXE_SUCCESS;
 }
 
@@ -85,8 +89,7 @@ int32_t check_support(const GX_QUERYINFO& query) {
     if (join->join_type < 0 || join->join_type > GX_JOIN_WITHOUT_CONSTRAINT)
       return GXE_INVALID_PARAMETER;
   const bool needs_more = query.keyset || query.query_type >= GX_QUERYTYPE_RECURSIVE ||
-                          query.branch_join.num_tables > 0 || !view(query.logfile).empty() ||
-                          !view(query.fulltext_queries).empty();
+                          query.branch_join.num_tables > 0 || !view(query.fulltext_queries).empty();
   return needs_more ? int32_t{GXE_DBMS_UNSUPPORTED} : int32_t{GXE_SUCCESS};
 }
 
@@ -107,6 +110,17 @@ std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer) {
     return source.name + '.' + quoted(view(layers[0]->info.spatial_column));
   }
   return {};
+}
+
+int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
+  const LogFile log = find_log(s, name);
+  if (!log.id) return GXE_LOGFILE_NOT_FOUND;
+  if (cursor.sources.empty()) return GXE_INVALID_PARAMETER;
+  const Cursor::Source* of_log = &cursor.sources[0];
+  for (const Cursor::Source& source : cursor.sources)
+    if (is_same_name(source.table, log.table)) of_log = &source;
+  add_condition(is_listed(s, log, of_log->name), cursor);
+  return GXE_SUCCESS;
 }
 
 int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
@@ -132,6 +146,8 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
                        !layers_of(s, cursor.sources[0].table).empty();
   if (cursor.has_row_ids) cursor.select += ", " + cursor.sources[0].name + ".rowid";
   take_tail(query, cursor.tail);
+  if (!view(query.logfile).empty())
+    if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
   return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : int32_t{GXE_SUCCESS};
 }
 

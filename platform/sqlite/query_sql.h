@@ -10,6 +10,9 @@ namespace kob::sqlite {
 // Gives the cursor the parts of the statement. What this server can't do is refused, but for hints.
 int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor);
 
+// Leaves only the rows that the log file lists.
+int32_t limit_to_log(Session& s, std::u16string_view log, Cursor& cursor);
+
 // The first layer of its tables, and how the statement names its column.
 std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer);
 

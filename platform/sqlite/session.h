@@ -30,6 +30,13 @@ struct ReservedIds {
   int64_t first = 1, next = 1, last = 0;
 };
 
+// A log file that is open.
+struct OpenLog {
+  int64_t id = 0;
+  int64_t place = 0;                  // of the id that was read last
+  std::vector<std::u16string> uuids;  // that the client reads
+};
+
 class Session {
  public:
   explicit Session(CHANLSYS* channel) : channel_(channel) {}
@@ -106,6 +113,8 @@ class Session {
   bool copies = false;                               // a transaction is open that no client began
   int32_t copy_failure = 0;                          // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
+  std::unordered_map<int32_t, OpenLog> logs;         // by the handles that clients have
+  int32_t last_log = 0;
   int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
 
  private:

@@ -1,9 +1,11 @@
 #include "platform/sqlite/stream_settings.h"
 
 #include "client/protocol/coordref_record.h"
+#include "client/protocol/metadata_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/log_files.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
@@ -55,26 +57,10 @@ void set_column_coordref(Session& s) {
   s.answer(is_same ? int32_t{GXE_SUCCESS} : int32_t{GXE_INCOMPATIBLE_COORDREFS});
 }
 
-void refuse_log(Session& s) {
-  cursor_of(s);
-  s.read<int32_t>();
-  s.read<int32_t>();
-  answer_whether(s, false);
-}
-
 void refuse_dimensions(Session& s) {
   cursor_of(s);
   s.read<int16_t>();
   s.read<int32_t>();
-  answer_whether(s, false);
-}
-
-void refuse_log_query(Session& s) {
-  cursor_of(s);
-  s.read_dynamic_text();
-  GX_QUERYINFO query{};
-  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
-  release(query);
   answer_whether(s, false);
 }
 
@@ -117,28 +103,51 @@ struct UuidSearch {
 
 }  // namespace
 
-void log_rows_by_uuid(Session& s) {
-  cursor_of(s);
-  const UuidSearch ignored(s);
-  answer_whether(s, false);
-}
+namespace {
 
 // 0 for a UUID that no row has.
+int32_t find_rows(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
+  Statement row = s.database.prepare("SELECT rowid FROM " + table_sql(search.table) + " WHERE " +
+                                     column_sql(search.column) + " = ? COLLATE NOCASE");
+  if (!row.ok()) return s.dbms_error();
+  for (const WChar* uuid : search.uuids) {
+    ids->push_back(row.bind(1, std::u16string_view(uuid)).step() ? row.number(0) : 0);
+    if (row.code() != SQLITE_ROW && row.code() != SQLITE_DONE) return s.dbms_error();
+    row.reset();
+  }
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
 void list_rows_by_uuid(Session& s) {
   cursor_of(s);
   const UuidSearch search(s);
   if (s.is_lost()) return;
-  Statement row = s.database.prepare("SELECT rowid FROM " + table_sql(search.table) + " WHERE " +
-                                     column_sql(search.column) + " = ? COLLATE NOCASE");
-  if (!row.ok()) return s.answer(s.dbms_error());
   std::vector<int64_t> ids;
-  for (const WChar* uuid : search.uuids) {
-    ids.push_back(row.bind(1, std::u16string_view(uuid)).step() ? row.number(0) : 0);
-    if (row.code() != SQLITE_ROW && row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
-    row.reset();
-  }
-  s.answer(GXE_SUCCESS);
-  s.check(CH_write_fid_array(s.channel(), ids.data(), static_cast<int64_t>(ids.size())));
+  const int32_t status = find_rows(s, search, &ids);
+  s.answer(status);
+  if (!status)
+    s.check(CH_write_fid_array(s.channel(), ids.data(), static_cast<int64_t>(ids.size())));
+}
+
+// The log gets the rows, and the client a bit for each UUID that none has.
+void log_rows_by_uuid(Session& s) {
+  cursor_of(s);
+  const UuidSearch search(s);
+  if (s.is_lost()) return;
+  std::vector<int64_t> ids;
+  GX_LOGINFO log{};
+  int32_t status = find_rows(s, search, &ids);
+  if (!status) status = log_rows(s, search.table, ids, &log);
+  s.answer(status);
+  if (status) return;
+  s.check(CH_write_logfile(s.channel(), &log));
+  std::vector<uint32_t> missing((ids.size() + 31) / 32);
+  for (size_t i = 0; i < ids.size(); ++i)
+    if (!ids[i]) missing[i / 32] |= 1u << (i % 32);
+  for (const uint32_t word : missing)
+    if (!s.is_lost()) s.check(CH_write_ulong(s.channel(), word));
 }
 
 }  // namespace kob::sqlite

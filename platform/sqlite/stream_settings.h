@@ -12,9 +12,7 @@ void set_state(Session& s);
 void set_branch_moment(Session& s);
 void set_srid_filter(Session& s);
 void set_column_coordref(Session& s);
-void refuse_log(Session& s);
 void refuse_dimensions(Session& s);
-void refuse_log_query(Session& s);
 void refuse_predefined_query(Session& s);
 void refuse_archive_query(Session& s);
 

@@ -12,6 +12,7 @@
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/log_files.h"
 #include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/schema_changes.h"
@@ -124,6 +125,7 @@ void close_stream(Session& s) {
   const bool copied = cursor.copies;
   cursor.close();
   if (reset) cursor.forget_filters();
+  if (reset) cursor.log = 0;
   s.answer(copied ? end_copy(s) : int32_t{GXE_SUCCESS});
 }
 
@@ -153,13 +155,15 @@ void prepare_sql(Session& s) {
   answer_definition(s, cursor, status, Cursor::For::kStatement);
 }
 
-void query_with_info(Session& s) {
-  Cursor& cursor = cursor_of(s);
+namespace {
+
+void define_query(Session& s, Cursor& cursor, const std::u16string& log) {
   cursor.close();
   const OneLook look(s.database);
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
   int32_t status = s.is_lost() ? int32_t{GXE_NETWORK_IO} : take_query(s, query, cursor);
+  if (!status && !log.empty()) status = limit_to_log(s, log, cursor);
   cursor.row.num_parameters = query.num_markers;
   cursor.row.parameter_descs = std::exchange(query.markers, nullptr);
   release(query);
@@ -167,6 +171,16 @@ void query_with_info(Session& s) {
   if (!status) status = cursor.prepare_query(s);
   if (!status) status = cursor.describe_result(s);
   answer_definition(s, cursor, status, Cursor::For::kQuery);
+}
+
+}  // namespace
+
+void query_with_info(Session& s) {
+  define_query(s, cursor_of(s), u"");
+}
+void query_log(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  define_query(s, cursor, s.read_dynamic_text());
 }
 
 void set_spatial_constraints(Session& s) {
@@ -189,6 +203,8 @@ void set_spatial_constraints(Session& s) {
 void run_query(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_values(s, cursor);
+  if (!status && cursor.log) status = log_result(s, cursor);
+  if (!status && cursor.log && cursor.only_logs) return s.answer(GXE_SUCCESS);
   const char* sql = sqlite3_sql(cursor.statement.get());
   if (!status)
     status = sql && changes_schema(sql) ? change_schema(s, [&] { return cursor.run(s); })
@@ -273,16 +289,31 @@ void insert_table(Session& s) {
   if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
 
-void update_table(Session& s) {
-  Cursor& cursor = cursor_of(s);
+namespace {
+
+void define_update(Session& s, Cursor& cursor, const LogFile* log) {
   cursor.close();
   const std::string table = table_sql(s.read_dynamic_text());
   const std::vector<std::u16string> names = read_names(s);
-  const std::string where = to_utf8(s.read_dynamic_text());
-  int32_t status = cursor.describe_target(s, joined(names), table);
+  std::string where = to_utf8(s.read_dynamic_text());
+  int32_t status = log && !log->id ? int32_t{GXE_LOGFILE_NOT_OPEN} : int32_t{GXE_SUCCESS};
+  if (log && log->id)
+    where = is_listed(s, *log, table) + (where.empty() ? "" : " AND (" + where + "\n)");
+  if (!status) status = cursor.describe_target(s, joined(names), table);
   if (!status) status = prepare_update(s, cursor, table, names, where);
   cursor.parameter_offset = static_cast<int32_t>(names.size());
   answer_definition(s, cursor, status, Cursor::For::kWriting);
+}
+
+}  // namespace
+
+void update_table(Session& s) {
+  define_update(s, cursor_of(s), nullptr);
+}
+void update_log_rows(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  const LogFile log = open_log(s, s.read<int32_t>());
+  define_update(s, cursor, &log);
 }
 
 namespace {

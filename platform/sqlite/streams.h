@@ -26,6 +26,7 @@ void set_stream_spec(Session& s);
 
 void prepare_sql(Session& s);
 void query_with_info(Session& s);
+void query_log(Session& s);  // of the rows that a log file lists
 void set_spatial_constraints(Session& s);
 void run_query(Session& s);  // a statement or a query
 void next_block(Session& s);
@@ -36,6 +37,7 @@ void get_last_generated_id(Session& s);
 
 void insert_table(Session& s);
 void update_table(Session& s);
+void update_log_rows(Session& s);  // those that a log file lists
 void update_row(Session& s);
 void update_ordered(Session& s);
 void set_row(Session& s);

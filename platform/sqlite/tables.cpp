@@ -108,7 +108,10 @@ int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (int32_t status = forget_registration(s, table)) return status;
   if (int32_t status = drop_fulltext(s, table)) return status;
   for (const char* sql : {"DELETE FROM kob_comments WHERE table_name = ?",
-                          "DELETE FROM kob_columns WHERE table_name = ?"}) {
+                          "DELETE FROM kob_columns WHERE table_name = ?",
+                          "DELETE FROM kob_metadata WHERE table_name = ? AND object_type <> 4",
+                          "DELETE FROM kob_logfiles WHERE table_name = ?",
+                          "DELETE FROM kob_temp_logfiles WHERE table_name = ?"}) {
     Statement comment = s.database.prepare(sql);
     if (comment.ok() && !comment.bind(1, table).run()) return s.dbms_error();
   }

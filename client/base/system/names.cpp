@@ -92,6 +92,17 @@ Text as_literal(TextView text) {
   return literal += u'\'';
 }
 
+Text join_name(TextView database, TextView owner, TextView table) {
+  Text name;
+  if (!database.empty()) {
+    const bool colon = database[0] == u' ';
+    name.append(database.substr(colon)).append(colon ? u":" : u".").append(owner).append(u".");
+  } else if (!owner.empty() && owner[0] != u' ') {
+    name.append(owner).append(u".");
+  }
+  return name.append(table);
+}
+
 QualifiedName split_name(TextView name) {
   QualifiedName parts;
   const size_t dot = find_last_unquoted(name, u'.');

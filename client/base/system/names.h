@@ -18,6 +18,9 @@ struct QualifiedName {
   TextView database, owner, name;
 };
 QualifiedName split_name(TextView name);
+// The name of a table as records of the server hold its parts. A blank at the begin of the database
+// stands for "database:owner.table", one at the begin of the owner for a table without owner.
+Text join_name(TextView database, TextView owner, TextView table);
 
 // The last occurrence outside of quotes, or npos. A quote that is never closed hides nothing.
 size_t find_last_unquoted(TextView text, WChar unit);

@@ -1,0 +1,266 @@
+// Locks on layers and areas of them, and who may use a layer.
+#include "kob/layer_access.h"
+
+#include "client/base/system/record_tags.h"
+#include "client/base/system/wide_string.h"
+#include "client/connection/record_list.h"
+#include "client/layer/name_checks.h"
+#include "client/protocol/lock_record.h"
+#include "client/trace/traced.h"
+#include "kob/connection_names.h"
+
+namespace kob {
+namespace {
+
+constexpr GX_ENVELOPE kEmpty = {9.999e35, 9.999e35, -9.999e35, -9.999e35};
+
+int32_t check_mode(int32_t mode) {
+  return mode == GX_READ_LOCK || mode == GX_WRITE_LOCK ? int32_t{GXE_SUCCESS}
+                                                       : int32_t{GXE_INVALID_LOCK_MODE};
+}
+
+template <class... Parts>
+int32_t with_layer(GX_CONNECTION* handle, Command command, const WChar* table, const WChar* column,
+                   const Parts&... parts) {
+  return request(handle, [&](Request& r) {
+    const int32_t status = check_names(r, table, column);
+    return status ? status : r.call(command, table, column, parts...);
+  });
+}
+
+int32_t lock(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t mode) {
+  return request(handle, [&](Request& r) {
+    int32_t status = check_names(r, table, column);
+    if (!status) status = check_mode(mode);
+    return status ? status : r.call(Command::LockFeatureType, table, column, mode);
+  });
+}
+
+int32_t lock_area(GX_CONNECTION* handle, Command command, const WChar* table, const WChar* column,
+                  int32_t mode, const GX_ENVELOPE* area) {
+  return request(handle, [&](Request& r) -> int32_t {
+    const bool is_new = command == Command::LockFeatureTypeArea;
+    if (int32_t status = check_names(r, table, column)) return status;
+    if (is_new && !area) return GXE_NULL_POINTER;
+    if (int32_t status = check_mode(mode)) return status;
+    const GX_ENVELOPE e = area ? *area : kEmpty;
+    if (is_new && (e.minx > e.maxx || e.miny > e.maxy)) return GXE_INVALID_ENVELOPE;
+    return r.call(command, table, column, mode, e.minx, e.miny, e.maxx, e.maxy);
+  });
+}
+
+int32_t free_all(GX_CONNECTION* handle) {
+  return request(handle, [&](Request& r) {
+    return CH_check_kob30_protocol(r.channel()) ? r.send(Command::FreeAllLocks)
+                                                : r.call(Command::FreeAllLocks);
+  });
+}
+
+int32_t get_locks(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t* count,
+                  GX_LAYER_LOCKS** locks) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (count) *count = 0;
+    if (!count || !locks) return GXE_NULL_POINTER;
+    if (int32_t status = check_names(r, table, column)) return status;
+    *locks = nullptr;
+    if (int32_t status = r.call(Command::GetLayerLocks, table, column, out(count))) return status;
+    if (*count < 1) return GXE_SUCCESS;
+    std::unique_ptr<GX_LAYER_LOCKS, FreeMemory> list(
+        static_cast<GX_LAYER_LOCKS*>(std::calloc(*count, sizeof(GX_LAYER_LOCKS))));
+    if (!list) {
+      // What nobody can take ends with the channel.
+      r.connection().channel_lost = true;
+      return GXE_OUT_OF_MEMORY;
+    }
+    int32_t got = *count;
+    if (CH_read_gx_layer_locks_list(r.channel(), list.get(), &got) || got != *count)
+      return GXE_NETWORK_IO;
+    *locks = list.release();
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t get_locks(GX_CONNECTION* handle, const char* table, const char* column, int32_t* count,
+                  GX_LAYER_LOCKS_A** locks) {
+  GX_LAYER_LOCKS* wide = nullptr;
+  if (!locks) return GXE_NULL_POINTER;
+  if (int32_t status = call_with_names(
+          handle, [&](auto t, auto c) { return GX_layer_get_locksW(handle, t, c, count, &wide); },
+          table, column))
+    return status;
+  const std::unique_ptr<GX_LAYER_LOCKS, FreeMemory> owner(wide);
+  *locks = nullptr;
+  if (*count < 1) return GXE_SUCCESS;
+  std::unique_ptr<GX_LAYER_LOCKS_A, FreeMemory> list(
+      static_cast<GX_LAYER_LOCKS_A*>(std::calloc(*count, sizeof(GX_LAYER_LOCKS_A))));
+  if (!list) return GXE_OUT_OF_MEMORY;
+  for (int32_t i = 0; i < *count; ++i) {
+    GX_LAYER_LOCKS_A& lock = list.get()[i];
+    if (int32_t status = put_narrow(lock.username, view(wide[i].username))) return status;
+    lock.lock_type = wide[i].lock_type;
+    lock.envelope = wide[i].envelope;
+  }
+  *locks = list.release();
+  return GXE_SUCCESS;
+}
+
+// --- Privileges ---
+
+constexpr int32_t kTablesAlone = 94000;  // from here on a privilege may be for the table
+
+template <class Text>
+int32_t check_grant(const Request& r, const Text* table, const Text* column, const Text* user) {
+  const bool needs_column = r.needs(kTablesAlone);
+  if (!table || (needs_column && !column)) return GXE_NULL_POINTER;
+  if (!*table || (needs_column && !*column)) return GXE_INVALID_PARAMETER;
+  if (!user) return GXE_NULL_POINTER;
+  return *user ? int32_t{GXE_SUCCESS} : int32_t{GXE_BAD_LOGIN_USER};
+}
+
+int32_t check_grant_texts(const Request& r, const WChar* table, const WChar** column,
+                          const WChar* user) {
+  if (int32_t status = check_grant(r, table, *column, user)) return status;
+  if (!*column) *column = u" ";
+  if (view(table).size() > kMaxTableName || view(*column).size() > 128 || view(user).size() > 128)
+    return GXE_INVALID_PARAMETER;
+  if (int32_t status = GXS_verify_table_name_length(table)) return status;
+  return GXS_verify_column_name_length(*column, r.connection().column_names.allowed);
+}
+
+int32_t grant(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t privilege,
+              int32_t can_grant, const WChar* user) {
+  return request(handle, [&](Request& r) {
+    const int32_t status = check_grant_texts(r, table, &column, user);
+    return status ? status
+                  : r.call(Command::LayerGrantAccess, table, column, privilege, can_grant, user);
+  });
+}
+
+// The administrator needs his rights on every table with versions.
+int32_t check_revoke(GX_CONNECTION* handle, const WChar* table, const WChar* user) {
+  constexpr int64_t kNamesKeepTheirCase = 0x10;
+  int32_t dbms = 0;
+  int64_t properties = 0;
+  WChar administrator[420] = {};
+  if (int32_t status = GX_connection_get_dbms_info(handle, &dbms, &properties)) return status;
+  if (int32_t status = GX_connection_get_kobdba_nameW(handle, administrator)) return status;
+  const bool is_he = properties & kNamesKeepTheirCase ? view(user) == view(administrator)
+                                                      : GXS_wstrcasecmp(user, administrator) == 0;
+  if (!is_he) return GXE_SUCCESS;
+  GX_REGINFO table_info{};
+  record::set_tag(&table_info);
+  const bool is_registered = !GX_registration_get_infoW(handle, table, &table_info);
+  return is_registered && GX_reginfo_is_multiversion(&table_info) ? int32_t{GXE_INVALID_GRANT}
+                                                                  : int32_t{GXE_SUCCESS};
+}
+
+int32_t revoke(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t privilege,
+               const WChar* user) {
+  if (int32_t status = check_handle(handle)) return status;
+  if (int32_t status = check_grant_texts(Request(handle), table, &column, user)) return status;
+  if (int32_t status = check_revoke(handle, table, user)) return status;
+  return request(handle, [&](Request& r) {
+    return r.call(Command::LayerRevokeAccess, table, column, privilege, user);
+  });
+}
+
+template <class Call>
+int32_t with_user(GX_CONNECTION* handle, const char* table, const char* column, const char* user,
+                  Call&& wide_twin) {
+  if (int32_t status = check_handle(handle)) return status;
+  if (int32_t status = check_grant(Request(handle), table, column, user)) return status;
+  return call_wide(wide_twin, NarrowText{table}, NarrowText{column}, NarrowText{user});
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_layer_lockW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                       int32_t lock_mode) {
+  return TRACED("GX_layer_lock", lock(handle, table, column, lock_mode), ADR(handle), IN(table),
+                IN(column), IN(lock_mode));
+}
+int32_t GX_layer_lock(GX_CONNECTION* handle, const char* table, const char* column,
+                      int32_t lock_mode) {
+  return call_with_names(
+      handle, [&](auto t, auto c) { return GX_layer_lockW(handle, t, c, lock_mode); }, table,
+      column);
+}
+int32_t GX_layer_lock_areaW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                            int32_t lock_mode, const GX_ENVELOPE* area) {
+  return TRACED("GX_layer_lock_area",
+                lock_area(handle, Command::LockFeatureTypeArea, table, column, lock_mode, area),
+                ADR(handle), IN(table), IN(column), IN(lock_mode), IN(area));
+}
+int32_t GX_layer_lock_area(GX_CONNECTION* handle, const char* table, const char* column,
+                           int32_t lock_mode, const GX_ENVELOPE* area) {
+  return call_with_names(
+      handle, [&](auto t, auto c) { return GX_layer_lock_areaW(handle, t, c, lock_mode, area); },
+      table, column);
+}
+int32_t GX_layer_modify_lockW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                              int32_t lock_mode, const GX_ENVELOPE* area) {
+  return TRACED("GX_layer_modify_lock",
+                lock_area(handle, Command::ModifyAreaLock, table, column, lock_mode, area),
+                ADR(handle), IN(table), IN(column), IN(lock_mode), IN(area));
+}
+int32_t GX_layer_modify_lock(GX_CONNECTION* handle, const char* table, const char* column,
+                             int32_t lock_mode, const GX_ENVELOPE* area) {
+  return call_with_names(
+      handle, [&](auto t, auto c) { return GX_layer_modify_lockW(handle, t, c, lock_mode, area); },
+      table, column);
+}
+int32_t GX_layer_free_lockW(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
+  return TRACED("GX_layer_free_lock", with_layer(handle, Command::FreeLock, table, column),
+                ADR(handle), IN(table), IN(column));
+}
+int32_t GX_layer_free_lock(GX_CONNECTION* handle, const char* table, const char* column) {
+  return call_with_names(
+      handle, [&](auto t, auto c) { return GX_layer_free_lockW(handle, t, c); }, table, column);
+}
+int32_t GX_connection_free_all_locks(GX_CONNECTION* handle) {
+  return TRACED("GX_connection_free_all_locks", free_all(handle), ADR(handle));
+}
+
+int32_t GX_layer_get_locksW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                            int32_t* num_locks, GX_LAYER_LOCKS** locks) {
+  return TRACED("GX_layer_get_locks", get_locks(handle, table, column, num_locks, locks),
+                ADR(handle), IN(table), IN(column), OUT(num_locks), trace::after([&] {
+                  trace::write_each("locks", *locks, *num_locks, trace::kOutput);
+                }));
+}
+int32_t GX_layer_get_locks(GX_CONNECTION* handle, const char* table, const char* column,
+                           int32_t* num_locks, GX_LAYER_LOCKS_A** locks) {
+  return get_locks(handle, table, column, num_locks, locks);
+}
+void GX_layer_free_locksW(GX_LAYER_LOCKS* locks) {
+  TRACED("GX_layer_free_locks", std::free(locks), ADR(locks));
+}
+void GX_layer_free_locks(GX_LAYER_LOCKS_A* locks) {
+  TRACED("GX_layer_free_locks", std::free(locks), OPAQUE("GX_LAYER_LOCKS", locks));
+}
+
+int32_t GX_layer_grant_accessW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                               int32_t privilege, int32_t grant, const WChar* user) {
+  return TRACED("GX_layer_grant_access", kob::grant(handle, table, column, privilege, grant, user),
+                ADR(handle), IN(table), IN(column), IN(privilege), IN(grant), IN(user));
+}
+int32_t GX_layer_grant_access(GX_CONNECTION* handle, const char* table, const char* column,
+                              int32_t privilege, int32_t grant, const char* user) {
+  return with_user(handle, table, column, user, [&](auto t, auto c, auto u) {
+    return GX_layer_grant_accessW(handle, t, c, privilege, grant, u);
+  });
+}
+int32_t GX_layer_revoke_accessW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
+                                int32_t privilege, const WChar* user) {
+  return TRACED("GX_layer_revoke_access", revoke(handle, table, column, privilege, user),
+                ADR(handle), IN(table), IN(column), IN(privilege), IN(user));
+}
+int32_t GX_layer_revoke_access(GX_CONNECTION* handle, const char* table, const char* column,
+                               int32_t privilege, const char* user) {
+  return with_user(handle, table, column, user, [&](auto t, auto c, auto u) {
+    return GX_layer_revoke_accessW(handle, t, c, privilege, u);
+  });
+}

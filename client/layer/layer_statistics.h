@@ -1,0 +1,14 @@
+// Extent statistics with 32-bit counts.
+#ifndef KOB_CLIENT_LAYER_LAYER_STATISTICS_H_
+#define KOB_CLIENT_LAYER_LAYER_STATISTICS_H_
+
+#include "kob/layer_statistics.h"
+
+namespace kob {
+
+// Takes the wide list over. GXE_OVERFLOW_32BIT, without a list, when a count does not fit.
+int32_t narrow_extents(int32_t count, GX_EXTENT_STATS* wide, GX_EXTENT_STATS_32** extents);
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_LAYER_LAYER_STATISTICS_H_

@@ -1,0 +1,711 @@
+// Log files: named lists of row ids that the server keeps.
+#include <algorithm>
+#include <limits>
+#include <vector>
+
+#include "client/base/system/arrays.h"
+#include "client/base/system/connect_string.h"
+#include "client/base/system/names.h"
+#include "client/base/system/narrow_output.h"
+#include "client/base/system/record_tags.h"
+#include "client/connection/dbms_id.h"
+#include "client/connection/record_list.h"
+#include "client/connection/request.h"
+#include "client/protocol/metadata_record.h"
+#include "client/trace/traced.h"
+#include "kob/log_file.h"
+
+namespace kob {
+namespace {
+
+constexpr int32_t kWideIds = 103002;  // the first release with ids and counts of 64 bits
+constexpr size_t kMaxOwner = 128;
+
+// --- Checks ---
+
+int32_t check_name(const WChar* name, int32_t when_null = GXE_LOGFILE_NOT_FOUND,
+                   size_t longest = kMaxTableName) {
+  if (!name) return when_null;
+  return view(name).size() > longest ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+}
+
+int32_t check_info(const Request& r, const GX_LOGINFO* info) {
+  if (int32_t status = record::check(info)) return status;
+  if (r.needs(kWideIds) && info->registration.minimum_id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
+  if (!info->spatial_column[0]) return GXE_SUCCESS;
+  return GXS_verify_column_name_length(Text(view(info->spatial_column)).c_str(),
+                                       r.connection().column_names.allowed);
+}
+
+// Numbers have 32 bits for older servers.
+int32_t check_number(const Request& r, int64_t number) {
+  return r.needs(kWideIds) && number > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT}
+                                                 : int32_t{GXE_SUCCESS};
+}
+
+// --- What travels ---
+
+auto sent_number(const Request& r, int64_t number) {
+  return sent([number, is_old = r.needs(kWideIds) != 0](CHANLSYS* channel) {
+    return is_old ? CH_write_long(channel, static_cast<int32_t>(number))
+                  : CH_write_int64(channel, number);
+  });
+}
+auto received_number(const Request& r, int64_t* number) {
+  return received([number, is_old = r.needs(kWideIds) != 0](CHANLSYS* channel) {
+    if (!is_old) return CH_read_int64(channel, number);
+    int32_t low = 0;
+    const int32_t status = CH_read_long(channel, &low);
+    *number = low;
+    return status;
+  });
+}
+auto sent_info(const GX_LOGINFO* info) {
+  return sent([info](CHANLSYS* channel) { return CH_write_logfile(channel, info); });
+}
+auto received_info(GX_LOGINFO* info) {
+  return received([info](CHANLSYS* channel) {
+    const int32_t status = CH_read_logfile(channel, info);
+    record::set_tag(info);
+    return status;
+  });
+}
+
+// --- Requests ---
+
+template <class... Parts>
+int32_t with_name(GX_CONNECTION* handle, Command command, const WChar* name,
+                  const Parts&... parts) {
+  return request(handle, [&](Request& r) {
+    const int32_t status = check_name(name);
+    return status ? status : r.call(command, name, parts...);
+  });
+}
+
+int32_t open(GX_CONNECTION* handle, const WChar* name, WChar* table, int32_t mode, int32_t type,
+             int32_t* log) {
+  return request(handle, [&](Request& r) -> int32_t {
+    const bool tells_table = mode == GX_LOGFILE_WRITE || mode == GX_LOGFILE_APPEND;
+    if (!table || !name || !log) return GXE_NULL_POINTER;
+    if (int32_t status = check_name(name)) return status;
+    if (tells_table && view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
+    if (mode == 0 && CH_check_kob30_protocol(r.channel())) return GXE_INVALID_PARAMETER;
+    if (tells_table) return r.call(Command::OpenLog, name, mode, table, type, out(log));
+    if (mode != GX_LOGFILE_READ) return r.call(Command::OpenLog, name, mode, type, out(log));
+    return r.call(Command::OpenLog, name, mode, type, received([&](CHANLSYS* channel) {
+                    return CH_read_safe_string(channel, table, kMaxTableName);
+                  }),
+                  out(log));
+  });
+}
+
+int32_t close(GX_CONNECTION* handle, int32_t log) {
+  return request(handle, [&](Request& r) { return r.call(Command::CloseLog, log); });
+}
+
+int32_t set_type(GX_CONNECTION* handle, const WChar* name, int32_t type) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check_name(name)) return status;
+    if (type != GX_LOGFILE_PERSISTENT && type != GX_LOGFILE_TEMPORARY) return GXE_INVALID_PARAMETER;
+    return r.call(Command::SetLogType, name, type);
+  });
+}
+
+int32_t copy(GX_CONNECTION* handle, const WChar* from, const WChar* to) {
+  return request(handle, [&](Request& r) -> int32_t {
+    for (const WChar* name : {from, to})
+      if (int32_t status = check_name(name)) return status;
+    return view(from) == view(to) ? int32_t{GXE_SUCCESS} : r.call(Command::CopyLog, from, to);
+  });
+}
+
+int32_t make_name(GX_CONNECTION* handle, WChar* name) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!name) return GXE_LOGFILE_NOT_FOUND;
+    return r.call(Command::MakeLogName, received([&](CHANLSYS* channel) {
+                    return CH_read_safe_string(channel, name, kMaxTableName);
+                  }));
+  });
+}
+
+// Functions that give a number of ids, or the status of a failure.
+template <class Body>
+int64_t count(GX_CONNECTION* handle, Body&& body) {
+  int64_t number = 0;
+  const int32_t status = request(handle, [&](Request& r) { return body(r, &number); });
+  return status ? status : number;
+}
+int32_t in_32_bits(int64_t number) {
+  return number > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT} : static_cast<int32_t>(number);
+}
+
+int64_t sort(GX_CONNECTION* handle, const WChar* name) {
+  return count(handle, [&](Request& r, int64_t* number) {
+    const int32_t status = check_name(name);
+    return status ? status : r.call(Command::SortLog, name, received_number(r, number));
+  });
+}
+int64_t count_open(GX_CONNECTION* handle, int32_t log) {
+  return count(handle, [&](Request& r, int64_t* number) {
+    return r.call(Command::LogCount, log, received_number(r, number));
+  });
+}
+int64_t count_ids(GX_CONNECTION* handle, const GX_LOGINFO* info) {
+  return count(handle, [&](Request& r, int64_t* number) {
+    const int32_t status = check_info(r, info);
+    return status ? status
+                  : r.call(Command::LogCountIds, sent_info(info), received_number(r, number));
+  });
+}
+
+// The answer is one number: of the ids, or of the failure.
+int64_t combine(GX_CONNECTION* handle, const WChar* first, const WChar* second, const WChar* result,
+                int32_t operation) {
+  return count(handle, [&](Request& r, int64_t* number) -> int32_t {
+    if (!first || !second) return GXE_LOGFILE_NOT_FOUND;
+    for (const WChar* name : {first, second, result})
+      if (int32_t status = check_name(name, GXE_NULL_POINTER)) return status;
+    if (operation < GX_LOGFILE_UNION || operation > GX_LOGFILE_SYMMETRICAL_DIFFERENCE)
+      return GXE_INVALID_PARAMETER;
+    int32_t status = r.send(Command::CombineLogs, first, second, result, operation);
+    if (!status) status = r.receive(received_number(r, number));
+    return status || *number >= 0 ? status : static_cast<int32_t>(*number);
+  });
+}
+
+// --- Ids ---
+
+int32_t add_id(GX_CONNECTION* handle, int32_t log, int64_t id) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (id < 1) return GXE_ROW_NOT_FOUND;
+    if (int32_t status = check_number(r, id)) return status;
+    return r.call(Command::LogId, log, sent_number(r, id));
+  });
+}
+
+template <class Id>
+int32_t send_ids(GX_CONNECTION* handle, Command command, int32_t log, int64_t num_ids,
+                 const Id* ids) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!ids) return GXE_NULL_POINTER;
+    if (num_ids < 1) return GXE_INVALID_PARAMETER;
+    if (int32_t status = check_number(r, num_ids)) return status;
+    for (int64_t i = 0; i < num_ids; ++i)
+      if (int32_t status = check_number(r, ids[i])) return status;
+    return r.call(command, log, sent_number(r, num_ids), sent([&](CHANLSYS* channel) {
+                    if constexpr (sizeof(Id) == sizeof(int64_t)) {
+                      return CH_write_fid_array(channel, ids, num_ids);
+                    } else {
+                      if (r.needs(kWideIds))
+                        return CH_write_long_array(channel, ids, static_cast<uint32_t>(num_ids));
+                      const std::vector<int64_t> wide(ids, ids + num_ids);
+                      return CH_write_int64_array(channel, wide.data(), num_ids);
+                    }
+                  }));
+  });
+}
+
+int32_t send_uuids(GX_CONNECTION* handle, Command command, int32_t log, int64_t num_ids,
+                   const WChar* const* uuids) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr size_t kLongest = 38;
+    if (!uuids) return GXE_NULL_POINTER;
+    if (num_ids < 1) return GXE_INVALID_PARAMETER;
+    for (int64_t i = 0; i < num_ids; ++i) {
+      if (int32_t status = check_name(uuids[i], GXE_NULL_POINTER, kLongest)) return status;
+      if (!*uuids[i]) return GXE_INVALID_PARAMETER;
+    }
+    if (int32_t status = check_number(r, num_ids)) return status;
+    return r.call(command, log, sent_number(r, num_ids), sent([&](CHANLSYS* channel) {
+                    return CH_write_wcharptr_array(channel, uuids, num_ids);
+                  }));
+  });
+}
+
+int32_t receive_ids(Request& r, int64_t* ids, int64_t count, bool*) {
+  return CH_read_fid_array(r.channel(), ids, count);
+}
+int32_t receive_ids(Request& r, int32_t* ids, int64_t count, bool* is_too_big) {
+  if (r.needs(kWideIds)) return CH_read_long_array(r.channel(), ids, static_cast<uint32_t>(count));
+  std::vector<int64_t> wide(count);
+  if (int32_t status = CH_read_int64_array(r.channel(), wide.data(), count)) return status;
+  std::ranges::transform(wide, ids, [&](int64_t id) {
+    if (id <= INT32_MAX) return static_cast<int32_t>(id);
+    *is_too_big = true;
+    return -1;
+  });
+  return GXE_SUCCESS;
+}
+
+// The server sends as many at a time as it likes.
+template <class Id>
+int32_t get_ids(GX_CONNECTION* handle, int32_t log, Id most, Id* num_ids, Id* ids) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (most < 1) return GXE_INVALID_PARAMETER;
+    if (!num_ids || !ids) return GXE_NULL_POINTER;
+    if (int32_t status = check_number(r, most)) return status;
+    bool is_too_big = false;
+    int32_t status = GXE_SUCCESS;
+    for (*num_ids = 0; !status && *num_ids < most;) {
+      const int64_t wanted = int64_t{most} - *num_ids;
+      int64_t count = 0;
+      status = r.call(Command::LogGetIdList, log, sent_number(r, wanted));
+      if (status && status != GXE_STREAM_FINISHED) return status;
+      if (r.receive(received_number(r, &count))) return GXE_NETWORK_IO;
+      if (count < 1) break;
+      if (count > wanted || receive_ids(r, ids + *num_ids, count, &is_too_big))
+        return GXE_NETWORK_IO;
+      *num_ids += static_cast<Id>(count);
+    }
+    return is_too_big ? int32_t{GXE_OVERFLOW_32BIT} : status;
+  });
+}
+
+template <class Count>
+int32_t get_uuids(GX_CONNECTION* handle, int32_t log, Count* num_ids, WChar*** uuids) {
+  return request(handle, [&](Request& r) -> int32_t {
+    constexpr int32_t kRoom = 40;
+    if (!num_ids || !uuids) return GXE_NULL_POINTER;
+    *num_ids = 0;
+    const int32_t status = r.call(Command::LogGetuuidList, log);
+    if (status && status != GXE_STREAM_FINISHED) return status;
+    int64_t count = 0;
+    if (r.receive(received_number(r, &count))) return GXE_NETWORK_IO;
+    if (count < 1) return status;
+    if (count > INT32_MAX) return GXE_NETWORK_IO;
+    WChar** made = nullptr;
+    *uuids = nullptr;
+    const bool has_room = !GXS_allocate_wstring_array(&made, static_cast<int32_t>(count), kRoom);
+    std::unique_ptr<WChar*, FreeMemory> list(made);
+    std::vector<const WChar*> texts(count);
+    int32_t unused = 0;
+    // They are the server's own, which waits until the last word is taken.
+    if (CH_read_wcharptr_array(r.channel(), texts.data(), count)) return GXE_NETWORK_IO;
+    for (int64_t i = 0; has_room && i < count; ++i)
+      put({made[i], kRoom}, view(texts[i]).substr(0, kRoom - 1));
+    if (r.receive(out(&unused))) return GXE_NETWORK_IO;
+    if (!has_room) return GXE_OUT_OF_MEMORY;
+    *uuids = list.release();
+    *num_ids = static_cast<Count>(count);
+    return GXE_SUCCESS;
+  });
+}
+
+// --- By their records ---
+
+int32_t create(GX_CONNECTION* handle, GX_LOGINFO* info) {
+  return request(handle, [&](Request& r) {
+    const int32_t status = check_info(r, info);
+    return status ? status : r.call(Command::LogCreate, sent_info(info), received_info(info));
+  });
+}
+int32_t alter(GX_CONNECTION* handle, const GX_LOGINFO* info) {
+  return request(handle, [&](Request& r) {
+    const int32_t status = check_info(r, info);
+    return status ? status : r.call(Command::LogAlter, sent_info(info));
+  });
+}
+int32_t open_info(GX_CONNECTION* handle, GX_LOGINFO* info, int32_t mode, int32_t* log) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check_info(r, info)) return status;
+    if (!log) return GXE_NULL_POINTER;
+    return r.call(Command::LogOpenByLoginfo, sent_info(info), mode, received_info(info), out(log));
+  });
+}
+int32_t get_open_info(GX_CONNECTION* handle, int32_t log, GX_LOGINFO* info) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (!log) return GXE_NULL_POINTER;
+    if (int32_t status = check_info(r, info)) return status;
+    return r.call(Command::LogGetOpenLoginfo, log, received_info(info));
+  });
+}
+int32_t get_by_name(GX_CONNECTION* handle, const WChar* name, GX_LOGINFO* info) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check_name(name, GXE_NULL_POINTER)) return status;
+    if (int32_t status = check_info(r, info)) return status;
+    return r.call(Command::LogGetByName, name, received_info(info));
+  });
+}
+
+template <class... Parts>
+int32_t get_infos(Request& r, GX_LOGINFO*** result, int32_t* count, Command command,
+                  const Parts&... parts) {
+  *result = nullptr;
+  *count = 0;
+  int32_t size = 0;
+  if (int32_t status = r.call(command, parts..., out(&size))) return status;
+  if (size < 1) return GXE_SUCCESS;
+  // Two blocks, since callers give the records back by the first pointer.
+  std::unique_ptr<GX_LOGINFO, FreeMemory> infos(
+      static_cast<GX_LOGINFO*>(std::calloc(size, sizeof(GX_LOGINFO))));
+  RecordList<GX_LOGINFO> list(static_cast<GX_LOGINFO**>(std::calloc(size, sizeof(GX_LOGINFO*))));
+  GX_LOGINFO scratch{}, *first = infos.get();
+  const int32_t status = receive_records(r.channel(), infos && list ? &first : nullptr, size,
+                                         CH_read_logfile_list, CH_read_logfile, &scratch);
+  if (status) return status;
+  for (int32_t i = 0; i < size; ++i) record::set_tag(list.get()[i] = first + i);
+  infos.release();
+  *result = list.release();
+  *count = size;
+  return GXE_SUCCESS;
+}
+
+int32_t get_by_owner(GX_CONNECTION* handle, const WChar* owner, GX_LOGINFO*** list,
+                     int32_t* count) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check_name(owner, GXE_SUCCESS, kMaxOwner)) return status;
+    if (!list || !count) return GXE_NULL_POINTER;
+    return get_infos(r, list, count, Command::LogGetByOwner, owner);
+  });
+}
+int32_t get_by_table(GX_CONNECTION* handle, const WChar* owner, const WChar* table,
+                     GX_LOGINFO*** list, int32_t* count) {
+  return request(handle, [&](Request& r) -> int32_t {
+    if (int32_t status = check_name(owner, GXE_SUCCESS, kMaxOwner)) return status;
+    if (int32_t status = check_name(table, GXE_NULL_POINTER)) return status;
+    if (int32_t status = GXS_verify_table_name_length(table)) return status;
+    if (!list || !count) return GXE_NULL_POINTER;
+    return get_infos(r, list, count, Command::LogGetByTable, owner, table);
+  });
+}
+
+// --- Access, and the tables of logs ---
+
+int32_t change_access(GX_CONNECTION* handle, Command command, const WChar* owner,
+                      const WChar* user) {
+  return request(handle, [&](Request& r) -> int32_t {
+    for (const WChar* name : {owner, user})
+      if (int32_t status = check_name(name, GXE_NULL_POINTER, kMaxOwner)) return status;
+    return r.call(command, owner, user);
+  });
+}
+
+int32_t create_tables(GX_CONNECTION* handle) {
+  constexpr int32_t kServesIt = 103007;
+  return request(handle, [&](Request& r) {
+    const int32_t status = r.needs(kServesIt);
+    return status ? status : r.call(Command::LogCreateSysTables);
+  });
+}
+
+int32_t run(GX_CONNECTION* handle, const Text& sql) {
+  GX_STREAM* made = nullptr;
+  if (int32_t status = GX_stream_create(handle, &made)) return status;
+  const std::unique_ptr<GX_STREAM, decltype(&GX_stream_free)> stream(made, GX_stream_free);
+  int32_t status = GX_stream_prepare_sqlW(made, sql.c_str());
+  if (!status) status = GX_stream_execute(made);
+  GX_stream_close(made, 1);
+  return status;
+}
+
+int32_t check_tables(GX_CONNECTION* handle) {
+  return request(handle, [&](Request& r) -> int32_t {
+    int32_t dbms = 0;
+    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+    constexpr int32_t kOracle = 1, kOthers[] = {2, 4, 8, 12};
+    const bool is_other = std::ranges::find(kOthers, dbms) != std::end(kOthers);
+    if (dbms != kOracle && !is_other) return GXE_SUCCESS;
+    const Text& user = r.connection().user;
+    const Text table = as_identifiers(user + (is_other ? u"_" : u".") + u"kob_logfile_data", dbms);
+    const int32_t status = run(handle, u"select count(uuid_val) from " + table +
+                                           (is_other ? u" LIMIT 0" : u" where ROWNUM=1"));
+    const bool is_missing = status == GXE_TABLE_NOT_FOUND || status == GXE_COLUMN_NOT_FOUND;
+    return is_missing ? r.call(Command::LogCreateSysTables) : status;
+  });
+}
+
+// --- Functions without W ---
+
+template <class Call, class... Texts>
+auto with_wide(GX_CONNECTION* handle, Call&& wide_twin, Texts... texts) {
+  int64_t result = 0;
+  int32_t status = check_handle(handle);
+  if (!status)
+    status = call_wide(
+        [&](auto... wide) -> int32_t {
+          result = wide_twin(wide...);
+          return GXE_SUCCESS;
+        },
+        NarrowText{texts, kMaxTableName}...);
+  using Result = std::invoke_result_t<Call, decltype((void)texts, (const WChar*)nullptr)...>;
+  return static_cast<Result>(status ? status : result);
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GX_log_openW(GX_CONNECTION* handle, const WChar* lfname, WChar* table, int32_t mode,
+                     int32_t type, int32_t* fd_ptr) {
+  return TRACED("GX_log_open", open(handle, lfname, table, mode, type, fd_ptr), ADR(handle),
+                IN(lfname), IN(mode), IN(type), OUT(table), OUT(fd_ptr));
+}
+int32_t GX_log_open(GX_CONNECTION* handle, const char* lfname, char* table, int32_t mode,
+                    int32_t type, int32_t* fd_ptr) {
+  if (int32_t status = check_handle(handle)) return status;
+  if (!lfname || !table || !fd_ptr) return GXE_NULL_POINTER;
+  WChar wide_table[420] = {};
+  const bool reads = mode == GX_LOGFILE_READ;
+  const int32_t status = call_wide(
+      [&](auto name, auto given) -> int32_t {
+        if (int32_t too_long = put(wide_table, view(given), GXE_INVALID_PARAMETER)) return too_long;
+        return GX_log_openW(handle, name, wide_table, mode, type, fd_ptr);
+      },
+      NarrowText{lfname, kMaxTableName},
+      NarrowText{mode == GX_LOGFILE_WRITE || mode == GX_LOGFILE_APPEND ? table : ""});
+  return status || !reads ? status : put_narrow({table, 420}, view(wide_table));
+}
+int32_t GX_log_close(GX_CONNECTION* handle, int32_t fdes) {
+  return TRACED("GX_log_close", close(handle, fdes), ADR(handle), IN(fdes));
+}
+int32_t GX_log_deleteW(GX_CONNECTION* handle, const WChar* lfname) {
+  return TRACED("GX_log_delete", with_name(handle, Command::DeleteLog, lfname), ADR(handle),
+                IN(lfname));
+}
+int32_t GX_log_delete(GX_CONNECTION* handle, const char* lfname) {
+  return with_wide(
+      handle, [&](auto name) { return GX_log_deleteW(handle, name); }, lfname);
+}
+int32_t GX_log_set_typeW(GX_CONNECTION* handle, const WChar* logfile, int32_t type) {
+  return TRACED("GX_log_set_type", set_type(handle, logfile, type), ADR(handle), IN(logfile),
+                IN(type));
+}
+int32_t GX_log_set_type(GX_CONNECTION* handle, const char* logfile, int32_t type) {
+  return with_wide(
+      handle, [&](auto name) { return GX_log_set_typeW(handle, name, type); }, logfile);
+}
+int32_t GX_log_copyW(GX_CONNECTION* handle, const WChar* oldlogfile, const WChar* newlogfile) {
+  return TRACED("GX_log_copy", copy(handle, oldlogfile, newlogfile), ADR(handle), IN(oldlogfile),
+                IN(newlogfile));
+}
+int32_t GX_log_copy(GX_CONNECTION* handle, const char* oldlogfile, const char* newlogfile) {
+  return with_wide(
+      handle, [&](auto from, auto to) { return GX_log_copyW(handle, from, to); }, oldlogfile,
+      newlogfile);
+}
+int32_t GX_log_make_nameW(GX_CONNECTION* handle, WChar* logfile) {
+  return TRACED("GX_log_make_name", make_name(handle, logfile), ADR(handle), OUT(logfile));
+}
+int32_t GX_log_make_name(GX_CONNECTION* handle, char* logfile) {
+  if (int32_t status = check_handle(handle)) return status;
+  if (!logfile) return GXE_LOGFILE_NOT_FOUND;
+  return call_narrow<420>(logfile, [&](WChar* name) { return GX_log_make_nameW(handle, name); });
+}
+
+int64_t GX_log_sort64W(GX_CONNECTION* handle, const WChar* lfname) {
+  return TRACED("GX_log_sort", sort(handle, lfname), ADR(handle), IN(lfname));
+}
+int64_t GX_log_sort64(GX_CONNECTION* handle, const char* lfname) {
+  return with_wide(
+      handle, [&](auto name) { return GX_log_sort64W(handle, name); }, lfname);
+}
+int32_t GX_log_sortW(GX_CONNECTION* handle, const WChar* lfname) {
+  return in_32_bits(GX_log_sort64W(handle, lfname));
+}
+int32_t GX_log_sort(GX_CONNECTION* handle, const char* lfname) {
+  return in_32_bits(GX_log_sort64(handle, lfname));
+}
+int64_t GX_log_count64(GX_CONNECTION* handle, int32_t fdes) {
+  return TRACED("GX_log_count", count_open(handle, fdes), ADR(handle), IN(fdes));
+}
+int32_t GX_log_count(GX_CONNECTION* handle, int32_t fdes) {
+  return in_32_bits(GX_log_count64(handle, fdes));
+}
+int64_t GX_log_count_ids64(GX_CONNECTION* connection, const GX_LOGINFO* loginfo) {
+  return TRACED("GX_log_count_ids", count_ids(connection, loginfo), ADR(connection), IN(loginfo));
+}
+int32_t GX_log_count_ids(GX_CONNECTION* connection, const GX_LOGINFO* loginfo) {
+  return in_32_bits(GX_log_count_ids64(connection, loginfo));
+}
+int64_t GX_log_combine64W(GX_CONNECTION* handle, const WChar* logfile1, const WChar* logfile2,
+                          const WChar* logfile12, int32_t operation) {
+  return TRACED("GX_log_combine", combine(handle, logfile1, logfile2, logfile12, operation),
+                ADR(handle), IN(logfile1), IN(logfile2), IN(logfile12), IN(operation));
+}
+int64_t GX_log_combine64(GX_CONNECTION* handle, const char* logfile1, const char* logfile2,
+                         const char* logfile12, int32_t operation) {
+  return with_wide(
+      handle,
+      [&](auto first, auto second, auto result) {
+        return GX_log_combine64W(handle, first, second, result, operation);
+      },
+      logfile1, logfile2, logfile12);
+}
+int32_t GX_log_combineW(GX_CONNECTION* handle, const WChar* logfile1, const WChar* logfile2,
+                        const WChar* logfile12, int32_t operation) {
+  return in_32_bits(GX_log_combine64W(handle, logfile1, logfile2, logfile12, operation));
+}
+int32_t GX_log_combine(GX_CONNECTION* handle, const char* logfile1, const char* logfile2,
+                       const char* logfile12, int32_t operation) {
+  return in_32_bits(GX_log_combine64(handle, logfile1, logfile2, logfile12, operation));
+}
+
+int32_t GX_log_add_id64(GX_CONNECTION* handle, int32_t fdes, int64_t fid) {
+  return TRACED("GX_log_add_id", add_id(handle, fdes, fid), ADR(handle), IN(fdes), IN(fid));
+}
+int32_t GX_log_add_id(GX_CONNECTION* handle, int32_t fdes, int32_t fid) {
+  return GX_log_add_id64(handle, fdes, fid);
+}
+int32_t GX_log_add_id_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
+                             const int64_t* idbuf) {
+  return TRACED("GX_log_add_id_list", send_ids(handle, Command::LogIdList, fdes, num_ids, idbuf),
+                ADR(handle), IN(fdes), IN(num_ids), IN_EACH(idbuf, num_ids));
+}
+int32_t GX_log_add_id_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,
+                           const int32_t* idbuf) {
+  return TRACED("GX_log_add_id_list", send_ids(handle, Command::LogIdList, fdes, num_ids, idbuf),
+                ADR(handle), IN(fdes), IN(num_ids), IN_EACH(idbuf, num_ids));
+}
+int32_t GX_log_delete_id_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
+                                const int64_t* idbuf) {
+  return TRACED("GX_log_delete_id_list",
+                send_ids(handle, Command::LogDeleteIdList, fdes, num_ids, idbuf), ADR(handle),
+                IN(fdes), IN(num_ids), IN_EACH(idbuf, num_ids));
+}
+int32_t GX_log_delete_id_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,
+                              const int32_t* idbuf) {
+  return TRACED("GX_log_delete_id_list",
+                send_ids(handle, Command::LogDeleteIdList, fdes, num_ids, idbuf), ADR(handle),
+                IN(fdes), IN(num_ids), IN_EACH(idbuf, num_ids));
+}
+int32_t GX_log_get_id_list64(GX_CONNECTION* connection, int32_t log, int64_t max_num_ids,
+                             int64_t* num_ids, int64_t* idbuf) {
+  return TRACED("GX_log_get_id_list", get_ids(connection, log, max_num_ids, num_ids, idbuf),
+                ADR(connection), IN(log), IN(max_num_ids), OUT(num_ids), OUT_EACH(idbuf, *num_ids));
+}
+int32_t GX_log_get_id_list(GX_CONNECTION* connection, int32_t log, int32_t max_num_ids,
+                           int32_t* num_ids, int32_t* idbuf) {
+  return TRACED("GX_log_get_id_list", get_ids(connection, log, max_num_ids, num_ids, idbuf),
+                ADR(connection), IN(log), IN(max_num_ids), OUT(num_ids), OUT_EACH(idbuf, *num_ids));
+}
+
+int32_t GX_log_add_uuid_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
+                               const WChar* const* uuid_list) {
+  return TRACED("GX_log_add_uuid_list",
+                send_uuids(handle, Command::LogAdduuidList, fdes, num_ids, uuid_list), ADR(handle),
+                IN(fdes), IN(num_ids), IN_EACH(uuid_list, num_ids));
+}
+int32_t GX_log_add_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,
+                             const WChar* const* uuid_list) {
+  return GX_log_add_uuid_list64(handle, fdes, num_ids, uuid_list);
+}
+int32_t GX_log_delete_uuid_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
+                                  const WChar* const* uuid_list) {
+  return TRACED("GX_log_delete_uuid_list",
+                send_uuids(handle, Command::LogDeleteuuidList, fdes, num_ids, uuid_list),
+                ADR(handle), IN(fdes), IN(num_ids), IN_EACH(uuid_list, num_ids));
+}
+int32_t GX_log_delete_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,
+                                const WChar* const* uuid_list) {
+  return GX_log_delete_uuid_list64(handle, fdes, num_ids, uuid_list);
+}
+int32_t GX_log_get_uuid_list64(GX_CONNECTION* connection, int32_t log, int64_t* num_ids,
+                               WChar*** uuid_list) {
+  return TRACED("GX_log_get_uuid_list", get_uuids(connection, log, num_ids, uuid_list),
+                ADR(connection), IN(log), OUT(num_ids), trace::after([&] {
+                  trace::write_each("uuid", *uuid_list, *num_ids, trace::kOutput);
+                }));
+}
+int32_t GX_log_get_uuid_list(GX_CONNECTION* connection, int32_t log, int32_t* num_ids,
+                             WChar*** uuid_list) {
+  return TRACED("GX_log_get_uuid_list", get_uuids(connection, log, num_ids, uuid_list),
+                ADR(connection), IN(log), OUT(num_ids), trace::after([&] {
+                  trace::write_each("uuid", *uuid_list, *num_ids, trace::kOutput);
+                }));
+}
+
+int32_t GX_log_create(GX_CONNECTION* connection, GX_LOGINFO* loginfo) {
+  return TRACED("GX_log_create", create(connection, loginfo), ADR(connection), IN(loginfo),
+                OUT(loginfo));
+}
+int32_t GX_log_alter(GX_CONNECTION* connection, const GX_LOGINFO* loginfo) {
+  return TRACED("GX_log_alter", alter(connection, loginfo), ADR(connection), IN(loginfo));
+}
+int32_t GX_log_open_log(GX_CONNECTION* connection, GX_LOGINFO* loginfo, int32_t mode,
+                        int32_t* log) {
+  return TRACED("GX_log_open_log", open_info(connection, loginfo, mode, log), ADR(connection),
+                IN(loginfo), IN(mode), OUT(log));
+}
+int32_t GX_log_get_open_log_info(GX_CONNECTION* connection, int32_t log, GX_LOGINFO* loginfo) {
+  return TRACED("GX_log_get_open_log_info", get_open_info(connection, log, loginfo),
+                ADR(connection), IN(log), OUT(loginfo));
+}
+int32_t GX_log_get_by_nameW(GX_CONNECTION* connection, const WChar* logfile_name,
+                            GX_LOGINFO* loginfo) {
+  return TRACED("GX_log_get_by_name", get_by_name(connection, logfile_name, loginfo),
+                ADR(connection), IN(logfile_name), OUT(loginfo));
+}
+int32_t GX_log_get_by_name(GX_CONNECTION* connection, const char* logfile_name,
+                           GX_LOGINFO* loginfo) {
+  return with_wide(
+      connection, [&](auto name) { return GX_log_get_by_nameW(connection, name, loginfo); },
+      logfile_name);
+}
+int32_t GX_log_get_by_ownerW(GX_CONNECTION* connection, const WChar* owner,
+                             GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
+  return TRACED("GX_log_get_by_owner",
+                get_by_owner(connection, owner, loginfo_list_addr, count_addr), ADR(connection),
+                IN(owner), OUT(count_addr), trace::after([&] {
+                  trace::write_each("loginfo", *loginfo_list_addr, *count_addr, trace::kOutput);
+                }));
+}
+int32_t GX_log_get_by_owner(GX_CONNECTION* connection, const char* owner,
+                            GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
+  return with_wide(
+      connection,
+      [&](auto name) {
+        return GX_log_get_by_ownerW(connection, name, loginfo_list_addr, count_addr);
+      },
+      owner);
+}
+int32_t GX_log_get_by_tableW(GX_CONNECTION* connection, const WChar* log_owner, const WChar* table,
+                             GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
+  return TRACED("GX_log_get_by_table",
+                get_by_table(connection, log_owner, table, loginfo_list_addr, count_addr),
+                ADR(connection), IN(log_owner), IN(table), OUT(count_addr), trace::after([&] {
+                  trace::write_each("loginfo", *loginfo_list_addr, *count_addr, trace::kOutput);
+                }));
+}
+int32_t GX_log_get_by_table(GX_CONNECTION* connection, const char* log_owner, const char* table,
+                            GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
+  return with_wide(
+      connection,
+      [&](auto owner, auto name) {
+        return GX_log_get_by_tableW(connection, owner, name, loginfo_list_addr, count_addr);
+      },
+      log_owner, table);
+}
+
+int32_t GX_log_grant_accessW(GX_CONNECTION* connection, const WChar* logfiles_owner,
+                             const WChar* dbms_user) {
+  return TRACED("GX_log_grant_access",
+                change_access(connection, Command::LogGrantAccess, logfiles_owner, dbms_user),
+                ADR(connection), IN(logfiles_owner), IN(dbms_user));
+}
+int32_t GX_log_grant_access(GX_CONNECTION* connection, const char* logfiles_owner,
+                            const char* dbms_user) {
+  return with_wide(
+      connection,
+      [&](auto owner, auto user) { return GX_log_grant_accessW(connection, owner, user); },
+      logfiles_owner, dbms_user);
+}
+int32_t GX_log_revoke_accessW(GX_CONNECTION* connection, const WChar* logfiles_owner,
+                              const WChar* dbms_user) {
+  return TRACED("GX_log_revoke_access",
+                change_access(connection, Command::LogRevokeAccess, logfiles_owner, dbms_user),
+                ADR(connection), IN(logfiles_owner), IN(dbms_user));
+}
+int32_t GX_log_revoke_access(GX_CONNECTION* connection, const char* logfiles_owner,
+                             const char* dbms_user) {
+  return with_wide(
+      connection,
+      [&](auto owner, auto user) { return GX_log_revoke_accessW(connection, owner, user); },
+      logfiles_owner, dbms_user);
+}
+int32_t GX_log_create_sys_tables(GX_CONNECTION* handle) {
+  return TRACED("GX_log_create_sys_tables", create_tables(handle), ADR(handle));
+}
+int32_t GX_log_check_sys_tables(GX_CONNECTION* handle) {
+  return TRACED("GX_log_check_sys_tables", check_tables(handle), ADR(handle));
+}

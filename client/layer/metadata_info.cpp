@@ -1,0 +1,119 @@
+// Metadata entries: a property and its value, which describe a table or the instance.
+#include "client/layer/metadata_info.h"
+
+#include "client/base/system/date.h"
+#include "client/base/system/names.h"
+#include "client/base/system/narrow_output.h"
+#include "client/base/system/record_tags.h"
+#include "client/trace/traced.h"
+
+namespace kob {
+namespace {
+
+using Entry = GX_METADATAINFO;
+
+int32_t duplicate(const Entry* source, Entry* target) {
+  if (int32_t status = record::check(source)) return status;
+  if (int32_t status = record::check(target)) return status;
+  if (source != target) *target = *source;
+  return GXE_SUCCESS;
+}
+
+void release(Entry* entry) {
+  if (record::is_live(entry)) record::release(entry);
+}
+
+int32_t get_date(const Entry* entry, GX_TM* date) {
+  if (int32_t status = record::check(entry)) return status;
+  if (!date) return GXE_NULL_POINTER;
+  const int64_t seconds = entry->date;
+  GXS_localtime(&seconds, date);
+  return GXE_SUCCESS;
+}
+
+int32_t get_object_name(const Entry* entry, WChar* name) {
+  if (int32_t status = record::check(entry)) return status;
+  if (!name) return GXE_NULL_POINTER;
+  return put({name, 420}, join_name(view(entry->object_database), view(entry->object_owner),
+                                    view(entry->object_name)));
+}
+
+int32_t set_type(Entry* entry, int32_t type) {
+  if (int32_t status = record::check(entry)) return status;
+  const bool is_known = type == GX_METADATA_TABLE || type == GX_METADATA_INSTANCE;
+  return is_known ? record::set(entry, &Entry::object_type, type)
+                  : int32_t{GXE_INVALID_METADATA_TYPE};
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+void GXS_initialize_metadatainfo(GX_METADATAINFO* record) {
+  record::set_tag(record);
+}
+int32_t GXS_metadata_info_ok(const GX_METADATAINFO* record) {
+  return record::check(record);
+}
+
+int32_t GX_metadatainfo_create(GX_METADATAINFO** metadata_record) {
+  return TRACED("GX_metadatainfo_create", record::create(metadata_record), NEW(metadata_record));
+}
+int32_t GX_metadatainfo_duplicate(const GX_METADATAINFO* src_metadata_record,
+                                  GX_METADATAINFO* tgt_metadata_record) {
+  return TRACED("GX_metadatainfo_duplicate", duplicate(src_metadata_record, tgt_metadata_record),
+                IN(src_metadata_record), OUT(tgt_metadata_record));
+}
+void GX_metadatainfo_free(GX_METADATAINFO* metadata_record) {
+  TRACED("GX_metadatainfo_free", release(metadata_record), ADR(metadata_record));
+}
+
+#define GET(name, Type, output, result)                                                      \
+  int32_t GX_metadatainfo_get_##name(const GX_METADATAINFO* metadata_record, Type* output) { \
+    return TRACED("GX_metadatainfo_get_" #name, result, ADR(metadata_record), OUT(output));  \
+  }
+GET(id, int32_t, id, record::get(metadata_record, &Entry::record_id, id))
+GET(object_type, int32_t, object_type,
+    record::get(metadata_record, &Entry::object_type, object_type))
+GET(date, GX_TM, date, get_date(metadata_record, date))
+
+int32_t GX_metadatainfo_set_object_type(GX_METADATAINFO* metadata_record, int32_t object_type) {
+  return TRACED("GX_metadatainfo_set_object_type", set_type(metadata_record, object_type),
+                ADR(metadata_record), IN(object_type));
+}
+
+// Texts: the wide function, and the one without W over it.
+#define GET_TEXT(name, size, result)                                                              \
+  int32_t GX_metadatainfo_get_##name##W(const GX_METADATAINFO* metadata_record, WChar* name) {    \
+    return TRACED("GX_metadatainfo_get_" #name, result, ADR(metadata_record), OUT(name));         \
+  }                                                                                               \
+  int32_t GX_metadatainfo_get_##name(const GX_METADATAINFO* metadata_record, char* name) {        \
+    return call_narrow<size>(                                                                     \
+        name, [&](WChar* wide) { return GX_metadatainfo_get_##name##W(metadata_record, wide); }); \
+  }
+#define GET_FIELD(name, size, field) \
+  GET_TEXT(name, size, record::get(metadata_record, &Entry::field, name))
+GET_TEXT(object_name, 420, get_object_name(metadata_record, object_name))
+GET_FIELD(object_owner, 129, object_owner)
+GET_FIELD(classname, 32, class_name)
+GET_FIELD(property, 32, property)
+GET_FIELD(value, 255, value)
+GET_FIELD(description, 65, description)
+
+#define SET_TEXT(name, limit, field)                                                               \
+  int32_t GX_metadatainfo_set_##name##W(GX_METADATAINFO* metadata_record, const WChar* name) {     \
+    return TRACED("GX_metadatainfo_set_" #name, record::set(metadata_record, &Entry::field, name), \
+                  ADR(metadata_record), IN(name));                                                 \
+  }                                                                                                \
+  int32_t GX_metadatainfo_set_##name(GX_METADATAINFO* metadata_record, const char* name) {         \
+    if (!name) return GXE_NULL_POINTER;                                                            \
+    return call_wide(                                                                              \
+        [&](auto wide) { return GX_metadatainfo_set_##name##W(metadata_record, wide); },           \
+        NarrowText{name, limit});                                                                  \
+  }
+SET_TEXT(object_name, 159, object_name)
+SET_TEXT(classname, 31, class_name)
+SET_TEXT(property, 31, property)
+SET_TEXT(value, 254, value)
+SET_TEXT(description, 64, description)

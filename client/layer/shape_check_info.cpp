@@ -1,0 +1,203 @@
+// What a check of the shapes of a table found: a summary, and a record for each row of note.
+#include "client/layer/shape_check_info.h"
+
+#include <algorithm>
+
+#include "client/base/system/record.h"
+#include "client/base/system/wide_string.h"
+#include "client/shape/shape.h"
+#include "client/trace/traced.h"
+
+KOB_RECORD(GX_SHAPECHECKREPAIRINFO, "ScR", GXE_BAD_SHAPECHECKREPAIRINFO);
+KOB_RECORD(GX_SHAPESCHECKREPAIRSUMMARY, "ScS", GXE_BAD_SHAPESCHECKREPAIRSUMMARY);
+
+namespace kob {
+namespace {
+
+using Info = GX_SHAPECHECKREPAIRINFO;
+using Summary = GX_SHAPESCHECKREPAIRSUMMARY;
+
+constexpr WChar* Info::*kTexts[] = {&Info::idcolumn, &Info::text_id, &Info::geominfo};
+
+int32_t check(const Info* info) {
+  return record::is_live(info) && info->geominfo ? int32_t{GXE_SUCCESS}
+                                                 : int32_t{GXE_BAD_SHAPECHECKREPAIRINFO};
+}
+
+void free_texts(Info* info) {
+  for (const auto text : kTexts) std::free(std::exchange(info->*text, nullptr));
+}
+
+int32_t new_shape(GX_SHAPE** shape) {
+  GX_COORDREF* coordref = nullptr;
+  if (int32_t status = GX_coordref_create(&coordref)) return status;
+  const int32_t status = GX_shape_create(coordref, shape);
+  GX_coordref_free(coordref);
+  return status;
+}
+
+void release(Info* info) {
+  if (!info) return;
+  free_texts(info);
+  GX_shape_free(info->repairshape);
+  record::release(info);
+}
+
+int32_t create(Info** info) {
+  if (int32_t status = record::create(info)) return status;
+  const int32_t status = GXS_initialize_shapecheckrepairinfo(*info);
+  if (status) release(std::exchange(*info, nullptr));
+  return status;
+}
+
+void free_list(int64_t count, Info** list) {
+  if (!list) return;
+  for (int64_t i = 0; i < count; ++i) release(list[i]);
+  std::free(list);
+}
+
+int32_t duplicate(const Info* source, Info* target) {
+  if (int32_t status = check(source)) return status;
+  if (int32_t status = check(target)) return status;
+  if (source == target) return GXE_SUCCESS;
+  Info copies{};
+  for (const auto text : kTexts) {
+    copies.*text = GXS_wstrdup(source->*text ? source->*text : u"");
+    if (copies.*text) continue;
+    free_texts(&copies);
+    return GXE_OUT_OF_MEMORY;
+  }
+  free_texts(target);
+  for (const auto text : kTexts) target->*text = copies.*text;
+  target->row_id = source->row_id;
+  target->checkresult = source->checkresult;
+  target->shapereordered = source->shapereordered;
+  target->nochange = source->nochange;
+  target->repairresult = source->repairresult;
+  if (target->nochange) return GXE_SUCCESS;
+  if (!source->repairshape) {
+    GX_shape_free(std::exchange(target->repairshape, nullptr));
+    return GXE_SUCCESS;
+  }
+  int32_t status = target->repairshape ? int32_t{GXE_SUCCESS} : new_shape(&target->repairshape);
+  if (!status) status = GX_shape_duplicate(source->repairshape, target->repairshape);
+  if (status) free_texts(target);  // so that nobody takes it for a whole one
+  return status;
+}
+
+int32_t get_text(const Info* info, WChar* Info::*field, WChar* text, size_t room) {
+  if (int32_t status = check(info)) return status;
+  if (!text) return GXE_NULL_POINTER;
+  return put({text, room}, view(info->*field).substr(0, room - 1));
+}
+template <class Value>
+int32_t get(const Info* info, Value Info::*field, Value* value) {
+  if (int32_t status = check(info)) return status;
+  return record::get(info, field, value);
+}
+int32_t get_shape(const Info* info, GX_SHAPE* shape) {
+  if (int32_t status = check(info)) return status;
+  return shape ? GX_shape_duplicate(info->repairshape, shape) : int32_t{GXE_NULL_POINTER};
+}
+
+int32_t create(Summary** summary) {
+  if (int32_t status = record::create(summary)) return status;
+  GXS_initialize_shapecheckrepairsummary(*summary);
+  return GXE_SUCCESS;
+}
+void release(Summary* summary) {
+  if (!summary) return;
+  if (summary->rowsfetched > 0) free_list(summary->num_infos, summary->infos);
+  record::release(summary);
+}
+int32_t get_list(const Summary* summary, Info*** list, int64_t* count) {
+  if (int32_t status = record::get(summary, &Summary::infos, list)) return status;
+  return record::get(summary, &Summary::num_infos, count);
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+int32_t GXS_initialize_shapecheckrepairinfo(GX_SHAPECHECKREPAIRINFO* info) {
+  *info = {};
+  record::set_tag(info);
+  info->row_id = -1;
+  info->nochange = 1;
+  for (const auto text : kTexts)
+    if (!(info->*text = GXS_wstrdup(u""))) return GXE_OUT_OF_MEMORY;
+  return new_shape(&info->repairshape);
+}
+int32_t GXS_shapecheckrepair_info_ok(const GX_SHAPECHECKREPAIRINFO* info) {
+  return check(info);
+}
+void GXS_initialize_shapecheckrepairsummary(GX_SHAPESCHECKREPAIRSUMMARY* summary) {
+  *summary = {{}, -1, -1, -1, -1, -1, -1, 0, nullptr};
+  record::set_tag(summary);
+}
+int32_t GXS_shapecheckrepair_sum_ok(const GX_SHAPESCHECKREPAIRSUMMARY* summary) {
+  return record::check(summary);
+}
+
+int32_t GX_shapecheckrepairinfo_create(GX_SHAPECHECKREPAIRINFO** shapecheckrepair) {
+  return TRACED("GX_shapecheckrepairinfo_create", create(shapecheckrepair), NEW(shapecheckrepair));
+}
+int32_t GX_shapecheckrepairinfo_duplicate(const GX_SHAPECHECKREPAIRINFO* src_shapecheckrepair,
+                                          GX_SHAPECHECKREPAIRINFO* tgt_shapecheckrepair) {
+  return TRACED("GX_shapecheckrepairinfo_duplicate",
+                duplicate(src_shapecheckrepair, tgt_shapecheckrepair), IN(src_shapecheckrepair),
+                OUT(tgt_shapecheckrepair));
+}
+void GX_shapecheckrepairinfo_free(GX_SHAPECHECKREPAIRINFO* shapecheckrepair) {
+  TRACED("GX_shapecheckrepairinfo_free", release(shapecheckrepair), ADR(shapecheckrepair));
+}
+void GX_shapecheckrepairinfo_free_info_list(int64_t count,
+                                            GX_SHAPECHECKREPAIRINFO** shapecheckrepairinfo_list) {
+  TRACED("GX_shapecheckrepairinfo_free_info_list", free_list(count, shapecheckrepairinfo_list),
+         IN(count), ADR(shapecheckrepairinfo_list));
+}
+
+#define GET(name, Type, result)                                                                    \
+  int32_t GX_shapecheckrepairinfo_get_##name(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair,      \
+                                             Type* name) {                                         \
+    return TRACED("GX_shapecheckrepairinfo_get_" #name, result, ADR(shapecheckrepair), OUT(name)); \
+  }
+GET(idcolumn, WChar, get_text(shapecheckrepair, &Info::idcolumn, idcolumn, 129))
+GET(text_id, WChar, get_text(shapecheckrepair, &Info::text_id, text_id, 512))
+GET(geominfo, WChar, get_text(shapecheckrepair, &Info::geominfo, geominfo, 512))
+GET(row_id, int64_t, get(shapecheckrepair, &Info::row_id, row_id))
+GET(checkresult, int32_t, get(shapecheckrepair, &Info::checkresult, checkresult))
+GET(shapereordered, int32_t, get(shapecheckrepair, &Info::shapereordered, shapereordered))
+GET(nochange, int32_t, get(shapecheckrepair, &Info::nochange, nochange))
+GET(repairresult, int32_t, get(shapecheckrepair, &Info::repairresult, repairresult))
+GET(repairshape, GX_SHAPE, get_shape(shapecheckrepair, repairshape))
+
+int32_t GX_shapecheckrepairsummary_create(GX_SHAPESCHECKREPAIRSUMMARY** shapecheckrepairsum) {
+  return TRACED("GX_shapecheckrepairsum_create", create(shapecheckrepairsum),
+                NEW(shapecheckrepairsum));
+}
+void GX_shapecheckrepairsummary_free(GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum) {
+  TRACED("GX_shapecheckrepairsummary_free", release(shapecheckrepairsum), ADR(shapecheckrepairsum));
+}
+int32_t GX_shapecheckrepairsummary_get_info_list(
+    const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum,
+    GX_SHAPECHECKREPAIRINFO*** shapecheckrepairinfo_list, int64_t* count) {
+  return TRACED("GX_shapecheckrepairsummary_get_info_list",
+                get_list(shapecheckrepairsum, shapecheckrepairinfo_list, count),
+                ADR(shapecheckrepairsum), OUT(count), OUT_EACH(*shapecheckrepairinfo_list, *count));
+}
+
+#define GET_COUNT(name)                                                        \
+  int32_t GX_shapecheckrepairsummary_get_##name(                               \
+      const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* name) { \
+    return TRACED("GX_shapecheckrepairsummary_get_" #name,                     \
+                  record::get(shapecheckrepairsum, &Summary::name, name),      \
+                  ADR(shapecheckrepairsum), OUT(name));                        \
+  }
+GET_COUNT(rowsfetched)
+GET_COUNT(invalidcount)
+GET_COUNT(shapestested)
+GET_COUNT(shapesreordered)
+GET_COUNT(shapescorrupt)
+GET_COUNT(shapesrepaired)

@@ -1,0 +1,58 @@
+// Log files: named lists of row ids, or of UUIDs, for a table.
+//
+// Those that stay are rows of kob_logfiles, with what they list in kob_logfile_data. Temporary ones
+// are in tables of the same form that only this session sees, also where it may not write.
+#ifndef KOB_PLATFORM_SQLITE_LOG_FILES_H_
+#define KOB_PLATFORM_SQLITE_LOG_FILES_H_
+
+#include "platform/sqlite/cursor.h"
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+struct LogFile {
+  int64_t id = 0;  // 0: there is none
+  std::u16string table, column;
+  int32_t flags = 0;
+};
+LogFile find_log(Session& s, std::u16string_view name);
+LogFile open_log(Session& s, int32_t handle);
+// The condition that a row of the table, which the statement calls by this name, is in the log.
+std::string is_listed(Session& s, const LogFile& log, const std::string& table);
+// Enters the rows of the cursor's query into the log that it was given.
+int32_t log_result(Session& s, Cursor& cursor);
+// A new temporary log of these rows.
+int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_t>& ids,
+                 GX_LOGINFO* info);
+
+void open_log_by_name(Session& s);
+void open_log_by_info(Session& s);
+void close_log(Session& s);
+void create_log(Session& s);
+void alter_log(Session& s);
+void delete_log(Session& s);
+void copy_log(Session& s);
+void combine_logs(Session& s);
+void sort_log(Session& s);
+void set_log_type(Session& s);
+void make_log_name(Session& s);
+void count_open_log(Session& s);
+void count_log(Session& s);
+void get_open_log(Session& s);
+void get_log(Session& s);
+void list_logs(Session& s);
+void list_logs_of_table(Session& s);
+void add_log_id(Session& s);
+void add_log_ids(Session& s);
+void delete_log_ids(Session& s);
+void get_log_ids(Session& s);
+void add_log_uuids(Session& s);
+void delete_log_uuids(Session& s);
+void get_log_uuids(Session& s);
+void create_log_tables(Session& s);
+
+void set_result_log(Session& s);  // of a stream
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_LOG_FILES_H_

@@ -1,0 +1,219 @@
+#include "platform/sqlite/metadata.h"
+
+#include <algorithm>
+#include <ctime>
+#include <vector>
+
+#include "client/protocol/metadata_record.h"
+#include "platform/sqlite/tables.h"
+
+namespace kob::sqlite {
+namespace {
+
+// A table that is renamed or dropped takes its entries along, since they are found by table_name.
+// Clauses of clients call it by the name of the record's field.
+constexpr char kCatalogue[] =
+    "CREATE TABLE IF NOT EXISTS kob_metadata (record_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+    "table_name TEXT NOT NULL COLLATE NOCASE, object_type INTEGER NOT NULL, class_name TEXT NOT "
+    "NULL, property TEXT NOT NULL, value TEXT NOT NULL, description TEXT NOT NULL, date INTEGER "
+    "NOT "
+    "NULL)";
+constexpr char kSelect[] =
+    "SELECT * FROM (SELECT record_id, table_name AS object_name, '' AS object_owner, object_type, "
+    "class_name, property, value, description, date FROM kob_metadata)";
+constexpr int32_t kMost = 1 << 20;  // entries of one request
+
+// Which entries a request is about: those of a table, or those of the instance.
+struct Object {
+  std::u16string table;
+  int32_t type = GX_METADATA_INSTANCE;
+
+  std::string sql() const {
+    return type == GX_METADATA_INSTANCE ? "object_type = 4 AND ?1 IS NOT NULL"
+                                        : "object_type <> 4 AND table_name = ?1";
+  }
+};
+Object read_table(Session& s) {
+  return {s.read_text(), GX_METADATA_TABLE};
+}
+
+int32_t read_count(Session& s) {
+  const auto count = s.read<int32_t>();
+  if (count < 0 || count > kMost) s.check(GXE_INVALID_PARAMETER);
+  return s.is_lost() ? 0 : count;
+}
+std::vector<GX_METADATAINFO> read_entries(Session& s) {
+  std::vector<GX_METADATAINFO> entries(read_count(s));
+  for (GX_METADATAINFO& entry : entries)
+    if (!s.is_lost()) s.check(CH_read_metadata(s.channel(), &entry));
+  return entries;
+}
+std::vector<int32_t> read_entry_ids(Session& s) {
+  std::vector<int32_t> ids(read_count(s));
+  if (!ids.empty())
+    s.check(CH_read_long_array(s.channel(), ids.data(), static_cast<uint32_t>(ids.size())));
+  return ids;
+}
+
+int32_t check(Session& s, const Object& object) {
+  if (int32_t status = s.run(kCatalogue)) return status;
+  return object.type == GX_METADATA_INSTANCE || exists(s, object.table)
+             ? int32_t{GXE_SUCCESS}
+             : int32_t{GXE_TABLE_NOT_FOUND};
+}
+
+void bind(Statement& statement, const GX_METADATAINFO& entry) {
+  statement.bind(2, view(entry.class_name)).bind(3, view(entry.property));
+  statement.bind(4, view(entry.value)).bind(5, view(entry.description));
+  statement.bind(6, int64_t{std::time(nullptr)});
+}
+
+void add(Session& s, const Object& object) {
+  const std::vector<GX_METADATAINFO> entries = read_entries(s);
+  s.answer(s.whole([&]() -> int32_t {
+    if (int32_t status = check(s, object)) return status;
+    Statement insert = s.database.prepare(
+        "INSERT INTO kob_metadata (table_name, class_name, property, value, description, date, "
+        "object_type) VALUES (?, ?, ?, ?, ?, ?, ?)");
+    for (const GX_METADATAINFO& entry : entries) {
+      const bool is_instance = object.type == GX_METADATA_INSTANCE;
+      insert.bind(1, is_instance ? view(entry.object_name) : std::u16string_view(object.table));
+      bind(insert, entry);
+      if (!insert.bind(7, int64_t{object.type}).run()) return s.dbms_error();
+      insert.reset();
+    }
+    return GXE_SUCCESS;
+  }));
+}
+
+// An entry that was read has its id. A new record means the one with its class and property.
+void alter(Session& s, const Object& object) {
+  const std::vector<GX_METADATAINFO> entries = read_entries(s);
+  s.answer(s.whole([&]() -> int32_t {
+    if (int32_t status = check(s, object)) return status;
+    Statement update = s.database.prepare(
+        "UPDATE kob_metadata SET class_name = ?2, property = ?3, value = ?4, description = ?5, "
+        "date = ?6 WHERE CASE WHEN ?7 > 0 THEN record_id = ?7 ELSE class_name = ?2 AND property = "
+        "?3 END AND " +
+        object.sql());
+    for (const GX_METADATAINFO& entry : entries) {
+      update.bind(1, object.table);
+      bind(update, entry);
+      if (!update.bind(7, int64_t{entry.record_id}).run()) return s.dbms_error();
+      if (sqlite3_changes(s.database.get()) == 0) return GXE_METADATA_NOT_FOUND;
+      update.reset();
+    }
+    return GXE_SUCCESS;
+  }));
+}
+
+void remove(Session& s, const Object& object) {
+  const std::vector<int32_t> ids = read_entry_ids(s);
+  s.answer(s.whole([&]() -> int32_t {
+    if (int32_t status = check(s, object)) return status;
+    Statement statement =
+        s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() + " AND record_id = ?");
+    for (const int32_t id : ids) {
+      if (!statement.bind(1, object.table).bind(2, int64_t{id}).run()) return s.dbms_error();
+      if (sqlite3_changes(s.database.get()) == 0) return GXE_METADATA_NOT_FOUND;
+      statement.reset();
+    }
+    return GXE_SUCCESS;
+  }));
+}
+
+// A clause must be one by itself: "1) OR (1" would reach beyond its own table.
+bool is_clause(Session& s, const std::string& where) {
+  return s.database.prepare(std::string(kSelect) + " WHERE " + where).ok();
+}
+
+GX_METADATAINFO read_row(const Statement& row) {
+  GX_METADATAINFO entry{};
+  memcpy(entry.tag, "MtD", 4);
+  entry.record_id = static_cast<int32_t>(row.number(0));
+  put(entry.object_name, row.text(1));
+  entry.object_type = static_cast<int32_t>(row.number(3));
+  put(entry.class_name, row.text(4));
+  put(entry.property, row.text(5));
+  put(entry.value, row.text(6));
+  put(entry.description, row.text(7));
+  entry.date = static_cast<uint32_t>(row.number(8));
+  return entry;
+}
+
+void answer_list(Session& s, Statement& row) {
+  if (!row.ok()) return s.answer(s.dbms_error());
+  std::vector<GX_METADATAINFO> entries;
+  while (row.step()) entries.push_back(read_row(row));
+  if (row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
+  const auto count = static_cast<int32_t>(entries.size());
+  s.answer(GXE_SUCCESS, count);
+  if (count && !s.is_lost()) s.check(CH_write_metadata_list(s.channel(), entries.data(), count));
+}
+
+bool has_entries(Session& s) {
+  return s.database.prepare("SELECT 1 FROM kob_metadata").ok();
+}
+
+}  // namespace
+
+void add_table_metadata(Session& s) {
+  add(s, read_table(s));
+}
+void alter_table_metadata(Session& s) {
+  alter(s, read_table(s));
+}
+void delete_table_metadata(Session& s) {
+  remove(s, read_table(s));
+}
+void add_instance_metadata(Session& s) {
+  add(s, {});
+}
+void alter_instance_metadata(Session& s) {
+  alter(s, {});
+}
+void delete_instance_metadata(Session& s) {
+  remove(s, {});
+}
+
+void delete_table_metadata_where(Session& s) {
+  const Object object = read_table(s);
+  std::string where = to_utf8(s.read_dynamic_text());
+  if (where.empty()) where = "1";
+  s.answer(s.whole([&]() -> int32_t {
+    if (int32_t status = check(s, object)) return status;
+    if (!is_clause(s, where)) return s.dbms_error();
+    Statement statement = s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +
+                                             " AND record_id IN (SELECT record_id FROM (" +
+                                             kSelect + ") WHERE (" + where + "\n))");
+    if (!statement.ok() || !statement.bind(1, object.table).run()) return s.dbms_error();
+    return GXE_SUCCESS;
+  }));
+}
+
+void list_table_metadata(Session& s) {
+  const Object object = read_table(s);
+  if (!exists(s, object.table)) return s.answer(GXE_TABLE_NOT_FOUND);
+  if (!has_entries(s)) return s.answer(GXE_SUCCESS, int32_t{0});
+  Statement row = s.database.prepare(std::string(kSelect) +
+                                     " WHERE object_type <> 4 AND object_name = ? ORDER BY 1");
+  answer_list(s, row.bind(1, object.table));
+}
+
+void get_metadata_by_id(Session& s) {
+  const int64_t id = s.read<int32_t>();
+  Statement row = s.database.prepare(std::string(kSelect) + " WHERE record_id = ?");
+  if (!row.ok() || !row.bind(1, id).step()) return s.answer(GXE_METADATA_NOT_FOUND);
+  const GX_METADATAINFO entry = read_row(row);
+  s.answer(GXE_SUCCESS);
+  if (!s.is_lost()) s.check(CH_write_metadata(s.channel(), &entry));
+}
+
+void list_metadata(Session& s) {
+  const std::string where = to_utf8(s.read_dynamic_text());
+  if (!has_entries(s)) return s.answer(GXE_SUCCESS, int32_t{0});
+  Statement row = s.database.prepare(kSelect + (where.empty() ? "" : " WHERE " + where));
+  answer_list(s, row);
+}
+
+}  // namespace kob::sqlite

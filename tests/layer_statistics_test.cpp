@@ -1,0 +1,80 @@
+// What is counted in a layer and in the extents of a question.
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class LayerStatistics : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), 0);
+    GX_COORDREF* coordref = nullptr;
+    ASSERT_EQ(GX_coordref_create(&coordref), 0);
+    ASSERT_EQ(GX_coordref_set_xy(coordref, -400, -400, 1000), 0);
+    GX_LAYERINFO layer{};
+    memcpy(layer.tag, "LaY", 4);
+    layer.eflags = GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK | GX_AREA_TYPE_MASK;
+    std::u16string_view(u"t").copy(layer.table, 159);
+    std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+    layer.coordref = coordref;
+    ASSERT_EQ(GX_layer_create(handle_, &layer, 0, 0), 0);
+    const char* columns[] = {"shape"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), 0);
+    for (const char* text : {"POINT (0 0)", "POINT (8 8)", "POLYGON ((0 0, 2 0, 2 2, 0 2, 0 0))"}) {
+      GX_SHAPE* shape = nullptr;
+      ASSERT_EQ(GX_shape_create(coordref, &shape), 0);
+      ASSERT_EQ(GX_shape_generate_from_text(text, shape), 0);
+      ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape), 0);
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+      GX_shape_free(shape);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    GX_coordref_free(coordref);
+  }
+};
+
+TEST_F(LayerStatistics, TellShapesByKindAndSize) {
+  GX_LAYER_STATS stats{};
+  ASSERT_EQ(GX_layer_get_statistics64(handle_, "t", "shape", &stats), 0);
+  EXPECT_EQ(stats.POINTs, 2);
+  EXPECT_EQ(stats.AREAs, 1);
+  EXPECT_EQ(stats.TotalFeatures, 3);
+  EXPECT_EQ(stats.minFid, 1);
+  EXPECT_EQ(stats.maxFid, 3);
+  EXPECT_EQ(stats.maxPoints, 5);
+  EXPECT_NEAR(stats.averageArea, 4, 1e-9);
+  EXPECT_NEAR(stats.maxLength, 8, 1e-9);
+  EXPECT_EQ(stats.bounds.maxx, 8);
+  EXPECT_EQ(GX_layer_get_statistics64(handle_, "t", "other", &stats), GXE_LAYER_NOT_FOUND);
+}
+
+TEST_F(LayerStatistics, CountEachShapeOnceInEachLevelOfCells) {
+  GX_EXTENT_STATS_QUERY* question = nullptr;
+  ASSERT_EQ(GX_extent_stats_query_create(&question), 0);
+  ASSERT_EQ(GX_extent_stats_query_set_connection(question, handle_), 0);
+  GX_EXTENT_STATS* found = nullptr;
+  int32_t count = 0;
+  EXPECT_EQ(GX_extent_stats_query_execute64(question, &count, &found), GXE_LAYER_NOT_FOUND);
+  const char* tables[] = {"t"};
+  ASSERT_EQ(GX_extent_stats_query_set_tables(question, 1, tables), 0);
+  const GX_ENVELOPE extent = {0, 0, 8, 8};
+  EXPECT_EQ(GX_extent_stats_query_set_search_extent(question, &extent, 11), GXE_INVALID_PARAMETER);
+  ASSERT_EQ(GX_extent_stats_query_set_search_extent(question, &extent, 1), 0);
+  ASSERT_EQ(GX_extent_stats_query_set_estimation_method(question, 2), 0);
+  ASSERT_EQ(GX_extent_stats_query_execute64(question, &count, &found), 0);
+  ASSERT_EQ(count, 3);
+  EXPECT_EQ(found[0].nFeatures, 3);
+  EXPECT_EQ(found[0].totalPoints, 7);
+  EXPECT_EQ(found[1].nFeatures, 2);
+  EXPECT_EQ(found[1].envelope.maxx, 4);
+  EXPECT_EQ(found[2].nFeatures, 1);
+  EXPECT_EQ(found[2].envelope.minx, 4);
+  GX_extent_stats_free64(found);
+  GX_extent_stats_query_free(question);
+}
+
+}  // namespace

@@ -1,0 +1,170 @@
+// Log files from end to end.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using Ids = std::vector<int64_t>;
+
+class Logs : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(run("CREATE TABLE city (id INTEGER PRIMARY KEY, n integer)"), 0);
+    ASSERT_EQ(run("INSERT INTO city VALUES (1, 10), (2, 20), (3, 30), (4, 40), (5, 50)"), 0);
+  }
+  int32_t open(const char* name, int32_t mode, int32_t type = GX_LOGFILE_TEMPORARY) {
+    char table[420] = "city";
+    int32_t log = 0;
+    EXPECT_EQ(GX_log_open(handle_, name, table, mode, type, &log), 0) << name;
+    EXPECT_STREQ(table, "city");
+    return log;
+  }
+  int32_t make(const char* name, const Ids& ids, int32_t type = GX_LOGFILE_TEMPORARY) {
+    const int32_t log = open(name, GX_LOGFILE_WRITE, type);
+    EXPECT_EQ(GX_log_add_id_list64(handle_, log, static_cast<int64_t>(ids.size()), ids.data()), 0);
+    return log;
+  }
+  Ids read(const char* name) {
+    const int32_t log = open(name, GX_LOGFILE_READ);
+    Ids all;
+    int32_t status = 0;
+    while (!status) {
+      int64_t buffer[2], count = 0;
+      status = GX_log_get_id_list64(handle_, log, 2, &count, buffer);
+      all.insert(all.end(), buffer, buffer + count);
+    }
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    EXPECT_EQ(GX_log_close(handle_, log), 0);
+    EXPECT_EQ(GX_log_close(handle_, log), GXE_LOGFILE_NOT_OPEN);
+    return all;
+  }
+  Ids column() {
+    Ids all;
+    int32_t n = 0;
+    while (GX_stream_fetch(stream_) == 0 && GX_stream_get_integer(stream_, 1, &n) == 0)
+      all.push_back(n);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return all;
+  }
+};
+
+TEST_F(Logs, AreCombined) {
+  make("a", {5, 3, 1, 3});
+  make("b", {3, 4}, GX_LOGFILE_PERSISTENT);
+  EXPECT_EQ(read("a"), (Ids{5, 3, 1}));
+  const struct {
+    int32_t operation;
+    Ids result;
+  } cases[] = {{GX_LOGFILE_UNION, {1, 3, 4, 5}},
+               {GX_LOGFILE_INTERSECTION, {3}},
+               {GX_LOGFILE_DIFFERENCE, {1, 5}},
+               {GX_LOGFILE_SYMMETRICAL_DIFFERENCE, {1, 4, 5}}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(GX_log_combine(handle_, "a", "b", "ab", c.operation),
+              static_cast<int32_t>(c.result.size()));
+    EXPECT_EQ(GX_log_sort(handle_, "ab"), static_cast<int32_t>(c.result.size()));
+    EXPECT_EQ(read("ab"), c.result);
+  }
+  EXPECT_EQ(GX_log_combine(handle_, "a", "b", "a", GX_LOGFILE_UNION), 4);
+  EXPECT_EQ(GX_log_combine(handle_, "a", "none", "ab", GX_LOGFILE_UNION), GXE_LOGFILE_NOT_FOUND);
+  EXPECT_EQ(GX_log_sort(handle_, "none"), GXE_LOGFILE_NOT_FOUND);
+}
+
+TEST_F(Logs, LiveAsLongAsTheirKindSays) {
+  make("short", {1});
+  make("long", {2}, GX_LOGFILE_PERSISTENT);
+  make("kept", {3});
+  EXPECT_EQ(GX_log_set_type(handle_, "kept", GX_LOGFILE_PERSISTENT), 0);
+  EXPECT_EQ(GX_log_copy(handle_, "long", "copy"), 0);
+  EXPECT_EQ(GX_log_copy(handle_, "long", "copy"), GXE_LOGFILE_EXISTS);
+  EXPECT_EQ(GX_log_delete(handle_, "copy"), 0);
+  TearDown();
+  Store::SetUp();
+  char table[420] = "";
+  int32_t log = 0;
+  EXPECT_EQ(GX_log_open(handle_, "short", table, GX_LOGFILE_READ, 1, &log), GXE_LOGFILE_NOT_FOUND);
+  EXPECT_EQ(read("long"), Ids{2});
+  EXPECT_EQ(read("kept"), Ids{3});
+  GX_LOGINFO** list = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_log_get_by_table(handle_, nullptr, "city", &list, &count), 0);
+  EXPECT_EQ(count, 2);
+  GX_loginfo_free_list(list, count);
+  ASSERT_EQ(run("DROP TABLE city"), 0);
+  ASSERT_EQ(GX_log_get_by_owner(handle_, nullptr, &list, &count), 0);
+  EXPECT_EQ(count, 0);
+}
+
+TEST_F(Logs, ChooseTheRowsOfQueriesDeletesAndUpdates) {
+  const int32_t log = make("some", {2, 4, 5});
+  WChar n[] = u"n", table[] = u"city", where[] = u"n > 20";
+  const WChar* columns[] = {n};
+  WChar* tables[] = {table};
+  GX_SQL_CONSTRUCT construct{};
+  construct.num_tables = 1;
+  construct.tables = tables;
+  construct.where = where;
+  ASSERT_EQ(GX_stream_query_logfileW(stream_, u"some", 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(column(), (Ids{40, 50}));
+
+  ASSERT_EQ(GX_stream_delete_table_by_logfile(stream_, log, u"city", u"n = 50 OR n = 10"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_stream_update_table_by_logfile(stream_, log, u"city", 1, columns, nullptr), 0);
+  const int32_t zero = 0;
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &zero), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n FROM city ORDER BY id"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(column(), (Ids{10, 0, 30, 0}));
+}
+
+TEST_F(Logs, TakeTheRowsOfAResult) {
+  const int32_t log = open("result", GX_LOGFILE_WRITE);
+  WChar n[] = u"n", table[] = u"city", where[] = u"n > 20";
+  const WChar* columns[] = {n};
+  WChar* tables[] = {table};
+  GX_SQL_CONSTRUCT construct{};
+  construct.num_tables = 1;
+  construct.tables = tables;
+  construct.where = where;
+  ASSERT_EQ(GX_stream_queryW(stream_, 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(column(), (Ids{30, 40, 50}));
+  EXPECT_EQ(read("result"), (Ids{3, 4, 5}));
+}
+
+TEST_F(Logs, HoldUuids) {
+  GX_LOGINFO* info = nullptr;
+  ASSERT_EQ(GX_loginfo_create(&info), 0);
+  ASSERT_EQ(GX_loginfo_set_name(info, "uuids"), 0);
+  EXPECT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_UUID_COLUMN, "city", ""),
+            GXE_INVALID_PARAMETER);
+  ASSERT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_UUID_COLUMN, "city", "uuid"), 0);
+  ASSERT_EQ(GX_log_create(handle_, info), 0);
+  EXPECT_EQ(GX_log_create(handle_, info), GXE_LOGFILE_EXISTS);
+  int32_t log = 0, count = 0;
+  ASSERT_EQ(GX_log_open_log(handle_, info, GX_LOGFILE_WRITE, &log), 0);
+  const WChar* uuids[] = {u"{B}", u"{A}", u"{C}"};
+  ASSERT_EQ(GX_log_add_uuid_list(handle_, log, 3, uuids), 0);
+  ASSERT_EQ(GX_log_delete_uuid_list(handle_, log, 1, uuids + 1), 0);
+  WChar** found = nullptr;
+  ASSERT_EQ(GX_log_get_uuid_list(handle_, log, &count, &found), 0);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(std::u16string(found[0]), u"{B}");
+  EXPECT_EQ(std::u16string(found[1]), u"{C}");
+  free(found);
+  EXPECT_EQ(GX_log_count_ids(handle_, info), 2);
+  GX_loginfo_free(info);
+}
+
+}  // namespace
