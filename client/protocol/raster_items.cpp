@@ -23,46 +23,6 @@ constexpr Since kBandObjects{101011, 89309};
 constexpr size_t kWithoutObjects = offsetof(GX_RASBANDINFO, geodata_transform);
 static_assert(kWithoutObjects == 288);
 
-// Fields that are items by themselves.
-class Items : public FieldsBase<Items> {
- public:
-  Items(CHANLSYS* channel, bool reading) : channel_(channel), reading_(reading) {}
-  bool reading() const { return reading_; }
-  void number(int32_t& x) {
-    check(reading_ ? CH_read_long(channel_, &x) : CH_write_long(channel_, x));
-  }
-  void number(double& x) {
-    check(reading_ ? CH_read_lfloat(channel_, &x) : CH_write_lfloat(channel_, x));
-  }
-  void bytes(void* x, size_t size) {
-    if (!ok() || size == 0) return;
-    const auto count = static_cast<uint32_t>(size);
-    check(reading_ ? CH_read_block(channel_, x, count) : CH_write_block(channel_, x, count));
-  }
-
- private:
-  void check(int32_t status) {
-    if (status != GXE_SUCCESS) fail(GXE_NETWORK_IO);
-  }
-  CHANLSYS* channel_;
-  const bool reading_;
-};
-
-// What failed in the middle leaves the peer waiting for the rest.
-template <class Work>
-int32_t whole(CHANLSYS* channel, Work&& work) {
-  int32_t status;
-  try {
-    status = work();
-  } catch (const std::bad_alloc&) {
-    status = kNoMemory;
-  } catch (int code) {
-    status = code == MemBuffer::kNoMemory ? kNoMemory : int32_t{GXE_NETWORK_IO};
-  }
-  if (status != GXE_SUCCESS) close_link(channel);
-  return status;
-}
-
 // --- The objects behind a band ------------------------------------------------------------------
 
 // A record whose pointers say which objects follow it.
@@ -107,13 +67,6 @@ int32_t read_objects(CHANLSYS* channel, const GX_RASBANDINFO& marks, GX_RASBANDI
 }
 
 // --- Bands --------------------------------------------------------------------------------------
-
-template <class Object>
-void code_mark(XdrFields& f, Object*& object) {
-  int32_t mark = object != nullptr;
-  f(mark);
-  if (f.reading()) object = reinterpret_cast<Object*>(intptr_t{mark != 0});
-}
 
 void code_band(XdrFields& f, GX_RASBANDINFO& band, bool with_objects) {
   code_band_numbers(f, band);

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "client/protocol/fields.h"
+#include "client/protocol/primitives.h"
 #include "raster/data/attributes.h"
 #include "raster/data/statistics.h"
 
@@ -19,6 +20,13 @@ void code_band_numbers(Fields& f, GX_RASBANDINFO& band) {
          band.band_flags, band.band_types, band.band_width, band.band_height, band.tile_width,
          band.tile_height, band.block_origin_x, band.block_origin_y, band.raster_id, band.column_id,
          band.envelope);
+}
+
+template <class Fields>
+void code_raster_numbers(Fields& f, GX_RASTERATTR& r) {
+  f.each(r.input_mode, r.mosaic_mode, r.raster_id, r.tile_width, r.tile_height, r.band_width,
+         r.band_height, r.num_bands, r.pixel_type, r.compression, r.max_level, r.colormap_length,
+         r.extent, r.flags, r.max_level_set, r.set_null_data, r.interpolation);
 }
 
 // The flat form of a value whose bytes the peer waits for.
@@ -55,6 +63,21 @@ void code_doubles(Fields& f, double* values, int32_t count) {
   for (int32_t i = 0; i < count && f.ok(); ++i) f(values[i]);
 }
 
+// How the server is to find them.
+template <class Fields>
+void put_request(Fields& f, GxStatistics& statistics) {
+  int32_t function = statistics.getBinType(), bins = statistics.getNumBins();
+  if (function == GxStatistics::BinFunction_AUTO) bins = 0;  // a length would stand there
+  int32_t ignored = statistics.getNumIgnoreValues();
+  f.each(function, bins);
+  if (function == GxStatistics::BinFunction_EXPLICIT && bins >= 2) {
+    double* edges = statistics.getBinTable();
+    code_doubles(f, edges ? edges : statistics.allocBinTable(), bins - 1);
+  }
+  f(ignored);
+  code_doubles(f, statistics.getIgnoreValues(), ignored);
+}
+
 template <class Fields>
 void put_statistics(Fields& f, const GX_RASBANDINFO& band) {
   constexpr int32_t kSetByApplication = 4;
@@ -66,16 +89,7 @@ void put_statistics(Fields& f, const GX_RASBANDINFO& band) {
     if (object) put_object(f, *object);
     return;
   }
-  int32_t function = statistics.getBinType(), bins = statistics.getNumBins();
-  if (function == GxStatistics::BinFunction_AUTO) bins = 0;  // a length would stand there
-  int32_t ignored = statistics.getNumIgnoreValues();
-  f.each(function, bins);
-  if (function == GxStatistics::BinFunction_EXPLICIT && bins >= 2) {
-    double* edges = statistics.getBinTable();
-    code_doubles(f, edges ? edges : statistics.allocBinTable(), bins - 1);
-  }
-  f(ignored);
-  code_doubles(f, statistics.getIgnoreValues(), ignored);
+  put_request(f, statistics);
 }
 
 // --- Read. `most` is what the bytes of an object can't exceed ---
@@ -145,6 +159,56 @@ void get_statistics(Fields& f, GX_RASBANDINFO& band, bool is_client, int64_t mos
   if (first != 1 || second <= 0) return get_request(f, band, first, second, most);
   get_bytes(f, band.statistics, second, most);
   if (f.ok() && is_client && !band.statistics->deserialize()) f.fail(kBadValue);
+}
+
+// --- Items ---
+
+// Fields that are items by themselves.
+class Items : public FieldsBase<Items> {
+ public:
+  Items(CHANLSYS* channel, bool reading) : channel_(channel), reading_(reading) {}
+  bool reading() const { return reading_; }
+  void number(int32_t& x) {
+    check(reading_ ? CH_read_long(channel_, &x) : CH_write_long(channel_, x));
+  }
+  void number(double& x) {
+    check(reading_ ? CH_read_lfloat(channel_, &x) : CH_write_lfloat(channel_, x));
+  }
+  void bytes(void* x, size_t size) {
+    if (!ok() || size == 0) return;
+    const auto count = static_cast<uint32_t>(size);
+    check(reading_ ? CH_read_block(channel_, x, count) : CH_write_block(channel_, x, count));
+  }
+
+ private:
+  void check(int32_t status) {
+    if (status != GXE_SUCCESS) fail(GXE_NETWORK_IO);
+  }
+  CHANLSYS* channel_;
+  const bool reading_;
+};
+
+// What failed in the middle leaves the peer waiting for the rest.
+template <class Work>
+int32_t whole(CHANLSYS* channel, Work&& work) {
+  int32_t status;
+  try {
+    status = work();
+  } catch (const std::bad_alloc&) {
+    status = kNoMemory;
+  } catch (int code) {
+    status = code == MemBuffer::kNoMemory ? kNoMemory : int32_t{GXE_NETWORK_IO};
+  }
+  if (status != GXE_SUCCESS) close_link(channel);
+  return status;
+}
+
+// Within XDR only that an object follows; the reader gets a pointer that leads nowhere.
+template <class Object>
+void code_mark(XdrFields& f, Object*& object) {
+  int32_t mark = object != nullptr;
+  f(mark);
+  if (f.reading()) object = reinterpret_cast<Object*>(intptr_t{mark != 0});
 }
 
 }  // namespace kob::raster_objects

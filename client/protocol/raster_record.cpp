@@ -2,6 +2,7 @@
 
 #include "client/base/system/error_log.h"
 #include "client/protocol/coordref_record.h"
+#include "client/protocol/raster_objects.h"
 #include "platform/shape/tq.h"
 
 using namespace kob;
@@ -78,9 +79,7 @@ struct RasterAttr {
   }
 
   static void fields(XdrFields& f, Record& r, Layout layout) {
-    f.each(r.input_mode, r.mosaic_mode, r.raster_id, r.tile_width, r.tile_height, r.band_width,
-           r.band_height, r.num_bands, r.pixel_type, r.compression, r.max_level, r.colormap_length,
-           r.extent, r.flags, r.max_level_set, r.set_null_data, r.interpolation);
+    raster_objects::code_raster_numbers(f, r);
     if (layout == k82) return;
     f.each(r.import_mode, r.block_origin_x, r.block_origin_y);
     if (layout == k93) return;

@@ -24,6 +24,12 @@ namespace kob {
 // The same for one.
 GX_CLASS int32_t write_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 GX_CLASS int32_t read_band(CHANLSYS* channel, GX_RASBANDINFO& band);
+
+// A raster that is stored, with its objects where the peer takes them. Those that the reader gets
+// are its own; its record owned nothing before. Only whether the sender has callbacks comes along.
+int32_t write_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);
+int32_t write_old_attributes(CHANLSYS* channel, const GX_RASTERATTR& raster);  // for before 10.1
+int32_t read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);
 }  // namespace kob
 
 // The reader makes the constraint, to be given back with GXS_rasconstraint_free.
