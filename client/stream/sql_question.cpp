@@ -6,16 +6,14 @@
 #include "client/trace/traced.h"
 
 namespace kob {
-namespace {
-
-int32_t read_text(GX_STREAM* stream, Text* text) {
+int32_t read_text(GX_STREAM* stream, int16_t column, Text* text) {
   WChar* read = nullptr;
-  const int32_t status = GX_stream_get_dynamic_string(stream, 1, &read);
+  const int32_t status = GX_stream_get_dynamic_string(stream, column, &read);
   if (status == GXE_WRONG_COLUMN_TYPE) {
-    GX_COLUMN_DEF column{};
-    if (int32_t failed = GX_stream_describe_columnW(stream, 1, &column)) return failed;
-    std::vector<WChar> wide(static_cast<size_t>(std::max(column.size, 0)) + 1);
-    if (int32_t failed = GX_stream_get_nstring(stream, 1, wide.data())) return failed;
+    GX_COLUMN_DEF definition{};
+    if (int32_t failed = GX_stream_describe_columnW(stream, column, &definition)) return failed;
+    std::vector<WChar> wide(static_cast<size_t>(std::max(definition.size, 0)) + 1);
+    if (int32_t failed = GX_stream_get_nstring(stream, column, wide.data())) return failed;
     *text = wide.data();
     return GXE_SUCCESS;
   }
@@ -24,7 +22,11 @@ int32_t read_text(GX_STREAM* stream, Text* text) {
   return status;
 }
 
-}  // namespace
+void keep_error(Request& r, GX_STREAM* stream) {
+  if (!stream) return;
+  const auto error = std::make_unique<GX_ERROR>();
+  if (!GX_stream_get_ext_errorW(stream, error.get())) r.connection().error = *error;
+}
 
 int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* stream) {
   GX_STREAM* made = nullptr;
@@ -40,11 +42,8 @@ int32_t ask_text(Request& r, const WChar* statement, Text* answer) {
   answer->clear();
   int32_t status = run_question(r.handle(), statement, &stream);
   if (!status) status = GX_stream_fetch(stream.get());
-  if (!status) status = read_text(stream.get(), answer);
-  if (status && stream) {
-    const auto error = std::make_unique<GX_ERROR>();
-    if (!GX_stream_get_ext_errorW(stream.get(), error.get())) r.connection().error = *error;
-  }
+  if (!status) status = read_text(stream.get(), 1, answer);
+  if (status) keep_error(r, stream.get());
   return status;
 }
 

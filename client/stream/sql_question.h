@@ -22,6 +22,12 @@ int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* s
 // within a request: what the DBMS says of a failure goes into the connection's error record.
 int32_t ask_text(Request& r, const WChar* statement, Text* answer);
 
+// A column of the current row, of either kind of text.
+int32_t read_text(GX_STREAM* stream, int16_t column, Text* text);
+// What the DBMS said of the stream's last failure, into the connection's error record. Within a
+// request. Null is a stream that never was.
+void keep_error(Request& r, GX_STREAM* stream);
+
 }  // namespace kob
 
 // For programs of the product: a new text, or null when there is no row. The connection's error

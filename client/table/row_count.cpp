@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/names.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"

@@ -31,6 +31,14 @@ int32_t set_text(Record* record, WChar (Record::*field)[N], const WChar* text, s
   return put(record->*field, view(text));
 }
 
+// Of a field that is longer than the room that callers have.
+template <size_t N, class Record, size_t M>
+int32_t get_text(const Record* record, WChar (Record::*field)[M], WChar* text) {
+  if (int32_t status = record::check(record)) return status;
+  if (!text) return GXE_NULL_POINTER;
+  return put({text, N}, view(record->*field).substr(0, N - 1));
+}
+
 // "owner.name" into a buffer of N units.
 template <size_t N>
 int32_t put_qualified(WChar* text, TextView owner, TextView name) {

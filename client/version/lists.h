@@ -7,13 +7,21 @@
 
 namespace kob {
 
+// Takes a list off the channel that there is no memory for, so that the connection stays usable.
+template <class Record>
+int32_t skip_records(CHANLSYS* channel) {
+  uint32_t count = 0;
+  if (!channel->end || CH_read_ulong(channel, &count)) return GXE_FAILED;
+  for (; count; --count)
+    if (!channel->end->drop(sizeof(Record))) return GXE_FAILED;
+  return GXE_SUCCESS;
+}
+
 template <class Record>
 struct RecordReader {
-  int32_t (*read_list)(CHANLSYS*, Record*, int32_t*);
-  int32_t (*read_one)(CHANLSYS*, Record*);
+  int32_t (*read)(CHANLSYS*, Record*, int32_t*);
   void (*initialize)(Record*);
-  // For lists that are more than their records one after the other: takes one off the channel.
-  int32_t (*skip_list)(CHANLSYS*) = nullptr;
+  int32_t (*skip)(CHANLSYS*) = skip_records<Record>;
   void (*free_contents)(Record*) = nullptr;  // what the reader gave each record
 };
 
@@ -27,15 +35,10 @@ int32_t get_records(Request& r, const RecordReader<Record>& reader, Record*** re
   if (int32_t status = r.call(command, parts..., out(&size))) return status;
   if (size < 1) return GXE_SUCCESS;
   auto list = make_record_list<Record>(size);
-  if (!list) {
-    if (reader.skip_list) return reader.skip_list(r.channel()) ? GXE_NETWORK_IO : GXE_OUT_OF_MEMORY;
-    Record scratch{};
-    return receive_records(r.channel(), list.get(), size, reader.read_list, reader.read_one,
-                           &scratch);
-  }
+  if (!list) return reader.skip(r.channel()) ? GXE_NETWORK_IO : GXE_OUT_OF_MEMORY;
   for (int32_t i = 0; i < size; ++i) reader.initialize(list.get()[i]);
   int32_t got = size;
-  const int32_t status = reader.read_list(r.channel(), *list.get(), &got);
+  const int32_t status = reader.read(r.channel(), *list.get(), &got);
   if (status == kNoMemory) return GXE_OUT_OF_MEMORY;
   // The count comes twice, and the callers free by the first.
   if (status || got != size) {

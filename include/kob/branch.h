@@ -2,6 +2,7 @@
 #ifndef KOB_BRANCH_H
 #define KOB_BRANCH_H
 
+#include "kob/registration.h"
 #include "kob/types.h"
 
 typedef struct GX_BRANCHINFO {
@@ -41,5 +42,103 @@ typedef struct GX_ARCHIVEINFO {
   int64_t flags;
   int64_t start_time; /* seconds since 1970 */
 } GX_ARCHIVEINFO;
+
+/* Free ignores what is no live record; duplicate copies onto one. */
+GX_API int32_t GX_branchinfo_create(GX_BRANCHINFO** branch);
+GX_API int32_t GX_branchinfo_duplicate(const GX_BRANCHINFO* src_branch, GX_BRANCHINFO* tgt_branch);
+GX_API void GX_branchinfo_free(GX_BRANCHINFO* branch);
+
+/* Access is 0 public, 1 protected, 2 private. The default branch has the id 0. */
+GX_API int32_t GX_branchinfo_get_access(const GX_BRANCHINFO* branch, int32_t* access);
+GX_API int32_t GX_branchinfo_set_access(GX_BRANCHINFO* branch, int32_t access);
+GX_API int32_t GX_branchinfo_get_id(const GX_BRANCHINFO* branch, int32_t* id);
+/* Buffers: "owner.name" 320, description 65, service 513, GUID 40. Name and owner are set each by
+ * itself. */
+GX_API int32_t GX_branchinfo_get_name(const GX_BRANCHINFO* branch, WChar* name);
+GX_API int32_t GX_branchinfo_set_name(GX_BRANCHINFO* branch, const WChar* name);
+GX_API int32_t GX_branchinfo_set_owner(GX_BRANCHINFO* branch, const WChar* owner);
+GX_API int32_t GX_branchinfo_get_description(const GX_BRANCHINFO* branch, WChar* description);
+GX_API int32_t GX_branchinfo_set_description(GX_BRANCHINFO* branch, const WChar* description);
+GX_API int32_t GX_branchinfo_get_service_name(const GX_BRANCHINFO* branch, WChar* service_name);
+GX_API int32_t GX_branchinfo_set_service_name(GX_BRANCHINFO* branch, const WChar* service_name);
+GX_API int32_t GX_branchinfo_get_branch_guid(const GX_BRANCHINFO* branch, WChar* branch_guid);
+/* From 0 to 15. */
+GX_API int32_t GX_branchinfo_get_mvlflag(const GX_BRANCHINFO* branch, uint8_t* mvlflag);
+GX_API int32_t GX_branchinfo_set_mvlflag(GX_BRANCHINFO* branch, uint8_t mvlflag);
+GX_API int32_t GX_branchinfo_get_creation_time(const GX_BRANCHINFO* branch, double* created_time);
+GX_API int32_t GX_branchinfo_get_ancestor_moment(const GX_BRANCHINFO* branch,
+                                                 double* ancestor_moment);
+GX_API int32_t GX_branchinfo_get_previous_ancestor_moment(const GX_BRANCHINFO* branch,
+                                                          double* previous_ancestor_moment);
+GX_API int32_t GX_branchinfo_get_branch_moment(const GX_BRANCHINFO* branch, double* branch_moment);
+GX_API int32_t GX_branchinfo_get_last_reconcile_moment(const GX_BRANCHINFO* branch,
+                                                       double* reconcile_moment);
+GX_API int32_t GX_branchinfo_get_validation_moment(const GX_BRANCHINFO* branch,
+                                                   double* validation_moment);
+/* 1 or 0; 0 also for what is no live record. */
+GX_API int32_t GX_branchinfo_has_mvlflag(const GX_BRANCHINFO* branch);
+GX_API int32_t GX_branchinfo_is_hidden(const GX_BRANCHINFO* branch);
+GX_API int32_t GX_branchinfo_is_replica(const GX_BRANCHINFO* branch);
+GX_API int32_t GX_branchinfo_set_hidden(GX_BRANCHINFO* branch, int32_t is_hidden);
+GX_API int32_t GX_branchinfo_set_replica(GX_BRANCHINFO* branch, int32_t is_replica);
+
+/*
+ * Branches of a database. What changes one takes its whole record, as it was read last: a new
+ * moment may not lie before those in it. Records to fill are live ones.
+ */
+GX_API int32_t GX_branch_create(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                GX_BRANCHINFO* result_branch);
+GX_API int32_t GX_branch_alter(GX_CONNECTION* handle, const GX_BRANCHINFO* branch);
+GX_API int32_t GX_branch_delete(GX_CONNECTION* handle, const GX_BRANCHINFO* branch);
+/* The record keeps its old name, but gets the new owner. */
+GX_API int32_t GX_branch_rename(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                const WChar* new_name);
+GX_API int32_t GX_branch_change_owner(GX_CONNECTION* handle, GX_BRANCHINFO* branch,
+                                      const WChar* new_owner);
+GX_API int32_t GX_branch_change_moment(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                       double moment);
+GX_API int32_t GX_branch_reconcile(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                   double reconcile_moment);
+GX_API int32_t GX_branch_delete_forward_edits(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                              double delete_moment);
+GX_API int32_t GX_branch_post_rows(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                   const GX_TABLE_ROWID* table_rowid_list, int64_t count,
+                                   double post_moment);
+GX_API int32_t GX_branch_trim(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                              double trim_moment);
+GX_API int32_t GX_branch_synchronize(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                     double branch_moment, double ancestor_moment,
+                                     int16_t is_reconcile);
+GX_API int32_t GX_branch_set_validation_moment(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                               double validation_moment);
+GX_API int32_t GX_branch_update_ancestor_moment(GX_CONNECTION* handle, GX_BRANCHINFO* branch,
+                                                double ancestor_moment);
+GX_API int32_t GX_branch_get_info(GX_CONNECTION* handle, const WChar* branch_name,
+                                  const WChar* service_name, GX_BRANCHINFO* branch);
+GX_API int32_t GX_branch_get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_BRANCHINFO* branch);
+/* Those that a condition on the server's table chooses, or all. None leaves the list as it was. */
+GX_API int32_t GX_branch_get_info_list(GX_CONNECTION* handle, const WChar* where_clause,
+                                       GX_BRANCHINFO*** branch_list, int32_t* count);
+GX_API void GX_branch_free_info_list(int32_t count, GX_BRANCHINFO** branch_list);
+/* GXE_NULL_VALUE for a branch without edits, GXE_DBMS_UNSUPPORTED where there are no branches. */
+GX_API int32_t GX_branch_get_last_edit_moment(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
+                                              double* last_edit_moment);
+
+/*
+ * In which branch a connection edits, as of when and as whom: for
+ * GX_connection_set_branch_session_info. User name and realm have at most 255 units together, with
+ * one between them.
+ */
+GX_API int32_t GX_branchsession_create(GX_BRANCHSESSION** session);
+GX_API void GX_branchsession_free(GX_BRANCHSESSION* session);
+GX_API int32_t GX_branchsession_get_edit_moment(const GX_BRANCHSESSION* session,
+                                                double* edit_moment);
+GX_API int32_t GX_branchsession_set_branch_id(GX_BRANCHSESSION* session, int32_t branch_id);
+GX_API int32_t GX_branchsession_set_edit_moment(GX_BRANCHSESSION* session, double edit_moment);
+GX_API int32_t GX_branchsession_set_ancestor_moment(GX_BRANCHSESSION* session,
+                                                    double ancestor_moment);
+GX_API int32_t GX_branchsession_set_editing(GX_BRANCHSESSION* session, int32_t editing);
+GX_API int32_t GX_branchsession_set_user_name(GX_BRANCHSESSION* session, const WChar* user_name);
+GX_API int32_t GX_branchsession_set_realm(GX_BRANCHSESSION* session, const WChar* realm);
 
 #endif

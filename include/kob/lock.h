@@ -76,4 +76,81 @@ GX_API int32_t GX_applock_get(GX_CONNECTION* connection, int32_t type, int32_t m
 GX_API int32_t GX_applock_release(GX_CONNECTION* connection, int32_t type, int32_t mode,
                                   const WChar* guid);
 
+/* Free ignores what is no live record; duplicate copies onto one. */
+GX_API int32_t GX_lockinfo_create(GX_LOCKINFO** lockinfo);
+GX_API int32_t GX_lockinfo_duplicate(const GX_LOCKINFO* src_lock, GX_LOCKINFO* tgt_lock);
+GX_API void GX_lockinfo_free(GX_LOCKINFO* lockinfo);
+GX_API int32_t GX_lockinfo_get_lock_mode(const GX_LOCKINFO* lockinfo, int32_t* lock_mode);
+GX_API int32_t GX_lockinfo_get_lock_process_id(const GX_LOCKINFO* lockinfo,
+                                               int32_t* lock_process_id);
+GX_API int32_t GX_lockinfo_get_object_id(const GX_LOCKINFO* lockinfo, int64_t* object_id);
+GX_API int32_t GX_lockinfo_get_object_type(const GX_LOCKINFO* lockinfo, int32_t* object_type);
+GX_API int32_t GX_lockinfo_set_object_type(GX_LOCKINFO* lockinfo, int32_t object_type);
+/* These give 1 when there is nothing: no time, or an empty text. Buffers: 130, the object's name
+ * 161. */
+GX_API int32_t GX_lockinfo_get_lock_time(const GX_LOCKINFO* lockinfo, GX_TM* lock_time);
+GX_API int32_t GX_lockinfo_get_lock_ownerW(const GX_LOCKINFO* lockinfo, WChar* lock_owner);
+GX_API int32_t GX_lockinfo_get_lock_owner(const GX_LOCKINFO* lockinfo, char* lock_owner);
+GX_API int32_t GX_lockinfo_get_object_databaseW(const GX_LOCKINFO* lockinfo,
+                                                WChar* object_database);
+GX_API int32_t GX_lockinfo_get_object_database(const GX_LOCKINFO* lockinfo, char* object_database);
+GX_API int32_t GX_lockinfo_get_object_ownerW(const GX_LOCKINFO* lockinfo, WChar* object_owner);
+GX_API int32_t GX_lockinfo_get_object_owner(const GX_LOCKINFO* lockinfo, char* object_owner);
+GX_API int32_t GX_lockinfo_get_object_nameW(const GX_LOCKINFO* lockinfo, WChar* object_name);
+GX_API int32_t GX_lockinfo_get_object_name(const GX_LOCKINFO* lockinfo, char* object_name);
+GX_API int32_t GX_lockinfo_get_object_columnW(const GX_LOCKINFO* lockinfo, WChar* object_column);
+GX_API int32_t GX_lockinfo_get_object_column(const GX_LOCKINFO* lockinfo, char* object_column);
+GX_API int32_t GX_lockinfo_set_lock_ownerW(GX_LOCKINFO* lockinfo, const WChar* lock_owner);
+GX_API int32_t GX_lockinfo_set_lock_owner(GX_LOCKINFO* lockinfo, const char* lock_owner);
+GX_API int32_t GX_lockinfo_set_object_ownerW(GX_LOCKINFO* lockinfo, const WChar* object_owner);
+GX_API int32_t GX_lockinfo_set_object_owner(GX_LOCKINFO* lockinfo, const char* object_owner);
+GX_API int32_t GX_lockinfo_set_object_nameW(GX_LOCKINFO* lockinfo, const WChar* object_name);
+GX_API int32_t GX_lockinfo_set_object_name(GX_LOCKINFO* lockinfo, const char* object_name);
+
+/*
+ * All locks in a database, or those that agree with a filter in their kind of object and in the
+ * names that it has.
+ */
+GX_API int32_t GX_lockinfo_get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter,
+                                    GX_LOCKINFO*** lockinfo_list, int32_t* lockinfo_count);
+GX_API void GX_lockinfo_free_list(int32_t lockinfo_count, GX_LOCKINFO** lockinfo_list);
+
+/*
+ * Locks on objects of an application, which says by a type and a number what is meant. An example
+ * chooses what is listed; null stands for a new record. GX_objectlock_free_list frees the list.
+ */
+enum {
+  GX_OBJECTLOCK_SHARED_LOCK = 0,
+  GX_OBJECTLOCK_EXCLUSIVE_LOCK = 1,
+  GX_OBJECTLOCK_EXCLUSIVE_AUTOLOCK = 2,
+  GX_OBJECTLOCK_NO_LOCK_SET = 99
+};
+GX_API int32_t GX_objectlockinfo_create(GX_OBJECTLOCKINFO** objectlock);
+GX_API int32_t GX_objectlockinfo_duplicate(const GX_OBJECTLOCKINFO* src_objectlock,
+                                           GX_OBJECTLOCKINFO* tgt_objectlock);
+GX_API void GX_objectlockinfo_free(GX_OBJECTLOCKINFO* objectlock);
+GX_API int32_t GX_objectlockinfo_get_application_id(const GX_OBJECTLOCKINFO* objectlock,
+                                                    int32_t* application_id);
+GX_API int32_t GX_objectlockinfo_set_application_id(GX_OBJECTLOCKINFO* objectlock,
+                                                    int32_t application_id);
+GX_API int32_t GX_objectlockinfo_get_lock_mode(const GX_OBJECTLOCKINFO* objectlock,
+                                               int32_t* lock_mode);
+GX_API int32_t GX_objectlockinfo_get_object_id(const GX_OBJECTLOCKINFO* objectlock,
+                                               int32_t* object_id);
+GX_API int32_t GX_objectlockinfo_set_object_id(GX_OBJECTLOCKINFO* objectlock, int32_t object_id);
+GX_API int32_t GX_objectlockinfo_get_object_type(const GX_OBJECTLOCKINFO* objectlock,
+                                                 int32_t* object_type);
+GX_API int32_t GX_objectlockinfo_set_object_type(GX_OBJECTLOCKINFO* objectlock,
+                                                 int32_t object_type);
+/* The user, in 129 units, and the process of the server that works for him. */
+GX_API int32_t GX_objectlockinfo_get_ownerW(const GX_OBJECTLOCKINFO* objectlock, WChar* owner,
+                                            int32_t* svrpid);
+GX_API int32_t GX_objectlockinfo_get_owner(const GX_OBJECTLOCKINFO* objectlock, char* owner,
+                                           int32_t* svrpid);
+GX_API int32_t GX_objectlock_lock(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* objectlock,
+                                  int16_t lock_mode);
+GX_API int32_t GX_objectlock_free_lock(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* objectlock);
+GX_API int32_t GX_objectlock_get_list(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* example,
+                                      GX_OBJECTLOCKINFO*** lock_list, int32_t* count);
+
 #endif

@@ -182,4 +182,21 @@ GX_API int32_t GX_registration_make_single_versionW(GX_CONNECTION* handle, const
 GX_API int32_t GX_registration_make_single_version(GX_CONNECTION* handle, const char* version,
                                                    const char* table);
 
+/*
+ * How a table keeps branches: from which moment on, an OLE date or -1, and 128 bits that only the
+ * server knows. Free ignores what is no live record.
+ */
+GX_API int32_t GX_multibranchtable_create(GX_MULTIBRANCHTABLE** mbtable);
+GX_API void GX_multibranchtable_free(GX_MULTIBRANCHTABLE* mbtable);
+GX_API int32_t GX_multibranchtable_get_reg_id(const GX_MULTIBRANCHTABLE* mbtable, int32_t* reg_id);
+GX_API int32_t GX_multibranchtable_get_start_moment(const GX_MULTIBRANCHTABLE* mbtable,
+                                                    double* start_moment);
+GX_API int32_t GX_multibranchtable_get_behavior_map(const GX_MULTIBRANCHTABLE* mbtable,
+                                                    uint64_t* behavior_map);
+GX_API int32_t GX_multibranchtable_set_behavior_map(GX_MULTIBRANCHTABLE* mbtable,
+                                                    const uint64_t* behavior_map);
+GX_API int32_t GX_mbtable_alter(GX_CONNECTION* handle, const GX_MULTIBRANCHTABLE* mbtable);
+GX_API int32_t GX_mbtable_get_by_id(GX_CONNECTION* handle, int32_t id,
+                                    GX_MULTIBRANCHTABLE* mbtable);
+
 #endif

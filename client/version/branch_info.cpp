@@ -1,0 +1,87 @@
+// What a branch is.
+#include "client/version/branch_info.h"
+
+#include "client/version/accessors.h"
+
+namespace kob {
+namespace {
+
+constexpr size_t kQualifiedName = 320;
+
+int32_t create(GX_BRANCHINFO** branch) {
+  const int32_t status = record::create(branch, GXE_OUT_OF_SERVER_MEMORY);
+  if (!status) GXS_initialize_branchinfo(*branch);
+  return status;
+}
+
+int32_t get_name(const GX_BRANCHINFO* b, WChar* name) {
+  if (int32_t status = record::check(b)) return status;
+  if (!name) return GXE_NULL_POINTER;
+  // A server's names may be longer than those that can be set.
+  return put_qualified<kQualifiedName>(name, view(b->owner), view(b->name));
+}
+
+int32_t set_owner(GX_BRANCHINFO* b, const WChar* owner) {
+  const int32_t status = set_name(b, &GX_BRANCHINFO::owner, owner, 255);
+  if (!status) b->flags |= kHasOwner;
+  return status;
+}
+
+}  // namespace
+}  // namespace kob
+
+using namespace kob;
+
+void GXS_initialize_branchinfo(GX_BRANCHINFO* branch) {
+  record::set_tag(branch);
+  branch->flags |= kPublic;
+  branch->creation_time = branch->ancestor_moment = 0;
+  branch->branch_moment = branch->validation_moment = 0;
+}
+int32_t GXS_branch_info_ok(const GX_BRANCHINFO* branch) {
+  return record::check(branch);
+}
+
+KOB_CREATE(GX_BRANCHINFO, branchinfo, branch, create(branch))
+KOB_DUPLICATE(GX_BRANCHINFO, branchinfo, src_branch, tgt_branch, duplicate(src_branch, tgt_branch))
+KOB_FREE(GX_BRANCHINFO, branchinfo, branch)
+
+#define GET(name, Type, output, result) \
+  KOB_GET(GX_BRANCHINFO, branchinfo_get_##name, branch, Type, output, result)
+#define GET_FIELD(name, Type, output, field) \
+  GET(name, Type, output, record::get(branch, &GX_BRANCHINFO::field, output))
+GET(access, int32_t, access, get_access(branch, access))
+GET_FIELD(id, int32_t, id, branch_id)
+GET(name, WChar, name, get_name(branch, name))
+GET(description, WChar, description, get_text<65>(branch, &GX_BRANCHINFO::description, description))
+GET_FIELD(service_name, WChar, service_name, service_name)
+GET(branch_guid, WChar, branch_guid, get_text<40>(branch, &GX_BRANCHINFO::branch_guid, branch_guid))
+
+#define GET_MOMENT(name, output, field)                                                           \
+  int32_t GX_branchinfo_get_##name(const GX_BRANCHINFO* branch, double* output) {                 \
+    return TRACED("GX_branchinfo_get_" #name, record::get(branch, &GX_BRANCHINFO::field, output), \
+                  ADR(branch), ADR(output), OUT_AS(oledate, output));                             \
+  }
+GET_MOMENT(creation_time, created_time, creation_time)
+GET_MOMENT(ancestor_moment, ancestor_moment, ancestor_moment)
+GET_MOMENT(previous_ancestor_moment, previous_ancestor_moment, previous_ancestor_moment)
+GET_MOMENT(branch_moment, branch_moment, branch_moment)
+GET_MOMENT(last_reconcile_moment, reconcile_moment, reconcile_moment)
+GET_MOMENT(validation_moment, validation_moment, validation_moment)
+
+KOB_MVL_FLAG(GX_BRANCHINFO, branchinfo, branch)
+KOB_TEST(GX_BRANCHINFO, branchinfo_has_mvlflag, branch, has_flag(branch, kMvlBits))
+KOB_TEST(GX_BRANCHINFO, branchinfo_is_hidden, branch, has_flag(branch, kHidden))
+KOB_TEST(GX_BRANCHINFO, branchinfo_is_replica, branch, has_flag(branch, kReplica))
+
+#define SET(name, Type, value, result) \
+  KOB_SET(GX_BRANCHINFO, branchinfo_set_##name, branch, Type, value, result)
+SET(access, int32_t, access, set_access(branch, access))
+SET(hidden, int32_t, is_hidden, set_flag(branch, kHidden, is_hidden))
+SET(replica, int32_t, is_replica, set_flag(branch, kReplica, is_replica))
+SET(name, const WChar*, name, set_name(branch, &GX_BRANCHINFO::name, name, 62))
+SET(owner, const WChar*, owner, set_owner(branch, owner))
+SET(description, const WChar*, description,
+    set_text(branch, &GX_BRANCHINFO::description, description, 64))
+SET(service_name, const WChar*, service_name,
+    set_text(branch, &GX_BRANCHINFO::service_name, service_name, 512))

@@ -1,0 +1,95 @@
+/*
+ * Archives. The rows that a table had are kept in a history table, or with the table itself when
+ * there is none, with the dates from which and to which each was there.
+ */
+#ifndef KOB_ARCHIVE_H
+#define KOB_ARCHIVE_H
+
+#include "kob/branch.h"
+#include "kob/date.h"
+#include "kob/stream.h"
+
+/* Free ignores what is no live record. Buffers: tables 420, columns 129. */
+GX_API int32_t GX_archiveinfo_create(GX_ARCHIVEINFO** archive);
+GX_API void GX_archiveinfo_free(GX_ARCHIVEINFO* archive);
+GX_API int32_t GX_archiveinfo_get_archiving_tableW(const GX_ARCHIVEINFO* archive,
+                                                   WChar* archiving_table);
+GX_API int32_t GX_archiveinfo_get_archiving_table(const GX_ARCHIVEINFO* archive,
+                                                  char* archiving_table);
+GX_API int32_t GX_archiveinfo_set_archiving_tableW(GX_ARCHIVEINFO* archive,
+                                                   const WChar* archiving_table);
+GX_API int32_t GX_archiveinfo_set_archiving_table(GX_ARCHIVEINFO* archive,
+                                                  const char* archiving_table);
+GX_API int32_t GX_archiveinfo_get_history_tableW(const GX_ARCHIVEINFO* archive,
+                                                 WChar* history_table);
+GX_API int32_t GX_archiveinfo_get_history_table(const GX_ARCHIVEINFO* archive, char* history_table);
+GX_API int32_t GX_archiveinfo_set_history_tableW(GX_ARCHIVEINFO* archive,
+                                                 const WChar* history_table);
+GX_API int32_t GX_archiveinfo_set_history_table(GX_ARCHIVEINFO* archive, const char* history_table);
+GX_API int32_t GX_archiveinfo_get_date_columnsW(const GX_ARCHIVEINFO* archive,
+                                                WChar* from_date_name, WChar* to_date_name);
+GX_API int32_t GX_archiveinfo_get_date_columns(const GX_ARCHIVEINFO* archive, char* from_date_name,
+                                               char* to_date_name);
+GX_API int32_t GX_archiveinfo_set_date_columnsW(GX_ARCHIVEINFO* archive,
+                                                const WChar* from_date_name,
+                                                const WChar* to_date_name);
+GX_API int32_t GX_archiveinfo_set_date_columns(GX_ARCHIVEINFO* archive, const char* from_date_name,
+                                               const char* to_date_name);
+GX_API int32_t GX_archiveinfo_get_rowid_columnW(const GX_ARCHIVEINFO* archive, WChar* rowid_column);
+GX_API int32_t GX_archiveinfo_get_rowid_column(const GX_ARCHIVEINFO* archive, char* rowid_column);
+GX_API int32_t GX_archiveinfo_set_rowid_columnW(GX_ARCHIVEINFO* archive, const WChar* rowid_column);
+GX_API int32_t GX_archiveinfo_set_rowid_column(GX_ARCHIVEINFO* archive, const char* rowid_column);
+/* In local time; UTC for an archive without a history table of its own. 1970-01-01 00:00:01 stands
+ * for no time. */
+GX_API int32_t GX_archiveinfo_get_start_time(const GX_ARCHIVEINFO* archive, GX_TM* start_time);
+GX_API int32_t GX_archiveinfo_set_start_time(GX_ARCHIVEINFO* archive, const GX_TM* start_time);
+GX_API int32_t GX_archiveinfo_get_undo_redo(const GX_ARCHIVEINFO* archive, int32_t* undo_redo);
+
+GX_API int32_t GX_archive_create(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive);
+GX_API int32_t GX_archive_alter(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive);
+GX_API int32_t GX_archive_deleteW(GX_CONNECTION* handle, const WChar* archiving_table,
+                                  int32_t delete_archive);
+GX_API int32_t GX_archive_delete(GX_CONNECTION* handle, const char* archiving_table,
+                                 int32_t delete_archive);
+GX_API int32_t GX_archive_get_info_by_archiving_tableW(GX_CONNECTION* handle,
+                                                       const WChar* archiving_table,
+                                                       GX_ARCHIVEINFO* archive);
+GX_API int32_t GX_archive_get_info_by_archiving_table(GX_CONNECTION* handle,
+                                                      const char* archiving_table,
+                                                      GX_ARCHIVEINFO* archive);
+GX_API int32_t GX_archive_get_info_by_history_tableW(GX_CONNECTION* handle,
+                                                     const WChar* history_table,
+                                                     GX_ARCHIVEINFO* archive);
+GX_API int32_t GX_archive_get_info_by_history_table(GX_CONNECTION* handle,
+                                                    const char* history_table,
+                                                    GX_ARCHIVEINFO* archive);
+/* Before GX_stream_query_archive_differences. The time is an OLE date. */
+GX_API int32_t GX_archive_differences_init(GX_CONNECTION* handle, int32_t num_tables,
+                                           const WChar* const* tables, double* utc_time);
+/* Puts the edits of a range of states into the archives of their tables. */
+GX_API int32_t GX_state_archive_tables64(GX_CONNECTION* handle, int64_t low_state_id,
+                                         int64_t high_state_id, GX_TM* archive_time);
+GX_API int32_t GX_state_archive_tables(GX_CONNECTION* handle, int32_t low_state_id,
+                                       int32_t high_state_id, GX_TM* archive_time);
+
+/*
+ * For streams that write into archives. Errors that were recorded come back one by one, with a UUID
+ * of up to 39 units and a message of up to 4095, both with their terminator.
+ */
+GX_API int32_t GX_stream_archive_import_edit(GX_STREAM* stream);
+GX_API int32_t GX_stream_archive_import_error(GX_STREAM* stream);
+GX_API int32_t GX_stream_archive_error_next64W(GX_STREAM* stream, int64_t* oid, WChar* uuid,
+                                               WChar* errmsg);
+GX_API int32_t GX_stream_archive_error_nextW(GX_STREAM* stream, int32_t* oid, WChar* uuid,
+                                             WChar* errmsg);
+GX_API int32_t GX_stream_archive_error_next64(GX_STREAM* stream, int64_t* oid, char* uuid,
+                                              char* errmsg);
+GX_API int32_t GX_stream_archive_error_next(GX_STREAM* stream, int32_t* oid, char* uuid,
+                                            char* errmsg);
+/* Julian days in UTC. */
+GX_API int32_t GX_stream_set_archive_time(GX_STREAM* stream, const WChar* table,
+                                          double archive_time);
+GX_API int32_t GX_stream_get_archive_time(GX_STREAM* stream, const WChar* table,
+                                          double* archive_utc_time, GX_TM* archive_local_time);
+
+#endif

@@ -1,0 +1,106 @@
+// A store without versions: it has its base state, and whoever asks for more learns so and can go
+// on.
+#include <functional>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using Versions = kob::test::Store;
+
+TEST_F(Versions, ThereIsOnlyTheBaseState) {
+  GX_STATEINFO* state = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&state), 0);
+  int64_t id = -1;
+  EXPECT_EQ(GX_state_get_info64(handle_, 0, state), 0);
+  EXPECT_EQ(GX_stateinfo_get_id64(state, &id), 0);
+  EXPECT_EQ(id, 0);
+  EXPECT_EQ(GX_stateinfo_is_open(state), 0);
+  EXPECT_EQ(GX_state_get_base_info64(handle_, 0, state), 0);
+  EXPECT_EQ(GX_state_get_info64(handle_, 5, state), GXE_STATE_NOT_FOUND);
+  GX_stateinfo_free(state);
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+  GX_VERSIONINFO** versions = nullptr;
+  int32_t count = 1;
+  EXPECT_EQ(GX_version_get_info_list(handle_, "name = 'x'", &versions, &count), 0);
+  EXPECT_EQ(count, 0);
+}
+
+// Each refusal must take all arguments, or the next command finds their rest.
+TEST_F(Versions, TheConnectionOutlivesARefusal) {
+  GX_STATEINFO* state = nullptr;
+  GX_VERSIONINFO* version = nullptr;
+  GX_BRANCHINFO* branch = nullptr;
+  GX_ARCHIVEINFO* archive = nullptr;
+  GX_OBJECTLOCKINFO* lock = nullptr;
+  GX_MULTIBRANCHTABLE* table = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&state), 0);
+  ASSERT_EQ(GX_versioninfo_create(&version), 0);
+  ASSERT_EQ(GX_branchinfo_create(&branch), 0);
+  ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+  ASSERT_EQ(GX_objectlockinfo_create(&lock), 0);
+  ASSERT_EQ(GX_multibranchtable_create(&table), 0);
+  GX_versioninfo_set_name(version, "v");
+  GX_versioninfo_set_state_id(version, 0);
+  GX_branchinfo_set_name(branch, u"b");
+  branch->branch_id = 1;
+  GX_archiveinfo_set_archiving_table(archive, "t");
+  GX_archiveinfo_set_rowid_column(archive, "id");
+  archive->start_time = 1;
+  table->registration_id = 1;
+  const GX_TABLE_ROWID rows[2] = {};
+  const WChar* tables[] = {u"a", u"b"};
+  double moment = 0;
+  GX_TM time;
+
+  const std::function<int32_t()> calls[] = {
+      [&] { return GX_state_open(handle_, 5); },
+      [&] { return GX_state_lock(handle_, 5); },
+      [&] { return GX_state_save_to_base(handle_, 5, 1); },
+      [&] { return GX_state_create(handle_, state, 0, state); },
+      [&] { return GX_state_new_edit(handle_, state, 0, state); },
+      [&] { return GX_state_merge(handle_, 1, 2, state); },
+      [&] { return GX_state_trim_tree(handle_, 1, 2); },
+      [&] { return GX_state_archive_tables(handle_, 1, 2, &time); },
+      [&] { return GX_version_create(handle_, version, 0, version); },
+      [&] { return GX_version_alter(handle_, version); },
+      [&] { return GX_version_change_state(handle_, version, 1); },
+      [&] { return GX_version_rename(handle_, "v", "w"); },
+      [&] { return GX_version_lock(handle_, "v", 1); },
+      [&] { return GX_version_set_current_version(handle_, "v"); },
+      [&] { return GX_branch_create(handle_, branch, branch); },
+      [&] { return GX_branch_rename(handle_, branch, u"c"); },
+      [&] { return GX_branch_reconcile(handle_, branch, 5); },
+      [&] { return GX_branch_synchronize(handle_, branch, 5, 5, 1); },
+      [&] { return GX_branch_post_rows(handle_, branch, rows, 2, 5); },
+      [&] { return GX_branch_get_info(handle_, u"b", nullptr, branch); },
+      [&] { return GX_branch_get_last_edit_moment(handle_, branch, &moment); },
+      [&] { return GX_archive_create(handle_, archive); },
+      [&] { return GX_archive_delete(handle_, "t", 1); },
+      [&] { return GX_archive_get_info_by_history_table(handle_, "t", archive); },
+      [&] { return GX_archive_differences_init(handle_, 2, tables, &moment); },
+      [&] { return GX_stream_set_archive_time(stream_, u"t", 5); },
+      [&] { return GX_stream_get_archive_time(stream_, u"t", &moment, &time); },
+      [&] { return GX_objectlock_lock(handle_, lock, 1); },
+      [&] { return GX_mbtable_alter(handle_, table); },
+      [&] { return GX_mbtable_get_by_id(handle_, 1, table); },
+  };
+  for (const auto& call : calls) {
+    const int32_t status = call();
+    EXPECT_NE(status, 0) << &call - calls;
+    EXPECT_NE(status, GXE_NETWORK_IO) << &call - calls;
+    ASSERT_EQ(GX_state_get_info(handle_, 0, state), 0) << &call - calls;
+  }
+  GX_LOCKINFO** locks = nullptr;
+  int32_t count = 1;
+  EXPECT_EQ(GX_lockinfo_get_list(handle_, nullptr, &locks, &count), 0);
+  EXPECT_EQ(count, 0);
+  GX_stateinfo_free(state);
+  GX_versioninfo_free(version);
+  GX_branchinfo_free(branch);
+  GX_archiveinfo_free(archive);
+  GX_objectlockinfo_free(lock);
+  GX_multibranchtable_free(table);
+}
+
+}  // namespace
