@@ -2,8 +2,8 @@
 #include "client/table/column_info.h"
 
 #include "client/base/system/names.h"
-#include "client/base/system/record_tags.h"
 #include "client/base/system/narrow_output.h"
+#include "client/base/system/record_tags.h"
 #include "client/trace/traced.h"
 #include "kob/column.h"
 

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "client/base/system/record_tags.h"
-#include "client/base/system/wide_string.h"
 #include "client/base/system/narrow_output.h"
-#include "client/table/table_name_checks.h"
+#include "client/base/system/record_tags.h"
+#include "client/base/system/table_name_checks.h"
+#include "client/base/system/wide_string.h"
 #include "client/trace/traced.h"
 
 namespace kob {

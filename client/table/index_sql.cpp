@@ -1,10 +1,10 @@
 // Indexes that only SQL can make: of some rows, or in an order of their own.
 #include "client/base/system/connect_string.h"
 #include "client/base/system/record_tags.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/table/indexes.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/table_index.h"
 

@@ -3,9 +3,9 @@
 #include <vector>
 
 #include "client/base/system/record_tags.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/connection/request.h"
 #include "client/protocol/metadata_record.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/table.h"
 

@@ -4,13 +4,13 @@
 #include <vector>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/narrow_output.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
-#include "client/base/system/narrow_output.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/connection.h"
 #include "kob/connection_names.h"

@@ -4,12 +4,12 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/names.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
 #include "client/layer/table_rows.h"
 #include "client/stream/sql_question.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
 #include "kob/registration.h"

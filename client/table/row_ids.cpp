@@ -4,10 +4,10 @@
 #include <cstring>
 #include <memory>
 
+#include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/request.h"
 #include "client/stream/sql_question.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/connection.h"
 #include "kob/connection_names.h"

@@ -7,12 +7,12 @@
 #include <utility>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
 #include "client/table/narrow_forms.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 
 namespace kob {

@@ -4,6 +4,7 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/record_tags.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
@@ -12,7 +13,6 @@
 #include "client/protocol/registration_record.h"
 #include "client/table/column_info.h"
 #include "client/table/narrow_forms.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 
 namespace kob {

@@ -1,8 +1,8 @@
 // Tables on the server: renamed, commented, moved, forgotten.
 #include "client/base/system/connect_string.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/table.h"
 

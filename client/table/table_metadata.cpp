@@ -8,7 +8,9 @@
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/connect_string.h"
+#include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/base/system/text_list.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/dbms_id.h"
@@ -18,8 +20,6 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "client/table/column_metadata.h"
-#include "client/base/system/narrow_output.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 

@@ -3,12 +3,12 @@
 #include <memory>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/table_name_checks.h"
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/table/row_count.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
 #include "kob/connection_user.h"

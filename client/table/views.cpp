@@ -1,11 +1,11 @@
 #include <cstdlib>
 #include <memory>
 
+#include "client/base/system/table_name_checks.h"
 #include "client/base/system/text_list.h"
 #include "client/connection/request.h"
 #include "client/protocol/construct_record.h"
 #include "client/stream/construct.h"
-#include "client/table/table_name_checks.h"
 #include "client/trace/traced.h"
 #include "kob/view.h"
 
