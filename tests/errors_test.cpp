@@ -92,7 +92,7 @@ class Mistakes : public kob::test::Store {
 
 TEST_F(Mistakes, AreNamed) {
   ASSERT_EQ(run("CREATE TABLE loose (n integer, d realdate)"), 0);
-  ASSERT_EQ(run("INSERT INTO loose VALUES ('many', 0)"), 0);
+  ASSERT_EQ(run("INSERT INTO loose VALUES ('many', 0); -- and nothing more"), 0);
   const struct {
     const char* what;
     std::function<int32_t()> make;
@@ -116,6 +116,8 @@ TEST_F(Mistakes, AreNamed) {
        "near \"FORM\": syntax error"},
       {"an unfinished statement", [&] { return fetch("SELECT (1"); }, GXE_DBMS_ERROR,
        "incomplete input"},
+      {"two statements", [&] { return fetch("INSERT INTO t (id) VALUES (5); DELETE FROM t"); },
+       GXE_DBMS_ERROR, "more than one statement"},
       {"a value of another type",
        [&] {
          const double number = 1;

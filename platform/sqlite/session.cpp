@@ -1,6 +1,7 @@
 #include "platform/sqlite/session.h"
 
 #include <cstdlib>
+#include <utility>
 
 namespace kob::sqlite {
 namespace {
@@ -50,10 +51,16 @@ std::u16string Session::read_dynamic_text() {
 }
 
 int32_t Session::dbms_error() {
+  const int number = database.number();
+  const std::u16string message = database.message();
+  return error(status_of(number, message), number, message);
+}
+
+int32_t Session::error(int32_t status, int number, std::u16string message) {
   has_failed = true;
-  error_number = database.number();
-  error_message = database.message();
-  return error_status = status_of(error_number, error_message);
+  error_number = number;
+  error_message = std::move(message);
+  return error_status = status;
 }
 
 }  // namespace kob::sqlite

@@ -65,6 +65,8 @@ class Session {
 
   // The status for a statement that failed, which the client can ask more about.
   int32_t dbms_error();
+  // The same for what SQLite itself would let pass.
+  int32_t error(int32_t status, int number, std::u16string message);
   // 0, or the status of the failure.
   int32_t run(const char* sql) { return database.run(sql) ? int32_t{GXE_SUCCESS} : dbms_error(); }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <utility>
 
 #include "client/base/system/names.h"
@@ -145,12 +146,25 @@ void set_stream_spec(Session& s) {
 
 // --- Results ------------------------------------------------------------------------------------
 
+namespace {
+
+// SQLite prepares the first statement of a text. That the others don't run must be told.
+int32_t check_only_statement(Session& s, const std::string& sql, const Statement& first) {
+  const size_t length = std::min(sql.size(), std::strlen(sqlite3_sql(first.get())));
+  const Statement next = s.database.prepare(sql.substr(length));
+  if (!next.ok() && next.code() == SQLITE_OK) return GXE_SUCCESS;  // blanks and comments
+  return s.error(GXE_DBMS_ERROR, SQLITE_MISUSE, u"there is more than one statement");
+}
+
+}  // namespace
+
 void prepare_sql(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
   const std::string sql = to_utf8(s.read_dynamic_text());
   read_parameters(s, cursor);
   int32_t status = cursor.prepare(s, sql);
+  if (!status) status = check_only_statement(s, sql, cursor.statement);
   if (!status) status = cursor.describe_result(s);
   answer_definition(s, cursor, status, Cursor::For::kStatement);
 }
