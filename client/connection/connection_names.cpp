@@ -3,6 +3,7 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/environment.h"
+#include "client/base/system/narrow_output.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
@@ -123,15 +124,6 @@ int32_t get_error_text(GX_CONNECTION* handle, int32_t code, WChar* text) {
   });
 }
 
-// A function without W by its wide twin.
-template <size_t N, class Get>
-int32_t get_narrow(char* text, Get&& get) {
-  if (!text) return GXE_NULL_POINTER;
-  WChar wide[N] = u"";
-  const int32_t status = get(wide);
-  return status ? status : put_narrow({text, N}, view(wide));
-}
-
 }  // namespace
 }  // namespace kob
 
@@ -147,12 +139,12 @@ int32_t GX_connection_get_instance_release(GX_CONNECTION* handle, GX_RELEASE_A* 
 }
 
 // The names differ in where they come from and in the room that a caller has for them.
-#define KOB_NAME(function, parameter, room, result)                                             \
-  int32_t function##W(GX_CONNECTION* handle, WChar* parameter) {                                \
-    return TRACED(#function, result, ADR(handle), ADR(parameter), OUT(parameter));              \
-  }                                                                                             \
-  int32_t function(GX_CONNECTION* handle, char* parameter) {                                    \
-    return get_narrow<room>(parameter, [&](WChar* wide) { return function##W(handle, wide); }); \
+#define KOB_NAME(function, parameter, room, result)                                              \
+  int32_t function##W(GX_CONNECTION* handle, WChar* parameter) {                                 \
+    return TRACED(#function, result, ADR(handle), ADR(parameter), OUT(parameter));               \
+  }                                                                                              \
+  int32_t function(GX_CONNECTION* handle, char* parameter) {                                     \
+    return call_narrow<room>(parameter, [&](WChar* wide) { return function##W(handle, wide); }); \
   }
 KOB_NAME(GX_connection_get_server_name, server_name, kPlaceRoom,
          get_place(handle, &Connection::server, kWithServer, server_name))
@@ -175,7 +167,7 @@ int32_t GX_connection_get_error_stringW(GX_CONNECTION* handle, int32_t error_cod
 int32_t GX_connection_get_error_string(GX_CONNECTION* handle, int32_t error_code,
                                        char* error_string) {
   if (!handle && environment::get("KOB_LANG")) return GXE_BAD_CONNECTION;
-  return get_narrow<kErrorRoom>(error_string, [&](WChar* wide) {
+  return call_narrow<kErrorRoom>(error_string, [&](WChar* wide) {
     return GX_connection_get_error_stringW(handle, error_code, wide);
   });
 }

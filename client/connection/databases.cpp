@@ -3,6 +3,7 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
+#include "client/base/system/narrow_output.h"
 #include "client/base/system/path.h"
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
@@ -88,15 +89,6 @@ int32_t get_name(GX_CONNECTION* handle, Text DatabaseNames::*which, WChar* name)
     }
     return put({name, kNameRoom}, connection.databases.*which, GXE_INVALID_PARAMETER);
   });
-}
-
-// A getter without W.
-template <class Wide>
-int32_t get_narrow(Wide&& wide, char* name) {
-  if (!name) return GXE_NULL_POINTER;
-  WChar text[kNameRoom] = u"";
-  if (int32_t status = wide(text)) return status;
-  return put_narrow({name, kNameRoom}, view(text));
 }
 
 int32_t get_time(GX_CONNECTION* handle, GX_TM* time) {
@@ -204,16 +196,16 @@ int32_t GX_connection_get_admin_databaseW(GX_CONNECTION* handle, WChar* admin_da
                 ADR(admin_database), OUT(admin_database));
 }
 int32_t GX_connection_get_admin_database(GX_CONNECTION* handle, char* admin_database) {
-  return get_narrow([&](WChar* name) { return GX_connection_get_admin_databaseW(handle, name); },
-                    admin_database);
+  return call_narrow<kNameRoom>(
+      admin_database, [&](WChar* name) { return GX_connection_get_admin_databaseW(handle, name); });
 }
 int32_t GX_connection_get_databaseW(GX_CONNECTION* handle, WChar* database) {
   return TRACED("GX_connection_get_database", get_name(handle, &DatabaseNames::current, database),
                 ADR(handle), OUT(database));
 }
 int32_t GX_connection_get_database(GX_CONNECTION* handle, char* database) {
-  return get_narrow([&](WChar* name) { return GX_connection_get_databaseW(handle, name); },
-                    database);
+  return call_narrow<kNameRoom>(
+      database, [&](WChar* name) { return GX_connection_get_databaseW(handle, name); });
 }
 int32_t GX_connection_get_default_databaseW(GX_CONNECTION* handle, WChar* default_database) {
   return TRACED("GX_connection_get_default_database",
@@ -221,8 +213,9 @@ int32_t GX_connection_get_default_databaseW(GX_CONNECTION* handle, WChar* defaul
                 OUT(default_database));
 }
 int32_t GX_connection_get_default_database(GX_CONNECTION* handle, char* default_database) {
-  return get_narrow([&](WChar* name) { return GX_connection_get_default_databaseW(handle, name); },
-                    default_database);
+  return call_narrow<kNameRoom>(default_database, [&](WChar* name) {
+    return GX_connection_get_default_databaseW(handle, name);
+  });
 }
 
 int32_t GX_connection_get_database_time(GX_CONNECTION* handle, GX_TM* db_time) {

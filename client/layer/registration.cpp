@@ -2,6 +2,7 @@
 #include "client/layer/registration.h"
 
 #include "client/base/system/date.h"
+#include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/trace/traced.h"
 
@@ -184,14 +185,6 @@ int32_t set_application(GX_REGINFO* r, int32_t id, int32_t a, int32_t b) {
   put_flag(r, kApplicationA, id == kFlaggedApplication && a);
   put_flag(r, kApplicationB, id == kFlaggedApplication && b);
   return GXE_SUCCESS;
-}
-
-// A getter without W: the wide text, then as much of it as the caller's buffer of N bytes holds.
-template <size_t N, class Get>
-int32_t get_narrow(char* text, Get&& get) {
-  WChar wide[N];
-  if (int32_t status = get(text ? wide : nullptr)) return status;
-  return put_narrow({text, N}, view(wide));
 }
 
 }  // namespace

@@ -31,12 +31,12 @@ template <class Until>
 uint32_t Slot::wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until) {
   uint32_t now = counter.load(std::memory_order_acquire);
   if (until(now)) return now;
-  const auto start = std::chrono::steady_clock::now();
   for (int look = kCanLook ? patience.looks : 0; look > 0; --look) {
     relax();
     now = counter.load(std::memory_order_acquire);
     if (until(now)) return now;
   }
+  const auto start = std::chrono::steady_clock::now();  // most waits don't come so far
   while (!until(now = counter.load(std::memory_order_acquire))) {
     // Only who finds this mark spends a system call on waking.
     if (!(now & kSleeping) &&

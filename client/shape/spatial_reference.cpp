@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/no_server.h"
@@ -307,10 +308,7 @@ namespace {
 template <size_t N>
 int32_t get_narrow(int32_t (*get)(const GX_SPATIALREFINFO*, WChar*), const GX_SPATIALREFINFO* info,
                    WChar (GX_SPATIALREFINFO::*)[N], char* text) {
-  if (!text) return GXE_NULL_POINTER;
-  WChar wide[N] = u"";
-  if (int32_t status = get(info, wide)) return status;
-  return put_narrow({text, N}, view(wide));
+  return call_narrow<N>(text, [&](WChar* wide) { return get(info, wide); });
 }
 template <size_t N>
 int32_t set_narrow(int32_t (*set)(GX_SPATIALREFINFO*, const WChar*), GX_SPATIALREFINFO* info,

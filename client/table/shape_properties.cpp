@@ -9,9 +9,11 @@
 #include "client/base/system/names.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/no_server.h"
+#include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
+#include "client/shape/shape.h"
 #include "client/table/narrow_forms.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
@@ -21,13 +23,6 @@ namespace {
 
 constexpr int32_t kFirstRelease = 101000;
 constexpr size_t kMaxTable = 290;
-
-struct FreeMemory {
-  void operator()(void* memory) const { std::free(memory); }
-};
-struct FreeCoordref {
-  void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
-};
 
 // What is told of the shape column of a query.
 struct ShapeFacts {
@@ -57,7 +52,7 @@ int32_t rebuild(GX_COORDREF* coordref) {
 int32_t read_coordref(CHANLSYS* channel, GX_COORDREF* coordref, int32_t* problem) {
   GX_COORDREF* made = nullptr;
   if (!coordref && TqCoordRefCreate(&made)) return GXE_OUT_OF_MEMORY;
-  const std::unique_ptr<GX_COORDREF, FreeCoordref> unwanted(made);
+  const OwnCoordref unwanted(made);
   if (coordref) {  // the system that it had is no part of what comes
     drop_coordsys_text(coordref);
     TqCoordRefSetCoordSys(coordref, nullptr);

@@ -4,6 +4,7 @@
 #define KOB_CLIENT_VERSION_ACCESSORS_H_
 
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/trace/traced.h"
 
@@ -57,14 +58,6 @@ int32_t duplicate(const Record* from, Record* to) {
 template <class Record>
 void release_live(Record* record) {
   if (record::is_live(record)) record::release(record);
-}
-
-// A getter without W: the wide text, as it fits into the caller's N bytes.
-template <size_t N, class WideTwin>
-int32_t get_narrow(char* text, WideTwin&& wide_twin) {
-  WChar wide[N] = {};
-  const int32_t status = wide_twin(text ? wide : nullptr);
-  return status ? status : put_narrow({text, N}, view(wide));
 }
 
 // A getter with 32 bits over its 64-bit twin.

@@ -284,7 +284,6 @@ std::string Cursor::filtered_table() const {
   return source == sources.end() ? quoted(table) : source->name;
 }
 
-// The filters as conditions: first the envelopes, by the index, then the shapes themselves.
 // The rows whose envelopes meet that of a filter, from the index, which calls them `id`.
 std::string Cursor::box_sql(size_t filter, const char* as) const {
   const auto side = [&](const char* which) {
@@ -304,6 +303,7 @@ size_t Cursor::joined_filter() const {
   return i;
 }
 
+// The filters as conditions: first the envelopes, by the index, then the shapes themselves.
 std::string Cursor::filter_sql() const {
   if (filters_.empty()) return "";
   const std::string table = filtered_table(),

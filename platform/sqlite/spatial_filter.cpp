@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "client/shape/shape.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "platform/sqlite/stored_shape.h"
@@ -13,11 +14,6 @@ namespace {
 std::string system_text(const GX_COORDREF& coordref) {
   return coordref.description ? coordref.description : "";
 }
-
-struct FreeCoordref {
-  void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
-};
-using OwnCoordref = std::unique_ptr<GX_COORDREF, FreeCoordref>;
 
 int32_t copy_with_system(const GX_COORDREF& coordref, OwnCoordref* copy) {
   GX_COORDREF* made = nullptr;

@@ -15,6 +15,15 @@ int32_t call_narrow(char* text, WideTwin&& wide_twin) {
   return status ? status : put_narrow({text, N}, view(wide));
 }
 
+// The same for a getter of a record, which is checked before the caller's buffer: without one the
+// twin gets none either.
+template <size_t N, class WideTwin>
+int32_t get_narrow(char* text, WideTwin&& wide_twin) {
+  WChar wide[N] = {};
+  const int32_t status = wide_twin(text ? wide : nullptr);
+  return status ? status : put_narrow({text, N}, view(wide));
+}
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_BASE_SYSTEM_NARROW_OUTPUT_H_
