@@ -26,7 +26,7 @@ void serve(CHANLSYS* channel) {
 }
 
 [[gnu::noinline]] int32_t traced_ask(CHANLSYS* channel, int32_t* interval) {
-  return TRACED("GX_ask", ask(channel, interval), OPAQUE("CHANNEL", channel), OUT(interval));
+  return TRACED_AS("GX_ask", ask(channel, interval), OPAQUE("CHANNEL", channel), OUT(interval));
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ template <class Record>
 int32_t get_list(GX_CONNECTION* handle, Command command, Record** list, int32_t* count,
                  int32_t (*read)(CHANLSYS*, Record*, int32_t*),
                  void (*prepare)(Request& r) = nullptr) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     *list = nullptr;
     *count = 0;
@@ -92,7 +92,7 @@ int32_t get_tagged_list(Request& r, Command command, Record*** list, int32_t* co
 }
 
 int32_t get_object_locks(GX_CONNECTION* handle, GX_OBJECTLOCKINFO*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     *list = nullptr;
     *count = 0;
@@ -104,7 +104,7 @@ int32_t get_object_locks(GX_CONNECTION* handle, GX_OBJECTLOCKINFO*** list, int32
 }
 
 int32_t get_instances(GX_CONNECTION* handle, GX_INSTANCEINFO*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kInstances)) return status;
     if (!list || !count) return GXE_NULL_POINTER;
     *list = nullptr;
@@ -161,13 +161,12 @@ int32_t narrow_user(const GX_INSTANCE_USER& wide, GX_INSTANCE_USER_A* user) {
 }
 
 int32_t get_status(GX_CONNECTION* handle, GX_INSTANCE_STATUS* status) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!status) return GXE_NULL_POINTER;
     if (int32_t failure = r.needs(kActivity)) return failure;
     if (int32_t failure = r.call(Command::GetInstanceStatus)) return failure;
     // Servers that have no record to send are told from a broken channel by the next request.
-    return CH_read_gx_instance_status(r.channel(), status) ? int32_t{GXE_RELEASE_UNSUPPORTED}
-                                                           : int32_t{GXE_SUCCESS};
+    return CH_read_gx_instance_status(r.channel(), status) ? GXE_RELEASE_UNSUPPORTED : GXE_SUCCESS;
   });
 }
 
@@ -205,12 +204,12 @@ void kob::narrow_status(const GX_INSTANCE_STATUS& wide, GX_INSTANCE_STATUS_A* st
       return get_list(connection, Command::command, list##_addr, count##_addr,               \
                       read __VA_OPT__(, ) __VA_ARGS__);                                      \
     };                                                                                       \
-    return TRACED(#function, get(), ADR(connection), ADR(list##_addr), ADR(count##_addr),    \
-                  OUT(count##_addr), OUT_EACH(*list##_addr, *count##_addr));                 \
+    return TRACED_AS(#function, get(), ADR(connection), ADR(list##_addr), ADR(count##_addr), \
+                     OUT(count##_addr), OUT_EACH(*list##_addr, *count##_addr));              \
   }
-#define FREE(function, Record, list, count)                          \
-  void function(Record* list, int32_t count) {                       \
-    TRACED(#function, free_list(list, count), ADR(list), IN(count)); \
+#define FREE(function, Record, list, count)                             \
+  void function(Record* list, int32_t count) {                          \
+    TRACED_AS(#function, free_list(list, count), ADR(list), IN(count)); \
   }
 
 LIST(GX_connection_get_instance_layerlocks, GX_INSTANCE_LOCK, GetAllLayerLocks,
@@ -234,15 +233,13 @@ int32_t GX_connection_get_instance_usersW(GX_CONNECTION* connection,
                                           GX_INSTANCE_USER** user_list_addr,
                                           int32_t* user_count_addr) {
   if (user_count_addr) *user_count_addr = 0;
-  return TRACED("GX_connection_get_instance_users",
-                get_list(connection, Command::GetAllUsersList, user_list_addr, user_count_addr,
+  return TRACED(get_list(connection, Command::GetAllUsersList, user_list_addr, user_count_addr,
                          CH_read_gx_instance_user_list, forget_ended_users),
                 ADR(connection), ADR(user_list_addr), ADR(user_count_addr), OUT(user_count_addr),
                 OUT_EACH(*user_list_addr, *user_count_addr));
 }
 void GX_instance_free_usersW(GX_INSTANCE_USER* user_list, int32_t user_count) {
-  TRACED("GX_instance_free_users", free_list(user_list, user_count), ADR(user_list),
-         IN(user_count));
+  TRACED(free_list(user_list, user_count), ADR(user_list), IN(user_count));
 }
 int32_t GX_connection_get_instance_users(GX_CONNECTION* connection,
                                          GX_INSTANCE_USER_A** user_list_addr,
@@ -271,19 +268,16 @@ int32_t GX_connection_get_instance_objectlocks(GX_CONNECTION* connection,
                                                GX_OBJECTLOCKINFO*** lock_list_addr,
                                                int32_t* lock_count_addr) {
   if (lock_count_addr) *lock_count_addr = 0;
-  return TRACED("GX_connection_get_instance_objectlocks",
-                get_object_locks(connection, lock_list_addr, lock_count_addr), ADR(connection),
+  return TRACED(get_object_locks(connection, lock_list_addr, lock_count_addr), ADR(connection),
                 ADR(lock_list_addr), ADR(lock_count_addr), OUT(lock_count_addr),
                 OUT_EACH(*lock_list_addr, *lock_count_addr));
 }
 void GX_objectlock_free_list(int32_t count, GX_OBJECTLOCKINFO** objectlock_list) {
-  TRACED("GX_objectlock_free_list", count > 0 ? std::free(objectlock_list) : void(), IN(count),
-         ADR(objectlock_list));
+  TRACED(count > 0 ? std::free(objectlock_list) : void(), IN(count), ADR(objectlock_list));
 }
 
 int32_t GX_connection_get_instance_statusW(GX_CONNECTION* connection, GX_INSTANCE_STATUS* status) {
-  return TRACED("GX_connection_get_instance_status", get_status(connection, status),
-                ADR(connection), ADR(status), OUT(status));
+  return TRACED(get_status(connection, status), ADR(connection), ADR(status), OUT(status));
 }
 int32_t GX_connection_get_instance_status(GX_CONNECTION* connection, GX_INSTANCE_STATUS_A* status) {
   if (!status) return GXE_NULL_POINTER;
@@ -296,27 +290,23 @@ int32_t GX_connection_get_instance_status(GX_CONNECTION* connection, GX_INSTANCE
 int32_t GX_connection_get_instance_list(GX_CONNECTION* handle, GX_INSTANCEINFO*** instance_list,
                                         int32_t* instance_count) {
   if (instance_count) *instance_count = 0;
-  return TRACED("GX_connection_get_instance_list",
-                get_instances(handle, instance_list, instance_count), ADR(handle),
+  return TRACED(get_instances(handle, instance_list, instance_count), ADR(handle),
                 ADR(instance_list), ADR(instance_count), OUT_EACH(*instance_list, *instance_count));
 }
 void GX_instance_free_instance_list(int32_t instance_count, GX_INSTANCEINFO** instance_list) {
-  TRACED("GX_instance_free_instance_list", instance_count > 0 ? std::free(instance_list) : void(),
-         IN(instance_count), ADR(instance_list));
+  TRACED(instance_count > 0 ? std::free(instance_list) : void(), IN(instance_count),
+         ADR(instance_list));
 }
 
 int32_t GX_instanceinfo_get_id(const GX_INSTANCEINFO* instance, int32_t* instance_id) {
-  return TRACED("GX_instanceinfo_get_id",
-                record::get(instance, &GX_INSTANCEINFO::instance_id, instance_id), IN(instance),
+  return TRACED(record::get(instance, &GX_INSTANCEINFO::instance_id, instance_id), IN(instance),
                 OUT(instance_id));
 }
 int32_t GX_instanceinfo_get_type(const GX_INSTANCEINFO* instance, int32_t* instance_type) {
-  return TRACED("GX_instanceinfo_get_type", get_type(instance, instance_type), IN(instance),
-                OUT(instance_type));
+  return TRACED(get_type(instance, instance_type), IN(instance), OUT(instance_type));
 }
 int32_t GX_instanceinfo_get_nameW(const GX_INSTANCEINFO* instance, WChar* name) {
-  return TRACED("GX_instanceinfo_get_name", record::get(instance, &GX_INSTANCEINFO::name, name),
-                IN(instance), OUT(name));
+  return TRACED(record::get(instance, &GX_INSTANCEINFO::name, name), IN(instance), OUT(name));
 }
 int32_t GX_instanceinfo_get_name(const GX_INSTANCEINFO* instance, char* name) {
   if (!name) return GXE_NULL_POINTER;
@@ -326,8 +316,7 @@ int32_t GX_instanceinfo_get_name(const GX_INSTANCEINFO* instance, char* name) {
   return status ? status : put_narrow({name, kRoom}, view(wide));
 }
 int32_t GX_instanceinfo_get_creation_date(const GX_INSTANCEINFO* instance, GX_TM* date) {
-  return TRACED("GX_instanceinfo_get_creation_date", get_date(instance, date), IN(instance),
-                OUT(date));
+  return TRACED(get_date(instance, date), IN(instance), OUT(date));
 }
 
 int32_t GXS_initialize_instanceinfo(GX_INSTANCEINFO* instance) {

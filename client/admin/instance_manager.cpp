@@ -50,8 +50,8 @@ void free_variables(Unit** variables, int32_t count) {
 
 #define LIST(function, Record, RecordA, list, count)                                               \
   int32_t function##W(const WChar* server, const WChar* instance, Record** list, int32_t* count) { \
-    return TRACED(#function, refuse(count), IN(server), IN(instance), ADR(list), ADR(count),       \
-                  OUT(count));                                                                     \
+    return TRACED_AS(#function, refuse(count), IN(server), IN(instance), ADR(list), ADR(count),    \
+                     OUT(count));                                                                  \
   }                                                                                                \
   int32_t function(const char* server, const char* instance, RecordA** list, int32_t* count) {     \
     return refuse_list(server, instance, list, count);                                             \
@@ -77,8 +77,8 @@ LIST(GX_instance_get_version_locks, GX_INSTANCE_VERSION_LOCK, GX_INSTANCE_VERSIO
 int32_t GX_instance_controlW(const WChar* server, const WChar* instance,
                              [[maybe_unused]] const WChar* password, int32_t option, int32_t pid) {
   const WChar* hidden = u"*******";
-  return TRACED("GX_instance_control", refuse(nullptr), IN(server), IN(instance),
-                IN(hidden).as("password"), IN(option), IN(pid));
+  return TRACED(refuse(nullptr), IN(server), IN(instance), IN(hidden).as("password"), IN(option),
+                IN(pid));
 }
 int32_t GX_instance_control(const char* server, const char* instance, const char* password,
                             [[maybe_unused]] int32_t option, [[maybe_unused]] int32_t pid) {
@@ -89,8 +89,7 @@ int32_t GX_instance_control(const char* server, const char* instance, const char
 
 int32_t GX_instance_startW(const WChar* kobhome, const WChar* password) {
   const WChar* hidden = u"*******";
-  return TRACED("GX_instance_start", refuse_start(kobhome, password), IN(kobhome),
-                IN(hidden).as("password"));
+  return TRACED(refuse_start(kobhome, password), IN(kobhome), IN(hidden).as("password"));
 }
 int32_t GX_instance_start(const char* kobhome, const char* password) {
   return call_wide([](const WChar* home, const WChar* word) { return refuse_start(home, word); },
@@ -98,8 +97,7 @@ int32_t GX_instance_start(const char* kobhome, const char* password) {
 }
 
 void GX_instance_free_variablesW(WChar** variables, int32_t var_count) {
-  TRACED("GX_instance_free_variables", free_variables(variables, var_count),
-         OPAQUE("STRING", variables), IN(var_count));
+  TRACED(free_variables(variables, var_count), OPAQUE("STRING", variables), IN(var_count));
 }
 void GX_instance_free_variables(char** variables, int32_t var_count) {
   free_variables(variables, var_count);

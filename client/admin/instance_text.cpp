@@ -169,8 +169,8 @@ int32_t is_direct(GX_CONNECTION* connection, const WChar* instance, int32_t* ans
       break;
   }
   // Every connection that there is has its server, or its driver, in this process.
-  if (connection) return any_request(connection, [](Request&) -> int32_t { return GXE_SUCCESS; });
-  return instance ? is_direct_text(instance, answer) : int32_t{GXE_NULL_POINTER};
+  if (connection) return any_request(connection, [](Request&) { return GXE_SUCCESS; });
+  return instance ? is_direct_text(instance, answer) : GXE_NULL_POINTER;
 }
 
 int32_t is_warehouse(const WChar* instance, int32_t* answer) {
@@ -190,7 +190,7 @@ int32_t is_warehouse(const WChar* instance, int32_t* answer) {
 }
 
 int32_t control(GX_CONNECTION* connection, int32_t option) {
-  return request(connection, [&](Request& r) -> int32_t {
+  return request(connection, [&](Request& r) {
     constexpr int32_t kFirstRelease = 90000;
     const int32_t sent = option == 2 ? 2 : option == 3 ? 1 : option == 7 ? 4 : 0;
     if (!sent) return GXE_INVALID_PARAMETER;
@@ -208,17 +208,16 @@ int32_t put_path(char (&field)[N], const WChar (&path)[M]) {
 
 int32_t GX_instance_configurationW(const WChar* server, const WChar* instance,
                                    GX_INSTANCE_CONFIG* configuration) {
-  return TRACED("GX_instance_configuration", get_configuration(server, instance, configuration),
-                IN(server), IN(instance), ADR(configuration), OUT(configuration));
+  return TRACED(get_configuration(server, instance, configuration), IN(server), IN(instance),
+                ADR(configuration), OUT(configuration));
 }
 int32_t GX_instance_configuration(const char* server, const char* instance,
                                   GX_INSTANCE_CONFIG_A* configuration) {
   if (!server || !configuration) return GXE_NULL_POINTER;
   *configuration = {};
   GX_INSTANCE_CONFIG wide{};
-  int32_t status = call_wide(
-      [&](const WChar* s, const WChar* i) { return GX_instance_configurationW(s, i, &wide); },
-      NarrowText{server, kMaxText}, NarrowText{instance, kMaxText});
+  int32_t status = call_wide(GX_instance_configurationW, NarrowText{server, kMaxText},
+                             NarrowText{instance, kMaxText}, &wide);
   if (status) return status;
   static_assert(sizeof configuration->numbers == offsetof(GX_INSTANCE_CONFIG, home_path));
   std::memcpy(configuration->numbers, &wide, sizeof configuration->numbers);
@@ -235,51 +234,45 @@ int32_t GX_instance_configuration(const char* server, const char* instance,
 
 int32_t GX_instance_serverconfig_get_infoW(const WChar* server, const WChar* instance,
                                            GX_SERVERINFO* svr_config) {
-  return TRACED("GX_instance_serverconfig_get_info", get_server_info(server, instance, svr_config),
-                IN(server), IN(instance), ADR(svr_config), OUT(svr_config));
+  return TRACED(get_server_info(server, instance, svr_config), IN(server), IN(instance),
+                ADR(svr_config), OUT(svr_config));
 }
 int32_t GX_instance_serverconfig_get_info(const char* server, const char* instance,
                                           GX_SERVERINFO* svr_config) {
-  return call_wide(
-      [&](const WChar* s, const WChar* i) {
-        return GX_instance_serverconfig_get_infoW(s, i, svr_config);
-      },
-      NarrowText{server, kMaxText}, NarrowText{instance, kMaxText});
+  return call_wide(GX_instance_serverconfig_get_infoW, NarrowText{server, kMaxText},
+                   NarrowText{instance, kMaxText}, svr_config);
 }
 
 int32_t GX_instance_statusW(const WChar* server, const WChar* instance,
                             GX_INSTANCE_STATUS* status) {
-  return TRACED("GX_instance_status", get_status(server, instance, status), IN(server),
-                IN(instance), ADR(status), OUT(status));
+  return TRACED(get_status(server, instance, status), IN(server), IN(instance), ADR(status),
+                OUT(status));
 }
 int32_t GX_instance_status(const char* server, const char* instance, GX_INSTANCE_STATUS_A* status) {
   if (!status) return GXE_NULL_POINTER;
   GX_INSTANCE_STATUS wide{};
-  const int32_t failure =
-      call_wide([&](const WChar* s, const WChar* i) { return GX_instance_statusW(s, i, &wide); },
-                NarrowText{server, kMaxText}, NarrowText{instance, kMaxText});
+  const int32_t failure = call_wide(GX_instance_statusW, NarrowText{server, kMaxText},
+                                    NarrowText{instance, kMaxText}, &wide);
   if (!failure) narrow_status(wide, status);
   return failure;
 }
 
 int32_t GX_connection_is_direct_connectW(GX_CONNECTION* connection, const WChar* instance,
                                          int32_t* is_direct) {
-  return TRACED("GX_connection_is_direct_connect", ::is_direct(connection, instance, is_direct),
-                ADR(connection), IN(instance), OUT_AS(bool, is_direct));
+  return TRACED(::is_direct(connection, instance, is_direct), ADR(connection), IN(instance),
+                OUT_AS(bool, is_direct));
 }
 int32_t GX_connection_is_direct_connect(GX_CONNECTION* connection, const char* instance,
                                         int32_t* is_direct) {
   if (!connection || !instance) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](const WChar* i) { return GX_connection_is_direct_connectW(connection, i, is_direct); },
-      NarrowText{instance, kMaxText});
+  return call_wide(GX_connection_is_direct_connectW, connection, NarrowText{instance, kMaxText},
+                   is_direct);
 }
 int32_t GX_instance_is_CDW(const WChar* instance, int32_t* is_cdw) {
-  return TRACED("GX_instance_is_CDW", is_warehouse(instance, is_cdw), IN(instance),
-                OUT_AS(bool, is_cdw));
+  return TRACED_AS("GX_instance_is_CDW", is_warehouse(instance, is_cdw), IN(instance),
+                   OUT_AS(bool, is_cdw));
 }
 
 int32_t GX_connection_instance_control(GX_CONNECTION* connection, int32_t option) {
-  return TRACED("GX_connection_instance_control", control(connection, option), ADR(connection),
-                IN(option));
+  return TRACED(control(connection, option), ADR(connection), IN(option));
 }

@@ -48,7 +48,7 @@ int32_t check(Request& r, const WChar* role, RoleSql* sql) {
 }
 
 int32_t create(GX_CONNECTION* connection, const WChar* role, const WChar* options) {
-  return request(connection, [&](Request& r) -> int32_t {
+  return request(connection, [&](Request& r) {
     RoleSql sql{};
     if (int32_t status = check(r, role, &sql)) return status;
     if (view(options).size() > kMaxOptions) return GXE_INVALID_PARAMETER;
@@ -56,11 +56,11 @@ int32_t create(GX_CONNECTION* connection, const WChar* role, const WChar* option
     if (found != GXE_OBJECT_NOT_FOUND) return found;
     clear(&r.connection().error);  // that there is none is no failure
     const int32_t status = run(r, sql.create(role, view(options)));
-    return status == GXE_DBMS_ERROR ? int32_t{GXE_USER_NOT_CREATED} : status;
+    return status == GXE_DBMS_ERROR ? GXE_USER_NOT_CREATED : status;
   });
 }
 int32_t drop(GX_CONNECTION* connection, const WChar* role) {
-  return request(connection, [&](Request& r) -> int32_t {
+  return request(connection, [&](Request& r) {
     RoleSql sql{};
     if (int32_t status = check(r, role, &sql)) return status;
     const int32_t found = find(r, sql, role);
@@ -98,7 +98,7 @@ bool was_not_granted(const Request& r, const RoleSql& sql) {
 template <class Statements>
 int32_t change(GX_CONNECTION* connection, const WChar* role, int32_t count,
                const WChar* const* grantees, Statements&& statements) {
-  return request(connection, [&](Request& r) -> int32_t {
+  return request(connection, [&](Request& r) {
     std::vector<TextView> list;
     RoleSql sql{};
     if (int32_t status = check_grantees(count, grantees, &list)) return status;
@@ -120,7 +120,7 @@ template <class Call>
 int32_t call_wide_with(const char* role, int32_t count, const char* const* grantees, Call&& call) {
   if (grantees && count < 1) return GXE_INVALID_PARAMETER;
   return call_wide(
-      [&](const WChar* name) -> int32_t {
+      [&](const WChar* name) {
         const WidenedArray names(count, grantees);
         return names.status() ? names.status() : call(name, names.get());
       },
@@ -132,24 +132,21 @@ int32_t call_wide_with(const char* role, int32_t count, const char* const* grant
 // The options may hold a password: the trace has only their address.
 int32_t GX_connection_create_roleW(GX_CONNECTION* connection, const WChar* rolename,
                                    const WChar* role_options) {
-  return TRACED("GX_connection_create_role", create(connection, rolename, role_options),
-                ADR(connection).as("handle"), IN(rolename), ADR(role_options));
+  return TRACED(create(connection, rolename, role_options), ADR(connection).as("handle"),
+                IN(rolename), ADR(role_options));
 }
 int32_t GX_connection_create_role(GX_CONNECTION* connection, const char* rolename,
                                   const char* role_options) {
-  return call_wide(
-      [&](const WChar* role, const WChar* options) {
-        return GX_connection_create_roleW(connection, role, options);
-      },
-      NarrowText{rolename, kMaxRole, GXE_BAD_LOGIN_USER}, NarrowText{role_options, kMaxOptions});
+  return call_wide(GX_connection_create_roleW, connection,
+                   NarrowText{rolename, kMaxRole, GXE_BAD_LOGIN_USER},
+                   NarrowText{role_options, kMaxOptions});
 }
 
 int32_t GX_connection_drop_roleW(GX_CONNECTION* connection, const WChar* rolename) {
-  return TRACED("GX_connection_drop_role", drop(connection, rolename), ADR(connection).as("handle"),
-                IN(rolename));
+  return TRACED(drop(connection, rolename), ADR(connection).as("handle"), IN(rolename));
 }
 int32_t GX_connection_drop_role(GX_CONNECTION* connection, const char* rolename) {
-  return call_wide([&](const WChar* role) { return GX_connection_drop_roleW(connection, role); },
+  return call_wide(GX_connection_drop_roleW, connection,
                    NarrowText{rolename, kMaxRole, GXE_BAD_LOGIN_USER});
 }
 
@@ -159,8 +156,7 @@ int32_t GX_connection_grant_roleW(GX_CONNECTION* connection, const WChar* rolena
   const auto statements = [&](const RoleSql& sql, const std::vector<TextView>& list) {
     return sql.grant(rolename, list, admin_option);
   };
-  return TRACED("GX_connection_grant_role",
-                change(connection, rolename, num_grantees, grantees, statements),
+  return TRACED(change(connection, rolename, num_grantees, grantees, statements),
                 ADR(connection).as("handle"), IN(rolename), IN(num_grantees),
                 IN_EACH(grantees, num_grantees), IN_AS(bool, admin_option));
 }
@@ -178,8 +174,7 @@ int32_t GX_connection_revoke_roleW(GX_CONNECTION* connection, const WChar* rolen
   const auto statements = [&](const RoleSql& sql, const std::vector<TextView>& list) {
     return sql.revoke(rolename, list, admin_option, cascade);
   };
-  return TRACED("GX_connection_revoke_role",
-                change(connection, rolename, num_grantees, grantees, statements),
+  return TRACED(change(connection, rolename, num_grantees, grantees, statements),
                 ADR(connection).as("handle"), IN(rolename), IN(num_grantees),
                 IN_EACH(grantees, num_grantees), IN_AS(bool, admin_option), IN_AS(bool, cascade));
 }

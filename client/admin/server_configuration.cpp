@@ -42,7 +42,7 @@ constexpr Limit kLimits[] = {
 };
 
 int32_t check(const Info& info, GX_SERVERCONFIG_ERROR* error) {
-  const auto refuse = [&](const WChar* keyword, int32_t value) -> int32_t {
+  const auto refuse = [&](const WChar* keyword, int32_t value) {
     put(error->keyword, keyword);
     error->message[0] = 0;
     error->value = value;
@@ -52,7 +52,7 @@ int32_t check(const Info& info, GX_SERVERCONFIG_ERROR* error) {
     const int32_t value = info.*limit.field;
     if (value < limit.least || value > limit.most) return refuse(limit.keyword, value);
   }
-  return info.tmp_path[0] ? int32_t{GXE_SUCCESS} : refuse(u"TEMP", 0);
+  return info.tmp_path[0] ? GXE_SUCCESS : refuse(u"TEMP", 0);
 }
 
 auto received_into(Info* info) {
@@ -63,7 +63,7 @@ auto sent_from(const Info* info) {
 }
 
 int32_t get_info(GX_CONNECTION* handle, Info* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!info) return GXE_BAD_SERVERINFO;
     if (int32_t status = r.needs(kInstance)) return status;
     GXS_initialize_serverinfo(info);
@@ -71,7 +71,7 @@ int32_t get_info(GX_CONNECTION* handle, Info* info) {
   });
 }
 int32_t get_session_info(GX_CONNECTION* handle, Info* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!info) return GXE_BAD_SERVERINFO;
     if (int32_t status = r.needs(kSession)) return status;
     GXS_initialize_serverinfo(info);
@@ -82,7 +82,7 @@ int32_t get_session_info(GX_CONNECTION* handle, Info* info) {
 }
 
 int32_t alter(GX_CONNECTION* handle, const Info* info, GX_SERVERCONFIG_ERROR* error) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!info) return GXE_BAD_SERVERINFO;
     if (int32_t status = r.needs(kInstance)) return status;
     GX_SERVERCONFIG_ERROR unwanted;  // what the server says must be taken off the channel
@@ -100,7 +100,7 @@ int32_t alter(GX_CONNECTION* handle, const Info* info, GX_SERVERCONFIG_ERROR* er
   });
 }
 int32_t alter_session(GX_CONNECTION* handle, const Info* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!info) return GXE_BAD_SERVERINFO;
     if (int32_t status = r.needs(kSession)) return status;
     GX_SERVERCONFIG_ERROR error;
@@ -112,16 +112,14 @@ int32_t alter_session(GX_CONNECTION* handle, const Info* info) {
 }  // namespace
 
 int32_t GX_serverconfig_get_info(GX_CONNECTION* handle, GX_SERVERINFO* svrInfo) {
-  return TRACED("GX_serverconfig_get_info", get_info(handle, svrInfo), ADR(handle), ADR(svrInfo),
-                OUT(svrInfo));
+  return TRACED(get_info(handle, svrInfo), ADR(handle), ADR(svrInfo), OUT(svrInfo));
 }
 int32_t GX_serverconfig_get_session_info(GX_CONNECTION* handle, GX_SERVERINFO* svrInfo) {
-  return TRACED("GX_serverconfig_get_session_info", get_session_info(handle, svrInfo), ADR(handle),
-                ADR(svrInfo), OUT(svrInfo));
+  return TRACED(get_session_info(handle, svrInfo), ADR(handle), ADR(svrInfo), OUT(svrInfo));
 }
 int32_t GX_serverconfig_alterW(GX_CONNECTION* handle, const GX_SERVERINFO* svrInfo,
                                GX_SERVERCONFIG_ERROR* error) {
-  return TRACED("GX_serverconfig_alter", alter(handle, svrInfo, error), ADR(handle), IN(svrInfo));
+  return TRACED(alter(handle, svrInfo, error), ADR(handle), IN(svrInfo));
 }
 int32_t GX_serverconfig_alter(GX_CONNECTION* handle, const GX_SERVERINFO* svrInfo,
                               GX_SERVERCONFIG_ERROR_A* error) {
@@ -135,8 +133,7 @@ int32_t GX_serverconfig_alter(GX_CONNECTION* handle, const GX_SERVERINFO* svrInf
   return status;
 }
 int32_t GX_serverconfig_alter_session(GX_CONNECTION* handle, const GX_SERVERINFO* svrInfo) {
-  return TRACED("GX_serverconfig_alter_session", alter_session(handle, svrInfo), ADR(handle),
-                IN(svrInfo));
+  return TRACED(alter_session(handle, svrInfo), ADR(handle), IN(svrInfo));
 }
 
 int32_t GXS_set_int64types(GX_CONNECTION* connection, int32_t on) {

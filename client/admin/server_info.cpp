@@ -39,7 +39,7 @@ constexpr Info kNewInfo = [] {
 int32_t create(Info** info) {
   if (!info) return GXE_BAD_SERVERINFO;
   *info = static_cast<Info*>(std::malloc(sizeof **info));
-  return *info ? GXS_initialize_serverinfo(*info) : int32_t{GXE_OUT_OF_MEMORY};
+  return *info ? GXS_initialize_serverinfo(*info) : GXE_OUT_OF_MEMORY;
 }
 
 // The record has no tag: any but null is taken for one.
@@ -91,22 +91,21 @@ int32_t GXS_initialize_serverinfo(GX_SERVERINFO* info) {
 }
 
 int32_t GX_serverinfo_create(GX_SERVERINFO** svrInfo) {
-  return TRACED("GX_serverinfo_create", create(svrInfo), OPAQUE("GX_SERVERINFO", svrInfo),
-                NEW(svrInfo));
+  return TRACED(create(svrInfo), OPAQUE("GX_SERVERINFO", svrInfo), NEW(svrInfo));
 }
 void GX_serverinfo_free(GX_SERVERINFO* svrInfo) {
-  TRACED("GX_serverinfo_free", std::free(svrInfo), IN(svrInfo));
+  TRACED(std::free(svrInfo), IN(svrInfo));
 }
 
 // `type` is the formatter of the trace.
-#define PARAMETER(name, field, label, type, accepts)                                          \
-  int32_t GX_serverinfo_get_##name(const GX_SERVERINFO* svrInfo, int32_t* value) {            \
-    return TRACED("GX_serverinfo_get_" #name, get(svrInfo, &Info::field, value), IN(svrInfo), \
-                  ADR(value).as(label), OUT_AS(type, value).as(label));                       \
-  }                                                                                           \
-  int32_t GX_serverinfo_set_##name(GX_SERVERINFO* svrInfo, int32_t value) {                   \
-    return TRACED("GX_serverinfo_set_" #name, set(svrInfo, &Info::field, value, accepts),     \
-                  IN(svrInfo), IN_AS(type, value).as(label));                                 \
+#define PARAMETER(name, field, label, type, accepts)                                             \
+  int32_t GX_serverinfo_get_##name(const GX_SERVERINFO* svrInfo, int32_t* value) {               \
+    return TRACED_AS("GX_serverinfo_get_" #name, get(svrInfo, &Info::field, value), IN(svrInfo), \
+                     ADR(value).as(label), OUT_AS(type, value).as(label));                       \
+  }                                                                                              \
+  int32_t GX_serverinfo_set_##name(GX_SERVERINFO* svrInfo, int32_t value) {                      \
+    return TRACED_AS("GX_serverinfo_set_" #name, set(svrInfo, &Info::field, value, accepts),     \
+                     IN(svrInfo), IN_AS(type, value).as(label));                                 \
   }
 
 PARAMETER(maxconnections, max_connections, "conns", long, from<0>)
@@ -169,8 +168,7 @@ int32_t GXS_serverinfo_set_disabledc(GX_SERVERINFO* info, int32_t on) {
 }
 
 int32_t GX_serverinfo_get_tempdirW(const GX_SERVERINFO* svrInfo, WChar* tempdir) {
-  return TRACED("GX_serverinfo_get_tempdir", get_folder(svrInfo, tempdir), IN(svrInfo),
-                ADR(tempdir), OUT(tempdir));
+  return TRACED(get_folder(svrInfo, tempdir), IN(svrInfo), ADR(tempdir), OUT(tempdir));
 }
 int32_t GX_serverinfo_get_tempdir(const GX_SERVERINFO* svrInfo, char* tempdir) {
   if (!tempdir) return GXE_NULL_POINTER;
@@ -180,10 +178,8 @@ int32_t GX_serverinfo_get_tempdir(const GX_SERVERINFO* svrInfo, char* tempdir) {
   return status ? status : put_narrow({tempdir, kRoom}, view(folder));
 }
 int32_t GX_serverinfo_set_tempdirW(GX_SERVERINFO* svrInfo, const WChar* tempdir) {
-  return TRACED("GX_serverinfo_set_tempdir", set_folder(svrInfo, tempdir), IN(svrInfo),
-                IN(tempdir));
+  return TRACED(set_folder(svrInfo, tempdir), IN(svrInfo), IN(tempdir));
 }
 int32_t GX_serverinfo_set_tempdir(GX_SERVERINFO* svrInfo, const char* tempdir) {
-  return call_wide([&](const WChar* folder) { return GX_serverinfo_set_tempdirW(svrInfo, folder); },
-                   NarrowText{tempdir});
+  return call_wide(GX_serverinfo_set_tempdirW, svrInfo, NarrowText{tempdir});
 }

@@ -24,7 +24,7 @@ bool is_name(const WChar* name) {
 
 int32_t get_keywords(GX_CONNECTION* handle, const WChar* keyword, const WChar* parameter,
                      int32_t* count, GX_DIZOVAKEYWORD*** list) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list) return GXE_BAD_DIZOVAKEYWORD;
     if (!count || (parameter && !keyword)) return GXE_NULL_POINTER;
     if ((keyword && !is_name(keyword)) || (parameter && !is_name(parameter)))
@@ -46,7 +46,7 @@ int32_t get_keywords(GX_CONNECTION* handle, const WChar* keyword, const WChar* p
 
 int32_t alter(GX_CONNECTION* handle, int32_t count, const GX_DIZOVAKEYWORD* keywords,
               GX_DIZOVA_ERROR* error) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!keywords) return GXE_BAD_DIZOVAKEYWORD;
     if (count < 1) return GXE_SUCCESS;
     if (!error) return GXE_NULL_POINTER;
@@ -65,7 +65,7 @@ int32_t alter(GX_CONNECTION* handle, int32_t count, const GX_DIZOVAKEYWORD* keyw
 }
 
 int32_t delete_data(GX_CONNECTION* handle, const WChar* keyword, const WChar* parameter) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!keyword) return GXE_NULL_POINTER;
     if (!is_name(keyword) || (parameter && !is_name(parameter))) return GXE_INVALID_PARAMETER;
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -74,7 +74,7 @@ int32_t delete_data(GX_CONNECTION* handle, const WChar* keyword, const WChar* pa
 }
 
 int32_t get_names(GX_CONNECTION* handle, Command command, int32_t* count, WChar*** names) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!count || !names) return GXE_NULL_POINTER;
     *count = 0;
     *names = nullptr;
@@ -98,7 +98,7 @@ int32_t get_narrow_names(GX_CONNECTION* handle, GetNames wide_twin, int32_t* cou
   WChar** wide = nullptr;
   if (int32_t status = wide_twin(handle, count, &wide)) return status;
   const int32_t size = std::exchange(*count, 0);
-  const int32_t status = trace::detail::guarded([&]() -> int32_t {
+  const int32_t status = trace::detail::guarded([&]() {
     std::vector<std::string> list;
     const int32_t failed = narrow_all(size, wide, &list);
     return failed ? failed : give_texts(list, count, names);
@@ -111,24 +111,20 @@ int32_t get_narrow_names(GX_CONNECTION* handle, GetNames wide_twin, int32_t* cou
 
 int32_t GX_dizova_get_listW(GX_CONNECTION* handle, const WChar* keyword, const WChar* parameter,
                             int32_t* keyword_count, GX_DIZOVAKEYWORD*** keywordInfoList) {
-  return TRACED("GX_dizova_get_list",
-                get_keywords(handle, keyword, parameter, keyword_count, keywordInfoList),
+  return TRACED(get_keywords(handle, keyword, parameter, keyword_count, keywordInfoList),
                 ADR(handle), IN(keyword), IN(parameter), ADR(keyword_count), OUT(keyword_count),
                 OUT_EACH(*keywordInfoList, *keyword_count));
 }
 int32_t GX_dizova_get_list(GX_CONNECTION* handle, const char* keyword, const char* parameter,
                            int32_t* keyword_count, GX_DIZOVAKEYWORD*** keywordInfoList) {
-  return call_wide(
-      [&](const WChar* k, const WChar* p) {
-        return GX_dizova_get_listW(handle, k, p, keyword_count, keywordInfoList);
-      },
-      NarrowText{keyword}, NarrowText{parameter});
+  return call_wide(GX_dizova_get_listW, handle, NarrowText{keyword}, NarrowText{parameter},
+                   keyword_count, keywordInfoList);
 }
 
 int32_t GX_dizova_alterW(GX_CONNECTION* handle, int32_t keyword_count,
                          const GX_DIZOVAKEYWORD* keywordInfoList, GX_DIZOVA_ERROR* error) {
-  return TRACED("GX_dizova_alter", alter(handle, keyword_count, keywordInfoList, error),
-                ADR(handle), IN(keyword_count), IN_EACH(keywordInfoList, keyword_count));
+  return TRACED(alter(handle, keyword_count, keywordInfoList, error), ADR(handle),
+                IN(keyword_count), IN_EACH(keywordInfoList, keyword_count));
 }
 int32_t GX_dizova_alter(GX_CONNECTION* handle, int32_t keyword_count,
                         const GX_DIZOVAKEYWORD* keywordInfoList, GX_DIZOVA_ERROR_A* error) {
@@ -144,19 +140,15 @@ int32_t GX_dizova_alter(GX_CONNECTION* handle, int32_t keyword_count,
 
 int32_t GX_dizova_delete_dataW(GX_CONNECTION* handle, const WChar* keyword,
                                const WChar* param_name) {
-  return TRACED("GX_dizova_delete_data", delete_data(handle, keyword, param_name), ADR(handle),
-                IN(keyword), IN(param_name));
+  return TRACED(delete_data(handle, keyword, param_name), ADR(handle), IN(keyword), IN(param_name));
 }
 int32_t GX_dizova_delete_data(GX_CONNECTION* handle, const char* keyword, const char* param_name) {
-  return call_wide(
-      [&](const WChar* k, const WChar* p) { return GX_dizova_delete_dataW(handle, k, p); },
-      NarrowText{keyword}, NarrowText{param_name});
+  return call_wide(GX_dizova_delete_dataW, handle, NarrowText{keyword}, NarrowText{param_name});
 }
 
 int32_t GX_dizova_get_keyword_listW(GX_CONNECTION* handle, int32_t* keyword_count,
                                     WChar*** keywords) {
-  return TRACED("GX_dizova_get_keyword_list",
-                get_names(handle, Command::TableDIZovaGetKeywords, keyword_count, keywords),
+  return TRACED(get_names(handle, Command::TableDIZovaGetKeywords, keyword_count, keywords),
                 ADR(handle), ADR(keyword_count), OUT(keyword_count),
                 OUT_EACH(*keywords, *keyword_count));
 }
@@ -165,16 +157,14 @@ int32_t GX_dizova_get_keyword_list(GX_CONNECTION* handle, int32_t* keyword_count
   return get_narrow_names(handle, GX_dizova_get_keyword_listW, keyword_count, keywords);
 }
 void GX_dizova_free_keyword_listW(int32_t keyword_count, WChar** keywords) {
-  TRACED("GX_dizova_free_keyword_list", free_texts(keyword_count, keywords), IN(keyword_count),
-         OPAQUE("STRING", keywords));
+  TRACED(free_texts(keyword_count, keywords), IN(keyword_count), OPAQUE("STRING", keywords));
 }
 void GX_dizova_free_keyword_list(int32_t keyword_count, char** keywords) {
   free_texts(keyword_count, keywords);
 }
 int32_t GX_dizova_get_parameter_listW(GX_CONNECTION* handle, int32_t* param_count,
                                       WChar*** allowed_params) {
-  return TRACED("GX_dizova_get_parameter_list",
-                get_names(handle, Command::TableDIZovaGetParams, param_count, allowed_params),
+  return TRACED(get_names(handle, Command::TableDIZovaGetParams, param_count, allowed_params),
                 ADR(handle), ADR(param_count), OUT(param_count),
                 OUT_EACH(*allowed_params, *param_count));
 }
@@ -183,8 +173,7 @@ int32_t GX_dizova_get_parameter_list(GX_CONNECTION* handle, int32_t* param_count
   return get_narrow_names(handle, GX_dizova_get_parameter_listW, param_count, allowed_params);
 }
 void GX_dizova_free_parameter_listW(int32_t param_count, WChar** parameters) {
-  TRACED("GX_dizova_free_parameter_list", free_texts(param_count, parameters), IN(param_count),
-         OPAQUE("STRING", parameters));
+  TRACED(free_texts(param_count, parameters), IN(param_count), OPAQUE("STRING", parameters));
 }
 void GX_dizova_free_parameter_list(int32_t param_count, char** parameters) {
   free_texts(param_count, parameters);

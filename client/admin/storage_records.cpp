@@ -145,78 +145,64 @@ int32_t write_file(int32_t count, const Keyword* keywords, const WChar* file) {
 }  // namespace
 
 int32_t GX_dizovakeywordinfo_create_list(int32_t keyword_count, GX_DIZOVAKEYWORD*** keywordInfo) {
-  return TRACED("GX_dizovakeywordinfo_create_list", create_list(keyword_count, keywordInfo),
-                IN(keyword_count), ADR(keywordInfo), OUT_ADR(keywordInfo));
+  return TRACED(create_list(keyword_count, keywordInfo), IN(keyword_count), ADR(keywordInfo),
+                OUT_ADR(keywordInfo));
 }
 void GX_dizovakeywordinfo_free_list(int32_t keyword_count, GX_DIZOVAKEYWORD** keywordInfo) {
-  TRACED("GX_dizovakeywordinfo_free_list",
-         GXS_dizovakeywordinfo_free_list(keywordInfo, keyword_count), IN(keyword_count),
+  TRACED(GXS_dizovakeywordinfo_free_list(keywordInfo, keyword_count), IN(keyword_count),
          ADR(keywordInfo));
 }
 int32_t GX_dizovakeywordinfo_get_nameW(const GX_DIZOVAKEYWORD* keywordInfo, WChar* keyword_name) {
-  return TRACED("GX_dizovakeywordinfo_get_name",
-                get_name(keywordInfo, &Keyword::keyword, keyword_name), IN(keywordInfo),
+  return TRACED(get_name(keywordInfo, &Keyword::keyword, keyword_name), IN(keywordInfo),
                 OUT(keyword_name));
 }
 int32_t GX_dizovakeywordinfo_get_name(const GX_DIZOVAKEYWORD* keywordInfo, char* keyword_name) {
   return get_narrow_name(keywordInfo, GX_dizovakeywordinfo_get_nameW, keyword_name);
 }
 int32_t GX_dizovakeywordinfo_set_nameW(GX_DIZOVAKEYWORD* keywordInfo, const WChar* keyword_name) {
-  return TRACED("GX_dizovakeywordinfo_set_name",
-                set_name(keywordInfo, &Keyword::keyword, keyword_name), IN(keywordInfo),
+  return TRACED(set_name(keywordInfo, &Keyword::keyword, keyword_name), IN(keywordInfo),
                 IN(keyword_name));
 }
 int32_t GX_dizovakeywordinfo_set_name(GX_DIZOVAKEYWORD* keywordInfo, const char* keyword_name) {
   if (!keyword_name) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](const WChar* name) { return GX_dizovakeywordinfo_set_nameW(keywordInfo, name); },
-      NarrowText{keyword_name});
+  return call_wide(GX_dizovakeywordinfo_set_nameW, keywordInfo, NarrowText{keyword_name});
 }
 int32_t GX_dizovakeywordinfo_add_parameter(GX_DIZOVAKEYWORD* keywordInfo,
                                            const GX_DIZOVAPARAM* parameterInfo) {
-  return TRACED("GX_dizovakeywordinfo_add_parameter", add(keywordInfo, parameterInfo),
-                IN(keywordInfo), IN(parameterInfo));
+  return TRACED(add(keywordInfo, parameterInfo), IN(keywordInfo), IN(parameterInfo));
 }
 int32_t GX_dizovakeywordinfo_get_parameters(const GX_DIZOVAKEYWORD* keywordInfo,
                                             int32_t* num_parameters,
                                             GX_DIZOVAPARAM*** parameterInfo) {
-  return TRACED("GX_dizovakeywordinfo_get_parameters",
-                get_parameters(keywordInfo, num_parameters, parameterInfo), IN(keywordInfo),
+  return TRACED(get_parameters(keywordInfo, num_parameters, parameterInfo), IN(keywordInfo),
                 ADR(num_parameters), ADR(parameterInfo), OUT(num_parameters),
                 OUT_EACH(*parameterInfo, *num_parameters));
 }
 
 int32_t GX_dizovaparameterinfo_create(GX_DIZOVAPARAM** parameterInfo) {
-  return TRACED("GX_dizovaparameterinfo_create", create(parameterInfo), ADR(parameterInfo),
-                NEW(parameterInfo));
+  return TRACED(create(parameterInfo), ADR(parameterInfo), NEW(parameterInfo));
 }
 void GX_dizovaparameterinfo_free_list(int32_t param_count, GX_DIZOVAPARAM** parameterInfo) {
-  TRACED("GX_dizovaparameterinfo_free_list",
-         GXS_dizovaparameterinfo_free_list(parameterInfo, param_count), IN(param_count),
+  TRACED(GXS_dizovaparameterinfo_free_list(parameterInfo, param_count), IN(param_count),
          ADR(parameterInfo));
 }
 int32_t GX_dizovaparameterinfo_get_nameW(const GX_DIZOVAPARAM* parameterInfo, WChar* param_name) {
-  return TRACED("GX_dizovaparameterinfo_get_name",
-                get_name(parameterInfo, &Parameter::parameter_name, param_name), IN(parameterInfo),
+  return TRACED(get_name(parameterInfo, &Parameter::parameter_name, param_name), IN(parameterInfo),
                 OUT(param_name));
 }
 int32_t GX_dizovaparameterinfo_get_name(const GX_DIZOVAPARAM* parameterInfo, char* param_name) {
   return get_narrow_name(parameterInfo, GX_dizovaparameterinfo_get_nameW, param_name);
 }
 int32_t GX_dizovaparameterinfo_set_nameW(GX_DIZOVAPARAM* parameterInfo, const WChar* param_name) {
-  return TRACED("GX_dizovaparameterinfo_set_name",
-                set_name(parameterInfo, &Parameter::parameter_name, param_name), IN(parameterInfo),
+  return TRACED(set_name(parameterInfo, &Parameter::parameter_name, param_name), IN(parameterInfo),
                 IN(param_name));
 }
 int32_t GX_dizovaparameterinfo_set_name(GX_DIZOVAPARAM* parameterInfo, const char* param_name) {
   if (!param_name) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](const WChar* name) { return GX_dizovaparameterinfo_set_nameW(parameterInfo, name); },
-      NarrowText{param_name});
+  return call_wide(GX_dizovaparameterinfo_set_nameW, parameterInfo, NarrowText{param_name});
 }
 int32_t GX_dizovaparameterinfo_get_valueW(const GX_DIZOVAPARAM* parameterInfo, WChar* param_value) {
-  return TRACED("GX_dizovaparameterinfo_get_value", get_value(parameterInfo, param_value),
-                IN(parameterInfo), OUT(param_value));
+  return TRACED(get_value(parameterInfo, param_value), IN(parameterInfo), OUT(param_value));
 }
 int32_t GX_dizovaparameterinfo_get_value(const GX_DIZOVAPARAM* parameterInfo, char* param_value) {
   if (int32_t status = check(parameterInfo)) return status;
@@ -226,43 +212,33 @@ int32_t GX_dizovaparameterinfo_get_value(const GX_DIZOVAPARAM* parameterInfo, ch
   return status ? status : put_narrow({param_value, 3 * kMaxValue + 1}, view(value));
 }
 int32_t GX_dizovaparameterinfo_set_valueW(GX_DIZOVAPARAM* parameterInfo, const WChar* param_value) {
-  return TRACED("GX_dizovaparameterinfo_set_value", set_value(parameterInfo, param_value),
-                IN(parameterInfo), IN(param_value));
+  return TRACED(set_value(parameterInfo, param_value), IN(parameterInfo), IN(param_value));
 }
 int32_t GX_dizovaparameterinfo_set_value(GX_DIZOVAPARAM* parameterInfo, const char* param_value) {
   if (!param_value) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](const WChar* value) { return GX_dizovaparameterinfo_set_valueW(parameterInfo, value); },
-      NarrowText{param_value});
+  return call_wide(GX_dizovaparameterinfo_set_valueW, parameterInfo, NarrowText{param_value});
 }
 
 int32_t GX_dizovainfo_read_fileW(const WChar* file_name, const WChar* keyword,
                                  int32_t* keyword_count, GX_DIZOVAKEYWORD*** keywordInfoList) {
-  return TRACED("GX_dizovainfo_read_file",
-                read_file(file_name, keyword, keyword_count, keywordInfoList), ADR(keyword_count),
+  return TRACED(read_file(file_name, keyword, keyword_count, keywordInfoList), ADR(keyword_count),
                 IN(file_name), IN(keyword), OUT(keyword_count),
                 OUT_EACH(*keywordInfoList, *keyword_count));
 }
 int32_t GX_dizovainfo_read_file(const char* file_name, const char* keyword, int32_t* keyword_count,
                                 GX_DIZOVAKEYWORD*** keywordInfoList) {
   if (!file_name) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](const WChar* file, const WChar* name) {
-        return GX_dizovainfo_read_fileW(file, name, keyword_count, keywordInfoList);
-      },
-      NarrowText{file_name}, NarrowText{keyword});
+  return call_wide(GX_dizovainfo_read_fileW, NarrowText{file_name}, NarrowText{keyword},
+                   keyword_count, keywordInfoList);
 }
 int32_t GX_dizovainfo_write_fileW(int32_t keyword_count, const GX_DIZOVAKEYWORD* keywordInfoList,
                                   const WChar* file_name) {
-  return TRACED("GX_dizovainfo_write_file", write_file(keyword_count, keywordInfoList, file_name),
-                IN(keyword_count), IN(file_name), IN_EACH(keywordInfoList, keyword_count));
+  return TRACED(write_file(keyword_count, keywordInfoList, file_name), IN(keyword_count),
+                IN(file_name), IN_EACH(keywordInfoList, keyword_count));
 }
 int32_t GX_dizovainfo_write_file(int32_t keyword_count, const GX_DIZOVAKEYWORD* keywordInfoList,
                                  const char* file_name) {
   if (!file_name) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](const WChar* file) {
-        return GX_dizovainfo_write_fileW(keyword_count, keywordInfoList, file);
-      },
-      NarrowText{file_name});
+  return call_wide(GX_dizovainfo_write_fileW, keyword_count, keywordInfoList,
+                   NarrowText{file_name});
 }

@@ -84,7 +84,7 @@ int32_t set_clause(Info* info, WChar* Info::*field, const WChar* text, Empty emp
   std::free(std::exchange(info->*field, nullptr));
   if (!text || (!*text && empty == Empty::kTakesAway)) return GXE_SUCCESS;
   info->*field = GXS_wstrdup(text);
-  return info->*field ? GXE_SUCCESS : int32_t{GXE_OUT_OF_MEMORY};
+  return info->*field ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 }
 
 template <class Info>
@@ -109,7 +109,7 @@ int32_t set_list(Info* info, int32_t Info::*size, WChar** Info::*field, int32_t 
 template <class Info, class Value>
 int32_t set_choice(Info* info, Value Info::*field, Value value, bool is_known) {
   if (int32_t status = record::check(info)) return status;
-  return is_known ? record::set(info, field, value) : int32_t{GXE_UNSUPPORTED};
+  return is_known ? record::set(info, field, value) : GXE_UNSUPPORTED;
 }
 
 int32_t set_target(Analysis* info, int32_t operation, int32_t predicate) {
@@ -131,7 +131,7 @@ int32_t set_logfile(Calculation* info, const WChar* name) {
   const bool is_too_long = view(name).size() > kMaxLog;
   const int32_t status =
       set_clause(info, &Calculation::logfile, is_too_long ? nullptr : name, Empty::kStays);
-  return !status && is_too_long ? int32_t{GXE_INVALID_PARAMETER} : status;
+  return !status && is_too_long ? GXE_INVALID_PARAMETER : status;
 }
 
 int32_t set_aggregated(Join* info, int16_t count, GX_STAT_DESC* const* columns) {
@@ -167,21 +167,21 @@ void GXS_free_db_spatialjoininfo_struct(GX_DBSPATIALJOININFO* info) {
   free_struct(info);
 }
 
-#define RECORD(Info, name, traced_create)                                    \
-  int32_t GX_##name##_create(Info** info) {                                  \
-    return TRACED(traced_create, record::create(info), OPAQUE(#Info, info)); \
-  }                                                                          \
-  void GX_##name##_free(Info* info) {                                        \
-    TRACED("GX_" #name "_free", release(info), ADR(info));                   \
+#define RECORD(Info, name, traced_create)                                       \
+  int32_t GX_##name##_create(Info** info) {                                     \
+    return TRACED_AS(traced_create, record::create(info), OPAQUE(#Info, info)); \
+  }                                                                             \
+  void GX_##name##_free(Info* info) {                                           \
+    TRACED_AS("GX_" #name "_free", release(info), ADR(info));                   \
   }
 RECORD(GX_DBANALYSISINFO, dbanalysisinfo, "GX_db_analysisinfo_create")
 RECORD(GX_DBCALCULATEFIELDINFO, dbcalculatefieldinfo, "GX_dbcalculatefieldinfo_create")
 RECORD(GX_DBSPATIALJOININFO, dbspatialjoininfo, "GX_dbspatialjoininfo_create")
 
 // A setter of one value.
-#define SET(Info, function, traced, Type, value, result) \
-  int32_t function(Info* info, Type value) {             \
-    return TRACED(traced, result, ADR(info), IN(value)); \
+#define SET(Info, function, traced, Type, value, result)    \
+  int32_t function(Info* info, Type value) {                \
+    return TRACED_AS(traced, result, ADR(info), IN(value)); \
   }
 #define SET_ANALYSIS(name, Type, value, result)                                              \
   SET(GX_DBANALYSISINFO, GX_dbanalysisinfo_set_##name, "GX_dbanalysisinfo_set_" #name, Type, \
@@ -255,25 +255,21 @@ SET_JOIN(spatial_join_type, int32_t, join_type,
 int32_t GX_dbanalysisinfo_set_column_list(GX_DBANALYSISINFO* info, int32_t num_columns,
                                           const WChar* const* columns) {
   return TRACED(
-      "GX_dbanalysisinfo_set_column_list",
       set_list(info, &Analysis::num_columns, &Analysis::column_list, num_columns, columns),
       ADR(info), IN(num_columns), IN_EACH(columns, num_columns));
 }
 int32_t GX_dbanalysisinfo_set_tgt_spatial_operation(GX_DBANALYSISINFO* info, int32_t operation,
                                                     int32_t predicate) {
-  return TRACED("GX_dbanalysisinfo_set_tgt_spatial_operation",
-                set_target(info, operation, predicate), ADR(info), IN(operation), IN(predicate));
+  return TRACED(set_target(info, operation, predicate), ADR(info), IN(operation), IN(predicate));
 }
 int32_t GX_dbspatialjoininfo_set_tgt_column_list(GX_DBSPATIALJOININFO* info, int32_t num_columns,
                                                  const WChar* const* columns) {
   return TRACED(
-      "GX_dbspatialjoininfo_set_tgt_column_list",
       set_list(info, &Join::num_tgt_columns, &Join::tgt_column_list, num_columns, columns),
       ADR(info), IN(num_columns), IN_EACH(columns, num_columns));
 }
 int32_t GX_dbspatialjoininfo_set_aggregated_join_cols(GX_DBSPATIALJOININFO* info,
                                                       int16_t num_join_cols,
                                                       GX_STAT_DESC** agg_join_cols) {
-  return TRACED("GX_dbspatialjoininfo_set_aggregated_join_cols",
-                set_aggregated(info, num_join_cols, agg_join_cols), ADR(info), IN(num_join_cols));
+  return TRACED(set_aggregated(info, num_join_cols, agg_join_cols), ADR(info), IN(num_join_cols));
 }

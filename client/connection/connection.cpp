@@ -80,7 +80,7 @@ void narrow_error(const GX_ERROR& wide, GX_ERROR_A* error) {
 }
 
 int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
-  return request(handle, [&](Request&) -> int32_t {
+  return request(handle, [&](Request&) {
     if (policy > GX_LOCK_POLICY) return GXE_INVALID_PARAMETER;
     handle->concurrency.set_policy(policy);
     return GXE_SUCCESS;
@@ -94,7 +94,7 @@ int32_t start_transaction(GX_CONNECTION* handle) {
 }
 
 int32_t commit(GX_CONNECTION* handle) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     // Rows that streams still hold belong to the transaction.
     if (connection_hooks.before_commit) {
       if (int32_t status = connection_hooks.before_commit(handle)) return status;
@@ -111,7 +111,7 @@ int32_t roll_back(GX_CONNECTION* handle) {
 }
 
 int32_t set_autocommit(GX_CONNECTION* handle, int32_t interval) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (interval < 0) return GXE_INVALID_PARAMETER;
     return r.driver() ? r.driver()->set_autocommit(interval)
                       : r.call(Command::SetAutoCommit, interval);
@@ -119,7 +119,7 @@ int32_t set_autocommit(GX_CONNECTION* handle, int32_t interval) {
 }
 
 int32_t get_autocommit(GX_CONNECTION* handle, int32_t* interval) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!interval) return GXE_NULL_POINTER;
     if (r.driver()) return r.driver()->get_autocommit(interval);
     // The interval follows whatever the status is.
@@ -131,7 +131,7 @@ int32_t get_autocommit(GX_CONNECTION* handle, int32_t* interval) {
 }
 
 int32_t get_dbms_info(GX_CONNECTION* handle, int32_t* id, int64_t* properties) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!id || !properties) return GXE_NULL_POINTER;
     return r.driver() ? r.driver()->get_dbms_info(id, properties)
                       : r.call(Command::GetDbmsInfo, out(id), out(properties));
@@ -202,7 +202,7 @@ int32_t traced_create(const char* name, bool no_server, const WChar* server, con
     GXS_apitrace_connection("*handle", *handle, trace::kOutputAddress);
     trace_connection("*handle", *handle, trace::kOutput, masked((*handle)->state->user.c_str()));
   };
-  return TRACED(
+  return TRACED_AS(
       name,
       [&] {
         ConnectionTexts texts;
@@ -240,11 +240,9 @@ int32_t GX_connection_create(const char* server, const char* instance, const cha
                              GX_CONNECTION** handle) {
   if (!error) return GXE_NULL_POINTER;
   GX_ERROR wide{};
-  const int32_t status =
-      call_wide([&](const WChar* s, const WChar* i, const WChar* d, const WChar* u,
-                    const WChar* p) { return GX_connection_createW(s, i, d, u, p, &wide, handle); },
-                NarrowText{server, 1023}, NarrowText{instance, 1023}, NarrowText{database, 511},
-                NarrowText{username, 128}, NarrowText{password});
+  const int32_t status = call_wide(GX_connection_createW, NarrowText{server, 1023},
+                                   NarrowText{instance, 1023}, NarrowText{database, 511},
+                                   NarrowText{username, 128}, NarrowText{password}, &wide, handle);
   if (status && !wide.kob_error) remember_failure(&wide, status);
   narrow_error(wide, error);
   return status;
@@ -252,7 +250,7 @@ int32_t GX_connection_create(const char* server, const char* instance, const cha
 
 int32_t GX_connection_create_extendedW(GX_CONNECTION_INFO* connectionInfo, GX_ERROR* error,
                                        GX_CONNECTION** handle) {
-  const auto open = [&]() -> int32_t {
+  const auto open = [&]() {
     if (!error || !handle) return GXE_NULL_POINTER;
     if (int32_t status = record::check(connectionInfo)) return status;
     ConnectionTexts texts;
@@ -261,13 +259,13 @@ int32_t GX_connection_create_extendedW(GX_CONNECTION_INFO* connectionInfo, GX_ER
     return create(texts.server.c_str(), texts.instance.c_str(), texts.database.c_str(),
                   texts.user.c_str(), texts.password.c_str(), error, handle);
   };
-  return TRACED("GX_connection_create_extendedW_API", open(), ADR(connectionInfo), ADR(error),
-                OPAQUE("GX_CONNECTION", handle));
+  return TRACED_AS("GX_connection_create_extendedW_API", open(), ADR(connectionInfo), ADR(error),
+                   OPAQUE("GX_CONNECTION", handle));
 }
 
 void GX_connection_free(GX_CONNECTION* handle) {
   const bool traced = trace::mode & trace::kCalls;
-  TRACED("GX_connection_free", free_connection(handle), ADR(handle));
+  TRACED(free_connection(handle), ADR(handle));
   if (traced) GX_trace_off();
 }
 
@@ -283,26 +281,23 @@ int32_t GX_connection_reconnect(GX_CONNECTION* handle, GX_ERROR_A* error) {
 }
 
 int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
-  return TRACED("GX_connection_set_concurrency", set_concurrency(handle, policy), ADR(handle),
-                IN(policy));
+  return TRACED(set_concurrency(handle, policy), ADR(handle), IN(policy));
 }
 
 int32_t GX_connection_start_transaction(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_start_transaction", start_transaction(handle), ADR(handle));
+  return TRACED(start_transaction(handle), ADR(handle));
 }
 int32_t GX_connection_commit_transaction(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_commit_transaction", commit(handle), ADR(handle));
+  return TRACED(commit(handle), ADR(handle));
 }
 int32_t GX_connection_rollback_transaction(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_rollback_transaction", roll_back(handle), ADR(handle));
+  return TRACED(roll_back(handle), ADR(handle));
 }
 int32_t GX_connection_set_transaction_autocommit(GX_CONNECTION* handle, int32_t interval) {
-  return TRACED("GX_connection_set_transaction_autocommit", set_autocommit(handle, interval),
-                ADR(handle), IN(interval));
+  return TRACED(set_autocommit(handle, interval), ADR(handle), IN(interval));
 }
 int32_t GX_connection_get_transaction_autocommit(GX_CONNECTION* handle, int32_t* interval) {
-  return TRACED("GX_connection_get_transaction_autocommit", get_autocommit(handle, interval),
-                ADR(handle), OUT(interval));
+  return TRACED(get_autocommit(handle, interval), ADR(handle), OUT(interval));
 }
 
 int32_t GX_connection_get_releaseW(GX_CONNECTION* handle, GX_RELEASE* release) {
@@ -323,26 +318,25 @@ int32_t GX_connection_get_release(GX_CONNECTION* handle, GX_RELEASE_A* release) 
   return GXE_SUCCESS;
 }
 int32_t GX_connection_get_instance_releaseW(GX_CONNECTION* handle, GX_RELEASE* rls_version) {
-  return TRACED("GX_connection_get_instance_release",
-                rls_version ? any_request(handle,
+  return TRACED(rls_version ? any_request(handle,
                                           [&](Request& r) {
                                             *rls_version = r.connection().instance_release;
                                             return GXE_SUCCESS;
                                           })
-                            : int32_t{GXE_NULL_POINTER},
+                            : GXE_NULL_POINTER,
                 ADR(handle), OUT(rls_version));
 }
 int32_t GX_connection_get_dbms_info(GX_CONNECTION* handle, int32_t* dbms_id,
                                     int64_t* dbms_properties) {
-  return TRACED("GX_connection_get_dbms_info", get_dbms_info(handle, dbms_id, dbms_properties),
-                ADR(handle), OUT(dbms_id), OUT(dbms_properties));
+  return TRACED(get_dbms_info(handle, dbms_id, dbms_properties), ADR(handle), OUT(dbms_id),
+                OUT(dbms_properties));
 }
 int32_t GX_connection_get_server_time(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_get_server_time", get_server_time(handle), ADR(handle));
+  return TRACED(get_server_time(handle), ADR(handle));
 }
 
 int32_t GX_connection_get_ext_errorW(GX_CONNECTION* handle, GX_ERROR* err) {
-  return TRACED("GX_connection_get_ext_error", get_ext_error(handle, err), ADR(handle), OUT(err));
+  return TRACED(get_ext_error(handle, err), ADR(handle), OUT(err));
 }
 int32_t GX_connection_get_ext_error(GX_CONNECTION* handle, GX_ERROR_A* err) {
   if (!err) return GXE_NULL_POINTER;

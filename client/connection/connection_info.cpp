@@ -253,8 +253,7 @@ int32_t take_postgresql_defaults(Info* info) {
     auto value = environment::get_non_empty(name);
     if (!value) continue;
     std::optional<Text> text = widen(*value);
-    const int32_t status =
-        text ? set_property(info, property, *text) : int32_t{GXE_CODEPAGE_CONVERSION};
+    const int32_t status = text ? set_property(info, property, *text) : GXE_CODEPAGE_CONVERSION;
     password::wipe(*value);
     if (text) password::wipe(*text);
     if (status) return status;
@@ -366,7 +365,7 @@ void release(Info* info) {
 
 int32_t set_value(Info* info, uint32_t property, const WChar* value) {
   if (int32_t status = record::check(info)) return status;
-  return value ? set_property(info, property, value) : int32_t{GXE_NULL_POINTER};
+  return value ? set_property(info, property, value) : GXE_NULL_POINTER;
 }
 
 int32_t get_value(Info* info, uint32_t property, WChar* value) {
@@ -523,16 +522,15 @@ int32_t GXS_connectioninfo_store_password(GX_CONNECTION_INFO* info, const WChar*
 }
 
 int32_t GX_connectioninfo_create(GX_CONNECTION_INFO** connectionInfo) {
-  return TRACED("GX_connectioninfo_create", create(connectionInfo),
-                OPAQUE("GX_CONNECTION_INFO", connectionInfo), NEW(connectionInfo));
+  return TRACED(create(connectionInfo), OPAQUE("GX_CONNECTION_INFO", connectionInfo),
+                NEW(connectionInfo));
 }
 void GX_connectioninfo_free(GX_CONNECTION_INFO* connectionInfo) {
-  TRACED("GX_connectioninfo_free", release(connectionInfo), ADR(connectionInfo));
+  TRACED(release(connectionInfo), ADR(connectionInfo));
 }
 int32_t GX_connectioninfo_compare(GX_CONNECTION_INFO* connectionInfo1,
                                   GX_CONNECTION_INFO* connectionInfo2) {
-  return TRACED("GX_connectioninfo_compare",
-                int32_t{is_same_connection(connectionInfo1, connectionInfo2)}, ADR(connectionInfo1),
+  return TRACED(int32_t{is_same_connection(connectionInfo1, connectionInfo2)}, ADR(connectionInfo1),
                 ADR(connectionInfo2));
 }
 
@@ -543,16 +541,14 @@ int32_t GX_connectioninfo_set_connection_type(GX_CONNECTION_INFO* connectionInfo
     const int32_t status = record::check(connectionInfo);
     return status ? status : set_type(connectionInfo, connectionType);
   };
-  return TRACED("GX_connectioninfo_set_connection_type", set(), ADR(connectionInfo),
-                IN(shown).as("connectionType"));
+  return TRACED(set(), ADR(connectionInfo), IN(shown).as("connectionType"));
 }
 int32_t GX_connectioninfo_get_connection_type(GX_CONNECTION_INFO* connectionInfo,
                                               int32_t* connectionType) {
   const auto show = [&] {
     GXS_apitrace_stringA("connectionType", name_of_type(*connectionType), trace::kOutput);
   };
-  return TRACED("GX_connectioninfo_get_connection_type",
-                record::get(connectionInfo, &GX_CONNECTION_INFO::type, connectionType),
+  return TRACED(record::get(connectionInfo, &GX_CONNECTION_INFO::type, connectionType),
                 ADR(connectionInfo), ADR(connectionType), trace::after(show));
 }
 
@@ -565,8 +561,7 @@ int32_t GX_connectioninfo_set_propertyW(GX_CONNECTION_INFO* connectionInfo, uint
       trace_connection_text("propertyValue", propertyValue, trace::kInput);
     }
   };
-  return TRACED("GX_connectioninfo_set_property",
-                set_value(connectionInfo, propertyType, propertyValue), ADR(connectionInfo),
+  return TRACED(set_value(connectionInfo, propertyType, propertyValue), ADR(connectionInfo),
                 trace::before(show));
 }
 int32_t GX_connectioninfo_get_propertyW(GX_CONNECTION_INFO* connectionInfo, uint32_t propertyType,
@@ -579,22 +574,19 @@ int32_t GX_connectioninfo_get_propertyW(GX_CONNECTION_INFO* connectionInfo, uint
       trace_connection_text("propertyValue", propertyValue, trace::kOutput);
     }
   };
-  return TRACED("GX_connectioninfo_get_property",
-                get_value(connectionInfo, propertyType, propertyValue), ADR(connectionInfo),
+  return TRACED(get_value(connectionInfo, propertyType, propertyValue), ADR(connectionInfo),
                 IN(shown).as("propertyType"), ADR(propertyValue), trace::after(show));
 }
 int32_t GX_connectioninfo_get_property_len(GX_CONNECTION_INFO* connectionInfo,
                                            uint32_t propertyType, int32_t* propertyLen) {
   const char* shown = name_of_property(propertyType);
-  return TRACED("GX_connectioninfo_get_property_len",
-                get_length(connectionInfo, propertyType, propertyLen), ADR(connectionInfo),
+  return TRACED(get_length(connectionInfo, propertyType, propertyLen), ADR(connectionInfo),
                 IN(shown).as("propertyType"), ADR(propertyLen), OUT(propertyLen));
 }
 int32_t GX_connectioninfo_get_max_property_len(GX_CONNECTION_INFO* connectionInfo,
                                                uint32_t propertyType, int32_t* maxPropertyLen) {
   const char* shown = name_of_property(propertyType);
-  return TRACED("GX_connectioninfo_get_max_property_len",
-                get_max_length(connectionInfo, propertyType, maxPropertyLen), ADR(connectionInfo),
+  return TRACED(get_max_length(connectionInfo, propertyType, maxPropertyLen), ADR(connectionInfo),
                 IN(shown).as("propertyType"), ADR(maxPropertyLen), OUT(maxPropertyLen));
 }
 
@@ -608,7 +600,7 @@ int32_t GX_connectioninfo_get_connection_stringsW(GX_CONNECTION_INFO* connection
   const auto show_password = [&] {
     GXS_apitrace_stringA("password", password ? kHidden : nullptr, trace::kOutput);
   };
-  return TRACED(
+  return TRACED_AS(
       "GX_connectioninfo_get_connection_strings",
       get_texts(connectionInfo, server_name, instance_name, database_name, user_name, password),
       ADR(connectionInfo), ADR(server_name), ADR(instance_name), ADR(database_name), ADR(user_name),
@@ -618,8 +610,7 @@ int32_t GX_connectioninfo_get_connection_stringsW(GX_CONNECTION_INFO* connection
 int32_t GX_connectioninfo_get_connection_strings_len(
     GX_CONNECTION_INFO* connectionInfo, int32_t* server_name_len, int32_t* instance_name_len,
     int32_t* database_name_len, int32_t* user_name_len, int32_t* password_len) {
-  return TRACED("GX_connectioninfo_get_connection_strings_len",
-                get_text_lengths(connectionInfo, server_name_len, instance_name_len,
+  return TRACED(get_text_lengths(connectionInfo, server_name_len, instance_name_len,
                                  database_name_len, user_name_len, password_len),
                 ADR(connectionInfo), ADR(server_name_len), ADR(instance_name_len),
                 ADR(database_name_len), ADR(user_name_len), ADR(password_len), OUT(server_name_len),
@@ -641,7 +632,6 @@ int32_t GX_connectioninfo_set_connection_stringsW(GX_CONNECTION_INFO* connection
                   : set_connection_texts(connectionInfo, server_name, instance_name, database_name,
                                          user_name, password);
   };
-  return TRACED("GX_connectioninfo_set_connection_strings", set(), ADR(connectionInfo),
-                IN(server_name), trace::before(show_instance), IN(database_name), IN(user_name),
-                IN(shown_password).as("password"));
+  return TRACED(set(), ADR(connectionInfo), IN(server_name), trace::before(show_instance),
+                IN(database_name), IN(user_name), IN(shown_password).as("password"));
 }

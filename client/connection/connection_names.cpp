@@ -18,7 +18,7 @@ int32_t get_place(GX_CONNECTION* handle, std::string Connection::*which, uint32_
                   WChar* place) {
   return request(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         if (!place) return GXE_NULL_POINTER;
         return put({place, kPlaceRoom}, widen(r.connection().*which).value_or(Text()));
       },
@@ -40,7 +40,7 @@ bool tells_users(int32_t dbms) {
 }
 
 int32_t get_user(GX_CONNECTION* handle, WChar* name) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
     const Connection& connection = r.connection();
     Text user = connection.dbms_id == kSqlite ? Text() : connection.user;
@@ -52,7 +52,7 @@ int32_t get_user(GX_CONNECTION* handle, WChar* name) {
 }
 
 int32_t get_schema(GX_CONNECTION* handle, WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kTellsSchema = 92000;
     if (!name) return GXE_NULL_POINTER;
     Connection& connection = r.connection();
@@ -83,7 +83,7 @@ int32_t find_administrator(Request& r, Text* name) {
 }
 
 int32_t get_administrator(GX_CONNECTION* handle, WChar* name) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
     Text found;
     const int32_t status = find_administrator(r, &found);
@@ -92,7 +92,7 @@ int32_t get_administrator(GX_CONNECTION* handle, WChar* name) {
 }
 
 int32_t get_session_id(GX_CONNECTION* handle) {
-  return request(handle, [](Request& r) -> int32_t {
+  return request(handle, [](Request& r) {
     constexpr int32_t kTellsSession = 101003;
     int32_t& known = r.connection().facts.session_id;
     if (known > 0) return known;
@@ -111,7 +111,7 @@ int32_t get_error_text(GX_CONNECTION* handle, int32_t code, WChar* text) {
   if (!environment::get("KOB_LANG")) return GX_error_get_stringW(code, text);
   if (!text) return GXE_NULL_POINTER;
   if (code > 0 || code < -1029 || (code < -667 && code > -1000)) return GXE_INVALID_PARAMETER;
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     std::string told(kErrorRoom + 2, '\0');
     const auto read = [&](CHANLSYS* channel) {
       return CH_read_safe_astring(channel, told.data(), static_cast<int32_t>(told.size() - 1));
@@ -120,7 +120,7 @@ int32_t get_error_text(GX_CONNECTION* handle, int32_t code, WChar* text) {
     if (status == GXE_NO_LOCALIZED_MESSAGES) GX_error_get_stringW(code, text);
     if (status) return status;
     const auto wide = widen(told.c_str());
-    return wide ? put({text, kErrorRoom}, *wide) : int32_t{GXE_CODEPAGE_CONVERSION};
+    return wide ? put({text, kErrorRoom}, *wide) : GXE_CODEPAGE_CONVERSION;
   });
 }
 
@@ -141,7 +141,7 @@ int32_t GX_connection_get_instance_release(GX_CONNECTION* handle, GX_RELEASE_A* 
 // The names differ in where they come from and in the room that a caller has for them.
 #define KOB_NAME(function, parameter, room, result)                                              \
   int32_t function##W(GX_CONNECTION* handle, WChar* parameter) {                                 \
-    return TRACED(#function, result, ADR(handle), ADR(parameter), OUT(parameter));               \
+    return TRACED_AS(#function, result, ADR(handle), ADR(parameter), OUT(parameter));            \
   }                                                                                              \
   int32_t function(GX_CONNECTION* handle, char* parameter) {                                     \
     return call_narrow<room>(parameter, [&](WChar* wide) { return function##W(handle, wide); }); \
@@ -156,13 +156,13 @@ KOB_NAME(GX_connection_get_kobdba_name, user_name, kNameRoom, get_administrator(
 #undef KOB_NAME
 
 int32_t GX_connection_get_session_id(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_get_session_id", get_session_id(handle), ADR(handle));
+  return TRACED(get_session_id(handle), ADR(handle));
 }
 
 int32_t GX_connection_get_error_stringW(GX_CONNECTION* handle, int32_t error_code,
                                         WChar* error_string) {
-  return TRACED("GX_connection_get_error_string", get_error_text(handle, error_code, error_string),
-                ADR(handle), IN(error_code), ADR(error_string), OUT(error_string));
+  return TRACED(get_error_text(handle, error_code, error_string), ADR(handle), IN(error_code),
+                ADR(error_string), OUT(error_string));
 }
 int32_t GX_connection_get_error_string(GX_CONNECTION* handle, int32_t error_code,
                                        char* error_string) {

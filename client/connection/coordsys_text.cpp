@@ -10,7 +10,7 @@ namespace {
 
 int32_t status_of(int32_t code) {
   const int32_t status = GXS_map_shape_error_to_kob(code);
-  return status == -999 ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  return status == -999 ? GXE_OUT_OF_MEMORY : status;
 }
 
 }  // namespace
@@ -26,7 +26,7 @@ int32_t rebuild_copy(const GX_COORDREF* original, GX_COORDREF* copy) {
   if (!original || !original->description) return GXE_SUCCESS;
   drop_coordsys_text(copy);
   copy->description = strdup(original->description);
-  return copy->description ? GXS_rebuild_transmitted_coordsys(copy) : int32_t{GXE_OUT_OF_MEMORY};
+  return copy->description ? GXS_rebuild_transmitted_coordsys(copy) : GXE_OUT_OF_MEMORY;
 }
 
 }  // namespace kob

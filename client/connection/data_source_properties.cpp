@@ -198,11 +198,11 @@ int32_t GX_dsid_get_properties(const WChar* dsid, int32_t* num_properties, WChar
       trace_connection_text(name.c_str(), i < last ? (*properties)[i] : u"******", trace::kOutput);
     }
   };
-  return TRACED("GX_dsid_get_properties", GXS_dsid_get_properties(dsid, num_properties, properties),
-                IN(dsid), ADR(num_properties), OPAQUE("STRING", properties), OUT(num_properties),
-                trace::after(show));
+  return TRACED_AS(
+      "GX_dsid_get_properties", GXS_dsid_get_properties(dsid, num_properties, properties), IN(dsid),
+      ADR(num_properties), OPAQUE("STRING", properties), OUT(num_properties), trace::after(show));
 }
 void GX_dsid_free_properties(int32_t num_properties, WChar** properties) {
-  TRACED("GX_dsid_free_properties", GXS_dsid_free_properties(num_properties, properties),
-         IN(num_properties), OPAQUE("STRING", properties));
+  TRACED(GXS_dsid_free_properties(num_properties, properties), IN(num_properties),
+         OPAQUE("STRING", properties));
 }

@@ -27,7 +27,7 @@ size_t max_name(int32_t dbms) {
 // The list as the server gives it. Also fills the names that the connection keeps.
 int32_t read_databases(Request& r, std::vector<Text>* list) {
   Connection& connection = r.connection();
-  const auto read = [&](CHANLSYS* channel) -> int32_t {
+  const auto read = [&](CHANLSYS* channel) {
     int32_t count = 0;
     if (CH_read_long(channel, &count)) return GXE_NETWORK_IO;
     WChar name[256];
@@ -48,7 +48,7 @@ int32_t read_databases(Request& r, std::vector<Text>* list) {
 }
 
 int32_t list_databases(GX_CONNECTION* handle, std::vector<Text>* list) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = read_databases(r, list)) return status;
     tidy_databases(list, r.connection().dbms_id, r.connection().release.release);
     return GXE_SUCCESS;
@@ -56,7 +56,7 @@ int32_t list_databases(GX_CONNECTION* handle, std::vector<Text>* list) {
 }
 
 int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kMaxName = 128;
     if (!name) return GXE_NULL_POINTER;
     if (view(name).size() > kMaxName) return GXE_INVALID_PARAMETER;
@@ -69,7 +69,7 @@ int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
 }
 
 int32_t get_name(GX_CONNECTION* handle, Text DatabaseNames::*which, WChar* name) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
     *name = 0;
     Connection& connection = r.connection();
@@ -92,7 +92,7 @@ int32_t get_name(GX_CONNECTION* handle, Text DatabaseNames::*which, WChar* name)
 }
 
 int32_t get_time(GX_CONNECTION* handle, GX_TM* time) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 92000;
     if (!time) return GXE_NULL_POINTER;
     *time = {};
@@ -147,7 +147,7 @@ void tidy_databases(std::vector<Text>* list, int32_t dbms, int32_t release) {
 using namespace kob;
 
 int32_t GX_database_listW(GX_CONNECTION* handle, int32_t* num_databases, WChar*** databases) {
-  const auto get = [&]() -> int32_t {
+  const auto get = [&]() {
     if (!num_databases || !databases) return GXE_NULL_POINTER;
     std::vector<Text> list;
     *num_databases = 0;
@@ -155,9 +155,8 @@ int32_t GX_database_listW(GX_CONNECTION* handle, int32_t* num_databases, WChar**
     const int32_t status = list_databases(handle, &list);
     return status ? status : give_texts(list, num_databases, databases, kNameRoom);
   };
-  return TRACED("GX_database_list", get(), ADR(handle), ADR(num_databases),
-                OPAQUE("STRING", databases), OUT(num_databases),
-                OUT_EACH(*databases, *num_databases));
+  return TRACED(get(), ADR(handle), ADR(num_databases), OPAQUE("STRING", databases),
+                OUT(num_databases), OUT_EACH(*databases, *num_databases));
 }
 int32_t GX_database_list(GX_CONNECTION* handle, int32_t* num_databases, char*** databases) {
   if (!num_databases || !databases) return GXE_NULL_POINTER;
@@ -165,7 +164,7 @@ int32_t GX_database_list(GX_CONNECTION* handle, int32_t* num_databases, char*** 
   WChar** wide = nullptr;
   if (int32_t status = GX_database_listW(handle, num_databases, &wide)) return status;
   const int32_t count = *num_databases;
-  const int32_t status = trace::detail::guarded([&]() -> int32_t {
+  const int32_t status = trace::detail::guarded([&]() {
     std::vector<std::string> list;
     *num_databases = 0;
     const int32_t failed = narrow_all(count, wide, &list);
@@ -175,24 +174,21 @@ int32_t GX_database_list(GX_CONNECTION* handle, int32_t* num_databases, char*** 
   return status;
 }
 void GX_database_free_listW(int32_t num_databases, WChar** databases) {
-  TRACED("GX_database_free_list", free_texts(num_databases, databases), IN(num_databases),
-         OPAQUE("STRING", databases));
+  TRACED(free_texts(num_databases, databases), IN(num_databases), OPAQUE("STRING", databases));
 }
 void GX_database_free_list(int32_t num_databases, char** databases) {
   free_texts(num_databases, databases);
 }
 
 int32_t GX_database_useW(GX_CONNECTION* handle, const WChar* database) {
-  return TRACED("GX_database_use", use_database(handle, database), ADR(handle), IN(database));
+  return TRACED(use_database(handle, database), ADR(handle), IN(database));
 }
 int32_t GX_database_use(GX_CONNECTION* handle, const char* database) {
-  return call_wide([&](const WChar* name) { return GX_database_useW(handle, name); },
-                   NarrowText{database});
+  return call_wide(GX_database_useW, handle, NarrowText{database});
 }
 
 int32_t GX_connection_get_admin_databaseW(GX_CONNECTION* handle, WChar* admin_database) {
-  return TRACED("GX_connection_get_admin_database",
-                get_name(handle, &DatabaseNames::admin, admin_database), ADR(handle),
+  return TRACED(get_name(handle, &DatabaseNames::admin, admin_database), ADR(handle),
                 ADR(admin_database), OUT(admin_database));
 }
 int32_t GX_connection_get_admin_database(GX_CONNECTION* handle, char* admin_database) {
@@ -200,16 +196,14 @@ int32_t GX_connection_get_admin_database(GX_CONNECTION* handle, char* admin_data
       admin_database, [&](WChar* name) { return GX_connection_get_admin_databaseW(handle, name); });
 }
 int32_t GX_connection_get_databaseW(GX_CONNECTION* handle, WChar* database) {
-  return TRACED("GX_connection_get_database", get_name(handle, &DatabaseNames::current, database),
-                ADR(handle), OUT(database));
+  return TRACED(get_name(handle, &DatabaseNames::current, database), ADR(handle), OUT(database));
 }
 int32_t GX_connection_get_database(GX_CONNECTION* handle, char* database) {
   return call_narrow<kNameRoom>(
       database, [&](WChar* name) { return GX_connection_get_databaseW(handle, name); });
 }
 int32_t GX_connection_get_default_databaseW(GX_CONNECTION* handle, WChar* default_database) {
-  return TRACED("GX_connection_get_default_database",
-                get_name(handle, &DatabaseNames::initial, default_database), ADR(handle),
+  return TRACED(get_name(handle, &DatabaseNames::initial, default_database), ADR(handle),
                 OUT(default_database));
 }
 int32_t GX_connection_get_default_database(GX_CONNECTION* handle, char* default_database) {
@@ -219,19 +213,18 @@ int32_t GX_connection_get_default_database(GX_CONNECTION* handle, char* default_
 }
 
 int32_t GX_connection_get_database_time(GX_CONNECTION* handle, GX_TM* db_time) {
-  return TRACED("GX_connection_get_database_time", get_time(handle, db_time), ADR(handle),
-                ADR(db_time), OUT(db_time));
+  return TRACED(get_time(handle, db_time), ADR(handle), ADR(db_time), OUT(db_time));
 }
 
 int32_t GX_supported_rdbms_listW(int32_t* rdbms_count, WChar*** rdbms_list) {
-  const auto get = [&]() -> int32_t {
+  const auto get = [&]() {
     if (!rdbms_count || !rdbms_list) return GXE_NULL_POINTER;
     std::vector<Text> names;
     for (const std::string& name : known_dbms()) names.emplace_back(name.begin(), name.end());
     return give_texts(names, rdbms_count, rdbms_list, kNameRoom);
   };
-  return TRACED("GX_supported_rdbms_list", get(), ADR(rdbms_count), OPAQUE("STRING", rdbms_list),
-                OUT(rdbms_count), OUT_EACH(*rdbms_list, *rdbms_count));
+  return TRACED(get(), ADR(rdbms_count), OPAQUE("STRING", rdbms_list), OUT(rdbms_count),
+                OUT_EACH(*rdbms_list, *rdbms_count));
 }
 int32_t GX_supported_rdbms_list(int32_t* rdbms_count, char*** rdbms_list) {
   if (!rdbms_count || !rdbms_list) return GXE_NULL_POINTER;
@@ -241,7 +234,7 @@ int32_t GX_supported_rdbms_list(int32_t* rdbms_count, char*** rdbms_list) {
 
 int32_t GX_rdbms_dc_driver_is_installed(const char* rdbms) {
   if (!rdbms || !*rdbms) return GXE_NULL_POINTER;
-  return trace::detail::guarded([&]() -> int32_t {
+  return trace::detail::guarded([&]() {
     InstallHome home;
     return is_installed(home_of_library(), rdbms) ||
            (!home_of_environment(&home) && is_installed(home, rdbms));

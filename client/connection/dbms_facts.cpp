@@ -27,7 +27,7 @@ int32_t ask_version(Request& r, Command command, Text* answer) {
 }
 
 int32_t get_version(GX_CONNECTION* handle, WChar* version) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!version) return GXE_NULL_POINTER;
     Text found;
     const int32_t status = ask_version(r, Command::GetDbmsVersion, &found);
@@ -36,7 +36,7 @@ int32_t get_version(GX_CONNECTION* handle, WChar* version) {
 }
 
 int32_t get_version_string(GX_CONNECTION* handle, WChar* version) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!version) return GXE_NULL_POINTER;
     Text& known = r.connection().facts.dbms_version;
     if (known.empty()) {
@@ -52,7 +52,7 @@ int32_t fill(Request& r, Command command, const NoServerDriver::TextList NoServe
              std::vector<Text>* words) {
   if (!words->empty()) return GXE_SUCCESS;
   std::vector<Text> found;
-  const auto read = [&](CHANLSYS* channel) -> int32_t {
+  const auto read = [&](CHANLSYS* channel) {
     int32_t count = 0;
     if (CH_read_long(channel, &count)) return GXE_NETWORK_IO;
     for (int32_t i = 0; i < count; ++i) {
@@ -70,7 +70,7 @@ int32_t fill(Request& r, Command command, const NoServerDriver::TextList NoServe
 
 template <class Unit, class Convert>
 int32_t get_keywords(GX_CONNECTION* handle, int32_t* count, Unit*** list, Convert&& convert) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!count || !list) return GXE_NULL_POINTER;
     std::vector<Text>& known = r.connection().facts.keywords;
     if (int32_t status = fill(r, Command::GetDbmsResKeyword,
@@ -84,7 +84,7 @@ int32_t get_keywords(GX_CONNECTION* handle, int32_t* count, Unit*** list, Conver
 }
 
 int32_t get_function(GX_CONNECTION* handle, int32_t id, WChar* name) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
     std::vector<Text>& known = r.connection().facts.functions;
     if (int32_t status =
@@ -94,14 +94,14 @@ int32_t get_function(GX_CONNECTION* handle, int32_t id, WChar* name) {
     if (known.empty()) return GXE_SUCCESS;
     if (id < 0 || static_cast<size_t>(id) >= known.size()) return GXE_FUNCTION_ID_OUT_OF_RANGE;
     if (int32_t status = put({name, kWordRoom}, known[id])) return status;
-    return known[id] == u"NONE" ? int32_t{GXE_DBMS_UNSUPPORTED} : int32_t{GXE_SUCCESS};
+    return known[id] == u"NONE" ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
   });
 }
 
 // --- Names ---
 
 int32_t make_case(GX_CONNECTION* handle, const WChar* name, WChar* result, int32_t kind) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int64_t kKeepsCase = 1 << 4, kLowerCase = 1 << 25;
     constexpr int32_t kKeptBySqlServer = 1;
     if (!name || !result) return GXE_NULL_POINTER;
@@ -122,7 +122,7 @@ int32_t make_case(GX_CONNECTION* handle, const WChar* name, WChar* result, int32
 }
 
 int32_t get_column_lengths(GX_CONNECTION* handle, int16_t* dbms, int16_t* supported) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!dbms || !supported) return GXE_NULL_POINTER;
     *dbms = r.connection().column_names.dbms;
     *supported = r.connection().column_names.allowed;
@@ -182,7 +182,7 @@ void cut_utf8(std::string* text, size_t limit) {
 }
 
 int32_t truncate(GX_CONNECTION* handle, WChar* name, int32_t type) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
     if (type < kDatabase || type > kOther) return GXE_SUCCESS;
     const Connection& connection = r.connection();
@@ -207,40 +207,36 @@ int32_t truncate(GX_CONNECTION* handle, WChar* name, int32_t type) {
 using namespace kob;
 
 int32_t GX_connection_get_dbms_version(GX_CONNECTION* handle, WChar* dbms_version) {
-  return TRACED("GX_connection_get_dbms_version", get_version(handle, dbms_version), ADR(handle),
-                OUT(dbms_version));
+  return TRACED(get_version(handle, dbms_version), ADR(handle), OUT(dbms_version));
 }
 int32_t GX_connection_get_dbms_version_string(GX_CONNECTION* handle, WChar* dbms_version_str) {
-  return TRACED("GX_connection_get_dbms_version_string",
-                get_version_string(handle, dbms_version_str), ADR(handle), OUT(dbms_version_str));
+  return TRACED(get_version_string(handle, dbms_version_str), ADR(handle), OUT(dbms_version_str));
 }
 
 int32_t GX_connection_get_keyword_infoW(GX_CONNECTION* handle, int32_t* keyword_count,
                                         WChar*** keyword_list) {
-  return TRACED("GX_connection_get_keyword_info",
-                get_keywords(handle, keyword_count, keyword_list, [](const Text& t) { return t; }),
+  return TRACED(get_keywords(handle, keyword_count, keyword_list, [](const Text& t) { return t; }),
                 ADR(handle), ADR(keyword_count), OPAQUE("STRING", keyword_list), OUT(keyword_count),
                 OUT_EACH(*keyword_list, *keyword_count));
 }
 int32_t GX_connection_get_keyword_info(GX_CONNECTION* handle, int32_t* keyword_count,
                                        char*** keyword_list) {
-  return TRACED("GX_connection_get_keyword_info",
-                get_keywords(handle, keyword_count, keyword_list,
+  return TRACED(get_keywords(handle, keyword_count, keyword_list,
                              [](const Text& t) { return narrow(t).value_or(""); }),
                 ADR(handle), ADR(keyword_count), OPAQUE("STRING", keyword_list),
                 OUT(keyword_count));
 }
 void GX_connection_free_keyword_infoW(int32_t keyword_count, WChar** keyword_list) {
-  TRACED("GX_connection_free_keyword_info", free_texts(keyword_count, keyword_list),
-         IN(keyword_count), OPAQUE("STRING", keyword_list));
+  TRACED(free_texts(keyword_count, keyword_list), IN(keyword_count),
+         OPAQUE("STRING", keyword_list));
 }
 void GX_connection_free_keyword_info(int32_t keyword_count, char** keyword_list) {
   free_texts(keyword_count, keyword_list);
 }
 
 int32_t GX_connection_get_sql_infoW(GX_CONNECTION* handle, int32_t sql_id, WChar* sql_name) {
-  return TRACED("GX_connection_get_sql_info", get_function(handle, sql_id, sql_name), ADR(handle),
-                IN(sql_id), ADR(sql_name), OUT(sql_name));
+  return TRACED(get_function(handle, sql_id, sql_name), ADR(handle), IN(sql_id), ADR(sql_name),
+                OUT(sql_name));
 }
 int32_t GX_connection_get_sql_info(GX_CONNECTION* handle, int32_t sql_id, char* sql_name) {
   WChar wide[kWordRoom] = u"";
@@ -250,8 +246,7 @@ int32_t GX_connection_get_sql_info(GX_CONNECTION* handle, int32_t sql_id, char* 
 
 int32_t GX_connection_make_dbms_caseW(GX_CONNECTION* handle, const WChar* object_name_in,
                                       WChar* object_name_out, int32_t name_kind) {
-  return TRACED("GX_connection_make_dbms_case",
-                make_case(handle, object_name_in, object_name_out, name_kind), ADR(handle),
+  return TRACED(make_case(handle, object_name_in, object_name_out, name_kind), ADR(handle),
                 IN(object_name_in), ADR(object_name_out), OUT(object_name_out));
 }
 int32_t GX_connection_make_dbms_case(GX_CONNECTION* handle, const char* object_name_in,
@@ -267,13 +262,11 @@ int32_t GX_connection_make_dbms_case(GX_CONNECTION* handle, const char* object_n
 }
 int32_t GX_connection_get_support_colname_len(GX_CONNECTION* handle, int16_t* dbms_colname_len,
                                               int16_t* support_colname_len) {
-  return TRACED("GX_connection_get_support_colname_len",
-                get_column_lengths(handle, dbms_colname_len, support_colname_len), ADR(handle),
+  return TRACED(get_column_lengths(handle, dbms_colname_len, support_colname_len), ADR(handle),
                 OUT(dbms_colname_len), OUT(support_colname_len));
 }
 int32_t GX_connection_truncate_to_limit(GX_CONNECTION* handle, WChar* identifier,
                                         int32_t identifier_type) {
-  return TRACED("GX_connection_truncate_to_limit", truncate(handle, identifier, identifier_type),
-                ADR(handle), IN(identifier_type), IN(identifier).as("I_identifier"),
-                OUT(identifier).as("O_identifier"));
+  return TRACED(truncate(handle, identifier, identifier_type), ADR(handle), IN(identifier_type),
+                IN(identifier).as("I_identifier"), OUT(identifier).as("O_identifier"));
 }

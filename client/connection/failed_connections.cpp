@@ -123,9 +123,9 @@ int32_t open_unless_failed(ConnectionTexts* texts, GX_ERROR* error,
 }  // namespace kob
 
 int32_t GX_instance_set_failed_connection_cache_timeout(int32_t timeout) {
-  const auto set = [&]() -> int32_t {
+  const auto set = [&]() {
     kob::Failures::of_process().set_timeout(timeout);
     return GXE_SUCCESS;
   };
-  return TRACED("GX_instance_set_failed_connection_cache_timeout", set(), IN(timeout));
+  return TRACED(set(), IN(timeout));
 }

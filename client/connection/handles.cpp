@@ -68,7 +68,7 @@ int32_t check_kind(const GX_CONNECTION& handle, uint32_t kinds) {
   const uint32_t kind = handle.kind.load(std::memory_order_acquire);
   if (kind & kinds) return GXE_SUCCESS;
   if (kind == kEmptyHandle) return GXE_BAD_CONNECTION;
-  return kind == kWithoutServer ? int32_t{GXE_NOT_WITHOUT_SERVER} : int32_t{GXE_NOT_ALLOWED};
+  return kind == kWithoutServer ? GXE_NOT_WITHOUT_SERVER : GXE_NOT_ALLOWED;
 }
 
 }  // namespace
@@ -125,7 +125,7 @@ ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Wait wait)
     return;
   }
   const uint32_t life = handle->life.load(std::memory_order_acquire);
-  status_ = is_alive(life) ? check_kind(*handle, kinds) : int32_t{GXE_BAD_CONNECTION};
+  status_ = is_alive(life) ? check_kind(*handle, kinds) : GXE_BAD_CONNECTION;
   if (status_) return;
   if (wait == kAlways) {
     handle->concurrency.wait(&locked_);
@@ -134,7 +134,7 @@ ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Wait wait)
   }
   if (!locked_) return;
   status_ = handle->life.load(std::memory_order_acquire) == life ? check_kind(*handle, kinds)
-                                                                 : int32_t{GXE_BAD_CONNECTION};
+                                                                 : GXE_BAD_CONNECTION;
 }
 
 }  // namespace kob

@@ -54,7 +54,7 @@ int32_t fill(const Login& login, DriverRequest* request) {
       put(request->owner, login.owner, GXE_INVALID_PARAMETER),
       put(request->database_or_owner, database.empty() ? u"kob" : database, GXE_INVALID_PARAMETER)};
   const auto* failed = std::ranges::find_if(statuses, [](int32_t status) { return status != 0; });
-  return failed == std::end(statuses) ? int32_t{GXE_SUCCESS} : *failed;
+  return failed == std::end(statuses) ? GXE_SUCCESS : *failed;
 }
 
 }  // namespace
@@ -208,7 +208,7 @@ int32_t NoServerDriver::describe_indexes(const WChar* table, int16_t* count,
   if (num_found < 1 || !found) return GXE_SUCCESS;
   const Lent lent(link, found);
   auto* copy = allocate<GX_INDEX_DEF>(num_found);
-  int32_t status = copy ? int32_t{GXE_SUCCESS} : int32_t{GXE_OUT_OF_MEMORY};
+  int32_t status = copy ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
   for (int16_t i = 0; i < num_found; ++i) {
     const LentTexts names(link, lent[i].column_names, lent[i].num_columns);
     const Lent ascending(link, lent[i].ascending);

@@ -87,7 +87,7 @@ int32_t pack_password(const Text& password, std::string* packed) {
   const auto result = password::pack(text, password::kAes);
   password::wipe(text);
   if (result) *packed = *result;
-  return result ? GXE_SUCCESS : int32_t{GXE_CODEPAGE_CONVERSION};
+  return result ? GXE_SUCCESS : GXE_CODEPAGE_CONVERSION;
 }
 
 int32_t pack_passwords(const ConnectString& parts, const Place& place, const ConnectionTexts& texts,
@@ -95,8 +95,8 @@ int32_t pack_passwords(const ConnectString& parts, const Place& place, const Con
   constexpr size_t kMaxPassword = 256;
   const bool unlimited = has_long_database_names(parts.dbms) && parts.dbms != "sqlite";
   Text password = password_text(parts, place, texts);
-  int32_t status = password.size() > kMaxPassword && !unlimited ? int32_t{GXE_PASSWORD_TOO_LONG}
-                                                                : int32_t{GXE_SUCCESS};
+  int32_t status =
+      password.size() > kMaxPassword && !unlimited ? GXE_PASSWORD_TOO_LONG : GXE_SUCCESS;
   if (!status) status = pack_password(password, &connection->packed_password);
   if (!status) status = pack_password(texts.password, &connection->packed_password_as_passed);
   password::wipe(password);
@@ -253,7 +253,7 @@ int32_t tell_product_release(Connection* connection) {
   return CH_write_command(channel, static_cast<int32_t>(Command::SetConnectionProperty)) ||
                  CH_write_dynamic_string(channel, u"GX_CLIENT_RELEASE") ||
                  CH_write_dynamic_string(channel, kProductRelease)
-             ? int32_t{GXE_NETWORK_IO}
+             ? GXE_NETWORK_IO
              : GXE_SUCCESS;
 }
 

@@ -349,33 +349,34 @@ using namespace kob;
 
 int32_t GX_connpool_enable(int32_t idle_timeout, int32_t max_connections) {
   return with_trace([&] {
-    return TRACED("GX_connpool_enable", Pool::of_process().enable(idle_timeout, max_connections),
-                  IN(idle_timeout), IN(max_connections));
+    return TRACED_AS("GX_connpool_enable", Pool::of_process().enable(idle_timeout, max_connections),
+                     IN(idle_timeout), IN(max_connections));
   });
 }
 int32_t GX_connpool_disable() {
-  return with_trace([] { return TRACED("GX_connpool_disable", Pool::of_process().disable()); });
+  return with_trace([] { return TRACED_AS("GX_connpool_disable", Pool::of_process().disable()); });
 }
 int32_t GX_connpool_purge_idle() {
-  return with_trace([] { return TRACED("GX_connpool_purge_idle", Pool::of_process().purge(-1)); });
+  return with_trace(
+      [] { return TRACED_AS("GX_connpool_purge_idle", Pool::of_process().purge(-1)); });
 }
 
 int32_t GX_connection_release_to_pool(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_release_to_pool", Pool::of_process().release(handle), ADR(handle));
+  return TRACED(Pool::of_process().release(handle), ADR(handle));
 }
 int32_t GX_connection_acquire_from_pool(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_acquire_from_pool", Pool::of_process().acquire(handle), ADR(handle),
-                OUT_ADR(handle), OUT(handle));
+  return TRACED(Pool::of_process().acquire(handle), ADR(handle), OUT_ADR(handle), OUT(handle));
 }
 
 int32_t GX_connpoolinfo_create(GX_CONNPOOLINFO** info) {
-  const auto create = [&]() -> int32_t {
+  const auto create = [&]() {
     if (int32_t status = record::create(info)) return status;
     std::memcpy((*info)->tag, "iPc", 4);  // live, but not filled
     return GXE_SUCCESS;
   };
-  return with_trace(
-      [&] { return TRACED("GX_connpoolinfo_create", create(), OPAQUE("GX_CONNPOOLINFO", info)); });
+  return with_trace([&] {
+    return TRACED_AS("GX_connpoolinfo_create", create(), OPAQUE("GX_CONNPOOLINFO", info));
+  });
 }
 void GX_connpoolinfo_free(GX_CONNPOOLINFO* info) {
   trace::start_from_environment();
@@ -383,7 +384,7 @@ void GX_connpoolinfo_free(GX_CONNPOOLINFO* info) {
     if (info) record::set_tag(info);  // so that what is left never looks filled
     record::release(info);
   };
-  TRACED("GX_connpoolinfo_free", free_info(), OPAQUE("GX_CONNPOOLINFO", info));
+  TRACED_AS("GX_connpoolinfo_free", free_info(), OPAQUE("GX_CONNPOOLINFO", info));
 }
 int32_t GX_connpool_get_info(GX_CONNPOOLINFO* info) {
   const auto show = [&] {
@@ -401,15 +402,16 @@ int32_t GX_connpool_get_info(GX_CONNPOOLINFO* info) {
     for (const auto& [name, value] : lines) GXS_apitrace_long(name, value, trace::kOutput);
   };
   return with_trace([&] {
-    return TRACED("GX_connpool_get_info", Pool::of_process().get_info(info),
-                  OPAQUE("GX_CONNPOOLINFO", info), trace::after(show));
+    return TRACED_AS("GX_connpool_get_info", Pool::of_process().get_info(info),
+                     OPAQUE("GX_CONNPOOLINFO", info), trace::after(show));
   });
 }
 
-#define KOB_POOL_GETTER(name, field)                                                               \
-  int32_t GX_connpoolinfo_get_##name(const GX_CONNPOOLINFO* info, int32_t* field) {                \
-    return TRACED("GX_connpoolinfo_get_" #name, record::get(info, &GX_CONNPOOLINFO::field, field), \
-                  OPAQUE("GX_CONNPOOLINFO", info), ADR(field), OUT(field));                        \
+#define KOB_POOL_GETTER(name, field)                                                \
+  int32_t GX_connpoolinfo_get_##name(const GX_CONNPOOLINFO* info, int32_t* field) { \
+    return TRACED_AS("GX_connpoolinfo_get_" #name,                                  \
+                     record::get(info, &GX_CONNPOOLINFO::field, field),             \
+                     OPAQUE("GX_CONNPOOLINFO", info), ADR(field), OUT(field));      \
   }
 KOB_POOL_GETTER(idle_timeout, idle_timeout)
 KOB_POOL_GETTER(max_connections, max_connections)

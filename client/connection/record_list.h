@@ -39,15 +39,14 @@ int32_t receive_records(CHANLSYS* channel, Record** list, int32_t count,
                         int32_t (*read_one)(CHANLSYS*, Record*), Record* scratch) {
   if (list) {
     Count got = count;
-    return read_list(channel, *list, &got) || got != static_cast<Count>(count)
-               ? int32_t{GXE_NETWORK_IO}
-               : int32_t{GXE_SUCCESS};
+    return read_list(channel, *list, &got) || got != static_cast<Count>(count) ? GXE_NETWORK_IO
+                                                                               : GXE_SUCCESS;
   }
   uint32_t left = 0;
   int32_t status = CH_read_ulong(channel, &left);
   if (!channel->end) left = 0;  // over a network they are one item with their count
   for (; left && !status; --left) status = read_one(channel, scratch);
-  return status ? int32_t{GXE_NETWORK_IO} : int32_t{GXE_OUT_OF_MEMORY};
+  return status ? GXE_NETWORK_IO : GXE_OUT_OF_MEMORY;
 }
 
 }  // namespace kob

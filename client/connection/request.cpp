@@ -35,7 +35,7 @@ void end_request(GX_CONNECTION* handle, int32_t status) {
 int32_t Request::begin(Command command) {
   if (!channel()) return GXE_NOT_WITHOUT_SERVER;  // a driver should have been asked
   if (const int32_t status = CH_write_command(channel(), static_cast<int32_t>(command))) {
-    return status == GXE_FAILED ? int32_t{GXE_NETWORK_IO} : status;
+    return status == GXE_FAILED ? GXE_NETWORK_IO : status;
   }
   connection().last_command_time = std::time(nullptr);
   return GXE_SUCCESS;

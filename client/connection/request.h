@@ -1,7 +1,7 @@
 // One request to the server. Every function that needs the server is written with it:
 //
 //   int32_t lock_table(GX_CONNECTION* handle, const WChar* table, int32_t mode) {
-//     return request(handle, [&](Request& r) -> int32_t {
+//     return request(handle, [&](Request& r) {
 //       if (int32_t status = GXS_verify_table_name_length(table)) return status;
 //       return r.call(Command::TableLock, table, mode);
 //     });

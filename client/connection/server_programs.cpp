@@ -47,7 +47,7 @@ int32_t GXS_ssa_connection_create(GX_CONNECTION** connection, GX_ERROR* error,
                                   const GX_RELEASE* release, int32_t max_blob_size) {
   if (!error) return GXE_NULL_POINTER;
   std::memset(static_cast<void*>(error), 0, sizeof *error);
-  const auto create = [&]() -> int32_t {
+  const auto create = [&]() {
     if (!connection) return GXE_NULL_POINTER;
     *connection = nullptr;
     if (!release) return GXE_NULL_POINTER;
@@ -83,8 +83,8 @@ namespace {
 int32_t check_conversion(const WChar* table, int32_t kind) {
   constexpr size_t kMaxTable = 419;
   if (!table) return GXE_NULL_POINTER;
-  return view(table).size() > kMaxTable || kind < 1 || kind > 2 ? int32_t{GXE_INVALID_PARAMETER}
-                                                                : int32_t{GXE_SUCCESS};
+  return view(table).size() > kMaxTable || kind < 1 || kind > 2 ? GXE_INVALID_PARAMETER
+                                                                : GXE_SUCCESS;
 }
 
 }  // namespace

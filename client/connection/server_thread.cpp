@@ -106,7 +106,7 @@ int32_t read_answer(LO_HANDLE pipe, const Login& login, LoginAnswer* answer, GX_
       if (LO_read_long(pipe, &unused)) return GXE_NETWORK_IO;
     }
     if (takes_wide_names(login)) {
-      return pipe::read(pipe, &answer->user, kMaxUser) ? int32_t{GXE_NETWORK_IO} : GXE_SUCCESS;
+      return pipe::read(pipe, &answer->user, kMaxUser) ? GXE_NETWORK_IO : GXE_SUCCESS;
     }
     std::string user;
     if (pipe::read(pipe, &user, 3 * kMaxUser)) return GXE_NETWORK_IO;
@@ -121,7 +121,7 @@ int32_t read_answer(LO_HANDLE pipe, const Login& login, LoginAnswer* answer, GX_
   }
   constexpr int32_t kOldDbmsError = 2;
   if (status == kOldDbmsError) return GXE_DBMS_ERROR;
-  return status < 0 ? status : int32_t{GXE_NETWORK_IO};
+  return status < 0 ? status : GXE_NETWORK_IO;
 }
 
 }  // namespace

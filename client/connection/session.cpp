@@ -15,7 +15,7 @@ namespace kob {
 namespace {
 
 int32_t set_applications(GX_CONNECTION* handle, const int32_t* ids, int32_t count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kOnlyOne = 1001, kFirstRelease = 80100;
     if (count && !ids) return GXE_NULL_POINTER;
     if (count < 0) return GXE_INVALID_PARAMETER;
@@ -24,13 +24,13 @@ int32_t set_applications(GX_CONNECTION* handle, const int32_t* ids, int32_t coun
     if (int32_t status = r.needs(kFirstRelease)) return status;
     return r.call(Command::ApplicationIdsSet, count, sent([&](CHANLSYS* c) {
                     return count ? CH_write_long_array(c, ids, static_cast<uint32_t>(count))
-                                 : int32_t{GXE_SUCCESS};
+                                 : GXE_SUCCESS;
                   }));
   });
 }
 
 int32_t set_branch_session(GX_CONNECTION* handle, GX_BRANCHSESSION* session) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!session || std::memcmp(session->tag, "BsE", 4)) return GXE_BAD_BRANCHSESSION;
     const int32_t status =
         r.call(Command::SetBranchSessionInfo,
@@ -42,7 +42,7 @@ int32_t set_branch_session(GX_CONNECTION* handle, GX_BRANCHSESSION* session) {
 }
 
 int32_t set_replica(GX_CONNECTION* handle, const WChar* guid) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!guid) return GXE_NULL_POINTER;
     if (*guid && !GXS_is_uuid_string(guid)) return GXE_INVALID_PARAMETER;
     return r.call(Command::SetReplicaGuid, upper(guid).c_str());
@@ -50,7 +50,7 @@ int32_t set_replica(GX_CONNECTION* handle, const WChar* guid) {
 }
 
 int32_t set_owner(GX_CONNECTION* handle, const WChar* owner) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kMaxOwner = 255;
     if (!owner) return GXE_NULL_POINTER;
     if (view(owner).size() > kMaxOwner) return GXE_INVALID_PARAMETER;
@@ -59,7 +59,7 @@ int32_t set_owner(GX_CONNECTION* handle, const WChar* owner) {
 }
 
 int32_t switch_tlm(GX_CONNECTION* handle, Command command) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 90000;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     return r.call(command);
@@ -67,7 +67,7 @@ int32_t switch_tlm(GX_CONNECTION* handle, Command command) {
 }
 
 int32_t test_server(GX_CONNECTION* handle, int32_t interval) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 90003;
     const Connection& connection = r.connection();
     if (connection.channel_lost) return GXE_NETWORK_IO;
@@ -84,7 +84,7 @@ constexpr int32_t kFirstWithParameters = 81000;
 constexpr size_t kMaxFile = 511;
 
 int32_t export_parameters(GX_CONNECTION* handle, const WChar* file) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstWithoutFiles = 92000;
     if (int32_t status = r.needs(kFirstWithParameters)) return status;
     if (!r.needs(kFirstWithoutFiles)) return GXE_NOT_ALLOWED;
@@ -100,7 +100,7 @@ int32_t export_parameters(GX_CONNECTION* handle, const WChar* file) {
 }
 
 int32_t import_parameters(GX_CONNECTION* handle, const WChar* file, GX_DIZOVA_IMPORT_ERROR* error) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstWithParameters)) return status;
     if (!file) return GXE_NULL_POINTER;
     if (view(file).size() > kMaxFile) return GXE_INVALID_PARAMETER;
@@ -137,7 +137,7 @@ int32_t check_calculation(const Request& r, const GX_DBCALCULATEFIELDINFO* info)
 }
 
 int32_t calculate(GX_CONNECTION* handle, const GX_DBCALCULATEFIELDINFO* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_calculation(r, info)) return status;
     return r.call(Command::CalculateFieldValue,
                   sent([&](CHANLSYS* c) { return CH_write_dbcalculatefield_info(c, info); }));
@@ -154,36 +154,29 @@ int32_t GX_connection_set_application_ids(GX_CONNECTION* handle, const int32_t* 
   return trace::detail::guarded([&] { return set_applications(handle, application_ids, count); });
 }
 int32_t GX_connection_set_branch_session_info(GX_CONNECTION* handle, GX_BRANCHSESSION* session) {
-  return TRACED("GX_connection_set_branch_session_info", set_branch_session(handle, session),
-                ADR(handle), IN(session), OUT(session));
+  return TRACED(set_branch_session(handle, session), ADR(handle), IN(session), OUT(session));
 }
 int32_t GX_connection_set_replica_guid(GX_CONNECTION* handle, const WChar* replica_guid) {
-  return TRACED("GX_connection_set_replica_guid", set_replica(handle, replica_guid), ADR(handle));
+  return TRACED(set_replica(handle, replica_guid), ADR(handle));
 }
 int32_t GX_connection_set_service_owner(GX_CONNECTION* handle, const WChar* service_owner) {
-  return TRACED("GX_connection_set_service_owner", set_owner(handle, service_owner), ADR(handle),
-                IN(service_owner));
+  return TRACED(set_owner(handle, service_owner), ADR(handle), IN(service_owner));
 }
 int32_t GX_connection_disable_tlm_check(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_disable_tlm_check", switch_tlm(handle, Command::DisableTLMCheck),
-                ADR(handle));
+  return TRACED(switch_tlm(handle, Command::DisableTLMCheck), ADR(handle));
 }
 int32_t GX_connection_enable_tlm_check(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_enable_tlm_check", switch_tlm(handle, Command::EnableTLMCheck),
-                ADR(handle));
+  return TRACED(switch_tlm(handle, Command::EnableTLMCheck), ADR(handle));
 }
 int32_t GX_connection_test_server(GX_CONNECTION* handle, int32_t round_trip_interval) {
-  return TRACED("GX_connection_test_server", test_server(handle, round_trip_interval), ADR(handle),
-                IN(round_trip_interval));
+  return TRACED(test_server(handle, round_trip_interval), ADR(handle), IN(round_trip_interval));
 }
 
 int32_t GX_connection_export_dizovaW(GX_CONNECTION* handle, const WChar* dizova_file) {
-  return TRACED("GX_connection_export_dizova", export_parameters(handle, dizova_file), ADR(handle),
-                IN(dizova_file));
+  return TRACED(export_parameters(handle, dizova_file), ADR(handle), IN(dizova_file));
 }
 int32_t GX_connection_export_dizova(GX_CONNECTION* handle, const char* dizova_file) {
-  return call_wide([&](const WChar* file) { return GX_connection_export_dizovaW(handle, file); },
-                   NarrowText{dizova_file, kMaxFile});
+  return call_wide(GX_connection_export_dizovaW, handle, NarrowText{dizova_file, kMaxFile});
 }
 int32_t GX_connection_import_dizovaW(GX_CONNECTION* handle, const WChar* dizova_file,
                                      GX_DIZOVA_IMPORT_ERROR* import_error) {
@@ -192,8 +185,8 @@ int32_t GX_connection_import_dizovaW(GX_CONNECTION* handle, const WChar* dizova_
     GXS_apitrace_string("param_name", import_error->parameter_name, trace::kOutput);
     GXS_apitrace_string("config_str", import_error->config_string, trace::kOutput);
   };
-  return TRACED("GX_connection_import_dizova", import_parameters(handle, dizova_file, import_error),
-                ADR(handle), IN(dizova_file), trace::after(show));
+  return TRACED(import_parameters(handle, dizova_file, import_error), ADR(handle), IN(dizova_file),
+                trace::after(show));
 }
 int32_t GX_connection_import_dizova(GX_CONNECTION* handle, const char* dizova_file,
                                     GX_DIZOVA_IMPORT_ERROR_A* import_error) {
@@ -213,6 +206,6 @@ int32_t GX_connection_import_dizova(GX_CONNECTION* handle, const char* dizova_fi
 
 int32_t GX_connection_calculate_field_value(GX_CONNECTION* handle,
                                             const GX_DBCALCULATEFIELDINFO* db_calcfieldinfo) {
-  return TRACED("GX_connection_calculate_field_value", calculate(handle, db_calcfieldinfo),
-                ADR(handle), ADR(db_calcfieldinfo), IN(db_calcfieldinfo));
+  return TRACED(calculate(handle, db_calcfieldinfo), ADR(handle), ADR(db_calcfieldinfo),
+                IN(db_calcfieldinfo));
 }

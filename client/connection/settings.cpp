@@ -20,7 +20,7 @@ bool is_level(int32_t option) {
 }
 
 int32_t get_level(GX_CONNECTION* handle, int32_t* option) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!option) return GXE_NULL_POINTER;
     if (int32_t status = r.needs(kIsolation)) return status;
     if (int32_t status = r.call(Command::GetCurrentIsolationLevel, out(option))) return status;
@@ -29,7 +29,7 @@ int32_t get_level(GX_CONNECTION* handle, int32_t* option) {
 }
 
 int32_t set_level(GX_CONNECTION* handle, int32_t option) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!is_level(option)) return GXE_INVALID_PARAMETER;
     if (int32_t status = r.needs(kIsolation)) return status;
     return r.call(Command::SetIsolationLevel, option);
@@ -38,7 +38,7 @@ int32_t set_level(GX_CONNECTION* handle, int32_t option) {
 
 // Unlike the level that is set, the one that is asked for may be 4.
 int32_t is_level_allowed(GX_CONNECTION* handle, int32_t option, int32_t* allowed) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!allowed) return GXE_NULL_POINTER;
     if (int32_t status = r.needs(kIsolation)) return status;
     if (option < 1 || option > 7) return GXE_INVALID_PARAMETER;
@@ -70,7 +70,7 @@ std::span<const int32_t> levels_of(int32_t dbms) {
 }
 
 int32_t list_levels(GX_CONNECTION* handle, int32_t** levels, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!levels || !count) return GXE_NULL_POINTER;
     const auto known = levels_of(r.connection().dbms_id);
     if (known.empty()) return GXE_NOT_IMPLEMENTED;
@@ -83,7 +83,7 @@ int32_t list_levels(GX_CONNECTION* handle, int32_t** levels, int32_t* count) {
 }
 
 int32_t is_read_only(GX_CONNECTION* handle, int32_t* answer) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!answer) return GXE_NULL_POINTER;
     if (int32_t status = r.needs(kReadOnly)) return status;
     return r.driver() ? r.driver()->connection_is_read_only(answer)
@@ -92,14 +92,14 @@ int32_t is_read_only(GX_CONNECTION* handle, int32_t* answer) {
 }
 
 int32_t set_read_only(GX_CONNECTION* handle, int32_t readonly) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (r.connection().dbms_id != kSqlServer) return GXE_SUCCESS;
     return r.call(Command::ConnectionSetReadonly, readonly);
   });
 }
 
 int32_t clear_metadata_cache(GX_CONNECTION* handle) {
-  return request(handle, [](Request&) -> int32_t { return GXE_NOT_IMPLEMENTED; });
+  return request(handle, [](Request&) { return GXE_NOT_IMPLEMENTED; });
 }
 
 struct Property {
@@ -124,7 +124,7 @@ const Property* find_property(TextView name) {
 }
 
 int32_t set_property(GX_CONNECTION* handle, const WChar* name, const WChar* value) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!name || !value) return GXE_NULL_POINTER;
     if (int32_t status = r.needs(kProperties)) return status;
     const Property* property = find_property(name);
@@ -149,7 +149,7 @@ int32_t set_property(GX_CONNECTION* handle, const WChar* name, const WChar* valu
 }
 
 int32_t edit_operation_call(GX_CONNECTION* handle, int16_t operation) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (operation < 0 || operation > 7) return GXE_INVALID_PARAMETER;
     return r.call(Command::DatabaseEditOperation, operation);
   });
@@ -164,55 +164,48 @@ int32_t plain(GX_CONNECTION* handle, Command command) {
 
 int32_t GX_connection_get_current_isolation_level(GX_CONNECTION* handle,
                                                   int32_t* isolation_option) {
-  return TRACED("GX_connection_get_current_isolation_level", get_level(handle, isolation_option),
-                ADR(handle), ADR(isolation_option));
+  return TRACED(get_level(handle, isolation_option), ADR(handle), ADR(isolation_option));
 }
 int32_t GX_connection_set_isolation_level(GX_CONNECTION* handle, int32_t isolation_option) {
-  return TRACED("GX_connection_set_isolation_level", set_level(handle, isolation_option),
-                ADR(handle), IN(isolation_option));
+  return TRACED(set_level(handle, isolation_option), ADR(handle), IN(isolation_option));
 }
 int32_t GX_connection_is_isolation_allowed(GX_CONNECTION* handle, int32_t isolation_option,
                                            int32_t* isolation_allowed) {
-  return TRACED("GX_connection_is_isolation_allowed",
-                is_level_allowed(handle, isolation_option, isolation_allowed), ADR(handle),
+  return TRACED(is_level_allowed(handle, isolation_option, isolation_allowed), ADR(handle),
                 IN(isolation_option), ADR(isolation_allowed));
 }
 int32_t GX_connection_get_isolation_levels(GX_CONNECTION* handle, int32_t** isolation_levels,
                                            int32_t* num_isolation_levels) {
-  return TRACED("GX_connection_get_isolation_levels",
-                list_levels(handle, isolation_levels, num_isolation_levels), ADR(handle),
+  return TRACED(list_levels(handle, isolation_levels, num_isolation_levels), ADR(handle),
                 ADR(isolation_levels), ADR(num_isolation_levels), OUT(num_isolation_levels));
 }
 
 int32_t GX_connection_is_read_only(GX_CONNECTION* connection, int32_t* is_db_readonly) {
-  return TRACED("GX_connection_is_read_only", is_read_only(connection, is_db_readonly),
-                ADR(connection), OUT_AS(bool, is_db_readonly));
+  return TRACED(is_read_only(connection, is_db_readonly), ADR(connection),
+                OUT_AS(bool, is_db_readonly));
 }
 int32_t GX_connection_set_readonly(GX_CONNECTION* handle, int32_t readonly) {
-  return TRACED("GX_connection_set_readonly", set_read_only(handle, readonly), ADR(handle),
+  return TRACED(set_read_only(handle, readonly), ADR(handle),
                 IN_AS(bool, &readonly).as("readonly"));
 }
 
 int32_t GX_connection_enable_schema_cache(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_enable_schema_cache", plain(handle, Command::EnableSchemaCache),
-                ADR(handle));
+  return TRACED(plain(handle, Command::EnableSchemaCache), ADR(handle));
 }
 int32_t GX_connection_disable_schema_cache(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_disable_schema_cache", plain(handle, Command::DisableSchemaCache),
-                ADR(handle));
+  return TRACED(plain(handle, Command::DisableSchemaCache), ADR(handle));
 }
 int32_t GX_connection_clear_metadata_cache(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_clear_metadata_cache", clear_metadata_cache(handle), ADR(handle));
+  return TRACED(clear_metadata_cache(handle), ADR(handle));
 }
 
 int32_t GX_connection_set_propertyW(GX_CONNECTION* handle, const WChar* property,
                                     const WChar* value) {
-  return TRACED("GX_connection_set_property", set_property(handle, property, value), ADR(handle),
-                IN(property), IN(value));
+  return TRACED(set_property(handle, property, value), ADR(handle), IN(property), IN(value));
 }
 int32_t GX_connection_set_property(GX_CONNECTION* handle, const char* property, const char* value) {
   return call_wide(
-      [&](const WChar* p, const WChar* v) -> int32_t {
+      [&](const WChar* p, const WChar* v) {
         if (p && !find_property(p)) return GXE_INVALID_CONNECTION_PROPERTY;
         return GX_connection_set_propertyW(handle, p, v);
       },
@@ -220,6 +213,5 @@ int32_t GX_connection_set_property(GX_CONNECTION* handle, const char* property, 
 }
 
 int32_t GX_connection_database_edit_operation(GX_CONNECTION* handle, int16_t edit_operation) {
-  return TRACED("GX_connection_database_edit_operation",
-                edit_operation_call(handle, edit_operation), ADR(handle), IN(edit_operation));
+  return TRACED(edit_operation_call(handle, edit_operation), ADR(handle), IN(edit_operation));
 }

@@ -40,7 +40,7 @@ auto out_statement(WChar** statement) {
 
 int32_t get_spatial_filter(GX_CONNECTION* handle, const WChar* column, int32_t spatial_type,
                            int32_t filter_type, const WChar* relation, WChar* filter) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 94001;
     constexpr size_t kRelationLength = 9;
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -51,7 +51,7 @@ int32_t get_spatial_filter(GX_CONNECTION* handle, const WChar* column, int32_t s
     if (int32_t status = check_column(r, column)) return status;
     return r.call(Command::GetSpatialFilterSql, column, spatial_type, filter_type,
                   sent([&](CHANLSYS* c) {
-                    return has_relation ? CH_write_string(c, relation) : int32_t{GXE_SUCCESS};
+                    return has_relation ? CH_write_string(c, relation) : GXE_SUCCESS;
                   }),
                   out_text(filter, kFilterRoom));
   });
@@ -59,7 +59,7 @@ int32_t get_spatial_filter(GX_CONNECTION* handle, const WChar* column, int32_t s
 
 int32_t get_entity_filter(GX_CONNECTION* handle, const WChar* column, int32_t spatial_type,
                           int32_t shape_type, WChar* filter) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kMaxColumn = 549;
     if (!column || !filter) return GXE_NULL_POINTER;
     if (view(column).size() > kMaxColumn || !is_shape_type(shape_type))
@@ -71,7 +71,7 @@ int32_t get_entity_filter(GX_CONNECTION* handle, const WChar* column, int32_t sp
 
 int32_t get_srid_filter(GX_CONNECTION* handle, const WChar* column, int32_t spatial_type,
                         int32_t srid, int32_t shape_type, WChar* filter) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!column || !filter) return GXE_NULL_POINTER;
     if (int32_t status = check_column(r, column)) return status;
     if (!is_shape_type(shape_type)) return GXE_INVALID_PARAMETER;
@@ -83,7 +83,7 @@ int32_t get_srid_filter(GX_CONNECTION* handle, const WChar* column, int32_t spat
 int32_t get_hash(GX_CONNECTION* handle, int16_t count, const WChar* const* columns,
                  WChar* expression) {
   if (!columns) return GXE_NULL_POINTER;
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!expression) return GXE_NULL_POINTER;
     if (count < 1) return GXE_INVALID_PARAMETER;
     for (int16_t i = 0; i < count; ++i) {
@@ -100,7 +100,7 @@ int32_t get_hash(GX_CONNECTION* handle, int16_t count, const WChar* const* colum
 }
 
 int32_t get_cte_filter(GX_CONNECTION* handle, int32_t type, WChar* filter) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!filter) return GXE_NULL_POINTER;
     if (type != 1) return GXE_INVALID_PARAMETER;
     TextView text;
@@ -127,7 +127,7 @@ int32_t get_cte_filter(GX_CONNECTION* handle, int32_t type, WChar* filter) {
 
 int32_t get_paging(GX_CONNECTION* handle, int32_t* level) {
   if (level) *level = 0;
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!level) return GXE_NULL_POINTER;
     if (int32_t status = r.needs(kPaging)) return status;
     if (r.driver()) return r.driver()->get_pagination_support(level);
@@ -138,7 +138,7 @@ int32_t get_paging(GX_CONNECTION* handle, int32_t* level) {
 
 int32_t get_bind_order(GX_CONNECTION* handle, int32_t* order) {
   if (order) *order = 0;
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kNoMarkers = 0, kOffsetFirst = 1, kCountFirst = 2;
     if (!order) return GXE_NULL_POINTER;
     switch (r.connection().dbms_id) {
@@ -169,7 +169,7 @@ int32_t get_bind_order(GX_CONNECTION* handle, int32_t* order) {
 }
 
 int32_t get_page_clause(GX_CONNECTION* handle, const WChar* order_by, WChar* clause) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kMaxOrder = 559;
     if (!clause) return GXE_NULL_POINTER;
     if (!order_by && r.connection().dbms_id != kPostgresql) return GXE_INVALID_PAGINATION;
@@ -218,7 +218,7 @@ int32_t check_analysis(const Request& r, const GX_DBANALYSISINFO* info) {
   const bool is_known = (info->src_operation == 1 || info->src_operation == kLastOperation) &&
                         info->tgt_operation <= kLastOperation &&
                         (info->tgt_predicate == 0 || info->tgt_predicate == 1);
-  return is_known ? int32_t{GXE_SUCCESS} : int32_t{GXE_UNSUPPORTED};
+  return is_known ? GXE_SUCCESS : GXE_UNSUPPORTED;
 }
 
 int32_t check_join(const Request& r, const GX_DBSPATIALJOININFO* info) {
@@ -237,13 +237,13 @@ int32_t check_join(const Request& r, const GX_DBSPATIALJOININFO* info) {
   }
   const bool is_known =
       info->join_operation >= 2 && info->join_operation <= 7 && info->join_type == 0;
-  return is_known ? int32_t{GXE_SUCCESS} : int32_t{GXE_UNSUPPORTED};
+  return is_known ? GXE_SUCCESS : GXE_UNSUPPORTED;
 }
 
 template <class Info, class Check, class Write>
 int32_t get_statement(GX_CONNECTION* handle, const Info* info, WChar** statement, Command command,
                       Check&& check, Write&& write) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check(r, info)) return status;
     if (!statement) return GXE_NULL_POINTER;
     *statement = nullptr;
@@ -255,7 +255,7 @@ int32_t get_statement(GX_CONNECTION* handle, const Info* info, WChar** statement
 }
 
 int32_t materialize(GX_CONNECTION* handle, const WChar* statement, const WChar* table, bool view) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!statement || !table) return GXE_NULL_POINTER;
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
     return r.call(Command::MaterializeSpatialAnalysisSql, dynamic(statement), table, int16_t{view});
@@ -270,8 +270,7 @@ using namespace kob;
 int32_t GX_connection_get_spatial_filter_sqlW(GX_CONNECTION* handle, const WChar* column_name,
                                               int32_t native_spatial_type, int32_t filter_type,
                                               const WChar* cbm_matrix, WChar* sql_filter) {
-  return TRACED("GX_connection_get_spatial_filter_sql",
-                get_spatial_filter(handle, column_name, native_spatial_type, filter_type,
+  return TRACED(get_spatial_filter(handle, column_name, native_spatial_type, filter_type,
                                    cbm_matrix, sql_filter),
                 ADR(handle), IN(column_name), IN(native_spatial_type), IN(filter_type),
                 IN(cbm_matrix), ADR(sql_filter), OUT(sql_filter));
@@ -294,7 +293,6 @@ int32_t GX_connection_get_entity_filter_sql(GX_CONNECTION* handle, const WChar* 
                                             int32_t native_spatial_type, int32_t tq_shape_type,
                                             WChar* sql_filter) {
   return TRACED(
-      "GX_connection_get_entity_filter_sql",
       get_entity_filter(handle, shape_col, native_spatial_type, tq_shape_type, sql_filter),
       ADR(handle), IN(shape_col), IN(native_spatial_type), IN(tq_shape_type), ADR(sql_filter),
       OUT(sql_filter));
@@ -303,36 +301,31 @@ int32_t GX_connection_get_srid_shapetype_filter_sql(GX_CONNECTION* handle, const
                                                     int32_t native_spatial_type, int32_t srid,
                                                     int32_t tq_shape_type, WChar* sql_filter) {
   return TRACED(
-      "GX_connection_get_srid_shapetype_filter_sql",
       get_srid_filter(handle, column_name, native_spatial_type, srid, tq_shape_type, sql_filter),
       ADR(handle), IN(column_name), IN(native_spatial_type), IN(srid), IN(tq_shape_type),
       ADR(sql_filter), OUT(sql_filter));
 }
 int32_t GX_connection_get_oid_hash_sql(GX_CONNECTION* handle, int16_t num_columns,
                                        const WChar* const* columns, WChar* sql_expression) {
-  return TRACED("GX_connection_get_oid_hash_sql",
-                get_hash(handle, num_columns, columns, sql_expression), ADR(handle),
+  return TRACED(get_hash(handle, num_columns, columns, sql_expression), ADR(handle),
                 IN(num_columns), IN_EACH(columns, num_columns), ADR(sql_expression),
                 OUT(sql_expression));
 }
 int32_t GX_connection_get_cte_filter(GX_CONNECTION* handle, int32_t cte_filter_type,
                                      WChar* cte_filter) {
-  return TRACED("GX_connection_get_cte_filter", get_cte_filter(handle, cte_filter_type, cte_filter),
-                IN(cte_filter_type), ADR(cte_filter), OUT(cte_filter));
+  return TRACED(get_cte_filter(handle, cte_filter_type, cte_filter), IN(cte_filter_type),
+                ADR(cte_filter), OUT(cte_filter));
 }
 
 int32_t GX_connection_get_pagination_support(GX_CONNECTION* handle, int32_t* support_level) {
-  return TRACED("GX_connection_get_pagination_support", get_paging(handle, support_level),
-                ADR(support_level), OUT(support_level));
+  return TRACED(get_paging(handle, support_level), ADR(support_level), OUT(support_level));
 }
 int32_t GX_connection_get_pagination_bind_order(GX_CONNECTION* handle, int32_t* bind_order) {
-  return TRACED("GX_connection_get_pagination_bind_order", get_bind_order(handle, bind_order),
-                ADR(bind_order), OUT(bind_order));
+  return TRACED(get_bind_order(handle, bind_order), ADR(bind_order), OUT(bind_order));
 }
 int32_t GX_connection_get_pagination_sqlW(GX_CONNECTION* handle, const WChar* order_by,
                                           WChar* paginate_clause) {
-  return TRACED("GX_connection_get_pagination_sql",
-                get_page_clause(handle, order_by, paginate_clause), ADR(handle),
+  return TRACED(get_page_clause(handle, order_by, paginate_clause), ADR(handle),
                 IN(order_by).as("order by clause"), ADR(paginate_clause), OUT(paginate_clause));
 }
 int32_t GX_connection_get_pagination_sql(GX_CONNECTION* handle, const char* order_by,
@@ -351,7 +344,6 @@ int32_t GX_connection_get_spatial_analysis_sql(GX_CONNECTION* handle,
                                                const GX_DBANALYSISINFO* db_analysisinfo,
                                                WChar** sql_stmt) {
   return TRACED(
-      "GX_connection_get_spatial_analysis_sql",
       get_statement(handle, db_analysisinfo, sql_stmt, Command::GenerateSpatialAnalysisSql,
                     check_analysis, CH_write_dbanalysis_info),
       ADR(handle), ADR(db_analysisinfo), IN(db_analysisinfo), OUT(*sql_stmt));
@@ -359,15 +351,13 @@ int32_t GX_connection_get_spatial_analysis_sql(GX_CONNECTION* handle,
 int32_t GX_connection_get_spatial_join_sql(GX_CONNECTION* handle,
                                            const GX_DBSPATIALJOININFO* db_spatialjoininfo,
                                            WChar** sql_stmt) {
-  return TRACED("GX_connection_get_spatial_join_sql",
-                get_statement(handle, db_spatialjoininfo, sql_stmt, Command::GenerateSpatialJoinSql,
+  return TRACED(get_statement(handle, db_spatialjoininfo, sql_stmt, Command::GenerateSpatialJoinSql,
                               check_join, CH_write_dbspatialjoin_info),
                 ADR(handle), IN(db_spatialjoininfo), OUT(*sql_stmt));
 }
 int32_t GX_connection_materialize_spatial_analysis_sql(GX_CONNECTION* handle, const WChar* sql_stmt,
                                                        const WChar* table_name,
                                                        int32_t create_view) {
-  return TRACED("GX_connection_materialize_spatial_analysis_sql",
-                materialize(handle, sql_stmt, table_name, create_view != 0), ADR(handle),
+  return TRACED(materialize(handle, sql_stmt, table_name, create_view != 0), ADR(handle),
                 IN(sql_stmt), IN(table_name), IN_AS(bool, &create_view).as("create_view?"));
 }

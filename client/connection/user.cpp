@@ -15,15 +15,14 @@ constexpr size_t kMaxName = 128;
 // The first servers of release 94 lack what 93 had got.
 int32_t needs_proxies(const Request& r) {
   constexpr int32_t kFirst = 93003, kWithout = 94000;
-  return r.connection().release.release == kWithout ? int32_t{GXE_RELEASE_UNSUPPORTED}
-                                                    : r.needs(kFirst);
+  return r.connection().release.release == kWithout ? GXE_RELEASE_UNSUPPORTED : r.needs(kFirst);
 }
 
 // An optional text: 1, or 2 and what follows.
 template <class Write>
 int32_t write_optional(CHANLSYS* channel, bool present, Write&& write) {
   if (int32_t status = CH_write_long(channel, present ? 2 : 1)) return status;
-  return present ? write() : int32_t{GXE_SUCCESS};
+  return present ? write() : GXE_SUCCESS;
 }
 
 struct Password {
@@ -36,8 +35,7 @@ int32_t pack_for(const Request& r, TextView text, Password* result) {
   constexpr int32_t kFirstToUnpack = 101007;
   constexpr size_t kMaxPacked = 255;
   const int32_t release = r.connection().release.release;
-  if (release < kFirstToUnpack)
-    return text.size() > kMaxName ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+  if (release < kFirstToUnpack) return text.size() > kMaxName ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
   if (text.size() > kMaxPacked) return GXE_INVALID_PARAMETER;
   auto bytes = narrow(text);
   if (!bytes) return GXE_CODEPAGE_CONVERSION;
@@ -50,7 +48,7 @@ int32_t pack_for(const Request& r, TextView text, Password* result) {
 
 int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* password,
                     const WChar* const* roles, int32_t count, const WChar* distinguished) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     leave_pool(&r.connection());
     const TextView name = view(user), long_name = view(distinguished);
     if (name.size() > kMaxName) return GXE_INVALID_PARAMETER;
@@ -66,7 +64,7 @@ int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* passw
       if (view(roles[i]).empty() || view(roles[i]).size() > kMaxName) return GXE_INVALID_PARAMETER;
     }
     return r.call(
-        Command::SwitchToProxySession, sent([&](CHANLSYS* c) -> int32_t {
+        Command::SwitchToProxySession, sent([&](CHANLSYS* c) {
           if (write_optional(c, !name.empty(), [&] { return CH_write_string(c, user); }) ||
               write_optional(c, has_password,
                              [&] {
@@ -89,14 +87,14 @@ int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* passw
 }
 
 int32_t restore_user(GX_CONNECTION* handle) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = needs_proxies(r)) return status;
     return r.call(Command::RestorePrimarySession);
   });
 }
 
 int32_t get_is_admin(GX_CONNECTION* handle, int32_t* answer) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstThatKnows = 92000;
     if (!answer) return GXE_NULL_POINTER;
     int32_t& known = r.connection().is_admin;
@@ -114,7 +112,7 @@ int32_t get_is_admin(GX_CONNECTION* handle, int32_t* answer) {
 }
 
 int32_t get_is_mvl(GX_CONNECTION* handle, int32_t* answer) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!answer) return GXE_NULL_POINTER;
     *answer = r.connection().has_engine_tables;
     return GXE_SUCCESS;
@@ -122,7 +120,7 @@ int32_t get_is_mvl(GX_CONNECTION* handle, int32_t* answer) {
 }
 
 int32_t get_is_plexform(GX_CONNECTION* handle, int32_t* answer) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!answer) return GXE_NULL_POINTER;
     if (r.connection().dbms_id != kOracle) return GXE_DBMS_UNSUPPORTED;
     return r.call(Command::IsPlexformConfigured, out(answer));
@@ -130,11 +128,11 @@ int32_t get_is_plexform(GX_CONNECTION* handle, int32_t* answer) {
 }
 
 int32_t terminate(GX_CONNECTION* handle, int32_t option, int32_t id) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kOneProcess = 1, kNoProcess = 2, kFirstRelease = 93000;
     if (option != kNoProcess && (option != kOneProcess || id < 1)) return GXE_INVALID_PARAMETER;
     if (int32_t status = r.needs(kFirstRelease)) return status;
-    return r.call(Command::TerminateProcess, sent([&](CHANLSYS* c) -> int32_t {
+    return r.call(Command::TerminateProcess, sent([&](CHANLSYS* c) {
                     if (CH_write_long(c, option) || (option == kOneProcess && CH_write_long(c, id)))
                       return GXE_NETWORK_IO;
                     return write_secret(c, r.connection().packed_password.c_str());
@@ -143,7 +141,7 @@ int32_t terminate(GX_CONNECTION* handle, int32_t option, int32_t id) {
 }
 
 int32_t get_terminate_right(GX_CONNECTION* handle, uint32_t* answer) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 94000;
     if (!answer) return GXE_NULL_POINTER;
     *answer = 0;
@@ -153,7 +151,7 @@ int32_t get_terminate_right(GX_CONNECTION* handle, uint32_t* answer) {
 }
 
 int32_t update_statistics(GX_CONNECTION* handle, const WChar* option) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 92000;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     return r.call(Command::UpdateTableStats, dynamic(option));
@@ -167,8 +165,7 @@ int32_t GX_connection_switch_to_proxy_sessionW(GX_CONNECTION* handle, const WCha
                                                const WChar* const* role_array, int32_t num_roles,
                                                const WChar* distinguished_name) {
   const char* shown_password = password && *password ? "*******" : "";
-  return TRACED("GX_connection_switch_to_proxy_session",
-                switch_user(handle, username, password, role_array, num_roles, distinguished_name),
+  return TRACED(switch_user(handle, username, password, role_array, num_roles, distinguished_name),
                 ADR(handle), IN(username), IN(distinguished_name),
                 IN(shown_password).as("password"), IN(num_roles), IN_EACH(role_array, num_roles));
 }
@@ -178,7 +175,7 @@ int32_t GX_connection_switch_to_proxy_session(GX_CONNECTION* handle, const char*
   if (int32_t status = check_handle(handle)) return status;
   if (num_roles > 0 && !role_array) return GXE_NULL_POINTER;
   return call_wide(
-      [&](const WChar* user, const WChar* secret, const WChar* name) -> int32_t {
+      [&](const WChar* user, const WChar* secret, const WChar* name) {
         const WidenedArray roles(std::max(num_roles, 0), role_array);
         if (roles.status()) return roles.status();
         return GX_connection_switch_to_proxy_sessionW(handle, user, secret, roles.get(), num_roles,
@@ -187,41 +184,33 @@ int32_t GX_connection_switch_to_proxy_session(GX_CONNECTION* handle, const char*
       NarrowText{username}, NarrowText{password}, NarrowText{distinguished_name});
 }
 int32_t GX_connection_restore_primary_session(GX_CONNECTION* connection) {
-  return TRACED("GX_connection_restore_primary_session", restore_user(connection), ADR(connection));
+  return TRACED(restore_user(connection), ADR(connection));
 }
 
 int32_t GX_connection_is_admin(GX_CONNECTION* connection, int32_t* is_admin) {
-  return TRACED("GX_connection_is_admin", get_is_admin(connection, is_admin), ADR(connection),
-                OUT_AS(bool, is_admin));
+  return TRACED(get_is_admin(connection, is_admin), ADR(connection), OUT_AS(bool, is_admin));
 }
 int32_t GX_connection_is_mvl(GX_CONNECTION* connection, int32_t* is_mvl) {
-  return TRACED("GX_connection_is_mvl", get_is_mvl(connection, is_mvl), ADR(connection),
-                OUT_AS(bool, is_mvl));
+  return TRACED(get_is_mvl(connection, is_mvl), ADR(connection), OUT_AS(bool, is_mvl));
 }
 int32_t GX_connection_is_plexform_configured(GX_CONNECTION* connection,
                                              int32_t* is_plexform_config) {
-  return TRACED("GX_connection_is_plexform_configured",
-                get_is_plexform(connection, is_plexform_config), ADR(connection),
+  return TRACED(get_is_plexform(connection, is_plexform_config), ADR(connection),
                 OUT_AS(bool, is_plexform_config));
 }
 
 int32_t GX_connection_terminate(GX_CONNECTION* connection, int32_t option, int32_t kob_id) {
-  return TRACED("GX_connection_terminate", terminate(connection, option, kob_id), ADR(connection),
-                IN(option), IN(kob_id));
+  return TRACED(terminate(connection, option, kob_id), ADR(connection), IN(option), IN(kob_id));
 }
 int32_t GX_connection_user_has_terminate_priv(GX_CONNECTION* connection,
                                               uint32_t* process_termnt_priv) {
-  return TRACED("GX_connection_user_has_terminate_priv",
-                get_terminate_right(connection, process_termnt_priv), ADR(connection),
+  return TRACED(get_terminate_right(connection, process_termnt_priv), ADR(connection),
                 OUT(process_termnt_priv));
 }
 
 int32_t GX_connection_update_table_statsW(GX_CONNECTION* handle, const WChar* option) {
-  return TRACED("GX_connection_update_table_stats", update_statistics(handle, option), ADR(handle),
-                IN(option));
+  return TRACED(update_statistics(handle, option), ADR(handle), IN(option));
 }
 int32_t GX_connection_update_table_stats(GX_CONNECTION* handle, const char* option) {
-  return call_wide(
-      [&](const WChar* text) { return GX_connection_update_table_statsW(handle, text); },
-      NarrowText{option});
+  return call_wide(GX_connection_update_table_statsW, handle, NarrowText{option});
 }

@@ -37,7 +37,7 @@ int32_t get_layer(const NoServerDriver& driver, const WChar* table, const WChar*
                   GX_LAYERINFO* layer) {
   GX_LAYERINFO* found = nullptr;  // stays the driver's
   if (int32_t status = driver.layer_get_info(table, column, &found)) return status;
-  return found ? copy_layer(*found, layer) : int32_t{GXE_LAYER_NOT_FOUND};
+  return found ? copy_layer(*found, layer) : GXE_LAYER_NOT_FOUND;
 }
 
 int32_t get_layers(const NoServerDriver& driver, GX_LAYERINFO*** list, int32_t* count) {
@@ -49,8 +49,7 @@ int32_t get_layers(const NoServerDriver& driver, GX_LAYERINFO*** list, int32_t* 
   const Lent lent(driver.link, found);
   if (num_found < 1 || !found) return GXE_SUCCESS;
   RecordList<GX_LAYERINFO> copy = make_record_list<GX_LAYERINFO>(num_found);
-  const int32_t status =
-      copy ? copy_layers(found, num_found, copy.get()) : int32_t{GXE_OUT_OF_MEMORY};
+  const int32_t status = copy ? copy_layers(found, num_found, copy.get()) : GXE_OUT_OF_MEMORY;
   if (status && copy) free_coordrefs(copy.get(), num_found);
   // Secondary references come with the list, each with its text; the others stay the driver's.
   for (int32_t i = 0; i < num_found; ++i) {

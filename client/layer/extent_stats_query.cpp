@@ -182,40 +182,35 @@ int32_t execute(const Query* query, int32_t* count, GX_EXTENT_STATS** extents) {
 using namespace kob;
 
 int32_t GX_extent_stats_query_create(GX_EXTENT_STATS_QUERY** extentStatsQuery) {
-  return TRACED("GX_extent_stats_query_create", create(extentStatsQuery), trace::after([&] {
+  return TRACED(create(extentStatsQuery), trace::after([&] {
                   trace::line_opaque("GX_EXTENT_STATS_QUERY", "extentStatsQuery", *extentStatsQuery,
                                      trace::kOutputAddress);
                 }));
 }
 #define QUERY OPAQUE("GX_EXTENT_STATS_QUERY", extentStatsQuery)
 void GX_extent_stats_query_free(GX_EXTENT_STATS_QUERY* extentStatsQuery) {
-  TRACED("GX_extent_stats_query_free", release(extentStatsQuery), QUERY);
+  TRACED(release(extentStatsQuery), QUERY);
 }
 int32_t GX_extent_stats_query_set_connection(GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                              GX_CONNECTION* connection) {
-  return TRACED("GX_extent_stats_query_set_connection",
-                set_connection(extentStatsQuery, connection), QUERY, ADR(connection));
+  return TRACED(set_connection(extentStatsQuery, connection), QUERY, ADR(connection));
 }
 int32_t GX_extent_stats_query_get_connection(const GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                              GX_CONNECTION** connection) {
-  return TRACED("GX_extent_stats_query_get_connection",
-                get(extentStatsQuery, &Question::connection, connection), QUERY);
+  return TRACED(get(extentStatsQuery, &Question::connection, connection), QUERY);
 }
 int32_t GX_extent_stats_query_set_estimation_method(GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                                     uint32_t extentStatsMethod) {
-  return TRACED("GX_extent_stats_query_set_estimation_method",
-                set_method(extentStatsQuery, extentStatsMethod), QUERY, IN(extentStatsMethod));
+  return TRACED(set_method(extentStatsQuery, extentStatsMethod), QUERY, IN(extentStatsMethod));
 }
 int32_t GX_extent_stats_query_get_estimation_method(const GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                                     uint32_t* extentStatsMethod) {
-  return TRACED("GX_extent_stats_query_get_estimation_method",
-                get(extentStatsQuery, &Question::method, extentStatsMethod), QUERY,
+  return TRACED(get(extentStatsQuery, &Question::method, extentStatsMethod), QUERY,
                 OUT(extentStatsMethod));
 }
 int32_t GX_extent_stats_query_set_tablesW(GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                           int32_t num_tables, const WChar* const* tables) {
-  return TRACED("GX_extent_stats_query_set_tables",
-                set_tables(extentStatsQuery, num_tables, tables), QUERY, IN(num_tables),
+  return TRACED(set_tables(extentStatsQuery, num_tables, tables), QUERY, IN(num_tables),
                 IN_EACH(tables, num_tables));
 }
 int32_t GX_extent_stats_query_set_tables(GX_EXTENT_STATS_QUERY* extentStatsQuery,
@@ -230,8 +225,7 @@ int32_t GX_extent_stats_query_set_tables(GX_EXTENT_STATS_QUERY* extentStatsQuery
 }
 int32_t GX_extent_stats_query_get_tablesW(const GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                           int32_t* num_tables, WChar*** tables) {
-  return TRACED("GX_extent_stats_query_get_tables",
-                get_tables(extentStatsQuery, num_tables, tables), QUERY, OUT(num_tables),
+  return TRACED(get_tables(extentStatsQuery, num_tables, tables), QUERY, OUT(num_tables),
                 OUT_EACH(*tables, *num_tables));
 }
 int32_t GX_extent_stats_query_get_tables(const GX_EXTENT_STATS_QUERY* extentStatsQuery,
@@ -239,36 +233,32 @@ int32_t GX_extent_stats_query_get_tables(const GX_EXTENT_STATS_QUERY* extentStat
   return get_tables(extentStatsQuery, num_tables, tables);
 }
 void GX_extent_stats_query_free_tablesW(WChar** tables) {
-  TRACED("GX_extent_stats_query_free_tables", std::free(tables), ADR(tables));
+  TRACED(std::free(tables), ADR(tables));
 }
 void GX_extent_stats_query_free_tables(char** tables) {
   std::free(tables);
 }
 int32_t GX_extent_stats_query_set_search_extent(GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                                 const GX_ENVELOPE* envelope, uint32_t maxDepth) {
-  return TRACED("GX_extent_stats_query_set_search_extent",
-                set_extent(extentStatsQuery, envelope, maxDepth), QUERY, IN(envelope),
+  return TRACED(set_extent(extentStatsQuery, envelope, maxDepth), QUERY, IN(envelope),
                 IN(maxDepth));
 }
 int32_t GX_extent_stats_query_get_search_extent(const GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                                 GX_ENVELOPE* envelope, uint32_t* maxDepth) {
-  return TRACED("GX_extent_stats_query_get_search_extent",
-                get_extent(extentStatsQuery, envelope, maxDepth), QUERY, OUT(envelope),
+  return TRACED(get_extent(extentStatsQuery, envelope, maxDepth), QUERY, OUT(envelope),
                 OUT(maxDepth));
 }
 int32_t GX_extent_stats_query_set_state(GX_EXTENT_STATS_QUERY* extentStatsQuery, int32_t state_id) {
-  return TRACED("GX_extent_stats_query_set_state", set_state(extentStatsQuery, state_id), QUERY,
-                IN(state_id));
+  return TRACED(set_state(extentStatsQuery, state_id), QUERY, IN(state_id));
 }
 int32_t GX_extent_stats_query_get_state(const GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                         int32_t* state_id) {
-  return TRACED("GX_extent_stats_query_get_state", get_state(extentStatsQuery, state_id), QUERY,
-                OUT(state_id));
+  return TRACED(get_state(extentStatsQuery, state_id), QUERY, OUT(state_id));
 }
 int32_t GX_extent_stats_query_execute64(const GX_EXTENT_STATS_QUERY* extentStatsQuery,
                                         int32_t* nExtents, GX_EXTENT_STATS** extentStats) {
-  return TRACED("GX_extent_stats_query_execute", execute(extentStatsQuery, nExtents, extentStats),
-                QUERY, OUT(nExtents), trace::after([&] {
+  return TRACED(execute(extentStatsQuery, nExtents, extentStats), QUERY, OUT(nExtents),
+                trace::after([&] {
                   GXS_apitrace_extent_stats("extentStats", *extentStats, *nExtents, trace::kOutput);
                 }));
 }

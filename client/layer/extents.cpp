@@ -16,15 +16,14 @@ namespace {
 
 template <class... Pointers>
 int32_t need(const Pointers*... pointers) {
-  return (pointers && ...) ? int32_t{GXE_SUCCESS} : int32_t{GXE_NULL_POINTER};
+  return (pointers && ...) ? GXE_SUCCESS : GXE_NULL_POINTER;
 }
 
 int32_t check_construct(const GX_SQL_CONSTRUCT* construct, bool takes_where = true) {
   if (!construct) return GXE_SUCCESS;
   if (!takes_where && construct->where && *construct->where) return GXE_INVALID_PARAMETER;
   if (construct->num_tables < 0) return GXE_INVALID_PARAMETER;
-  return construct->num_tables > 0 && !construct->tables ? int32_t{GXE_NULL_POINTER}
-                                                         : int32_t{GXE_SUCCESS};
+  return construct->num_tables > 0 && !construct->tables ? GXE_NULL_POINTER : GXE_SUCCESS;
 }
 
 auto sent_construct(const GX_SQL_CONSTRUCT* construct) {
@@ -62,7 +61,7 @@ auto received_ranges(double* zm) {
 int32_t of_layer(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t use_index,
                  GX_ENVELOPE* envelope, double* minz, double* maxz,
                  const GX_SQL_CONSTRUCT* construct) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_names(r, table, column)) return status;
     if (int32_t status = need(envelope)) return status;
     if (int32_t status = check_construct(construct, !use_index)) return status;
@@ -73,7 +72,7 @@ int32_t of_layer(GX_CONNECTION* handle, const WChar* table, const WChar* column,
 
 int32_t of_log(GX_CONNECTION* handle, const WChar* log, GX_ENVELOPE* envelope, double* minz,
                double* maxz, const GX_SQL_CONSTRUCT* construct) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_text(log, kMaxTableName)) return status;
     if (int32_t status = need(envelope)) return status;
     if (int32_t status = check_construct(construct)) return status;
@@ -95,7 +94,7 @@ int32_t check_query(const GX_QUERYINFO* query) {
 
 int32_t of_stream(GX_STREAM* handle, const GX_QUERYINFO* query, GX_ENVELOPE* envelope, double* minz,
                   double* maxz) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = check_query(query)) return status;
     if (int32_t status = need(envelope)) return status;
     if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
@@ -107,7 +106,7 @@ int32_t of_stream(GX_STREAM* handle, const GX_QUERYINFO* query, GX_ENVELOPE* env
 
 int32_t of_query(GX_CONNECTION* handle, const WChar* sql, const WChar* column, int32_t type,
                  int32_t srid, GX_ENVELOPE* envelope, double* ranges) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = need(sql, column, envelope, ranges)) return status;
     if (int32_t status = check_text(sql, 4095)) return status;
     if (int32_t status = check_text(column, 128)) return status;
@@ -118,7 +117,7 @@ int32_t of_query(GX_CONNECTION* handle, const WChar* sql, const WChar* column, i
 
 int32_t of_table(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t type,
                  int32_t srid, GX_ENVELOPE* envelope, double* ranges) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kServesIt = 101000;
     if (int32_t status = r.needs(kServesIt)) return status;
     if (int32_t status = need(table, column, envelope, ranges)) return status;
@@ -130,7 +129,7 @@ int32_t of_table(GX_CONNECTION* handle, const WChar* table, const WChar* column,
 
 int32_t of_selection(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                      const GX_ENVELOPE* selecting, GX_ENVELOPE* selected) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = need(table, column, selecting, selected)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
     return r.call(Command::TableGetSpatEnvelope, table, column, sent_envelope(*selecting),
@@ -140,7 +139,7 @@ int32_t of_selection(GX_CONNECTION* handle, const WChar* table, const WChar* col
 
 int32_t set_stored(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                    const GX_ENVELOPE* envelope, const double* zm) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = need(table, column, envelope, zm)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
     return r.call(Command::TableSetStoredEnvelope, table, column, sent_envelope(*envelope), zm[0],
@@ -176,8 +175,7 @@ using namespace kob;
 int32_t GX_layer_calculate_extentW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                    int32_t use_index, GX_ENVELOPE* envelope, double* minz,
                                    double* maxz, const GX_SQL_CONSTRUCT* construct) {
-  return TRACED("GX_layer_calculate_extent",
-                of_layer(handle, table, column, use_index, envelope, minz, maxz, construct),
+  return TRACED(of_layer(handle, table, column, use_index, envelope, minz, maxz, construct),
                 ADR(handle), IN(table), IN(column), IN_AS(bool, use_index), IN(construct),
                 OUT(envelope), OUT(minz), OUT(maxz));
 }
@@ -186,34 +184,29 @@ int32_t GX_layer_calculate_extent(GX_CONNECTION* handle, const char* table, cons
                                   double* maxz, const GX_SQL_CONSTRUCT_A* construct) {
   if (int32_t status = check_narrow(handle, {table, column})) return status;
   return with_wide(construct, [&](const GX_SQL_CONSTRUCT* wide) {
-    return call_wide(
-        [&](auto t, auto c) {
-          return GX_layer_calculate_extentW(handle, t, c, use_index, envelope, minz, maxz, wide);
-        },
-        NarrowText{table}, NarrowText{column});
+    return call_wide(GX_layer_calculate_extentW, handle, NarrowText{table}, NarrowText{column},
+                     use_index, envelope, minz, maxz, wide);
   });
 }
 
 int32_t GX_log_calculate_extentW(GX_CONNECTION* handle, const WChar* logname, GX_ENVELOPE* envelope,
                                  double* minz, double* maxz, const GX_SQL_CONSTRUCT* construct) {
-  return TRACED("GX_log_calculate_extent", of_log(handle, logname, envelope, minz, maxz, construct),
-                ADR(handle), IN(logname), IN(construct), OUT(envelope), OUT(minz), OUT(maxz));
+  return TRACED(of_log(handle, logname, envelope, minz, maxz, construct), ADR(handle), IN(logname),
+                IN(construct), OUT(envelope), OUT(minz), OUT(maxz));
 }
 int32_t GX_log_calculate_extent(GX_CONNECTION* handle, const char* logname, GX_ENVELOPE* envelope,
                                 double* minz, double* maxz, const GX_SQL_CONSTRUCT_A* construct) {
   constexpr size_t kLongestLog = 63;
   if (int32_t status = check_narrow(handle, {logname})) return status;
   return with_wide(construct, [&](const GX_SQL_CONSTRUCT* wide) {
-    return call_wide(
-        [&](auto log) { return GX_log_calculate_extentW(handle, log, envelope, minz, maxz, wide); },
-        NarrowText{logname, kLongestLog});
+    return call_wide(GX_log_calculate_extentW, handle, NarrowText{logname, kLongestLog}, envelope,
+                     minz, maxz, wide);
   });
 }
 
 int32_t GX_stream_calculate_layer_extent(GX_STREAM* stream, const GX_QUERYINFO* query_info,
                                          GX_ENVELOPE* envelope, double* minz, double* maxz) {
-  return TRACED("GX_stream_calculate_layer_extent",
-                of_stream(stream, query_info, envelope, minz, maxz), ADR(stream), IN(query_info),
+  return TRACED(of_stream(stream, query_info, envelope, minz, maxz), ADR(stream), IN(query_info),
                 OUT(envelope), OUT(minz), OUT(maxz));
 }
 
@@ -223,15 +216,13 @@ int32_t GX_stream_calculate_layer_extent(GX_STREAM* stream, const GX_QUERYINFO* 
 int32_t GX_query_get_spatial_extent(GX_CONNECTION* handle, const WChar* sql, const WChar* column,
                                     int32_t spatial_type, int32_t srid, GX_ENVELOPE* envelope,
                                     double* zm_range) {
-  return TRACED("GX_query_get_spatial_extent",
-                of_query(handle, sql, column, spatial_type, srid, envelope, zm_range), ADR(handle),
+  return TRACED(of_query(handle, sql, column, spatial_type, srid, envelope, zm_range), ADR(handle),
                 IN(sql), IN(column), IN(spatial_type), IN(srid), OUT(envelope), RANGES(OUT_AS));
 }
 int32_t GX_table_get_spatial_extentW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                      int32_t spatial_type, int32_t srid, GX_ENVELOPE* envelope,
                                      double* zm_range) {
-  return TRACED("GX_table_get_spatial_extent",
-                of_table(handle, table, column, spatial_type, srid, envelope, zm_range),
+  return TRACED(of_table(handle, table, column, spatial_type, srid, envelope, zm_range),
                 ADR(handle), IN(table), IN(column), IN(spatial_type), IN(srid), OUT(envelope),
                 RANGES(OUT_AS));
 }
@@ -239,29 +230,23 @@ int32_t GX_table_get_spatial_extent(GX_CONNECTION* handle, const char* table, co
                                     int32_t spatial_type, int32_t srid, GX_ENVELOPE* envelope,
                                     double* zm_range) {
   if (int32_t status = check_narrow(handle, {table, column})) return status;
-  return call_wide(
-      [&](auto t, auto c) {
-        return GX_table_get_spatial_extentW(handle, t, c, spatial_type, srid, envelope, zm_range);
-      },
-      NarrowText{table}, NarrowText{column});
+  return call_wide(GX_table_get_spatial_extentW, handle, NarrowText{table}, NarrowText{column},
+                   spatial_type, srid, envelope, zm_range);
 }
 int32_t GX_table_get_spatial_selection_extent(GX_CONNECTION* handle, const WChar* table,
                                               const WChar* column, const GX_ENVELOPE* selecting_ext,
                                               GX_ENVELOPE* selected_ext) {
-  return TRACED("GX_table_get_spatial_selection_extent",
-                of_selection(handle, table, column, selecting_ext, selected_ext), ADR(handle),
+  return TRACED(of_selection(handle, table, column, selecting_ext, selected_ext), ADR(handle),
                 IN(table), IN(column), IN(selecting_ext), OUT(selected_ext));
 }
 
 int32_t GX_table_set_stored_spatial_extent(GX_CONNECTION* handle, const WChar* table,
                                            const WChar* column, const GX_ENVELOPE* envelope,
                                            const double* zm_range) {
-  return TRACED("GX_table_set_stored_spatial_extent",
-                set_stored(handle, table, column, envelope, zm_range), ADR(handle), IN(table),
+  return TRACED(set_stored(handle, table, column, envelope, zm_range), ADR(handle), IN(table),
                 IN(column), IN(envelope), RANGES(IN_AS));
 }
 int32_t GX_table_clear_stored_spatial_extent(GX_CONNECTION* handle, const WChar* table,
                                              const WChar* column) {
-  return TRACED("GX_table_clear_stored_spatial_extent", clear_stored(handle, table, column),
-                ADR(handle), IN(table), IN(column));
+  return TRACED(clear_stored(handle, table, column), ADR(handle), IN(table), IN(column));
 }

@@ -15,8 +15,7 @@ namespace {
 constexpr GX_ENVELOPE kEmpty = {9.999e35, 9.999e35, -9.999e35, -9.999e35};
 
 int32_t check_mode(int32_t mode) {
-  return mode == GX_READ_LOCK || mode == GX_WRITE_LOCK ? int32_t{GXE_SUCCESS}
-                                                       : int32_t{GXE_INVALID_LOCK_MODE};
+  return mode == GX_READ_LOCK || mode == GX_WRITE_LOCK ? GXE_SUCCESS : GXE_INVALID_LOCK_MODE;
 }
 
 template <class... Parts>
@@ -38,7 +37,7 @@ int32_t lock(GX_CONNECTION* handle, const WChar* table, const WChar* column, int
 
 int32_t lock_area(GX_CONNECTION* handle, Command command, const WChar* table, const WChar* column,
                   int32_t mode, const GX_ENVELOPE* area) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const bool is_new = command == Command::LockFeatureTypeArea;
     if (int32_t status = check_names(r, table, column)) return status;
     if (is_new && !area) return GXE_NULL_POINTER;
@@ -58,7 +57,7 @@ int32_t free_all(GX_CONNECTION* handle) {
 
 int32_t get_locks(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t* count,
                   GX_LAYER_LOCKS** locks) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (count) *count = 0;
     if (!count || !locks) return GXE_NULL_POINTER;
     if (int32_t status = check_names(r, table, column)) return status;
@@ -114,7 +113,7 @@ int32_t check_grant(const Request& r, const Text* table, const Text* column, con
   if (!table || (needs_column && !column)) return GXE_NULL_POINTER;
   if (!*table || (needs_column && !*column)) return GXE_INVALID_PARAMETER;
   if (!user) return GXE_NULL_POINTER;
-  return *user ? int32_t{GXE_SUCCESS} : int32_t{GXE_BAD_LOGIN_USER};
+  return *user ? GXE_SUCCESS : GXE_BAD_LOGIN_USER;
 }
 
 int32_t check_grant_texts(const Request& r, const WChar* table, const WChar** column,
@@ -150,8 +149,7 @@ int32_t check_revoke(GX_CONNECTION* handle, const WChar* table, const WChar* use
   GX_REGINFO table_info{};
   record::set_tag(&table_info);
   const bool is_registered = !GX_registration_get_infoW(handle, table, &table_info);
-  return is_registered && GX_reginfo_is_multiversion(&table_info) ? int32_t{GXE_INVALID_GRANT}
-                                                                  : int32_t{GXE_SUCCESS};
+  return is_registered && GX_reginfo_is_multiversion(&table_info) ? GXE_INVALID_GRANT : GXE_SUCCESS;
 }
 
 int32_t revoke(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t privilege,
@@ -179,8 +177,8 @@ using namespace kob;
 
 int32_t GX_layer_lockW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                        int32_t lock_mode) {
-  return TRACED("GX_layer_lock", lock(handle, table, column, lock_mode), ADR(handle), IN(table),
-                IN(column), IN(lock_mode));
+  return TRACED(lock(handle, table, column, lock_mode), ADR(handle), IN(table), IN(column),
+                IN(lock_mode));
 }
 int32_t GX_layer_lock(GX_CONNECTION* handle, const char* table, const char* column,
                       int32_t lock_mode) {
@@ -190,8 +188,7 @@ int32_t GX_layer_lock(GX_CONNECTION* handle, const char* table, const char* colu
 }
 int32_t GX_layer_lock_areaW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                             int32_t lock_mode, const GX_ENVELOPE* area) {
-  return TRACED("GX_layer_lock_area",
-                lock_area(handle, Command::LockFeatureTypeArea, table, column, lock_mode, area),
+  return TRACED(lock_area(handle, Command::LockFeatureTypeArea, table, column, lock_mode, area),
                 ADR(handle), IN(table), IN(column), IN(lock_mode), IN(area));
 }
 int32_t GX_layer_lock_area(GX_CONNECTION* handle, const char* table, const char* column,
@@ -202,8 +199,7 @@ int32_t GX_layer_lock_area(GX_CONNECTION* handle, const char* table, const char*
 }
 int32_t GX_layer_modify_lockW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                               int32_t lock_mode, const GX_ENVELOPE* area) {
-  return TRACED("GX_layer_modify_lock",
-                lock_area(handle, Command::ModifyAreaLock, table, column, lock_mode, area),
+  return TRACED(lock_area(handle, Command::ModifyAreaLock, table, column, lock_mode, area),
                 ADR(handle), IN(table), IN(column), IN(lock_mode), IN(area));
 }
 int32_t GX_layer_modify_lock(GX_CONNECTION* handle, const char* table, const char* column,
@@ -213,21 +209,21 @@ int32_t GX_layer_modify_lock(GX_CONNECTION* handle, const char* table, const cha
       table, column);
 }
 int32_t GX_layer_free_lockW(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return TRACED("GX_layer_free_lock", with_layer(handle, Command::FreeLock, table, column),
-                ADR(handle), IN(table), IN(column));
+  return TRACED(with_layer(handle, Command::FreeLock, table, column), ADR(handle), IN(table),
+                IN(column));
 }
 int32_t GX_layer_free_lock(GX_CONNECTION* handle, const char* table, const char* column) {
   return call_with_names(
       handle, [&](auto t, auto c) { return GX_layer_free_lockW(handle, t, c); }, table, column);
 }
 int32_t GX_connection_free_all_locks(GX_CONNECTION* handle) {
-  return TRACED("GX_connection_free_all_locks", free_all(handle), ADR(handle));
+  return TRACED(free_all(handle), ADR(handle));
 }
 
 int32_t GX_layer_get_locksW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                             int32_t* num_locks, GX_LAYER_LOCKS** locks) {
-  return TRACED("GX_layer_get_locks", get_locks(handle, table, column, num_locks, locks),
-                ADR(handle), IN(table), IN(column), OUT(num_locks), trace::after([&] {
+  return TRACED(get_locks(handle, table, column, num_locks, locks), ADR(handle), IN(table),
+                IN(column), OUT(num_locks), trace::after([&] {
                   trace::write_each("locks", *locks, *num_locks, trace::kOutput);
                 }));
 }
@@ -236,16 +232,16 @@ int32_t GX_layer_get_locks(GX_CONNECTION* handle, const char* table, const char*
   return get_locks(handle, table, column, num_locks, locks);
 }
 void GX_layer_free_locksW(GX_LAYER_LOCKS* locks) {
-  TRACED("GX_layer_free_locks", std::free(locks), ADR(locks));
+  TRACED(std::free(locks), ADR(locks));
 }
 void GX_layer_free_locks(GX_LAYER_LOCKS_A* locks) {
-  TRACED("GX_layer_free_locks", std::free(locks), OPAQUE("GX_LAYER_LOCKS", locks));
+  TRACED(std::free(locks), OPAQUE("GX_LAYER_LOCKS", locks));
 }
 
 int32_t GX_layer_grant_accessW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                int32_t privilege, int32_t grant, const WChar* user) {
-  return TRACED("GX_layer_grant_access", kob::grant(handle, table, column, privilege, grant, user),
-                ADR(handle), IN(table), IN(column), IN(privilege), IN(grant), IN(user));
+  return TRACED(kob::grant(handle, table, column, privilege, grant, user), ADR(handle), IN(table),
+                IN(column), IN(privilege), IN(grant), IN(user));
 }
 int32_t GX_layer_grant_access(GX_CONNECTION* handle, const char* table, const char* column,
                               int32_t privilege, int32_t grant, const char* user) {
@@ -255,8 +251,8 @@ int32_t GX_layer_grant_access(GX_CONNECTION* handle, const char* table, const ch
 }
 int32_t GX_layer_revoke_accessW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                 int32_t privilege, const WChar* user) {
-  return TRACED("GX_layer_revoke_access", revoke(handle, table, column, privilege, user),
-                ADR(handle), IN(table), IN(column), IN(privilege), IN(user));
+  return TRACED(revoke(handle, table, column, privilege, user), ADR(handle), IN(table), IN(column),
+                IN(privilege), IN(user));
 }
 int32_t GX_layer_revoke_access(GX_CONNECTION* handle, const char* table, const char* column,
                                int32_t privilege, const char* user) {

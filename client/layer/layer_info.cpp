@@ -65,7 +65,7 @@ void replace(Layer* layer, uint32_t mask, uint32_t flags) {
 template <class... Places>
 int32_t check(const Layer* layer, const Places*... places) {
   if (int32_t status = record::check(layer)) return status;
-  return (places && ...) ? int32_t{GXE_SUCCESS} : int32_t{GXE_NULL_POINTER};
+  return (places && ...) ? GXE_SUCCESS : GXE_NULL_POINTER;
 }
 
 int32_t initialize(Layer* layer) {
@@ -207,7 +207,7 @@ int32_t get_date(const Layer* layer, int32_t Layer::*field, GX_TM* date) {
   if (int32_t status = check(layer, date)) return status;
   *date = {};
   const int64_t seconds = layer->*field;
-  return seconds < 1 ? int32_t{GXE_SUCCESS} : GXS_localtime(&seconds, date);
+  return seconds < 1 ? GXE_SUCCESS : GXS_localtime(&seconds, date);
 }
 
 int32_t get_array_size(const Layer* layer, int32_t* size, GX_TM* date) {
@@ -218,12 +218,12 @@ int32_t get_array_size(const Layer* layer, int32_t* size, GX_TM* date) {
 
 int32_t set_array_size(Layer* layer, int32_t size) {
   if (int32_t status = record::check(layer)) return status;
-  return size < 0 ? int32_t{GXE_INVALID_PARAMETER} : record::set(layer, &Layer::array_size, size);
+  return size < 0 ? GXE_INVALID_PARAMETER : record::set(layer, &Layer::array_size, size);
 }
 
 int32_t set_minimum_id(Layer* layer, uint64_t id) {
   if (int32_t status = record::check(layer)) return status;
-  return id ? record::set(layer, &Layer::minimum_id, id) : int32_t{GXE_INVALID_PARAMETER};
+  return id ? record::set(layer, &Layer::minimum_id, id) : GXE_INVALID_PARAMETER;
 }
 
 int32_t set_envelope(Layer* layer, const GX_ENVELOPE* envelope) {
@@ -343,19 +343,18 @@ int32_t GXS_layer_info_ok(const GX_LAYERINFO* layer) {
 }
 
 int32_t GX_layerinfo_create(const GX_COORDREF* coordref, GX_LAYERINFO** layer) {
-  return TRACED("GX_layerinfo_create", create(coordref, layer), IN(coordref), NEW(layer));
+  return TRACED(create(coordref, layer), IN(coordref), NEW(layer));
 }
 int32_t GX_layerinfo_duplicate(const GX_LAYERINFO* src_layer, GX_LAYERINFO* tgt_layer) {
-  return TRACED("GX_layerinfo_duplicate", duplicate(src_layer, tgt_layer), IN(src_layer),
-                ADR(tgt_layer), OUT(tgt_layer));
+  return TRACED(duplicate(src_layer, tgt_layer), IN(src_layer), ADR(tgt_layer), OUT(tgt_layer));
 }
 void GX_layerinfo_free(GX_LAYERINFO* layer) {
-  TRACED("GX_layerinfo_free", release(layer), ADR(layer));
+  TRACED(release(layer), ADR(layer));
 }
 
-#define TEST(name, result)                                    \
-  int32_t GX_layerinfo_##name(const GX_LAYERINFO* layer) {    \
-    return TRACED("GX_layerinfo_" #name, result, ADR(layer)); \
+#define TEST(name, result)                                       \
+  int32_t GX_layerinfo_##name(const GX_LAYERINFO* layer) {       \
+    return TRACED_AS("GX_layerinfo_" #name, result, ADR(layer)); \
   }
 TEST(is_3D, has(layer, &Layer::eflags, GX_3D_MASK))
 TEST(is_measured, has(layer, &Layer::eflags, GX_MEASURE_MASK))
@@ -374,9 +373,9 @@ TEST(is_storage_external, has(layer, &Layer::eflags, kExternal))
 TEST(is_storage_lob, has(layer, &Layer::eflags, kLob))
 TEST(is_storage_normalized, 0)  // a kind that no server has any more
 
-#define SET(name, Type, value, result)                                       \
-  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, Type value) {         \
-    return TRACED("GX_layerinfo_set_" #name, result, ADR(layer), IN(value)); \
+#define SET(name, Type, value, result)                                          \
+  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, Type value) {            \
+    return TRACED_AS("GX_layerinfo_set_" #name, result, ADR(layer), IN(value)); \
   }
 #define SET_FLAG(name, value, word, flag, inverted) \
   SET(name, int32_t, value, set_flag(layer, &Layer::word, flag, value, inverted))
@@ -395,9 +394,9 @@ SET(array_size, int32_t, optimal_array_size, set_array_size(layer, optimal_array
 SET(envelope, const GX_ENVELOPE*, envelope, set_envelope(layer, envelope))
 SET(coordref, const GX_COORDREF*, coordref, set_coordref(layer, coordref))
 
-#define GET(name, Type, output, result)                                                     \
-  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, Type* output) {                \
-    return TRACED("GX_layerinfo_get_" #name, result, ADR(layer), ADR(output), OUT(output)); \
+#define GET(name, Type, output, result)                                                        \
+  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, Type* output) {                   \
+    return TRACED_AS("GX_layerinfo_get_" #name, result, ADR(layer), ADR(output), OUT(output)); \
   }
 GET(id, int32_t, layer_id, record::get(layer, &Layer::layer_id, layer_id))
 GET(envelope, GX_ENVELOPE, envelope, record::get(layer, &Layer::envelope, envelope))
@@ -409,19 +408,17 @@ GET(coordref, GX_COORDREF, coordref, get_coordref(layer, coordref))
 GET(secondary_coordref, GX_COORDREF, coordref, get_secondary(layer, coordref))
 
 int32_t GX_layerinfo_get_mvltype(const GX_LAYERINFO* layer, uint8_t* mvltype) {
-  return TRACED("GX_layerinfo_get_mvltype", get_mvltype(layer, mvltype), ADR(layer),
-                OPAQUE("UCHAR", mvltype));
+  return TRACED(get_mvltype(layer, mvltype), ADR(layer), OPAQUE("UCHAR", mvltype));
 }
 int32_t GX_layerinfo_get_array_size(const GX_LAYERINFO* layer, int32_t* optimal_array_size,
                                     GX_TM* last_calculated_date) {
-  return TRACED("GX_layerinfo_get_array_size",
-                get_array_size(layer, optimal_array_size, last_calculated_date), ADR(layer),
+  return TRACED(get_array_size(layer, optimal_array_size, last_calculated_date), ADR(layer),
                 OUT(optimal_array_size), OUT(last_calculated_date));
 }
 
 int32_t GX_layerinfo_get_minimum_id64(const GX_LAYERINFO* layer, uint64_t* minimum_id) {
-  return TRACED("GX_layerinfo_get_minimum_id", record::get(layer, &Layer::minimum_id, minimum_id),
-                ADR(layer), ADR(minimum_id), OUT(minimum_id));
+  return TRACED(record::get(layer, &Layer::minimum_id, minimum_id), ADR(layer), ADR(minimum_id),
+                OUT(minimum_id));
 }
 int32_t GX_layerinfo_get_minimum_id(const GX_LAYERINFO* layer, uint32_t* minimum_id) {
   uint64_t id = 0;
@@ -432,37 +429,34 @@ int32_t GX_layerinfo_get_minimum_id(const GX_LAYERINFO* layer, uint32_t* minimum
   return GXE_SUCCESS;
 }
 int32_t GX_layerinfo_set_minimum_id64(GX_LAYERINFO* layer, uint64_t minimum_id) {
-  return TRACED("GX_layerinfo_set_minimum_id", set_minimum_id(layer, minimum_id), ADR(layer),
-                IN(minimum_id));
+  return TRACED(set_minimum_id(layer, minimum_id), ADR(layer), IN(minimum_id));
 }
 int32_t GX_layerinfo_set_minimum_id(GX_LAYERINFO* layer, uint32_t minimum_id) {
   return GX_layerinfo_set_minimum_id64(layer, minimum_id);
 }
 
-#define RANGE(name, min, max, low, high)                                                       \
-  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, double* min, double* max) {       \
-    return TRACED("GX_layerinfo_get_" #name,                                                   \
-                  get_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), OUT(min), \
-                  OUT(max));                                                                   \
-  }                                                                                            \
-  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, double min, double max) {               \
-    return TRACED("GX_layerinfo_set_" #name,                                                   \
-                  set_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), IN(min),  \
-                  IN(max));                                                                    \
+#define RANGE(name, min, max, low, high)                                                          \
+  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, double* min, double* max) {          \
+    return TRACED_AS("GX_layerinfo_get_" #name,                                                   \
+                     get_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), OUT(min), \
+                     OUT(max));                                                                   \
+  }                                                                                               \
+  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, double min, double max) {                  \
+    return TRACED_AS("GX_layerinfo_set_" #name,                                                   \
+                     set_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), IN(min),  \
+                     IN(max));                                                                    \
   }
 RANGE(Zrange, zmin, zmax, min_z, max_z)
 RANGE(Mrange, mmin, mmax, min_m, max_m)
 
 int32_t GX_layerinfo_get_grid_sizes(const GX_LAYERINFO* layer, double* grid_size,
                                     double* grid_size2, double* grid_size3) {
-  return TRACED("GX_layerinfo_get_grid_sizes",
-                get_grid_sizes(layer, grid_size, grid_size2, grid_size3), ADR(layer),
+  return TRACED(get_grid_sizes(layer, grid_size, grid_size2, grid_size3), ADR(layer),
                 OUT(grid_size), OUT(grid_size2), OUT(grid_size3));
 }
 int32_t GX_layerinfo_set_grid_sizes(GX_LAYERINFO* layer, double grid_size, double grid_size2,
                                     double grid_size3) {
-  return TRACED("GX_layerinfo_set_grid_sizes",
-                set_grid_sizes(layer, grid_size, grid_size2, grid_size3), ADR(layer), IN(grid_size),
+  return TRACED(set_grid_sizes(layer, grid_size, grid_size2, grid_size3), ADR(layer), IN(grid_size),
                 IN(grid_size2), IN(grid_size3));
 }
 int32_t GX_layerinfo_get_spatial_index(const GX_LAYERINFO* layer, int32_t* type, double* p1,
@@ -481,35 +475,33 @@ int32_t GX_layerinfo_set_spatial_index(GX_LAYERINFO* layer, int32_t type, double
 
 int32_t GX_layerinfo_set_high_precision(GX_CONNECTION*, GX_LAYERINFO* layer,
                                         const GX_COORDREF* coordref) {
-  return TRACED("GX_layerinfo_set_high_precision", set_high_precision(layer, coordref), ADR(layer),
-                IN(coordref));
+  return TRACED(set_high_precision(layer, coordref), ADR(layer), IN(coordref));
 }
 
 // Texts: the wide functions, and those without W over them.
-#define TEXT(name, text, field, size, too_long)                                                   \
-  int32_t GX_layerinfo_get_##name##W(const GX_LAYERINFO* layer, WChar* text) {                    \
-    return TRACED("GX_layerinfo_get_" #name, record::get(layer, &Layer::field, text), ADR(layer), \
-                  ADR(text), OUT(text));                                                          \
-  }                                                                                               \
-  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, char* text) {                        \
-    WChar wide[size];                                                                             \
-    const int32_t status = GX_layerinfo_get_##name##W(layer, text ? wide : nullptr);              \
-    return status ? status : put_narrow({text, size}, view(wide));                                \
-  }                                                                                               \
-  int32_t GX_layerinfo_set_##name##W(GX_LAYERINFO* layer, const WChar* text) {                    \
-    return TRACED("GX_layerinfo_set_" #name, record::set(layer, &Layer::field, text, too_long),   \
-                  ADR(layer), IN(text));                                                          \
-  }                                                                                               \
-  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, const char* text) {                        \
-    return call_wide([&](auto wide) { return GX_layerinfo_set_##name##W(layer, wide); },          \
-                     NarrowText{text});                                                           \
+#define TEXT(name, text, field, size, too_long)                                                    \
+  int32_t GX_layerinfo_get_##name##W(const GX_LAYERINFO* layer, WChar* text) {                     \
+    return TRACED_AS("GX_layerinfo_get_" #name, record::get(layer, &Layer::field, text),           \
+                     ADR(layer), ADR(text), OUT(text));                                            \
+  }                                                                                                \
+  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, char* text) {                         \
+    WChar wide[size];                                                                              \
+    const int32_t status = GX_layerinfo_get_##name##W(layer, text ? wide : nullptr);               \
+    return status ? status : put_narrow({text, size}, view(wide));                                 \
+  }                                                                                                \
+  int32_t GX_layerinfo_set_##name##W(GX_LAYERINFO* layer, const WChar* text) {                     \
+    return TRACED_AS("GX_layerinfo_set_" #name, record::set(layer, &Layer::field, text, too_long), \
+                     ADR(layer), IN(text));                                                        \
+  }                                                                                                \
+  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, const char* text) {                         \
+    return call_wide([&](auto wide) { return GX_layerinfo_set_##name##W(layer, wide); },           \
+                     NarrowText{text});                                                            \
   }
 TEXT(description, description, description, 65, GXE_INVALID_PARAMETER)
 TEXT(creation_keyword, config_keyword, config_keyword, 32, GXE_INVALID_LAYER_KEYWORD)
 
 int32_t GX_layerinfo_get_spatial_columnW(const GX_LAYERINFO* layer, WChar* table, WChar* column) {
-  return TRACED("GX_layerinfo_get_spatial_column", get_spatial_column(layer, table, column),
-                ADR(layer), OUT(table), OUT(column));
+  return TRACED(get_spatial_column(layer, table, column), ADR(layer), OUT(table), OUT(column));
 }
 int32_t GX_layerinfo_get_spatial_column(const GX_LAYERINFO* layer, char* table, char* column) {
   WChar wide_table[420], wide_column[129];
@@ -521,14 +513,10 @@ int32_t GX_layerinfo_get_spatial_column(const GX_LAYERINFO* layer, char* table, 
 }
 int32_t GX_layerinfo_set_spatial_columnW(GX_LAYERINFO* layer, const WChar* table,
                                          const WChar* column) {
-  return TRACED("GX_layerinfo_set_spatial_column", set_spatial_column(layer, table, column),
-                ADR(layer), IN(table), IN(column));
+  return TRACED(set_spatial_column(layer, table, column), ADR(layer), IN(table), IN(column));
 }
 int32_t GX_layerinfo_set_spatial_column(GX_LAYERINFO* layer, const char* table,
                                         const char* column) {
-  return call_wide(
-      [&](auto table, auto column) {
-        return GX_layerinfo_set_spatial_columnW(layer, table, column);
-      },
-      NarrowText{table, 420}, NarrowText{column});
+  return call_wide(GX_layerinfo_set_spatial_columnW, layer, NarrowText{table, 420},
+                   NarrowText{column});
 }

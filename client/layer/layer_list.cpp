@@ -76,7 +76,7 @@ int32_t receive(Request& r, int32_t count, Layers* layers) {
 }
 
 int32_t get_list(GX_CONNECTION* handle, GX_LAYERINFO*** list, int32_t* count) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     *list = nullptr;
     *count = 0;
@@ -121,9 +121,9 @@ const bool hook_is_set = [] {
 using namespace kob;
 
 int32_t GX_layer_get_info_list(GX_CONNECTION* handle, GX_LAYERINFO*** ft_list, int32_t* count) {
-  return TRACED("GX_layer_get_info_list", get_list(handle, ft_list, count), ADR(handle),
-                ADR(ft_list), OUT(count), OUT_EACH(*ft_list, *count));
+  return TRACED(get_list(handle, ft_list, count), ADR(handle), ADR(ft_list), OUT(count),
+                OUT_EACH(*ft_list, *count));
 }
 void GX_layer_free_info_list(int32_t count, GX_LAYERINFO** ft_list) {
-  TRACED("GX_layer_free_info_list", free_list(count, ft_list), IN(count), ADR(ft_list));
+  TRACED(free_list(count, ft_list), IN(count), ADR(ft_list));
 }

@@ -112,8 +112,7 @@ int32_t check_minimum_id(Request& r, const GX_LAYERINFO& layer) {
   if (layer.minimum_id <= INT32_MAX) return GXE_SUCCESS;
   int32_t dbms = 0;
   if (int32_t status = GXS_get_dbms_id(r.handle(), &dbms)) return status;
-  return dbms == kPostgresql || dbms == kSqlServer ? int32_t{GXE_OVERFLOW_32BIT}
-                                                   : int32_t{GXE_SUCCESS};
+  return dbms == kPostgresql || dbms == kSqlServer ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 
 // --- Making and changing ---
@@ -174,7 +173,7 @@ class PreparedLayer {
 
 int32_t create(GX_CONNECTION* handle, const GX_LAYERINFO* original, int32_t initial,
                int32_t points) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(original)) return status;
     if (!TqsCoordRefIsActive(original->coordref)) return GXE_BAD_COORDREF;
     GX_LAYERINFO* made = nullptr;
@@ -196,7 +195,7 @@ int32_t create(GX_CONNECTION* handle, const GX_LAYERINFO* original, int32_t init
 }
 
 int32_t alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(layer)) return status;
     const int32_t warning = check_layer(r, *layer);
     if (warning && warning != GXE_NO_CLUSTER_TOLERANCES) return warning;
@@ -218,7 +217,7 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* column, i
 
 int32_t migrate(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                 const WChar* keyword) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kServesIt = 93000;
     constexpr size_t kLongestKeyword = 31;
     if (int32_t status = check_names(r, table, column)) return status;
@@ -236,8 +235,7 @@ int32_t check_target(GX_LAYERINFO* layer) {
   if (int32_t status = record::check(layer)) return status;
   if (layer->secondary_coordref && !TqsCoordRefIsActive(layer->secondary_coordref))
     return GXE_BAD_COORDREF;
-  if (layer->coordref)
-    return TqsCoordRefIsActive(layer->coordref) ? int32_t{GXE_SUCCESS} : int32_t{GXE_BAD_COORDREF};
+  if (layer->coordref) return TqsCoordRefIsActive(layer->coordref) ? GXE_SUCCESS : GXE_BAD_COORDREF;
   return GXS_map_shape_error_to_client(TqCoordRefCreate(&layer->coordref));
 }
 
@@ -247,7 +245,7 @@ void forget_system(GX_COORDREF* coordref) {
 }
 
 auto received_layer(GX_LAYERINFO* layer) {
-  return received([layer](CHANLSYS* channel) -> int32_t {
+  return received([layer](CHANLSYS* channel) {
     forget_system(layer->coordref);
     const bool had_secondary = layer->secondary_coordref;
     if (had_secondary) {
@@ -274,7 +272,7 @@ int32_t mend_index(GX_CONNECTION* handle, const Request& r, GX_LAYERINFO* layer)
 
 int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                  GX_LAYERINFO* layer) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = record::check(layer)) return status;
     if (!table) return GXE_NULL_POINTER;
     if (!*table) return GXE_LAYER_NOT_FOUND;
@@ -294,7 +292,7 @@ int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
 }
 
 int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_LAYERINFO* layer) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(layer)) return status;
     if (id < 1) return GXE_LAYER_NOT_FOUND;
     if (int32_t status = check_target(layer)) return status;
@@ -310,64 +308,54 @@ using namespace kob;
 
 int32_t GX_layer_create(GX_CONNECTION* handle, const GX_LAYERINFO* layer_ptr, int32_t initialf,
                         int32_t avg_points) {
-  return TRACED("GX_layer_create", create(handle, layer_ptr, initialf, avg_points), ADR(handle),
-                IN(layer_ptr), IN(initialf), IN(avg_points));
+  return TRACED(create(handle, layer_ptr, initialf, avg_points), ADR(handle), IN(layer_ptr),
+                IN(initialf), IN(avg_points));
 }
 
 int32_t GX_layer_alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer) {
-  return TRACED("GX_layer_alter", alter(handle, layer), ADR(handle), IN(layer));
+  return TRACED(alter(handle, layer), ADR(handle), IN(layer));
 }
 
 int32_t GX_layer_deleteW(GX_CONNECTION* handle, const WChar* table_name, const WChar* column_name) {
-  return TRACED("GX_layer_delete", remove(handle, table_name, column_name, 1), ADR(handle),
-                IN(table_name), IN(column_name));
+  return TRACED(remove(handle, table_name, column_name, 1), ADR(handle), IN(table_name),
+                IN(column_name));
 }
 int32_t GX_layer_delete(GX_CONNECTION* handle, const char* table_name, const char* column_name) {
-  return call_wide([&](const WChar* table,
-                       const WChar* column) { return GX_layer_deleteW(handle, table, column); },
-                   NarrowText{table_name}, NarrowText{column_name});
+  return call_wide(GX_layer_deleteW, handle, NarrowText{table_name}, NarrowText{column_name});
 }
 
 int32_t GX_layer_truncateW(GX_CONNECTION* handle, const WChar* table_name,
                            const WChar* column_name) {
-  return TRACED("GX_layer_truncate", remove(handle, table_name, column_name, 0), ADR(handle),
-                IN(table_name), IN(column_name));
+  return TRACED(remove(handle, table_name, column_name, 0), ADR(handle), IN(table_name),
+                IN(column_name));
 }
 int32_t GX_layer_truncate(GX_CONNECTION* handle, const char* table_name, const char* column_name) {
-  return call_wide([&](const WChar* table,
-                       const WChar* column) { return GX_layer_truncateW(handle, table, column); },
-                   NarrowText{table_name}, NarrowText{column_name});
+  return call_wide(GX_layer_truncateW, handle, NarrowText{table_name}, NarrowText{column_name});
 }
 
 int32_t GX_layer_get_infoW(GX_CONNECTION* handle, const WChar* table_name, const WChar* column_name,
                            GX_LAYERINFO* layer_ptr) {
-  return TRACED("GX_layer_get_info", get_info(handle, table_name, column_name, layer_ptr),
-                ADR(handle), IN(table_name), IN(column_name), OUT(layer_ptr));
+  return TRACED(get_info(handle, table_name, column_name, layer_ptr), ADR(handle), IN(table_name),
+                IN(column_name), OUT(layer_ptr));
 }
 int32_t GX_layer_get_info(GX_CONNECTION* handle, const char* table_name, const char* column_name,
                           GX_LAYERINFO* layer_ptr) {
-  return call_wide(
-      [&](const WChar* table, const WChar* column) {
-        return GX_layer_get_infoW(handle, table, column, layer_ptr);
-      },
-      NarrowText{table_name}, NarrowText{column_name});
+  return call_wide(GX_layer_get_infoW, handle, NarrowText{table_name}, NarrowText{column_name},
+                   layer_ptr);
 }
 
 int32_t GX_layer_get_info_by_id(GX_CONNECTION* handle, int32_t layer_id, GX_LAYERINFO* layer_ptr) {
-  return TRACED("GX_layer_get_info_by_id", get_info_by_id(handle, layer_id, layer_ptr), ADR(handle),
-                IN(layer_id), OUT(layer_ptr));
+  return TRACED(get_info_by_id(handle, layer_id, layer_ptr), ADR(handle), IN(layer_id),
+                OUT(layer_ptr));
 }
 
 int32_t GX_layer_migrate_storageW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                   const WChar* config_keyword) {
-  return TRACED("GX_layer_migrate_storage", migrate(handle, table, column, config_keyword),
-                ADR(handle), IN(table), IN(column), IN(config_keyword));
+  return TRACED(migrate(handle, table, column, config_keyword), ADR(handle), IN(table), IN(column),
+                IN(config_keyword));
 }
 int32_t GX_layer_migrate_storage(GX_CONNECTION* handle, const char* table, const char* column,
                                  const char* config_keyword) {
-  return call_wide(
-      [&](auto wide_table, auto wide_column, auto keyword) {
-        return GX_layer_migrate_storageW(handle, wide_table, wide_column, keyword);
-      },
-      NarrowText{table}, NarrowText{column}, NarrowText{config_keyword});
+  return call_wide(GX_layer_migrate_storageW, handle, NarrowText{table}, NarrowText{column},
+                   NarrowText{config_keyword});
 }

@@ -16,7 +16,7 @@ namespace {
 template <class Stats>
 int32_t of_layer(GX_CONNECTION* handle, Command command, const WChar* table, const WChar* column,
                  Stats* stats, int32_t (*read)(CHANLSYS*, Stats*)) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!stats) return GXE_NULL_POINTER;
     if (int32_t status = check_names(r, table, column)) return status;
     return r.call(command, table, column,
@@ -29,7 +29,7 @@ int32_t check_query(const Stream& stream, const GX_QUERYINFO* query) {
   const GX_SQL_CONSTRUCT* construct = query->construct;
   if (!construct || !construct->tables) return GXE_NULL_POINTER;
   const bool has_table = construct->num_tables > 0 && construct->tables[0] && *construct->tables[0];
-  return has_table ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
+  return has_table ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
 }
 
 auto sent_query(const GX_QUERYINFO* query) {
@@ -37,7 +37,7 @@ auto sent_query(const GX_QUERYINFO* query) {
 }
 
 int32_t of_query(GX_STREAM* handle, const GX_QUERYINFO* query, GX_LAYER_STATS* stats) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = GXS_query_info_ok(query)) return status;
     if (!stats) return GXE_NULL_POINTER;
     if (int32_t status = check_query(stream, query)) return status;
@@ -50,7 +50,7 @@ int32_t of_query(GX_STREAM* handle, const GX_QUERYINFO* query, GX_LAYER_STATS* s
 int32_t of_extents(GX_STREAM* handle, const GX_QUERYINFO* query, uint32_t flags,
                    int32_t num_searched, const GX_EXTENT_STATS_ENVP* searched, int32_t* count,
                    GX_EXTENT_STATS** extents) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     constexpr uint32_t kNotInUse = 0x00FFFFF0;
     if (int32_t status = GXS_query_info_ok(query)) return status;
     if (num_searched < 1 || (flags & kNotInUse)) return GXE_INVALID_PARAMETER;
@@ -109,7 +109,6 @@ using namespace kob;
 int32_t GX_layer_get_statistics64W(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                    GX_LAYER_STATS* stats) {
   return TRACED(
-      "GX_layer_get_statistics",
       of_layer(handle, Command::LayerStatistics, table, column, stats, CH_read_gx_layer_stats),
       ADR(handle), IN(table), IN(column), OUT(stats));
 }
@@ -135,7 +134,6 @@ int32_t GX_layer_get_statistics(GX_CONNECTION* handle, const char* table, const 
 int32_t GX_layer_get_si_statistics64W(GX_CONNECTION* handle, const WChar* table,
                                       const WChar* column, GX_SI_STATS* stats) {
   return TRACED(
-      "GX_layer_get_si_statistics",
       of_layer(handle, Command::LayerSiStatistics, table, column, stats, CH_read_gx_si_stats),
       ADR(handle), IN(table), IN(column), OUT(stats));
 }
@@ -170,8 +168,7 @@ int32_t GX_layer_get_si_statistics(GX_CONNECTION* handle, const char* table, con
 
 int32_t GX_stream_calculate_layer_statistics64(GX_STREAM* stream, const GX_QUERYINFO* query_info,
                                                GX_LAYER_STATS* stats) {
-  return TRACED("GX_stream_calculate_layer_statistics", of_query(stream, query_info, stats),
-                ADR(stream), IN(query_info), OUT(stats));
+  return TRACED(of_query(stream, query_info, stats), ADR(stream), IN(query_info), OUT(stats));
 }
 int32_t GX_stream_calculate_layer_statistics(GX_STREAM* stream, const GX_QUERYINFO* query_info,
                                              GX_LAYER_STATS_32* stats) {
@@ -185,7 +182,6 @@ int32_t GX_stream_calculate_extent_stats64(GX_STREAM* stream, const GX_QUERYINFO
                                            const GX_EXTENT_STATS_ENVP* searchEnvp,
                                            int32_t* nExtents, GX_EXTENT_STATS** extentStats) {
   return TRACED(
-      "GX_stream_calculate_extent_stats",
       of_extents(stream, query_info, statisticsFlags, nEnvp, searchEnvp, nExtents, extentStats),
       ADR(stream), IN(query_info), IN(statisticsFlags), IN(nEnvp), trace::before([&] {
         GXS_apitrace_extent_stats_envp("searchEnvp", searchEnvp, nEnvp, trace::kInput);
@@ -205,8 +201,8 @@ int32_t GX_stream_calculate_extent_stats(GX_STREAM* stream, const GX_QUERYINFO* 
   return status ? status : narrow_extents(*nExtents, wide, extentStats);
 }
 void GX_extent_stats_free64(GX_EXTENT_STATS* extentStats) {
-  TRACED("GX_extent_stats_free", std::free(extentStats), OPAQUE("GX_EXTENT_STATS", extentStats));
+  TRACED(std::free(extentStats), OPAQUE("GX_EXTENT_STATS", extentStats));
 }
 void GX_extent_stats_free(GX_EXTENT_STATS_32* extentStats) {
-  TRACED("GX_extent_stats_free", std::free(extentStats), OPAQUE("GX_EXTENT_STATS", extentStats));
+  TRACED(std::free(extentStats), OPAQUE("GX_EXTENT_STATS", extentStats));
 }

@@ -89,7 +89,7 @@ int32_t set_name(Locator* locator, const WChar* name) {
 }
 int32_t set_type(Locator* locator, int32_t type) {
   if (int32_t status = record::check(locator)) return status;
-  return type < 0 || type > kLastType ? int32_t{GXE_INVALID_PARAMETER}
+  return type < 0 || type > kLastType ? GXE_INVALID_PARAMETER
                                       : record::set(locator, &Locator::type, type);
 }
 
@@ -141,7 +141,7 @@ int32_t get_all(const Locator* locator, int32_t* count, char*** names, char*** v
     status = put_narrow({made_names[i], kNameRoom}, view(wide_names[i]));
     if (!status) status = put_narrow({made_values[i], kValueRoom}, view(wide_values[i]));
   }
-  if (status) return status == GXE_BUFFER_TOO_SMALL ? int32_t{GXE_INVALID_PARAMETER} : status;
+  if (status) return status == GXE_BUFFER_TOO_SMALL ? GXE_INVALID_PARAMETER : status;
   *names = new_names.release();
   *values = new_values.release();
   return GXE_SUCCESS;
@@ -179,24 +179,23 @@ void free_properties(GX_LOCATORINFO* locator) {
 using namespace kob;
 
 int32_t GX_locatorinfo_create(GX_LOCATORINFO** locator) {
-  return TRACED("GX_locatorinfo_create", record::create(locator), NEW(locator));
+  return TRACED(record::create(locator), NEW(locator));
 }
 int32_t GX_locatorinfo_duplicate(const GX_LOCATORINFO* src_locator, GX_LOCATORINFO* tgt_locator) {
-  return TRACED("GX_locatorinfo_duplicate", duplicate(src_locator, tgt_locator), IN(src_locator),
-                OUT(tgt_locator));
+  return TRACED(duplicate(src_locator, tgt_locator), IN(src_locator), OUT(tgt_locator));
 }
 void GX_locatorinfo_free(GX_LOCATORINFO* locator) {
-  TRACED("GX_locatorinfo_free", release(locator), ADR(locator));
+  TRACED(release(locator), ADR(locator));
 }
 
-#define GET_TEXT(what, size)                                                               \
-  int32_t GX_locatorinfo_get_##what##W(const GX_LOCATORINFO* locator, WChar* what) {       \
-    return TRACED("GX_locatorinfo_get_" #what, record::get(locator, &Locator::what, what), \
-                  ADR(locator), OUT(what));                                                \
-  }                                                                                        \
-  int32_t GX_locatorinfo_get_##what(const GX_LOCATORINFO* locator, char* what) {           \
-    return call_narrow<size>(                                                              \
-        what, [&](WChar* wide) { return GX_locatorinfo_get_##what##W(locator, wide); });   \
+#define GET_TEXT(what, size)                                                                  \
+  int32_t GX_locatorinfo_get_##what##W(const GX_LOCATORINFO* locator, WChar* what) {          \
+    return TRACED_AS("GX_locatorinfo_get_" #what, record::get(locator, &Locator::what, what), \
+                     ADR(locator), OUT(what));                                                \
+  }                                                                                           \
+  int32_t GX_locatorinfo_get_##what(const GX_LOCATORINFO* locator, char* what) {              \
+    return call_narrow<size>(                                                                 \
+        what, [&](WChar* wide) { return GX_locatorinfo_get_##what##W(locator, wide); });      \
   }
 GET_TEXT(name, 32)
 GET_TEXT(owner, 129)
@@ -205,7 +204,7 @@ GET_TEXT(description, 65)
 
 #define SET_TEXT(what, result)                                                               \
   int32_t GX_locatorinfo_set_##what##W(GX_LOCATORINFO* locator, const WChar* what) {         \
-    return TRACED("GX_locatorinfo_set_" #what, result, ADR(locator), IN(what));              \
+    return TRACED_AS("GX_locatorinfo_set_" #what, result, ADR(locator), IN(what));           \
   }                                                                                          \
   int32_t GX_locatorinfo_set_##what(GX_LOCATORINFO* locator, const char* what) {             \
     return call_wide([&](auto wide) { return GX_locatorinfo_set_##what##W(locator, wide); }, \
@@ -216,20 +215,18 @@ SET_TEXT(category, record::set(locator, &Locator::category, category))
 SET_TEXT(description, record::set(locator, &Locator::description, description))
 
 int32_t GX_locatorinfo_get_type(const GX_LOCATORINFO* locator, int32_t* type) {
-  return TRACED("GX_locatorinfo_get_type", record::get(locator, &Locator::type, type), ADR(locator),
-                OUT(type));
+  return TRACED(record::get(locator, &Locator::type, type), ADR(locator), OUT(type));
 }
 int32_t GX_locatorinfo_set_type(GX_LOCATORINFO* locator, int32_t type) {
-  return TRACED("GX_locatorinfo_set_type", set_type(locator, type), ADR(locator), IN(type));
+  return TRACED(set_type(locator, type), ADR(locator), IN(type));
 }
 int32_t GX_locatorinfo_get_id(const GX_LOCATORINFO* locator, int32_t*) {
-  return TRACED("GX_locatorinfo_get_id", int32_t{GXE_UNSUPPORTED}, ADR(locator));
+  return TRACED(GXE_UNSUPPORTED, ADR(locator));
 }
 
 int32_t GX_locatorinfo_get_property_valuesW(const GX_LOCATORINFO* locator, int32_t* num_props,
                                             WChar*** properties, WChar*** values) {
-  return TRACED("GX_locatorinfo_get_property_values",
-                get_all(locator, num_props, properties, values), ADR(locator), OUT(num_props),
+  return TRACED(get_all(locator, num_props, properties, values), ADR(locator), OUT(num_props),
                 OUT_EACH(*properties, *num_props), OUT_EACH(*values, *num_props));
 }
 int32_t GX_locatorinfo_get_property_values(const GX_LOCATORINFO* locator, int32_t* num_props,
@@ -239,8 +236,7 @@ int32_t GX_locatorinfo_get_property_values(const GX_LOCATORINFO* locator, int32_
 int32_t GX_locatorinfo_set_property_valuesW(GX_LOCATORINFO* locator, int32_t num_props,
                                             const WChar* const* properties,
                                             const WChar* const* values) {
-  return TRACED("GX_locatorinfo_set_property_values",
-                set_all(locator, num_props, properties, values), ADR(locator), IN(num_props),
+  return TRACED(set_all(locator, num_props, properties, values), ADR(locator), IN(num_props),
                 IN_EACH(properties, num_props), IN_EACH(values, num_props));
 }
 int32_t GX_locatorinfo_set_property_values(GX_LOCATORINFO* locator, int32_t num_props,
@@ -256,8 +252,7 @@ int32_t GX_locatorinfo_set_property_values(GX_LOCATORINFO* locator, int32_t num_
   return GX_locatorinfo_set_property_valuesW(locator, num_props, names.get(), texts.get());
 }
 void GX_locatorinfo_free_property_valuesW(int32_t num_props, WChar** properties, WChar** values) {
-  TRACED("GX_locatorinfo_free_property_values", free_lists(num_props, properties, values),
-         IN(num_props), ADR(properties), ADR(values));
+  TRACED(free_lists(num_props, properties, values), IN(num_props), ADR(properties), ADR(values));
 }
 void GX_locatorinfo_free_property_values(int32_t num_props, char** properties, char** values) {
   free_lists(num_props, properties, values);
@@ -274,9 +269,7 @@ int32_t GX_locatorinfo_set_property(GX_LOCATORINFO* locator, const char* name, i
     if (!values[i]) return GXE_NULL_POINTER;
   const WidenedArray texts(count, values);
   if (texts.status()) return texts.status();
-  return call_wide(
-      [&](auto wide) { return GX_locatorinfo_set_propertyW(locator, wide, count, texts.get()); },
-      NarrowText{name});
+  return call_wide(GX_locatorinfo_set_propertyW, locator, NarrowText{name}, count, texts.get());
 }
 int32_t GX_locatorinfo_set_single_propertyW(GX_LOCATORINFO* locator, const WChar* name,
                                             const WChar* value) {

@@ -29,12 +29,12 @@ auto received_locator(Locator* locator) {
 
 int32_t check_name(const WChar* name) {
   if (!name) return GXE_NULL_POINTER;
-  return is_blank(name) || view(name).size() > kMaxQualifiedName ? int32_t{GXE_LOCATOR_NOT_FOUND}
-                                                                 : int32_t{GXE_SUCCESS};
+  return is_blank(name) || view(name).size() > kMaxQualifiedName ? GXE_LOCATOR_NOT_FOUND
+                                                                 : GXE_SUCCESS;
 }
 
 int32_t store(GX_CONNECTION* handle, Command command, const Locator* locator) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(locator)) return status;
     if (int32_t status = GXS_verify_locator(locator)) return status;
     return r.call(command, sent_locator(locator));
@@ -42,7 +42,7 @@ int32_t store(GX_CONNECTION* handle, Command command, const Locator* locator) {
 }
 
 int32_t remove(GX_CONNECTION* handle, const WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_name(name)) return status;
     Locator found{};
     record::set_tag(&found);
@@ -54,7 +54,7 @@ int32_t remove(GX_CONNECTION* handle, const WChar* name) {
 }
 
 int32_t get_info(GX_CONNECTION* handle, const WChar* name, Locator* locator) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_name(name)) return status;
     if (int32_t status = record::check(locator)) return status;
     return r.call(Command::LocatorGetInfo, name, received_locator(locator));
@@ -70,7 +70,7 @@ int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, Locator* locator) {
 
 int32_t get_info_list(GX_CONNECTION* handle, const WChar* where, Locator*** result,
                       int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!result || !count) return GXE_NULL_POINTER;
     *count = 0;
     int32_t size = 0;
@@ -108,15 +108,13 @@ int32_t with_name(GX_CONNECTION* handle, const char* name, Call&& wide_twin) {
 using namespace kob;
 
 int32_t GX_locator_create(GX_CONNECTION* handle, const GX_LOCATORINFO* locator) {
-  return TRACED("GX_locator_create", store(handle, Command::LocatorCreate, locator), ADR(handle),
-                IN(locator));
+  return TRACED(store(handle, Command::LocatorCreate, locator), ADR(handle), IN(locator));
 }
 int32_t GX_locator_alter(GX_CONNECTION* handle, const GX_LOCATORINFO* locator) {
-  return TRACED("GX_locator_alter", store(handle, Command::LocatorAlter, locator), ADR(handle),
-                IN(locator));
+  return TRACED(store(handle, Command::LocatorAlter, locator), ADR(handle), IN(locator));
 }
 int32_t GX_locator_deleteW(GX_CONNECTION* handle, const WChar* locator_name) {
-  return TRACED("GX_locator_delete", remove(handle, locator_name), ADR(handle), IN(locator_name));
+  return TRACED(remove(handle, locator_name), ADR(handle), IN(locator_name));
 }
 int32_t GX_locator_delete(GX_CONNECTION* handle, const char* locator_name) {
   return with_name(handle, locator_name,
@@ -124,8 +122,8 @@ int32_t GX_locator_delete(GX_CONNECTION* handle, const char* locator_name) {
 }
 int32_t GX_locator_get_infoW(GX_CONNECTION* handle, const WChar* locator_name,
                              GX_LOCATORINFO* locator) {
-  return TRACED("GX_locator_get_info", get_info(handle, locator_name, locator), ADR(handle),
-                IN(locator_name), OUT(locator));
+  return TRACED(get_info(handle, locator_name, locator), ADR(handle), IN(locator_name),
+                OUT(locator));
 }
 int32_t GX_locator_get_info(GX_CONNECTION* handle, const char* locator_name,
                             GX_LOCATORINFO* locator) {
@@ -133,13 +131,11 @@ int32_t GX_locator_get_info(GX_CONNECTION* handle, const char* locator_name,
                    [&](auto name) { return GX_locator_get_infoW(handle, name, locator); });
 }
 int32_t GX_locator_get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_LOCATORINFO* locator) {
-  return TRACED("GX_locator_get_info_by_id", get_info_by_id(handle, id, locator), ADR(handle),
-                IN(id), OUT(locator));
+  return TRACED(get_info_by_id(handle, id, locator), ADR(handle), IN(id), OUT(locator));
 }
 int32_t GX_locator_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
                                   GX_LOCATORINFO*** locator_list, int32_t* count_addr) {
-  return TRACED("GX_locator_get_info_list",
-                get_info_list(handle, where_clause, locator_list, count_addr), ADR(handle),
+  return TRACED(get_info_list(handle, where_clause, locator_list, count_addr), ADR(handle),
                 IN(where_clause), OUT(count_addr), trace::after([&] {
                   if (*count_addr)
                     trace::write_each("locator_list", *locator_list, *count_addr, trace::kOutput);
@@ -148,12 +144,9 @@ int32_t GX_locator_get_info_listW(GX_CONNECTION* handle, const WChar* where_clau
 int32_t GX_locator_get_info_list(GX_CONNECTION* handle, const char* where_clause,
                                  GX_LOCATORINFO*** locator_list, int32_t* count_addr) {
   if (int32_t status = check_handle(handle)) return status;
-  return call_wide(
-      [&](auto where) {
-        return GX_locator_get_info_listW(handle, where, locator_list, count_addr);
-      },
-      NarrowText{where_clause});
+  return call_wide(GX_locator_get_info_listW, handle, NarrowText{where_clause}, locator_list,
+                   count_addr);
 }
 void GX_locator_free_info_list(int32_t count, GX_LOCATORINFO** locator_list) {
-  TRACED("GX_locator_free_info_list", free_list(count, locator_list), IN(count), ADR(locator_list));
+  TRACED(free_list(count, locator_list), IN(count), ADR(locator_list));
 }

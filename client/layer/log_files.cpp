@@ -26,7 +26,7 @@ constexpr size_t kMaxOwner = 128;
 int32_t check_name(const WChar* name, int32_t when_null = GXE_LOGFILE_NOT_FOUND,
                    size_t longest = kMaxTableName) {
   if (!name) return when_null;
-  return view(name).size() > longest ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+  return view(name).size() > longest ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 int32_t check_info(const Request& r, const GX_LOGINFO* info) {
@@ -39,8 +39,7 @@ int32_t check_info(const Request& r, const GX_LOGINFO* info) {
 
 // Numbers have 32 bits for older servers.
 int32_t check_number(const Request& r, int64_t number) {
-  return r.needs(kWideIds) && number > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT}
-                                                 : int32_t{GXE_SUCCESS};
+  return r.needs(kWideIds) && number > INT32_MAX ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 
 // --- What travels ---
@@ -84,7 +83,7 @@ int32_t with_name(GX_CONNECTION* handle, Command command, const WChar* name,
 
 int32_t open(GX_CONNECTION* handle, const WChar* name, WChar* table, int32_t mode, int32_t type,
              int32_t* log) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const bool tells_table = mode == GX_LOGFILE_WRITE || mode == GX_LOGFILE_APPEND;
     if (!table || !name || !log) return GXE_NULL_POINTER;
     if (int32_t status = check_name(name)) return status;
@@ -104,7 +103,7 @@ int32_t close(GX_CONNECTION* handle, int32_t log) {
 }
 
 int32_t set_type(GX_CONNECTION* handle, const WChar* name, int32_t type) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_name(name)) return status;
     if (type != GX_LOGFILE_PERSISTENT && type != GX_LOGFILE_TEMPORARY) return GXE_INVALID_PARAMETER;
     return r.call(Command::SetLogType, name, type);
@@ -112,15 +111,15 @@ int32_t set_type(GX_CONNECTION* handle, const WChar* name, int32_t type) {
 }
 
 int32_t copy(GX_CONNECTION* handle, const WChar* from, const WChar* to) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     for (const WChar* name : {from, to})
       if (int32_t status = check_name(name)) return status;
-    return view(from) == view(to) ? int32_t{GXE_SUCCESS} : r.call(Command::CopyLog, from, to);
+    return view(from) == view(to) ? GXE_SUCCESS : r.call(Command::CopyLog, from, to);
   });
 }
 
 int32_t make_name(GX_CONNECTION* handle, WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name) return GXE_LOGFILE_NOT_FOUND;
     return r.call(Command::MakeLogName, received([&](CHANLSYS* channel) {
                     return CH_read_safe_string(channel, name, kMaxTableName);
@@ -136,7 +135,7 @@ int64_t count(GX_CONNECTION* handle, Body&& body) {
   return status ? status : number;
 }
 int32_t in_32_bits(int64_t number) {
-  return number > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT} : static_cast<int32_t>(number);
+  return number > INT32_MAX ? GXE_OVERFLOW_32BIT : static_cast<int32_t>(number);
 }
 
 int64_t sort(GX_CONNECTION* handle, const WChar* name) {
@@ -161,7 +160,7 @@ int64_t count_ids(GX_CONNECTION* handle, const GX_LOGINFO* info) {
 // The answer is one number: of the ids, or of the failure.
 int64_t combine(GX_CONNECTION* handle, const WChar* first, const WChar* second, const WChar* result,
                 int32_t operation) {
-  return count(handle, [&](Request& r, int64_t* number) -> int32_t {
+  return count(handle, [&](Request& r, int64_t* number) {
     if (!first || !second) return GXE_LOGFILE_NOT_FOUND;
     for (const WChar* name : {first, second, result})
       if (int32_t status = check_name(name, GXE_NULL_POINTER)) return status;
@@ -176,7 +175,7 @@ int64_t combine(GX_CONNECTION* handle, const WChar* first, const WChar* second, 
 // --- Ids ---
 
 int32_t add_id(GX_CONNECTION* handle, int32_t log, int64_t id) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (id < 1) return GXE_ROW_NOT_FOUND;
     if (int32_t status = check_number(r, id)) return status;
     return r.call(Command::LogId, log, sent_number(r, id));
@@ -186,7 +185,7 @@ int32_t add_id(GX_CONNECTION* handle, int32_t log, int64_t id) {
 template <class Id>
 int32_t send_ids(GX_CONNECTION* handle, Command command, int32_t log, int64_t num_ids,
                  const Id* ids) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!ids) return GXE_NULL_POINTER;
     if (num_ids < 1) return GXE_INVALID_PARAMETER;
     if (int32_t status = check_number(r, num_ids)) return status;
@@ -207,7 +206,7 @@ int32_t send_ids(GX_CONNECTION* handle, Command command, int32_t log, int64_t nu
 
 int32_t send_uuids(GX_CONNECTION* handle, Command command, int32_t log, int64_t num_ids,
                    const WChar* const* uuids) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kLongest = 38;
     if (!uuids) return GXE_NULL_POINTER;
     if (num_ids < 1) return GXE_INVALID_PARAMETER;
@@ -240,7 +239,7 @@ int32_t receive_ids(Request& r, int32_t* ids, int64_t count, bool* is_too_big) {
 // The server sends as many at a time as it likes.
 template <class Id>
 int32_t get_ids(GX_CONNECTION* handle, int32_t log, Id most, Id* num_ids, Id* ids) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (most < 1) return GXE_INVALID_PARAMETER;
     if (!num_ids || !ids) return GXE_NULL_POINTER;
     if (int32_t status = check_number(r, most)) return status;
@@ -257,13 +256,13 @@ int32_t get_ids(GX_CONNECTION* handle, int32_t log, Id most, Id* num_ids, Id* id
         return GXE_NETWORK_IO;
       *num_ids += static_cast<Id>(count);
     }
-    return is_too_big ? int32_t{GXE_OVERFLOW_32BIT} : status;
+    return is_too_big ? GXE_OVERFLOW_32BIT : status;
   });
 }
 
 template <class Count>
 int32_t get_uuids(GX_CONNECTION* handle, int32_t log, Count* num_ids, WChar*** uuids) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kRoom = 40;
     if (!num_ids || !uuids) return GXE_NULL_POINTER;
     *num_ids = 0;
@@ -306,21 +305,21 @@ int32_t alter(GX_CONNECTION* handle, const GX_LOGINFO* info) {
   });
 }
 int32_t open_info(GX_CONNECTION* handle, GX_LOGINFO* info, int32_t mode, int32_t* log) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_info(r, info)) return status;
     if (!log) return GXE_NULL_POINTER;
     return r.call(Command::LogOpenByLoginfo, sent_info(info), mode, received_info(info), out(log));
   });
 }
 int32_t get_open_info(GX_CONNECTION* handle, int32_t log, GX_LOGINFO* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!log) return GXE_NULL_POINTER;
     if (int32_t status = check_info(r, info)) return status;
     return r.call(Command::LogGetOpenLoginfo, log, received_info(info));
   });
 }
 int32_t get_by_name(GX_CONNECTION* handle, const WChar* name, GX_LOGINFO* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_name(name, GXE_NULL_POINTER)) return status;
     if (int32_t status = check_info(r, info)) return status;
     return r.call(Command::LogGetByName, name, received_info(info));
@@ -352,7 +351,7 @@ int32_t get_infos(Request& r, GX_LOGINFO*** result, int32_t* count, Command comm
 
 int32_t get_by_owner(GX_CONNECTION* handle, const WChar* owner, GX_LOGINFO*** list,
                      int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_name(owner, GXE_SUCCESS, kMaxOwner)) return status;
     if (!list || !count) return GXE_NULL_POINTER;
     return get_infos(r, list, count, Command::LogGetByOwner, owner);
@@ -360,7 +359,7 @@ int32_t get_by_owner(GX_CONNECTION* handle, const WChar* owner, GX_LOGINFO*** li
 }
 int32_t get_by_table(GX_CONNECTION* handle, const WChar* owner, const WChar* table,
                      GX_LOGINFO*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_name(owner, GXE_SUCCESS, kMaxOwner)) return status;
     if (int32_t status = check_name(table, GXE_NULL_POINTER)) return status;
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
@@ -373,7 +372,7 @@ int32_t get_by_table(GX_CONNECTION* handle, const WChar* owner, const WChar* tab
 
 int32_t change_access(GX_CONNECTION* handle, Command command, const WChar* owner,
                       const WChar* user) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     for (const WChar* name : {owner, user})
       if (int32_t status = check_name(name, GXE_NULL_POINTER, kMaxOwner)) return status;
     return r.call(command, owner, user);
@@ -399,7 +398,7 @@ int32_t run(GX_CONNECTION* handle, const Text& sql) {
 }
 
 int32_t check_tables(GX_CONNECTION* handle) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     constexpr int32_t kOracle = 1, kOthers[] = {2, 4, 8, 12};
@@ -422,7 +421,7 @@ auto with_wide(GX_CONNECTION* handle, Call&& wide_twin, Texts... texts) {
   int32_t status = check_handle(handle);
   if (!status)
     status = call_wide(
-        [&](auto... wide) -> int32_t {
+        [&](auto... wide) {
           result = wide_twin(wide...);
           return GXE_SUCCESS;
         },
@@ -438,8 +437,8 @@ using namespace kob;
 
 int32_t GX_log_openW(GX_CONNECTION* handle, const WChar* lfname, WChar* table, int32_t mode,
                      int32_t type, int32_t* fd_ptr) {
-  return TRACED("GX_log_open", open(handle, lfname, table, mode, type, fd_ptr), ADR(handle),
-                IN(lfname), IN(mode), IN(type), OUT(table), OUT(fd_ptr));
+  return TRACED(open(handle, lfname, table, mode, type, fd_ptr), ADR(handle), IN(lfname), IN(mode),
+                IN(type), OUT(table), OUT(fd_ptr));
 }
 int32_t GX_log_open(GX_CONNECTION* handle, const char* lfname, char* table, int32_t mode,
                     int32_t type, int32_t* fd_ptr) {
@@ -448,7 +447,7 @@ int32_t GX_log_open(GX_CONNECTION* handle, const char* lfname, char* table, int3
   WChar wide_table[420] = {};
   const bool reads = mode == GX_LOGFILE_READ;
   const int32_t status = call_wide(
-      [&](auto name, auto given) -> int32_t {
+      [&](auto name, auto given) {
         if (int32_t too_long = put(wide_table, view(given), GXE_INVALID_PARAMETER)) return too_long;
         return GX_log_openW(handle, name, wide_table, mode, type, fd_ptr);
       },
@@ -457,27 +456,24 @@ int32_t GX_log_open(GX_CONNECTION* handle, const char* lfname, char* table, int3
   return status || !reads ? status : put_narrow({table, 420}, view(wide_table));
 }
 int32_t GX_log_close(GX_CONNECTION* handle, int32_t fdes) {
-  return TRACED("GX_log_close", close(handle, fdes), ADR(handle), IN(fdes));
+  return TRACED(close(handle, fdes), ADR(handle), IN(fdes));
 }
 int32_t GX_log_deleteW(GX_CONNECTION* handle, const WChar* lfname) {
-  return TRACED("GX_log_delete", with_name(handle, Command::DeleteLog, lfname), ADR(handle),
-                IN(lfname));
+  return TRACED(with_name(handle, Command::DeleteLog, lfname), ADR(handle), IN(lfname));
 }
 int32_t GX_log_delete(GX_CONNECTION* handle, const char* lfname) {
   return with_wide(
       handle, [&](auto name) { return GX_log_deleteW(handle, name); }, lfname);
 }
 int32_t GX_log_set_typeW(GX_CONNECTION* handle, const WChar* logfile, int32_t type) {
-  return TRACED("GX_log_set_type", set_type(handle, logfile, type), ADR(handle), IN(logfile),
-                IN(type));
+  return TRACED(set_type(handle, logfile, type), ADR(handle), IN(logfile), IN(type));
 }
 int32_t GX_log_set_type(GX_CONNECTION* handle, const char* logfile, int32_t type) {
   return with_wide(
       handle, [&](auto name) { return GX_log_set_typeW(handle, name, type); }, logfile);
 }
 int32_t GX_log_copyW(GX_CONNECTION* handle, const WChar* oldlogfile, const WChar* newlogfile) {
-  return TRACED("GX_log_copy", copy(handle, oldlogfile, newlogfile), ADR(handle), IN(oldlogfile),
-                IN(newlogfile));
+  return TRACED(copy(handle, oldlogfile, newlogfile), ADR(handle), IN(oldlogfile), IN(newlogfile));
 }
 int32_t GX_log_copy(GX_CONNECTION* handle, const char* oldlogfile, const char* newlogfile) {
   return with_wide(
@@ -485,7 +481,7 @@ int32_t GX_log_copy(GX_CONNECTION* handle, const char* oldlogfile, const char* n
       newlogfile);
 }
 int32_t GX_log_make_nameW(GX_CONNECTION* handle, WChar* logfile) {
-  return TRACED("GX_log_make_name", make_name(handle, logfile), ADR(handle), OUT(logfile));
+  return TRACED(make_name(handle, logfile), ADR(handle), OUT(logfile));
 }
 int32_t GX_log_make_name(GX_CONNECTION* handle, char* logfile) {
   if (int32_t status = check_handle(handle)) return status;
@@ -494,7 +490,7 @@ int32_t GX_log_make_name(GX_CONNECTION* handle, char* logfile) {
 }
 
 int64_t GX_log_sort64W(GX_CONNECTION* handle, const WChar* lfname) {
-  return TRACED("GX_log_sort", sort(handle, lfname), ADR(handle), IN(lfname));
+  return TRACED(sort(handle, lfname), ADR(handle), IN(lfname));
 }
 int64_t GX_log_sort64(GX_CONNECTION* handle, const char* lfname) {
   return with_wide(
@@ -507,21 +503,21 @@ int32_t GX_log_sort(GX_CONNECTION* handle, const char* lfname) {
   return in_32_bits(GX_log_sort64(handle, lfname));
 }
 int64_t GX_log_count64(GX_CONNECTION* handle, int32_t fdes) {
-  return TRACED("GX_log_count", count_open(handle, fdes), ADR(handle), IN(fdes));
+  return TRACED(count_open(handle, fdes), ADR(handle), IN(fdes));
 }
 int32_t GX_log_count(GX_CONNECTION* handle, int32_t fdes) {
   return in_32_bits(GX_log_count64(handle, fdes));
 }
 int64_t GX_log_count_ids64(GX_CONNECTION* connection, const GX_LOGINFO* loginfo) {
-  return TRACED("GX_log_count_ids", count_ids(connection, loginfo), ADR(connection), IN(loginfo));
+  return TRACED(count_ids(connection, loginfo), ADR(connection), IN(loginfo));
 }
 int32_t GX_log_count_ids(GX_CONNECTION* connection, const GX_LOGINFO* loginfo) {
   return in_32_bits(GX_log_count_ids64(connection, loginfo));
 }
 int64_t GX_log_combine64W(GX_CONNECTION* handle, const WChar* logfile1, const WChar* logfile2,
                           const WChar* logfile12, int32_t operation) {
-  return TRACED("GX_log_combine", combine(handle, logfile1, logfile2, logfile12, operation),
-                ADR(handle), IN(logfile1), IN(logfile2), IN(logfile12), IN(operation));
+  return TRACED(combine(handle, logfile1, logfile2, logfile12, operation), ADR(handle),
+                IN(logfile1), IN(logfile2), IN(logfile12), IN(operation));
 }
 int64_t GX_log_combine64(GX_CONNECTION* handle, const char* logfile1, const char* logfile2,
                          const char* logfile12, int32_t operation) {
@@ -542,48 +538,45 @@ int32_t GX_log_combine(GX_CONNECTION* handle, const char* logfile1, const char* 
 }
 
 int32_t GX_log_add_id64(GX_CONNECTION* handle, int32_t fdes, int64_t fid) {
-  return TRACED("GX_log_add_id", add_id(handle, fdes, fid), ADR(handle), IN(fdes), IN(fid));
+  return TRACED(add_id(handle, fdes, fid), ADR(handle), IN(fdes), IN(fid));
 }
 int32_t GX_log_add_id(GX_CONNECTION* handle, int32_t fdes, int32_t fid) {
   return GX_log_add_id64(handle, fdes, fid);
 }
 int32_t GX_log_add_id_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
                              const int64_t* idbuf) {
-  return TRACED("GX_log_add_id_list", send_ids(handle, Command::LogIdList, fdes, num_ids, idbuf),
-                ADR(handle), IN(fdes), IN(num_ids), IN_EACH(idbuf, num_ids));
+  return TRACED(send_ids(handle, Command::LogIdList, fdes, num_ids, idbuf), ADR(handle), IN(fdes),
+                IN(num_ids), IN_EACH(idbuf, num_ids));
 }
 int32_t GX_log_add_id_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,
                            const int32_t* idbuf) {
-  return TRACED("GX_log_add_id_list", send_ids(handle, Command::LogIdList, fdes, num_ids, idbuf),
-                ADR(handle), IN(fdes), IN(num_ids), IN_EACH(idbuf, num_ids));
+  return TRACED(send_ids(handle, Command::LogIdList, fdes, num_ids, idbuf), ADR(handle), IN(fdes),
+                IN(num_ids), IN_EACH(idbuf, num_ids));
 }
 int32_t GX_log_delete_id_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
                                 const int64_t* idbuf) {
-  return TRACED("GX_log_delete_id_list",
-                send_ids(handle, Command::LogDeleteIdList, fdes, num_ids, idbuf), ADR(handle),
+  return TRACED(send_ids(handle, Command::LogDeleteIdList, fdes, num_ids, idbuf), ADR(handle),
                 IN(fdes), IN(num_ids), IN_EACH(idbuf, num_ids));
 }
 int32_t GX_log_delete_id_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,
                               const int32_t* idbuf) {
-  return TRACED("GX_log_delete_id_list",
-                send_ids(handle, Command::LogDeleteIdList, fdes, num_ids, idbuf), ADR(handle),
+  return TRACED(send_ids(handle, Command::LogDeleteIdList, fdes, num_ids, idbuf), ADR(handle),
                 IN(fdes), IN(num_ids), IN_EACH(idbuf, num_ids));
 }
 int32_t GX_log_get_id_list64(GX_CONNECTION* connection, int32_t log, int64_t max_num_ids,
                              int64_t* num_ids, int64_t* idbuf) {
-  return TRACED("GX_log_get_id_list", get_ids(connection, log, max_num_ids, num_ids, idbuf),
-                ADR(connection), IN(log), IN(max_num_ids), OUT(num_ids), OUT_EACH(idbuf, *num_ids));
+  return TRACED(get_ids(connection, log, max_num_ids, num_ids, idbuf), ADR(connection), IN(log),
+                IN(max_num_ids), OUT(num_ids), OUT_EACH(idbuf, *num_ids));
 }
 int32_t GX_log_get_id_list(GX_CONNECTION* connection, int32_t log, int32_t max_num_ids,
                            int32_t* num_ids, int32_t* idbuf) {
-  return TRACED("GX_log_get_id_list", get_ids(connection, log, max_num_ids, num_ids, idbuf),
-                ADR(connection), IN(log), IN(max_num_ids), OUT(num_ids), OUT_EACH(idbuf, *num_ids));
+  return TRACED(get_ids(connection, log, max_num_ids, num_ids, idbuf), ADR(connection), IN(log),
+                IN(max_num_ids), OUT(num_ids), OUT_EACH(idbuf, *num_ids));
 }
 
 int32_t GX_log_add_uuid_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
                                const WChar* const* uuid_list) {
-  return TRACED("GX_log_add_uuid_list",
-                send_uuids(handle, Command::LogAdduuidList, fdes, num_ids, uuid_list), ADR(handle),
+  return TRACED(send_uuids(handle, Command::LogAdduuidList, fdes, num_ids, uuid_list), ADR(handle),
                 IN(fdes), IN(num_ids), IN_EACH(uuid_list, num_ids));
 }
 int32_t GX_log_add_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,
@@ -592,8 +585,7 @@ int32_t GX_log_add_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_id
 }
 int32_t GX_log_delete_uuid_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
                                   const WChar* const* uuid_list) {
-  return TRACED("GX_log_delete_uuid_list",
-                send_uuids(handle, Command::LogDeleteuuidList, fdes, num_ids, uuid_list),
+  return TRACED(send_uuids(handle, Command::LogDeleteuuidList, fdes, num_ids, uuid_list),
                 ADR(handle), IN(fdes), IN(num_ids), IN_EACH(uuid_list, num_ids));
 }
 int32_t GX_log_delete_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,
@@ -602,39 +594,35 @@ int32_t GX_log_delete_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num
 }
 int32_t GX_log_get_uuid_list64(GX_CONNECTION* connection, int32_t log, int64_t* num_ids,
                                WChar*** uuid_list) {
-  return TRACED("GX_log_get_uuid_list", get_uuids(connection, log, num_ids, uuid_list),
-                ADR(connection), IN(log), OUT(num_ids), trace::after([&] {
-                  trace::write_each("uuid", *uuid_list, *num_ids, trace::kOutput);
-                }));
+  return TRACED(
+      get_uuids(connection, log, num_ids, uuid_list), ADR(connection), IN(log), OUT(num_ids),
+      trace::after([&] { trace::write_each("uuid", *uuid_list, *num_ids, trace::kOutput); }));
 }
 int32_t GX_log_get_uuid_list(GX_CONNECTION* connection, int32_t log, int32_t* num_ids,
                              WChar*** uuid_list) {
-  return TRACED("GX_log_get_uuid_list", get_uuids(connection, log, num_ids, uuid_list),
-                ADR(connection), IN(log), OUT(num_ids), trace::after([&] {
-                  trace::write_each("uuid", *uuid_list, *num_ids, trace::kOutput);
-                }));
+  return TRACED(
+      get_uuids(connection, log, num_ids, uuid_list), ADR(connection), IN(log), OUT(num_ids),
+      trace::after([&] { trace::write_each("uuid", *uuid_list, *num_ids, trace::kOutput); }));
 }
 
 int32_t GX_log_create(GX_CONNECTION* connection, GX_LOGINFO* loginfo) {
-  return TRACED("GX_log_create", create(connection, loginfo), ADR(connection), IN(loginfo),
-                OUT(loginfo));
+  return TRACED(create(connection, loginfo), ADR(connection), IN(loginfo), OUT(loginfo));
 }
 int32_t GX_log_alter(GX_CONNECTION* connection, const GX_LOGINFO* loginfo) {
-  return TRACED("GX_log_alter", alter(connection, loginfo), ADR(connection), IN(loginfo));
+  return TRACED(alter(connection, loginfo), ADR(connection), IN(loginfo));
 }
 int32_t GX_log_open_log(GX_CONNECTION* connection, GX_LOGINFO* loginfo, int32_t mode,
                         int32_t* log) {
-  return TRACED("GX_log_open_log", open_info(connection, loginfo, mode, log), ADR(connection),
-                IN(loginfo), IN(mode), OUT(log));
+  return TRACED(open_info(connection, loginfo, mode, log), ADR(connection), IN(loginfo), IN(mode),
+                OUT(log));
 }
 int32_t GX_log_get_open_log_info(GX_CONNECTION* connection, int32_t log, GX_LOGINFO* loginfo) {
-  return TRACED("GX_log_get_open_log_info", get_open_info(connection, log, loginfo),
-                ADR(connection), IN(log), OUT(loginfo));
+  return TRACED(get_open_info(connection, log, loginfo), ADR(connection), IN(log), OUT(loginfo));
 }
 int32_t GX_log_get_by_nameW(GX_CONNECTION* connection, const WChar* logfile_name,
                             GX_LOGINFO* loginfo) {
-  return TRACED("GX_log_get_by_name", get_by_name(connection, logfile_name, loginfo),
-                ADR(connection), IN(logfile_name), OUT(loginfo));
+  return TRACED(get_by_name(connection, logfile_name, loginfo), ADR(connection), IN(logfile_name),
+                OUT(loginfo));
 }
 int32_t GX_log_get_by_name(GX_CONNECTION* connection, const char* logfile_name,
                            GX_LOGINFO* loginfo) {
@@ -644,8 +632,7 @@ int32_t GX_log_get_by_name(GX_CONNECTION* connection, const char* logfile_name,
 }
 int32_t GX_log_get_by_ownerW(GX_CONNECTION* connection, const WChar* owner,
                              GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
-  return TRACED("GX_log_get_by_owner",
-                get_by_owner(connection, owner, loginfo_list_addr, count_addr), ADR(connection),
+  return TRACED(get_by_owner(connection, owner, loginfo_list_addr, count_addr), ADR(connection),
                 IN(owner), OUT(count_addr), trace::after([&] {
                   trace::write_each("loginfo", *loginfo_list_addr, *count_addr, trace::kOutput);
                 }));
@@ -661,8 +648,7 @@ int32_t GX_log_get_by_owner(GX_CONNECTION* connection, const char* owner,
 }
 int32_t GX_log_get_by_tableW(GX_CONNECTION* connection, const WChar* log_owner, const WChar* table,
                              GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
-  return TRACED("GX_log_get_by_table",
-                get_by_table(connection, log_owner, table, loginfo_list_addr, count_addr),
+  return TRACED(get_by_table(connection, log_owner, table, loginfo_list_addr, count_addr),
                 ADR(connection), IN(log_owner), IN(table), OUT(count_addr), trace::after([&] {
                   trace::write_each("loginfo", *loginfo_list_addr, *count_addr, trace::kOutput);
                 }));
@@ -679,8 +665,7 @@ int32_t GX_log_get_by_table(GX_CONNECTION* connection, const char* log_owner, co
 
 int32_t GX_log_grant_accessW(GX_CONNECTION* connection, const WChar* logfiles_owner,
                              const WChar* dbms_user) {
-  return TRACED("GX_log_grant_access",
-                change_access(connection, Command::LogGrantAccess, logfiles_owner, dbms_user),
+  return TRACED(change_access(connection, Command::LogGrantAccess, logfiles_owner, dbms_user),
                 ADR(connection), IN(logfiles_owner), IN(dbms_user));
 }
 int32_t GX_log_grant_access(GX_CONNECTION* connection, const char* logfiles_owner,
@@ -692,8 +677,7 @@ int32_t GX_log_grant_access(GX_CONNECTION* connection, const char* logfiles_owne
 }
 int32_t GX_log_revoke_accessW(GX_CONNECTION* connection, const WChar* logfiles_owner,
                               const WChar* dbms_user) {
-  return TRACED("GX_log_revoke_access",
-                change_access(connection, Command::LogRevokeAccess, logfiles_owner, dbms_user),
+  return TRACED(change_access(connection, Command::LogRevokeAccess, logfiles_owner, dbms_user),
                 ADR(connection), IN(logfiles_owner), IN(dbms_user));
 }
 int32_t GX_log_revoke_access(GX_CONNECTION* connection, const char* logfiles_owner,
@@ -704,8 +688,8 @@ int32_t GX_log_revoke_access(GX_CONNECTION* connection, const char* logfiles_own
       logfiles_owner, dbms_user);
 }
 int32_t GX_log_create_sys_tables(GX_CONNECTION* handle) {
-  return TRACED("GX_log_create_sys_tables", create_tables(handle), ADR(handle));
+  return TRACED(create_tables(handle), ADR(handle));
 }
 int32_t GX_log_check_sys_tables(GX_CONNECTION* handle) {
-  return TRACED("GX_log_check_sys_tables", check_tables(handle), ADR(handle));
+  return TRACED(check_tables(handle), ADR(handle));
 }

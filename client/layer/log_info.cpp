@@ -132,41 +132,36 @@ int32_t GXS_loginfo_set_persistence(GX_LOGINFO* loginfo, int32_t persistence) {
 }
 
 int32_t GX_loginfo_create(GX_LOGINFO** loginfo) {
-  return TRACED("GX_loginfo_create", create(loginfo), NEW(loginfo));
+  return TRACED(create(loginfo), NEW(loginfo));
 }
 int32_t GX_loginfo_duplicate(const GX_LOGINFO* src_loginfo, GX_LOGINFO* dst) {
-  return TRACED("GX_loginfo_duplicate", duplicate(src_loginfo, dst), IN(src_loginfo), OUT(dst));
+  return TRACED(duplicate(src_loginfo, dst), IN(src_loginfo), OUT(dst));
 }
 void GX_loginfo_free(GX_LOGINFO* loginfo) {
-  TRACED("GX_loginfo_free", release(loginfo), ADR(loginfo));
+  TRACED(release(loginfo), ADR(loginfo));
 }
 void GX_loginfo_free_list(GX_LOGINFO** loginfo_list, int32_t count) {
-  TRACED("GX_loginfo_free_list", free_list(loginfo_list, count), ADR(loginfo_list), IN(count));
+  TRACED(free_list(loginfo_list, count), ADR(loginfo_list), IN(count));
 }
 int32_t GX_loginfo_get_id(const GX_LOGINFO* loginfo, int32_t* log_id) {
-  return TRACED("GX_loginfo_get_id", record::get(loginfo, &Log::logfile_id, log_id), ADR(loginfo),
-                OUT(log_id));
+  return TRACED(record::get(loginfo, &Log::logfile_id, log_id), ADR(loginfo), OUT(log_id));
 }
 
 int32_t GX_loginfo_get_nameW(const GX_LOGINFO* loginfo, WChar* name) {
-  return TRACED("GX_loginfo_get_name", record::get(loginfo, &Log::logfile_name, name), ADR(loginfo),
-                OUT(name));
+  return TRACED(record::get(loginfo, &Log::logfile_name, name), ADR(loginfo), OUT(name));
 }
 int32_t GX_loginfo_get_name(const GX_LOGINFO* loginfo, char* name) {
   return call_narrow<420>(name, [&](WChar* wide) { return GX_loginfo_get_nameW(loginfo, wide); });
 }
 int32_t GX_loginfo_set_nameW(GX_LOGINFO* loginfo, const WChar* name) {
-  return TRACED("GX_loginfo_set_name", record::set(loginfo, &Log::logfile_name, name), ADR(loginfo),
-                IN(name));
+  return TRACED(record::set(loginfo, &Log::logfile_name, name), ADR(loginfo), IN(name));
 }
 int32_t GX_loginfo_set_name(GX_LOGINFO* loginfo, const char* name) {
-  return call_wide([&](auto wide) { return GX_loginfo_set_nameW(loginfo, wide); },
-                   NarrowText{name ? name : ""});
+  return call_wide(GX_loginfo_set_nameW, loginfo, NarrowText{name ? name : ""});
 }
 int32_t GX_loginfo_get_target_objectW(const GX_LOGINFO* loginfo, int32_t* target_type,
                                       WChar* table_specifier, WChar* spatial_column) {
-  return TRACED("GX_loginfo_get_target_object",
-                get_target(loginfo, target_type, table_specifier, spatial_column), ADR(loginfo),
+  return TRACED(get_target(loginfo, target_type, table_specifier, spatial_column), ADR(loginfo),
                 OUT(target_type), OUT(table_specifier), OUT(spatial_column));
 }
 int32_t GX_loginfo_get_target_object(const GX_LOGINFO* loginfo, int32_t* target_type,
@@ -179,35 +174,29 @@ int32_t GX_loginfo_get_target_object(const GX_LOGINFO* loginfo, int32_t* target_
 }
 int32_t GX_loginfo_set_target_objectW(GX_LOGINFO* loginfo, int32_t target_type,
                                       const WChar* table_specifier, const WChar* spatial_column) {
-  return TRACED("GX_loginfo_set_target_object",
-                set_target(loginfo, target_type, table_specifier, spatial_column), ADR(loginfo),
+  return TRACED(set_target(loginfo, target_type, table_specifier, spatial_column), ADR(loginfo),
                 IN(target_type), IN(table_specifier), IN(spatial_column));
 }
 int32_t GX_loginfo_set_target_object(GX_LOGINFO* loginfo, int32_t target_type,
                                      const char* table_specifier, const char* spatial_column) {
-  return call_wide(
-      [&](auto table, auto column) {
-        return GX_loginfo_set_target_objectW(loginfo, target_type, table, column);
-      },
-      NarrowText{table_specifier ? table_specifier : ""},
-      NarrowText{spatial_column ? spatial_column : ""});
+  return call_wide(GX_loginfo_set_target_objectW, loginfo, target_type,
+                   NarrowText{table_specifier ? table_specifier : ""},
+                   NarrowText{spatial_column ? spatial_column : ""});
 }
 
 int32_t GX_loginfo_get_delete_mode(const GX_LOGINFO* loginfo, int32_t* delete_mode) {
-  return TRACED("GX_loginfo_get_delete_mode", get_delete_mode(loginfo, delete_mode), ADR(loginfo),
+  return TRACED(get_delete_mode(loginfo, delete_mode), ADR(loginfo),
                 trace::after([&] { show_mode(*delete_mode, trace::kOutput); }));
 }
 int32_t GX_loginfo_set_delete_mode(GX_LOGINFO* loginfo, int32_t delete_mode) {
-  return TRACED("GX_loginfo_set_delete_mode", set_delete_mode(loginfo, delete_mode), ADR(loginfo),
+  return TRACED(set_delete_mode(loginfo, delete_mode), ADR(loginfo),
                 trace::before([&] { show_mode(delete_mode, trace::kInput); }));
 }
 int32_t GX_loginfo_is_persistent(const GX_LOGINFO* loginfo) {
-  return TRACED("GX_loginfo_is_persistent",
-                int32_t{record::is_live(loginfo) && (loginfo->flags & kPersistent)}, ADR(loginfo));
+  return TRACED(int32_t{record::is_live(loginfo) && (loginfo->flags & kPersistent)}, ADR(loginfo));
 }
 int32_t GX_loginfo_set_persistence(GX_LOGINFO* loginfo, int32_t is_persistent) {
-  return TRACED("GX_loginfo_set_persistence",
-                GXS_loginfo_set_persistence(
+  return TRACED(GXS_loginfo_set_persistence(
                     loginfo, is_persistent ? GX_LOGFILE_PERSISTENT : GX_LOGFILE_TEMPORARY),
                 ADR(loginfo), IN_AS(bool, is_persistent));
 }

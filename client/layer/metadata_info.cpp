@@ -41,8 +41,7 @@ int32_t get_object_name(const Entry* entry, WChar* name) {
 int32_t set_type(Entry* entry, int32_t type) {
   if (int32_t status = record::check(entry)) return status;
   const bool is_known = type == GX_METADATA_TABLE || type == GX_METADATA_INSTANCE;
-  return is_known ? record::set(entry, &Entry::object_type, type)
-                  : int32_t{GXE_INVALID_METADATA_TYPE};
+  return is_known ? record::set(entry, &Entry::object_type, type) : GXE_INVALID_METADATA_TYPE;
 }
 
 }  // namespace
@@ -58,20 +57,20 @@ int32_t GXS_metadata_info_ok(const GX_METADATAINFO* record) {
 }
 
 int32_t GX_metadatainfo_create(GX_METADATAINFO** metadata_record) {
-  return TRACED("GX_metadatainfo_create", record::create(metadata_record), NEW(metadata_record));
+  return TRACED(record::create(metadata_record), NEW(metadata_record));
 }
 int32_t GX_metadatainfo_duplicate(const GX_METADATAINFO* src_metadata_record,
                                   GX_METADATAINFO* tgt_metadata_record) {
-  return TRACED("GX_metadatainfo_duplicate", duplicate(src_metadata_record, tgt_metadata_record),
-                IN(src_metadata_record), OUT(tgt_metadata_record));
+  return TRACED(duplicate(src_metadata_record, tgt_metadata_record), IN(src_metadata_record),
+                OUT(tgt_metadata_record));
 }
 void GX_metadatainfo_free(GX_METADATAINFO* metadata_record) {
-  TRACED("GX_metadatainfo_free", release(metadata_record), ADR(metadata_record));
+  TRACED(release(metadata_record), ADR(metadata_record));
 }
 
-#define GET(name, Type, output, result)                                                      \
-  int32_t GX_metadatainfo_get_##name(const GX_METADATAINFO* metadata_record, Type* output) { \
-    return TRACED("GX_metadatainfo_get_" #name, result, ADR(metadata_record), OUT(output));  \
+#define GET(name, Type, output, result)                                                        \
+  int32_t GX_metadatainfo_get_##name(const GX_METADATAINFO* metadata_record, Type* output) {   \
+    return TRACED_AS("GX_metadatainfo_get_" #name, result, ADR(metadata_record), OUT(output)); \
   }
 GET(id, int32_t, id, record::get(metadata_record, &Entry::record_id, id))
 GET(object_type, int32_t, object_type,
@@ -79,14 +78,13 @@ GET(object_type, int32_t, object_type,
 GET(date, GX_TM, date, get_date(metadata_record, date))
 
 int32_t GX_metadatainfo_set_object_type(GX_METADATAINFO* metadata_record, int32_t object_type) {
-  return TRACED("GX_metadatainfo_set_object_type", set_type(metadata_record, object_type),
-                ADR(metadata_record), IN(object_type));
+  return TRACED(set_type(metadata_record, object_type), ADR(metadata_record), IN(object_type));
 }
 
 // Texts: the wide function, and the one without W over it.
 #define GET_TEXT(name, size, result)                                                              \
   int32_t GX_metadatainfo_get_##name##W(const GX_METADATAINFO* metadata_record, WChar* name) {    \
-    return TRACED("GX_metadatainfo_get_" #name, result, ADR(metadata_record), OUT(name));         \
+    return TRACED_AS("GX_metadatainfo_get_" #name, result, ADR(metadata_record), OUT(name));      \
   }                                                                                               \
   int32_t GX_metadatainfo_get_##name(const GX_METADATAINFO* metadata_record, char* name) {        \
     return call_narrow<size>(                                                                     \
@@ -101,16 +99,17 @@ GET_FIELD(property, 32, property)
 GET_FIELD(value, 255, value)
 GET_FIELD(description, 65, description)
 
-#define SET_TEXT(name, limit, field)                                                               \
-  int32_t GX_metadatainfo_set_##name##W(GX_METADATAINFO* metadata_record, const WChar* name) {     \
-    return TRACED("GX_metadatainfo_set_" #name, record::set(metadata_record, &Entry::field, name), \
-                  ADR(metadata_record), IN(name));                                                 \
-  }                                                                                                \
-  int32_t GX_metadatainfo_set_##name(GX_METADATAINFO* metadata_record, const char* name) {         \
-    if (!name) return GXE_NULL_POINTER;                                                            \
-    return call_wide(                                                                              \
-        [&](auto wide) { return GX_metadatainfo_set_##name##W(metadata_record, wide); },           \
-        NarrowText{name, limit});                                                                  \
+#define SET_TEXT(name, limit, field)                                                           \
+  int32_t GX_metadatainfo_set_##name##W(GX_METADATAINFO* metadata_record, const WChar* name) { \
+    return TRACED_AS("GX_metadatainfo_set_" #name,                                             \
+                     record::set(metadata_record, &Entry::field, name), ADR(metadata_record),  \
+                     IN(name));                                                                \
+  }                                                                                            \
+  int32_t GX_metadatainfo_set_##name(GX_METADATAINFO* metadata_record, const char* name) {     \
+    if (!name) return GXE_NULL_POINTER;                                                        \
+    return call_wide(                                                                          \
+        [&](auto wide) { return GX_metadatainfo_set_##name##W(metadata_record, wide); },       \
+        NarrowText{name, limit});                                                              \
   }
 SET_TEXT(object_name, 159, object_name)
 SET_TEXT(classname, 31, class_name)

@@ -14,7 +14,7 @@ constexpr RecordReaders<Entry> kReaders = {CH_read_metadata_list, CH_read_metada
 
 int32_t check_array(int32_t count, const void* array) {
   if (count < 1) return GXE_INVALID_PARAMETER;
-  return array ? int32_t{GXE_SUCCESS} : int32_t{GXE_NULL_POINTER};
+  return array ? GXE_SUCCESS : GXE_NULL_POINTER;
 }
 int32_t check_entries(int32_t count, Entry* const* entries) {
   int32_t status = check_array(count, entries);
@@ -35,7 +35,7 @@ auto sent_ids(int32_t count, const int32_t* ids) {
 
 int32_t store(GX_CONNECTION* handle, Command command, const WChar* table, int32_t count,
               Entry* const* entries) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_existing_table(table)) return status;
     if (int32_t status = check_entries(count, entries)) return status;
     return r.call(command, table, count, sent_entries(count, entries));
@@ -43,7 +43,7 @@ int32_t store(GX_CONNECTION* handle, Command command, const WChar* table, int32_
 }
 
 int32_t remove(GX_CONNECTION* handle, const WChar* table, int32_t count, const int32_t* ids) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_existing_table(table)) return status;
     if (int32_t status = check_array(count, ids)) return status;
     return r.call(Command::TableMetadataDelete, table, count, sent_ids(count, ids));
@@ -51,14 +51,14 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, int32_t count, const i
 }
 
 int32_t remove_where(GX_CONNECTION* handle, const WChar* table, const WChar* where) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_existing_table(table)) return status;
     return r.call(Command::TableMetadataDeleteWhere, table, dynamic(where ? where : u""));
   });
 }
 
 int32_t list_table(GX_CONNECTION* handle, const WChar* table, Entry*** list, int32_t* count) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = check_existing_table(table)) return status;
     if (!list || !count) return GXE_NULL_POINTER;
     return r.driver() ? r.driver()->get_metadata_list(list, count)
@@ -67,7 +67,7 @@ int32_t list_table(GX_CONNECTION* handle, const WChar* table, Entry*** list, int
 }
 
 int32_t get_by_id(GX_CONNECTION* handle, int32_t id, Entry* entry) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(entry)) return status;
     if (id < 1) return GXE_INVALID_RECORD_ID;
     return r.call(Command::MetadataGetById, id,
@@ -76,7 +76,7 @@ int32_t get_by_id(GX_CONNECTION* handle, int32_t id, Entry* entry) {
 }
 
 int32_t list_where(GX_CONNECTION* handle, const WChar* where, Entry*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_list(r, kReaders, list, count, Command::MetadataGetList,
                     dynamic(where ? where : u""));
@@ -138,10 +138,10 @@ using namespace kob;
 #define STORE(name, command)                                                                       \
   int32_t GX_table_metadata_##name##W(GX_CONNECTION* handle, const WChar* table,                   \
                                       int32_t record_count, GX_METADATAINFO** metadata_records) {  \
-    return TRACED("GX_table_metadata_" #name,                                                      \
-                  store(handle, Command::command, table, record_count, metadata_records),          \
-                  ADR(handle), IN(table), IN(record_count),                                        \
-                  IN_EACH(metadata_records, record_count));                                        \
+    return TRACED_AS("GX_table_metadata_" #name,                                                   \
+                     store(handle, Command::command, table, record_count, metadata_records),       \
+                     ADR(handle), IN(table), IN(record_count),                                     \
+                     IN_EACH(metadata_records, record_count));                                     \
   }                                                                                                \
   int32_t GX_table_metadata_##name(GX_CONNECTION* handle, const char* table, int32_t record_count, \
                                    GX_METADATAINFO** metadata_records) {                           \
@@ -154,8 +154,8 @@ STORE(alter, TableMetadataAlter)
 
 int32_t GX_table_metadata_deleteW(GX_CONNECTION* handle, const WChar* table, int32_t record_count,
                                   const int32_t* record_id_list) {
-  return TRACED("GX_table_metadata_delete", remove(handle, table, record_count, record_id_list),
-                ADR(handle), IN(table), IN(record_count), IN_EACH(record_id_list, record_count));
+  return TRACED(remove(handle, table, record_count, record_id_list), ADR(handle), IN(table),
+                IN(record_count), IN_EACH(record_id_list, record_count));
 }
 int32_t GX_table_metadata_delete(GX_CONNECTION* handle, const char* table, int32_t record_count,
                                  const int32_t* record_id_list) {
@@ -166,8 +166,8 @@ int32_t GX_table_metadata_delete(GX_CONNECTION* handle, const char* table, int32
 
 int32_t GX_table_metadata_delete_whereW(GX_CONNECTION* handle, const WChar* table,
                                         const WChar* where_clause) {
-  return TRACED("GX_table_metadata_delete_where", remove_where(handle, table, where_clause),
-                ADR(handle), IN(table), IN(where_clause));
+  return TRACED(remove_where(handle, table, where_clause), ADR(handle), IN(table),
+                IN(where_clause));
 }
 int32_t GX_table_metadata_delete_where(GX_CONNECTION* handle, const char* table,
                                        const char* where_clause) {
@@ -179,8 +179,7 @@ int32_t GX_table_metadata_delete_where(GX_CONNECTION* handle, const char* table,
 
 int32_t GX_table_metadata_get_info_listW(GX_CONNECTION* handle, const WChar* table,
                                          GX_METADATAINFO*** metadata_list, int32_t* record_count) {
-  return TRACED("GX_table_metadata_get_info_list",
-                list_table(handle, table, metadata_list, record_count), ADR(handle), IN(table),
+  return TRACED(list_table(handle, table, metadata_list, record_count), ADR(handle), IN(table),
                 SHOW_LIST);
 }
 int32_t GX_table_metadata_get_info_list(GX_CONNECTION* handle, const char* table,
@@ -192,47 +191,40 @@ int32_t GX_table_metadata_get_info_list(GX_CONNECTION* handle, const char* table
 
 int32_t GX_metadata_get_info_by_id(GX_CONNECTION* handle, int32_t record_id,
                                    GX_METADATAINFO* metadata_record) {
-  return TRACED("GX_metadata_get_info_by_id", get_by_id(handle, record_id, metadata_record),
-                ADR(handle), IN(record_id), OUT(metadata_record));
+  return TRACED(get_by_id(handle, record_id, metadata_record), ADR(handle), IN(record_id),
+                OUT(metadata_record));
 }
 int32_t GX_metadata_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
                                    GX_METADATAINFO*** metadata_list, int32_t* record_count) {
-  return TRACED("GX_metadata_get_info_list",
-                list_where(handle, where_clause, metadata_list, record_count), ADR(handle),
+  return TRACED(list_where(handle, where_clause, metadata_list, record_count), ADR(handle),
                 IN(where_clause), SHOW_LIST);
 }
 int32_t GX_metadata_get_info_list(GX_CONNECTION* handle, const char* where_clause,
                                   GX_METADATAINFO*** metadata_list, int32_t* record_count) {
   if (int32_t status = check_handle(handle)) return status;
-  return call_wide(
-      [&](auto where) {
-        return GX_metadata_get_info_listW(handle, where, metadata_list, record_count);
-      },
-      NarrowText{where_clause});
+  return call_wide(GX_metadata_get_info_listW, handle, NarrowText{where_clause}, metadata_list,
+                   record_count);
 }
 void GX_metadata_free_info_list(int32_t record_count, GX_METADATAINFO** metadata_list) {
-  TRACED("GX_metadata_free_info_list", free_list(record_count, metadata_list), IN(record_count),
-         ADR(metadata_list));
+  TRACED(free_list(record_count, metadata_list), IN(record_count), ADR(metadata_list));
 }
 void GX_table_metadata_free_info_list(int32_t record_count, GX_METADATAINFO** metadata_list) {
-  TRACED("GX_table_metadata_free_info_list", free_list(record_count, metadata_list),
-         IN(record_count), ADR(metadata_list));
+  TRACED(free_list(record_count, metadata_list), IN(record_count), ADR(metadata_list));
 }
 
-#define STORE_INSTANCE(name, command)                                                         \
-  int32_t GX_connection_instance_metadata_##name(GX_CONNECTION* handle, int32_t record_count, \
-                                                 GX_METADATAINFO** metadata_records) {        \
-    return TRACED("GX_connection_instance_metadata_" #name,                                   \
-                  store_instance(handle, Command::command, record_count, metadata_records),   \
-                  ADR(handle), IN(record_count), IN_EACH(metadata_records, record_count));    \
+#define STORE_INSTANCE(name, command)                                                          \
+  int32_t GX_connection_instance_metadata_##name(GX_CONNECTION* handle, int32_t record_count,  \
+                                                 GX_METADATAINFO** metadata_records) {         \
+    return TRACED_AS("GX_connection_instance_metadata_" #name,                                 \
+                     store_instance(handle, Command::command, record_count, metadata_records), \
+                     ADR(handle), IN(record_count), IN_EACH(metadata_records, record_count));  \
   }
 STORE_INSTANCE(add, ConnectionInstanceMetadataAdd)
 STORE_INSTANCE(alter, ConnectionInstanceMetadataAlter)
 
 int32_t GX_connection_instance_metadata_delete(GX_CONNECTION* handle, int32_t record_count,
                                                const int32_t* record_id_list) {
-  return TRACED("GX_connection_instance_metadata_delete",
-                remove_instance(handle, record_count, record_id_list), ADR(handle),
+  return TRACED(remove_instance(handle, record_count, record_id_list), ADR(handle),
                 IN(record_count), IN_EACH(record_id_list, record_count));
 }
 int32_t GX_connection_instance_metadata_get_info_listW(GX_CONNECTION* handle,
@@ -246,12 +238,8 @@ int32_t GX_connection_instance_metadata_get_info_list(GX_CONNECTION* handle,
                                                       GX_METADATAINFO*** metadata_list,
                                                       int32_t* record_count) {
   if (int32_t status = check_handle(handle)) return status;
-  return call_wide(
-      [&](auto where) {
-        return GX_connection_instance_metadata_get_info_listW(handle, where, metadata_list,
-                                                              record_count);
-      },
-      NarrowText{where_clause});
+  return call_wide(GX_connection_instance_metadata_get_info_listW, handle, NarrowText{where_clause},
+                   metadata_list, record_count);
 }
 void GX_connection_instance_metadata_free_info_list(int32_t record_count,
                                                     GX_METADATAINFO** metadata_list) {

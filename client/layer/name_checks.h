@@ -12,7 +12,7 @@ namespace kob {
 inline int32_t check_text(const WChar* text, size_t longest) {
   if (!text) return GXE_NULL_POINTER;
   const size_t length = view(text).size();
-  return length < 1 || length > longest ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+  return length < 1 || length > longest ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 inline int32_t check_names(const Request& r, const WChar* table, const WChar* column) {

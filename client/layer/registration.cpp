@@ -198,21 +198,21 @@ int32_t GXS_reginfo_ok(const GX_REGINFO* r) {
 }
 
 int32_t GX_reginfo_create(GX_REGINFO** registration) {
-  return TRACED("GX_reginfo_create", create(registration), NEW(registration));
+  return TRACED(create(registration), NEW(registration));
 }
 int32_t GX_reginfo_duplicate(const GX_REGINFO* src_reginfo, GX_REGINFO* tgt_reginfo) {
-  return TRACED("GX_reginfo_duplicate", duplicate(src_reginfo, tgt_reginfo), IN(src_reginfo),
-                ADR(tgt_reginfo), OUT(tgt_reginfo));
+  return TRACED(duplicate(src_reginfo, tgt_reginfo), IN(src_reginfo), ADR(tgt_reginfo),
+                OUT(tgt_reginfo));
 }
 void GX_reginfo_free(GX_REGINFO* registration) {
   // What is no live record may have been freed already.
-  TRACED("GX_reginfo_free", record::release(record::is_live(registration) ? registration : nullptr),
+  TRACED(record::release(record::is_live(registration) ? registration : nullptr),
          ADR(registration));
 }
 
-#define TEST(name, traced_name, result)                                  \
-  int32_t GX_reginfo_##name(const GX_REGINFO* registration) {            \
-    return TRACED("GX_reginfo_" traced_name, result, ADR(registration)); \
+#define TEST(name, traced_name, result)                                     \
+  int32_t GX_reginfo_##name(const GX_REGINFO* registration) {               \
+    return TRACED_AS("GX_reginfo_" traced_name, result, ADR(registration)); \
   }
 #define TEST_FLAG(name, flag) TEST(name, #name, has(registration, flag))
 TEST_FLAG(allow_rowlocks, kRowLocks)
@@ -233,9 +233,9 @@ TEST(has_raster, "has_rastser", has(registration, kRaster))  // readers of trace
 TEST(allows_undo_redo, "allows_undo_redo", allows_undo_redo(registration))
 TEST(has_locator, "has_locator", 0)
 
-#define SET(name, parameter, result)                                                  \
-  int32_t GX_reginfo_set_##name(GX_REGINFO* registration, int32_t parameter) {        \
-    return TRACED("GX_reginfo_set_" #name, result, ADR(registration), IN(parameter)); \
+#define SET(name, parameter, result)                                                     \
+  int32_t GX_reginfo_set_##name(GX_REGINFO* registration, int32_t parameter) {           \
+    return TRACED_AS("GX_reginfo_set_" #name, result, ADR(registration), IN(parameter)); \
   }
 #define SET_FLAG(name, parameter, flag) \
   SET(name, parameter, set_flag(registration, flag, parameter))
@@ -249,12 +249,13 @@ SET_FLAG(multiversion, is_multiversion, kMultiversion)
 SET_FLAG(rowlocks, allow_row_lock, kRowLocks)
 SET_FLAG(track_last_edit_time, track_last_edit_time, kTrackLastEdit)
 SET_FLAG(view, is_view, kView)
-SET(locator, has_locator, int32_t{GXE_UNSUPPORTED})
+SET(locator, has_locator, GXE_UNSUPPORTED)
 SET(rowid_allocation, method, set_allocation(registration, method))
 
-#define GET(name, Type, output, result)                                                          \
-  int32_t GX_reginfo_get_##name(const GX_REGINFO* registration, Type* output) {                  \
-    return TRACED("GX_reginfo_get_" #name, result, ADR(registration), ADR(output), OUT(output)); \
+#define GET(name, Type, output, result)                                               \
+  int32_t GX_reginfo_get_##name(const GX_REGINFO* registration, Type* output) {       \
+    return TRACED_AS("GX_reginfo_get_" #name, result, ADR(registration), ADR(output), \
+                     OUT(output));                                                    \
   }
 GET(id, int32_t, reg_id, record::get(registration, &GX_REGINFO::reg_id, reg_id))
 GET(access, int32_t, privileges, record::get(registration, &GX_REGINFO::privileges, privileges))
@@ -263,39 +264,36 @@ GET(minimum_id, uint32_t, minimum_id, get_minimum_id(registration, minimum_id))
 GET(rowid_allocation, int32_t, method, get_allocation(registration, method))
 
 int32_t GX_reginfo_get_minimum_id64(const GX_REGINFO* registration, uint64_t* minimum_id) {
-  return TRACED("GX_reginfo_get_minimum_id", get_minimum_id(registration, minimum_id),
-                ADR(registration), ADR(minimum_id), OUT(minimum_id));
+  return TRACED(get_minimum_id(registration, minimum_id), ADR(registration), ADR(minimum_id),
+                OUT(minimum_id));
 }
 int32_t GX_reginfo_set_minimum_id64(GX_REGINFO* registration, uint64_t minimum_id) {
-  return TRACED("GX_reginfo_set_minimum_id", set_minimum_id(registration, minimum_id),
-                ADR(registration), IN(minimum_id));
+  return TRACED(set_minimum_id(registration, minimum_id), ADR(registration), IN(minimum_id));
 }
 int32_t GX_reginfo_set_minimum_id(GX_REGINFO* registration, uint32_t minimum_id) {
-  return TRACED("GX_reginfo_set_minimum_id", set_minimum_id(registration, minimum_id),
-                ADR(registration), IN(minimum_id));
+  return TRACED(set_minimum_id(registration, minimum_id), ADR(registration), IN(minimum_id));
 }
 
 int32_t GX_reginfo_get_application_id(const GX_REGINFO* registration, int32_t* application_id,
                                       int32_t* flag_a, int32_t* flag_b) {
-  return TRACED("GX_reginfo_get_application_id",
-                get_application(registration, application_id, flag_a, flag_b), ADR(registration),
+  return TRACED(get_application(registration, application_id, flag_a, flag_b), ADR(registration),
                 OUT(application_id), OUT(flag_a), OUT(flag_b));
 }
 int32_t GX_reginfo_set_application_id(GX_REGINFO* registration, int32_t application_id,
                                       int32_t flag_a, int32_t flag_b) {
-  return TRACED("GX_reginfo_set_application_id",
-                set_application(registration, application_id, flag_a, flag_b), ADR(registration),
+  return TRACED(set_application(registration, application_id, flag_a, flag_b), ADR(registration),
                 IN(application_id), IN(flag_a), IN(flag_b));
 }
 
 // Texts: the wide function, and the one without W over it.
-#define GET_TEXT(name, output, size, result)                                                     \
-  int32_t GX_reginfo_get_##name##W(const GX_REGINFO* registration, WChar* output) {              \
-    return TRACED("GX_reginfo_get_" #name, result, ADR(registration), ADR(output), OUT(output)); \
-  }                                                                                              \
-  int32_t GX_reginfo_get_##name(const GX_REGINFO* registration, char* output) {                  \
-    return get_narrow<size>(                                                                     \
-        output, [&](WChar* wide) { return GX_reginfo_get_##name##W(registration, wide); });      \
+#define GET_TEXT(name, output, size, result)                                                \
+  int32_t GX_reginfo_get_##name##W(const GX_REGINFO* registration, WChar* output) {         \
+    return TRACED_AS("GX_reginfo_get_" #name, result, ADR(registration), ADR(output),       \
+                     OUT(output));                                                          \
+  }                                                                                         \
+  int32_t GX_reginfo_get_##name(const GX_REGINFO* registration, char* output) {             \
+    return get_narrow<size>(                                                                \
+        output, [&](WChar* wide) { return GX_reginfo_get_##name##W(registration, wide); }); \
   }
 GET_TEXT(creation_keyword, config_keyword, 32,
          record::get(registration, &GX_REGINFO::config_keyword, config_keyword))
@@ -307,7 +305,7 @@ GET_TEXT(table_name, table_name, 420, get_table_name(registration, table_name))
 
 #define SET_TEXT(name, parameter, result)                                                     \
   int32_t GX_reginfo_set_##name##W(GX_REGINFO* registration, const WChar* parameter) {        \
-    return TRACED("GX_reginfo_set_" #name, result, ADR(registration), IN(parameter));         \
+    return TRACED_AS("GX_reginfo_set_" #name, result, ADR(registration), IN(parameter));      \
   }                                                                                           \
   int32_t GX_reginfo_set_##name(GX_REGINFO* registration, const char* parameter) {            \
     return call_wide([&](auto wide) { return GX_reginfo_set_##name##W(registration, wide); }, \
@@ -319,8 +317,8 @@ SET_TEXT(table_name, table_name, set_table_name(registration, table_name))
 
 int32_t GX_reginfo_get_rowid_columnW(const GX_REGINFO* registration, WChar* rowid_column,
                                      int32_t* type) {
-  return TRACED("GX_reginfo_get_rowid_column", get_rowid_column(registration, rowid_column, type),
-                ADR(registration), OUT(rowid_column), OUT(type));
+  return TRACED(get_rowid_column(registration, rowid_column, type), ADR(registration),
+                OUT(rowid_column), OUT(type));
 }
 int32_t GX_reginfo_get_rowid_column(const GX_REGINFO* registration, char* rowid_column,
                                     int32_t* type) {
@@ -330,12 +328,10 @@ int32_t GX_reginfo_get_rowid_column(const GX_REGINFO* registration, char* rowid_
 }
 int32_t GX_reginfo_set_rowid_columnW(GX_REGINFO* registration, const WChar* rowid_column,
                                      int32_t type) {
-  return TRACED("GX_reginfo_set_rowid_column", set_rowid_column(registration, rowid_column, type),
-                ADR(registration), IN(rowid_column), IN(type));
+  return TRACED(set_rowid_column(registration, rowid_column, type), ADR(registration),
+                IN(rowid_column), IN(type));
 }
 int32_t GX_reginfo_set_rowid_column(GX_REGINFO* registration, const char* rowid_column,
                                     int32_t type) {
-  return call_wide(
-      [&](auto wide) { return GX_reginfo_set_rowid_columnW(registration, wide, type); },
-      NarrowText{rowid_column});
+  return call_wide(GX_reginfo_set_rowid_columnW, registration, NarrowText{rowid_column}, type);
 }

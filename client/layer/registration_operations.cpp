@@ -40,16 +40,15 @@ int32_t check_ids(const Request& r, const GX_REGINFO& record) {
   const bool is_wide = record.object_flags & kRowId64;
   if (r.needs(kWideIds)) {
     if (record.minimum_id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
-    return is_wide ? int32_t{GXE_RELEASE_UNSUPPORTED} : int32_t{GXE_SUCCESS};
+    return is_wide ? GXE_RELEASE_UNSUPPORTED : GXE_SUCCESS;
   }
   const bool is_big = record.minimum_id > INT32_MAX;
-  if (!is_wide) return is_big && record.rowid_column[0] ? int32_t{GXE_OVERFLOW_32BIT} : GXE_SUCCESS;
+  if (!is_wide) return is_big && record.rowid_column[0] ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
   if (r.connection().instance_release.release < kWideIds)
     return GXE_UNSUPPORTED_BY_INSTANCE_RELEASE;
   int32_t dbms = 0;
   if (int32_t status = GXS_get_dbms_id(r.handle(), &dbms)) return status;
-  return is_big && (dbms == kPostgresql || dbms == kSqlServer) ? int32_t{GXE_OVERFLOW_32BIT}
-                                                               : int32_t{GXE_SUCCESS};
+  return is_big && (dbms == kPostgresql || dbms == kSqlServer) ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 
 int32_t send_record(Request& r, Command command, const GX_REGINFO* record) {
@@ -62,7 +61,7 @@ auto received_record(GX_REGINFO* record) {
 }
 
 int32_t store(GX_CONNECTION* handle, Command command, const GX_REGINFO* record) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(record)) return status;
     if (int32_t status = GXS_verify_registration(record, r.connection().column_names.allowed))
       return status;
@@ -101,7 +100,7 @@ int32_t get_info(GX_CONNECTION* handle, const WChar* table, GX_REGINFO* record) 
 }
 
 int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_REGINFO* record) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(record)) return status;
     if (id < 1) return GXE_INVALID_REGISTRATION_ID;
     return r.call(Command::RegistrationGetById, id, received_record(record));
@@ -114,7 +113,7 @@ constexpr RecordReaders<GX_REGINFO, uint32_t> kReaders = {CH_read_registration_l
                                                           CH_read_registration};
 
 int32_t get_info_list(GX_CONNECTION* handle, GX_REGINFO*** list, int32_t* count) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return r.driver() ? r.driver()->get_registrations(list, count)
                       : get_list(r, kReaders, list, count, Command::RegistrationGetList);
@@ -123,7 +122,7 @@ int32_t get_info_list(GX_CONNECTION* handle, GX_REGINFO*** list, int32_t* count)
 
 int32_t get_difference_list(GX_CONNECTION* handle, int64_t first, int64_t second,
                             GX_REGINFO*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kWideStates = 92004;
     if (!list || !count) return GXE_NULL_POINTER;
     if (first < 0 || second < 0) return GXE_INVALID_STATE_ID;
@@ -137,7 +136,7 @@ int32_t get_difference_list(GX_CONNECTION* handle, int64_t first, int64_t second
 
 int32_t get_modified_list(GX_CONNECTION* handle, int32_t branch, GX_REGINFO*** result,
                           uint32_t** modified_in, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!result || !modified_in || !count) return GXE_NULL_POINTER;
     if (branch < 1) return GXE_INVALID_BRANCH_ID;
     *result = nullptr;
@@ -172,7 +171,7 @@ void free_list(int32_t count, GX_REGINFO** list) {
 
 int32_t get_dependent_tables(GX_CONNECTION* handle, const WChar* table, WChar*** list,
                              int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !list || !count) return GXE_NULL_POINTER;
     if (view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
@@ -201,11 +200,8 @@ int32_t get_dependent_tables(GX_CONNECTION* handle, const char* table, char*** l
   int32_t size = 0;
   *list = nullptr;
   *count = 0;
-  if (int32_t status = call_wide(
-          [&](auto name) {
-            return GX_registration_get_dependent_tablesW(handle, name, &wide, &size);
-          },
-          NarrowText{table, kMaxTableName}))
+  if (int32_t status = call_wide(GX_registration_get_dependent_tablesW, handle,
+                                 NarrowText{table, kMaxTableName}, &wide, &size))
     return status;
   std::vector<std::string> names;
   const int32_t status = narrow_all(size, wide, &names);
@@ -222,7 +218,7 @@ void free_dependent_tables(void** list, int32_t* count) {
 // --- Versions ---
 
 int32_t make_single_version(GX_CONNECTION* handle, const WChar* version, const WChar* table) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kServesIt = 90000;
     constexpr size_t kLongestVersion = 63;
     if (!version || !table) return GXE_NULL_POINTER;
@@ -261,16 +257,14 @@ int32_t call_with_table(GX_CONNECTION* handle, const char* table, Call&& wide_tw
 using namespace kob;
 
 int32_t GX_registration_create(GX_CONNECTION* handle, const GX_REGINFO* reginfo) {
-  return TRACED("GX_registration_create", store(handle, Command::RegistrationCreate, reginfo),
-                ADR(handle), IN(reginfo));
+  return TRACED(store(handle, Command::RegistrationCreate, reginfo), ADR(handle), IN(reginfo));
 }
 int32_t GX_registration_alter(GX_CONNECTION* handle, const GX_REGINFO* reginfo) {
-  return TRACED("GX_registration_alter", store(handle, Command::RegistrationAlter, reginfo),
-                ADR(handle), IN(reginfo));
+  return TRACED(store(handle, Command::RegistrationAlter, reginfo), ADR(handle), IN(reginfo));
 }
 
 int32_t GX_registration_deleteW(GX_CONNECTION* handle, const WChar* table_name) {
-  return TRACED("GX_registration_delete", remove(handle, table_name), ADR(handle), IN(table_name));
+  return TRACED(remove(handle, table_name), ADR(handle), IN(table_name));
 }
 int32_t GX_registration_delete(GX_CONNECTION* handle, const char* table_name) {
   return call_with_table(handle, table_name,
@@ -278,16 +272,16 @@ int32_t GX_registration_delete(GX_CONNECTION* handle, const char* table_name) {
 }
 
 int32_t GX_registration_get_infoW(GX_CONNECTION* handle, const WChar* table, GX_REGINFO* reginfo) {
-  return TRACED("GX_registration_get_info", get_info(handle, table, reginfo), ADR(handle),
-                IN(table), ADR(reginfo), OUT(reginfo));
+  return TRACED(get_info(handle, table, reginfo), ADR(handle), IN(table), ADR(reginfo),
+                OUT(reginfo));
 }
 int32_t GX_registration_get_info(GX_CONNECTION* handle, const char* table, GX_REGINFO* reginfo) {
   return call_with_table(
       handle, table, [&](auto name) { return GX_registration_get_infoW(handle, name, reginfo); });
 }
 int32_t GX_registration_get_info_by_id(GX_CONNECTION* handle, int32_t reg_id, GX_REGINFO* reginfo) {
-  return TRACED("GX_registration_get_info_by_id", get_info_by_id(handle, reg_id, reginfo),
-                ADR(handle), IN(reg_id), ADR(reginfo), OUT(reginfo));
+  return TRACED(get_info_by_id(handle, reg_id, reginfo), ADR(handle), IN(reg_id), ADR(reginfo),
+                OUT(reginfo));
 }
 
 #define SHOW_LIST                                                               \
@@ -297,14 +291,13 @@ int32_t GX_registration_get_info_by_id(GX_CONNECTION* handle, int32_t reg_id, GX
 
 int32_t GX_registration_get_info_list(GX_CONNECTION* handle, GX_REGINFO*** reg_list_addr,
                                       int32_t* count_addr) {
-  return TRACED("GX_registration_get_info_list", get_info_list(handle, reg_list_addr, count_addr),
-                ADR(handle), ADR(reg_list_addr), ADR(count_addr), SHOW_LIST);
+  return TRACED(get_info_list(handle, reg_list_addr, count_addr), ADR(handle), ADR(reg_list_addr),
+                ADR(count_addr), SHOW_LIST);
 }
 int32_t GX_registration_get_difference_list64(GX_CONNECTION* handle, int64_t state1_id,
                                               int64_t state2_id, GX_REGINFO*** reg_list_addr,
                                               int32_t* count_addr) {
-  return TRACED("GX_registration_get_difference_list",
-                get_difference_list(handle, state1_id, state2_id, reg_list_addr, count_addr),
+  return TRACED(get_difference_list(handle, state1_id, state2_id, reg_list_addr, count_addr),
                 ADR(handle), IN(state1_id), IN(state2_id), ADR(reg_list_addr), ADR(count_addr),
                 SHOW_LIST);
 }
@@ -317,19 +310,17 @@ int32_t GX_registration_get_difference_list(GX_CONNECTION* handle, int32_t state
 int32_t GX_registration_get_modified_list(GX_CONNECTION* handle, int32_t branch_id,
                                           GX_REGINFO*** reg_list_addr, uint32_t** mod_in_list_addr,
                                           int32_t* count_addr) {
-  return TRACED("GX_registration_get_modified_list",
-                get_modified_list(handle, branch_id, reg_list_addr, mod_in_list_addr, count_addr),
+  return TRACED(get_modified_list(handle, branch_id, reg_list_addr, mod_in_list_addr, count_addr),
                 ADR(handle), IN(branch_id), ADR(reg_list_addr), ADR(mod_in_list_addr),
                 ADR(count_addr), SHOW_LIST, OUT_EACH(*mod_in_list_addr, *count_addr));
 }
 void GX_registration_free_info_list(int32_t count, GX_REGINFO** reg_list) {
-  TRACED("GX_registration_free_info_list", free_list(count, reg_list), IN(count), ADR(reg_list));
+  TRACED(free_list(count, reg_list), IN(count), ADR(reg_list));
 }
 
 int32_t GX_registration_get_dependent_tablesW(GX_CONNECTION* handle, const WChar* table,
                                               WChar*** table_list, int32_t* table_count) {
-  return TRACED("GX_registration_get_dependent_tables",
-                get_dependent_tables(handle, table, table_list, table_count), ADR(handle),
+  return TRACED(get_dependent_tables(handle, table, table_list, table_count), ADR(handle),
                 IN(table), OUT(table_count), OUT_EACH(*table_list, *table_count));
 }
 int32_t GX_registration_get_dependent_tables(GX_CONNECTION* handle, const char* table,
@@ -337,22 +328,19 @@ int32_t GX_registration_get_dependent_tables(GX_CONNECTION* handle, const char* 
   return get_dependent_tables(handle, table, table_list, table_count);
 }
 void GX_registration_free_dependent_tables(void* table_list, int32_t* table_count) {
-  TRACED("GX_registration_free_dependent_tables",
-         free_dependent_tables(static_cast<void**>(table_list), table_count),
+  TRACED(free_dependent_tables(static_cast<void**>(table_list), table_count),
          OPAQUE("table_list", table_list), ADR(table_count));
 }
 
 int32_t GX_registration_make_single_versionW(GX_CONNECTION* handle, const WChar* version,
                                              const WChar* table) {
-  return TRACED("GX_registration_make_single_version", make_single_version(handle, version, table),
-                ADR(handle), IN(version), IN(table));
+  return TRACED(make_single_version(handle, version, table), ADR(handle), IN(version), IN(table));
 }
 int32_t GX_registration_make_single_version(GX_CONNECTION* handle, const char* version,
                                             const char* table) {
   if (!version) return GXE_INVALID_VERSION_NAME;
   if (!table) return GXE_TABLE_NOT_FOUND;
-  return call_wide(
-      [&](auto v, auto t) { return GX_registration_make_single_versionW(handle, v, t); },
-      NarrowText{version, 64, GXE_VERSION_NOT_FOUND},
-      NarrowText{table, kMaxTableName + 1, GXE_TABLE_NOT_FOUND});
+  return call_wide(GX_registration_make_single_versionW, handle,
+                   NarrowText{version, 64, GXE_VERSION_NOT_FOUND},
+                   NarrowText{table, kMaxTableName + 1, GXE_TABLE_NOT_FOUND});
 }

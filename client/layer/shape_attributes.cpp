@@ -117,7 +117,7 @@ int32_t find_name(Request& r, const WChar* table, const WChar* column, int32_t c
 
 int32_t get_name(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t code,
                  WChar* result) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!result || !table || !column) return GXE_NULL_POINTER;
     if (!*table) return GXE_LAYER_NOT_FOUND;
     if (view(table).size() > kMaxTableName || view(column).size() > 128)
@@ -140,8 +140,7 @@ using namespace kob;
 int32_t GX_layer_shape_attribute_nameW(GX_CONNECTION* handle, const WChar* table_name,
                                        const WChar* column_name, int32_t attr_code,
                                        WChar* attr_name) {
-  return TRACED("GX_layer_shape_attribute_name",
-                get_name(handle, table_name, column_name, attr_code, attr_name), ADR(handle),
+  return TRACED(get_name(handle, table_name, column_name, attr_code, attr_name), ADR(handle),
                 IN(table_name), IN(column_name), IN(attr_code), OUT(attr_name));
 }
 int32_t GX_layer_shape_attribute_name(GX_CONNECTION* handle, const char* table_name,
@@ -149,10 +148,7 @@ int32_t GX_layer_shape_attribute_name(GX_CONNECTION* handle, const char* table_n
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
   if (!attr_name || !table_name || !column_name) return GXE_NULL_POINTER;
   return call_narrow<kRoom>(attr_name, [&](WChar* name) {
-    return call_wide(
-        [&](auto table, auto column) {
-          return GX_layer_shape_attribute_nameW(handle, table, column, attr_code, name);
-        },
-        NarrowText{table_name}, NarrowText{column_name});
+    return call_wide(GX_layer_shape_attribute_nameW, handle, NarrowText{table_name},
+                     NarrowText{column_name}, attr_code, name);
   });
 }

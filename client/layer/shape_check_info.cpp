@@ -20,8 +20,7 @@ using Summary = GX_SHAPESCHECKREPAIRSUMMARY;
 constexpr WChar* Info::*kTexts[] = {&Info::idcolumn, &Info::text_id, &Info::geominfo};
 
 int32_t check(const Info* info) {
-  return record::is_live(info) && info->geominfo ? int32_t{GXE_SUCCESS}
-                                                 : int32_t{GXE_BAD_SHAPECHECKREPAIRINFO};
+  return record::is_live(info) && info->geominfo ? GXE_SUCCESS : GXE_BAD_SHAPECHECKREPAIRINFO;
 }
 
 void free_texts(Info* info) {
@@ -79,7 +78,7 @@ int32_t duplicate(const Info* source, Info* target) {
     GX_shape_free(std::exchange(target->repairshape, nullptr));
     return GXE_SUCCESS;
   }
-  int32_t status = target->repairshape ? int32_t{GXE_SUCCESS} : new_shape(&target->repairshape);
+  int32_t status = target->repairshape ? GXE_SUCCESS : new_shape(&target->repairshape);
   if (!status) status = GX_shape_duplicate(source->repairshape, target->repairshape);
   if (status) free_texts(target);  // so that nobody takes it for a whole one
   return status;
@@ -97,7 +96,7 @@ int32_t get(const Info* info, Value Info::*field, Value* value) {
 }
 int32_t get_shape(const Info* info, GX_SHAPE* shape) {
   if (int32_t status = check(info)) return status;
-  return shape ? GX_shape_duplicate(info->repairshape, shape) : int32_t{GXE_NULL_POINTER};
+  return shape ? GX_shape_duplicate(info->repairshape, shape) : GXE_NULL_POINTER;
 }
 
 int32_t create(Summary** summary) {
@@ -141,27 +140,26 @@ int32_t GXS_shapecheckrepair_sum_ok(const GX_SHAPESCHECKREPAIRSUMMARY* summary) 
 }
 
 int32_t GX_shapecheckrepairinfo_create(GX_SHAPECHECKREPAIRINFO** shapecheckrepair) {
-  return TRACED("GX_shapecheckrepairinfo_create", create(shapecheckrepair), NEW(shapecheckrepair));
+  return TRACED(create(shapecheckrepair), NEW(shapecheckrepair));
 }
 int32_t GX_shapecheckrepairinfo_duplicate(const GX_SHAPECHECKREPAIRINFO* src_shapecheckrepair,
                                           GX_SHAPECHECKREPAIRINFO* tgt_shapecheckrepair) {
-  return TRACED("GX_shapecheckrepairinfo_duplicate",
-                duplicate(src_shapecheckrepair, tgt_shapecheckrepair), IN(src_shapecheckrepair),
+  return TRACED(duplicate(src_shapecheckrepair, tgt_shapecheckrepair), IN(src_shapecheckrepair),
                 OUT(tgt_shapecheckrepair));
 }
 void GX_shapecheckrepairinfo_free(GX_SHAPECHECKREPAIRINFO* shapecheckrepair) {
-  TRACED("GX_shapecheckrepairinfo_free", release(shapecheckrepair), ADR(shapecheckrepair));
+  TRACED(release(shapecheckrepair), ADR(shapecheckrepair));
 }
 void GX_shapecheckrepairinfo_free_info_list(int64_t count,
                                             GX_SHAPECHECKREPAIRINFO** shapecheckrepairinfo_list) {
-  TRACED("GX_shapecheckrepairinfo_free_info_list", free_list(count, shapecheckrepairinfo_list),
-         IN(count), ADR(shapecheckrepairinfo_list));
+  TRACED(free_list(count, shapecheckrepairinfo_list), IN(count), ADR(shapecheckrepairinfo_list));
 }
 
-#define GET(name, Type, result)                                                                    \
-  int32_t GX_shapecheckrepairinfo_get_##name(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair,      \
-                                             Type* name) {                                         \
-    return TRACED("GX_shapecheckrepairinfo_get_" #name, result, ADR(shapecheckrepair), OUT(name)); \
+#define GET(name, Type, result)                                                               \
+  int32_t GX_shapecheckrepairinfo_get_##name(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair, \
+                                             Type* name) {                                    \
+    return TRACED_AS("GX_shapecheckrepairinfo_get_" #name, result, ADR(shapecheckrepair),     \
+                     OUT(name));                                                              \
   }
 GET(idcolumn, WChar, get_text(shapecheckrepair, &Info::idcolumn, idcolumn, 129))
 GET(text_id, WChar, get_text(shapecheckrepair, &Info::text_id, text_id, 512))
@@ -174,26 +172,25 @@ GET(repairresult, int32_t, get(shapecheckrepair, &Info::repairresult, repairresu
 GET(repairshape, GX_SHAPE, get_shape(shapecheckrepair, repairshape))
 
 int32_t GX_shapecheckrepairsummary_create(GX_SHAPESCHECKREPAIRSUMMARY** shapecheckrepairsum) {
-  return TRACED("GX_shapecheckrepairsum_create", create(shapecheckrepairsum),
-                NEW(shapecheckrepairsum));
+  return TRACED_AS("GX_shapecheckrepairsum_create", create(shapecheckrepairsum),
+                   NEW(shapecheckrepairsum));
 }
 void GX_shapecheckrepairsummary_free(GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum) {
-  TRACED("GX_shapecheckrepairsummary_free", release(shapecheckrepairsum), ADR(shapecheckrepairsum));
+  TRACED(release(shapecheckrepairsum), ADR(shapecheckrepairsum));
 }
 int32_t GX_shapecheckrepairsummary_get_info_list(
     const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum,
     GX_SHAPECHECKREPAIRINFO*** shapecheckrepairinfo_list, int64_t* count) {
-  return TRACED("GX_shapecheckrepairsummary_get_info_list",
-                get_list(shapecheckrepairsum, shapecheckrepairinfo_list, count),
+  return TRACED(get_list(shapecheckrepairsum, shapecheckrepairinfo_list, count),
                 ADR(shapecheckrepairsum), OUT(count), OUT_EACH(*shapecheckrepairinfo_list, *count));
 }
 
 #define GET_COUNT(name)                                                        \
   int32_t GX_shapecheckrepairsummary_get_##name(                               \
       const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* name) { \
-    return TRACED("GX_shapecheckrepairsummary_get_" #name,                     \
-                  record::get(shapecheckrepairsum, &Summary::name, name),      \
-                  ADR(shapecheckrepairsum), OUT(name));                        \
+    return TRACED_AS("GX_shapecheckrepairsummary_get_" #name,                  \
+                     record::get(shapecheckrepairsum, &Summary::name, name),   \
+                     ADR(shapecheckrepairsum), OUT(name));                     \
   }
 GET_COUNT(rowsfetched)
 GET_COUNT(invalidcount)

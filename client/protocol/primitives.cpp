@@ -545,11 +545,11 @@ int32_t kob::read_short_array(CHANLSYS* channel, std::span<int16_t> room, int16_
         });
       },
       [&](CMEM_END& end) {
-        if (!end.take(size)) return int32_t{GXE_FAILED};
+        if (!end.take(size)) return GXE_FAILED;
         const size_t bytes = std::max<int16_t>(size, 0) * sizeof(int16_t);
         if (bytes > room.size_bytes()) {
           end.drop(bytes);
-          return int32_t{GXE_FAILED};
+          return GXE_FAILED;
         }
         return status_of(end.take(room.data(), bytes));
       });
@@ -614,7 +614,7 @@ int32_t CH_write_blob_seg(CHANLSYS* channel, const char* bytes, int32_t length, 
         XdrStream* stream = stream_of(xdr);
         // The segments of a blob share one record.
         if (!stream->in_blob || xdr->x_op != XDR_ENCODE) {
-          if (!begin_write(xdr)) return int32_t{GXE_FAILED};
+          if (!begin_write(xdr)) return GXE_FAILED;
           stream->in_blob = true;
         }
         return status_of(XDR_blob_seg(xdr, const_cast<char*>(bytes), &length, &last));
@@ -637,12 +637,12 @@ int32_t kob::read_blob_segment(CHANLSYS* channel, std::span<char> room, int32_t*
       },
       [&](CMEM_END& end) {
         int32_t head[2];
-        if (!end.take(head)) return int32_t{GXE_FAILED};
+        if (!end.take(head)) return GXE_FAILED;
         *length = head[0];
         *last = head[1];
         if (fits()) return status_of(end.take(room.data(), *length));
         if (*length > 0) end.drop(*length);
-        return int32_t{GXE_FAILED};
+        return GXE_FAILED;
       });
   show_read(channel, status, Item::kBlobSeg, room.data(), *length, *last);
   return status;
@@ -657,10 +657,10 @@ int32_t CH_write_blob_end(CHANLSYS* channel, int32_t total, int32_t end_record) 
   return on_transport(
       channel,
       [&](XDR* xdr) {
-        if (!XDR_blob_end(xdr, total)) return int32_t{GXE_FAILED};
+        if (!XDR_blob_end(xdr, total)) return GXE_FAILED;
         return end_record ? XDR_flush(xdr) : GXE_SUCCESS;
       },
-      [](CMEM_END&) { return int32_t{GXE_SUCCESS}; });
+      [](CMEM_END&) { return GXE_SUCCESS; });
 }
 
 int32_t CH_read_blob_end(CHANLSYS* channel, int32_t total, int32_t end_record) {
@@ -669,7 +669,7 @@ int32_t CH_read_blob_end(CHANLSYS* channel, int32_t total, int32_t end_record) {
       [&](XDR* xdr) {
         return status_of(XDR_blob_end(xdr, total) && (!end_record || xdrrec_skiprecord(xdr)));
       },
-      [](CMEM_END&) { return int32_t{GXE_SUCCESS}; });
+      [](CMEM_END&) { return GXE_SUCCESS; });
   show_read(channel, status, Item::kBlobEnd, nullptr, total, end_record);
   return status;
 }

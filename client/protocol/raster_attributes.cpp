@@ -154,8 +154,7 @@ int32_t write_attr_as(CHANLSYS* channel, const GX_RASTERATTR& raster, AttrLayout
           return write_xdr(xdr, [&](XdrFields& f) { code_attr(f, sent, layout); });
         },
         [&](CMEM_END& end) {
-          return end.post(&raster, kAttrSizes[layout]) ? int32_t{GXE_SUCCESS}
-                                                       : int32_t{GXE_NETWORK_IO};
+          return end.post(&raster, kAttrSizes[layout]) ? GXE_SUCCESS : GXE_NETWORK_IO;
         });
     return status || layout < kAttrNow ? status : write_attr_objects(channel, raster);
   });
@@ -182,8 +181,7 @@ int32_t kob::read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster) {
         channel,
         [&](XDR* xdr) { return read_xdr(xdr, [&](XdrFields& f) { code_attr(f, read, layout); }); },
         [&](CMEM_END& end) {
-          return end.take(&read, kAttrSizes[layout]) ? int32_t{GXE_SUCCESS}
-                                                     : int32_t{GXE_NETWORK_IO};
+          return end.take(&read, kAttrSizes[layout]) ? GXE_SUCCESS : GXE_NETWORK_IO;
         });
     if (failed) return failed;
     take_over(raster, read);

@@ -111,7 +111,7 @@ int32_t write_bands(CHANLSYS* channel, std::span<const GX_RASBANDINFO> bands, bo
           status = write_objects(channel, with_marks(bands[i]));
         return status;
       },
-      [&](CMEM_END& end) -> int32_t {
+      [&](CMEM_END& end) {
         if (counted && !end.post(count)) return GXE_NETWORK_IO;
         for (const GX_RASBANDINFO& band : bands) {
           const GX_RASBANDINFO sent = with_marks(band);
@@ -141,7 +141,7 @@ int32_t read_bands(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, bool count
         }
         return status;
       },
-      [&](CMEM_END& end) -> int32_t {
+      [&](CMEM_END& end) {
         if ((counted && !end.take(*count)) || !has_room()) return GXE_NETWORK_IO;
         for (GX_RASBANDINFO& band : room.first(*count)) {
           GX_RASBANDINFO read = band;
@@ -254,7 +254,7 @@ int32_t read_form(CHANLSYS* channel, GX_RASTERATTR& raster) {
   if (!make_band_room(raster, count)) return kNoMemory;
   raster.num_bands = count;
   return count > 0 ? CH_read_rasterband_list(channel, raster.bands, &raster.num_bands)
-                   : int32_t{GXE_SUCCESS};
+                   : GXE_SUCCESS;
 }
 
 }  // namespace

@@ -197,7 +197,7 @@ int32_t whole(CHANLSYS* channel, Work&& work) {
   } catch (const std::bad_alloc&) {
     status = kNoMemory;
   } catch (int code) {
-    status = code == MemBuffer::kNoMemory ? kNoMemory : int32_t{GXE_NETWORK_IO};
+    status = code == MemBuffer::kNoMemory ? kNoMemory : GXE_NETWORK_IO;
   }
   if (status != GXE_SUCCESS) close_link(channel);
   return status;

@@ -278,7 +278,7 @@ int32_t read_raster_value(CHANLSYS* channel) {
   const int32_t status = read_raster(channel, value);
   free_raster(value);
   // The oldest peers send nothing.
-  return channel->release < 89001 ? int32_t{GXE_FAILED} : status;
+  return channel->release < 89001 ? GXE_FAILED : status;
 }
 
 // --- The readers --------------------------------------------------------------------------------
@@ -311,7 +311,7 @@ void PrintTo(const Reader& reader, std::ostream* out) {
 #define FAR(name, Record)                                                                       \
   Reader {                                                                                      \
     "XDR_" #name, [](CHANLSYS* c) {                                                             \
-      if (c->transport != CH_XDR) return int32_t{GXE_RELEASE_UNSUPPORTED};                      \
+      if (c->transport != CH_XDR) return GXE_RELEASE_UNSUPPORTED;                               \
       return read_one<Record>([&](auto* records) { return XDR_read_##name(c->xdr, records); }); \
     }                                                                                           \
   }

@@ -101,7 +101,7 @@ int32_t guarded(Work&& work) try {
 int32_t check_receive(const SB_BUFFER& block) {
   if (block.type != SB_RECEIVE) return SB_WRONG_TYPE;
   if (block.out_of_band) return SB_OUT_OF_BAND;
-  if (block.row_count == 0) return block.last ? int32_t{GXE_STREAM_FINISHED} : int32_t{SB_USED_UP};
+  if (block.row_count == 0) return block.last ? GXE_STREAM_FINISHED : int32_t{SB_USED_UP};
   return GXE_SUCCESS;
 }
 
@@ -203,7 +203,7 @@ int32_t SB_send_buffer(CHANLSYS* channel, SB_BUFFER* block) {
     if (block->out_of_band == 1 || block->bytes_used < 1) return GXE_SUCCESS;
     if (CH_write_block(channel, &block->bytes[0], block->bytes_used)) return GXE_NETWORK_IO;
   }
-  return CH_flush(channel) ? int32_t{GXE_NETWORK_IO} : int32_t{GXE_SUCCESS};
+  return CH_flush(channel) ? GXE_NETWORK_IO : GXE_SUCCESS;
 }
 
 int32_t SB_receive_buffer(CHANLSYS* channel, SB_BUFFER* block) {
@@ -473,7 +473,7 @@ int32_t put_row(const GX_STREAM_ROW& row, bool check, SB_BUFFER& block, bool tra
     if (type == GX_RASTER_TYPE && row.indicators[i] == GX_VALUE_PRESENT)
       drop_sent_objects(*static_cast<GX_RASTERATTR*>(row.values[i]), block.release);
   }
-  return objects_follow ? int32_t{SB_OBJECTS_FOLLOW} : int32_t{GXE_SUCCESS};
+  return objects_follow ? int32_t{SB_OBJECTS_FOLLOW} : GXE_SUCCESS;
 }
 
 }  // namespace
@@ -751,7 +751,7 @@ int32_t SB_get_blob(SB_BUFFER* block, const GX_STREAM_ROW* row, int16_t column,
   if (status != GXE_SUCCESS) return status == GXE_FAILED ? kBadValue : status;
   const bool is_cut =
       block->row_count == 0 && static_cast<uint16_t>(column) == block->partial_column;
-  return is_cut ? int32_t{SB_NOT_IN_BLOCK} : int32_t{GXE_SUCCESS};
+  return is_cut ? int32_t{SB_NOT_IN_BLOCK} : GXE_SUCCESS;
 }
 
 // --- Coordinate references ----------------------------------------------------------------------

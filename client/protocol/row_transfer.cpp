@@ -224,7 +224,7 @@ bool is_sendable(int32_t type, const void* value) {
 
 // A channel that failed is all the same to the caller; what else can happen is told.
 int32_t transfer_status(int32_t status) {
-  return status == GXE_FAILED ? int32_t{GXE_NETWORK_IO} : status;
+  return status == GXE_FAILED ? GXE_NETWORK_IO : status;
 }
 
 int32_t check_row(const CHANLSYS* channel, const GX_STREAM_ROW& row, const PeerShapes& shapes) {
@@ -302,7 +302,7 @@ int32_t GXS_write_out_of_band_row(CHANLSYS* channel, const GX_STREAM_ROW* row,
       return transfer_status(status);
   }
   if (CH_flush(channel)) return GXE_NETWORK_IO;
-  return objects_follow ? int32_t{SB_OBJECTS_FOLLOW} : int32_t{GXE_SUCCESS};
+  return objects_follow ? int32_t{SB_OBJECTS_FOLLOW} : GXE_SUCCESS;
 } catch (const std::bad_alloc&) {
   return kNoMemory;
 } catch (int) {  // of a raster's objects
@@ -368,7 +368,7 @@ int32_t GXS_write_parameter_data(CHANLSYS* channel, const GX_STREAM_ROW* row) tr
     if (int32_t status = write_parameter(channel, row->parameter_descs[i].kob_type, slot))
       return transfer_status(status);
   }
-  return CH_flush(channel) ? int32_t{GXE_NETWORK_IO} : int32_t{GXE_SUCCESS};
+  return CH_flush(channel) ? GXE_NETWORK_IO : GXE_SUCCESS;
 } catch (const std::bad_alloc&) {
   return kNoMemory;
 }
@@ -410,7 +410,7 @@ int32_t GXS_write_direct_blob(CHANLSYS* channel, const GX_BLOB_INFO* blob) {
     if (CH_write_blob_seg(channel, blob->blob_buffer + sent, size, last)) return GXE_NETWORK_IO;
     sent += size;
   } while (!last);
-  return CH_write_blob_end(channel, length, 1) ? int32_t{GXE_NETWORK_IO} : int32_t{GXE_SUCCESS};
+  return CH_write_blob_end(channel, length, 1) ? GXE_NETWORK_IO : GXE_SUCCESS;
 }
 
 namespace {

@@ -131,92 +131,80 @@ int32_t GXS_aggregatelod_info_ok(const GX_AGGREGATELODINFO* agg_lod) {
 
 int32_t GX_aggregatelodinfo_create(GX_AGGREGATELODINFO** agg_lod, int16_t num_bin_types,
                                    int16_t num_srids, int16_t num_stat_descs) {
-  return TRACED("GX_aggregatelodinfo_create",
-                create(agg_lod, num_bin_types, num_srids, num_stat_descs),
+  return TRACED(create(agg_lod, num_bin_types, num_srids, num_stat_descs),
                 OPAQUE("GX_AGGREGATELODINFO", agg_lod), IN(num_bin_types), IN(num_srids),
                 IN(num_stat_descs), NEW(agg_lod));
 }
 void GX_aggregatelodinfo_free(GX_AGGREGATELODINFO* agg_lod, int32_t free_parts) {
-  TRACED("GX_aggregatelodinfo_free", free_info(agg_lod, free_parts), ADR(agg_lod), IN(free_parts));
+  TRACED(free_info(agg_lod, free_parts), ADR(agg_lod), IN(free_parts));
 }
 int32_t GX_aggregatelodinfo_set_table_name(GX_AGGREGATELODINFO* agg_lod, const WChar* table_name) {
-  return TRACED("GX_aggregatelodinfo_set_table_name", set_table_name(agg_lod, table_name),
-                ADR(agg_lod), IN(table_name));
+  return TRACED(set_table_name(agg_lod, table_name), ADR(agg_lod), IN(table_name));
 }
 
 int32_t GX_aggregatelodinfo_add_bin_type(GX_AGGREGATELODINFO* agg_lod, int32_t bin_type) {
-  return TRACED("GX_aggregatelodinfo_add_bin_type",
-                add(agg_lod, &Info::num_bin_types, &Info::bin_types, bin_type,
+  return TRACED(add(agg_lod, &Info::num_bin_types, &Info::bin_types, bin_type,
                     bin_type >= GX_BIN_GEOHASH && bin_type <= GX_BIN_POINTY_GEOHEX),
                 ADR(agg_lod), IN(bin_type));
 }
 int32_t GX_aggregatelodinfo_add_srid(GX_AGGREGATELODINFO* agg_lod, int32_t srid) {
-  return TRACED("GX_aggregatelodinfo_add_srid",
-                add(agg_lod, &Info::num_srids, &Info::srids, srid, srid >= 1), ADR(agg_lod),
+  return TRACED(add(agg_lod, &Info::num_srids, &Info::srids, srid, srid >= 1), ADR(agg_lod),
                 IN(srid));
 }
 int32_t GX_aggregatelodinfo_set_stat_descs(GX_AGGREGATELODINFO* agg_lod, int16_t num_stat_descs,
                                            GX_STAT_DESC** stat_desc) {
-  return TRACED("GX_aggregatelodinfo_set_stat_descs", set_stats(agg_lod, num_stat_descs, stat_desc),
-                ADR(agg_lod), IN(num_stat_descs), OPAQUE("GX_STAT_DESC", stat_desc));
+  return TRACED(set_stats(agg_lod, num_stat_descs, stat_desc), ADR(agg_lod), IN(num_stat_descs),
+                OPAQUE("GX_STAT_DESC", stat_desc));
 }
 
 int32_t GX_aggregatelodinfo_get_bin_types(const GX_AGGREGATELODINFO* agg_lod,
                                           int16_t* num_bin_types, int32_t** bin_types) {
-  return TRACED("GX_aggregatelodinfo_get_bin_types",
-                get_bin_types(agg_lod, num_bin_types, bin_types), ADR(agg_lod), ADR(num_bin_types),
+  return TRACED(get_bin_types(agg_lod, num_bin_types, bin_types), ADR(agg_lod), ADR(num_bin_types),
                 OPAQUE("LONG", bin_types), OUT(num_bin_types),
                 OUT_EACH(*bin_types, *num_bin_types));
 }
 int32_t GX_aggregatelodinfo_get_srids(const GX_AGGREGATELODINFO* agg_lod, int16_t* num_srids,
                                       int32_t** srid_array) {
-  return TRACED("GX_aggregatelodinfo_get_srids", get_srids(agg_lod, num_srids, srid_array),
-                ADR(agg_lod), ADR(num_srids), OPAQUE("LONG", srid_array), OUT(num_srids),
-                OUT_EACH(*srid_array, *num_srids));
+  return TRACED(get_srids(agg_lod, num_srids, srid_array), ADR(agg_lod), ADR(num_srids),
+                OPAQUE("LONG", srid_array), OUT(num_srids), OUT_EACH(*srid_array, *num_srids));
 }
 int32_t GX_aggregatelodinfo_get_stat_descs(const GX_AGGREGATELODINFO* agg_lod, int16_t* num_stats,
                                            GX_STAT_DESC** stat_desc) {
-  return TRACED("GX_aggregatelodinfo_get_stat_descs", get_stats(agg_lod, num_stats, stat_desc),
-                ADR(agg_lod), ADR(num_stats), OPAQUE("GX_STAT_DESC", stat_desc), OUT(num_stats),
+  return TRACED(get_stats(agg_lod, num_stats, stat_desc), ADR(agg_lod), ADR(num_stats),
+                OPAQUE("GX_STAT_DESC", stat_desc), OUT(num_stats),
                 OUT_EACH(*stat_desc, *num_stats));
 }
 void GX_aggregatelodinfo_free_bin_types(int16_t num_bin_types, int32_t* bin_types) {
-  TRACED("GX_aggregatelodinfo_free_bin_types", free_copy(num_bin_types, bin_types),
-         IN(num_bin_types), OPAQUE("LONG", bin_types));
+  TRACED(free_copy(num_bin_types, bin_types), IN(num_bin_types), OPAQUE("LONG", bin_types));
 }
 void GX_aggregatelodinfo_free_srids(int16_t num_srids, int32_t* srid_array) {
-  TRACED("GX_aggregatelodinfo_free_srids", free_copy(num_srids, srid_array), IN(num_srids),
-         OPAQUE("LONG", srid_array));
+  TRACED(free_copy(num_srids, srid_array), IN(num_srids), OPAQUE("LONG", srid_array));
 }
 void GX_aggregatelodinfo_free_stat_descs(int16_t num_stats, GX_STAT_DESC* stat_descs) {
-  TRACED("GX_aggregatelodinfo_free_stat_descs", free_copy(num_stats, stat_descs), IN(num_stats),
-         OPAQUE("GX_STAT_DESC", stat_descs));
+  TRACED(free_copy(num_stats, stat_descs), IN(num_stats), OPAQUE("GX_STAT_DESC", stat_descs));
 }
 
 int32_t GX_aggregatelodinfo_get_lods(const GX_AGGREGATELODINFO* agg_lod, int32_t* min_lod,
                                      int32_t* max_lod) {
-  return TRACED("GX_aggregatelodinfo_get_lods", get_lods(agg_lod, min_lod, max_lod), ADR(agg_lod),
-                ADR(min_lod), ADR(max_lod), OUT(min_lod), OUT(max_lod));
+  return TRACED(get_lods(agg_lod, min_lod, max_lod), ADR(agg_lod), ADR(min_lod), ADR(max_lod),
+                OUT(min_lod), OUT(max_lod));
 }
 int32_t GX_aggregatelodinfo_set_lods(GX_AGGREGATELODINFO* agg_lod, int16_t min_lod,
                                      int16_t max_lod) {
-  return TRACED("GX_aggregatelodinfo_set_lods", set_lods(agg_lod, min_lod, max_lod), ADR(agg_lod),
-                IN(min_lod), IN(max_lod));
+  return TRACED(set_lods(agg_lod, min_lod, max_lod), ADR(agg_lod), IN(min_lod), IN(max_lod));
 }
 
 int32_t GX_aggregatelodinfo_is_enabled(const GX_AGGREGATELODINFO* agg_lod) {
-  return TRACED("GX_aggregatelodinfo_is_enabled", is_enabled(agg_lod), ADR(agg_lod));
+  return TRACED(is_enabled(agg_lod), ADR(agg_lod));
 }
 int32_t GX_aggregatelodinfo_set_enabled(GX_AGGREGATELODINFO* agg_lod, int32_t is_enabled) {
-  return TRACED("GX_aggregatelodinfo_set_enabled",
-                record::set(agg_lod, &Info::is_enabled, int32_t{is_enabled != 0}), ADR(agg_lod),
+  return TRACED(record::set(agg_lod, &Info::is_enabled, int32_t{is_enabled != 0}), ADR(agg_lod),
                 IN_AS(bool, is_enabled));
 }
 int32_t GX_aggregatelodinfo_is_static(const GX_AGGREGATELODINFO* agg_lod) {
-  return TRACED("GX_aggregatelodinfo_is_static", is_static(agg_lod), ADR(agg_lod));
+  return TRACED(is_static(agg_lod), ADR(agg_lod));
 }
 int32_t GX_aggregatelodinfo_set_static(GX_AGGREGATELODINFO* agg_lod, int32_t is_static) {
-  return TRACED("GX_aggregatelodinfo_set_static",
-                record::set(agg_lod, &Info::is_static, int32_t{is_static != 0}), ADR(agg_lod),
+  return TRACED(record::set(agg_lod, &Info::is_static, int32_t{is_static != 0}), ADR(agg_lod),
                 IN_AS(bool, is_static));
 }

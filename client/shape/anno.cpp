@@ -140,7 +140,7 @@ void GXS_anno_free(GX_ANNO* anno) {
 
 int32_t GXS_anno_alignment_alloc(GX_ANNO_ALIGNMENT** alignment) {
   *alignment = static_cast<GX_ANNO_ALIGNMENT*>(std::calloc(1, sizeof(GX_ANNO_ALIGNMENT)));
-  return *alignment ? int32_t{GXE_SUCCESS} : kNoMemory;
+  return *alignment ? GXE_SUCCESS : kNoMemory;
 }
 
 void GXS_anno_alignment_free(GX_ANNO_ALIGNMENT** alignment) {
@@ -178,78 +178,65 @@ int32_t GXS_anno_size(const GX_ANNO* anno) {
 }
 
 int32_t GX_anno_create(GX_ANNO** anno) {
-  return TRACED("GX_anno_create", create(anno), OPAQUE("GX_ANNO", anno), NEW(anno));
+  return TRACED(create(anno), OPAQUE("GX_ANNO", anno), NEW(anno));
 }
 void GX_anno_free(GX_ANNO* anno) {
   GXS_anno_free(anno);
 }
 int32_t GX_anno_duplicate(const GX_ANNO* src_anno, GX_ANNO* tgt_anno) {
-  return TRACED("GX_anno_duplicate", duplicate(src_anno, tgt_anno), IN(src_anno), ADR(tgt_anno),
-                OUT(tgt_anno));
+  return TRACED(duplicate(src_anno, tgt_anno), IN(src_anno), ADR(tgt_anno), OUT(tgt_anno));
 }
 
 int32_t GX_anno_get_alignment(const GX_ANNO* annotation, int32_t* alignment) {
-  return TRACED("GX_anno_get_alignment", get_alignment(annotation, alignment), ADR(annotation),
-                ADR(alignment), OUT_ADR(alignment));
+  return TRACED(get_alignment(annotation, alignment), ADR(annotation), ADR(alignment),
+                OUT_ADR(alignment));
 }
 int32_t GX_anno_set_alignment(GX_ANNO* annotation, int32_t alignment) {
-  return TRACED("GX_anno_set_alignment", set_alignment(annotation, alignment), ADR(annotation),
-                IN(alignment));
+  return TRACED(set_alignment(annotation, alignment), ADR(annotation), IN(alignment));
 }
 
 int32_t GX_anno_get_justification(const GX_ANNO* anno, int32_t* justification) {
-  return TRACED("GX_anno_get_justification",
-                record::get(anno, &GX_ANNO::justification, justification), ADR(anno),
+  return TRACED(record::get(anno, &GX_ANNO::justification, justification), ADR(anno),
                 ADR(justification), OUT(justification));
 }
 int32_t GX_anno_set_justification(GX_ANNO* anno, int32_t justification) {
-  return TRACED("GX_anno_set_justification",
-                set_number(anno, &GX_ANNO::justification, justification,
+  return TRACED(set_number(anno, &GX_ANNO::justification, justification,
                            justification >= 1 && justification <= 9),
                 ADR(anno), IN(justification));
 }
 int32_t GX_anno_get_level(const GX_ANNO* anno, int32_t* level) {
-  return TRACED("GX_anno_get_level", record::get(anno, &GX_ANNO::level, level), ADR(anno),
-                ADR(level), OUT(level));
+  return TRACED(record::get(anno, &GX_ANNO::level, level), ADR(anno), ADR(level), OUT(level));
 }
 int32_t GX_anno_set_level(GX_ANNO* anno, int32_t level) {
-  return TRACED("GX_anno_set_level", set_number(anno, &GX_ANNO::level, level, level >= 0),
-                ADR(anno), IN(level));
+  return TRACED(set_number(anno, &GX_ANNO::level, level, level >= 0), ADR(anno), IN(level));
 }
 int32_t GX_anno_get_symbol(const GX_ANNO* anno, int32_t* symbol) {
-  return TRACED("GX_anno_get_symbol", record::get(anno, &GX_ANNO::symbol, symbol), ADR(anno),
-                ADR(symbol), OUT(symbol));
+  return TRACED(record::get(anno, &GX_ANNO::symbol, symbol), ADR(anno), ADR(symbol), OUT(symbol));
 }
 int32_t GX_anno_set_symbol(GX_ANNO* anno, int32_t symbol) {
-  return TRACED("GX_anno_set_symbol", record::set(anno, &GX_ANNO::symbol, symbol), ADR(anno),
-                IN(symbol));
+  return TRACED(record::set(anno, &GX_ANNO::symbol, symbol), ADR(anno), IN(symbol));
 }
 
 int32_t GX_anno_get_offset(const GX_ANNO* anno, double* x_offset, double* y_offset) {
-  return TRACED("GX_anno_get_offset",
-                get_pair(anno, &GX_ANNO::x_offset, &GX_ANNO::y_offset, x_offset, y_offset),
+  return TRACED(get_pair(anno, &GX_ANNO::x_offset, &GX_ANNO::y_offset, x_offset, y_offset),
                 ADR(anno), ADR(x_offset), ADR(y_offset), OUT(x_offset), OUT(y_offset));
 }
 int32_t GX_anno_set_offset(GX_ANNO* anno, double x_offset, double y_offset) {
-  return TRACED("GX_anno_set_offset",
-                set_pair(anno, &GX_ANNO::x_offset, &GX_ANNO::y_offset, x_offset, y_offset, true),
+  return TRACED(set_pair(anno, &GX_ANNO::x_offset, &GX_ANNO::y_offset, x_offset, y_offset, true),
                 ADR(anno), IN(x_offset), IN(y_offset));
 }
 int32_t GX_anno_get_text_size(const GX_ANNO* anno, double* height, double* gap_ratio) {
-  return TRACED("GX_anno_get_text_size",
-                get_pair(anno, &GX_ANNO::height, &GX_ANNO::gap_ratio, height, gap_ratio), ADR(anno),
+  return TRACED(get_pair(anno, &GX_ANNO::height, &GX_ANNO::gap_ratio, height, gap_ratio), ADR(anno),
                 ADR(height), ADR(gap_ratio), OUT(height), OUT(gap_ratio));
 }
 int32_t GX_anno_set_text_size(GX_ANNO* anno, double height, double gap_ratio) {
-  return TRACED("GX_anno_set_text_size",
-                set_pair(anno, &GX_ANNO::height, &GX_ANNO::gap_ratio, height, gap_ratio,
+  return TRACED(set_pair(anno, &GX_ANNO::height, &GX_ANNO::gap_ratio, height, gap_ratio,
                          height >= 0 && gap_ratio >= 0),
                 ADR(anno), IN(height), IN(gap_ratio));
 }
 
 int32_t GX_anno_get_textW(const GX_ANNO* anno, WChar* text) {
-  return TRACED("GX_anno_get_text", record::get(anno, &GX_ANNO::text, text), ADR(anno), ADR(text),
-                OUT(text));
+  return TRACED(record::get(anno, &GX_ANNO::text, text), ADR(anno), ADR(text), OUT(text));
 }
 int32_t GX_anno_get_text(const GX_ANNO* anno, char* text) {
   WChar wide[std::extent_v<decltype(GX_ANNO::text)>] = u"";
@@ -257,25 +244,22 @@ int32_t GX_anno_get_text(const GX_ANNO* anno, char* text) {
   return put_narrow({text, std::size(wide)}, view(wide));
 }
 int32_t GX_anno_set_textW(GX_ANNO* anno, const WChar* text) {
-  return TRACED("GX_anno_set_text", record::set(anno, &GX_ANNO::text, text), ADR(anno), IN(text));
+  return TRACED(record::set(anno, &GX_ANNO::text, text), ADR(anno), IN(text));
 }
 int32_t GX_anno_set_text(GX_ANNO* anno, const char* text) {
-  return call_wide([&](auto text) { return GX_anno_set_textW(anno, text); }, NarrowText{text});
+  return call_wide(GX_anno_set_textW, anno, NarrowText{text});
 }
 
 int32_t GX_anno_get_leader(const GX_ANNO* anno, GX_SHAPE* leader) {
-  return TRACED("GX_anno_get_leader", get_part(anno, &GX_ANNO::leader_line, leader), ADR(anno),
-                ADR(leader), OUT(leader));
+  return TRACED(get_part(anno, &GX_ANNO::leader_line, leader), ADR(anno), ADR(leader), OUT(leader));
 }
 int32_t GX_anno_set_leader(GX_ANNO* anno, const GX_SHAPE* leader) {
-  return TRACED("GX_anno_set_leader", for_client(GXS_anno_set_leader(anno, leader)), ADR(anno),
-                IN(leader));
+  return TRACED(for_client(GXS_anno_set_leader(anno, leader)), ADR(anno), IN(leader));
 }
 int32_t GX_anno_get_placement(const GX_ANNO* anno, GX_SHAPE* placement) {
-  return TRACED("GX_anno_get_placement", get_part(anno, &GX_ANNO::placement, placement), ADR(anno),
-                ADR(placement), OUT(placement));
+  return TRACED(get_part(anno, &GX_ANNO::placement, placement), ADR(anno), ADR(placement),
+                OUT(placement));
 }
 int32_t GX_anno_set_placement(GX_ANNO* anno, const GX_SHAPE* placement) {
-  return TRACED("GX_anno_set_placement", for_client(GXS_anno_set_placement(anno, placement)),
-                ADR(anno), IN(placement));
+  return TRACED(for_client(GXS_anno_set_placement(anno, placement)), ADR(anno), IN(placement));
 }

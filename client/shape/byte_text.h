@@ -25,7 +25,7 @@ inline Text from_bytes(std::string_view bytes) {
 // The body of a function without W that has such a text.
 template <class Call>
 int32_t call_with_bytes(const char* text, Call&& wide_twin) try {
-  return text ? wide_twin(from_bytes(text).c_str()) : int32_t{GXE_NULL_POINTER};
+  return text ? wide_twin(from_bytes(text).c_str()) : GXE_NULL_POINTER;
 } catch (const std::bad_alloc&) {
   return GXE_OUT_OF_MEMORY;
 }

@@ -117,21 +117,18 @@ int32_t calc_top_edge(const GX_COORDREF* coordref, int16_t precision, const WCha
 int32_t GX_shape_center_to_geohash(const GX_SHAPE* shape, int16_t precision,
                                    const KU_GEOGTRAN* geog_tran_WGS84, int32_t gt_direction,
                                    char* geohash) {
-  return TRACED("GX_shape_center_to_geohash",
-                center_to_geohash(shape, precision, geog_tran_WGS84, gt_direction, geohash),
+  return TRACED(center_to_geohash(shape, precision, geog_tran_WGS84, gt_direction, geohash),
                 IN(shape), IN(precision), IN(geog_tran_WGS84), IN(gt_direction), ADR(geohash),
                 OUT(geohash));
 }
 int32_t GX_shape_center_to_zidariroz(const GX_SHAPE* shape, const TqGeoShapeInfo* gs_info,
                                      int16_t precision, char* zidariroz) {
-  return TRACED("GX_shape_center_to_zidariroz",
-                center_to_code(shape, gs_info, zidariroz, TqShapeCenterToZidariroz, precision),
+  return TRACED(center_to_code(shape, gs_info, zidariroz, TqShapeCenterToZidariroz, precision),
                 IN(shape), IN(gs_info), IN(precision), ADR(zidariroz), OUT(zidariroz));
 }
 int32_t GX_shape_center_to_triangle(const GX_SHAPE* shape, const TqGeoShapeInfo* gs_info,
                                     int16_t precision, int16_t orientation, char* triangle) {
-  return TRACED("GX_shape_center_to_triangle",
-                center_to_code(shape, gs_info, triangle, TqShapeCenterToGeohexTriangleTri,
+  return TRACED(center_to_code(shape, gs_info, triangle, TqShapeCenterToGeohexTriangleTri,
                                precision, orientation),
                 IN(shape), IN(gs_info), IN(precision), IN(orientation), ADR(triangle),
                 OUT(triangle));
@@ -139,41 +136,35 @@ int32_t GX_shape_center_to_triangle(const GX_SHAPE* shape, const TqGeoShapeInfo*
 
 int32_t GX_shape_from_geohash(const WChar* geohash, int16_t precision, int32_t option_mask,
                               GX_SHAPE* shape) {
-  return TRACED("GX_shape_from_geohash",
-                from_geohash(Geohash(geohash), precision, option_mask, shape), IN(geohash),
+  return TRACED(from_geohash(Geohash(geohash), precision, option_mask, shape), IN(geohash),
                 IN(precision), IN(option_mask), ADR(shape), OUT(shape));
 }
 int32_t GX_shape_from_zidariroz(const WChar* zidariroz, const TqGeoShapeInfo* gsInfo,
                                 int16_t precision, int32_t option_mask, GX_SHAPE* shape) {
-  return TRACED("GX_shape_from_zidariroz",
-                from_square(CellCode(zidariroz), gsInfo, precision, option_mask, shape),
+  return TRACED(from_square(CellCode(zidariroz), gsInfo, precision, option_mask, shape),
                 IN(zidariroz), IN(gsInfo), IN(precision), IN(option_mask), ADR(shape), OUT(shape));
 }
 
 int32_t GX_zidariroz_get_envelope(const WChar* zidariroz, const TqGeoShapeInfo* gs_info,
                                   int16_t precision, GX_ENVELOPE* p_ext) {
-  return TRACED("GX_zidariroz_get_envelope",
-                square_envelope(CellCode(zidariroz), gs_info, precision, p_ext), IN(zidariroz),
+  return TRACED(square_envelope(CellCode(zidariroz), gs_info, precision, p_ext), IN(zidariroz),
                 IN(gs_info), IN(precision), ADR(p_ext), OUT(p_ext));
 }
 int32_t GX_triangle_get_envelope(const WChar* triangle, const TqGeoShapeInfo* gs_info,
                                  const GX_COORDREF* coord_ref, int16_t precision,
                                  int16_t orientation, GX_ENVELOPE* p_ext) {
   return TRACED(
-      "GX_triangle_get_envelope",
       triangle_envelope(CellCode(triangle), gs_info, coord_ref, precision, orientation, p_ext),
       IN(triangle), IN(gs_info), IN(coord_ref), IN(precision), IN(orientation), ADR(p_ext),
       OUT(p_ext));
 }
 
 int32_t GX_coordref_calc_geoshape_info(const GX_COORDREF* coordref, TqGeoShapeInfo* gsInfo) {
-  return TRACED("GX_coordref_calc_geoshape_info",
-                status_of(TqCoordRefCalcGeoShapeInfo(coordref, gsInfo)), ADR(coordref), ADR(gsInfo),
+  return TRACED(status_of(TqCoordRefCalcGeoShapeInfo(coordref, gsInfo)), ADR(coordref), ADR(gsInfo),
                 OUT(gsInfo));
 }
 int32_t GX_coordref_calc_geohash_topedge(const GX_COORDREF* coordref, int16_t precision,
                                          const WChar* unit_name, double* top_edge_length) {
-  return TRACED("GX_coordref_calc_geohash_topedge",
-                calc_top_edge(coordref, precision, unit_name, top_edge_length), ADR(coordref),
+  return TRACED(calc_top_edge(coordref, precision, unit_name, top_edge_length), ADR(coordref),
                 IN(precision), IN(unit_name), ADR(top_edge_length), OUT(top_edge_length));
 }

@@ -34,23 +34,21 @@ int32_t from_text(const WChar* text, GX_SHAPE* target) {
 template <class Function, class Form, class... Arguments>
 int32_t read(GX_SHAPE* target, Function function, const Form* form, Arguments... arguments) {
   if (!target) return GXE_BAD_SHAPE;
-  return form ? construct(target, function, form, arguments...) : int32_t{GXE_NULL_POINTER};
+  return form ? construct(target, function, form, arguments...) : GXE_NULL_POINTER;
 }
 
 }  // namespace
 
 int32_t GX_shape_generate_point(int32_t num_pts, const GX_POINT* point_array, const double* z,
                                 const double* measure, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_point",
-                construct(tgt_shape, TqShapeGeneratePoint, num_pts, point_array, z, measure),
+  return TRACED(construct(tgt_shape, TqShapeGeneratePoint, num_pts, point_array, z, measure),
                 IN(num_pts), ADR(point_array), ADR(z), ADR(measure), ADR(tgt_shape),
                 OUT(tgt_shape));
 }
 int32_t GX_shape_generate_line(int32_t num_pts, int32_t num_parts, const int32_t* part_offsets,
                                const GX_POINT* point_array, const double* z, const double* measure,
                                GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_line",
-                construct(tgt_shape, TqShapeGenerateLine, num_pts, num_parts, part_offsets,
+  return TRACED(construct(tgt_shape, TqShapeGenerateLine, num_pts, num_parts, part_offsets,
                           point_array, z, measure),
                 IN(num_pts), IN(num_parts), ADR(part_offsets), ADR(point_array), ADR(z),
                 ADR(measure), ADR(tgt_shape), OUT(tgt_shape));
@@ -58,8 +56,7 @@ int32_t GX_shape_generate_line(int32_t num_pts, int32_t num_parts, const int32_t
 int32_t GX_shape_generate_simple_line(int32_t num_pts, int32_t num_parts,
                                       const int32_t* part_offsets, const GX_POINT* point_array,
                                       const double* z, const double* measure, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_simple_line",
-                construct(tgt_shape, TqShapeGenerateSimpleLine, num_pts, num_parts, part_offsets,
+  return TRACED(construct(tgt_shape, TqShapeGenerateSimpleLine, num_pts, num_parts, part_offsets,
                           point_array, z, measure),
                 IN(num_pts), IN(num_parts), ADR(part_offsets), ADR(point_array), ADR(z),
                 ADR(measure), ADR(tgt_shape), OUT(tgt_shape));
@@ -67,27 +64,24 @@ int32_t GX_shape_generate_simple_line(int32_t num_pts, int32_t num_parts,
 int32_t GX_shape_generate_polygon(int32_t num_pts, int32_t num_parts, const int32_t* part_offsets,
                                   const GX_POINT* point_array, const double* z,
                                   const double* measure, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_polygon",
-                construct(tgt_shape, TqShapeGeneratePolygon, num_pts, num_parts, part_offsets,
+  return TRACED(construct(tgt_shape, TqShapeGeneratePolygon, num_pts, num_parts, part_offsets,
                           point_array, z, measure),
                 IN(num_pts), IN(num_parts), ADR(part_offsets), ADR(point_array), ADR(z),
                 ADR(measure), ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_generate_rectangle(const GX_ENVELOPE* rect, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_rectangle", construct(tgt_shape, TqShapeGenerateRectangle, rect),
-                IN(rect), ADR(tgt_shape), OUT(tgt_shape));
+  return TRACED(construct(tgt_shape, TqShapeGenerateRectangle, rect), IN(rect), ADR(tgt_shape),
+                OUT(tgt_shape));
 }
 
 int32_t GX_shape_generate_circle(const GX_POINT* center, double radius, int32_t num_pts,
                                  GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_circle",
-                construct(tgt_shape, TqShapeGenerateCircle, center, radius, num_pts), IN(center),
+  return TRACED(construct(tgt_shape, TqShapeGenerateCircle, center, radius, num_pts), IN(center),
                 IN(radius), IN(num_pts), ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_generate_circleZM(const GX_KOBPOINT* center, double radius, int32_t num_pts,
                                    int32_t has_z, int32_t has_m, GX_SHAPE* tgt_shape) {
   return TRACED(
-      "GX_shape_generate_circleZM",
       construct(tgt_shape, TqShapeGenerateCircleZM, center, radius, num_pts, has_z, has_m),
       IN(center), IN(radius), IN(num_pts), IN_AS(bool, has_z), IN_AS(bool, has_m), ADR(tgt_shape),
       OUT(tgt_shape));
@@ -95,8 +89,7 @@ int32_t GX_shape_generate_circleZM(const GX_KOBPOINT* center, double radius, int
 int32_t GX_shape_generate_ellipse(const GX_POINT* center, double semi_major_axis,
                                   double semi_minor_axis, double angle, int32_t num_pts,
                                   GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_ellipse",
-                construct(tgt_shape, TqShapeGenerateEllipse, center, semi_major_axis,
+  return TRACED(construct(tgt_shape, TqShapeGenerateEllipse, center, semi_major_axis,
                           semi_minor_axis, angle, num_pts),
                 IN(center), IN(semi_major_axis), IN(semi_minor_axis), IN(angle), IN(num_pts),
                 ADR(tgt_shape), OUT(tgt_shape));
@@ -104,8 +97,7 @@ int32_t GX_shape_generate_ellipse(const GX_POINT* center, double semi_major_axis
 int32_t GX_shape_generate_ellipseZM(const GX_KOBPOINT* center, double semi_major_axis,
                                     double semi_minor_axis, double angle, int32_t num_pts,
                                     int32_t has_z, int32_t has_m, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_ellipseZM",
-                construct(tgt_shape, TqShapeGenerateEllipseZM, center, semi_major_axis,
+  return TRACED(construct(tgt_shape, TqShapeGenerateEllipseZM, center, semi_major_axis,
                           semi_minor_axis, angle, num_pts, has_z, has_m),
                 IN(center), IN(semi_major_axis), IN(semi_minor_axis), IN(angle), IN(num_pts),
                 IN_AS(bool, has_z), IN_AS(bool, has_m), ADR(tgt_shape), OUT(tgt_shape));
@@ -113,8 +105,7 @@ int32_t GX_shape_generate_ellipseZM(const GX_KOBPOINT* center, double semi_major
 int32_t GX_shape_generate_wedge(const GX_POINT* circle_center, double start_angle, double end_angle,
                                 double outer_radius, double inner_radius, int32_t num_pts,
                                 GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_wedge",
-                construct(tgt_shape, TqShapeGenerateWedge, circle_center, start_angle, end_angle,
+  return TRACED(construct(tgt_shape, TqShapeGenerateWedge, circle_center, start_angle, end_angle,
                           outer_radius, inner_radius, num_pts),
                 IN(circle_center), IN(start_angle), IN(end_angle), IN(outer_radius),
                 IN(inner_radius), IN(num_pts), ADR(tgt_shape), OUT(tgt_shape));
@@ -123,8 +114,7 @@ int32_t GX_shape_generate_wedgeZM(const GX_KOBPOINT* circle_center, double start
                                   double end_angle, double outer_radius, double inner_radius,
                                   int32_t num_pts, int32_t has_z, int32_t has_m,
                                   GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_wedgeZM",
-                construct(tgt_shape, TqShapeGenerateWedgeZM, circle_center, start_angle, end_angle,
+  return TRACED(construct(tgt_shape, TqShapeGenerateWedgeZM, circle_center, start_angle, end_angle,
                           outer_radius, inner_radius, num_pts, has_z, has_m),
                 IN(circle_center), IN(start_angle), IN(end_angle), IN(outer_radius),
                 IN(inner_radius), IN(num_pts), IN_AS(bool, has_z), IN_AS(bool, has_m),
@@ -132,17 +122,15 @@ int32_t GX_shape_generate_wedgeZM(const GX_KOBPOINT* circle_center, double start
 }
 
 int32_t GX_shape_generate_from_WKB(const uint8_t* WKB_type, GX_SHAPE* shape) {
-  return TRACED("GX_shape_generate_from_WKB", read(shape, from_wkb, WKB_type),
-                OPAQUE("CHAR", WKB_type), ADR(shape), OUT(shape));
+  return TRACED(read(shape, from_wkb, WKB_type), OPAQUE("CHAR", WKB_type), ADR(shape), OUT(shape));
 }
 int32_t GX_shape_generate_from_binary(const uint8_t* binary_type, int32_t try_clean,
                                       GX_SHAPE* shape) {
-  return TRACED("GX_shape_generate_from_binary", read(shape, from_binary, binary_type, try_clean),
-                OPAQUE("CHAR", binary_type), IN_AS(bool, try_clean), ADR(shape), OUT(shape));
+  return TRACED(read(shape, from_binary, binary_type, try_clean), OPAQUE("CHAR", binary_type),
+                IN_AS(bool, try_clean), ADR(shape), OUT(shape));
 }
 int32_t GX_shape_generate_from_textW(const WChar* text_shape, GX_SHAPE* shape) {
-  return TRACED("GX_shape_generate_from_text", read(shape, from_text, text_shape), IN(text_shape),
-                ADR(shape), OUT(shape));
+  return TRACED(read(shape, from_text, text_shape), IN(text_shape), ADR(shape), OUT(shape));
 }
 int32_t GX_shape_generate_from_text(const char* text_shape, GX_SHAPE* shape) {
   if (!shape) return GXE_BAD_SHAPE;
@@ -151,8 +139,7 @@ int32_t GX_shape_generate_from_text(const char* text_shape, GX_SHAPE* shape) {
 }
 int32_t GX_shape_generate_from_part(const GX_SHAPE* src_shape, int32_t part_num,
                                     GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_from_part",
-                src_shape ? construct(tgt_shape, TqShapeGenerateFromPart, src_shape, part_num)
-                          : int32_t{GXE_BAD_SHAPE},
+  return TRACED(src_shape ? construct(tgt_shape, TqShapeGenerateFromPart, src_shape, part_num)
+                          : GXE_BAD_SHAPE,
                 IN(src_shape), IN(part_num), ADR(tgt_shape), OUT(tgt_shape));
 }

@@ -31,37 +31,36 @@ int32_t set_description(GX_COORDREF* coordref, const WChar* description) {
 }  // namespace
 
 int32_t GX_coordref_create(GX_COORDREF** coordref) {
-  return TRACED("GX_coordref_create", status_of(TqCoordRefCreate(coordref)),
-                OPAQUE("GX_COORDREF", coordref), NEW(coordref));
+  return TRACED(status_of(TqCoordRefCreate(coordref)), OPAQUE("GX_COORDREF", coordref),
+                NEW(coordref));
 }
 void GX_coordref_free(GX_COORDREF* coordref) {
-  TRACED("GX_coordref_free", TqCoordRefFree(coordref), ADR(coordref));
+  TRACED(TqCoordRefFree(coordref), ADR(coordref));
 }
 int32_t GX_coordref_duplicate(const GX_COORDREF* src_ref, GX_COORDREF* tgt_ref) {
-  return TRACED("GX_coordref_duplicate", status_of(TqCoordRefDuplicate(src_ref, tgt_ref)),
-                IN(src_ref), ADR(tgt_ref), OUT(tgt_ref));
+  return TRACED(status_of(TqCoordRefDuplicate(src_ref, tgt_ref)), IN(src_ref), ADR(tgt_ref),
+                OUT(tgt_ref));
 }
 
 int32_t GX_coordref_get_coordsys(const GX_COORDREF* coordref, KU_COORDSYS** cs) {
-  return TRACED("GX_coordref_get_coordsys", status_of(TqCoordRefGetCoordSys(coordref, cs)),
-                ADR(coordref), OPAQUE("KU_COORDSYS", cs), NEW(cs));
+  return TRACED(status_of(TqCoordRefGetCoordSys(coordref, cs)), ADR(coordref),
+                OPAQUE("KU_COORDSYS", cs), NEW(cs));
 }
 int32_t GX_coordref_set_coordsys(GX_COORDREF* coordref, const KU_COORDSYS* cs) {
-  return TRACED("GX_coordref_set_coordsys", status_of(TqCoordRefSetCoordSys(coordref, cs)),
-                ADR(coordref), IN(cs));
+  return TRACED(status_of(TqCoordRefSetCoordSys(coordref, cs)), ADR(coordref), IN(cs));
 }
 int32_t GX_coordref_get_id(const GX_COORDREF* coordref, int32_t* coordsys_id) {
-  return TRACED("GX_coordref_get_id", status_of(TqCoordRefGetId(coordref, coordsys_id)),
-                ADR(coordref), ADR(coordsys_id), OUT(coordsys_id));
+  return TRACED(status_of(TqCoordRefGetId(coordref, coordsys_id)), ADR(coordref), ADR(coordsys_id),
+                OUT(coordsys_id));
 }
 int32_t GX_coordref_set_by_id(GX_COORDREF* coordref, int32_t coordsys_id) {
-  return TRACED("GX_coordref_set_by_id", status_of(TqCoordRefSetById(coordref, coordsys_id)),
-                ADR(coordref), IN(coordsys_id), OUT(coordref));
+  return TRACED(status_of(TqCoordRefSetById(coordref, coordsys_id)), ADR(coordref), IN(coordsys_id),
+                OUT(coordref));
 }
 
 int32_t GX_coordref_get_descriptionW(const GX_COORDREF* coordref, WChar* description) {
-  return TRACED("GX_coordref_get_description", get_description(coordref, description),
-                ADR(coordref), ADR(description), OUT(description));
+  return TRACED(get_description(coordref, description), ADR(coordref), ADR(description),
+                OUT(description));
 }
 int32_t GX_coordref_get_description(const GX_COORDREF* coordref, char* description) {
   WChar wide[kDescriptionSize];
@@ -71,8 +70,8 @@ int32_t GX_coordref_get_description(const GX_COORDREF* coordref, char* descripti
   return GXS_ACharsFromWChars(description, wide, -1);
 }
 int32_t GX_coordref_set_by_descriptionW(GX_COORDREF* coordref, const WChar* description) {
-  return TRACED("GX_coordref_set_by_description", set_description(coordref, description),
-                ADR(coordref), IN(description), OUT(coordref));
+  return TRACED(set_description(coordref, description), ADR(coordref), IN(description),
+                OUT(coordref));
 }
 int32_t GX_coordref_set_by_description(GX_COORDREF* coordref, const char* description) {
   if (!description) return GX_coordref_set_by_descriptionW(coordref, nullptr);
@@ -83,126 +82,110 @@ int32_t GX_coordref_set_by_description(GX_COORDREF* coordref, const char* descri
 }
 
 int32_t GX_coordref_get_vertcs(const GX_COORDREF* coordref, KU_VERTCS** vcs) {
-  return TRACED("GX_coordref_get_vertcs", status_of(TqCoordRefGetVertCs(coordref, vcs)),
-                ADR(coordref), OPAQUE("KU_VERTCS", vcs), OPAQUE_OUT("KU_VERTCS", vcs));
+  return TRACED(status_of(TqCoordRefGetVertCs(coordref, vcs)), ADR(coordref),
+                OPAQUE("KU_VERTCS", vcs), OPAQUE_OUT("KU_VERTCS", vcs));
 }
 int32_t GX_coordref_set_vertcs(GX_COORDREF* coordref, const KU_VERTCS* vcs) {
-  return TRACED("GX_coordref_set_vertcs", status_of(TqCoordRefSetVertCs(coordref, vcs)),
-                ADR(coordref), OPAQUE("KU_VERTCS", vcs));
+  return TRACED(status_of(TqCoordRefSetVertCs(coordref, vcs)), ADR(coordref),
+                OPAQUE("KU_VERTCS", vcs));
 }
 int32_t GX_coordref_vertcs_get_id(const GX_COORDREF* coordref, int32_t* vertcs_id) {
-  return TRACED("GX_coordref_vertcs_get_id", status_of(TqCoordRefGetVertCsId(coordref, vertcs_id)),
-                ADR(coordref), ADR(vertcs_id), OUT(vertcs_id));
+  return TRACED(status_of(TqCoordRefGetVertCsId(coordref, vertcs_id)), ADR(coordref),
+                ADR(vertcs_id), OUT(vertcs_id));
 }
 int32_t GX_coordref_vertcs_set_by_id(GX_COORDREF* coordref, int32_t vertcs_id) {
-  return TRACED("GX_coordref_vertcs_set_by_id",
-                status_of(TqCoordRefSetVertCsById(coordref, vertcs_id)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefSetVertCsById(coordref, vertcs_id)), ADR(coordref),
                 IN(vertcs_id), OUT(coordref));
 }
 
 int32_t GX_coordref_get_srid(const GX_COORDREF* coordref, int32_t* srid) {
-  return TRACED("GX_coordref_get_srid", status_of(TqCoordRefGetSrId(coordref, srid)), ADR(coordref),
-                ADR(srid), OUT(srid));
+  return TRACED(status_of(TqCoordRefGetSrId(coordref, srid)), ADR(coordref), ADR(srid), OUT(srid));
 }
 int32_t GX_coordref_set_srid(GX_COORDREF* coordref, int32_t srid) {
-  return TRACED("GX_coordref_set_srid", status_of(TqCoordRefSetSrId(coordref, srid)), ADR(coordref),
-                IN(srid));
+  return TRACED(status_of(TqCoordRefSetSrId(coordref, srid)), ADR(coordref), IN(srid));
 }
 int32_t GX_coordref_get_precision(const GX_COORDREF* coordref, int32_t* precision) {
-  return TRACED("GX_coordref_get_precision", status_of(TqCoordRefGetPrecision(coordref, precision)),
-                ADR(coordref), ADR(precision), OUT(precision));
+  return TRACED(status_of(TqCoordRefGetPrecision(coordref, precision)), ADR(coordref),
+                ADR(precision), OUT(precision));
 }
 int32_t GX_coordref_set_precision(GX_COORDREF* coordref, int32_t precision) {
   // Callers that were built for a 16-bit argument leave the upper half unset.
-  return TRACED("GX_coordref_set_precision",
-                status_of(TqCoordRefSetPrecision(coordref, static_cast<int16_t>(precision))),
+  return TRACED(status_of(TqCoordRefSetPrecision(coordref, static_cast<int16_t>(precision))),
                 ADR(coordref), IN(precision), OUT(coordref));
 }
 
 int32_t GX_coordref_get_xy(const GX_COORDREF* coordref, double* falsex, double* falsey,
                            double* xyunits) {
-  return TRACED("GX_coordref_get_xy", status_of(TqCoordRefGetXY(coordref, falsex, falsey, xyunits)),
-                ADR(coordref), ADR(falsex), ADR(falsey), ADR(xyunits), OUT(falsex), OUT(falsey),
-                OUT(xyunits));
+  return TRACED(status_of(TqCoordRefGetXY(coordref, falsex, falsey, xyunits)), ADR(coordref),
+                ADR(falsex), ADR(falsey), ADR(xyunits), OUT(falsex), OUT(falsey), OUT(xyunits));
 }
 int32_t GX_coordref_set_xy(GX_COORDREF* coordref, double falsex, double falsey, double xyunits) {
-  return TRACED("GX_coordref_set_xy", status_of(TqCoordRefSetXY(coordref, falsex, falsey, xyunits)),
-                ADR(coordref), IN(falsex), IN(falsey), IN(xyunits));
+  return TRACED(status_of(TqCoordRefSetXY(coordref, falsex, falsey, xyunits)), ADR(coordref),
+                IN(falsex), IN(falsey), IN(xyunits));
 }
 int32_t GX_coordref_get_xy_envelope(const GX_COORDREF* coordref, GX_ENVELOPE* extent) {
-  return TRACED("GX_coordref_get_xy_envelope", status_of(TqCoordRefGetXYEnvelope(coordref, extent)),
-                ADR(coordref), ADR(extent), OUT(extent));
+  return TRACED(status_of(TqCoordRefGetXYEnvelope(coordref, extent)), ADR(coordref), ADR(extent),
+                OUT(extent));
 }
 int32_t GX_coordref_set_xy_by_envelope(GX_COORDREF* coordref, const GX_ENVELOPE* extent) {
-  return TRACED("GX_coordref_set_xy_by_envelope",
-                status_of(TqCoordRefSetXYByEnvelope(coordref, extent)), ADR(coordref), IN(extent));
+  return TRACED(status_of(TqCoordRefSetXYByEnvelope(coordref, extent)), ADR(coordref), IN(extent));
 }
 
 int32_t GX_coordref_get_z(const GX_COORDREF* coordref, double* falsez, double* zunits) {
-  return TRACED("GX_coordref_get_z", status_of(TqCoordRefGetZ(coordref, falsez, zunits)),
-                ADR(coordref), ADR(falsez), ADR(zunits), OUT(falsez), OUT(zunits));
+  return TRACED(status_of(TqCoordRefGetZ(coordref, falsez, zunits)), ADR(coordref), ADR(falsez),
+                ADR(zunits), OUT(falsez), OUT(zunits));
 }
 int32_t GX_coordref_set_z(GX_COORDREF* coordref, double falsez, double zunits) {
-  return TRACED("GX_coordref_set_z", status_of(TqCoordRefSetZ(coordref, falsez, zunits)),
-                ADR(coordref), IN(falsez), IN(zunits));
+  return TRACED(status_of(TqCoordRefSetZ(coordref, falsez, zunits)), ADR(coordref), IN(falsez),
+                IN(zunits));
 }
 int32_t GX_coordref_get_z_range(const GX_COORDREF* coordref, double* min_value, double* max_value) {
-  return TRACED("GX_coordref_get_z_range",
-                status_of(TqCoordRefGetZRange(coordref, min_value, max_value)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefGetZRange(coordref, min_value, max_value)), ADR(coordref),
                 ADR(min_value), ADR(max_value), OUT(min_value), OUT(max_value));
 }
 int32_t GX_coordref_set_z_by_range(GX_COORDREF* coordref, double min_zvalue, double max_zvalue) {
-  return TRACED("GX_coordref_set_z_by_range",
-                status_of(TqCoordRefSetZByRange(coordref, min_zvalue, max_zvalue)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefSetZByRange(coordref, min_zvalue, max_zvalue)), ADR(coordref),
                 IN(min_zvalue), IN(max_zvalue));
 }
 
 int32_t GX_coordref_get_m(const GX_COORDREF* coordref, double* falsem, double* munits) {
-  return TRACED("GX_coordref_get_m", status_of(TqCoordRefGetM(coordref, falsem, munits)),
-                ADR(coordref), ADR(falsem), ADR(munits), OUT(falsem), OUT(munits));
+  return TRACED(status_of(TqCoordRefGetM(coordref, falsem, munits)), ADR(coordref), ADR(falsem),
+                ADR(munits), OUT(falsem), OUT(munits));
 }
 int32_t GX_coordref_set_m(GX_COORDREF* coordref, double falsem, double munits) {
-  return TRACED("GX_coordref_set_m", status_of(TqCoordRefSetM(coordref, falsem, munits)),
-                ADR(coordref), IN(falsem), IN(munits));
+  return TRACED(status_of(TqCoordRefSetM(coordref, falsem, munits)), ADR(coordref), IN(falsem),
+                IN(munits));
 }
 int32_t GX_coordref_get_m_range(const GX_COORDREF* coordref, double* min_value, double* max_value) {
-  return TRACED("GX_coordref_get_m_range",
-                status_of(TqCoordRefGetMRange(coordref, min_value, max_value)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefGetMRange(coordref, min_value, max_value)), ADR(coordref),
                 ADR(min_value), ADR(max_value), OUT(min_value), OUT(max_value));
 }
 int32_t GX_coordref_set_m_by_range(GX_COORDREF* coordref, double min_mvalue, double max_mvalue) {
-  return TRACED("GX_coordref_set_m_by_range",
-                status_of(TqCoordRefSetMByRange(coordref, min_mvalue, max_mvalue)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefSetMByRange(coordref, min_mvalue, max_mvalue)), ADR(coordref),
                 IN(min_mvalue), IN(max_mvalue));
 }
 
 int32_t GX_coordref_get_xy_cluster_tol(const GX_COORDREF* coordref, double* xycluster_tol) {
-  return TRACED("GX_coordref_get_xy_cluster_tol",
-                status_of(TqCoordRefGetXYClusterTol(coordref, xycluster_tol)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefGetXYClusterTol(coordref, xycluster_tol)), ADR(coordref),
                 ADR(xycluster_tol), OUT(xycluster_tol));
 }
 int32_t GX_coordref_set_xy_cluster_tol(GX_COORDREF* coordref, double xycluster_tol) {
-  return TRACED("GX_coordref_set_xy_cluster_tol",
-                status_of(TqCoordRefSetXYClusterTol(coordref, xycluster_tol)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefSetXYClusterTol(coordref, xycluster_tol)), ADR(coordref),
                 IN(xycluster_tol));
 }
 int32_t GX_coordref_get_z_cluster_tol(const GX_COORDREF* coordref, double* zcluster_tol) {
-  return TRACED("GX_coordref_get_z_cluster_tol",
-                status_of(TqCoordRefGetZClusterTol(coordref, zcluster_tol)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefGetZClusterTol(coordref, zcluster_tol)), ADR(coordref),
                 ADR(zcluster_tol), OUT(zcluster_tol));
 }
 int32_t GX_coordref_set_z_cluster_tol(GX_COORDREF* coordref, double zcluster_tol) {
-  return TRACED("GX_coordref_set_z_cluster_tol",
-                status_of(TqCoordRefSetZClusterTol(coordref, zcluster_tol)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefSetZClusterTol(coordref, zcluster_tol)), ADR(coordref),
                 IN(zcluster_tol));
 }
 int32_t GX_coordref_get_m_cluster_tol(const GX_COORDREF* coordref, double* mcluster_tol) {
-  return TRACED("GX_coordref_get_m_cluster_tol",
-                status_of(TqCoordRefGetMClusterTol(coordref, mcluster_tol)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefGetMClusterTol(coordref, mcluster_tol)), ADR(coordref),
                 ADR(mcluster_tol), OUT(mcluster_tol));
 }
 int32_t GX_coordref_set_m_cluster_tol(GX_COORDREF* coordref, double mcluster_tol) {
-  return TRACED("GX_coordref_set_m_cluster_tol",
-                status_of(TqCoordRefSetMClusterTol(coordref, mcluster_tol)), ADR(coordref),
+  return TRACED(status_of(TqCoordRefSetMClusterTol(coordref, mcluster_tol)), ADR(coordref),
                 IN(mcluster_tol));
 }

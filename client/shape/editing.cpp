@@ -32,7 +32,7 @@ int32_t edit_with(const GX_SHAPE* source, GX_SHAPE* target, Function function,
 
 int32_t add_island(GX_SHAPE* shape, const GX_KOBPOINT* points, int32_t count) {
   if (int32_t status = check_editable(shape)) return status;
-  return points ? status_of(TqShapeAddIsland(shape, points, count)) : int32_t{GXE_NULL_POINTER};
+  return points ? status_of(TqShapeAddIsland(shape, points, count)) : GXE_NULL_POINTER;
 }
 
 int32_t replace_part(const GX_SHAPE* source, int32_t part, GX_SHAPE* target) {
@@ -64,7 +64,7 @@ int32_t test(const GX_SHAPE* shape, int32_t* needs_reordering) {
   if (!needs_reordering) return GXE_NULL_POINTER;
   const int32_t code = TqShapeTest(shape, needs_reordering);
   *needs_reordering = code == TQ_NEEDS_REORDERING;
-  return *needs_reordering ? int32_t{GXE_SUCCESS} : status_of(code);
+  return *needs_reordering ? GXE_SUCCESS : status_of(code);
 }
 
 int32_t repair(GX_SHAPE* shape, int32_t* no_change) {
@@ -83,77 +83,70 @@ int32_t repair(GX_SHAPE* shape, int32_t* no_change) {
 }  // namespace
 
 int32_t GX_shape_add_part(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_add_part", edit_with(src_shape, tgt_shape, TqShapeAddPart, tgt_shape, 1),
-                IN(src_shape), IN(tgt_shape), OUT(tgt_shape));
+  return TRACED(edit_with(src_shape, tgt_shape, TqShapeAddPart, tgt_shape, 1), IN(src_shape),
+                IN(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_insert_part(const GX_SHAPE* src_shape, int32_t part_num, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_insert_part",
-                edit_with(src_shape, tgt_shape, TqShapeInsertPart, part_num, tgt_shape),
+  return TRACED(edit_with(src_shape, tgt_shape, TqShapeInsertPart, part_num, tgt_shape),
                 IN(src_shape), IN(part_num), IN(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_replace_part(const GX_SHAPE* src_shape, int32_t part_num, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_replace_part", replace_part(src_shape, part_num, tgt_shape),
-                IN(src_shape), IN(part_num), IN(tgt_shape), OUT(tgt_shape));
+  return TRACED(replace_part(src_shape, part_num, tgt_shape), IN(src_shape), IN(part_num),
+                IN(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_delete_part(GX_SHAPE* shape, int32_t part_num) {
-  return TRACED("GX_shape_delete_part", edit(shape, TqShapeDeletePart, part_num), IN(shape),
-                IN(part_num));
+  return TRACED(edit(shape, TqShapeDeletePart, part_num), IN(shape), IN(part_num));
 }
 
 int32_t GX_shape_add_island(GX_SHAPE* shape, const GX_KOBPOINT* pointlist, int32_t num_pts) {
-  return TRACED("GX_shape_add_island", add_island(shape, pointlist, num_pts), IN(shape),
-                ADR(pointlist), IN(num_pts));
+  return TRACED(add_island(shape, pointlist, num_pts), IN(shape), ADR(pointlist), IN(num_pts));
 }
 int32_t GX_shape_delete_island(GX_SHAPE* shape, const GX_POINT* pt) {
-  return TRACED("GX_shape_delete_island", edit(shape, TqShapeDeleteIsland, pt), IN(shape), IN(pt));
+  return TRACED(edit(shape, TqShapeDeleteIsland, pt), IN(shape), IN(pt));
 }
 
 int32_t GX_shape_delete_point(GX_SHAPE* shape, const GX_KOBPOINT* pt) {
-  return TRACED("GX_shape_delete_point", edit(shape, TqShapeDeletePoint, pt), IN(shape), IN(pt));
+  return TRACED(edit(shape, TqShapeDeletePoint, pt), IN(shape), IN(pt));
 }
 int32_t GX_shape_move_point(GX_SHAPE* shape, const GX_KOBPOINT* from_pt, const GX_KOBPOINT* to_pt) {
-  return TRACED("GX_shape_move_point", edit(shape, TqShapeMovePoint, from_pt, to_pt), IN(shape),
-                IN(from_pt), IN(to_pt));
+  return TRACED(edit(shape, TqShapeMovePoint, from_pt, to_pt), IN(shape), IN(from_pt), IN(to_pt));
 }
 
 int32_t GX_shape_delete_path(GX_SHAPE* shape, const GX_KOBPOINT* firstpt, const GX_KOBPOINT* midpt,
                              const GX_KOBPOINT* lastpt) {
-  return TRACED("GX_shape_delete_path", edit(shape, TqShapeDeletePath, firstpt, midpt, lastpt),
-                IN(shape), IN(firstpt), IN(midpt), IN(lastpt));
+  return TRACED(edit(shape, TqShapeDeletePath, firstpt, midpt, lastpt), IN(shape), IN(firstpt),
+                IN(midpt), IN(lastpt));
 }
 int32_t GX_shape_change_path(GX_SHAPE* shape, const GX_KOBPOINT* firstpt, const GX_KOBPOINT* midpt,
                              const GX_KOBPOINT* lastpt, const GX_KOBPOINT* pointlist,
                              int32_t num_pts) {
-  return TRACED("GX_shape_change_path",
-                edit(shape, TqShapeChangePath, firstpt, midpt, lastpt, pointlist, num_pts),
+  return TRACED(edit(shape, TqShapeChangePath, firstpt, midpt, lastpt, pointlist, num_pts),
                 IN(shape), IN(firstpt), IN(midpt), IN(lastpt), ADR(pointlist), IN(num_pts));
 }
 int32_t GX_shape_replace_path_with_arc(GX_SHAPE* shape, const GX_KOBPOINT* first_pt,
                                        const GX_KOBPOINT* mid_pt, const GX_KOBPOINT* last_pt,
                                        double radius, int32_t arc_segs) {
-  return TRACED("GX_shape_replace_path_with_arc",
-                edit(shape, TqShapeReplacePathWithArc, first_pt, mid_pt, last_pt, radius, arc_segs),
+  return TRACED(edit(shape, TqShapeReplacePathWithArc, first_pt, mid_pt, last_pt, radius, arc_segs),
                 IN(shape), IN(first_pt), IN(mid_pt), IN(last_pt), IN(radius), IN(arc_segs));
 }
 int32_t GX_shape_extend_line(GX_SHAPE* shape, const GX_KOBPOINT* endpoint,
                              const GX_KOBPOINT* pointlist, int32_t num_pts) {
-  return TRACED("GX_shape_extend_line",
-                edit(shape, TqShapeExtendLine, endpoint, pointlist, num_pts), IN(shape),
+  return TRACED(edit(shape, TqShapeExtendLine, endpoint, pointlist, num_pts), IN(shape),
                 IN(endpoint), IN(num_pts));
 }
 int32_t GX_shape_make_nil(GX_SHAPE* shape) {
-  return TRACED("GX_shape_make_nil", make_nil(shape), IN(shape));
+  return TRACED(make_nil(shape), IN(shape));
 }
 
 int32_t GX_shape_set_coordref(GX_SHAPE* shape, const GX_COORDREF* coord_ref) {
-  return TRACED("GX_shape_set_coordref", set_coordref(shape, coord_ref), IN(shape), IN(coord_ref));
+  return TRACED(set_coordref(shape, coord_ref), IN(shape), IN(coord_ref));
 }
 
 int32_t GX_shape_test(const GX_SHAPE* shape, int32_t* needs_reordering) {
-  return TRACED("GX_shape_test", test(shape, needs_reordering), IN(shape), ADR(needs_reordering),
-                OUT(shape), OUT_AS(bool, needs_reordering));
+  return TRACED(test(shape, needs_reordering), IN(shape), ADR(needs_reordering), OUT(shape),
+                OUT_AS(bool, needs_reordering));
 }
 int32_t GX_shape_repair(GX_SHAPE* shape, int32_t* no_change) {
-  return TRACED("GX_shape_repair", repair(shape, no_change), IN(shape), ADR(no_change), OUT(shape),
+  return TRACED(repair(shape, no_change), IN(shape), ADR(no_change), OUT(shape),
                 OUT_AS(bool, no_change));
 }

@@ -27,7 +27,7 @@ Long lengthen(const Short& from) {
 
 int32_t widen_field(const char* text, size_t size, std::span<WChar> field) {
   const auto wide = widen({text, strnlen(text, size)});
-  return wide ? put(field, *wide) : int32_t{GXE_CODEPAGE_CONVERSION};
+  return wide ? put(field, *wide) : GXE_CODEPAGE_CONVERSION;
 }
 
 }  // namespace

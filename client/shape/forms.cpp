@@ -24,7 +24,7 @@ constexpr auto status_of = GXS_map_shape_error_to_client;
 int32_t as_bytes(const GX_SHAPE* shape, int32_t room, int32_t* size, uint8_t* bytes,
                  int32_t (*write)(const GX_SHAPE*, int32_t, int32_t*, uint8_t*)) {
   if (!shape) return GXE_BAD_SHAPE;
-  return bytes ? status_of(write(shape, room, size, bytes)) : int32_t{GXE_NULL_POINTER};
+  return bytes ? status_of(write(shape, room, size, bytes)) : GXE_NULL_POINTER;
 }
 
 int32_t as_text(const GX_SHAPE* shape, int32_t room, WChar* text) {
@@ -177,7 +177,7 @@ int32_t as_blob(GX_SHAPE* shape, int32_t sql_type, int32_t room, uint8_t** blob,
   };
   status = GXS_comp_feature_to_sqliteblob(shape, sql_type, grow, &buffer, &allocated, length);
   *blob = static_cast<uint8_t*>(buffer);
-  return status == GXE_OUT_OF_SERVER_MEMORY ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  return status == GXE_OUT_OF_SERVER_MEMORY ? GXE_OUT_OF_MEMORY : status;
 }
 
 int32_t from_blob(const uint8_t* blob, int32_t length, GX_SHAPE* shape) {
@@ -205,29 +205,26 @@ int32_t from_blob(const uint8_t* blob, int32_t length, GX_SHAPE* shape) {
 
 int32_t GX_shape_as_WKB(const GX_SHAPE* shape, int32_t alloc_size, int32_t* binary_size,
                         uint8_t* WKB_type) {
-  return TRACED("GX_shape_as_WKB", as_bytes(shape, alloc_size, binary_size, WKB_type, TqShapeToWkb),
-                IN(shape), IN(alloc_size), ADR(binary_size), OPAQUE("CHAR", WKB_type),
-                OUT(binary_size), OPAQUE_OUT("CHAR", WKB_type));
+  return TRACED(as_bytes(shape, alloc_size, binary_size, WKB_type, TqShapeToWkb), IN(shape),
+                IN(alloc_size), ADR(binary_size), OPAQUE("CHAR", WKB_type), OUT(binary_size),
+                OPAQUE_OUT("CHAR", WKB_type));
 }
 int32_t GX_shape_get_WKB_size(const GX_SHAPE* shape, int32_t* size) {
-  return TRACED("GX_shape_get_WKB_size", ask(shape, TqShapeGetWkbSize, size), IN(shape), ADR(size),
-                OUT(size));
+  return TRACED(ask(shape, TqShapeGetWkbSize, size), IN(shape), ADR(size), OUT(size));
 }
 int32_t GX_shape_as_binary(const GX_SHAPE* shape, int32_t alloc_size, int32_t* binary_size,
                            uint8_t* binary_type) {
-  return TRACED("GX_shape_as_binary",
-                as_bytes(shape, alloc_size, binary_size, binary_type, TqShapeToBinary), IN(shape),
+  return TRACED(as_bytes(shape, alloc_size, binary_size, binary_type, TqShapeToBinary), IN(shape),
                 IN(alloc_size), ADR(binary_size), OPAQUE("CHAR", binary_type), OUT(binary_size),
                 OPAQUE_OUT("CHAR", binary_type));
 }
 int32_t GX_shape_get_binary_size(const GX_SHAPE* shape, int32_t* size) {
-  return TRACED("GX_shape_get_binary_size", ask(shape, TqShapeGetBinarySize, size), IN(shape),
-                ADR(size), OUT(size));
+  return TRACED(ask(shape, TqShapeGetBinarySize, size), IN(shape), ADR(size), OUT(size));
 }
 
 int32_t GX_shape_as_textW(const GX_SHAPE* shape, int32_t alloc_size, WChar* text_shape) {
-  return TRACED("GX_shape_as_text", as_text(shape, alloc_size, text_shape), IN(shape),
-                IN(alloc_size), ADR(text_shape), OUT(text_shape));
+  return TRACED(as_text(shape, alloc_size, text_shape), IN(shape), IN(alloc_size), ADR(text_shape),
+                OUT(text_shape));
 }
 int32_t GX_shape_as_text(const GX_SHAPE* shape, int32_t alloc_size, char* text_shape) try {
   if (!shape) return GXE_BAD_SHAPE;
@@ -239,46 +236,41 @@ int32_t GX_shape_as_text(const GX_SHAPE* shape, int32_t alloc_size, char* text_s
   return GXE_OUT_OF_MEMORY;
 }
 int32_t GX_shape_get_text_size(const GX_SHAPE* shape, int32_t* size) {
-  return TRACED("GX_shape_get_text_size", ask(shape, TqShapeGetTextSize, size), IN(shape),
-                ADR(size), OUT(size));
+  return TRACED(ask(shape, TqShapeGetTextSize, size), IN(shape), ADR(size), OUT(size));
 }
 
 int32_t GX_shape_as_dbms_WKB(const GX_SHAPE* shape, int32_t spatial_type, int32_t alloc_size,
                              int32_t* binary_size, uint8_t* WKB_type) {
-  return TRACED("GX_shape_as_dbms_WKB",
-                as_dbms_form(shape, spatial_type, -1, alloc_size, binary_size, WKB_type), IN(shape),
+  return TRACED(as_dbms_form(shape, spatial_type, -1, alloc_size, binary_size, WKB_type), IN(shape),
                 IN(spatial_type), IN(alloc_size), ADR(binary_size), OPAQUE("CHAR", WKB_type),
                 OUT(binary_size), OPAQUE_OUT("CHAR", WKB_type));
 }
 int32_t GX_shape_as_dbms_WKB_extended(const GX_SHAPE* shape, int32_t spatial_type,
                                       int32_t filter_type, int32_t alloc_size, int32_t* binary_size,
                                       uint8_t* WKB_type) {
-  return TRACED("GX_shape_as_dbms_WKB_extended",
-                as_dbms_form(shape, spatial_type, filter_type, alloc_size, binary_size, WKB_type),
+  return TRACED(as_dbms_form(shape, spatial_type, filter_type, alloc_size, binary_size, WKB_type),
                 IN(shape), IN(spatial_type), IN(filter_type), IN(alloc_size), ADR(binary_size),
                 OPAQUE("CHAR", WKB_type), OUT(binary_size), OPAQUE_OUT("CHAR", WKB_type));
 }
 int32_t GX_shape_get_dbms_WKB_size(const GX_SHAPE* shape, int32_t spatial_type, int32_t filter_type,
                                    int32_t* size) {
-  return TRACED("GX_shape_get_dbms_WKB_size", get_dbms_size(shape, spatial_type, filter_type, size),
-                IN(shape), IN(spatial_type), IN(filter_type), ADR(size), OUT(size));
+  return TRACED(get_dbms_size(shape, spatial_type, filter_type, size), IN(shape), IN(spatial_type),
+                IN(filter_type), ADR(size), OUT(size));
 }
 
 int32_t GX_shape_as_sqliteblob(GX_SHAPE* shape, int32_t shape_sql_type, int32_t blob_alloc_size,
                                uint8_t** sqlite_blob, int32_t* blob_len) {
-  return TRACED("GX_shape_as_sqliteblob",
-                as_blob(shape, shape_sql_type, blob_alloc_size, sqlite_blob, blob_len),
+  return TRACED(as_blob(shape, shape_sql_type, blob_alloc_size, sqlite_blob, blob_len),
                 IN(shape).as("*shape"), IN(shape_sql_type), IN(blob_alloc_size),
                 OPAQUE("const UCHAR", sqlite_blob).as("**sqlite_blob"),
                 ADR(blob_len).as("*blob_len"), OUT(blob_len).as("*blob_len"));
 }
 int32_t GX_shape_generate_from_sqliteblob(const uint8_t* sqlite_blob, int32_t blob_len,
                                           GX_SHAPE* shape) {
-  return TRACED("GX_shape_generate_from_sqliteblob", from_blob(sqlite_blob, blob_len, shape),
+  return TRACED(from_blob(sqlite_blob, blob_len, shape),
                 OPAQUE("const UCHAR", sqlite_blob).as("*sqlite_blob"), IN(blob_len), ADR(shape),
                 OUT(shape));
 }
 void GX_sqliteblob_free(uint8_t* sqlite_blob) {
-  TRACED("GX_sqliteblob_free", std::free(sqlite_blob),
-         OPAQUE("UCHAR", sqlite_blob).as("*sqlite_blob"));
+  TRACED(std::free(sqlite_blob), OPAQUE("UCHAR", sqlite_blob).as("*sqlite_blob"));
 }

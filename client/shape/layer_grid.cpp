@@ -214,34 +214,31 @@ int32_t GXS_LayerGrid_get_grid_sizes(GX_LAYERGRID* grid, double* size, double* s
 }
 
 int32_t GX_layergrid_create(double xyunits, GX_LAYERGRID** layergrid) {
-  return TRACED("GX_layergrid_create", GXS_LayerGrid_create(layergrid, xyunits), IN(xyunits),
+  return TRACED(GXS_LayerGrid_create(layergrid, xyunits), IN(xyunits),
                 OPAQUE("GX_LAYERGRID", layergrid), OPAQUE_OUT("GX_LAYERGRID", layergrid));
 }
 int32_t GX_layergrid_create_from_coordref(const GX_COORDREF* coordref, GX_LAYERGRID** layergrid) {
-  return TRACED("GX_layergrid_create_from_coordref",
-                GXS_LayerGrid_create_from_coordref(layergrid, coordref), IN(coordref),
+  return TRACED(GXS_LayerGrid_create_from_coordref(layergrid, coordref), IN(coordref),
                 OPAQUE("GX_LAYERGRID", layergrid), OPAQUE_OUT("GX_LAYERGRID", layergrid));
 }
 void GX_layergrid_free(GX_LAYERGRID* layergrid) {
-  TRACED("GX_layergrid_free", GXS_LayerGrid_free(layergrid), OPAQUE("GX_LAYERGRID", layergrid));
+  TRACED(GXS_LayerGrid_free(layergrid), OPAQUE("GX_LAYERGRID", layergrid));
 }
 int32_t GX_layergrid_apply_envelope(GX_LAYERGRID* layergrid, const GX_ENVELOPE* envelope) {
-  return TRACED("GX_layergrid_apply_envelope", GXS_LayerGrid_apply_envelope(layergrid, envelope),
+  return TRACED(GXS_LayerGrid_apply_envelope(layergrid, envelope),
                 OPAQUE("GX_LAYERGRID", layergrid), IN(envelope));
 }
 int32_t GX_layergrid_apply_shape(GX_LAYERGRID* layergrid, const GX_SHAPE* shape) {
-  return TRACED("GX_layergrid_apply_shape", GXS_LayerGrid_apply_shape(layergrid, shape),
-                OPAQUE("GX_LAYERGRID", layergrid), IN(shape));
+  return TRACED(GXS_LayerGrid_apply_shape(layergrid, shape), OPAQUE("GX_LAYERGRID", layergrid),
+                IN(shape));
 }
 int32_t GX_layergrid_remove_right_hand_outlier(GX_LAYERGRID* layergrid) {
-  return TRACED("GX_layergrid_remove_right_hand_outlier",
-                GXS_LayerGrid_remove_right_hand_outlier(layergrid),
+  return TRACED(GXS_LayerGrid_remove_right_hand_outlier(layergrid),
                 OPAQUE("GX_LAYERGRID", layergrid));
 }
 int32_t GX_layergrid_get_grid_sizes(GX_LAYERGRID* layergrid, double* grid_size, double* grid_size2,
                                     double* grid_size3) {
-  return TRACED("GX_layergrid_get_grid_sizes",
-                GXS_LayerGrid_get_grid_sizes(layergrid, grid_size, grid_size2, grid_size3),
+  return TRACED(GXS_LayerGrid_get_grid_sizes(layergrid, grid_size, grid_size2, grid_size3),
                 OPAQUE("GX_LAYERGRID", layergrid), ADR(grid_size), ADR(grid_size2), ADR(grid_size3),
                 OUT(grid_size), OUT(grid_size2), OUT(grid_size3));
 }

@@ -138,7 +138,7 @@ int32_t edit(GX_PTABLE* table, const Points& points, Edit&& edit) {
 
 int32_t insert(GX_PTABLE* table, const Points& points, uint32_t mask) {
   if (mask == 0) mask = 1;
-  return edit(table, points, [&](std::vector<Node>& cell, auto node, Node added) -> int32_t {
+  return edit(table, points, [&](std::vector<Node>& cell, auto node, Node added) {
     if (node != cell.end()) {
       node->mask |= mask;
       return GXE_SUCCESS;
@@ -152,7 +152,7 @@ int32_t insert(GX_PTABLE* table, const Points& points, uint32_t mask) {
 }
 
 int32_t remove(GX_PTABLE* table, const Points& points, uint32_t mask) {
-  return edit(table, points, [&](std::vector<Node>& cell, auto node, const Node&) -> int32_t {
+  return edit(table, points, [&](std::vector<Node>& cell, auto node, const Node&) {
     if (node == cell.end()) return GXE_SUCCESS;
     node->mask = mask ? node->mask & ~mask : 0;
     if (node->mask == 0) {
@@ -282,43 +282,40 @@ int32_t snap(GX_PTABLE* table, const GX_POINT* point, double height, double radi
 
 int32_t GX_ptable_create(const GX_ENVELOPE* window, const GX_COORDREF* coord_ref,
                          GX_PTABLE** table) {
-  return TRACED("GX_ptable_create", create(window, coord_ref, table), IN(window), ADR(coord_ref),
+  return TRACED(create(window, coord_ref, table), IN(window), ADR(coord_ref),
                 OPAQUE("GX_PTABLE", table), NEW(table));
 }
 void GX_ptable_free(GX_PTABLE* table) {
-  TRACED("GX_ptable_free", free_table(table), ADR(table));
+  TRACED(free_table(table), ADR(table));
 }
 int32_t GX_ptable_set_concurrency(GX_PTABLE* table, int32_t policy) {
-  return TRACED("GX_ptable_set_concurrency", set_concurrency(table, policy), ADR(table),
-                IN(policy));
+  return TRACED(set_concurrency(table, policy), ADR(table), IN(policy));
 }
 
 int32_t GX_ptable_add_point(GX_PTABLE* table, const GX_POINT* pt, const double* zed, int32_t count,
                             uint32_t mask) {
-  return TRACED("GX_ptable_add_point", change_points(table, pt, zed, count, mask, insert),
-                ADR(table), IN_EACH(pt, count), IN_EACH(zed, count), IN(count), IN(mask));
+  return TRACED(change_points(table, pt, zed, count, mask, insert), ADR(table), IN_EACH(pt, count),
+                IN_EACH(zed, count), IN(count), IN(mask));
 }
 int32_t GX_ptable_delete_point(GX_PTABLE* table, const GX_POINT* pt, const double* zed,
                                int32_t count, uint32_t mask) {
-  return TRACED("GX_ptable_delete_point", change_points(table, pt, zed, count, mask, remove),
-                ADR(table), IN_EACH(pt, count), IN_EACH(zed, count), IN(count), IN(mask));
+  return TRACED(change_points(table, pt, zed, count, mask, remove), ADR(table), IN_EACH(pt, count),
+                IN_EACH(zed, count), IN(count), IN(mask));
 }
 int32_t GX_ptable_add_shape(GX_PTABLE* table, GX_SHAPE* shape, uint32_t mask) {
-  return TRACED("GX_ptable_add_shape", change_shape(table, shape, mask, insert), ADR(table),
-                IN(shape), IN(mask));
+  return TRACED(change_shape(table, shape, mask, insert), ADR(table), IN(shape), IN(mask));
 }
 int32_t GX_ptable_delete_shape(GX_PTABLE* table, GX_SHAPE* shape, uint32_t mask) {
-  return TRACED("GX_ptable_delete_shape", change_shape(table, shape, mask, remove), ADR(table),
-                IN(shape), IN(mask));
+  return TRACED(change_shape(table, shape, mask, remove), ADR(table), IN(shape), IN(mask));
 }
 
 int32_t GX_ptable_snap(GX_PTABLE* table, const GX_POINT* pt, double zed, double radius,
                        uint32_t mask, GX_SNAPPED_POINT* spt, int32_t snapmode) {
-  return TRACED("GX_ptable_snap", snap(table, pt, zed, radius, mask, spt, snapmode), ADR(table),
-                IN(pt), IN(zed), IN(radius), IN(mask), ADR(spt), IN(snapmode), OUT(spt));
+  return TRACED(snap(table, pt, zed, radius, mask, spt, snapmode), ADR(table), IN(pt), IN(zed),
+                IN(radius), IN(mask), ADR(spt), IN(snapmode), OUT(spt));
 }
 int32_t GX_ptable_get(GX_PTABLE* table, const GX_ENVELOPE* userwin, uint32_t mask,
                       GX_PTABLE_FUNCTION user_function, void* argument) {
-  return TRACED("GX_ptable_get", get(table, userwin, mask, user_function, argument), ADR(table),
-                IN(userwin), IN_AS(function, user_function), OPAQUE("VOID", argument));
+  return TRACED(get(table, userwin, mask, user_function, argument), ADR(table), IN(userwin),
+                IN_AS(function, user_function), OPAQUE("VOID", argument));
 }

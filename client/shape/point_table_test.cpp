@@ -111,7 +111,7 @@ TEST(PointTable, HandsPointsOutInPortions) {
     std::vector<int32_t> portions;
   } call{t.get(), {}};
   const GX_PTABLE_FUNCTION empty_the_table = [](void* argument, GX_SNAPPED_POINT* found,
-                                                int32_t count) -> int32_t {
+                                                int32_t count) {
     auto* c = static_cast<Call*>(argument);
     c->portions.push_back(count);
     for (int32_t i = 0; i < count; ++i) {

@@ -107,7 +107,6 @@ int32_t change_coordref(const GX_SHAPE* source, const Target& to, GX_SHAPE* targ
 
 int32_t GX_shape_change_coordref(const GX_SHAPE* src_shape, const GX_COORDREF* coord_ref,
                                  const KU_GEOGTRAN* geog_tran, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_change_coordref",
-                change_coordref(src_shape, {coord_ref, geog_tran}, tgt_shape), IN(src_shape),
+  return TRACED(change_coordref(src_shape, {coord_ref, geog_tran}, tgt_shape), IN(src_shape),
                 ADR(geog_tran), ADR(tgt_shape), OUT(tgt_shape));
 }

@@ -89,7 +89,7 @@ int32_t evaluate(const GX_CBM_INFO* info, const WChar* text, int32_t* result) {
                                             info->mask, info->sectdims, made);
   const bool is_answer = answer == 0 || answer == 1;
   *result = is_answer ? answer : 0;
-  return is_answer ? int32_t{GXE_SUCCESS} : status_of(answer);
+  return is_answer ? GXE_SUCCESS : status_of(answer);
 }
 
 int32_t relate(const GX_SHAPE* first, const GX_SHAPE* second, int32_t strict_2d, const WChar* text,
@@ -111,11 +111,11 @@ int32_t build(const GX_SHAPE* source, int32_t mode, int32_t dissolve, int32_t ma
 
 }  // namespace
 
-#define KOB_SHAPES_ARE(name, question)                                                             \
-  int32_t name(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape) {                   \
-    return TRACED(#name,                                                                           \
-                  primary_shape && secondary_shape ? question(primary_shape, secondary_shape) : 0, \
-                  IN(primary_shape), IN(secondary_shape));                                         \
+#define KOB_SHAPES_ARE(name, question)                                                          \
+  int32_t name(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape) {                \
+    return TRACED_AS(                                                                           \
+        #name, primary_shape && secondary_shape ? question(primary_shape, secondary_shape) : 0, \
+        IN(primary_shape), IN(secondary_shape));                                                \
   }
 KOB_SHAPES_ARE(GX_shape_is_containing, TqShapeIsContaining)
 KOB_SHAPES_ARE(GX_shape_is_crossing, TqShapeIsCrossing)
@@ -125,25 +125,24 @@ KOB_SHAPES_ARE(GX_shape_is_touching, TqShapeIsTouching)
 KOB_SHAPES_ARE(GX_shape_is_within, TqShapeIsWithin)
 #undef KOB_SHAPES_ARE
 int32_t GX_shape_is_equal(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape) {
-  return TRACED("GX_shape_is_equal",
-                primary_shape && secondary_shape ? TqShapeIsEqual(primary_shape, secondary_shape)
+  return TRACED(primary_shape && secondary_shape ? TqShapeIsEqual(primary_shape, secondary_shape)
                                                  : int32_t{primary_shape == secondary_shape},
                 IN(primary_shape), IN(secondary_shape));
 }
 
 int32_t GX_shape_find_relation(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                int32_t* mask) {
-  return TRACED("GX_shape_find_relation", find_relation(primary_shape, secondary_shape, mask),
-                IN(primary_shape), IN(secondary_shape), ADR(mask), OUT(mask));
+  return TRACED(find_relation(primary_shape, secondary_shape, mask), IN(primary_shape),
+                IN(secondary_shape), ADR(mask), OUT(mask));
 }
 int32_t GX_shape_find_CBM_relation(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                                    GX_CBM_INFO* info) {
-  return TRACED("GX_shape_find_CBM_relation", find_matrix(primary_shape, secondary_shape, info),
-                IN(primary_shape), IN(secondary_shape), ADR(info), OUT(info));
+  return TRACED(find_matrix(primary_shape, secondary_shape, info), IN(primary_shape),
+                IN(secondary_shape), ADR(info), OUT(info));
 }
 int32_t GX_shape_evaluate_CBMW(const GX_CBM_INFO* info, const WChar* scltext, int32_t* testresult) {
-  return TRACED("GX_shape_evaluate_CBM", evaluate(info, scltext, testresult), IN(info), IN(scltext),
-                ADR(testresult), OUT_AS(bool, testresult));
+  return TRACED(evaluate(info, scltext, testresult), IN(info), IN(scltext), ADR(testresult),
+                OUT_AS(bool, testresult));
 }
 int32_t GX_shape_evaluate_CBM(const GX_CBM_INFO* info, const char* scltext, int32_t* testresult) {
   return call_with_bytes(scltext,
@@ -151,8 +150,7 @@ int32_t GX_shape_evaluate_CBM(const GX_CBM_INFO* info, const char* scltext, int3
 }
 int32_t GX_shape_relationW(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                            int32_t strict_2d, const WChar* scltext, int32_t* testresult) {
-  return TRACED("GX_shape_relation",
-                relate(primary_shape, secondary_shape, strict_2d, scltext, testresult),
+  return TRACED(relate(primary_shape, secondary_shape, strict_2d, scltext, testresult),
                 IN(primary_shape), IN(secondary_shape), IN_AS(bool, strict_2d), IN(scltext),
                 ADR(testresult), OUT_AS(bool, testresult));
 }
@@ -165,27 +163,23 @@ int32_t GX_shape_relation(const GX_SHAPE* primary_shape, const GX_SHAPE* seconda
 
 int32_t GX_shape_difference(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                             GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_difference",
-                combine(primary_shape, secondary_shape, tgt_shape, TqShapeDifference),
+  return TRACED(combine(primary_shape, secondary_shape, tgt_shape, TqShapeDifference),
                 IN(primary_shape), IN(secondary_shape), ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_symmetrical_difference(const GX_SHAPE* primary_shape,
                                         const GX_SHAPE* secondary_shape, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_symmetrical_difference",
-                combine(primary_shape, secondary_shape, tgt_shape, TqShapeSymmetricalDifference),
+  return TRACED(combine(primary_shape, secondary_shape, tgt_shape, TqShapeSymmetricalDifference),
                 IN(primary_shape), IN(secondary_shape), ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_union(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                        GX_SHAPE* result_shape) {
-  return TRACED("GX_shape_union",
-                combine(primary_shape, secondary_shape, result_shape, TqShapeUnion),
+  return TRACED(combine(primary_shape, secondary_shape, result_shape, TqShapeUnion),
                 IN(primary_shape), IN(secondary_shape), ADR(result_shape), OUT(result_shape));
 }
 
 int32_t GX_shape_intersect(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                            int32_t* num_shapes, GX_SHAPE*** new_shapes) {
-  return TRACED("GX_shape_intersect",
-                find_all(primary_shape && secondary_shape, num_shapes, new_shapes,
+  return TRACED(find_all(primary_shape && secondary_shape, num_shapes, new_shapes,
                          [&](auto count, auto result) {
                            return TqShapeIntersect(primary_shape, secondary_shape, count, result);
                          }),
@@ -196,8 +190,7 @@ int32_t GX_shape_intersect(const GX_SHAPE* primary_shape, const GX_SHAPE* second
 int32_t GX_shape_overlay(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape,
                          int32_t* num_common_shapes, GX_SHAPE* primary_remainder,
                          GX_SHAPE*** common_shapes, GX_SHAPE* secondary_remainder) {
-  return TRACED("GX_shape_overlay",
-                overlay(primary_shape, secondary_shape, num_common_shapes, primary_remainder,
+  return TRACED(overlay(primary_shape, secondary_shape, num_common_shapes, primary_remainder,
                         common_shapes, secondary_remainder),
                 IN(primary_shape), IN(secondary_shape), ADR(num_common_shapes),
                 ADR(primary_remainder), OPAQUE("GX_SHAPE", common_shapes), ADR(secondary_remainder),
@@ -206,68 +199,62 @@ int32_t GX_shape_overlay(const GX_SHAPE* primary_shape, const GX_SHAPE* secondar
 }
 
 int32_t GX_shape_clip(const GX_SHAPE* src_shape, const GX_ENVELOPE* window, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_clip", derive(src_shape, tgt_shape, TqShapeClip, window), IN(src_shape),
-                IN(window), ADR(tgt_shape), OUT(tgt_shape));
+  return TRACED(derive(src_shape, tgt_shape, TqShapeClip, window), IN(src_shape), IN(window),
+                ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_as_line(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_as_line", derive(src_shape, tgt_shape, TqShapeAsLine), IN(src_shape),
-                ADR(tgt_shape), OUT(tgt_shape));
+  return TRACED(derive(src_shape, tgt_shape, TqShapeAsLine), IN(src_shape), ADR(tgt_shape),
+                OUT(tgt_shape));
 }
 int32_t GX_shape_as_point(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_as_point", derive(src_shape, tgt_shape, TqShapeAsPoint), IN(src_shape),
-                ADR(tgt_shape), OUT(tgt_shape));
+  return TRACED(derive(src_shape, tgt_shape, TqShapeAsPoint), IN(src_shape), ADR(tgt_shape),
+                OUT(tgt_shape));
 }
 int32_t GX_shape_as_polygon(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_as_polygon", derive(src_shape, tgt_shape, TqShapeAsPolygon),
-                IN(src_shape), ADR(tgt_shape), OUT(tgt_shape));
+  return TRACED(derive(src_shape, tgt_shape, TqShapeAsPolygon), IN(src_shape), ADR(tgt_shape),
+                OUT(tgt_shape));
 }
 int32_t GX_shape_as_simple_line(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_as_simple_line", derive(src_shape, tgt_shape, TqShapeAsSimpleLine),
-                IN(src_shape), ADR(tgt_shape), OUT(tgt_shape));
+  return TRACED(derive(src_shape, tgt_shape, TqShapeAsSimpleLine), IN(src_shape), ADR(tgt_shape),
+                OUT(tgt_shape));
 }
 int32_t GX_shape_build(const GX_SHAPE* src_shape, int32_t mode, int32_t dissolve,
                        int32_t match_mask, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_build", build(src_shape, mode, dissolve, match_mask, tgt_shape),
-                IN(src_shape), IN_AS(build_mode, mode), IN_AS(bool, dissolve), IN(match_mask),
-                ADR(tgt_shape), OUT(tgt_shape));
+  return TRACED(build(src_shape, mode, dissolve, match_mask, tgt_shape), IN(src_shape),
+                IN_AS(build_mode, mode), IN_AS(bool, dissolve), IN(match_mask), ADR(tgt_shape),
+                OUT(tgt_shape));
 }
 int32_t GX_shape_filter_coordinates(const GX_SHAPE* src_shape, double distance,
                                     GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_filter_coordinates",
-                derive(src_shape, tgt_shape, TqShapeFilterCoordinates, distance), IN(src_shape),
+  return TRACED(derive(src_shape, tgt_shape, TqShapeFilterCoordinates, distance), IN(src_shape),
                 IN(distance), ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_generate_buffer(const GX_SHAPE* src_shape, double distance, int32_t max_pts,
                                  GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_buffer",
-                derive(src_shape, tgt_shape, TqShapeGenerateBuffer, distance, max_pts),
+  return TRACED(derive(src_shape, tgt_shape, TqShapeGenerateBuffer, distance, max_pts),
                 IN(src_shape), IN(distance), IN(max_pts), ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_generate_buffer_using_units(const GX_SHAPE* src_shape, const char* unit_name,
                                              double distance, int32_t num_segments, int32_t max_pts,
                                              GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_buffer_using_units",
-                derive(src_shape, tgt_shape, TqShapeGenerateBufferLU, unit_name, distance,
+  return TRACED(derive(src_shape, tgt_shape, TqShapeGenerateBufferLU, unit_name, distance,
                        num_segments, max_pts),
                 IN(src_shape), IN(unit_name), IN(distance), IN(num_segments), IN(max_pts),
                 ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_generate_convex_hull",
-                derive(src_shape, tgt_shape, TqShapeGenerateConvexHull), IN(src_shape),
+  return TRACED(derive(src_shape, tgt_shape, TqShapeGenerateConvexHull), IN(src_shape),
                 ADR(tgt_shape), OUT(tgt_shape));
 }
 
 int32_t GX_shape_interpolate_by_measures(const GX_SHAPE* src_shape, double delta,
                                          GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_interpolate_by_measures",
-                derive(src_shape, tgt_shape, TqShapeInterpolateByMeasures, delta), IN(src_shape),
+  return TRACED(derive(src_shape, tgt_shape, TqShapeInterpolateByMeasures, delta), IN(src_shape),
                 IN(delta), ADR(tgt_shape), OUT(tgt_shape));
 }
 int32_t GX_shape_find_along(const GX_SHAPE* shape, double measure, int32_t* num_shapes,
                             GX_SHAPE*** new_shapes) {
-  return TRACED("GX_shape_find_along",
-                find_all(shape, num_shapes, new_shapes,
+  return TRACED(find_all(shape, num_shapes, new_shapes,
                          [&](auto count, auto result) {
                            return TqShapeFindAlong(shape, measure, count, result);
                          }),
@@ -277,7 +264,6 @@ int32_t GX_shape_find_along(const GX_SHAPE* shape, double measure, int32_t* num_
 int32_t GX_shape_find_between(const GX_SHAPE* shape, double from_measure, double to_measure,
                               int32_t* num_shapes, GX_SHAPE*** new_shapes) {
   return TRACED(
-      "GX_shape_find_between",
       find_all(shape, num_shapes, new_shapes,
                [&](auto count, auto result) {
                  return TqShapeFindBetween(shape, from_measure, to_measure, count, result);
@@ -288,11 +274,10 @@ int32_t GX_shape_find_between(const GX_SHAPE* shape, double from_measure, double
 
 int32_t GX_shape_extend_to_bin(const GX_SHAPE* filter_envelope, int32_t bin_type,
                                int32_t level_of_detail, GX_SHAPE* out_envelope) {
-  return TRACED("GX_shape_extend_to_bin",
-                filter_envelope && out_envelope
+  return TRACED(filter_envelope && out_envelope
                     ? status_of(TqShapeExtendFilterToBin(filter_envelope, bin_type, level_of_detail,
                                                          out_envelope))
-                    : int32_t{GXE_BAD_SHAPE},
+                    : GXE_BAD_SHAPE,
                 IN(filter_envelope), IN(bin_type), IN(level_of_detail), ADR(out_envelope),
                 OUT(out_envelope));
 }

@@ -212,42 +212,39 @@ int32_t GXS_shape_array_from_result(int32_t count, GX_SHAPE** result, GX_SHAPE**
 }
 
 int32_t GX_shape_create(const GX_COORDREF* coord_ref, GX_SHAPE** shape) {
-  return TRACED("GX_shape_create", create(coord_ref, shape), ADR(coord_ref),
-                OPAQUE("GX_SHAPE", shape), NEW(shape));
+  return TRACED(create(coord_ref, shape), ADR(coord_ref), OPAQUE("GX_SHAPE", shape), NEW(shape));
 }
 void GX_shape_free(GX_SHAPE* shape) {
-  TRACED("GX_shape_free", free_shape(shape), IN(shape));
+  TRACED(free_shape(shape), IN(shape));
 }
 int32_t GX_shape_duplicate(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape) {
-  return TRACED("GX_shape_duplicate", duplicate(src_shape, tgt_shape), IN(src_shape),
-                ADR(tgt_shape), OUT(tgt_shape));
+  return TRACED(duplicate(src_shape, tgt_shape), IN(src_shape), ADR(tgt_shape), OUT(tgt_shape));
 }
 void GX_shape_free_array(int32_t num_shapes, GX_SHAPE** shapelist) {
-  TRACED("GX_shape_free_array", free_array(num_shapes, shapelist), IN(num_shapes),
-         OPAQUE("GX_SHAPE", shapelist));
+  TRACED(free_array(num_shapes, shapelist), IN(num_shapes), OPAQUE("GX_SHAPE", shapelist));
 }
 
 int32_t GX_shape_get_anno(const GX_SHAPE* shape, GX_ANNO* anno) {
-  return TRACED("GX_shape_get_anno", get_anno(shape, anno), IN(shape), ADR(anno), OUT(anno));
+  return TRACED(get_anno(shape, anno), IN(shape), ADR(anno), OUT(anno));
 }
 int32_t GX_shape_set_anno(GX_SHAPE* shape, const GX_ANNO* anno) {
   return set_anno(shape, anno);
 }
 int32_t GX_shape_has_anno(const GX_SHAPE* shape) {
-  return TRACED("GX_shape_has_anno", has_anno(shape), IN(shape));
+  return TRACED(has_anno(shape), IN(shape));
 }
 int32_t GX_shape_get_cad(const GX_SHAPE* shape, GX_CAD* cad) {
-  return TRACED("GX_shape_get_cad", get_cad(shape, cad), ADR(shape), ADR(cad), OUT(cad));
+  return TRACED(get_cad(shape, cad), ADR(shape), ADR(cad), OUT(cad));
 }
 int32_t GX_shape_set_cad(GX_SHAPE* shape, const GX_CAD* cad) {
-  return TRACED("GX_shape_set_cad", set_cad(shape, cad), IN(shape), IN(cad));
+  return TRACED(set_cad(shape, cad), IN(shape), IN(cad));
 }
 int32_t GX_shape_has_cad(const GX_SHAPE* shape) {
-  return TRACED("GX_shape_has_cad", has_cad(shape), IN(shape));
+  return TRACED(has_cad(shape), IN(shape));
 }
 
 int32_t GX_cad_create(GX_CAD** cad) {
-  return TRACED("GX_cad_create", record::create(cad), OPAQUE("GX_CAD", cad), NEW(cad));
+  return TRACED(record::create(cad), OPAQUE("GX_CAD", cad), NEW(cad));
 }
 void GX_cad_free(GX_CAD* cad) {
   free_cad(cad);

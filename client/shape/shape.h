@@ -24,7 +24,7 @@ namespace kob {
 
 // Memory that was asked for and not had is -999 inside the library.
 inline int32_t for_client(int32_t status) {
-  return status == -999 ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  return status == -999 ? GXE_OUT_OF_MEMORY : status;
 }
 
 // Shapes that the library makes for its own work.
@@ -69,7 +69,7 @@ template <class Function, class... Arguments>
 int32_t ask_both(const GX_SHAPE* first, const GX_SHAPE* second, Function function,
                  Arguments... arguments) {
   return first ? ask(second, [&](const GX_SHAPE*) { return function(first, second, arguments...); })
-               : int32_t{GXE_BAD_SHAPE};
+               : GXE_BAD_SHAPE;
 }
 
 }  // namespace kob

@@ -203,7 +203,7 @@ int64_t get_number(GX_STABLE* table, int64_t GX_STABLE::*field) {
 }
 
 int32_t narrowed(int64_t number) {
-  return number > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT} : static_cast<int32_t>(number);
+  return number > INT32_MAX ? GXE_OVERFLOW_32BIT : static_cast<int32_t>(number);
 }
 
 [[maybe_unused]] const bool shown_in_traces = [] {
@@ -275,37 +275,35 @@ void GX_STABLE::remove(int64_t place) {
 
 int32_t GX_stable_create(const GX_ENVELOPE* extent, const GX_COORDREF* coord_ref,
                          GX_STABLE** sHandle) {
-  return TRACED("GX_stable_create", create(extent, coord_ref, sHandle), IN(extent), ADR(coord_ref),
+  return TRACED(create(extent, coord_ref, sHandle), IN(extent), ADR(coord_ref),
                 OPAQUE("GX_STABLE", sHandle), NEW(sHandle));
 }
 void GX_stable_free(GX_STABLE* sHandle) {
-  TRACED("GX_stable_free", free_table(sHandle), ADR(sHandle));
+  TRACED(free_table(sHandle), ADR(sHandle));
 }
 int32_t GX_stable_set_concurrency(GX_STABLE* sHandle, int32_t policy) {
-  return TRACED("GX_stable_set_concurrency", set_concurrency(sHandle, policy), ADR(sHandle),
-                IN(policy));
+  return TRACED(set_concurrency(sHandle, policy), ADR(sHandle), IN(policy));
 }
 
 int32_t GX_stable_add_shape64(GX_STABLE* sHandle, GX_SHAPE* shape, int64_t user_id,
                               void* associated) {
-  return TRACED("GX_stable_add_shape", add(sHandle, shape, user_id, associated), ADR(sHandle),
-                IN(shape), IN(user_id), OPAQUE("VOID", associated));
+  return TRACED(add(sHandle, shape, user_id, associated), ADR(sHandle), IN(shape), IN(user_id),
+                OPAQUE("VOID", associated));
 }
 int32_t GX_stable_add_shape(GX_STABLE* sHandle, GX_SHAPE* shape, int32_t user_id,
                             void* associated) {
   return GX_stable_add_shape64(sHandle, shape, user_id, associated);
 }
 int32_t GX_stable_delete_shape64(GX_STABLE* sHandle, int64_t user_id) {
-  return TRACED("GX_stable_delete_shape", remove(sHandle, user_id), ADR(sHandle), IN(user_id));
+  return TRACED(remove(sHandle, user_id), ADR(sHandle), IN(user_id));
 }
 int32_t GX_stable_delete_shape(GX_STABLE* sHandle, int32_t user_id) {
   return GX_stable_delete_shape64(sHandle, user_id);
 }
 int32_t GX_stable_get_shape64(GX_STABLE* sHandle, int64_t user_id, GX_SHAPE** shape_ptr,
                               void** associatedptr) {
-  return TRACED("GX_stable_get_shape", get_shape(sHandle, user_id, shape_ptr, associatedptr),
-                ADR(sHandle), IN(user_id), OPAQUE("GX_SHAPE", shape_ptr),
-                OPAQUE("VOID", associatedptr), NEW(shape_ptr));
+  return TRACED(get_shape(sHandle, user_id, shape_ptr, associatedptr), ADR(sHandle), IN(user_id),
+                OPAQUE("GX_SHAPE", shape_ptr), OPAQUE("VOID", associatedptr), NEW(shape_ptr));
 }
 int32_t GX_stable_get_shape(GX_STABLE* sHandle, int32_t user_id, GX_SHAPE** shape_ptr,
                             void** associatedptr) {
@@ -313,17 +311,16 @@ int32_t GX_stable_get_shape(GX_STABLE* sHandle, int32_t user_id, GX_SHAPE** shap
 }
 
 int32_t GX_stable_get_extent(GX_STABLE* sHandle, GX_ENVELOPE* extent) {
-  return TRACED("GX_stable_get_extent", get_extent(sHandle, extent), ADR(sHandle), ADR(extent),
-                OUT(extent));
+  return TRACED(get_extent(sHandle, extent), ADR(sHandle), ADR(extent), OUT(extent));
 }
 int64_t GX_stable_get_num_shapes64(GX_STABLE* sHandle) {
-  return TRACED("GX_stable_get_num_shapes", get_number(sHandle, &GX_STABLE::count), ADR(sHandle));
+  return TRACED(get_number(sHandle, &GX_STABLE::count), ADR(sHandle));
 }
 int32_t GX_stable_get_num_shapes(GX_STABLE* sHandle) {
   return narrowed(GX_stable_get_num_shapes64(sHandle));
 }
 int64_t GX_stable_size64(GX_STABLE* sHandle) {
-  return TRACED("GX_stable_size", get_number(sHandle, &GX_STABLE::bytes_used), ADR(sHandle));
+  return TRACED(get_number(sHandle, &GX_STABLE::bytes_used), ADR(sHandle));
 }
 int32_t GX_stable_size(GX_STABLE* sHandle) {
   return narrowed(GX_stable_size64(sHandle));

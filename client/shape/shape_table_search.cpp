@@ -70,7 +70,7 @@ int32_t Condition::prepare() {
   const int32_t fault = TqCompareCompile(to_bytes(view(filter_.cbm_source)).c_str(), &code);
   relation_.reset(code);
   if (fault == TQ_OUT_OF_MEMORY) return GXE_OUT_OF_MEMORY;
-  return fault ? int32_t{GXE_RELATION_SYNTAX} : int32_t{GXE_SUCCESS};
+  return fault ? GXE_RELATION_SYNTAX : GXE_SUCCESS;
 }
 
 bool Condition::passes(const GX_SHAPE& shape, int32_t* mask) {
@@ -216,9 +216,10 @@ int32_t search(GX_STABLE* table, int16_t num_filters, const GX_FILTER* filters,
 int32_t traced_search(GX_STABLE* sHandle, int16_t num_filters, const GX_FILTER* filters,
                       const Callback& callback, void* argument) {
   const void* func = callback.address();
-  return TRACED("GX_stable_search", search(sHandle, num_filters, filters, callback, argument),
-                ADR(sHandle), IN(num_filters), OPAQUE("GX_FILTER", filters),
-                IN_EACH(filters, num_filters), OPAQUE("FUNCTION", func), OPAQUE("VOID", argument));
+  return TRACED_AS("GX_stable_search", search(sHandle, num_filters, filters, callback, argument),
+                   ADR(sHandle), IN(num_filters), OPAQUE("GX_FILTER", filters),
+                   IN_EACH(filters, num_filters), OPAQUE("FUNCTION", func),
+                   OPAQUE("VOID", argument));
 }
 
 // --- Filters without W or without 64 ---

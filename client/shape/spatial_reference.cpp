@@ -95,12 +95,11 @@ int32_t receive_record(Request& r, GX_SPATIALREFINFO* info) {
 int32_t warning_for(const Request& r, const GX_COORDREF& c) {
   constexpr int32_t kTolerancesKept = 92007;
   const bool has_tolerances = c.xy_cluster_tol != 0 || c.z_cluster_tol != 0 || c.m_cluster_tol != 0;
-  return has_tolerances && r.needs(kTolerancesKept) ? int32_t{GXE_NO_CLUSTER_TOLERANCES}
-                                                    : int32_t{GXE_SUCCESS};
+  return has_tolerances && r.needs(kTolerancesKept) ? GXE_NO_CLUSTER_TOLERANCES : GXE_SUCCESS;
 }
 
 int32_t create(GX_CONNECTION* handle, GX_SPATIALREFINFO* info) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = record::check(info)) return status;
     const int32_t warning = warning_for(r, *info->coordref);
     {
@@ -108,7 +107,7 @@ int32_t create(GX_CONNECTION* handle, GX_SPATIALREFINFO* info) {
       if (text.status()) return text.status();
       if (r.driver()) {
         const int32_t status = r.driver()->spatial_ref_create(info);
-        return status == GXE_SPATIALREF_EXISTS ? int32_t{GXE_SUCCESS} : status;
+        return status == GXE_SPATIALREF_EXISTS ? GXE_SUCCESS : status;
       }
       if (int32_t status = r.send(Command::SpatialRefCreate, sent_record(info))) return status;
     }
@@ -122,7 +121,7 @@ int32_t create(GX_CONNECTION* handle, GX_SPATIALREFINFO* info) {
 }
 
 int32_t alter(GX_CONNECTION* handle, const GX_SPATIALREFINFO* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(info)) return status;
     const int32_t warning = warning_for(r, *info->coordref);
     const PreparedCoordref text(info->coordref);
@@ -133,7 +132,7 @@ int32_t alter(GX_CONNECTION* handle, const GX_SPATIALREFINFO* info) {
 }
 
 int32_t get_info(GX_CONNECTION* handle, int32_t srid, GX_SPATIALREFINFO* info) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = record::check(info)) return status;
     if (r.driver()) return r.driver()->spatial_ref_get_info(srid, info);
     if (int32_t status = r.call(Command::SpatialRefGetInfo, srid)) return status;
@@ -166,7 +165,7 @@ int32_t make_list(int32_t count, List* list) {
 }
 
 int32_t get_list(GX_CONNECTION* handle, GX_SPATIALREFINFO*** result, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!result || !count) return GXE_NULL_POINTER;
     *result = nullptr;
     *count = 0;
@@ -192,7 +191,7 @@ int32_t get_list(GX_CONNECTION* handle, GX_SPATIALREFINFO*** result, int32_t* co
 }
 
 int32_t get_text(GX_CONNECTION* handle, int32_t srid, WChar* text) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!text) return GXE_NULL_POINTER;
     const auto read = [&](CHANLSYS* channel) {
       return CH_read_safe_string(channel, text, kTextSize - 1);
@@ -203,7 +202,7 @@ int32_t get_text(GX_CONNECTION* handle, int32_t srid, WChar* text) {
 
 int32_t get_valid_srid(GX_CONNECTION* handle, int32_t spatial_type, GX_COORDREF* coordref,
                        int32_t* srid) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kServesIt = 101000, kMostTypes = 19, kNoType = 9;
     if (int32_t status = r.needs(kServesIt)) return status;
     if (!srid || !coordref) return GXE_NULL_POINTER;
@@ -221,42 +220,38 @@ int32_t get_valid_srid(GX_CONNECTION* handle, int32_t spatial_type, GX_COORDREF*
 }  // namespace
 
 int32_t GX_spatialref_create(GX_CONNECTION* handle, GX_SPATIALREFINFO* spatialrefinfo) {
-  return TRACED("GX_spatialref_create", create(handle, spatialrefinfo), ADR(handle),
-                IN(spatialrefinfo), OUT(spatialrefinfo));
+  return TRACED(create(handle, spatialrefinfo), ADR(handle), IN(spatialrefinfo),
+                OUT(spatialrefinfo));
 }
 int32_t GX_spatialref_alter(GX_CONNECTION* handle, const GX_SPATIALREFINFO* spatialrefinfo) {
-  return TRACED("GX_spatialref_alter", alter(handle, spatialrefinfo), ADR(handle),
-                IN(spatialrefinfo));
+  return TRACED(alter(handle, spatialrefinfo), ADR(handle), IN(spatialrefinfo));
 }
 int32_t GX_spatialref_delete(GX_CONNECTION* handle, int32_t srid) {
   return TRACED(
-      "GX_spatialref_delete",
       request(handle, [&](Request& r) { return r.call(Command::SpatialRefDelete, srid); }),
       ADR(handle), IN(srid));
 }
 int32_t GX_spatialref_get_info(GX_CONNECTION* handle, int32_t srid,
                                GX_SPATIALREFINFO* spatialrefinfo) {
-  return TRACED("GX_spatialref_get_info", get_info(handle, srid, spatialrefinfo), ADR(handle),
-                IN(srid), ADR(spatialrefinfo), OUT(spatialrefinfo));
+  return TRACED(get_info(handle, srid, spatialrefinfo), ADR(handle), IN(srid), ADR(spatialrefinfo),
+                OUT(spatialrefinfo));
 }
 int32_t GX_spatialref_get_info_list(GX_CONNECTION* handle,
                                     GX_SPATIALREFINFO*** spatialrefinfo_list_addr,
                                     int32_t* count_addr) {
-  return TRACED(
-      "GX_spatialref_get_info_list", get_list(handle, spatialrefinfo_list_addr, count_addr),
-      ADR(handle), OPAQUE("GX_SPATIALREF", spatialrefinfo_list_addr), ADR(count_addr),
-      OUT(count_addr), trace::after([&] {
-        trace::write_each("spatialrefinfo", *spatialrefinfo_list_addr, *count_addr, trace::kOutput);
-      }));
+  return TRACED(get_list(handle, spatialrefinfo_list_addr, count_addr), ADR(handle),
+                OPAQUE("GX_SPATIALREF", spatialrefinfo_list_addr), ADR(count_addr), OUT(count_addr),
+                trace::after([&] {
+                  trace::write_each("spatialrefinfo", *spatialrefinfo_list_addr, *count_addr,
+                                    trace::kOutput);
+                }));
 }
 void GX_spatialref_free_info_list(int32_t count, GX_SPATIALREFINFO** spatialrefinfo) {
-  TRACED("GX_spatialref_free_info_list", free_list(count, spatialrefinfo), IN(count),
-         OPAQUE("GX_SPATIALREF", spatialrefinfo));
+  TRACED(free_list(count, spatialrefinfo), IN(count), OPAQUE("GX_SPATIALREF", spatialrefinfo));
 }
 
 int32_t GX_connection_get_srtextW(GX_CONNECTION* handle, int32_t srid, WChar* srtext) {
-  return TRACED("GX_connection_get_srtext", get_text(handle, srid, srtext), ADR(handle), IN(srid),
-                ADR(srtext), OUT(srtext));
+  return TRACED(get_text(handle, srid, srtext), ADR(handle), IN(srid), ADR(srtext), OUT(srtext));
 }
 int32_t GX_connection_get_srtext(GX_CONNECTION* handle, int32_t srid, char* srtext) {
   WChar wide[kTextSize] = u"";
@@ -267,38 +262,34 @@ int32_t GX_connection_get_srtext(GX_CONNECTION* handle, int32_t srid, char* srte
 }
 int32_t GX_connection_get_valid_srid(GX_CONNECTION* handle, int32_t native_spatial_type,
                                      GX_COORDREF* coordref, int32_t* srid) {
-  return TRACED("GX_connection_get_valid_srid",
-                get_valid_srid(handle, native_spatial_type, coordref, srid), ADR(handle),
+  return TRACED(get_valid_srid(handle, native_spatial_type, coordref, srid), ADR(handle),
                 IN(native_spatial_type), IN(coordref), ADR(srid), OUT(srid));
 }
 
 int32_t GX_spatialrefinfo_create(GX_SPATIALREFINFO** spatialrefinfo) {
-  return TRACED("GX_spatialrefinfo_create", create_record(spatialrefinfo),
-                OPAQUE("GX_SPATIALREF", spatialrefinfo), NEW(spatialrefinfo));
+  return TRACED(create_record(spatialrefinfo), OPAQUE("GX_SPATIALREF", spatialrefinfo),
+                NEW(spatialrefinfo));
 }
 void GX_spatialrefinfo_free(GX_SPATIALREFINFO* spatialrefinfo) {
-  TRACED("GX_spatialrefinfo_free", free_record(spatialrefinfo), ADR(spatialrefinfo));
+  TRACED(free_record(spatialrefinfo), ADR(spatialrefinfo));
 }
 int32_t GX_spatialrefinfo_duplicate(const GX_SPATIALREFINFO* src_spatialrefinfo,
                                     GX_SPATIALREFINFO* tgt_spatialrefinfo) {
-  return TRACED("GX_spatialrefinfo_duplicate", duplicate(src_spatialrefinfo, tgt_spatialrefinfo),
-                IN(src_spatialrefinfo), ADR(tgt_spatialrefinfo), OUT(tgt_spatialrefinfo));
+  return TRACED(duplicate(src_spatialrefinfo, tgt_spatialrefinfo), IN(src_spatialrefinfo),
+                ADR(tgt_spatialrefinfo), OUT(tgt_spatialrefinfo));
 }
 
 int32_t GX_spatialrefinfo_get_srid(const GX_SPATIALREFINFO* spatialrefinfo, int32_t* srid) {
-  return TRACED("GX_spatialrefinfo_get_srid",
-                record::get(spatialrefinfo, &GX_SPATIALREFINFO::srid, srid), ADR(spatialrefinfo),
+  return TRACED(record::get(spatialrefinfo, &GX_SPATIALREFINFO::srid, srid), ADR(spatialrefinfo),
                 ADR(srid), OUT(srid));
 }
 int32_t GX_spatialrefinfo_get_auth_srid(const GX_SPATIALREFINFO* spatialrefinfo,
                                         int32_t* auth_srid) {
-  return TRACED("GX_spatialrefinfo_get_auth_srid",
-                record::get(spatialrefinfo, &GX_SPATIALREFINFO::auth_srid, auth_srid),
+  return TRACED(record::get(spatialrefinfo, &GX_SPATIALREFINFO::auth_srid, auth_srid),
                 ADR(spatialrefinfo), ADR(auth_srid), OUT(auth_srid));
 }
 int32_t GX_spatialrefinfo_set_auth_srid(GX_SPATIALREFINFO* spatialrefinfo, int32_t auth_srid) {
-  return TRACED("GX_spatialrefinfo_set_auth_srid",
-                record::set(spatialrefinfo, &GX_SPATIALREFINFO::auth_srid, auth_srid),
+  return TRACED(record::set(spatialrefinfo, &GX_SPATIALREFINFO::auth_srid, auth_srid),
                 ADR(spatialrefinfo), IN(auth_srid));
 }
 
@@ -314,15 +305,14 @@ template <size_t N>
 int32_t set_narrow(int32_t (*set)(GX_SPATIALREFINFO*, const WChar*), GX_SPATIALREFINFO* info,
                    WChar (GX_SPATIALREFINFO::*)[N], const char* text) {
   if (!text) return GXE_NULL_POINTER;
-  return call_wide([&](auto wide) { return set(info, wide); }, NarrowText{text, N - 1});
+  return call_wide(set, info, NarrowText{text, N - 1});
 }
 
 }  // namespace
 
 int32_t GX_spatialrefinfo_get_descriptionW(const GX_SPATIALREFINFO* spatialrefinfo,
                                            WChar* description) {
-  return TRACED("GX_spatialrefinfo_get_description",
-                record::get(spatialrefinfo, &GX_SPATIALREFINFO::description, description),
+  return TRACED(record::get(spatialrefinfo, &GX_SPATIALREFINFO::description, description),
                 ADR(spatialrefinfo), ADR(description), OUT(description));
 }
 int32_t GX_spatialrefinfo_get_description(const GX_SPATIALREFINFO* spatialrefinfo,
@@ -332,8 +322,7 @@ int32_t GX_spatialrefinfo_get_description(const GX_SPATIALREFINFO* spatialrefinf
 }
 int32_t GX_spatialrefinfo_set_descriptionW(GX_SPATIALREFINFO* spatialrefinfo,
                                            const WChar* description) {
-  return TRACED("GX_spatialrefinfo_set_description",
-                record::set(spatialrefinfo, &GX_SPATIALREFINFO::description, description),
+  return TRACED(record::set(spatialrefinfo, &GX_SPATIALREFINFO::description, description),
                 ADR(spatialrefinfo), IN(description));
 }
 int32_t GX_spatialrefinfo_set_description(GX_SPATIALREFINFO* spatialrefinfo,
@@ -343,8 +332,7 @@ int32_t GX_spatialrefinfo_set_description(GX_SPATIALREFINFO* spatialrefinfo,
 }
 int32_t GX_spatialrefinfo_get_auth_nameW(const GX_SPATIALREFINFO* spatialrefinfo,
                                          WChar* auth_name) {
-  return TRACED("GX_spatialrefinfo_get_auth_name",
-                record::get(spatialrefinfo, &GX_SPATIALREFINFO::auth_name, auth_name),
+  return TRACED(record::get(spatialrefinfo, &GX_SPATIALREFINFO::auth_name, auth_name),
                 ADR(spatialrefinfo), ADR(auth_name), OUT(auth_name));
 }
 int32_t GX_spatialrefinfo_get_auth_name(const GX_SPATIALREFINFO* spatialrefinfo, char* auth_name) {
@@ -353,8 +341,7 @@ int32_t GX_spatialrefinfo_get_auth_name(const GX_SPATIALREFINFO* spatialrefinfo,
 }
 int32_t GX_spatialrefinfo_set_auth_nameW(GX_SPATIALREFINFO* spatialrefinfo,
                                          const WChar* auth_name) {
-  return TRACED("GX_spatialrefinfo_set_auth_name",
-                record::set(spatialrefinfo, &GX_SPATIALREFINFO::auth_name, auth_name),
+  return TRACED(record::set(spatialrefinfo, &GX_SPATIALREFINFO::auth_name, auth_name),
                 ADR(spatialrefinfo), IN(auth_name));
 }
 int32_t GX_spatialrefinfo_set_auth_name(GX_SPATIALREFINFO* spatialrefinfo, const char* auth_name) {
@@ -364,11 +351,10 @@ int32_t GX_spatialrefinfo_set_auth_name(GX_SPATIALREFINFO* spatialrefinfo, const
 
 int32_t GX_spatialrefinfo_get_coordref(const GX_SPATIALREFINFO* spatialrefinfo,
                                        GX_COORDREF* coordref) {
-  return TRACED("GX_spatialrefinfo_get_coordref", get_coordref(spatialrefinfo, coordref),
-                ADR(spatialrefinfo), ADR(coordref), OUT(coordref));
+  return TRACED(get_coordref(spatialrefinfo, coordref), ADR(spatialrefinfo), ADR(coordref),
+                OUT(coordref));
 }
 int32_t GX_spatialrefinfo_set_coordref(GX_SPATIALREFINFO* spatialrefinfo,
                                        const GX_COORDREF* coordref) {
-  return TRACED("GX_spatialrefinfo_set_coordref", set_coordref(spatialrefinfo, coordref),
-                ADR(spatialrefinfo), IN(coordref));
+  return TRACED(set_coordref(spatialrefinfo, coordref), ADR(spatialrefinfo), IN(coordref));
 }

@@ -49,7 +49,7 @@ int32_t widen_into(const GX_SQL_CONSTRUCT_A& from, GX_SQL_CONSTRUCT* to) {
   const auto where = widen(from.where);
   if (!where) return GXE_CODEPAGE_CONVERSION;
   to->where = GXS_wstrdup(where->c_str());
-  return to->where ? GXE_SUCCESS : int32_t{GXE_OUT_OF_MEMORY};
+  return to->where ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 }
 
 void release_array(int32_t count, void** texts) {
@@ -67,32 +67,30 @@ void release_sql(WChar** text) {
 using namespace kob;
 
 int32_t GX_sql_construct_allocW(int32_t num_tables, GX_SQL_CONSTRUCT** constructor) {
-  return TRACED("GX_sql_construct_alloc", allocate(num_tables, constructor), IN(num_tables),
-                NEW(constructor));
+  return TRACED(allocate(num_tables, constructor), IN(num_tables), NEW(constructor));
 }
 int32_t GX_sql_construct_alloc(int32_t num_tables, GX_SQL_CONSTRUCT_A** constructor) {
-  return TRACED("GX_sql_construct_alloc", allocate(num_tables, constructor), IN(num_tables),
-                NEW(constructor));
+  return TRACED(allocate(num_tables, constructor), IN(num_tables), NEW(constructor));
 }
 void GX_sql_construct_freeW(GX_SQL_CONSTRUCT* constructor) {
-  TRACED("GX_sql_construct_free", release(constructor), ADR(constructor));
+  TRACED(release(constructor), ADR(constructor));
 }
 void GX_sql_construct_free(GX_SQL_CONSTRUCT_A* constructor) {
-  TRACED("GX_sql_construct_free", release(constructor), ADR(constructor));
+  TRACED(release(constructor), ADR(constructor));
 }
 
 void GX_free_string_arrayW(int32_t array_size, WChar** str_array) {
-  TRACED("GX_free_string_arrayW", release_array(array_size, reinterpret_cast<void**>(str_array)),
-         IN(array_size), OPAQUE("CHAR", str_array));
+  TRACED_AS("GX_free_string_arrayW", release_array(array_size, reinterpret_cast<void**>(str_array)),
+            IN(array_size), OPAQUE("CHAR", str_array));
 }
 void GX_free_string_array(int32_t array_size, char** str_array) {
   GX_free_string_arrayW(array_size, reinterpret_cast<WChar**>(str_array));
 }
 void GX_free_simple_array(void* obj) {
-  TRACED("GX_free_simple_array", std::free(obj), OPAQUE("void", obj));
+  TRACED(std::free(obj), OPAQUE("void", obj));
 }
 void GX_spatial_analysis_free_sql(WChar** sql_stmt) {
-  TRACED("GX_spatial_analysis_free_sql", release_sql(sql_stmt), OPAQUE("CHAR", sql_stmt));
+  TRACED(release_sql(sql_stmt), OPAQUE("CHAR", sql_stmt));
 }
 
 int32_t GXS_sql_construct_alloc_wide(int32_t count, GX_SQL_CONSTRUCT** construct) {

@@ -90,7 +90,7 @@ int32_t get_utc_time(GX_CONNECTION* handle, double* time) {
   if (int32_t status = find_clock(handle, &clock)) return status;
   if (!clock.text) return GXE_DBMS_UNSUPPORTED;
   std::string text;
-  const int32_t status = read_first(handle, clock.text, [&](GX_STREAM* stream) -> int32_t {
+  const int32_t status = read_first(handle, clock.text, [&](GX_STREAM* stream) {
     WChar* read = nullptr;
     if (int32_t failed = GX_stream_get_dynamic_string(stream, 1, &read)) return failed;
     text = narrow(view(read)).value_or("");
@@ -120,7 +120,7 @@ constexpr int32_t kSchemaRoom = 420;
 int32_t read_schemas(GX_STREAM* stream, int32_t count, WChar** list) {
   for (int32_t i = 0; i < count; ++i) {
     const int32_t status = GX_stream_fetch(stream);
-    if (status) return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+    if (status) return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
     WChar* name = nullptr;
     if (int32_t failed = GX_stream_get_dynamic_string(stream, 1, &name)) return failed;
     const int32_t put_status = put({list[i], kSchemaRoom}, view(name));
@@ -166,17 +166,15 @@ int32_t list_schemas(GX_CONNECTION* handle, int32_t* count, WChar*** list) {
 using namespace kob;
 
 int32_t GX_connection_get_database_time_in_utc(GX_CONNECTION* handle, GX_TM* db_time) {
-  return TRACED("GX_connection_get_database_time_in_utc", get_utc_date(handle, db_time),
-                ADR(handle), ADR(db_time), OUT(db_time));
+  return TRACED(get_utc_date(handle, db_time), ADR(handle), ADR(db_time), OUT(db_time));
 }
 int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time) {
-  return TRACED("GX_connection_utc_time", get_utc_time(handle, db_time), ADR(handle), ADR(db_time),
-                OUT_AS(oledate, db_time));
+  return TRACED(get_utc_time(handle, db_time), ADR(handle), ADR(db_time), OUT_AS(oledate, db_time));
 }
 int32_t GX_database_schema_list(GX_CONNECTION* handle, int32_t* count, WChar*** schema_list) {
-  return TRACED("GX_database_schema_list", list_schemas(handle, count, schema_list), ADR(handle),
-                ADR(count), OPAQUE("CHAR", schema_list), OUT_ADR(count));
+  return TRACED(list_schemas(handle, count, schema_list), ADR(handle), ADR(count),
+                OPAQUE("CHAR", schema_list), OUT_ADR(count));
 }
 void GX_free_database_schema_list(WChar** schema_list) {
-  TRACED("GX_free_database_schema_list", std::free(schema_list), OPAQUE("CHAR", schema_list));
+  TRACED(std::free(schema_list), OPAQUE("CHAR", schema_list));
 }

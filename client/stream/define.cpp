@@ -46,7 +46,7 @@ int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
   int32_t problem = GXE_SUCCESS;
   bool raster_id_was_read = false;
   const auto read_raster_id = [&] {
-    return CH_read_long(channel, &stream.raster_column_id) ? int32_t{GXE_NETWORK_IO} : GXE_SUCCESS;
+    return CH_read_long(channel, &stream.raster_column_id) ? GXE_NETWORK_IO : GXE_SUCCESS;
   };
   if (kind == DescriptionOf::kRowsToWrite) {
     for (int16_t i = 0; i < count && !raster_id_was_read; ++i)
@@ -122,16 +122,14 @@ int32_t check_columns(int16_t count, const WChar* const* columns, int32_t limit)
 
 int32_t check_id(Request& r, int64_t id) {
   if (id < 1) return GXE_INVALID_PARAMETER;
-  return r.needs(k64BitIdServer) && id > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT}
-                                                   : int32_t{GXE_SUCCESS};
+  return r.needs(k64BitIdServer) && id > INT32_MAX ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 
 int32_t check_column_count(Request& r, int16_t count) {
   constexpr int16_t kMostForOldInstances = 500;
   if (count < 1) return GXE_INVALID_PARAMETER;
   const bool is_old = r.connection().instance_release.release < 106100;
-  return is_old && count > kMostForOldInstances ? int32_t{GXE_TOO_MANY_COLUMNS}
-                                                : int32_t{GXE_SUCCESS};
+  return is_old && count > kMostForOldInstances ? GXE_TOO_MANY_COLUMNS : GXE_SUCCESS;
 }
 
 int32_t check_rows_of(Request& r, const WChar* table, int16_t count, const WChar* const* columns) {

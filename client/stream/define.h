@@ -26,7 +26,7 @@ template <class Check, class Define>
 int32_t define(GX_STREAM* handle, Check&& check, Define&& body, uint32_t kinds = kWithServer) {
   return stream_call(
       handle,
-      [&](Stream& stream, Request& r) -> int32_t {
+      [&](Stream& stream, Request& r) {
         if (int32_t status = check(r)) return status;
         if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
         return body(stream, r);

@@ -66,7 +66,7 @@ int32_t query_logfile(GX_STREAM* handle, const WChar* logfile, int16_t count,
   constexpr size_t kLongestName = 256;
   return define(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         if (!logfile) return GXE_NULL_POINTER;
         if (!*logfile || view(logfile).size() > kLongestName) return GXE_INVALID_PARAMETER;
         return check_query(r, count, columns, construct);
@@ -103,8 +103,8 @@ int32_t check_support(Request& r, const GX_QUERYINFO& query) {
   if (query.num_xpath_exprs > 0 && (dbms == kSqlite || dbms == kHana)) return GXE_XPATH_UNSUPPORTED;
   const int32_t limit = r.connection().column_names.allowed;
   if (r.needs(106123) || limit >= 128) return GXE_SUCCESS;
-  return GXS_queryinfo_verify_column_names(&query, limit) ? int32_t{GXE_INVALID_COLUMN_DEFINITION}
-                                                          : int32_t{GXE_SUCCESS};
+  return GXS_queryinfo_verify_column_names(&query, limit) ? GXE_INVALID_COLUMN_DEFINITION
+                                                          : GXE_SUCCESS;
 }
 
 void take_parameters(const GX_QUERYINFO& query, Stream& stream) {
@@ -128,11 +128,11 @@ int32_t query_with_info(GX_STREAM* handle, const GX_QUERYINFO* query) {
   bool is_too_old = false;
   const int32_t status = define(
       handle,
-      [&](Request&) -> int32_t {
+      [&](Request&) {
         if (int32_t status = GXS_query_info_ok(query)) return status;
         return GXS_query_info_is_prepared(query) ? GXE_SUCCESS : GXE_QUERYINFO_NOT_PREPARED;
       },
-      [&](Stream& stream, Request& r) -> int32_t {
+      [&](Stream& stream, Request& r) {
         if ((is_too_old = r.needs(81000))) return GXE_SUCCESS;
         if (int32_t status = check_support(r, *query)) return status;
         if (int32_t status = define_query(stream, r, *query)) return status;
@@ -153,15 +153,15 @@ int32_t query_with_info(GX_STREAM* handle, const GX_QUERYINFO* query) {
 int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
   return define(
       handle,
-      [&](Request&) -> int32_t {
+      [&](Request&) {
         if (!statement) return GXE_NULL_POINTER;
-        return *statement ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
+        return *statement ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
       },
       [&](Stream& stream, Request& r) {
         if (r.driver()) return prepare_with_driver(stream, *r.driver(), statement);
         const auto inputs = sent([&](CHANLSYS* channel) {
           constexpr int32_t kFirstWithInputs = 94001;
-          if (channel->release < kFirstWithInputs) return int32_t{GXE_SUCCESS};
+          if (channel->release < kFirstWithInputs) return GXE_SUCCESS;
           return write_parameter_descriptions(channel, stream);
         });
         const int32_t status = r.call(Command::PrepareSql, stream.id, dynamic(statement), inputs);
@@ -175,16 +175,16 @@ int32_t query_predefined(GX_STREAM* handle, int32_t count, const WChar* const* t
                          int32_t query_id) {
   return define(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         constexpr size_t kLongestName = 289;
         if (int32_t status = r.needs(92004)) return status;
         if (count < 0) return GXE_INVALID_PARAMETER;
         if (!tables) return GXE_NULL_POINTER;
         for (int32_t i = 0; i < count; ++i)
           if (int32_t status = check_table(tables[i], kLongestName)) return status;
-        return query_id < 1 ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+        return query_id < 1 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
       },
-      [&](Stream& stream, Request& r) -> int32_t {
+      [&](Stream& stream, Request& r) {
         const auto names = sent([&](CHANLSYS* channel) {
           int32_t status = CH_write_long(channel, count);
           for (int32_t i = 0; i < count && !status; ++i)
@@ -224,8 +224,8 @@ using namespace kob;
 
 int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes, const WChar* const* columns,
                          const GX_SQL_CONSTRUCT* construct) {
-  return TRACED("GX_stream_query", query(stream, num_attributes, columns, construct), ADR(stream),
-                IN(num_attributes), IN_EACH(columns, num_attributes), IN(construct));
+  return TRACED(query(stream, num_attributes, columns, construct), ADR(stream), IN(num_attributes),
+                IN_EACH(columns, num_attributes), IN(construct));
 }
 int32_t GX_stream_query(GX_STREAM* stream, int16_t num_attributes, const char* const* columns,
                         const GX_SQL_CONSTRUCT_A* construct) {
@@ -236,38 +236,31 @@ int32_t GX_stream_query(GX_STREAM* stream, int16_t num_attributes, const char* c
 
 int32_t GX_stream_query_logfileW(GX_STREAM* stream, const WChar* logfile, int16_t num_attributes,
                                  const WChar* const* columns, const GX_SQL_CONSTRUCT* construct) {
-  return TRACED("GX_stream_query_logfile",
-                query_logfile(stream, logfile, num_attributes, columns, construct), ADR(stream),
+  return TRACED(query_logfile(stream, logfile, num_attributes, columns, construct), ADR(stream),
                 IN(logfile), IN(num_attributes), IN_EACH(columns, num_attributes), IN(construct));
 }
 int32_t GX_stream_query_logfile(GX_STREAM* stream, const char* logfile, int16_t num_attributes,
                                 const char* const* columns, const GX_SQL_CONSTRUCT_A* construct) {
   return call_with_construct(num_attributes, columns, construct, [&](auto names, auto wide) {
-    return call_wide(
-        [&](auto log) {
-          return GX_stream_query_logfileW(stream, log, num_attributes, names, wide);
-        },
-        NarrowText{logfile, 256});
+    return call_wide(GX_stream_query_logfileW, stream, NarrowText{logfile, 256}, num_attributes,
+                     names, wide);
   });
 }
 
 int32_t GX_stream_query_with_info(GX_STREAM* stream, const GX_QUERYINFO* query_info) {
-  return TRACED("GX_stream_query_with_info", query_with_info(stream, query_info), ADR(stream),
-                IN(query_info));
+  return TRACED(query_with_info(stream, query_info), ADR(stream), IN(query_info));
 }
 
 int32_t GX_stream_prepare_sqlW(GX_STREAM* stream, const WChar* sql_stmt) {
-  return TRACED("GX_stream_prepare_sql", prepare_sql(stream, sql_stmt), ADR(stream), IN(sql_stmt));
+  return TRACED(prepare_sql(stream, sql_stmt), ADR(stream), IN(sql_stmt));
 }
 int32_t GX_stream_prepare_sql(GX_STREAM* stream, const char* sql_stmt) {
-  return call_wide([&](const WChar* text) { return GX_stream_prepare_sqlW(stream, text); },
-                   NarrowText{sql_stmt});
+  return call_wide(GX_stream_prepare_sqlW, stream, NarrowText{sql_stmt});
 }
 
 int32_t GX_stream_query_using_predefinedW(GX_STREAM* stream, int32_t num_tables,
                                           const WChar* const* tables, int32_t query_id) {
-  return TRACED("GX_stream_query_using_predefined",
-                query_predefined(stream, num_tables, tables, query_id), ADR(stream), IN(num_tables),
+  return TRACED(query_predefined(stream, num_tables, tables, query_id), ADR(stream), IN(num_tables),
                 IN_EACH(tables, num_tables), IN(query_id));
 }
 int32_t GX_stream_query_using_predefined(GX_STREAM* stream, int32_t num_tables,

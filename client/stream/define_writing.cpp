@@ -66,7 +66,7 @@ int32_t update_row(GX_STREAM* handle, const WChar* table, const RowId& id, int16
                    const WChar* const* columns) {
   return define(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         if (!id.variable) return GXE_NULL_POINTER;
         const int32_t status = check_table(table, 419);
         return status ? status : check_columns(count, columns, r.connection().column_names.dbms);
@@ -84,7 +84,7 @@ int32_t update_ordered(GX_STREAM* handle, const WChar* table, const RowId& id, c
                        int64_t id_count, int16_t count, const WChar* const* columns) {
   return define(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         if (!id.variable || !ids) return GXE_NULL_POINTER;
         if (int32_t status = check_table(table, 420)) return status;
         if (id_count < 1) return GXE_INVALID_PARAMETER;
@@ -120,9 +120,9 @@ int32_t update_table(GX_STREAM* handle, const WChar* table, int16_t count,
 int32_t update_dimensions(GX_STREAM* handle, const WChar* table) {
   return define(
       handle,
-      [&](Request&) -> int32_t {
+      [&](Request&) {
         if (!table) return GXE_NULL_POINTER;
-        return *table ? GXS_verify_table_name_length(table) : int32_t{GXE_LAYER_NOT_FOUND};
+        return *table ? GXS_verify_table_name_length(table) : GXE_LAYER_NOT_FOUND;
       },
       [&](Stream& stream, Request& r) {
         return r.call(Command::UpdateSdoDimTable, stream.id, dynamic(table));
@@ -130,7 +130,7 @@ int32_t update_dimensions(GX_STREAM* handle, const WChar* table) {
 }
 
 int32_t last_inserted_id(GX_STREAM* handle, int64_t* id) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+  return stream_call(handle, [&](const Stream& stream, Request&) {
     if (!id) return GXE_NULL_POINTER;
     if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation != kInsertRow) return GXE_INVALID_STREAM_OPERATION;
@@ -165,8 +165,8 @@ using namespace kob;
 
 int32_t GX_stream_insert_tableW(GX_STREAM* stream, const WChar* table, int16_t num_attributes,
                                 const WChar* const* columns) {
-  return TRACED("GX_stream_insert_table", insert_table(stream, table, num_attributes, columns),
-                ADR(stream), IN(table), IN(num_attributes), IN_EACH(columns, num_attributes));
+  return TRACED(insert_table(stream, table, num_attributes, columns), ADR(stream), IN(table),
+                IN(num_attributes), IN_EACH(columns, num_attributes));
 }
 int32_t GX_stream_insert_table(GX_STREAM* stream, const char* table, int16_t num_attributes,
                                const char* const* columns) {
@@ -177,9 +177,8 @@ int32_t GX_stream_insert_table(GX_STREAM* stream, const char* table, int16_t num
 
 int32_t GX_stream_set_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
                              int16_t num_attributes, const WChar* const* columns) {
-  return TRACED("GX_stream_set_row", set_row(stream, table, feature_id, num_attributes, columns),
-                ADR(stream), IN(table), IN(feature_id), IN(num_attributes),
-                IN_EACH(columns, num_attributes));
+  return TRACED(set_row(stream, table, feature_id, num_attributes, columns), ADR(stream), IN(table),
+                IN(feature_id), IN(num_attributes), IN_EACH(columns, num_attributes));
 }
 int32_t GX_stream_set_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
                            int16_t num_attributes, const WChar* const* columns) {
@@ -200,7 +199,7 @@ int32_t GX_stream_set_row(GX_STREAM* stream, const char* table, int32_t feature_
 #define KOB_UPDATE_ROW(narrow, wide_twin, Id, form)                                                \
   int32_t wide_twin(GX_STREAM* stream, const WChar* table, Id* feature_id, int16_t num_attributes, \
                     const WChar* const* columns) {                                                 \
-    return TRACED(                                                                                 \
+    return TRACED_AS(                                                                              \
         "GX_stream_update_row",                                                                    \
         update_row(stream, table, {feature_id, StreamColumn::form}, num_attributes, columns),      \
         ADR(stream), IN(table), IN(feature_id), IN(num_attributes),                                \
@@ -219,11 +218,11 @@ KOB_UPDATE_ROW(GX_stream_update_row, GX_stream_update_rowW, int32_t, k32BitId)
 #define KOB_UPDATE_ORDERED(narrow, wide_twin, Id, form)                                          \
   int32_t wide_twin(GX_STREAM* stream, const WChar* table, Id* feature_id, const Id* id_list,    \
                     Id id_count, int16_t num_attributes, const WChar* const* columns) {          \
-    return TRACED("GX_stream_update_ordered",                                                    \
-                  update_ordered(stream, table, {feature_id, StreamColumn::form}, id_list,       \
-                                 id_count, num_attributes, columns),                             \
-                  ADR(stream), IN(table), IN(feature_id), IN_EACH(id_list, id_count),            \
-                  IN(id_count), IN(num_attributes), IN_EACH(columns, num_attributes));           \
+    return TRACED_AS("GX_stream_update_ordered",                                                 \
+                     update_ordered(stream, table, {feature_id, StreamColumn::form}, id_list,    \
+                                    id_count, num_attributes, columns),                          \
+                     ADR(stream), IN(table), IN(feature_id), IN_EACH(id_list, id_count),         \
+                     IN(id_count), IN(num_attributes), IN_EACH(columns, num_attributes));        \
   }                                                                                              \
   int32_t narrow(GX_STREAM* stream, const char* table, Id* feature_id, const Id* id_list,        \
                  Id id_count, int16_t num_attributes, const char* const* columns) {              \
@@ -237,8 +236,7 @@ KOB_UPDATE_ORDERED(GX_stream_update_ordered, GX_stream_update_orderedW, int32_t,
 
 int32_t GX_stream_update_tableW(GX_STREAM* stream, const WChar* table, int16_t num_attributes,
                                 const WChar* const* columns, const WChar* where) {
-  return TRACED("GX_stream_update_table",
-                update_table(stream, table, num_attributes, columns, where), ADR(stream), IN(table),
+  return TRACED(update_table(stream, table, num_attributes, columns, where), ADR(stream), IN(table),
                 IN(num_attributes), IN_EACH(columns, num_attributes), IN(where));
 }
 int32_t GX_stream_update_table(GX_STREAM* stream, const char* table, int16_t num_attributes,
@@ -253,17 +251,14 @@ int32_t GX_stream_update_table(GX_STREAM* stream, const char* table, int16_t num
 }
 
 int32_t GX_stream_update_sdodim_tableW(GX_STREAM* stream, const WChar* table_name) {
-  return TRACED("GX_stream_update_sdodim_table", update_dimensions(stream, table_name), ADR(stream),
-                IN(table_name));
+  return TRACED(update_dimensions(stream, table_name), ADR(stream), IN(table_name));
 }
 int32_t GX_stream_update_sdodim_table(GX_STREAM* stream, const char* table_name) {
-  return call_wide([&](auto name) { return GX_stream_update_sdodim_tableW(stream, name); },
-                   NarrowText{table_name, 419});
+  return call_wide(GX_stream_update_sdodim_tableW, stream, NarrowText{table_name, 419});
 }
 
 int32_t GX_stream_last_inserted_row_id64(GX_STREAM* stream, int64_t* last_row_id) {
-  return TRACED("GX_stream_last_inserted_row_id", last_inserted_id(stream, last_row_id),
-                ADR(stream), OUT(last_row_id));
+  return TRACED(last_inserted_id(stream, last_row_id), ADR(stream), OUT(last_row_id));
 }
 int32_t GX_stream_last_inserted_row_id(GX_STREAM* stream, int32_t* last_row_id) {
   int64_t id = 0;

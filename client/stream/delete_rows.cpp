@@ -32,11 +32,10 @@ int32_t with_ids(GX_STREAM* handle, const IdListOperation& operation, const WCha
                  const Id* ids, int64_t count) {
   return define(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         if (!table || !ids) return GXE_NULL_POINTER;
         if (int32_t status = check_table(table, operation.table_limit)) return status;
-        return count < 1 ? int32_t{GXE_INVALID_PARAMETER}
-                         : check_ids(r, ids, count, operation.least_id);
+        return count < 1 ? GXE_INVALID_PARAMETER : check_ids(r, ids, count, operation.least_id);
       },
       [&](Stream& stream, Request& r) {
         if (int32_t status = r.needs(operation.release)) return status;
@@ -92,7 +91,7 @@ int32_t delete_table(GX_STREAM* handle, const WChar* table, const WChar* where) 
 int32_t delete_by_logfile(GX_STREAM* handle, GX_LOG log, const WChar* table, const WChar* where) {
   return define(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         if (log < 0) return GXE_INVALID_PARAMETER;
         const int32_t status = check_table(table, 290);
         return status ? status : r.needs(90000);
@@ -110,7 +109,7 @@ int32_t update_by_logfile(GX_STREAM* handle, Command command, GX_LOG log, const 
                           int32_t moment_status, const Parts&... parts) {
   return define(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         if (log < 0) return GXE_INVALID_PARAMETER;
         if (!table || !columns) return GXE_NULL_POINTER;
         if (count < 1) return GXE_INVALID_PARAMETER;
@@ -131,10 +130,10 @@ int32_t update_by_logfile(GX_STREAM* handle, Command command, GX_LOG log, const 
 
 using namespace kob;
 
-#define KOB_ID_LIST_WIDE(function, Id, traced, operation, ids, count)                             \
-  int32_t function(GX_STREAM* stream, const WChar* table, const Id* ids, Id count) {              \
-    return TRACED(traced, with_ids(stream, operation, table, ids, count), ADR(stream), IN(table), \
-                  IN_EACH(ids, count), IN(count));                                                \
+#define KOB_ID_LIST_WIDE(function, Id, traced, operation, ids, count)                     \
+  int32_t function(GX_STREAM* stream, const WChar* table, const Id* ids, Id count) {      \
+    return TRACED_AS(traced, with_ids(stream, operation, table, ids, count), ADR(stream), \
+                     IN(table), IN_EACH(ids, count), IN(count));                          \
   }
 #define KOB_ID_LIST(function, Id, traced, operation, ids, count)                       \
   KOB_ID_LIST_WIDE(function##W, Id, traced, operation, ids, count)                     \
@@ -159,15 +158,13 @@ KOB_ID_LIST_WIDE(GX_stream_sync_delete_by_id_list64, int64_t, "GX_stream_sync_de
 #undef KOB_ID_LIST_WIDE
 
 int32_t GX_stream_delete_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id) {
-  return TRACED("GX_stream_delete_row", delete_row(stream, table, feature_id), ADR(stream),
-                IN(table), IN(feature_id));
+  return TRACED(delete_row(stream, table, feature_id), ADR(stream), IN(table), IN(feature_id));
 }
 int32_t GX_stream_delete_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id) {
   return GX_stream_delete_row64W(stream, table, feature_id);
 }
 int32_t GX_stream_delete_row64(GX_STREAM* stream, const char* table, int64_t feature_id) {
-  return call_wide([&](auto name) { return GX_stream_delete_row64W(stream, name, feature_id); },
-                   NarrowText{table, 419});
+  return call_wide(GX_stream_delete_row64W, stream, NarrowText{table, 419}, feature_id);
 }
 int32_t GX_stream_delete_row(GX_STREAM* stream, const char* table, int32_t feature_id) {
   return GX_stream_delete_row64(stream, table, feature_id);
@@ -175,36 +172,33 @@ int32_t GX_stream_delete_row(GX_STREAM* stream, const char* table, int32_t featu
 
 int32_t GX_stream_delete_from_tableW(GX_STREAM* stream, const WChar* table,
                                      const WChar* where_clause) {
-  return TRACED("GX_stream_delete_from_table", delete_where(stream, table, where_clause),
-                ADR(stream), IN(table), IN(where_clause));
+  return TRACED(delete_where(stream, table, where_clause), ADR(stream), IN(table),
+                IN(where_clause));
 }
 int32_t GX_stream_delete_from_table(GX_STREAM* stream, const char* table,
                                     const char* where_clause) {
-  return call_wide(
-      [&](auto name, auto where) { return GX_stream_delete_from_tableW(stream, name, where); },
-      NarrowText{table, 419}, NarrowText{where_clause});
+  return call_wide(GX_stream_delete_from_tableW, stream, NarrowText{table, 419},
+                   NarrowText{where_clause});
 }
 
 int32_t GX_stream_delete_tableW(GX_STREAM* stream, const WChar* table, const WChar* where_clause) {
-  return TRACED("GX_stream_delete_table", delete_table(stream, table, where_clause), ADR(stream),
-                IN(table), IN(where_clause));
+  return TRACED(delete_table(stream, table, where_clause), ADR(stream), IN(table),
+                IN(where_clause));
 }
 int32_t GX_stream_delete_table(GX_STREAM* stream, const char* table, const char* where_clause) {
-  return call_wide(
-      [&](auto name, auto where) { return GX_stream_delete_tableW(stream, name, where); },
-      NarrowText{table, 419}, NarrowText{where_clause});
+  return call_wide(GX_stream_delete_tableW, stream, NarrowText{table, 419},
+                   NarrowText{where_clause});
 }
 
 int32_t GX_stream_delete_table_by_logfile(GX_STREAM* stream, GX_LOG fes, const WChar* table,
                                           const WChar* where) {
-  return TRACED("GX_stream_delete_table_by_logfile", delete_by_logfile(stream, fes, table, where),
-                ADR(stream), IN_AS(log, fes), IN(table), IN(where));
+  return TRACED(delete_by_logfile(stream, fes, table, where), ADR(stream), IN_AS(log, fes),
+                IN(table), IN(where));
 }
 int32_t GX_stream_update_table_by_logfile(GX_STREAM* stream, GX_LOG fes, const WChar* table,
                                           int16_t num_attributes, const WChar* const* columns,
                                           const WChar* where) {
-  return TRACED("GX_stream_update_table_by_logfile",
-                update_by_logfile(stream, Command::StreamUpdateTableByLogfile, fes, table,
+  return TRACED(update_by_logfile(stream, Command::StreamUpdateTableByLogfile, fes, table,
                                   num_attributes, columns, where, GXE_SUCCESS),
                 ADR(stream), IN_AS(log, fes), IN(table), IN(num_attributes),
                 IN_EACH(columns, num_attributes), IN(where));
@@ -217,7 +211,6 @@ int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes, const 
   const int32_t moment_status = to_moment >= 0 ? GXE_SUCCESS : GXE_INVALID_BRANCH_MOMENT;
   const auto moment = sent([&](CHANLSYS* channel) { return CH_write_oledate(channel, to_moment); });
   return TRACED(
-      "GX_stream_update_branch_by_logfile",
       update_by_logfile(stream, Command::StreamUpdateBranchByLogfile, fes, table, num_attributes,
                         columns, where, moment_status, moment, exclude_logfile),
       ADR(stream), IN_AS(log, fes), IN(table), IN(num_attributes), IN_EACH(columns, num_attributes),

@@ -9,7 +9,7 @@ namespace kob {
 namespace {
 
 int32_t count_columns(GX_STREAM* handle, int16_t* count) {
-  return any_stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+  return any_stream_call(handle, [&](const Stream& stream, Request&) {
     if (!count) return GXE_NULL_POINTER;
     *count = 0;
     if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
@@ -20,7 +20,7 @@ int32_t count_columns(GX_STREAM* handle, int16_t* count) {
 }
 
 int32_t describe_column(GX_STREAM* handle, int16_t number, GX_COLUMN_DEF* definition) {
-  return any_stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+  return any_stream_call(handle, [&](const Stream& stream, Request&) {
     if (!definition) return GXE_NULL_POINTER;
     if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation == kNoOperation || stream.row.num_columns == 0) return GXE_NOT_A_SELECT;
@@ -32,7 +32,7 @@ int32_t describe_column(GX_STREAM* handle, int16_t number, GX_COLUMN_DEF* defini
 }
 
 int32_t get_masks(GX_STREAM* handle, int32_t* masks) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+  return stream_call(handle, [&](const Stream& stream, Request&) {
     if (!masks) return GXE_NULL_POINTER;
     if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation != kFetchRow && stream.operation != kLayerQuery &&
@@ -45,7 +45,7 @@ int32_t get_masks(GX_STREAM* handle, int32_t* masks) {
 }
 
 int32_t get_spatial_type(GX_STREAM* handle, int16_t number, int32_t* type) {
-  return stream_call(handle, [&](const Stream& stream, Request&) -> int32_t {
+  return stream_call(handle, [&](const Stream& stream, Request&) {
     if (stream.status < kInitialize) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation != kPreparedSql) return GXE_INVALID_STREAM_OPERATION;
     if (!type) return GXE_NULL_POINTER;
@@ -58,7 +58,7 @@ int32_t get_spatial_type(GX_STREAM* handle, int16_t number, int32_t* type) {
 
 // The stream only lends its place on the server.
 int32_t last_generated_id(GX_STREAM* handle, const WChar* table, const WChar* column, int64_t* id) {
-  return stream_call(handle, [&](const Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](const Stream& stream, Request& r) {
     if (!id) return GXE_NULL_POINTER;
     if (stream.buffered_write) {  // the rows are not yet there
       *id = 0;
@@ -84,12 +84,11 @@ int32_t last_generated_id(GX_STREAM* handle, const WChar* table, const WChar* co
 using namespace kob;
 
 int32_t GX_stream_num_result_columns(GX_STREAM* stream, int16_t* num_columns) {
-  return TRACED("GX_stream_num_result_columns", count_columns(stream, num_columns), ADR(stream),
-                OUT(num_columns));
+  return TRACED(count_columns(stream, num_columns), ADR(stream), OUT(num_columns));
 }
 int32_t GX_stream_describe_columnW(GX_STREAM* stream, int16_t column, GX_COLUMN_DEF* column_def) {
-  return TRACED("GX_stream_describe_column", describe_column(stream, column, column_def),
-                ADR(stream), IN(column), OUT(column_def));
+  return TRACED(describe_column(stream, column, column_def), ADR(stream), IN(column),
+                OUT(column_def));
 }
 int32_t GX_stream_describe_column(GX_STREAM* stream, int16_t column, GX_COLUMN_DEF_A* column_def) {
   GX_COLUMN_DEF wide{};
@@ -105,17 +104,17 @@ int32_t GX_stream_describe_column(GX_STREAM* stream, int16_t column, GX_COLUMN_D
 }
 int32_t GX_stream_get_spatial_type(GX_STREAM* stream, int16_t column_number,
                                    int32_t* spatial_type) {
-  return TRACED("GX_stream_get_spatial_type", get_spatial_type(stream, column_number, spatial_type),
-                ADR(stream), IN(column_number), OUT(spatial_type));
+  return TRACED(get_spatial_type(stream, column_number, spatial_type), ADR(stream),
+                IN(column_number), OUT(spatial_type));
 }
 int32_t GX_stream_get_spatial_masks(GX_STREAM* stream, int32_t* masks) {
-  return TRACED("GX_stream_get_spatial_masks", get_masks(stream, masks), ADR(stream), OUT(masks));
+  return TRACED(get_masks(stream, masks), ADR(stream), OUT(masks));
 }
 
 int32_t GX_stream_get_last_autoincrement_id64W(GX_STREAM* stream, const WChar* table,
                                                const WChar* column, int64_t* id) {
-  return TRACED("GX_stream_get_last_autoincrement_id", last_generated_id(stream, table, column, id),
-                ADR(stream), IN(table), IN(column), OUT(id));
+  return TRACED(last_generated_id(stream, table, column, id), ADR(stream), IN(table), IN(column),
+                OUT(id));
 }
 int32_t GX_stream_get_last_autoincrement_idW(GX_STREAM* stream, const WChar* table,
                                              const WChar* column, int32_t* id) {
@@ -128,17 +127,11 @@ int32_t GX_stream_get_last_autoincrement_idW(GX_STREAM* stream, const WChar* tab
 }
 int32_t GX_stream_get_last_autoincrement_id64(GX_STREAM* stream, const char* table,
                                               const char* column, int64_t* id) {
-  return call_wide(
-      [&](auto name, auto of) {
-        return GX_stream_get_last_autoincrement_id64W(stream, name, of, id);
-      },
-      NarrowText{table, 419}, NarrowText{column, 128, GXE_INVALID_COLUMN_DEFINITION});
+  return call_wide(GX_stream_get_last_autoincrement_id64W, stream, NarrowText{table, 419},
+                   NarrowText{column, 128, GXE_INVALID_COLUMN_DEFINITION}, id);
 }
 int32_t GX_stream_get_last_autoincrement_id(GX_STREAM* stream, const char* table,
                                             const char* column, int32_t* id) {
-  return call_wide(
-      [&](auto name, auto of) {
-        return GX_stream_get_last_autoincrement_idW(stream, name, of, id);
-      },
-      NarrowText{table, 419}, NarrowText{column, 128, GXE_INVALID_COLUMN_DEFINITION});
+  return call_wide(GX_stream_get_last_autoincrement_idW, stream, NarrowText{table, 419},
+                   NarrowText{column, 128, GXE_INVALID_COLUMN_DEFINITION}, id);
 }

@@ -34,7 +34,7 @@ int32_t take_layer(const GX_LAYERINFO& layer, uint32_t* entity_flags, StreamColu
   if (int32_t status = copy_coordref(layer.coordref, &column->coordref)) return status;
   return layer.options & GX_LAYER_HAS_SECONDARY
              ? copy_coordref(layer.secondary_coordref, &column->second_coordref)
-             : int32_t{GXE_SUCCESS};
+             : GXE_SUCCESS;
 }
 
 int32_t take_columns(Stream& stream, const Description& told) {
@@ -84,7 +84,7 @@ int32_t copy_feature(const GX_SHAPE& from, uint32_t entity_flags, GX_SHAPE* to) 
   to->parametric_flags = 0;
   const int32_t size = GXS_get_compressed_buffer_size(&from);
   if (int32_t status = GXS_comp_feature_alloc_by_size(to, entity_flags, size))
-    return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+    return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
   if (size > 0) memcpy(to->compressed, from.compressed, size);
   return GXE_SUCCESS;
 }

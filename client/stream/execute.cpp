@@ -68,8 +68,7 @@ int32_t take_text(Stream& stream, int16_t column, size_t limit) {
   const StreamColumn& info = stream.columns[column];
   if (info.form != StreamColumn::kNarrow) {
     const auto* text = static_cast<const WChar*>(info.value);
-    return GXS_wstrlen(text) > static_cast<int64_t>(limit) ? int32_t{GXE_INVALID_COLUMN_VALUE}
-                                                           : int32_t{GXE_SUCCESS};
+    return GXS_wstrlen(text) > static_cast<int64_t>(limit) ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
   }
   const auto wide = widen(static_cast<const char*>(info.value));
   if (!wide || wide->size() > limit) return GXE_INVALID_COLUMN_VALUE;
@@ -131,13 +130,13 @@ int32_t take_bound(Stream& stream, Request& r, int16_t column) {
   if (*info.indicator == GX_VALUE_NULL) {
     return stream.operation == kInsertRow && definition.row_id_type == GX_ROWID_ENGINE
                ? assign_row_id(stream, r, column)
-               : int32_t{GXE_SUCCESS};
+               : GXE_SUCCESS;
   }
   if (!info.value) return GXE_NULL_POINTER;
   if (is_string_object(stream, column)) {
     const TextView text = view(static_cast<const WChar*>(info.value));
     return definition.size > 0 && text.size() > static_cast<size_t>(definition.size)
-               ? int32_t{GXE_INVALID_COLUMN_VALUE}
+               ? GXE_INVALID_COLUMN_VALUE
                : hold_text(stream, column, text);
   }
   switch (definition.kob_type) {
@@ -150,8 +149,8 @@ int32_t take_bound(Stream& stream, Request& r, int16_t column) {
     case GX_UUID_TYPE:
       if (int32_t status = take_text(stream, column, 38)) return status;
       return GXS_is_uuid_string(static_cast<const WChar*>(stream.row.values[column]))
-                 ? int32_t{GXE_SUCCESS}
-                 : int32_t{GXE_INVALID_COLUMN_VALUE};
+                 ? GXE_SUCCESS
+                 : GXE_INVALID_COLUMN_VALUE;
     case GX_CLOB_TYPE:
       return take_clob(stream, column);
     case GX_BLOB_TYPE:
@@ -160,8 +159,8 @@ int32_t take_bound(Stream& stream, Request& r, int16_t column) {
     case GX_XML_TYPE: {
       const auto& document = *static_cast<const GX_XMLDOC*>(info.value);
       return document.length < 0 || (document.length > 0 && !document.text)
-                 ? int32_t{GXE_INVALID_COLUMN_VALUE}
-                 : int32_t{GXE_SUCCESS};
+                 ? GXE_INVALID_COLUMN_VALUE
+                 : GXE_SUCCESS;
     }
     default:
       return take_number(stream, column);
@@ -192,7 +191,7 @@ int32_t gather_row(Stream& stream, Request& r) {
   const bool is_wide = stream.definition(stream.row.num_columns - 1).kob_type == GX_INT64_TYPE;
   const int64_t value =
       is_wide ? *static_cast<const int64_t*>(id) : *static_cast<const int32_t*>(id);
-  return value < 1 ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+  return value < 1 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 // Values that were set are those of one row.
@@ -265,7 +264,7 @@ int32_t buffer_row(Stream& stream, Request& r, Command command) {
     return sent ? sent : write_row(stream, r);
   }
   if (status == SB_OBJECTS_FOLLOW) status = put_objects(stream, r, command);
-  return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
 }
 
 Command command_of(const Stream& stream) {
@@ -320,7 +319,7 @@ class ParameterValues {
     const auto* text = static_cast<const WChar*>(slots_[i].value);
     const bool fits = type == GX_UUID_TYPE ? GXS_is_uuid_string(text)
                                            : GXS_wstrlen(text) <= parameter.description.size;
-    return fits ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_COLUMN_VALUE};
+    return fits ? GXE_SUCCESS : GXE_INVALID_COLUMN_VALUE;
   }
 
   std::vector<GX_INPUT_DESC> descriptions_;
@@ -338,7 +337,7 @@ auto parameters_part(const Stream& stream, const ParameterValues& values) {
                                   stream.operation == kDeleteTable;
     if (is_first && has_descriptions)
       if (int32_t status = write_parameter_descriptions(channel, stream)) return status;
-    return stream.parameters.empty() ? int32_t{GXE_SUCCESS} : values.write(channel);
+    return stream.parameters.empty() ? GXE_SUCCESS : values.write(channel);
   });
 }
 
@@ -354,8 +353,7 @@ int32_t send_row(Stream& stream, Request& r) {
   ParameterValues values;
   if (int32_t status = values.gather(stream)) return status;
   const int32_t status = r.call(command, stream.id, parameters_part(stream, values), row);
-  return status == GXE_NO_ROWS_UPDATED && stream.operation == kSetRow ? int32_t{GXE_ROW_NOT_FOUND}
-                                                                      : status;
+  return status == GXE_NO_ROWS_UPDATED && stream.operation == kSetRow ? GXE_ROW_NOT_FOUND : status;
 }
 
 int32_t write_rows(Stream& stream, Request& r) {
@@ -407,11 +405,11 @@ int32_t execute(Stream& stream, Request& r) {
     case kInsertRow:
     case kUpdateRow:
     case kUpdateTable:
-      return is_ready ? write_rows(stream, r) : int32_t{GXE_OUT_OF_SEQUENCE};
+      return is_ready ? write_rows(stream, r) : GXE_OUT_OF_SEQUENCE;
     case kDeleteTable:
-      return is_ready ? run_deletion(stream, r) : int32_t{GXE_OUT_OF_SEQUENCE};
+      return is_ready ? run_deletion(stream, r) : GXE_OUT_OF_SEQUENCE;
     case kSetRow:
-      return stream.status == kInitialize ? write_rows(stream, r) : int32_t{GXE_OUT_OF_SEQUENCE};
+      return stream.status == kInitialize ? write_rows(stream, r) : GXE_OUT_OF_SEQUENCE;
     case kLayerQuery:
     case kLogQuery:
       if (stream.status < kInitialize || (stream.status > kInitialize && r.needs(90000)))
@@ -443,7 +441,7 @@ int32_t execute(GX_STREAM* handle) {
 }
 
 int32_t set_write_mode(GX_STREAM* handle, int32_t buffered) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation != kInsertRow && stream.operation != kAnalysis &&
         stream.operation != kUpdateRow)
@@ -456,7 +454,7 @@ int32_t set_write_mode(GX_STREAM* handle, int32_t buffered) {
 }
 
 int32_t set_bulk_copy_mode(GX_STREAM* handle, int32_t copies) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation != kInsertRow) return GXE_INVALID_STREAM_OPERATION;
     int32_t dbms = 0;
@@ -465,13 +463,12 @@ int32_t set_bulk_copy_mode(GX_STREAM* handle, int32_t copies) {
       return GXE_SUCCESS;
     const int32_t status = r.call(Command::SetBulkCopyMode, stream.id, copies);
     // A server that can't has another way to take the same rows.
-    return status == GXE_UNSUPPORTED || status == GXE_NOT_IMPLEMENTED ? int32_t{GXE_SUCCESS}
-                                                                      : status;
+    return status == GXE_UNSUPPORTED || status == GXE_NOT_IMPLEMENTED ? GXE_SUCCESS : status;
   });
 }
 
 int32_t flush(GX_STREAM* handle) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (!stream.buffered_write) return GXE_INVALID_STREAM_OPERATION;
     if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
     return flush_pending_writes(stream, r);
@@ -484,16 +481,14 @@ int32_t flush(GX_STREAM* handle) {
 using namespace kob;
 
 int32_t GX_stream_execute(GX_STREAM* stream) {
-  return TRACED("GX_stream_execute", execute(stream), ADR(stream));
+  return TRACED(execute(stream), ADR(stream));
 }
 int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered) {
-  return TRACED("GX_stream_set_write_mode", set_write_mode(stream, buffered), ADR(stream),
-                IN_AS(bool, buffered));
+  return TRACED(set_write_mode(stream, buffered), ADR(stream), IN_AS(bool, buffered));
 }
 int32_t GX_stream_set_bulk_copy_mode(GX_STREAM* stream, int32_t bulk_copy) {
-  return TRACED("GX_stream_set_bulk_copy_mode", set_bulk_copy_mode(stream, bulk_copy), ADR(stream),
-                IN_AS(bool, bulk_copy));
+  return TRACED(set_bulk_copy_mode(stream, bulk_copy), ADR(stream), IN_AS(bool, bulk_copy));
 }
 int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream) {
-  return TRACED("GX_stream_flush_buffered_writes", flush(stream), ADR(stream));
+  return TRACED(flush(stream), ADR(stream));
 }

@@ -24,9 +24,8 @@ int32_t next_block(Stream& stream, Request& r) {
   if (int32_t status = r.send(Command::NextBuffer, stream.id)) return status;
   SB_reset(block);
   if (int32_t status = SB_receive_buffer(r.channel(), block))
-    return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
-  return SB_is_empty(block) && !SB_is_out_of_band(block) ? int32_t{GXE_STREAM_FINISHED}
-                                                         : int32_t{GXE_SUCCESS};
+    return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  return SB_is_empty(block) && !SB_is_out_of_band(block) ? GXE_STREAM_FINISHED : GXE_SUCCESS;
 }
 
 int32_t next_row(Stream& stream, Request& r) {
@@ -36,7 +35,7 @@ int32_t next_row(Stream& stream, Request& r) {
     if (int32_t status = next_block(stream, r)) return status;
   int32_t status = SB_get_row(block, &stream.row);
   if (status == SB_OUT_OF_BAND) status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
-  return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
 }
 
 // The caller has room for the whole object and a terminator.
@@ -84,7 +83,7 @@ int32_t fetch(Stream& stream, Request& r) {
 }
 
 int32_t fetch(GX_STREAM* handle) {
-  return any_stream_call(handle, [](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [](Stream& stream, Request& r) {
     if (stream.status != kExecute && stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
     const int32_t status = fetch(stream, r);
     stream.status = status ? kFinished : kFetch;
@@ -94,7 +93,7 @@ int32_t fetch(GX_STREAM* handle) {
 
 int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t count,
                     const WChar* const* columns) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (id < 1) return GXE_INVALID_PARAMETER;
     if (r.needs(k64BitIdServer) && id > INT32_MAX) return GXE_OVERFLOW_32BIT;
     if (int32_t status = check_rows_of(r, table, count, columns)) return status;
@@ -112,7 +111,7 @@ int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t c
       return status;
     }
     status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
-    if (status != GXE_SUCCESS) return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+    if (status != GXE_SUCCESS) return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
     stream.operation = kFetchRow;
     stream.status = kFetch;
     return GXE_SUCCESS;
@@ -120,7 +119,7 @@ int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t c
 }
 
 int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator) {
-  return any_stream_call(handle, [&](Stream& stream, Request&) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request&) {
     if (!data || !indicator) return GXE_NULL_POINTER;
     if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
     if (stream.writes_rows() || stream.operation == kDeleteTable ||
@@ -161,8 +160,7 @@ int32_t begin_get(Stream& stream, int16_t column) {
   info.bind = StreamColumn::kSetOrRead;
   if (stream.row.indicators[column] != GX_VALUE_PRESENT) return GXE_NULL_VALUE;
   if (!is_large_object(stream.definition(column).kob_type)) return GXE_SUCCESS;
-  return std::exchange(info.object_was_read, true) ? int32_t{GXE_OUT_OF_SEQUENCE}
-                                                   : int32_t{GXE_SUCCESS};
+  return std::exchange(info.object_was_read, true) ? GXE_OUT_OF_SEQUENCE : GXE_SUCCESS;
 }
 
 // 8-bit text has room only for the size that the column tells, as for any string. For objects that
@@ -178,7 +176,7 @@ int32_t get_long_text(Stream& stream, Request& r, int16_t column, StreamColumn::
 }
 
 int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form form, void* value) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = check_get(stream, number, type, value)) return status;
     if (int32_t status = begin_get(stream, number - 1)) return status;
     return type == GX_STRING_TYPE && is_string_object(stream, number - 1)
@@ -189,7 +187,7 @@ int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form 
 
 // A copy of the caller's own, as long as the text is.
 int32_t get_dynamic_string(GX_STREAM* handle, int16_t number, WChar** value) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = check_get(stream, number, GX_STRING_TYPE, value)) return status;
     *value = nullptr;
     const int16_t column = number - 1;
@@ -208,7 +206,7 @@ int32_t get_dynamic_string(GX_STREAM* handle, int16_t number, WChar** value) {
 }
 
 int32_t get_int64(GX_STREAM* handle, int16_t number, int64_t* value) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
     int32_t type = GX_INT64_TYPE;
     if (number >= 1 && number <= stream.row.num_columns) {
       const int32_t found = stream.definition(number - 1).kob_type;
@@ -242,12 +240,11 @@ int32_t get_date(GX_STREAM* handle, int16_t number, GX_TM* date) {
 using namespace kob;
 
 int32_t GX_stream_fetch(GX_STREAM* stream) {
-  return TRACED("GX_stream_fetch", fetch(stream), ADR(stream));
+  return TRACED(fetch(stream), ADR(stream));
 }
 int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
                                int16_t num_attributes, const WChar* const* columns) {
-  return TRACED("GX_stream_fetch_row",
-                fetch_by_id(stream, table, feature_id, num_attributes, columns), ADR(stream),
+  return TRACED(fetch_by_id(stream, table, feature_id, num_attributes, columns), ADR(stream),
                 IN(table), IN(feature_id), IN(num_attributes), IN_EACH(columns, num_attributes));
 }
 int32_t GX_stream_fetch_rowW(GX_STREAM* stream, const WChar* table, int32_t feature_id,
@@ -271,8 +268,8 @@ int32_t GX_stream_fetch_row(GX_STREAM* stream, const char* table, int32_t featur
 }
 int32_t GX_stream_bind_output_columnW(GX_STREAM* stream, int16_t column, void* data,
                                       uint16_t* indicator) {
-  return TRACED("GX_stream_bind_output_column", bind_output(stream, column, data, indicator),
-                ADR(stream), IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
+  return TRACED(bind_output(stream, column, data, indicator), ADR(stream), IN(column),
+                OPAQUE("void", data), OPAQUE("SHORT", indicator));
 }
 int32_t GX_stream_bind_output_column(GX_STREAM* stream, int16_t column, void* data,
                                      uint16_t* indicator) {
@@ -282,10 +279,10 @@ int32_t GX_stream_bind_output_column(GX_STREAM* stream, int16_t column, void* da
 }
 
 // The getters differ in the type of column and in how the trace calls the value.
-#define KOB_GETTER(function, traced, type, form, Value, name)                               \
-  int32_t function(GX_STREAM* stream, int16_t column, Value* name) {                        \
-    return TRACED(traced, get(stream, column, type, StreamColumn::form, name), ADR(stream), \
-                  IN(column), OUT(name));                                                   \
+#define KOB_GETTER(function, traced, type, form, Value, name)                                  \
+  int32_t function(GX_STREAM* stream, int16_t column, Value* name) {                           \
+    return TRACED_AS(traced, get(stream, column, type, StreamColumn::form, name), ADR(stream), \
+                     IN(column), OUT(name));                                                   \
   }
 KOB_GETTER(GX_stream_get_smallint, "GX_stream_get_smallint", GX_INT16_TYPE, kWide, int16_t,
            short_val)
@@ -309,22 +306,21 @@ KOB_GETTER(GX_stream_get_timestamptz, "GX_stream_get_timestamptz", GX_TIMESTAMP_
 #undef KOB_GETTER
 
 int32_t GX_stream_get_dynamic_string(GX_STREAM* stream, int16_t column, WChar** char_val) {
-  return TRACED("GX_stream_get_dynamic_string", get_dynamic_string(stream, column, char_val),
-                ADR(stream), IN(column), NEW(char_val));
+  return TRACED(get_dynamic_string(stream, column, char_val), ADR(stream), IN(column),
+                NEW(char_val));
 }
 void GX_stream_free_dynamic_string(WChar* char_val) {
-  TRACED("GX_stream_free_dynamic_string", std::free(char_val), ADR(char_val));
+  TRACED(std::free(char_val), ADR(char_val));
 }
 
 int32_t GX_stream_get_uuid(GX_STREAM* stream, int16_t column, char* uuid_val) {
   return uuid_val ? get(stream, column, GX_UUID_TYPE, StreamColumn::kNarrow, uuid_val)
-                  : int32_t{GXE_INVALID_PARAMETER};
+                  : GXE_INVALID_PARAMETER;
 }
 int32_t GX_stream_get_int64(GX_STREAM* stream, int16_t column, int64_t* int64_val) {
-  return TRACED("GX_stream_get_int64", get_int64(stream, column, int64_val), ADR(stream),
-                IN(column), OUT(int64_val));
+  return TRACED_AS("GX_stream_get_int64", get_int64(stream, column, int64_val), ADR(stream),
+                   IN(column), OUT(int64_val));
 }
 int32_t GX_stream_get_date(GX_STREAM* stream, int16_t column, GX_TM* date_val) {
-  return TRACED("GX_stream_get_date", get_date(stream, column, date_val), ADR(stream), IN(column),
-                OUT(date_val));
+  return TRACED(get_date(stream, column, date_val), ADR(stream), IN(column), OUT(date_val));
 }

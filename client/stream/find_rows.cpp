@@ -43,12 +43,12 @@ int32_t log_rows(GX_STREAM* handle, const WChar* table, const WChar* column,
                  const WChar* const* uuids, int64_t count, uint32_t* not_found, GX_LOGINFO* log) {
   return define(
       handle,
-      [&](Request& r) -> int32_t {
+      [&](Request& r) {
         if (!not_found) return GXE_NULL_POINTER;
         const int32_t status = check_uuids(r, table, column, uuids, count);
         return status ? status : record::check(log);
       },
-      [&](Stream& stream, Request& r) -> int32_t {
+      [&](Stream& stream, Request& r) {
         if (int32_t status = r.needs(90000)) return status;
         const auto results = received([&](CHANLSYS* channel) {
           *log = {};
@@ -70,9 +70,9 @@ int32_t list_rows(GX_STREAM* handle, const WChar* table, const WChar* column,
   return define(
       handle,
       [&](Request& r) {
-        return ids ? check_uuids(r, table, column, uuids, count) : int32_t{GXE_NULL_POINTER};
+        return ids ? check_uuids(r, table, column, uuids, count) : GXE_NULL_POINTER;
       },
-      [&](Stream& stream, Request& r) -> int32_t {
+      [&](Stream& stream, Request& r) {
         if (int32_t status = r.needs(93000)) return status;
         const auto results =
             received([&](CHANLSYS* channel) { return CH_read_fid_array(channel, ids, count); });
@@ -95,19 +95,19 @@ int32_t read_ids(CHANLSYS* channel, int64_t* count, OwnIds* ids) {
   if (status || *count < 1) return status;
   if (*count > INT64_MAX / 8) return GXE_FAILED;
   ids->reset(static_cast<int64_t*>(std::malloc(*count * sizeof(int64_t))));
-  return *ids ? CH_read_fid_array(channel, ids->get(), *count) : int32_t{GXE_NETWORK_IO};
+  return *ids ? CH_read_fid_array(channel, ids->get(), *count) : GXE_NETWORK_IO;
 }
 
 int32_t archive_differences(GX_STREAM* handle, const WChar* archive, double from, double to,
                             int64_t* const (&counts)[3], int64_t** const (&lists)[3]) {
   return define(
       handle,
-      [&](Request&) -> int32_t {
+      [&](Request&) {
         for (int i = 0; i < 3; ++i)
           if (!counts[i] || !lists[i]) return GXE_NULL_POINTER;
         return archive ? GXE_SUCCESS : GXE_NULL_POINTER;
       },
-      [&](Stream& stream, Request& r) -> int32_t {
+      [&](Stream& stream, Request& r) {
         const auto dates = sent([&](CHANLSYS* channel) {
           const int32_t status = CH_write_oledate(channel, from);
           return status ? status : CH_write_oledate(channel, to);
@@ -176,7 +176,6 @@ int32_t GX_stream_query_rowid_by_uuid64W(GX_STREAM* stream, const WChar* table,
                                          int64_t num_uuids, uint32_t* not_found_bit_array,
                                          GX_LOGINFO* logfile) {
   return TRACED(
-      "GX_stream_query_rowid_by_uuid",
       log_rows(stream, table, uuid_column, uuid_array, num_uuids, not_found_bit_array, logfile),
       ADR(stream), IN(table), IN(uuid_column), IN_EACH(uuid_array, num_uuids), IN(num_uuids),
       ADR(logfile), OUT(logfile));
@@ -209,8 +208,7 @@ int32_t GX_stream_query_rowid_by_uuid_array64W(GX_STREAM* stream, const WChar* t
                                                const WChar* uuid_column,
                                                const WChar* const* uuid_array, int64_t num_uuids,
                                                int64_t* rowid_array) {
-  return TRACED("GX_stream_query_rowid_by_uuid_array",
-                list_rows(stream, table, uuid_column, uuid_array, num_uuids, rowid_array),
+  return TRACED(list_rows(stream, table, uuid_column, uuid_array, num_uuids, rowid_array),
                 ADR(stream), IN(table), IN(uuid_column), IN_EACH(uuid_array, num_uuids),
                 IN(num_uuids), OUT_EACH(rowid_array, num_uuids));
 }
@@ -254,8 +252,7 @@ int32_t GX_stream_query_archive_differences64(GX_STREAM* stream, const WChar* ar
                                               int64_t* num_insert_oids, int64_t** insert_oids,
                                               int64_t* num_update_oids, int64_t** update_oids,
                                               int64_t* num_delete_oids, int64_t** delete_oids) {
-  return TRACED("GX_stream_query_archive_differences",
-                archive_differences(stream, archive, from_date, to_date,
+  return TRACED(archive_differences(stream, archive, from_date, to_date,
                                     {num_insert_oids, num_update_oids, num_delete_oids},
                                     {insert_oids, update_oids, delete_oids}),
                 ADR(stream), IN(archive), IN_AS(oledate, from_date), IN_AS(oledate, to_date),
@@ -286,13 +283,11 @@ int32_t GX_stream_query_archive_differences(GX_STREAM* stream, const WChar* arch
 }
 int32_t GX_archive_differences_free64(int64_t* insert_oids, int64_t* update_oids,
                                       int64_t* delete_oids) {
-  return TRACED("GX_archive_differences_free", free_lists(insert_oids, update_oids, delete_oids),
-                OPAQUE("INT64", insert_oids), OPAQUE("INT64", update_oids),
-                OPAQUE("INT64", delete_oids));
+  return TRACED(free_lists(insert_oids, update_oids, delete_oids), OPAQUE("INT64", insert_oids),
+                OPAQUE("INT64", update_oids), OPAQUE("INT64", delete_oids));
 }
 int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update_oids,
                                     int32_t* delete_oids) {
-  return TRACED("GX_archive_differences_free", free_lists(insert_oids, update_oids, delete_oids),
-                OPAQUE("LONG", insert_oids), OPAQUE("LONG", update_oids),
-                OPAQUE("LONG", delete_oids));
+  return TRACED(free_lists(insert_oids, update_oids, delete_oids), OPAQUE("LONG", insert_oids),
+                OPAQUE("LONG", update_oids), OPAQUE("LONG", delete_oids));
 }

@@ -61,7 +61,7 @@ int32_t copy_geometry(const GX_SHAPE& shape, GX_SHAPE* feature, uint32_t eflags)
 }
 
 int32_t copy_anno(const GX_SHAPE& shape, GX_SHAPE* feature) {
-  return feature->anno ? GXS_anno_copy(shape.anno, feature->anno) : int32_t{GXE_BAD_ANNO};
+  return feature->anno ? GXS_anno_copy(shape.anno, feature->anno) : GXE_BAD_ANNO;
 }
 
 int32_t copy_cad(const GX_SHAPE& shape, GX_SHAPE* feature) {
@@ -84,8 +84,7 @@ int32_t GXS_verify_allowable_features(GX_CONNECTION*, const GX_SHAPE* shape, uin
   const uint32_t needed = needed_mask(shape->entity_type);
   if (!needed) return GXE_INVALID_ENTITY_TYPE;
   if (!holds(mask, needed) && !holds(mask, other_mask(needed))) return GXE_ENTITY_TYPE_NOT_ALLOWED;
-  return holds(mask, features_of(*shape)) ? int32_t{GXE_SUCCESS}
-                                          : int32_t{GXE_ENTITY_TYPE_NOT_ALLOWED};
+  return holds(mask, features_of(*shape)) ? GXE_SUCCESS : GXE_ENTITY_TYPE_NOT_ALLOWED;
 }
 
 int32_t GXS_allocate_for_compression(const GX_SHAPE* shape, uint32_t eflags, GX_SHAPE* feature) {

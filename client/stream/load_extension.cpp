@@ -12,7 +12,7 @@ namespace {
 constexpr size_t kMaxLibrary = 512, kMaxEntry = 32;
 
 int32_t load(GX_CONNECTION* handle, const WChar* library, const WChar* entry) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!library) return GXE_NULL_POINTER;
     const auto fits = [](const WChar* text, size_t most) {
       return *text && view(text).size() <= most;
@@ -30,7 +30,7 @@ int32_t load(GX_CONNECTION* handle, const WChar* library, const WChar* entry) {
     const GX_ERROR error = r.connection().error;
     GX_connection_set_propertyW(handle, kAllow, u"FALSE");
     r.connection().error = error;
-    return status == GXE_NULL_VALUE ? int32_t{GXE_SUCCESS} : status;  // it gives NULL
+    return status == GXE_NULL_VALUE ? GXE_SUCCESS : status;  // it gives NULL
   });
 }
 
@@ -41,14 +41,10 @@ using namespace kob;
 
 int32_t GX_connection_load_extensionW(GX_CONNECTION* handle, const WChar* library,
                                       const WChar* entry_point) {
-  return TRACED("GX_connection_load_extension", load(handle, library, entry_point), ADR(handle),
-                IN(library), IN(entry_point));
+  return TRACED(load(handle, library, entry_point), ADR(handle), IN(library), IN(entry_point));
 }
 int32_t GX_connection_load_extension(GX_CONNECTION* handle, const char* library,
                                      const char* entry_point) {
-  return call_wide(
-      [&](const WChar* file, const WChar* entry) {
-        return GX_connection_load_extensionW(handle, file, entry);
-      },
-      NarrowText{library, kMaxLibrary}, NarrowText{entry_point, kMaxEntry});
+  return call_wide(GX_connection_load_extensionW, handle, NarrowText{library, kMaxLibrary},
+                   NarrowText{entry_point, kMaxEntry});
 }

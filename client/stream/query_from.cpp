@@ -125,50 +125,43 @@ int32_t copy_from(const GX_QUERYFROM& from, GX_QUERYFROM& to) {
 using namespace kob;
 
 int32_t GX_querytable_create(GX_QUERYTABLE** table) {
-  return TRACED("GX_querytable_create", record::create(table), NEW(table));
+  return TRACED(record::create(table), NEW(table));
 }
 void GX_querytable_free(GX_QUERYTABLE* table) {
-  TRACED("GX_querytable_free", free_table(table), ADR(table));
+  TRACED(free_table(table), ADR(table));
 }
 int32_t GX_querytable_set_nameW(GX_QUERYTABLE* table, int32_t table_constraint, const WChar* name) {
-  return TRACED("GX_querytable_set_name", set_name(table, table_constraint, name), ADR(table),
-                IN(table_constraint), IN(name));
+  return TRACED(set_name(table, table_constraint, name), ADR(table), IN(table_constraint),
+                IN(name));
 }
 int32_t GX_querytable_set_name(GX_QUERYTABLE* table, int32_t table_constraint, const char* name) {
-  return call_wide(
-      [&](auto wide) { return GX_querytable_set_nameW(table, table_constraint, wide); },
-      NarrowText{name});
+  return call_wide(GX_querytable_set_nameW, table, table_constraint, NarrowText{name});
 }
 
 int32_t GX_queryfrom_create(GX_QUERYFROM** from) {
-  return TRACED("GX_queryfrom_create", record::create(from), NEW(from));
+  return TRACED(record::create(from), NEW(from));
 }
 void GX_queryfrom_free(GX_QUERYFROM* from) {
-  TRACED("GX_queryfrom_free", free_from(from), ADR(from));
+  TRACED(free_from(from), ADR(from));
 }
 int32_t GX_queryfrom_add_table(GX_QUERYFROM* from, const GX_QUERYTABLE* table) {
-  return TRACED("GX_queryfrom_add_table", add_table(from, table), ADR(from), IN(table));
+  return TRACED(add_table(from, table), ADR(from), IN(table));
 }
 int32_t GX_queryfrom_add_join_typeW(GX_QUERYFROM* from, int32_t join_type, const WChar* join_hint) {
-  return TRACED("GX_queryfrom_add_join_type", add_join_type(from, join_type, join_hint), ADR(from),
-                IN(join_type), IN(join_hint));
+  return TRACED(add_join_type(from, join_type, join_hint), ADR(from), IN(join_type), IN(join_hint));
 }
 int32_t GX_queryfrom_add_join_type(GX_QUERYFROM* from, int32_t join_type, const char* join_hint) {
-  return call_wide([&](auto hint) { return GX_queryfrom_add_join_typeW(from, join_type, hint); },
-                   NarrowText{join_hint});
+  return call_wide(GX_queryfrom_add_join_typeW, from, join_type, NarrowText{join_hint});
 }
 int32_t GX_queryfrom_add_attribute_join_constraintW(GX_QUERYFROM* from,
                                                     const WChar* constraint_spec) {
-  return TRACED("GX_queryfrom_add_attribute_join_constraint", add_constraint(from, constraint_spec),
-                ADR(from), IN(constraint_spec));
+  return TRACED(add_constraint(from, constraint_spec), ADR(from), IN(constraint_spec));
 }
 int32_t GX_queryfrom_add_attribute_join_constraint(GX_QUERYFROM* from,
                                                    const char* constraint_spec) {
-  return call_wide(
-      [&](auto wide) { return GX_queryfrom_add_attribute_join_constraintW(from, wide); },
-      NarrowText{constraint_spec});
+  return call_wide(GX_queryfrom_add_attribute_join_constraintW, from, NarrowText{constraint_spec});
 }
 
 int32_t GX_queryinfo_set_from(GX_QUERYINFO* query_info, const GX_QUERYFROM* from) {
-  return TRACED("GX_queryinfo_set_from", set_from(query_info, from), ADR(query_info), IN(from));
+  return TRACED(set_from(query_info, from), ADR(query_info), IN(from));
 }

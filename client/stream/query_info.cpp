@@ -65,8 +65,7 @@ int32_t give_narrow(int32_t count, WChar* const* texts, int32_t size, char*** co
 int32_t check_column_name(const WChar* name) {
   if (!name) return GXE_NULL_POINTER;
   const size_t length = view(name).size();
-  return length < 1 || length > kMaxColumnName ? int32_t{GXE_INVALID_PARAMETER}
-                                               : int32_t{GXE_SUCCESS};
+  return length < 1 || length > kMaxColumnName ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 int32_t set_columns(Query* query, int32_t count, const WChar* const* columns) {
@@ -186,7 +185,7 @@ int32_t set_by_clause(Query* query, const WChar* text) {
 
 int32_t set_postfixclause(Query* query, const WChar* text) {
   if (int32_t status = record::check(query)) return status;
-  return query->by_clause ? int32_t{GXE_CONFLICTING_VALUE} : replace(query->postfixclause, text);
+  return query->by_clause ? GXE_CONFLICTING_VALUE : replace(query->postfixclause, text);
 }
 
 int32_t set_prefixclause(Query* query, const WChar* text) {
@@ -198,7 +197,7 @@ int32_t set_logfile(Query* query, const WChar* text) {
   if (int32_t status = record::check(query)) return status;
   const bool fits = view(text).size() <= kMaxTableName;
   const int32_t status = replace(query->logfile, fits ? text : nullptr);
-  return fits ? status : int32_t{GXE_INVALID_PARAMETER};
+  return fits ? status : GXE_INVALID_PARAMETER;
 }
 
 int32_t set_fulltext_query(Query* query, const WChar* text) {
@@ -293,7 +292,7 @@ int32_t bind(Query* query, int16_t position, int32_t type, int32_t length, void*
 }
 
 int32_t set_bind_info(GX_STREAM* handle, Query* query, int16_t column, int32_t info) {
-  const auto set = [&](Stream&, Request& r) -> int32_t {
+  const auto set = [&](Stream&, Request& r) {
     if (int32_t status = record::check(query)) return status;
     if (int32_t status = r.needs(109153)) return status;
     if (column < 1 || column > query->num_markers) return GXE_INVALID_PARAMETER;
@@ -395,7 +394,7 @@ int32_t copy_construct(const GX_SQL_CONSTRUCT* construct, Query* target) {
   if (!construct) return GXE_SUCCESS;
   if (int32_t status = set_tables(target, construct->num_tables, construct->tables, nullptr))
     return status;
-  return construct->where ? set_where_clause(target, construct->where) : int32_t{GXE_SUCCESS};
+  return construct->where ? set_where_clause(target, construct->where) : GXE_SUCCESS;
 }
 
 int32_t copy_texts(const Query& source, Query* target) {
@@ -480,20 +479,20 @@ int32_t GXS_query_info_is_prepared(const GX_QUERYINFO* query) {
 }
 
 int32_t GX_queryinfo_create(GX_QUERYINFO** query_info) {
-  return TRACED("GX_queryinfo_create", create(query_info), NEW(query_info));
+  return TRACED(create(query_info), NEW(query_info));
 }
 void GX_queryinfo_free(GX_QUERYINFO* query_info) {
-  TRACED("GX_queryinfo_free", free_query(query_info), ADR(query_info));
+  TRACED(free_query(query_info), ADR(query_info));
 }
 int32_t GX_queryinfo_duplicate(const GX_QUERYINFO* src_queryinfo, GX_QUERYINFO* tgt_queryinfo) {
-  return TRACED("GX_queryinfo_duplicate", duplicate(src_queryinfo, tgt_queryinfo),
-                IN(src_queryinfo), ADR(tgt_queryinfo), OUT(tgt_queryinfo));
+  return TRACED(duplicate(src_queryinfo, tgt_queryinfo), IN(src_queryinfo), ADR(tgt_queryinfo),
+                OUT(tgt_queryinfo));
 }
 
 int32_t GX_queryinfo_set_columnsW(GX_QUERYINFO* query_info, int32_t num_columns,
                                   const WChar* const* columns) {
-  return TRACED("GX_queryinfo_set_columns", set_columns(query_info, num_columns, columns),
-                ADR(query_info), IN(num_columns), IN_EACH(columns, num_columns));
+  return TRACED(set_columns(query_info, num_columns, columns), ADR(query_info), IN(num_columns),
+                IN_EACH(columns, num_columns));
 }
 int32_t GX_queryinfo_set_columns(GX_QUERYINFO* query_info, int32_t num_columns,
                                  const char* const* columns) try {
@@ -509,9 +508,8 @@ int32_t GX_queryinfo_set_columns(GX_QUERYINFO* query_info, int32_t num_columns,
 
 int32_t GX_queryinfo_set_tablesW(GX_QUERYINFO* query_info, int32_t num_tables,
                                  const WChar* const* tables, const WChar* const* aliases) {
-  return TRACED("GX_queryinfo_set_tables", set_tables(query_info, num_tables, tables, aliases),
-                ADR(query_info), IN(num_tables), IN_EACH(tables, num_tables),
-                IN_EACH(aliases, num_tables));
+  return TRACED(set_tables(query_info, num_tables, tables, aliases), ADR(query_info),
+                IN(num_tables), IN_EACH(tables, num_tables), IN_EACH(aliases, num_tables));
 }
 int32_t GX_queryinfo_set_tables(GX_QUERYINFO* query_info, int32_t num_tables,
                                 const char* const* tables, const char* const* aliases) try {
@@ -524,8 +522,8 @@ int32_t GX_queryinfo_set_tables(GX_QUERYINFO* query_info, int32_t num_tables,
 #define NAMES(name, size)                                                                      \
   int32_t GX_queryinfo_get_##name##W(const GX_QUERYINFO* query_info, int32_t* num_##name,      \
                                      WChar*** name) {                                          \
-    return TRACED("GX_queryinfo_get_" #name, get_##name(query_info, num_##name, name),         \
-                  ADR(query_info), OUT(num_##name), OUT_EACH(*name, *num_##name));             \
+    return TRACED_AS("GX_queryinfo_get_" #name, get_##name(query_info, num_##name, name),      \
+                     ADR(query_info), OUT(num_##name), OUT_EACH(*name, *num_##name));          \
   }                                                                                            \
   int32_t GX_queryinfo_get_##name(const GX_QUERYINFO* query_info, int32_t* num_##name,         \
                                   char*** name) try {                                          \
@@ -538,7 +536,7 @@ int32_t GX_queryinfo_set_tables(GX_QUERYINFO* query_info, int32_t num_tables,
     return GXE_OUT_OF_MEMORY;                                                                  \
   }                                                                                            \
   void GX_queryinfo_free_##name##W(WChar** name) {                                             \
-    TRACED("GX_queryinfo_free_" #name, std::free(name), OPAQUE("CHAR", name));                 \
+    TRACED_AS("GX_queryinfo_free_" #name, std::free(name), OPAQUE("CHAR", name));              \
   }                                                                                            \
   void GX_queryinfo_free_##name(char** name) {                                                 \
     std::free(name);                                                                           \
@@ -548,17 +546,17 @@ NAMES(tables, kTableSize)
 
 // Texts. Nothing tells the size of a caller's buffer but that of a log file's name.
 constexpr size_t kRoomForAll = PTRDIFF_MAX;
-#define TEXT(name, text_of, room)                                                                  \
-  int32_t GX_queryinfo_get_##name##W(const GX_QUERYINFO* query_info, WChar* name) {                \
-    return TRACED("GX_queryinfo_get_" #name, get_text(query_info, text_of, name), ADR(query_info), \
-                  ADR(name), OUT(name));                                                           \
-  }                                                                                                \
-  int32_t GX_queryinfo_get_##name(const GX_QUERYINFO* query_info, char* name) {                    \
-    return get_narrow(query_info, text_of, name, room, GX_queryinfo_get_##name##W);                \
-  }                                                                                                \
-  int32_t GX_queryinfo_set_##name##W(GX_QUERYINFO* query_info, const WChar* name) {                \
-    return TRACED("GX_queryinfo_set_" #name, set_##name(query_info, name), ADR(query_info),        \
-                  IN(name));                                                                       \
+#define TEXT(name, text_of, room)                                                              \
+  int32_t GX_queryinfo_get_##name##W(const GX_QUERYINFO* query_info, WChar* name) {            \
+    return TRACED_AS("GX_queryinfo_get_" #name, get_text(query_info, text_of, name),           \
+                     ADR(query_info), ADR(name), OUT(name));                                   \
+  }                                                                                            \
+  int32_t GX_queryinfo_get_##name(const GX_QUERYINFO* query_info, char* name) {                \
+    return get_narrow(query_info, text_of, name, room, GX_queryinfo_get_##name##W);            \
+  }                                                                                            \
+  int32_t GX_queryinfo_set_##name##W(GX_QUERYINFO* query_info, const WChar* name) {            \
+    return TRACED_AS("GX_queryinfo_set_" #name, set_##name(query_info, name), ADR(query_info), \
+                     IN(name));                                                                \
   }
 #define NARROW_SETTER(name, when_null)                                                        \
   int32_t GX_queryinfo_set_##name(GX_QUERYINFO* query_info, const char* name) {               \
@@ -579,39 +577,37 @@ NARROW_SETTER(prefixclause, GX_queryinfo_set_prefixclauseW(query_info, nullptr))
 NARROW_SETTER(logfile, GX_queryinfo_set_logfileW(query_info, nullptr))
 
 int32_t GX_queryinfo_set_fulltext_query(GX_QUERYINFO* query_info, const WChar* fulltext_queries) {
-  return TRACED("GX_queryinfo_set_fulltext_query", set_fulltext_query(query_info, fulltext_queries),
-                ADR(query_info), IN(fulltext_queries));
+  return TRACED(set_fulltext_query(query_info, fulltext_queries), ADR(query_info),
+                IN(fulltext_queries));
 }
 
-#define NUMBER(name)                                                                             \
-  int32_t GX_queryinfo_set_##name(GX_QUERYINFO* query_info, int32_t name) {                      \
-    return TRACED("GX_queryinfo_set_" #name, set_##name(query_info, name), ADR(query_info),      \
-                  IN(name));                                                                     \
-  }                                                                                              \
-  int32_t GX_queryinfo_get_##name(const GX_QUERYINFO* query_info, int32_t* name) {               \
-    return TRACED("GX_queryinfo_get_" #name, record::get(query_info, &GX_QUERYINFO::name, name), \
-                  ADR(query_info), OUT(name));                                                   \
+#define NUMBER(name)                                                                           \
+  int32_t GX_queryinfo_set_##name(GX_QUERYINFO* query_info, int32_t name) {                    \
+    return TRACED_AS("GX_queryinfo_set_" #name, set_##name(query_info, name), ADR(query_info), \
+                     IN(name));                                                                \
+  }                                                                                            \
+  int32_t GX_queryinfo_get_##name(const GX_QUERYINFO* query_info, int32_t* name) {             \
+    return TRACED_AS("GX_queryinfo_get_" #name,                                                \
+                     record::get(query_info, &GX_QUERYINFO::name, name), ADR(query_info),      \
+                     OUT(name));                                                               \
   }
 NUMBER(query_type)
 NUMBER(entity_type)
 
 int32_t GX_queryinfo_set_pagination_clause64(GX_QUERYINFO* query_info, int64_t offset,
                                              int64_t limit) {
-  return TRACED("GX_queryinfo_set_pagination_clause", set_pagination(query_info, offset, limit),
-                ADR(query_info), IN(offset), IN(limit));
+  return TRACED(set_pagination(query_info, offset, limit), ADR(query_info), IN(offset), IN(limit));
 }
 int32_t GX_queryinfo_set_pagination_clause(GX_QUERYINFO* query_info, int32_t offset,
                                            int32_t limit) {
-  return TRACED("GX_queryinfo_set_pagination_clause",
-                GX_queryinfo_set_pagination_clause64(query_info, offset, limit), ADR(query_info),
+  return TRACED(GX_queryinfo_set_pagination_clause64(query_info, offset, limit), ADR(query_info),
                 IN(offset), IN(limit));
 }
 
 int32_t GX_queryinfo_set_keyset_parametersW(GX_QUERYINFO* query_info, int32_t keyset_id,
                                             const WChar* keyset_column, const WChar* target_table,
                                             const WChar* target_column) {
-  return TRACED("GX_queryinfo_set_keyset_parameters",
-                set_keyset(query_info, keyset_id, keyset_column, target_table, target_column),
+  return TRACED(set_keyset(query_info, keyset_id, keyset_column, target_table, target_column),
                 ADR(query_info), IN(keyset_id), IN(keyset_column), IN(target_table),
                 IN(target_column));
 }
@@ -628,8 +624,7 @@ int32_t GX_queryinfo_set_keyset_parameters(GX_QUERYINFO* query_info, int32_t key
 
 int32_t GX_queryinfo_set_dynamic_bindW(GX_QUERYINFO* query_info, int16_t position, int32_t kob_type,
                                        int32_t length, void* data, uint16_t* indicator) {
-  return TRACED("GX_queryinfo_set_dynamic_bind",
-                bind(query_info, position, kob_type, length, data, indicator), ADR(query_info),
+  return TRACED(bind(query_info, position, kob_type, length, data, indicator), ADR(query_info),
                 IN(position), IN(kob_type), IN(length), OPAQUE("void", data),
                 OPAQUE("SHORT", indicator));
 }
@@ -643,15 +638,13 @@ int32_t GX_queryinfo_set_dynamic_bind(GX_QUERYINFO* query_info, int16_t position
 }
 int32_t GX_queryinfo_set_dynamic_bind_info(GX_STREAM* stream, GX_QUERYINFO* query_info,
                                            int16_t column, int32_t bind_info) {
-  return TRACED("GX_queryinfo_set_dynamic_bind_info",
-                set_bind_info(stream, query_info, column, bind_info), ADR(stream), ADR(query_info),
+  return TRACED(set_bind_info(stream, query_info, column, bind_info), ADR(stream), ADR(query_info),
                 IN(column), IN(bind_info));
 }
 
 int32_t GX_queryinfo_set_xpath_constraintW(GX_QUERYINFO* query_info, const WChar* table,
                                            const WChar* column, const WChar* xpath_expr) {
-  return TRACED("GX_queryinfo_set_xpath_constraint",
-                set_xpath(query_info, table, column, xpath_expr), ADR(query_info), IN(table),
+  return TRACED(set_xpath(query_info, table, column, xpath_expr), ADR(query_info), IN(table),
                 IN(column), IN(xpath_expr));
 }
 int32_t GX_queryinfo_set_xpath_constraint(GX_QUERYINFO* query_info, const char* table,
@@ -662,8 +655,7 @@ int32_t GX_queryinfo_set_xpath_constraint(GX_QUERYINFO* query_info, const char* 
 }
 int32_t GX_queryinfo_set_xml_doc_propertyW(GX_QUERYINFO* query_info, const WChar* table,
                                            const WChar* column, int32_t doc_property) {
-  return TRACED("GX_queryinfo_set_xml_doc_property",
-                set_doc_property(query_info, table, column, doc_property), ADR(query_info),
+  return TRACED(set_doc_property(query_info, table, column, doc_property), ADR(query_info),
                 IN(table), IN(column), IN(doc_property));
 }
 int32_t GX_queryinfo_set_xml_doc_property(GX_QUERYINFO* query_info, const char* table,

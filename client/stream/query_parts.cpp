@@ -167,7 +167,7 @@ void free_constraint(Constraint* constraint) {
 int32_t set_where_clause(GX_ATTRIBUTECONSTRAINT* constraint, const WChar* text) {
   if (int32_t status = record::check(constraint)) return status;
   if (!text) return GXE_NULL_POINTER;
-  return *text ? replace(constraint->where_clause, text) : int32_t{GXE_INVALID_PARAMETER};
+  return *text ? replace(constraint->where_clause, text) : GXE_INVALID_PARAMETER;
 }
 
 bool can_be_bound(int32_t type) {
@@ -244,7 +244,7 @@ int32_t set_xml_column(GX_XMLCONSTRAINT* constraint, const WChar* table, const W
 int32_t set_xpath(GX_XMLCONSTRAINT* constraint, const WChar* expression) {
   if (int32_t status = record::check(constraint)) return status;
   if (!expression) return GXE_NULL_POINTER;
-  return *expression ? replace(constraint->xpath_expr, expression) : int32_t{GXE_INVALID_PARAMETER};
+  return *expression ? replace(constraint->xpath_expr, expression) : GXE_INVALID_PARAMETER;
 }
 
 // --- WHERE parts ---
@@ -329,7 +329,7 @@ void free_column(GX_QUERYCOLUMN* column) {
 
 int32_t set_name(GX_QUERYCOLUMN* column, const WChar* name) {
   if (int32_t status = record::check(column)) return status;
-  return name ? replace(column->name, name) : int32_t{GXE_NULL_POINTER};
+  return name ? replace(column->name, name) : GXE_NULL_POINTER;
 }
 
 int32_t add_name(GX_QUERYSELECT* select, const WChar* name, bool with_tag) {
@@ -390,12 +390,12 @@ void release(GX_QUERYWHERE& where) {
 
 using namespace kob;
 
-#define LIFE(name, Record, argument, create, free)                         \
-  int32_t GX_##name##_create(Record** argument) {                          \
-    return TRACED("GX_" #name "_create", create(argument), NEW(argument)); \
-  }                                                                        \
-  void GX_##name##_free(Record* argument) {                                \
-    TRACED("GX_" #name "_free", free(argument), ADR(argument));            \
+#define LIFE(name, Record, argument, create, free)                            \
+  int32_t GX_##name##_create(Record** argument) {                             \
+    return TRACED_AS("GX_" #name "_create", create(argument), NEW(argument)); \
+  }                                                                           \
+  void GX_##name##_free(Record* argument) {                                   \
+    TRACED_AS("GX_" #name "_free", free(argument), ADR(argument));            \
   }
 LIFE(querycolumn, GX_QUERYCOLUMN, column, record::create, free_column)
 LIFE(queryselect, GX_QUERYSELECT, select, record::create, free_part)
@@ -408,7 +408,7 @@ LIFE(xmlconstraint, GX_XMLCONSTRAINT, constraint, record::create, free_constrain
 // A setter of one text, and that without W.
 #define TEXT(function, Record, record, text, result)                                          \
   int32_t function##W(Record* record, const WChar* text) {                                    \
-    return TRACED(#function, result(record, text), ADR(record), IN(text));                    \
+    return TRACED_AS(#function, result(record, text), ADR(record), IN(text));                 \
   }                                                                                           \
   int32_t function(Record* record, const char* text) {                                        \
     return call_wide([&](auto wide) { return function##W(record, wide); }, NarrowText{text}); \
@@ -420,9 +420,9 @@ TEXT(GX_attributeconstraint_set_where_clause, GX_ATTRIBUTECONSTRAINT, attr_const
 TEXT(GX_xmlconstraint_set_xpath_constraint, GX_XMLCONSTRAINT, constraint, xpath_expr, set_xpath)
 
 // What takes another record in.
-#define TAKE(function, Record, record, Part, part, result)   \
-  int32_t function(Record* record, const Part* part) {       \
-    return TRACED(#function, result, ADR(record), IN(part)); \
+#define TAKE(function, Record, record, Part, part, result)      \
+  int32_t function(Record* record, const Part* part) {          \
+    return TRACED_AS(#function, result, ADR(record), IN(part)); \
   }
 TAKE(GX_queryselect_add_column, GX_QUERYSELECT, select, GX_QUERYCOLUMN, column,
      add_column(select, column))
@@ -440,7 +440,7 @@ TAKE(GX_querywhere_set_spatial_constraint, GX_QUERYWHERE, where, GX_SPATIALCONST
 TAKE(GX_querywhere_set_xml_constraint, GX_QUERYWHERE, where, GX_XMLCONSTRAINT, xml_constraint,
      set_xml(where, xml_constraint))
 TAKE(GX_querywhere_set_raster_constraint, GX_QUERYWHERE, where, GX_RASCONSTRAINT, raster_constraint,
-     int32_t{GXE_UNSUPPORTED})
+     GXE_UNSUPPORTED)
 TAKE(GX_spatialconstraint_set_shapesource, GX_SPATIALCONSTRAINT, constraint, GX_SHAPESOURCE,
      primary_shapesrc, set_source(constraint, primary_shapesrc))
 TAKE(GX_shapesource_set_envelope, GX_SHAPESOURCE, shapesource, GX_ENVELOPE, envelope,
@@ -451,38 +451,31 @@ TAKE(GX_shapesource_set_shape, GX_SHAPESOURCE, shapesource, GX_SHAPE, shape,
 int32_t GX_attributeconstraint_set_dynamic_bind(GX_ATTRIBUTECONSTRAINT* attr_constraint,
                                                 int16_t position, int32_t kob_type, int32_t length,
                                                 void* data, uint16_t* indicator) {
-  return TRACED("GX_attributeconstraint_set_dynamic_bind",
-                bind(attr_constraint, position, kob_type, length, data, indicator),
+  return TRACED(bind(attr_constraint, position, kob_type, length, data, indicator),
                 ADR(attr_constraint), IN(position), IN(kob_type), IN(length), OPAQUE("void", data),
                 OPAQUE("SHORT", indicator));
 }
 
 int32_t GX_spatialconstraint_set_entity_type(GX_SPATIALCONSTRAINT* constraint,
                                              int32_t entity_type) {
-  return TRACED("GX_spatialconstraint_set_entity_type", set_entity_type(constraint, entity_type),
-                ADR(constraint), IN(entity_type));
+  return TRACED(set_entity_type(constraint, entity_type), ADR(constraint), IN(entity_type));
 }
 int32_t GX_spatialconstraint_set_predicateW(GX_SPATIALCONSTRAINT* constraint, int32_t predicate,
                                             const WChar* predicate_spec,
                                             const GX_SHAPESOURCE* secondary_shapesrc) {
-  return TRACED("GX_spatialconstraint_set_predicate",
-                set_predicate(constraint, predicate, predicate_spec, secondary_shapesrc),
+  return TRACED(set_predicate(constraint, predicate, predicate_spec, secondary_shapesrc),
                 ADR(constraint), IN(predicate), IN(predicate_spec), IN(secondary_shapesrc));
 }
 int32_t GX_spatialconstraint_set_predicate(GX_SPATIALCONSTRAINT* constraint, int32_t predicate,
                                            const char* predicate_spec,
                                            const GX_SHAPESOURCE* secondary_shapesrc) {
-  return call_wide(
-      [&](auto text) {
-        return GX_spatialconstraint_set_predicateW(constraint, predicate, text, secondary_shapesrc);
-      },
-      NarrowText{predicate_spec});
+  return call_wide(GX_spatialconstraint_set_predicateW, constraint, predicate,
+                   NarrowText{predicate_spec}, secondary_shapesrc);
 }
 
 int32_t GX_shapesource_set_columnW(GX_SHAPESOURCE* shapesource, const WChar* table,
                                    const WChar* column) {
-  return TRACED("GX_shapesource_set_column",
-                set_column(shapesource, table, column, GX_SOURCE_TABLE, 0), ADR(shapesource),
+  return TRACED(set_column(shapesource, table, column, GX_SOURCE_TABLE, 0), ADR(shapesource),
                 IN(table), IN(column));
 }
 int32_t GX_shapesource_set_column(GX_SHAPESOURCE* shapesource, const char* table,
@@ -492,8 +485,7 @@ int32_t GX_shapesource_set_column(GX_SHAPESOURCE* shapesource, const char* table
 }
 int32_t GX_shapesource_set_idW(GX_SHAPESOURCE* shapesource, const WChar* table, const WChar* column,
                                int64_t shape_id) {
-  return TRACED("GX_shapesource_set_id",
-                set_column(shapesource, table, column, GX_SOURCE_SHAPE_ID, shape_id),
+  return TRACED(set_column(shapesource, table, column, GX_SOURCE_SHAPE_ID, shape_id),
                 ADR(shapesource), IN(table), IN(column), IN(shape_id));
 }
 int32_t GX_shapesource_set_id64(GX_SHAPESOURCE* shapesource, const char* table, const char* column,
@@ -509,8 +501,7 @@ int32_t GX_shapesource_set_id(GX_SHAPESOURCE* shapesource, const char* table, co
 
 int32_t GX_xmlconstraint_set_xml_columnW(GX_XMLCONSTRAINT* constraint, const WChar* table,
                                          const WChar* column) {
-  return TRACED("GX_xmlconstraint_set_xml_column", set_xml_column(constraint, table, column),
-                ADR(constraint), IN(table), IN(column));
+  return TRACED(set_xml_column(constraint, table, column), ADR(constraint), IN(table), IN(column));
 }
 int32_t GX_xmlconstraint_set_xml_column(GX_XMLCONSTRAINT* constraint, const char* table,
                                         const char* column) {

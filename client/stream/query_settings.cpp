@@ -19,8 +19,7 @@ bool is_running(const Stream& stream) {
 
 // For what must be known before a query is defined.
 int32_t check_undefined(const Stream& stream) {
-  return stream.status == kInitialize || is_running(stream) ? int32_t{GXE_STREAM_IN_PROGRESS}
-                                                            : int32_t{GXE_SUCCESS};
+  return stream.status == kInitialize || is_running(stream) ? GXE_STREAM_IN_PROGRESS : GXE_SUCCESS;
 }
 
 // --- Versions ---
@@ -31,11 +30,11 @@ int32_t check_differences(Request& r, int64_t source, int64_t differences, int32
   if (int32_t status = r.needs(since)) return status;
   if (type == 0) return GXE_SUCCESS;
   if (differences < 0) return GXE_INVALID_STATE_ID;
-  return differences == source ? int32_t{GXE_SAME_STATE} : int32_t{GXE_SUCCESS};
+  return differences == source ? GXE_SAME_STATE : GXE_SUCCESS;
 }
 
 int32_t set_state(GX_STREAM* handle, int64_t source, int64_t differences, int32_t type) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
     const int32_t dbms = r.connection().dbms_id;
     const bool has_base_only = dbms == kSqlite || dbms == kHana;
     if (source < 0 && source != -2 && !(source == -1 && has_base_only)) return GXE_INVALID_STATE_ID;
@@ -70,7 +69,7 @@ bool is_moment(double moment, bool has_end) {
 }
 
 int32_t set_branch_moment(GX_STREAM* handle, int32_t branch, double from, double to, int32_t type) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (branch < 0) return GXE_INVALID_BRANCH_ID;
     if (type < 0 || type > 11) return GXE_INVALID_PARAMETER;
     if ((type == 0 || type == 10) && from == 0 && branch != 0) return GXE_INVALID_BRANCH_MOMENT;
@@ -90,7 +89,7 @@ int32_t set_branch_moment(GX_STREAM* handle, int32_t branch, double from, double
 // --- Which rows are found ---
 
 int32_t set_srid_filter(GX_STREAM* handle, int32_t srid) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (srid < -1) return GXE_INVALID_PARAMETER;
     if (stream.status == kInitialize && stream.operation != kPreparedSql)
       return GXE_INVALID_STREAM_OPERATION;
@@ -101,7 +100,7 @@ int32_t set_srid_filter(GX_STREAM* handle, int32_t srid) {
 }
 
 int32_t set_logfile(GX_STREAM* handle, GX_LOG log, int32_t logfile_only) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (log < 0) return GXE_INVALID_PARAMETER;
     if (is_running(stream) || stream.status == kFinished) return GXE_STREAM_IN_PROGRESS;
     if (stream.status == kInitialize) {
@@ -122,7 +121,7 @@ int32_t check_column(const Stream& stream, int16_t column, bool has_right_operat
   if (stream.status == kInitialize && !has_right_operation) return GXE_INVALID_STREAM_OPERATION;
   if (stream.status != kInitialize && stream.status != kInactive) return GXE_OUT_OF_SEQUENCE;
   const bool is_beyond = stream.status == kInitialize && column > stream.row.num_columns;
-  return column < 1 || is_beyond ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+  return column < 1 || is_beyond ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 int32_t copy_coordref(const GX_COORDREF* coordref, OwnCoordref* copy) {
@@ -133,7 +132,7 @@ int32_t copy_coordref(const GX_COORDREF* coordref, OwnCoordref* copy) {
 }
 
 int32_t set_coordref(GX_STREAM* handle, int16_t column, GX_COORDREF* coordref) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     const bool can_take =
         stream.operation == kPreparedSql || (stream.writes_rows() && stream.operation != kSetRow);
     if (int32_t status = check_column(stream, column, can_take)) return status;
@@ -146,14 +145,13 @@ int32_t set_coordref(GX_STREAM* handle, int16_t column, GX_COORDREF* coordref) {
     drop_coordsys_text(coordref);
     if (status || column > stream.row.num_columns) return status;
     GX_COORDREF* known = stream.columns[column - 1].coordref.get();
-    return known ? GXS_map_shape_error_to_kob(TqCoordRefDuplicate(coordref, known))
-                 : int32_t{GXE_SUCCESS};
+    return known ? GXS_map_shape_error_to_kob(TqCoordRefDuplicate(coordref, known)) : GXE_SUCCESS;
   });
 }
 
 int32_t set_output_coordref(GX_STREAM* handle, const GX_COORDREF* coordref,
                             const KU_GEOGTRAN* transformation) {
-  return stream_call(handle, [&](Stream& stream, Request&) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request&) {
     if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
     if (transformation && !ku_geogtran_p(transformation)) return GXE_BAD_GEOGTRAN;
     if (is_running(stream) || stream.status == kFinished) return GXE_STREAM_IN_PROGRESS;
@@ -171,7 +169,7 @@ int32_t set_output_coordref(GX_STREAM* handle, const GX_COORDREF* coordref,
 }
 
 int32_t set_dimensions(GX_STREAM* handle, int16_t column, int32_t dimensions) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     constexpr uint32_t kDimensions = GX_3D_MASK | GX_MEASURE_MASK;
     if (int32_t status = r.needs(101000)) return status;
     if (int32_t status = check_column(stream, column, stream.operation == kPreparedSql))
@@ -199,8 +197,8 @@ using namespace kob;
 
 int32_t GX_stream_set_state64(GX_STREAM* stream, int64_t source_id, int64_t differences,
                               int32_t difference_type) {
-  return TRACED("GX_stream_set_state", set_state(stream, source_id, differences, difference_type),
-                ADR(stream), IN(source_id), IN(differences), IN(difference_type));
+  return TRACED(set_state(stream, source_id, differences, difference_type), ADR(stream),
+                IN(source_id), IN(differences), IN(difference_type));
 }
 int32_t GX_stream_set_state(GX_STREAM* stream, int32_t source_id, int32_t differences,
                             int32_t difference_type) {
@@ -209,38 +207,35 @@ int32_t GX_stream_set_state(GX_STREAM* stream, int32_t source_id, int32_t differ
 
 int32_t GX_stream_set_branch_moment(GX_STREAM* stream, int32_t branch_id, double from_moment,
                                     double to_moment, int32_t query_type) {
-  return TRACED("GX_stream_set_branch_moment",
-                set_branch_moment(stream, branch_id, from_moment, to_moment, query_type),
+  return TRACED(set_branch_moment(stream, branch_id, from_moment, to_moment, query_type),
                 ADR(stream), IN(branch_id), IN(from_moment), IN(to_moment), IN(query_type));
 }
 
 int32_t GX_stream_set_srid_filter(GX_STREAM* stream, int32_t srid) {
-  return TRACED("GX_stream_set_srid_filter", set_srid_filter(stream, srid), ADR(stream), IN(srid));
+  return TRACED(set_srid_filter(stream, srid), ADR(stream), IN(srid));
 }
 
 int32_t GX_stream_set_logfile(GX_STREAM* stream, GX_LOG fdes, int32_t logfile_only) {
-  return TRACED("GX_stream_set_logfile", set_logfile(stream, fdes, logfile_only), ADR(stream),
-                IN_AS(log, fdes), IN_AS(bool, logfile_only));
+  return TRACED(set_logfile(stream, fdes, logfile_only), ADR(stream), IN_AS(log, fdes),
+                IN_AS(bool, logfile_only));
 }
 
 int32_t GX_stream_set_coordref(GX_STREAM* stream, int16_t column, GX_COORDREF* coordref) {
-  return TRACED("GX_stream_set_coordref", set_coordref(stream, column, coordref), ADR(stream),
-                IN(column), IN(coordref));
+  return TRACED(set_coordref(stream, column, coordref), ADR(stream), IN(column), IN(coordref));
 }
 
 int32_t GX_stream_set_output_coordref(GX_STREAM* stream, const GX_COORDREF* coordref,
                                       const KU_GEOGTRAN* geogtran) {
-  return TRACED("GX_stream_set_output_coordref", set_output_coordref(stream, coordref, geogtran),
-                ADR(stream), IN(coordref), OPAQUE("KU_GEOGTRAN", geogtran));
+  return TRACED(set_output_coordref(stream, coordref, geogtran), ADR(stream), IN(coordref),
+                OPAQUE("KU_GEOGTRAN", geogtran));
 }
 
 int32_t GX_stream_set_shape_dimension(GX_STREAM* stream, int16_t column, int32_t shp_dimensions) {
-  return TRACED("GX_stream_set_shape_dimension", set_dimensions(stream, column, shp_dimensions),
-                ADR(stream), IN(column), IN(shp_dimensions));
+  return TRACED(set_dimensions(stream, column, shp_dimensions), ADR(stream), IN(column),
+                IN(shp_dimensions));
 }
 
 // Rasters are limited where they are read.
 int32_t GX_stream_set_raster_constraint(GX_STREAM* stream, const GX_RASCONSTRAINT* constraint) {
-  return TRACED("GX_stream_set_raster_constraint", int32_t{GXE_SUCCESS}, ADR(stream),
-                ADR(constraint));
+  return TRACED(GXE_SUCCESS, ADR(stream), ADR(constraint));
 }

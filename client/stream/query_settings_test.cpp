@@ -185,7 +185,7 @@ TEST_F(StreamOfServer, QueriesAsTheServerTakesIt) {
   column.kob_type = GX_INT32_TYPE;
   const auto described =
       by([&](CHANLSYS* channel) { return CH_write_column_def(channel, 1, &column); });
-  const auto construct = by([](CHANLSYS* channel) -> int32_t {
+  const auto construct = by([](CHANLSYS* channel) {
     GX_SQL_CONSTRUCT read{};
     const int32_t status = CH_read_construct(channel, &read);
     const bool is_right = !status && read.num_tables == 1 && view(read.tables[0]) == u"t";
@@ -193,7 +193,7 @@ TEST_F(StreamOfServer, QueriesAsTheServerTakesIt) {
     std::free(read.where);
     return is_right ? 0 : -1;
   });
-  const auto record = by([](CHANLSYS* channel) -> int32_t {
+  const auto record = by([](CHANLSYS* channel) {
     GX_QUERYINFO read{};
     const int32_t status = CH_read_query_info(channel, &read);
     const bool is_right = !status && read.num_columns == 1 && view(read.columns[0]) == u"a";

@@ -29,7 +29,7 @@ int32_t find_schema(Request& r, Text* schema) {
 }
 
 int32_t get_default_schema(GX_CONNECTION* handle, WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
     Text schema;
     switch (r.connection().dbms_id) {
@@ -101,7 +101,7 @@ int32_t find_host(Request& r, Text* host) {
     const int32_t status = ask(statement);
     if (status && status != GXE_NULL_VALUE) return status;
     *host = host_of_address(*host);
-    return int32_t{GXE_SUCCESS};
+    return GXE_SUCCESS;
   };
   switch (dbms) {
     case kOracle:
@@ -131,7 +131,7 @@ int32_t find_host(Request& r, Text* host) {
       return ask(u"SELECT HOST FROM M_HOST_INFORMATION LIMIT 1");
     case kSqlite:
       *host = widen(local_host()).value_or(Text());
-      return host->empty() ? int32_t{GXE_FAILED} : int32_t{GXE_SUCCESS};
+      return host->empty() ? GXE_FAILED : GXE_SUCCESS;
     case kBigquery:
       *host = u"bigquery.googleapis.com";
       return GXE_SUCCESS;
@@ -147,7 +147,7 @@ int32_t find_host(Request& r, Text* host) {
 }
 
 int32_t get_host(GX_CONNECTION* handle, WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
     Text& known = r.connection().facts.dbms_host;
     if (known.empty()) {
@@ -162,7 +162,7 @@ int32_t get_host(GX_CONNECTION* handle, WChar* name) {
 // --- What only some have ---
 
 int32_t get_misc(GX_CONNECTION* handle, int32_t type, int32_t size, WChar* buffer) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kOracleService = 1, kHanaDatabase = 2;
     if (!buffer) return GXE_NULL_POINTER;
     if (size < 2 || (type != kOracleService && type != kHanaDatabase)) return GXE_INVALID_PARAMETER;
@@ -187,8 +187,8 @@ int32_t get_misc(GX_CONNECTION* handle, int32_t type, int32_t size, WChar* buffe
 using namespace kob;
 
 int32_t GX_connection_get_default_schemaW(GX_CONNECTION* handle, WChar* schema_name) {
-  return TRACED("GX_connection_get_default_schema", get_default_schema(handle, schema_name),
-                ADR(handle), ADR(schema_name), OUT(schema_name));
+  return TRACED(get_default_schema(handle, schema_name), ADR(handle), ADR(schema_name),
+                OUT(schema_name));
 }
 int32_t GX_connection_get_default_schema(GX_CONNECTION* handle, char* schema_name) {
   WChar wide[kSchemaRoom] = u"";
@@ -197,8 +197,7 @@ int32_t GX_connection_get_default_schema(GX_CONNECTION* handle, char* schema_nam
 }
 
 int32_t GX_connection_get_dbms_server_nameW(GX_CONNECTION* handle, WChar* server_name) {
-  return TRACED("GX_connection_get_dbms_server_name", get_host(handle, server_name), ADR(handle),
-                ADR(server_name), OUT(server_name));
+  return TRACED(get_host(handle, server_name), ADR(handle), ADR(server_name), OUT(server_name));
 }
 int32_t GX_connection_get_dbms_server_name(GX_CONNECTION* handle, char* server_name) {
   WChar wide[kHostRoom] = u"";

@@ -21,7 +21,7 @@ int32_t check_object(const Stream& stream, int16_t column, const GX_BLOB_INFO& o
   if (limit != -1 && object.blob_length > limit) return GXE_BLOB_TOO_LARGE;
   if (definition.kob_type == GX_BLOB_TYPE) return GXE_SUCCESS;
   if (definition.size > 0 && object.blob_length > definition.size) return GXE_BLOB_TOO_LARGE;
-  return object.blob_length % 2 ? int32_t{GXE_INVALID_COLUMN_VALUE} : int32_t{GXE_SUCCESS};
+  return object.blob_length % 2 ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
 }
 
 void free_object(GX_BLOB_INFO* object) {
@@ -108,7 +108,7 @@ int32_t check_column(const Stream& stream, int16_t column) {
   if (!stream.writes_rows() && stream.operation != kAnalysis) return GXE_INVALID_STREAM_OPERATION;
   // The last column of an update by id is the id itself.
   const int16_t count = stream.row.num_columns - (stream.operation == kUpdateRow);
-  return column >= 1 && column <= count ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
+  return column >= 1 && column <= count ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
 }
 
 // Empty objects have always been stored as NULL.
@@ -125,7 +125,7 @@ int32_t set_object(Stream& stream, int16_t column, const GX_BLOB_INFO* object) {
   const bool is_clob = stream.definition(column).kob_type == GX_CLOB_TYPE;
   return is_clob && stream.connection->state->release.release < kFirstWithWideClobs
              ? make_narrow(held)
-             : int32_t{GXE_SUCCESS};
+             : GXE_SUCCESS;
 }
 
 // A plain string for a column of large objects. Null is none that such a column takes.
@@ -172,7 +172,7 @@ int32_t set_date(GX_STREAM* handle, int16_t column, const GX_TM* date) {
 }
 
 int32_t bind_input(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator) {
-  return stream_call(handle, [&](Stream& stream, Request&) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request&) {
     if (int32_t status = check_column(stream, number)) return status;
     if (!indicator) return GXE_NULL_POINTER;
     const int32_t type = stream.definition(number - 1).kob_type;
@@ -210,7 +210,7 @@ int32_t check_parameters(const Stream& stream, Request& r, int32_t release) {
 }
 
 int32_t bind_parameter(GX_STREAM* handle, int16_t position, const StreamParameter& parameter) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = check_parameters(stream, r, 90000)) return status;
     if (position < 1) return GXE_INVALID_PARAMETER;
     if (!parameter.indicator) return GXE_NULL_POINTER;
@@ -229,7 +229,7 @@ int32_t bind_parameter(GX_STREAM* handle, int16_t position, const StreamParamete
 }
 
 int32_t set_bind_info(GX_STREAM* handle, int16_t position, int32_t flags) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = check_parameters(stream, r, 109153)) return status;
     if (position < 1 || static_cast<size_t>(position) > stream.parameters.size() ||
         (flags != 2 && flags != 4))
@@ -245,9 +245,10 @@ int32_t set_bind_info(GX_STREAM* handle, int16_t position, int32_t flags) {
 using namespace kob;
 
 // The setters differ in the type of column and in how the trace calls the value.
-#define KOB_SETTER(function, type, Value, name)                                                   \
-  int32_t function(GX_STREAM* stream, int16_t column, const Value* name) {                        \
-    return TRACED(#function, set(stream, column, type, name), ADR(stream), IN(column), IN(name)); \
+#define KOB_SETTER(function, type, Value, name)                                           \
+  int32_t function(GX_STREAM* stream, int16_t column, const Value* name) {                \
+    return TRACED_AS(#function, set(stream, column, type, name), ADR(stream), IN(column), \
+                     IN(name));                                                           \
   }
 KOB_SETTER(GX_stream_set_smallint, GX_INT16_TYPE, int16_t, short_val)
 KOB_SETTER(GX_stream_set_integer, GX_INT32_TYPE, int32_t, int_val)
@@ -264,27 +265,23 @@ KOB_SETTER(GX_stream_set_timestamptz, GX_TIMESTAMP_TZ, GX_DBTIMESTAMPTZINFO, tim
 #undef KOB_SETTER
 
 int32_t GX_stream_set_stringW(GX_STREAM* stream, int16_t column, const WChar* string_val) {
-  return TRACED("GX_stream_set_string", set(stream, column, GX_STRING_TYPE, string_val),
-                ADR(stream), IN(column), IN(string_val));
+  return TRACED(set(stream, column, GX_STRING_TYPE, string_val), ADR(stream), IN(column),
+                IN(string_val));
 }
 int32_t GX_stream_set_string(GX_STREAM* stream, int16_t column, const char* string_val) {
-  return call_wide([&](const WChar* text) { return GX_stream_set_stringW(stream, column, text); },
-                   NarrowText{string_val});
+  return call_wide(GX_stream_set_stringW, stream, column, NarrowText{string_val});
 }
 
 int32_t GX_stream_set_uuidW(GX_STREAM* stream, int16_t column, const WChar* uuid_val) {
-  return TRACED("GX_stream_set_uuid", set(stream, column, GX_UUID_TYPE, uuid_val), ADR(stream),
-                IN(column), IN(uuid_val));
+  return TRACED(set(stream, column, GX_UUID_TYPE, uuid_val), ADR(stream), IN(column), IN(uuid_val));
 }
 int32_t GX_stream_set_uuid(GX_STREAM* stream, int16_t column, const char* uuid_val) {
   if (uuid_val && strlen(uuid_val) >= 40) return GXE_INVALID_PARAMETER;
-  return call_wide([&](const WChar* text) { return GX_stream_set_uuidW(stream, column, text); },
-                   NarrowText{uuid_val});
+  return call_wide(GX_stream_set_uuidW, stream, column, NarrowText{uuid_val});
 }
 
 int32_t GX_stream_set_clobW(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO* clob_val) {
-  return TRACED("GX_stream_set_clob", set(stream, column, GX_CLOB_TYPE, clob_val), ADR(stream),
-                IN(column), IN(clob_val));
+  return TRACED(set(stream, column, GX_CLOB_TYPE, clob_val), ADR(stream), IN(column), IN(clob_val));
 }
 int32_t GX_stream_set_clob(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO* clob_val) {
   if (!clob_val) return GX_stream_set_clobW(stream, column, nullptr);
@@ -299,14 +296,13 @@ int32_t GX_stream_set_clob(GX_STREAM* stream, int16_t column, const GX_CLOB_INFO
 }
 
 int32_t GX_stream_set_date(GX_STREAM* stream, int16_t column, const GX_TM* date_val) {
-  return TRACED("GX_stream_set_date", set_date(stream, column, date_val), ADR(stream), IN(column),
-                IN(date_val));
+  return TRACED(set_date(stream, column, date_val), ADR(stream), IN(column), IN(date_val));
 }
 
 int32_t GX_stream_bind_input_columnW(GX_STREAM* stream, int16_t column, void* data,
                                      uint16_t* indicator) {
-  return TRACED("GX_stream_bind_input_column", bind_input(stream, column, data, indicator),
-                ADR(stream), IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
+  return TRACED(bind_input(stream, column, data, indicator), ADR(stream), IN(column),
+                OPAQUE("void", data), OPAQUE("SHORT", indicator));
 }
 int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, void* data,
                                     uint16_t* indicator) {
@@ -317,10 +313,10 @@ int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, void* dat
 
 int32_t GX_stream_set_dynamic_bindW(GX_STREAM* stream, int16_t position, int32_t kob_type,
                                     int32_t length, void* data, uint16_t* indicator) {
-  return TRACED("GX_stream_bind_dynamic_sql",
-                bind_parameter(stream, position, {{kob_type, length, 0}, data, indicator}),
-                ADR(stream), IN(position), IN(kob_type), IN(length), OPAQUE("void", data),
-                OPAQUE("SHORT", indicator));
+  return TRACED_AS("GX_stream_bind_dynamic_sql",
+                   bind_parameter(stream, position, {{kob_type, length, 0}, data, indicator}),
+                   ADR(stream), IN(position), IN(kob_type), IN(length), OPAQUE("void", data),
+                   OPAQUE("SHORT", indicator));
 }
 int32_t GX_stream_set_dynamic_bind(GX_STREAM* stream, int16_t position, int32_t kob_type,
                                    int32_t length, void* data, uint16_t* indicator) {
@@ -330,6 +326,5 @@ int32_t GX_stream_set_dynamic_bind(GX_STREAM* stream, int16_t position, int32_t 
   return status;
 }
 int32_t GX_stream_set_dynamic_bind_info(GX_STREAM* stream, int16_t column, int32_t bind_info) {
-  return TRACED("GX_stream_set_dynamic_bind_info", set_bind_info(stream, column, bind_info),
-                ADR(stream), IN(column), IN(bind_info));
+  return TRACED(set_bind_info(stream, column, bind_info), ADR(stream), IN(column), IN(bind_info));
 }

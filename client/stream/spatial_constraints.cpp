@@ -18,7 +18,7 @@ int32_t check_column(Request& r, const GX_FILTER& filter) {
   if (has_table != has_column) return GXE_INVALID_PARAMETER;
   return has_column
              ? GXS_verify_column_name_length(filter.column, r.connection().column_names.allowed)
-             : int32_t{GXE_SUCCESS};
+             : GXE_SUCCESS;
 }
 
 int32_t check_filter(Request& r, const GX_FILTER& filter) {
@@ -37,7 +37,7 @@ int32_t check_filter(Request& r, const GX_FILTER& filter) {
   if (filter.filter_type != GX_ID_FILTER) return GXE_INVALID_FILTER_TYPE;
   if (filter.id < 1) return GXE_ROW_NOT_FOUND;
   if (r.needs(k64BitIdServer) && filter.id > INT32_MAX) return GXE_OVERFLOW_32BIT;
-  return filter.id_table[0] ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_LAYER_NUMBER};
+  return filter.id_table[0] ? GXE_SUCCESS : GXE_INVALID_LAYER_NUMBER;
 }
 
 int32_t check_filters(Request& r, std::span<const GX_FILTER> filters) {
@@ -58,8 +58,8 @@ int32_t check_status(const Stream& stream) {
   switch (stream.status) {
     case kInitialize:
       return stream.operation == kLayerQuery || stream.operation == kLogQuery
-                 ? int32_t{GXE_SUCCESS}
-                 : int32_t{GXE_INVALID_STREAM_OPERATION};
+                 ? GXE_SUCCESS
+                 : GXE_INVALID_STREAM_OPERATION;
     case kExecute:
     case kFetch:
       return GXE_STREAM_IN_PROGRESS;
@@ -95,7 +95,7 @@ class CompiledRelations {
 
 int32_t set_constraints(GX_STREAM* handle, int16_t order, int32_t calc_masks, int16_t count,
                         const GX_FILTER* filters) {
-  return any_stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (count < 0 || calc_masks < 0 || calc_masks > 1) return GXE_INVALID_PARAMETER;
     if (count > 0 && !filters) return GXE_NULL_POINTER;
     if (order < 1 || order > 3) return GXE_INVALID_PARAMETER;
@@ -131,8 +131,7 @@ using namespace kob;
 int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
                                              int32_t calc_masks, int16_t num_filters,
                                              const GX_FILTER* filters) {
-  return TRACED("GX_stream_set_spatial_constraints",
-                set_constraints(stream, search_order, calc_masks, num_filters, filters),
+  return TRACED(set_constraints(stream, search_order, calc_masks, num_filters, filters),
                 ADR(stream), IN(search_order), IN_AS(bool, calc_masks), IN(num_filters),
                 IN_EACH(filters, num_filters));
 }

@@ -34,7 +34,7 @@ int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* s
   stream->reset(made);
   if (int32_t status = GX_stream_prepare_sqlW(made, statement)) return status;
   const int32_t status = GX_stream_execute(made);
-  return status == GXE_CONVERSION_ERROR ? int32_t{GXE_NOT_IMPLEMENTED} : status;
+  return status == GXE_CONVERSION_ERROR ? GXE_NOT_IMPLEMENTED : status;
 }
 
 int32_t ask_text(Request& r, const WChar* statement, Text* answer) {
@@ -51,7 +51,7 @@ int32_t ask_text(Request& r, const WChar* statement, Text* answer) {
 
 int32_t GXS_sql_fetch_first_string(GX_CONNECTION* connection, const WChar* statement,
                                    WChar** value) {
-  return kob::trace::detail::guarded([&]() -> int32_t {
+  return kob::trace::detail::guarded([&]() {
     if (!statement || !value) return GXE_NULL_POINTER;
     *value = nullptr;
     kob::OwnStream stream;

@@ -50,7 +50,7 @@ int32_t make_block(Stream& stream, CHANLSYS* channel, int32_t threshold, int32_t
   SB_BUFFER* block = nullptr;
   const int32_t status = SB_init(SB_RECEIVE, threshold, size, rows, SB_NATIVE, channel, &block);
   stream.block.reset(block);
-  return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
 }
 
 // A new cursor on the server, with the sizes of blocks that it wants.
@@ -63,7 +63,7 @@ int32_t open_stream(Request& r, GX_STREAM** result) {
   } else {
     if (int32_t status = r.send(Command::CreateStream)) return status;
     if (CH_read_long(r.channel(), &id)) return GXE_NETWORK_IO;
-    if (id <= 0) return id ? id : int32_t{GXE_FAILED};
+    if (id <= 0) return id ? id : GXE_FAILED;
     if (int32_t status = r.receive(out(&threshold), out(&size), out(&rows), out(&raster_size)))
       return status;
     if (int32_t status = make_block(*state, r.channel(), threshold, size, rows)) return status;
@@ -78,7 +78,7 @@ int32_t open_stream(Request& r, GX_STREAM** result) {
 }
 
 int32_t create(GX_CONNECTION* handle, GX_STREAM** stream) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!stream) return GXE_NULL_POINTER;
     *stream = nullptr;
     for (GX_STREAM* candidate : r.connection().streams) {
@@ -123,7 +123,7 @@ int32_t resting_streams(const Connection& connection) {
 int32_t free_stream(GX_STREAM* handle) {
   GX_CONNECTION* connection = connection_of(handle);
   if (!connection) return GXE_STREAM_NOT_FOUND;
-  return any_request(connection, [&](Request& r) -> int32_t {
+  return any_request(connection, [&](Request& r) {
     Stream* stream = find_stream(handle);
     if (!stream) return GXE_STREAM_NOT_FOUND;
     // Bit 30 of the pool size: streams rest with their settings.
@@ -194,7 +194,7 @@ int32_t get_ext_error(GX_STREAM* handle, GX_ERROR* error) {
 // --- How much streams gather ---
 
 int32_t get_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!spec) return GXE_NULL_POINTER;
     if (r.driver()) return r.driver()->get_stream_spec(spec);
     if (int32_t status = r.send(Command::GetStreamSpec)) return status;
@@ -208,7 +208,7 @@ int32_t get_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
 
 // Streams that rest go at once, those in use when they are freed.
 int32_t set_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!spec) return GXE_NULL_POINTER;
     if (r.driver()) {
       const int32_t status = r.driver()->set_stream_spec(spec);
@@ -254,7 +254,7 @@ void end_stream_call(Stream* stream, int32_t status) {
 
 int32_t Stream::allocate_row() {
   if (int32_t status = GXS_allocate_row_pointers(&row, 0))
-    return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+    return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
   for (int16_t i = 0; i < row.num_columns; ++i) {
     row.indicators[i] = GX_VALUE_NULL;
     if (row.columns[i].kob_type != GX_SHAPE_TYPE || !row.entity_flags) continue;
@@ -357,45 +357,43 @@ int32_t GXS_reset_write_streams(GX_CONNECTION* connection) {
 }
 
 int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream) {
-  return TRACED("GX_stream_create", create(handle, stream), ADR(handle), NEW(stream));
+  return TRACED(create(handle, stream), ADR(handle), NEW(stream));
 }
 
 int32_t GX_stream_free(GX_STREAM* stream) {
-  return TRACED("GX_stream_free", free_stream(stream), ADR(stream));
+  return TRACED(free_stream(stream), ADR(stream));
 }
 
 int32_t GX_stream_close(GX_STREAM* stream, int32_t reset) {
-  return TRACED("GX_stream_close", close(stream, reset), ADR(stream), IN_AS(bool, reset));
+  return TRACED(close(stream, reset), ADR(stream), IN_AS(bool, reset));
 }
 
 int32_t GX_stream_get_connection(GX_STREAM* stream, GX_CONNECTION** stream_handle) {
-  const auto get = [&](const Stream& found, Request&) -> int32_t {
+  const auto get = [&](const Stream& found, Request&) {
     if (!stream_handle) return GXE_NULL_POINTER;
     *stream_handle = found.connection;
     return GXE_SUCCESS;
   };
-  return TRACED("GX_stream_get_connection", stream_call(stream, get, kAnyConnection), ADR(stream),
-                NEW(stream_handle));
+  return TRACED(stream_call(stream, get, kAnyConnection), ADR(stream), NEW(stream_handle));
 }
 
 int32_t GX_stream_in_progress(GX_STREAM* stream, int32_t* in_progress) {
-  const auto get = [&](const Stream& found, Request&) -> int32_t {
+  const auto get = [&](const Stream& found, Request&) {
     if (!in_progress) return GXE_NULL_POINTER;
     *in_progress = found.status > kInactive;
     return GXE_SUCCESS;
   };
-  return TRACED("GX_stream_in_progress", stream_call(stream, get, kAnyConnection), ADR(stream),
-                OUT_AS(bool, in_progress));
+  return TRACED(stream_call(stream, get, kAnyConnection), ADR(stream), OUT_AS(bool, in_progress));
 }
 
 int32_t GX_stream_get_ext_errorW(GX_STREAM* stream, GX_ERROR* error) {
-  return TRACED("GX_stream_get_ext_error", get_ext_error(stream, error), ADR(stream), OUT(error));
+  return TRACED(get_ext_error(stream, error), ADR(stream), OUT(error));
 }
 
 int32_t GX_connection_get_stream_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {
-  return TRACED("GX_connection_get_stream_spec", get_spec(handle, spec), ADR(handle), OUT(spec));
+  return TRACED(get_spec(handle, spec), ADR(handle), OUT(spec));
 }
 
 int32_t GX_connection_set_stream_spec(GX_CONNECTION* handle, const GX_STREAM_SPEC* spec) {
-  return TRACED("GX_connection_set_stream_spec", set_spec(handle, spec), ADR(handle), IN(spec));
+  return TRACED(set_spec(handle, spec), ADR(handle), IN(spec));
 }

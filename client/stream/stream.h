@@ -1,7 +1,7 @@
 // What lies behind a stream's handle, and the frame of every function that takes one:
 //
 //   int32_t set_write_mode(GX_STREAM* handle, int32_t buffered) {
-//     return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+//     return stream_call(handle, [&](Stream& stream, Request& r) {
 //       if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
 //       return r.call(Command::SetWriteMode, stream.id, buffered);
 //     });

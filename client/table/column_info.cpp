@@ -83,12 +83,12 @@ int32_t set_type(Column* column, int32_t type) {
   if (int32_t status = record::check(column)) return status;
   const bool known = (type >= GX_INT16_TYPE && type <= GX_TIMESTAMP_TZ) ||
                      (type >= GX_POINT_TYPE && type <= GX_GEOMETRY_TYPE);
-  return known ? record::set(column, &Column::kob_type, type) : int32_t{GXE_INVALID_PARAMETER};
+  return known ? record::set(column, &Column::kob_type, type) : GXE_INVALID_PARAMETER;
 }
 
 int32_t set_positive(Column* column, int32_t Column::*field, int32_t value) {
   if (int32_t status = record::check(column)) return status;
-  return value < 0 ? int32_t{GXE_INVALID_PARAMETER} : record::set(column, field, value);
+  return value < 0 ? GXE_INVALID_PARAMETER : record::set(column, field, value);
 }
 
 // What a date column holds is told by its size.
@@ -123,54 +123,46 @@ int32_t GXS_initialize_columninfo(GX_COLUMNINFO* column) {
 }
 
 int32_t GX_column_def_set_date_only(GX_COLUMN_DEF* column_def, int32_t is_date_only) {
-  return TRACED("GX_column_def_set_date_only",
-                set_date_size(column_def, GX_SIZE_DATE_ONLY, is_date_only), ADR(column_def),
+  return TRACED(set_date_size(column_def, GX_SIZE_DATE_ONLY, is_date_only), ADR(column_def),
                 IN(is_date_only));
 }
 int32_t GX_column_def_set_time_only(GX_COLUMN_DEF* column_def, int32_t is_time_only) {
-  return TRACED("GX_column_def_set_time_only",
-                set_date_size(column_def, GX_SIZE_TIME_ONLY, is_time_only), ADR(column_def),
+  return TRACED(set_date_size(column_def, GX_SIZE_TIME_ONLY, is_time_only), ADR(column_def),
                 IN(is_time_only));
 }
 int32_t GX_column_def_is_date_only(const GX_COLUMN_DEF* column_def) {
-  return TRACED("GX_column_def_is_date_only", has_date_size(column_def, GX_SIZE_DATE_ONLY),
-                ADR(column_def));
+  return TRACED(has_date_size(column_def, GX_SIZE_DATE_ONLY), ADR(column_def));
 }
 int32_t GX_column_def_is_time_only(const GX_COLUMN_DEF* column_def) {
-  return TRACED("GX_column_def_is_time_only", has_date_size(column_def, GX_SIZE_TIME_ONLY),
-                ADR(column_def));
+  return TRACED(has_date_size(column_def, GX_SIZE_TIME_ONLY), ADR(column_def));
 }
 
 int32_t GX_columninfo_create(GX_COLUMNINFO** column) {
-  return TRACED("GX_columninfo_create", record::create(column, GXE_OUT_OF_SERVER_MEMORY),
-                NEW(column));
+  return TRACED(record::create(column, GXE_OUT_OF_SERVER_MEMORY), NEW(column));
 }
 int32_t GX_columninfo_duplicate(const GX_COLUMNINFO* src_columninfo,
                                 GX_COLUMNINFO* tgt_columninfo) {
-  return TRACED("GX_columninfo_duplicate", duplicate(src_columninfo, tgt_columninfo),
-                IN(src_columninfo), OUT(tgt_columninfo));
+  return TRACED(duplicate(src_columninfo, tgt_columninfo), IN(src_columninfo), OUT(tgt_columninfo));
 }
 void GX_columninfo_free(GX_COLUMNINFO* column) {
-  TRACED("GX_columninfo_free", release(column), ADR(column));
+  TRACED(release(column), ADR(column));
 }
 
 int32_t GX_columninfo_get_nameW(const GX_COLUMNINFO* column, WChar* name) {
-  return TRACED("GX_columninfo_get_name", get_name(column, name), ADR(column), OUT(name));
+  return TRACED(get_name(column, name), ADR(column), OUT(name));
 }
 int32_t GX_columninfo_get_name(const GX_COLUMNINFO* column, char* name) {
   return call_narrow<129>(name, [&](WChar* wide) { return GX_columninfo_get_nameW(column, wide); });
 }
 int32_t GX_columninfo_get_table_nameW(const GX_COLUMNINFO* column, WChar* table_name) {
-  return TRACED("GX_columninfo_get_table_name", get_table_name(column, table_name), ADR(column),
-                OUT(table_name));
+  return TRACED(get_table_name(column, table_name), ADR(column), OUT(table_name));
 }
 int32_t GX_columninfo_get_table_name(const GX_COLUMNINFO* column, char* table_name) {
   return call_narrow<420>(table_name,
                           [&](WChar* wide) { return GX_columninfo_get_table_nameW(column, wide); });
 }
 int32_t GX_columninfo_get_descriptionW(const GX_COLUMNINFO* column, WChar* description) {
-  return TRACED("GX_columninfo_get_description",
-                record::get(column, &Column::description, description), ADR(column),
+  return TRACED(record::get(column, &Column::description, description), ADR(column),
                 OUT(description));
 }
 int32_t GX_columninfo_get_description(const GX_COLUMNINFO* column, char* description) {
@@ -179,84 +171,71 @@ int32_t GX_columninfo_get_description(const GX_COLUMNINFO* column, char* descrip
 }
 
 int32_t GX_columninfo_get_type(const GX_COLUMNINFO* column, int32_t* type) {
-  return TRACED("GX_columninfo_get_type", record::get(column, &Column::kob_type, type), ADR(column),
-                OUT(type));
+  return TRACED(record::get(column, &Column::kob_type, type), ADR(column), OUT(type));
 }
 int32_t GX_columninfo_get_size(const GX_COLUMNINFO* column, int32_t* size) {
-  return TRACED("GX_columninfo_get_size", record::get(column, &Column::size, size), ADR(column),
-                OUT(size));
+  return TRACED(record::get(column, &Column::size, size), ADR(column), OUT(size));
 }
 int32_t GX_columninfo_get_decimal_digits(const GX_COLUMNINFO* column, int32_t* decimal_digits) {
-  return TRACED("GX_columninfo_get_decimal_digits",
-                record::get(column, &Column::decimal_digits, decimal_digits), ADR(column),
+  return TRACED(record::get(column, &Column::decimal_digits, decimal_digits), ADR(column),
                 OUT(decimal_digits));
 }
 int32_t GX_columninfo_get_object_id(const GX_COLUMNINFO* column, int32_t* object_id) {
-  return TRACED("GX_columninfo_get_object_id", record::get(column, &Column::object_id, object_id),
-                ADR(column), OUT(object_id));
+  return TRACED(record::get(column, &Column::object_id, object_id), ADR(column), OUT(object_id));
 }
 int32_t GX_columninfo_get_rowid_type(const GX_COLUMNINFO* column, int32_t* rowid_type) {
-  return TRACED("GX_columninfo_get_rowid_type", get_rowid_type(column, rowid_type), ADR(column),
-                OUT(rowid_type));
+  return TRACED(get_rowid_type(column, rowid_type), ADR(column), OUT(rowid_type));
 }
 int32_t GX_columninfo_get_mvlflag(const GX_COLUMNINFO* column, uint8_t* mvlflag) {
   int32_t number = 0;  // the trace shows numbers, and a byte would be a character
   int32_t* const flag = mvlflag ? &number : nullptr;
-  const int32_t status = TRACED("GX_columninfo_get_mvlflag", get_mvlflag(column, flag), ADR(column),
-                                OUT(flag).as("mvlflag"));
+  const int32_t status = TRACED(get_mvlflag(column, flag), ADR(column), OUT(flag).as("mvlflag"));
   if (!status) *mvlflag = static_cast<uint8_t>(number);
   return status;
 }
 
 int32_t GX_columninfo_allows_nulls(const GX_COLUMNINFO* column) {
-  return TRACED("GX_columninfo_allows_nulls", has(column, kNulls), ADR(column));
+  return TRACED(has(column, kNulls), ADR(column));
 }
 int32_t GX_columninfo_is_date_only(const GX_COLUMNINFO* column) {
-  return TRACED("GX_columninfo_is_date_only", has(column, kDateOnly), ADR(column));
+  return TRACED(has(column, kDateOnly), ADR(column));
 }
 int32_t GX_columninfo_is_time_only(const GX_COLUMNINFO* column) {
-  return TRACED("GX_columninfo_is_time_only", has(column, kTimeOnly), ADR(column));
+  return TRACED(has(column, kTimeOnly), ADR(column));
 }
 int32_t GX_columninfo_has_mvlflag(const GX_COLUMNINFO* column) {
-  return TRACED("GX_columninfo_has_mvlflag", int32_t{has(column, kMvl) != 0}, ADR(column));
+  return TRACED(int32_t{has(column, kMvl) != 0}, ADR(column));
 }
 
 int32_t GX_columninfo_set_type(GX_COLUMNINFO* column, int32_t type) {
-  return TRACED("GX_columninfo_set_type", set_type(column, type), ADR(column), IN(type));
+  return TRACED(set_type(column, type), ADR(column), IN(type));
 }
 int32_t GX_columninfo_set_size(GX_COLUMNINFO* column, int32_t size) {
-  return TRACED("GX_columninfo_set_size", set_positive(column, &Column::size, size), ADR(column),
-                IN(size));
+  return TRACED(set_positive(column, &Column::size, size), ADR(column), IN(size));
 }
 int32_t GX_columninfo_set_decimal_digits(GX_COLUMNINFO* column, int32_t decimal_digits) {
-  return TRACED("GX_columninfo_set_decimal_digits",
-                set_positive(column, &Column::decimal_digits, decimal_digits), ADR(column),
+  return TRACED(set_positive(column, &Column::decimal_digits, decimal_digits), ADR(column),
                 IN(decimal_digits));
 }
 int32_t GX_columninfo_set_descriptionW(GX_COLUMNINFO* column, const WChar* description) {
-  return TRACED("GX_columninfo_set_description",
-                record::set(column, &Column::description, description), ADR(column),
+  return TRACED(record::set(column, &Column::description, description), ADR(column),
                 IN(description));
 }
 int32_t GX_columninfo_set_description(GX_COLUMNINFO* column, const char* description) {
   if (!description) return GXE_NULL_POINTER;
-  return call_wide([&](auto text) { return GX_columninfo_set_descriptionW(column, text); },
-                   NarrowText{description, 64});
+  return call_wide(GX_columninfo_set_descriptionW, column, NarrowText{description, 64});
 }
 int32_t GX_columninfo_set_allows_nulls(GX_COLUMNINFO* column, int32_t allows_nulls) {
-  return TRACED("GX_columninfo_set_allows_null", set_flag(column, kNulls, allows_nulls),
-                ADR(column), IN(allows_nulls));
+  return TRACED_AS("GX_columninfo_set_allows_null", set_flag(column, kNulls, allows_nulls),
+                   ADR(column), IN(allows_nulls));
 }
 int32_t GX_columninfo_set_date_only(GX_COLUMNINFO* column, int32_t date_only) {
-  return TRACED("GX_columninfo_set_date_only", set_flag(column, kDateOnly, date_only), ADR(column),
-                IN(date_only));
+  return TRACED(set_flag(column, kDateOnly, date_only), ADR(column), IN(date_only));
 }
 int32_t GX_columninfo_set_time_only(GX_COLUMNINFO* column, int32_t time_only) {
-  return TRACED("GX_columninfo_set_time_only", set_flag(column, kTimeOnly, time_only), ADR(column),
-                IN(time_only));
+  return TRACED(set_flag(column, kTimeOnly, time_only), ADR(column), IN(time_only));
 }
 int32_t GX_columninfo_set_mvlflag(GX_COLUMNINFO* column, uint8_t mvlflag) {
   const int32_t flag = mvlflag;
-  return TRACED("GX_columninfo_set_mvlflag", set_mvlflag(column, mvlflag), ADR(column),
-                IN(flag).as("mvlflag"));
+  return TRACED(set_mvlflag(column, mvlflag), ADR(column), IN(flag).as("mvlflag"));
 }

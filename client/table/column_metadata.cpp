@@ -30,13 +30,13 @@ int32_t set_default_text(Column* column, const WChar* text) {
   WChar* copy = text ? GXS_wstrdup(text) : nullptr;
   std::free(column->default_value);
   column->default_value = copy;
-  return text && !copy ? int32_t{GXE_OUT_OF_MEMORY} : int32_t{GXE_SUCCESS};
+  return text && !copy ? GXE_OUT_OF_MEMORY : GXE_SUCCESS;
 }
 
 int32_t duplicate(const Column* source, Column* target) {
   if (int32_t status = record::check(source)) return status;
   if (int32_t status = record::check(target)) return status;
-  return source == target ? int32_t{GXE_SUCCESS} : copy_column(*source, target);
+  return source == target ? GXE_SUCCESS : copy_column(*source, target);
 }
 
 void release(Column* column) {
@@ -95,7 +95,7 @@ int32_t get_default(const Column* column, int32_t* has_default, int32_t* is_virt
   *has_default = !view(column->default_value).empty();
   if (!*has_default) return GXE_SUCCESS;
   *text = GXS_wstrdup(column->default_value);
-  return *text ? int32_t{GXE_SUCCESS} : int32_t{GXE_OUT_OF_MEMORY};
+  return *text ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 }
 
 int32_t get_default_narrow(const Column* column, int32_t* has_default, int32_t* is_virtual,
@@ -110,7 +110,7 @@ int32_t get_default_narrow(const Column* column, int32_t* has_default, int32_t* 
   GX_column_metadata_free_default_valueW(wide);
   if (!converted) return GXE_CODEPAGE_CONVERSION;
   *text = strdup(converted->c_str());
-  return *text ? int32_t{GXE_SUCCESS} : int32_t{GXE_OUT_OF_MEMORY};
+  return *text ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 }
 
 int32_t set_default(Column* column, int32_t is_virtual, const WChar* text) {
@@ -225,58 +225,50 @@ int32_t copy_column(const Column& source, Column* target) {
 using namespace kob;
 
 int32_t GX_column_metadata_create(GX_COLUMN_METADATA** column_md) {
-  return TRACED("GX_column_metadata_create", record::create(column_md, GXE_OUT_OF_SERVER_MEMORY),
-                NEW(column_md));
+  return TRACED(record::create(column_md, GXE_OUT_OF_SERVER_MEMORY), NEW(column_md));
 }
 int32_t GX_column_metadata_duplicate(const GX_COLUMN_METADATA* src_column_md,
                                      GX_COLUMN_METADATA* tgt_column_md) {
-  return TRACED("GX_column_metadata_duplicate", duplicate(src_column_md, tgt_column_md),
-                IN(src_column_md), OUT(tgt_column_md));
+  return TRACED(duplicate(src_column_md, tgt_column_md), IN(src_column_md), OUT(tgt_column_md));
 }
 void GX_column_metadata_free(GX_COLUMN_METADATA* column_md) {
-  TRACED("GX_column_metadata_free", release(column_md), ADR(column_md));
+  TRACED(release(column_md), ADR(column_md));
 }
 void GX_column_metadata_free_default_valueW(WChar* def_val) {
-  TRACED("GX_column_metadata_free_default_value", std::free(def_val), ADR(def_val));
+  TRACED(std::free(def_val), ADR(def_val));
 }
 void GX_column_metadata_free_default_value(char* def_val) {
   std::free(def_val);
 }
 
 int32_t GX_column_metadata_get_nameW(const GX_COLUMN_METADATA* column, WChar* column_name) {
-  return TRACED("GX_column_metadata_get_name", get_name(column, column_name), ADR(column),
-                OUT(column_name));
+  return TRACED(get_name(column, column_name), ADR(column), OUT(column_name));
 }
 int32_t GX_column_metadata_get_name(const GX_COLUMN_METADATA* column, char* column_name) {
   return call_narrow<129>(column_name,
                           [&](WChar* wide) { return GX_column_metadata_get_nameW(column, wide); });
 }
 int32_t GX_column_metadata_get_type(const GX_COLUMN_METADATA* column_md, int32_t* gx_type) {
-  return TRACED("GX_column_metadata_get_type", record::get(column_md, &Column::kob_type, gx_type),
-                ADR(column_md), OUT(gx_type));
+  return TRACED(record::get(column_md, &Column::kob_type, gx_type), ADR(column_md), OUT(gx_type));
 }
 int32_t GX_column_metadata_get_original_type(const GX_COLUMN_METADATA* column_md,
                                              int32_t* original_kob_type) {
-  return TRACED("GX_column_metadata_get_original_type",
-                get_original_type(column_md, original_kob_type), ADR(column_md),
+  return TRACED(get_original_type(column_md, original_kob_type), ADR(column_md),
                 OUT(original_kob_type));
 }
 int32_t GX_column_metadata_get_spatial_type(const GX_COLUMN_METADATA* column_md,
                                             int32_t* spatial_type) {
-  return TRACED("GX_column_metadata_get_spatial_type",
-                record::get(column_md, &Column::gx_spatial_type, spatial_type), ADR(column_md),
+  return TRACED(record::get(column_md, &Column::gx_spatial_type, spatial_type), ADR(column_md),
                 OUT(spatial_type));
 }
 int32_t GX_column_metadata_get_shape_types(const GX_COLUMN_METADATA* column_md,
                                            int32_t* shape_types) {
-  return TRACED("GX_column_metadata_get_shape_types", get_shape_types(column_md, shape_types),
-                ADR(column_md), OUT(shape_types));
+  return TRACED(get_shape_types(column_md, shape_types), ADR(column_md), OUT(shape_types));
 }
 int32_t GX_column_metadata_get_precision(const GX_COLUMN_METADATA* column_md,
                                          int32_t* is_fixed_precision, int32_t* precision,
                                          int32_t* decimal_digits) {
-  return TRACED("GX_column_metadata_get_precision",
-                get_precision(column_md, is_fixed_precision, precision, decimal_digits),
+  return TRACED(get_precision(column_md, is_fixed_precision, precision, decimal_digits),
                 ADR(column_md), OUT(is_fixed_precision), OUT(precision), OUT(decimal_digits));
 }
 int32_t GX_column_metadata_get_size(const GX_COLUMN_METADATA* column_md,
@@ -284,31 +276,26 @@ int32_t GX_column_metadata_get_size(const GX_COLUMN_METADATA* column_md,
                                     int32_t* precision, int32_t* decimal_digits) {
   if (byte_size) *byte_size = 0;
   return TRACED(
-      "GX_column_metadata_get_size",
       GX_column_metadata_get_precision(column_md, is_fixed_precision, precision, decimal_digits),
       ADR(column_md), OUT(is_fixed_precision), OUT(byte_size), OUT(precision), OUT(decimal_digits));
 }
 int32_t GX_column_metadata_get_auto_increment(const GX_COLUMN_METADATA* column_md,
                                               int32_t* is_auto_increment) {
-  return TRACED("GX_column_metadata_get_auto_increment",
-                record::get(column_md, &Column::auto_incrementing, is_auto_increment),
+  return TRACED(record::get(column_md, &Column::auto_incrementing, is_auto_increment),
                 ADR(column_md), OUT(is_auto_increment));
 }
 int32_t GX_column_metadata_get_ora12c_identity(const GX_COLUMN_METADATA* column_md,
                                                int32_t* is_ora12c_identity) {
-  return TRACED("GX_column_metadata_get_ora12c_identity",
-                get_identity(column_md, is_ora12c_identity), ADR(column_md),
+  return TRACED(get_identity(column_md, is_ora12c_identity), ADR(column_md),
                 OUT(is_ora12c_identity));
 }
 int32_t GX_column_metadata_get_grid_size(const GX_COLUMN_METADATA* column_md, double* grid_size) {
-  return TRACED("GX_column_metadata_get_grid_size", get_grid_size(column_md, grid_size),
-                ADR(column_md), OUT_EACH(grid_size, 3));
+  return TRACED(get_grid_size(column_md, grid_size), ADR(column_md), OUT_EACH(grid_size, 3));
 }
 int32_t GX_column_metadata_get_default_valueW(const GX_COLUMN_METADATA* col_md,
                                               int32_t* has_default, int32_t* is_virtual,
                                               WChar** default_value) {
-  return TRACED("GX_column_metadata_get_default_value",
-                get_default(col_md, has_default, is_virtual, default_value), ADR(col_md),
+  return TRACED(get_default(col_md, has_default, is_virtual, default_value), ADR(col_md),
                 OUT(has_default), OUT(is_virtual), trace::after([&] {
                   if (*has_default)
                     trace::write_each("default_value", default_value, 1, trace::kOutput);
@@ -321,116 +308,94 @@ int32_t GX_column_metadata_get_default_value(const GX_COLUMN_METADATA* col_md, i
 }
 
 int32_t GX_column_metadata_get_allows_nulls(const GX_COLUMN_METADATA* column_md) {
-  return TRACED("GX_column_metadata_get_allows_nulls", flag(column_md, &Column::nulls_allowed),
-                ADR(column_md));
+  return TRACED(flag(column_md, &Column::nulls_allowed), ADR(column_md));
 }
 int32_t GX_column_metadata_get_uniqueness(const GX_COLUMN_METADATA* column_md) {
-  return TRACED("GX_column_metadata_get_uniqueness", flag(column_md, &Column::unique),
-                ADR(column_md));
+  return TRACED(flag(column_md, &Column::unique), ADR(column_md));
 }
 int32_t GX_column_metadata_is_read_only(const GX_COLUMN_METADATA* column_md) {
-  return TRACED("GX_column_metadata_is_read_only", flag(column_md, &Column::is_read_only),
-                ADR(column_md));
+  return TRACED(flag(column_md, &Column::is_read_only), ADR(column_md));
 }
 int32_t GX_column_metadata_supports_grid_index(const GX_COLUMN_METADATA* column_md) {
-  return TRACED("GX_column_metadata_supports_grid_index", supports_grids(column_md),
-                ADR(column_md));
+  return TRACED(supports_grids(column_md), ADR(column_md));
 }
 int32_t GX_column_metadata_is_3D(const GX_COLUMN_METADATA* column_md) {
-  return TRACED("GX_column_metadata_is_3D", has(column_md, GX_3D_MASK), ADR(column_md));
+  return TRACED(has(column_md, GX_3D_MASK), ADR(column_md));
 }
 int32_t GX_column_metadata_is_measured(const GX_COLUMN_METADATA* column_md) {
-  return TRACED("GX_column_metadata_is_measured", has(column_md, GX_MEASURE_MASK), ADR(column_md));
+  return TRACED(has(column_md, GX_MEASURE_MASK), ADR(column_md));
 }
 int32_t GX_column_metadata_is_date_only(const GX_COLUMN_METADATA* column_md) {
-  return TRACED("GX_column_metadata_is_date_only", is_date_with(column_md, kDateOnly),
-                ADR(column_md));
+  return TRACED(is_date_with(column_md, kDateOnly), ADR(column_md));
 }
 int32_t GX_column_metadata_is_time_only(const GX_COLUMN_METADATA* column_md) {
-  return TRACED("GX_column_metadata_is_time_only", is_date_with(column_md, kTimeOnly),
-                ADR(column_md));
+  return TRACED(is_date_with(column_md, kTimeOnly), ADR(column_md));
 }
 
 int32_t GX_column_metadata_set_nameW(GX_COLUMN_METADATA* column_md, const WChar* column_name) {
-  return TRACED("GX_column_metadata_set_name", set_name(column_md, column_name), ADR(column_md),
-                IN(column_name));
+  return TRACED(set_name(column_md, column_name), ADR(column_md), IN(column_name));
 }
 int32_t GX_column_metadata_set_name(GX_COLUMN_METADATA* column_md, const char* column_name) {
-  return call_wide([&](auto name) { return GX_column_metadata_set_nameW(column_md, name); },
-                   NarrowText{column_name, 128});
+  return call_wide(GX_column_metadata_set_nameW, column_md, NarrowText{column_name, 128});
 }
 int32_t GX_column_metadata_set_type(GX_COLUMN_METADATA* column_md, int32_t gx_type) {
-  return TRACED("GX_column_metadata_set_type", set_type(column_md, gx_type), ADR(column_md),
-                IN(gx_type));
+  return TRACED(set_type(column_md, gx_type), ADR(column_md), IN(gx_type));
 }
 int32_t GX_column_metadata_set_spatial_type(GX_COLUMN_METADATA* column_md, int32_t spatial_type) {
-  return TRACED("GX_column_metadata_set_spatial_type", set_spatial_type(column_md, spatial_type),
-                ADR(column_md), IN(spatial_type));
+  return TRACED(set_spatial_type(column_md, spatial_type), ADR(column_md), IN(spatial_type));
 }
 int32_t GX_column_metadata_set_shape_types(GX_COLUMN_METADATA* column_md, int32_t shape_types) {
-  return TRACED("GX_column_metadata_set_shape_types", set_shape_types(column_md, shape_types),
-                ADR(column_md), IN(shape_types));
+  return TRACED(set_shape_types(column_md, shape_types), ADR(column_md), IN(shape_types));
 }
 int32_t GX_column_metadata_set_3D(GX_COLUMN_METADATA* column_md, int32_t is_3D) {
-  return TRACED("GX_column_metadata_set_3D", set_modifier(column_md, GX_3D_MASK, is_3D),
-                ADR(column_md), IN(is_3D));
+  return TRACED(set_modifier(column_md, GX_3D_MASK, is_3D), ADR(column_md), IN(is_3D));
 }
 int32_t GX_column_metadata_set_measured(GX_COLUMN_METADATA* column_md, int32_t is_measured) {
-  return TRACED("GX_column_metadata_set_measured",
-                set_modifier(column_md, GX_MEASURE_MASK, is_measured), ADR(column_md),
+  return TRACED(set_modifier(column_md, GX_MEASURE_MASK, is_measured), ADR(column_md),
                 IN(is_measured));
 }
 int32_t GX_column_metadata_set_date_only(GX_COLUMN_METADATA* column_md, int32_t is_date_only) {
-  return TRACED("GX_column_metadata_set_date_only",
-                set_date_modifier(column_md, kDateOnly, is_date_only), ADR(column_md),
+  return TRACED(set_date_modifier(column_md, kDateOnly, is_date_only), ADR(column_md),
                 IN(is_date_only));
 }
 int32_t GX_column_metadata_set_time_only(GX_COLUMN_METADATA* column_md, int32_t is_time_only) {
-  return TRACED("GX_column_metadata_set_time_only",
-                set_date_modifier(column_md, kTimeOnly, is_time_only), ADR(column_md),
+  return TRACED(set_date_modifier(column_md, kTimeOnly, is_time_only), ADR(column_md),
                 IN(is_time_only));
 }
 int32_t GX_column_metadata_set_allows_nulls(GX_COLUMN_METADATA* column_md, int32_t allows_nulls) {
-  return TRACED("GX_column_metadata_set_allows_null",
-                record::set(column_md, &Column::nulls_allowed, allows_nulls), ADR(column_md),
-                IN(allows_nulls));
+  return TRACED_AS("GX_column_metadata_set_allows_null",
+                   record::set(column_md, &Column::nulls_allowed, allows_nulls), ADR(column_md),
+                   IN(allows_nulls));
 }
 int32_t GX_column_metadata_set_uniqueness(GX_COLUMN_METADATA* column_md, int32_t unique) {
-  return TRACED("GX_column_metadata_set_uniqueness",
-                record::set(column_md, &Column::unique, unique), ADR(column_md), IN(unique));
+  return TRACED(record::set(column_md, &Column::unique, unique), ADR(column_md), IN(unique));
 }
 int32_t GX_column_metadata_set_auto_increment(GX_COLUMN_METADATA* column_md,
                                               int32_t is_auto_increment) {
-  return TRACED("GX_column_metadata_set_auto_increment",
-                set_auto_increment(column_md, is_auto_increment), ADR(column_md),
+  return TRACED(set_auto_increment(column_md, is_auto_increment), ADR(column_md),
                 IN(is_auto_increment));
 }
 int32_t GX_column_metadata_set_precision(GX_COLUMN_METADATA* column_md, int32_t is_fixed_precision,
                                          int32_t precision, int32_t decimal_digits) {
-  return TRACED("GX_column_metadata_set_precision",
-                set_precision(column_md, is_fixed_precision, precision, decimal_digits),
+  return TRACED(set_precision(column_md, is_fixed_precision, precision, decimal_digits),
                 ADR(column_md), IN(is_fixed_precision), IN(precision), IN(decimal_digits));
 }
 int32_t GX_column_metadata_set_size(GX_COLUMN_METADATA* column_md, int32_t is_fixed_precision,
                                     int32_t byte_size, int32_t precision, int32_t decimal_digits) {
   return TRACED(
-      "GX_column_metadata_set_size",
       GX_column_metadata_set_precision(column_md, is_fixed_precision, precision, decimal_digits),
       ADR(column_md), IN(is_fixed_precision), IN(byte_size), IN(precision), IN(decimal_digits));
 }
 int32_t GX_column_metadata_set_grid_size(GX_COLUMN_METADATA* column_md, const double* grid_size) {
-  return TRACED("GX_column_metadata_set_grid_size", set_grid_size(column_md, grid_size),
-                ADR(column_md), IN_EACH(grid_size, 3));
+  return TRACED(set_grid_size(column_md, grid_size), ADR(column_md), IN_EACH(grid_size, 3));
 }
 int32_t GX_column_metadata_set_default_valueW(GX_COLUMN_METADATA* col_md, int32_t is_virtual,
                                               const WChar* default_val) {
-  return TRACED("GX_column_metadata_set_default_value",
-                set_default(col_md, is_virtual, default_val), ADR(col_md), IN(is_virtual),
+  return TRACED(set_default(col_md, is_virtual, default_val), ADR(col_md), IN(is_virtual),
                 IN(default_val));
 }
 int32_t GX_column_metadata_set_default_value(GX_COLUMN_METADATA* col_md, int32_t is_virtual,
                                              const char* default_val) {
-  return call_wide(
-      [&](auto text) { return GX_column_metadata_set_default_valueW(col_md, is_virtual, text); },
-      NarrowText{default_val});
+  return call_wide(GX_column_metadata_set_default_valueW, col_md, is_virtual,
+                   NarrowText{default_val});
 }

@@ -62,7 +62,7 @@ int32_t receive_names(Request& r, Count count, WChar*** names) {
 // --- Catalogs ---
 
 int32_t create_catalog(GX_CONNECTION* handle, const WChar* catalog, const WChar* options) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kMaxCatalog = 128;
     DbmsFacts dbms;
     if (int32_t status = ask(handle, &dbms)) return status;
@@ -74,7 +74,7 @@ int32_t create_catalog(GX_CONNECTION* handle, const WChar* catalog, const WChar*
 }
 
 int32_t list_catalogs(GX_CONNECTION* handle, int32_t* count, WChar*** catalogs) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!count || !catalogs) return GXE_NULL_POINTER;
     *count = 0;
     *catalogs = nullptr;
@@ -118,7 +118,7 @@ int32_t check_kind(GX_CONNECTION* handle, const WChar* table) {
 }
 
 int32_t create(GX_CONNECTION* handle, const WChar* table, const Index* index) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !index) return GXE_NULL_POINTER;
     if (int32_t status = record::check(index)) return status;
     if (view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
@@ -134,7 +134,7 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, const Index* index) {
 }
 
 int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kMaxIndex = 432;
     if (table) {
       if (view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
@@ -146,14 +146,14 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
 }
 
 int32_t list_columns(GX_CONNECTION* handle, const WChar* table, int16_t* count, WChar*** columns) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !count || !columns) return GXE_NULL_POINTER;
     *count = 0;
     *columns = nullptr;
     if (int32_t status = check_table_name(table)) return status;
     int16_t found = 0;
     const int32_t status = r.call(Command::TableDescribeFulltextIndexedColumns, table, out(&found));
-    if (status) return status == GXE_NO_FULLTEXT_INDEX ? int32_t{GXE_SUCCESS} : status;
+    if (status) return status == GXE_NO_FULLTEXT_INDEX ? GXE_SUCCESS : status;
     const int32_t received = receive_names(r, found, columns);
     if (*columns) *count = found;
     return received;
@@ -166,7 +166,7 @@ void free_indexes(int16_t count, Index** indexes) {
 }
 
 int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count, Index*** indexes) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !count || !indexes) return GXE_NULL_POINTER;
     *count = 0;
     *indexes = nullptr;
@@ -195,7 +195,7 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count, Inde
 }
 
 int32_t get_sql(GX_CONNECTION* handle, const WChar* table, const WChar* queries, WChar** sql) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(table)) return status;
     if (!queries || !sql) return GXE_NULL_POINTER;
     *sql = nullptr;
@@ -228,12 +228,12 @@ bool is_eligible(int32_t dbms, int32_t type) {
 
 int32_t check_search(GX_CONNECTION* handle, const WChar* table, DbmsFacts* dbms) {
   if (int32_t status = ask(handle, dbms)) return status;
-  return dbms->flags & kSearchesText ? check_table_name(table) : int32_t{GXE_DBMS_UNSUPPORTED};
+  return dbms->flags & kSearchesText ? check_table_name(table) : GXE_DBMS_UNSUPPORTED;
 }
 
 int32_t list_eligible(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                       GX_COLUMN_DEF** columns) {
-  return request(handle, [&](Request&) -> int32_t {
+  return request(handle, [&](Request&) {
     if (!count || !columns) return GXE_NULL_POINTER;
     *count = 0;
     *columns = nullptr;
@@ -306,7 +306,7 @@ Text question(const DbmsFacts& dbms, TextView owner_name, TextView table_name) {
 }
 
 int32_t is_indexed(GX_CONNECTION* handle, const WChar* name, int32_t* answer) {
-  return request(handle, [&](Request&) -> int32_t {
+  return request(handle, [&](Request&) {
     if (!answer) return GXE_NULL_POINTER;
     *answer = 0;
     DbmsFacts dbms;
@@ -336,70 +336,63 @@ using namespace kob;
 
 int32_t GX_fulltext_catalog_create(GX_CONNECTION* handle, const WChar* catalog,
                                    const WChar* catalog_options) {
-  return TRACED("GX_fulltext_catalog_create", create_catalog(handle, catalog, catalog_options),
-                ADR(handle), IN(catalog), IN(catalog_options));
+  return TRACED(create_catalog(handle, catalog, catalog_options), ADR(handle), IN(catalog),
+                IN(catalog_options));
 }
 int32_t GX_fulltext_catalog_list(GX_CONNECTION* handle, int32_t* num_catalogs, WChar*** catalogs) {
-  return TRACED("GX_fulltext_catalog_list", list_catalogs(handle, num_catalogs, catalogs),
-                ADR(handle), OUT(num_catalogs), OUT_EACH(*catalogs, *num_catalogs));
+  return TRACED(list_catalogs(handle, num_catalogs, catalogs), ADR(handle), OUT(num_catalogs),
+                OUT_EACH(*catalogs, *num_catalogs));
 }
 void GX_fulltext_catalog_free(WChar** catalogs) {
-  TRACED("GX_fulltext_catalog_free", std::free(catalogs), ADR(catalogs));
+  TRACED(std::free(catalogs), ADR(catalogs));
 }
 int32_t GX_table_create_fulltext_index_with_info(GX_CONNECTION* handle, const WChar* table_name,
                                                  const GX_FULLTEXTINDEXINFO* index_info) {
-  return TRACED("GX_table_create_fulltext_index_with_info", create(handle, table_name, index_info),
-                ADR(handle), IN(table_name), IN(index_info));
+  return TRACED(create(handle, table_name, index_info), ADR(handle), IN(table_name),
+                IN(index_info));
 }
 int32_t GX_table_delete_fulltext_index(GX_CONNECTION* handle, const WChar* table_name,
                                        const WChar* index) {
-  return TRACED("GX_table_delete_fulltext_index", remove(handle, table_name, index), ADR(handle),
-                IN(table_name), IN(index));
+  return TRACED(remove(handle, table_name, index), ADR(handle), IN(table_name), IN(index));
 }
 int32_t GX_table_describe_fulltext_indexed_columns(GX_CONNECTION* handle, const WChar* table_name,
                                                    int16_t* num_columns, WChar*** columns) {
-  return TRACED("GX_table_describe_fulltext_indexed_columns",
-                list_columns(handle, table_name, num_columns, columns), ADR(handle), IN(table_name),
+  return TRACED(list_columns(handle, table_name, num_columns, columns), ADR(handle), IN(table_name),
                 OUT(num_columns), OUT_EACH(*columns, *num_columns));
 }
 void GX_table_free_fulltext_indexed_columns(WChar** columns) {
-  TRACED("GX_table_free_fulltext_indexed_columns", std::free(columns), ADR(columns));
+  TRACED(std::free(columns), ADR(columns));
 }
 int32_t GX_table_describe_fulltext_indexes(GX_CONNECTION* handle, const WChar* table_name,
                                            int16_t* num_indexes,
                                            GX_FULLTEXTINDEXINFO*** index_info) {
-  return TRACED("GX_table_describe_fulltext_indexes",
-                describe(handle, table_name, num_indexes, index_info), ADR(handle), IN(table_name),
+  return TRACED(describe(handle, table_name, num_indexes, index_info), ADR(handle), IN(table_name),
                 OUT(num_indexes), OUT_EACH(*index_info, *num_indexes));
 }
 void GX_table_free_fulltext_indexes(int16_t num_indexes, GX_FULLTEXTINDEXINFO** index_info) {
-  TRACED("GX_table_free_fulltext_indexes", free_indexes(num_indexes, index_info), IN(num_indexes),
-         ADR(index_info));
+  TRACED(free_indexes(num_indexes, index_info), IN(num_indexes), ADR(index_info));
 }
 int32_t GX_table_get_fulltext_sql(GX_CONNECTION* handle, const WChar* table_name,
                                   const WChar* fulltext_queries, WChar** fulltext_sql) {
-  return TRACED(
-      "GX_table_get_fulltext_sql", get_sql(handle, table_name, fulltext_queries, fulltext_sql),
-      ADR(handle), IN(table_name), IN(fulltext_queries),
-      trace::after([&] { trace::write_each("fulltext_sql", fulltext_sql, 1, trace::kOutput); }));
+  return TRACED(get_sql(handle, table_name, fulltext_queries, fulltext_sql), ADR(handle),
+                IN(table_name), IN(fulltext_queries), trace::after([&] {
+                  trace::write_each("fulltext_sql", fulltext_sql, 1, trace::kOutput);
+                }));
 }
 void GX_table_free_fulltext_sql(WChar* sql_stmt) {
-  TRACED("GX_table_free_fulltext_sql", std::free(sql_stmt), ADR(sql_stmt));
+  TRACED(std::free(sql_stmt), ADR(sql_stmt));
 }
 int32_t GX_table_describe_fulltext_eligible_columns(GX_CONNECTION* handle, const WChar* table_name,
                                                     int16_t* num_columns,
                                                     GX_COLUMN_DEF** column_defs) {
-  return TRACED("GX_table_describe_fulltext_eligible_columns",
-                list_eligible(handle, table_name, num_columns, column_defs), ADR(handle),
+  return TRACED(list_eligible(handle, table_name, num_columns, column_defs), ADR(handle),
                 IN(table_name), OUT(num_columns), OUT_EACH(*column_defs, *num_columns));
 }
 void GX_table_free_fulltext_eligible_columns(GX_COLUMN_DEF* column_defs) {
-  TRACED("GX_table_free_fulltext_eligible_columns", GX_table_free_descriptionsW(column_defs),
-         ADR(column_defs));
+  TRACED(GX_table_free_descriptionsW(column_defs), ADR(column_defs));
 }
 int32_t GX_table_is_fulltext_indexed(GX_CONNECTION* handle, const WChar* table_name,
                                      int32_t* support_fulltext_search) {
-  return TRACED("GX_table_is_fulltext_indexed",
-                is_indexed(handle, table_name, support_fulltext_search), ADR(handle),
+  return TRACED(is_indexed(handle, table_name, support_fulltext_search), ADR(handle),
                 IN(table_name), OUT_AS(bool, support_fulltext_search));
 }

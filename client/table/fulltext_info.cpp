@@ -35,8 +35,7 @@ template <size_t N>
 int32_t set_text(Index* index, WChar (Index::*field)[N], const WChar* text, size_t limit) {
   if (int32_t status = record::check(index)) return status;
   if (!text) return GXE_NULL_POINTER;
-  return view(text).size() > limit ? int32_t{GXE_INVALID_PARAMETER}
-                                   : put(index->*field, view(text));
+  return view(text).size() > limit ? GXE_INVALID_PARAMETER : put(index->*field, view(text));
 }
 
 int32_t give(int16_t count, const WChar* const* names, int16_t* given, WChar*** list) {
@@ -80,58 +79,51 @@ int32_t set_type(Index* index, int32_t type) {
 using namespace kob;
 
 int32_t GX_fulltextindexinfo_create(GX_FULLTEXTINDEXINFO** index_info) {
-  return TRACED("GX_fulltextindexinfo_create", create(index_info), NEW(index_info));
+  return TRACED(create(index_info), NEW(index_info));
 }
 void GX_fulltextindexinfo_free(GX_FULLTEXTINDEXINFO* index_info) {
-  TRACED("GX_fulltextindexinfo_free", release(index_info), ADR(index_info));
+  TRACED(release(index_info), ADR(index_info));
 }
 int32_t GX_fulltextindexinfo_set_index_name(GX_FULLTEXTINDEXINFO* index_info,
                                             const WChar* index_name) {
-  return TRACED("GX_fulltextindexinfo_set_index_name",
-                set_text(index_info, &Index::index_name, index_name, kMaxIndex), ADR(index_info),
+  return TRACED(set_text(index_info, &Index::index_name, index_name, kMaxIndex), ADR(index_info),
                 IN(index_name));
 }
 int32_t GX_fulltextindexinfo_get_index_name(const GX_FULLTEXTINDEXINFO* index_info,
                                             WChar* index_name) {
-  return TRACED("GX_fulltextindexinfo_get_index_name",
-                get_name(index_info, &Index::index_name, index_name, kMaxIndex), ADR(index_info),
+  return TRACED(get_name(index_info, &Index::index_name, index_name, kMaxIndex), ADR(index_info),
                 OUT(index_name));
 }
 int32_t GX_fulltextindexinfo_set_catalog(GX_FULLTEXTINDEXINFO* index_info,
                                          const WChar* catalog_name) {
-  return TRACED("GX_fulltextindexinfo_set_catalog",
-                set_text(index_info, &Index::catalog_name, catalog_name, kMaxCatalog),
+  return TRACED(set_text(index_info, &Index::catalog_name, catalog_name, kMaxCatalog),
                 ADR(index_info), IN(catalog_name));
 }
 int32_t GX_fulltextindexinfo_set_columns(GX_FULLTEXTINDEXINFO* index_info, int16_t num_columns,
                                          const WChar* const* columns) {
-  return TRACED("GX_fulltextindexinfo_set_columns", set_columns(index_info, num_columns, columns),
-                ADR(index_info), IN(num_columns), IN_EACH(columns, num_columns));
+  return TRACED(set_columns(index_info, num_columns, columns), ADR(index_info), IN(num_columns),
+                IN_EACH(columns, num_columns));
 }
 int32_t GX_fulltextindexinfo_get_columns(const GX_FULLTEXTINDEXINFO* fulltextindex_info,
                                          int16_t* num_columns, WChar*** columns) {
-  return TRACED("GX_fulltextindexinfo_get_columns",
-                get_columns(fulltextindex_info, num_columns, columns), ADR(fulltextindex_info),
+  return TRACED(get_columns(fulltextindex_info, num_columns, columns), ADR(fulltextindex_info),
                 OUT(num_columns), OUT_EACH(*columns, *num_columns));
 }
 void GX_fulltextindexinfo_free_columns(int16_t num_columns, WChar** columns) {
-  TRACED("GX_fulltextindexinfo_free_columns", free_texts(num_columns, columns), IN(num_columns),
-         ADR(columns));
+  TRACED(free_texts(num_columns, columns), IN(num_columns), ADR(columns));
 }
 int32_t GX_fulltextindexinfo_set_index_type(GX_FULLTEXTINDEXINFO* index_info,
                                             int32_t single_column_index) {
-  return TRACED("GX_fulltextindexinfo_set_index_type", set_type(index_info, single_column_index),
-                ADR(index_info), IN_AS(bool, single_column_index));
+  return TRACED(set_type(index_info, single_column_index), ADR(index_info),
+                IN_AS(bool, single_column_index));
 }
 int32_t GX_fulltextindexinfo_set_sync_on_commit(GX_FULLTEXTINDEXINFO* index_info,
                                                 int32_t sync_on_commit) {
-  return TRACED("GX_fulltextindexinfo_set_sync_on_commit",
-                record::set(index_info, &Index::sync_on_commit, sync_on_commit), ADR(index_info),
+  return TRACED(record::set(index_info, &Index::sync_on_commit, sync_on_commit), ADR(index_info),
                 IN_AS(bool, sync_on_commit));
 }
 int32_t GX_fulltextindexinfo_get_sync_on_commit(const GX_FULLTEXTINDEXINFO* index_info,
                                                 int32_t* sync_on_commit) {
-  return TRACED("GX_fulltextindexinfo_get_sync_on_commit",
-                record::get(index_info, &Index::sync_on_commit, sync_on_commit), ADR(index_info),
+  return TRACED(record::get(index_info, &Index::sync_on_commit, sync_on_commit), ADR(index_info),
                 OUT_AS(bool, sync_on_commit));
 }

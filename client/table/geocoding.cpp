@@ -57,14 +57,14 @@ int32_t export_rule(GX_CONNECTION* handle, const WChar* file, GXS_RULE_WRITER wr
   int32_t status = define(made, table, rule_of(view(file)));
   if (!status) status = GX_stream_execute(made);
   if (!status) status = GX_stream_fetch(made);
-  if (status) return status == GXE_STREAM_FINISHED ? int32_t{GXE_GEOCODING_RULE_NOT_FOUND} : status;
+  if (status) return status == GXE_STREAM_FINISHED ? GXE_GEOCODING_RULE_NOT_FOUND : status;
   GX_BLOB_INFO blob{};
   status = GX_stream_get_blob(made, 1, &blob);
   const std::unique_ptr<GX_BLOB_INFO, decltype(&GX_blob_free)> owner(&blob, GX_blob_free);
   if (!status) status = GX_stream_fetch(made);
   if (status != GXE_STREAM_FINISHED) return status;  // only one that is the only one is written
   const int32_t written = writer(blob.blob_buffer, 1, blob.blob_length, context);
-  return written < blob.blob_length ? int32_t{GXE_FILE_IO} : int32_t{GXE_SUCCESS};
+  return written < blob.blob_length ? GXE_FILE_IO : GXE_SUCCESS;
 }
 
 }  // namespace

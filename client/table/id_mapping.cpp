@@ -44,7 +44,7 @@ int32_t read_global_id(GX_STREAM* stream, Text* id) {
                          : is_wide ? GX_stream_get_nstring(stream, 2, text.data())
                                    : GX_stream_get_stringW(stream, 2, text.data());
   *id = status ? Text() : Text(text.data());
-  return status == GXE_NULL_VALUE ? int32_t{GXE_SUCCESS} : status;
+  return status == GXE_NULL_VALUE ? GXE_SUCCESS : status;
 }
 
 constexpr size_t kMostPairs = 500;
@@ -62,12 +62,12 @@ int32_t add_pairs(GX_CONNECTION* handle, const Text& sql, bool global_first,
     for (const char digit : std::to_string(object_id)) object += static_cast<WChar>(digit);
     if (!status) pairs->push_back(global_first ? global + u"\t" + object : object + u"\t" + global);
   }
-  return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+  return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
 }
 
 int32_t find_invalid(GX_CONNECTION* handle, const WChar* table, const WChar* object_column,
                      const WChar* global_column, int32_t* count, WChar*** list) {
-  return request(handle, [&](Request&) -> int32_t {
+  return request(handle, [&](Request&) {
     constexpr size_t kRoom = 49;
     if (!table || !object_column || !global_column || !count || !list) return GXE_NULL_POINTER;
     *count = 0;
@@ -100,8 +100,7 @@ using namespace kob;
 int32_t GX_table_validate_objectid_to_globalid_mapping(
     GX_CONNECTION* handle, const WChar* table_name, const WChar* objectid_column,
     const WChar* globalid_column, int32_t* num_invalid_ids, WChar*** invalid_ids) {
-  return TRACED("GX_table_validate_objectid_to_globalid_mapping",
-                find_invalid(handle, table_name, objectid_column, globalid_column, num_invalid_ids,
+  return TRACED(find_invalid(handle, table_name, objectid_column, globalid_column, num_invalid_ids,
                              invalid_ids),
                 ADR(handle), IN(table_name), IN(objectid_column), IN(globalid_column),
                 OUT(num_invalid_ids), OUT_EACH(*invalid_ids, *num_invalid_ids));

@@ -56,7 +56,7 @@ int32_t set_filter(Index* index, const WChar* expression) {
   std::free(std::exchange(index->filter_expr, nullptr));
   if (!expression) return GXE_SUCCESS;
   index->filter_expr = GXS_wstrdup(expression);
-  return index->filter_expr ? int32_t{GXE_SUCCESS} : int32_t{GXE_OUT_OF_MEMORY};
+  return index->filter_expr ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 }
 
 int32_t set_name(Index* index, const WChar* name) {
@@ -71,28 +71,24 @@ int32_t set_name(Index* index, const WChar* name) {
 using namespace kob;
 
 int32_t GX_indexinfo_create(GX_INDEXINFO** index_info) {
-  return TRACED("GX_indexinfo_create", record::create(index_info), NEW(index_info));
+  return TRACED(record::create(index_info), NEW(index_info));
 }
 void GX_indexinfo_free(GX_INDEXINFO* index_info) {
-  TRACED("GX_indexinfo_free", release(index_info), ADR(index_info));
+  TRACED(release(index_info), ADR(index_info));
 }
 int32_t GX_indexinfo_set_columns(GX_INDEXINFO* index_info, int16_t num_columns,
                                  const WChar* const* column_names, const int32_t* ascending) {
-  return TRACED("GX_indexinfo_set_columns",
-                set_columns(index_info, num_columns, column_names, ascending), ADR(index_info),
+  return TRACED(set_columns(index_info, num_columns, column_names, ascending), ADR(index_info),
                 IN(num_columns), IN_EACH(column_names, num_columns),
                 IN_EACH(ascending, num_columns));
 }
 int32_t GX_indexinfo_set_filter_expression(GX_INDEXINFO* index_info, const WChar* expression) {
-  return TRACED("GX_indexinfo_set_filter_expression", set_filter(index_info, expression),
-                ADR(index_info), IN(expression));
+  return TRACED(set_filter(index_info, expression), ADR(index_info), IN(expression));
 }
 int32_t GX_indexinfo_set_index_name(GX_INDEXINFO* index_info, const WChar* index_name) {
-  return TRACED("GX_indexinfo_set_index_name", set_name(index_info, index_name), ADR(index_info),
-                IN(index_name));
+  return TRACED(set_name(index_info, index_name), ADR(index_info), IN(index_name));
 }
 int32_t GX_indexinfo_set_unique(GX_INDEXINFO* index_info, int32_t unique) {
-  return TRACED("GX_indexinfo_set_unique",
-                record::set(index_info, &Index::unique, int32_t{unique != 0}), ADR(index_info),
+  return TRACED(record::set(index_info, &Index::unique, int32_t{unique != 0}), ADR(index_info),
                 IN(unique));
 }

@@ -48,7 +48,7 @@ int32_t check(const Request& r, const GX_INDEXINFO* index) {
 
 int32_t create_all(GX_CONNECTION* handle, const WChar* table, int16_t count,
                    const GX_INDEXINFO* const* indexes) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (dbms != kOracle && dbms != kSqlServer && dbms != kDb2 && dbms != kPostgresql &&
@@ -73,7 +73,7 @@ int32_t create_all(GX_CONNECTION* handle, const WChar* table, int16_t count,
 
 int32_t create(GX_CONNECTION* handle, const WChar* table, const WChar* column, bool unique,
                bool ascending, const WChar* collation, const WChar* index, bool if_missing) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!table || !column || !index) return GXE_NULL_POINTER;
     if (!*table || view(table).size() > kMaxTablePart) return GXE_INVALID_PARAMETER;
     if (int32_t status = GXS_verify_column_name_length(column, r.connection().column_names.allowed))
@@ -100,8 +100,7 @@ using namespace kob;
 int32_t GX_table_create_indexes_with_info(GX_CONNECTION* handle, const WChar* table,
                                           int16_t num_indexes,
                                           GX_INDEXINFO* const* index_info_list) {
-  return TRACED("GX_table_create_indexes_with_info",
-                create_all(handle, table, num_indexes, index_info_list), ADR(handle), IN(table),
+  return TRACED(create_all(handle, table, num_indexes, index_info_list), ADR(handle), IN(table),
                 IN(num_indexes), IN_EACH(index_info_list, num_indexes));
 }
 int32_t GX_table_create_index_with_collation(GX_CONNECTION* handle, const WChar* table,
@@ -109,7 +108,6 @@ int32_t GX_table_create_index_with_collation(GX_CONNECTION* handle, const WChar*
                                              const WChar* collation, const WChar* index_name,
                                              int32_t ifnotexists) {
   return TRACED(
-      "GX_table_create_index_with_collation",
       create(handle, table, column, unique, ascending, collation, index_name, ifnotexists),
       ADR(handle), IN(table), IN(column), IN_AS(bool, unique), IN_AS(bool, ascending),
       IN(collation), IN(index_name), IN_AS(bool, ifnotexists));

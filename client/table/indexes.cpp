@@ -26,7 +26,7 @@ constexpr size_t kMaxKeyword = 31;
 
 int32_t create(GX_CONNECTION* handle, const WChar* table, const WChar* columns, int32_t unique,
                int32_t ascending, const WChar* index, const WChar* keyword) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kLongLists = 81100;
     constexpr size_t kMaxPostgresqlName = 63, kMaxName = 128, kMaxOldList = 32;
     if (!table || !columns || !index) return GXE_NULL_POINTER;
@@ -48,7 +48,7 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, const WChar* columns, 
 
 int32_t create_all(GX_CONNECTION* handle, const WChar* table, int16_t count,
                    const GX_INDEX_DEF* indexes, const WChar* keyword) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !indexes) return GXE_NULL_POINTER;
     if (int32_t status = check_existing_table(table)) return status;
     const Text parameters(view(keyword).substr(0, kMaxKeyword));
@@ -75,7 +75,7 @@ int32_t create_all_narrow(GX_CONNECTION* handle, const WChar* table, int16_t cou
 }
 
 int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kMaxIndex = 432;
     if (!index) return GXE_NULL_POINTER;
     if (!*index || view(index).size() > kMaxIndex || view(table).size() > kMaxTableName)
@@ -88,7 +88,7 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
 
 int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                  GX_INDEX_DEF** indexes) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!table || !count || !indexes) return GXE_NULL_POINTER;
     *count = 0;
     *indexes = nullptr;
@@ -112,9 +112,8 @@ int32_t describe_narrow(GX_CONNECTION* handle, const WChar* table, int16_t* coun
   GX_INDEX_DEF* wide = nullptr;
   if (int32_t status = GX_table_describe_indexesW(handle, table, count, &wide)) return status;
   const int16_t found = *count;
-  const int32_t status = found > 0
-                             ? GXS_index_def_array_wide_to_narrow(nullptr, found, wide, indexes)
-                             : int32_t{GXE_SUCCESS};
+  const int32_t status =
+      found > 0 ? GXS_index_def_array_wide_to_narrow(nullptr, found, wide, indexes) : GXE_SUCCESS;
   free_indexes(found, wide);
   if (status) *count = 0;
   return status;
@@ -165,7 +164,7 @@ int32_t rebuild(Request& r, const WChar* table, int32_t mask, GX_REGINFO* regist
 }
 
 int32_t rebuild(GX_CONNECTION* handle, const WChar* table, int32_t mask) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(table)) return status;
     GX_REGINFO* made = nullptr;
     if (int32_t status = GX_reginfo_create(&made)) return status;
@@ -175,9 +174,9 @@ int32_t rebuild(GX_CONNECTION* handle, const WChar* table, int32_t mask) {
 }
 
 int32_t change_recursive(GX_CONNECTION* handle, Command command, const WChar* table, int32_t type) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(table)) return status;
-    return type ? int32_t{GXE_INVALID_PARAMETER} : r.call(command, table, int16_t{0});
+    return type ? GXE_INVALID_PARAMETER : r.call(command, table, int16_t{0});
   });
 }
 
@@ -209,83 +208,68 @@ using namespace kob;
 int32_t GX_table_create_indexW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                int32_t unique, int32_t ascending, const WChar* index_name,
                                const WChar* config_keyword) {
-  return TRACED("GX_table_create_index",
-                create(handle, table, column, unique, ascending, index_name, config_keyword),
+  return TRACED(create(handle, table, column, unique, ascending, index_name, config_keyword),
                 ADR(handle), IN(table), IN(column), IN_AS(bool, unique), IN_AS(bool, ascending),
                 IN(index_name), IN(config_keyword));
 }
 int32_t GX_table_create_index(GX_CONNECTION* handle, const char* table, const char* column,
                               int32_t unique, int32_t ascending, const char* index_name,
                               const char* config_keyword) {
-  return call_wide(
-      [&](auto name, auto columns, auto index, auto keyword) {
-        return GX_table_create_indexW(handle, name, columns, unique, ascending, index, keyword);
-      },
-      NarrowText{table, kMaxTablePart}, NarrowText{column, 2047}, NarrowText{index_name, 302},
-      NarrowText{config_keyword, kMaxKeyword});
+  return call_wide(GX_table_create_indexW, handle, NarrowText{table, kMaxTablePart},
+                   NarrowText{column, 2047}, unique, ascending, NarrowText{index_name, 302},
+                   NarrowText{config_keyword, kMaxKeyword});
 }
 int32_t GX_table_create_indexesW(GX_CONNECTION* handle, const WChar* table, int16_t num_indexes,
                                  const GX_INDEX_DEF* index_defs, const WChar* config_keyword) {
-  return TRACED("GX_table_create_indexes",
-                create_all(handle, table, num_indexes, index_defs, config_keyword), ADR(handle),
+  return TRACED(create_all(handle, table, num_indexes, index_defs, config_keyword), ADR(handle),
                 IN(table), IN(num_indexes), IN_EACH(index_defs, num_indexes), IN(config_keyword));
 }
 int32_t GX_table_create_indexes(GX_CONNECTION* handle, const char* table, int16_t num_indexes,
                                 const GX_INDEX_DEF_A* index_defs, const char* config_keyword) {
   if (int32_t status = check_handle(handle)) return status;
   if (!table || !index_defs) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](auto name, auto keyword) {
-        return create_all_narrow(handle, name, num_indexes, index_defs, keyword);
-      },
-      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND}, NarrowText{config_keyword});
+  return call_wide(create_all_narrow, handle, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
+                   num_indexes, index_defs, NarrowText{config_keyword});
 }
 
 int32_t GX_table_delete_indexW(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
-  return TRACED("GX_table_delete_index", remove(handle, table, index), ADR(handle), IN(table),
-                IN(index));
+  return TRACED(remove(handle, table, index), ADR(handle), IN(table), IN(index));
 }
 int32_t GX_table_delete_index(GX_CONNECTION* handle, const char* table, const char* index) {
-  return call_wide([&](auto name, auto gone) { return GX_table_delete_indexW(handle, name, gone); },
-                   NarrowText{table, kMaxTableName}, NarrowText{index, 432});
+  return call_wide(GX_table_delete_indexW, handle, NarrowText{table, kMaxTableName},
+                   NarrowText{index, 432});
 }
 
 int32_t GX_table_describe_indexesW(GX_CONNECTION* handle, const WChar* table, int16_t* num_indexes,
                                    GX_INDEX_DEF** index_defs) {
-  return TRACED("GX_table_describe_indexes", describe(handle, table, num_indexes, index_defs),
-                ADR(handle), IN(table), OUT(num_indexes), OUT_EACH(*index_defs, *num_indexes));
+  return TRACED(describe(handle, table, num_indexes, index_defs), ADR(handle), IN(table),
+                OUT(num_indexes), OUT_EACH(*index_defs, *num_indexes));
 }
 int32_t GX_table_describe_indexes(GX_CONNECTION* handle, const char* table, int16_t* num_indexes,
                                   GX_INDEX_DEF_A** index_defs) {
-  return call_wide(
-      [&](auto name) { return describe_narrow(handle, name, num_indexes, index_defs); },
-      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND});
+  return call_wide(describe_narrow, handle, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
+                   num_indexes, index_defs);
 }
 void GX_table_free_index_descriptionsW(int32_t count, GX_INDEX_DEF* index_defs) {
-  TRACED("GX_table_free_index_descriptions", free_indexes(count, index_defs), IN(count),
-         ADR(index_defs));
+  TRACED(free_indexes(count, index_defs), IN(count), ADR(index_defs));
 }
 void GX_table_free_index_descriptions(int32_t count, GX_INDEX_DEF_A* index_defs) {
   free_indexes(count, index_defs);
 }
 
 int32_t GX_table_rebuild_indexW(GX_CONNECTION* handle, const WChar* table, int32_t index_mask) {
-  return TRACED("GX_table_rebuild_index", rebuild(handle, table, index_mask), ADR(handle),
-                IN(table), IN(index_mask));
+  return TRACED(rebuild(handle, table, index_mask), ADR(handle), IN(table), IN(index_mask));
 }
 int32_t GX_table_rebuild_index(GX_CONNECTION* handle, const char* table, int32_t index_mask) {
-  return call_wide([&](auto name) { return GX_table_rebuild_indexW(handle, name, index_mask); },
-                   NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_rebuild_indexW, handle, NarrowText{table, kMaxTableName}, index_mask);
 }
 int32_t GX_table_create_recursive_indexes(GX_CONNECTION* handle, const WChar* table,
                                           int32_t set_type) {
-  return TRACED("GX_table_create_recursive_indexes",
-                change_recursive(handle, Command::TableCreateRecursiveIndexes, table, set_type),
+  return TRACED(change_recursive(handle, Command::TableCreateRecursiveIndexes, table, set_type),
                 ADR(handle), IN(table), IN(set_type));
 }
 int32_t GX_table_delete_recursive_indexes(GX_CONNECTION* handle, const WChar* table,
                                           int32_t set_type) {
-  return TRACED("GX_table_delete_recursive_indexes",
-                change_recursive(handle, Command::TableDeleteRecursiveIndexes, table, set_type),
+  return TRACED(change_recursive(handle, Command::TableDeleteRecursiveIndexes, table, set_type),
                 ADR(handle), IN(table), IN(set_type));
 }

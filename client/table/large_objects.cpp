@@ -17,17 +17,14 @@ void release(Value* value, int32_t Value::*length, Unit* Value::*buffer) {
 }  // namespace
 
 void GX_blob_free(GX_BLOB_INFO* blob) {
-  TRACED("GX_blob_free", release(blob, &GX_BLOB_INFO::blob_length, &GX_BLOB_INFO::blob_buffer),
-         ADR(blob));
+  TRACED(release(blob, &GX_BLOB_INFO::blob_length, &GX_BLOB_INFO::blob_buffer), ADR(blob));
 }
 void GX_clob_freeW(GX_CLOB_INFO* clob) {
-  TRACED("GX_clob_free", release(clob, &GX_CLOB_INFO::clob_length, &GX_CLOB_INFO::clob_buffer),
-         ADR(clob));
+  TRACED(release(clob, &GX_CLOB_INFO::clob_length, &GX_CLOB_INFO::clob_buffer), ADR(clob));
 }
 void GX_clob_free(GX_CLOB_INFO* clob) {
   GX_clob_freeW(clob);
 }
 void GX_nclob_free(GX_NCLOB_INFO* nclob) {
-  TRACED("GX_nclob_free",
-         release(nclob, &GX_NCLOB_INFO::nclob_length, &GX_NCLOB_INFO::nclob_buffer), ADR(nclob));
+  TRACED(release(nclob, &GX_NCLOB_INFO::nclob_length, &GX_NCLOB_INFO::nclob_buffer), ADR(nclob));
 }

@@ -13,9 +13,9 @@ namespace kob {
 namespace {
 
 int32_t read_ids(GX_CONNECTION* handle, const WChar* table, std::vector<int32_t>* ids) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (is_blank(table) || view(table).size() > kMaxTableName) return GXE_TABLE_NOT_FOUND;
-    return r.call(Command::TableGetLocator, table, received([&](CHANLSYS* channel) -> int32_t {
+    return r.call(Command::TableGetLocator, table, received([&](CHANLSYS* channel) {
                     int32_t count = 0, id = 0;
                     if (int32_t status = CH_read_long(channel, &count)) return status;
                     for (int32_t i = 0; i < count; ++i) {
@@ -83,20 +83,17 @@ using namespace kob;
 
 int32_t GX_table_get_locator_listW(GX_CONNECTION* handle, const WChar* table,
                                    GX_LOCATORINFO*** locator_list, int32_t* num_locators) {
-  return TRACED("GX_table_get_locator_list", list(handle, table, locator_list, num_locators),
-                ADR(handle), IN(table), OUT(num_locators), OUT_EACH(*locator_list, *num_locators));
+  return TRACED(list(handle, table, locator_list, num_locators), ADR(handle), IN(table),
+                OUT(num_locators), OUT_EACH(*locator_list, *num_locators));
 }
 int32_t GX_table_get_locator_list(GX_CONNECTION* handle, const char* table,
                                   GX_LOCATORINFO*** locator_list, int32_t* num_locators) {
-  return call_wide(
-      [&](auto name) {
-        return GX_table_get_locator_listW(handle, name, locator_list, num_locators);
-      },
-      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND});
+  return call_wide(GX_table_get_locator_listW, handle,
+                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND}, locator_list,
+                   num_locators);
 }
 void GX_table_free_locator_list(int32_t count, GX_LOCATORINFO** locator_list) {
-  TRACED("GX_table_free_locator_list", free_locators(count, locator_list), IN(count),
-         ADR(locator_list));
+  TRACED(free_locators(count, locator_list), IN(count), ADR(locator_list));
 }
 
 int32_t GX_table_add_locatorW(GX_CONNECTION*, const WChar*, const GX_LOCATORINFO*) {

@@ -40,7 +40,7 @@ int32_t check_moment(GX_CONNECTION* handle, int32_t branch_id, double moment) {
   GX_BRANCHINFO branch{};
   record::set_tag(&branch);
   if (branch_id != 0) {
-    const int32_t status = request(handle, [&](Request& r) -> int32_t {
+    const int32_t status = request(handle, [&](Request& r) {
       if (branch_id < 0) return GXE_INVALID_BRANCH_ID;
       return r.call(Command::BranchGetById, branch_id,
                     received([&](CHANLSYS* channel) { return CH_read_branch(channel, &branch); }));
@@ -48,7 +48,7 @@ int32_t check_moment(GX_CONNECTION* handle, int32_t branch_id, double moment) {
     if (status) return status;
   }
   const bool is_sound = moment == 0 || (moment > 0 && moment >= branch.ancestor_moment);
-  return is_sound ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_BRANCH_MOMENT};
+  return is_sound ? GXE_SUCCESS : GXE_INVALID_BRANCH_MOMENT;
 }
 
 struct FreeQuery {
@@ -80,7 +80,7 @@ int32_t fetch_ids(GX_STREAM* stream, const GX_QUERYINFO* query, std::vector<uint
     status = get_number(stream, &id);
     if (!status) ids->push_back(static_cast<uint32_t>(id));
   }
-  return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+  return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
 }
 
 int32_t get_modified_ids(GX_CONNECTION* handle, int32_t branch, double moment, uint32_t** list,
@@ -134,13 +134,11 @@ int32_t GXS_branch_tables_modified_name(GX_CONNECTION* connection, WChar* qualif
 int32_t GX_registration_get_modified_ids(GX_CONNECTION* handle, int32_t branch_id,
                                          double modified_since_moment, uint32_t** reg_id_list_addr,
                                          int32_t* reg_id_count_addr) {
-  return TRACED("GX_registration_get_modified_ids",
-                get_modified_ids(handle, branch_id, modified_since_moment, reg_id_list_addr,
+  return TRACED(get_modified_ids(handle, branch_id, modified_since_moment, reg_id_list_addr,
                                  reg_id_count_addr),
                 ADR(handle), IN(branch_id), IN(modified_since_moment), ADR(reg_id_list_addr),
                 OUT(reg_id_count_addr), OUT_EACH(*reg_id_list_addr, *reg_id_count_addr));
 }
 void GX_registration_free_ids(int32_t reg_id_count, uint32_t* reg_id_list) {
-  TRACED("GX_registration_free_ids", reg_id_count > 0 ? std::free(reg_id_list) : void(),
-         IN(reg_id_count), ADR(reg_id_list));
+  TRACED(reg_id_count > 0 ? std::free(reg_id_list) : void(), IN(reg_id_count), ADR(reg_id_list));
 }

@@ -21,7 +21,7 @@ int32_t copy(const WChar* from, std::span<char> to) {
 }
 int32_t copy(const char* from, std::span<WChar> to) {
   const auto wide = widen(from);
-  return wide ? put(to, *wide) : int32_t{GXE_CODEPAGE_CONVERSION};
+  return wide ? put(to, *wide) : GXE_CODEPAGE_CONVERSION;
 }
 
 // The same from a field of a record.

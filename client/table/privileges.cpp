@@ -30,7 +30,7 @@ int32_t check_user(const WChar* user) {
 
 int32_t grant(GX_CONNECTION* handle, const WChar* table, int32_t privilege, int32_t grant,
               const WChar* user) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_existing_table(table)) return status;
     if (int32_t status = check_user(user)) return status;
     return r.call(Command::TableGrantAccess, table, privilege, static_cast<int16_t>(grant != 0),
@@ -90,7 +90,7 @@ int32_t find_source(Request& r, const WChar* owner, const WChar* table, Text* se
 
 int32_t duplicate(GX_CONNECTION* handle, const WChar* owner, const WChar* table, int32_t count,
                   const WChar* const* targets) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!targets || !table) return GXE_NULL_POINTER;
     if (count < 1) return count < 0 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
     for (int32_t i = 0; i < count; ++i) {
@@ -117,7 +117,7 @@ int32_t check_asked_table(const WChar* table) {
 }
 
 int32_t get_permissions(GX_CONNECTION* handle, const WChar* table, int32_t* permissions) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!table || !permissions) return GXE_NULL_POINTER;
     if (int32_t status = check_asked_table(table)) return status;
     return r.driver() ? r.driver()->table_get_permissions(table, permissions)
@@ -127,7 +127,7 @@ int32_t get_permissions(GX_CONNECTION* handle, const WChar* table, int32_t* perm
 
 int32_t get_user_permissions(GX_CONNECTION* handle, const WChar* user, const WChar* table,
                              int32_t* permissions) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!permissions || !table || !user) return GXE_NULL_POINTER;
     if (int32_t status = check_asked_table(table)) return status;
     if (!*user || view(user).size() > kMaxUser) return GXE_INVALID_PARAMETER;
@@ -136,7 +136,7 @@ int32_t get_user_permissions(GX_CONNECTION* handle, const WChar* user, const WCh
 }
 
 int32_t get_owner(GX_CONNECTION* handle, const WChar* table, WChar* owner) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 101000;
     if (!owner || !table) return GXE_NULL_POINTER;
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -159,35 +159,30 @@ using namespace kob;
 
 int32_t GX_table_grant_accessW(GX_CONNECTION* handle, const WChar* table, int32_t privilege,
                                int32_t grant, const WChar* user) {
-  return TRACED("GX_table_grant_access", kob::grant(handle, table, privilege, grant, user),
-                ADR(handle), IN(table), IN(privilege), IN_AS(bool, grant), IN(user));
+  return TRACED(kob::grant(handle, table, privilege, grant, user), ADR(handle), IN(table),
+                IN(privilege), IN_AS(bool, grant), IN(user));
 }
 int32_t GX_table_grant_access(GX_CONNECTION* handle, const char* table, int32_t privilege,
                               int32_t grant, const char* user) {
-  return call_wide(
-      [&](auto name, auto to) {
-        return GX_table_grant_accessW(handle, name, privilege, grant, to);
-      },
-      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
-      NarrowText{user, kMaxUser, GXE_BAD_LOGIN_USER});
+  return call_wide(GX_table_grant_accessW, handle,
+                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND}, privilege, grant,
+                   NarrowText{user, kMaxUser, GXE_BAD_LOGIN_USER});
 }
 int32_t GX_table_revoke_accessW(GX_CONNECTION* handle, const WChar* table, int32_t privilege,
                                 const WChar* user) {
-  return TRACED("GX_table_revoke_access", revoke(handle, table, privilege, user), ADR(handle),
-                IN(table), IN(privilege), IN(user));
+  return TRACED(revoke(handle, table, privilege, user), ADR(handle), IN(table), IN(privilege),
+                IN(user));
 }
 int32_t GX_table_revoke_access(GX_CONNECTION* handle, const char* table, int32_t privilege,
                                const char* user) {
-  return call_wide(
-      [&](auto name, auto from) { return GX_table_revoke_accessW(handle, name, privilege, from); },
-      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
-      NarrowText{user, kMaxUser, GXE_BAD_LOGIN_USER});
+  return call_wide(GX_table_revoke_accessW, handle,
+                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND}, privilege,
+                   NarrowText{user, kMaxUser, GXE_BAD_LOGIN_USER});
 }
 int32_t GX_table_duplicate_privilegesW(GX_CONNECTION* handle, const WChar* source_owner,
                                        const WChar* source_table, int32_t num_target_tables,
                                        const WChar* const* tables) {
-  return TRACED("GX_table_duplicate_privileges",
-                duplicate(handle, source_owner, source_table, num_target_tables, tables),
+  return TRACED(duplicate(handle, source_owner, source_table, num_target_tables, tables),
                 ADR(handle), IN(source_owner), IN(source_table), IN(num_target_tables),
                 trace::before([&] {
                   trace::write_each("target_table", tables, num_target_tables, trace::kInput);
@@ -209,30 +204,25 @@ int32_t GX_table_duplicate_privileges(GX_CONNECTION* handle, const char* source_
 }
 
 int32_t GX_table_get_permissionsW(GX_CONNECTION* handle, const WChar* table, int32_t* permissions) {
-  return TRACED("GX_table_get_permissions", get_permissions(handle, table, permissions),
-                ADR(handle), IN(table), OUT(permissions));
+  return TRACED(get_permissions(handle, table, permissions), ADR(handle), IN(table),
+                OUT(permissions));
 }
 int32_t GX_table_get_permissions(GX_CONNECTION* handle, const char* table, int32_t* permissions) {
-  return call_wide([&](auto name) { return GX_table_get_permissionsW(handle, name, permissions); },
-                   NarrowText{table, kMaxAskedTable});
+  return call_wide(GX_table_get_permissionsW, handle, NarrowText{table, kMaxAskedTable},
+                   permissions);
 }
 int32_t GX_table_get_user_permissionsW(GX_CONNECTION* handle, const WChar* user, const WChar* table,
                                        int32_t* permissions) {
-  return TRACED("GX_table_get_user_permissions",
-                get_user_permissions(handle, user, table, permissions), ADR(handle), IN(user),
+  return TRACED(get_user_permissions(handle, user, table, permissions), ADR(handle), IN(user),
                 IN(table), OUT(permissions));
 }
 int32_t GX_table_get_user_permissions(GX_CONNECTION* handle, const char* user, const char* table,
                                       int32_t* permissions) {
-  return call_wide(
-      [&](auto who, auto name) {
-        return GX_table_get_user_permissionsW(handle, who, name, permissions);
-      },
-      NarrowText{user, kMaxUser}, NarrowText{table, kMaxAskedTable});
+  return call_wide(GX_table_get_user_permissionsW, handle, NarrowText{user, kMaxUser},
+                   NarrowText{table, kMaxAskedTable}, permissions);
 }
 int32_t GX_table_get_ownerW(GX_CONNECTION* handle, const WChar* table, WChar* owner_name) {
-  return TRACED("GX_table_get_owner", get_owner(handle, table, owner_name), ADR(handle), IN(table),
-                OUT(owner_name));
+  return TRACED(get_owner(handle, table, owner_name), ADR(handle), IN(table), OUT(owner_name));
 }
 int32_t GX_table_get_owner(GX_CONNECTION* handle, const char* table, char* owner_name) {
   return call_wide(

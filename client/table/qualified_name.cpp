@@ -47,7 +47,7 @@ Text join(const NamingRules& rules, const Parts& p) {
 
 int32_t make(GX_CONNECTION* handle, const WChar* database, const WChar* owner, const WChar* table,
              const WChar* column, WChar* name) {
-  return any_request(handle, [&](Request&) -> int32_t {
+  return any_request(handle, [&](Request&) {
     if (!name) return GXE_NULL_POINTER;
     if (view(database).size() > kMaxOwnerPart || view(owner).size() > kMaxOwnerPart ||
         view(table).size() > kMaxTablePart || view(column).size() > kMaxColumnPart)
@@ -77,7 +77,7 @@ bool split_column(const NamingRules& rules, TextView name, TextView* rest, TextV
 
 int32_t parse(GX_CONNECTION* handle, const WChar* qualified, WChar* database, WChar* owner,
               WChar* table, WChar* column, int32_t is_column) {
-  return any_request(handle, [&](Request&) -> int32_t {
+  return any_request(handle, [&](Request&) {
     TextView name = view(qualified);
     if (name.empty()) return GXE_SUCCESS;
     if (int32_t status = ask_naming_rules(handle)) return status;
@@ -127,8 +127,7 @@ using namespace kob;
 int32_t GX_table_make_qualified_nameW(GX_CONNECTION* handle, const WChar* database,
                                       const WChar* owner, const WChar* table, const WChar* column,
                                       WChar* qualified_name) {
-  return TRACED("GX_table_make_qualified_name",
-                make(handle, database, owner, table, column, qualified_name), ADR(handle),
+  return TRACED(make(handle, database, owner, table, column, qualified_name), ADR(handle),
                 IN(database), IN(owner), IN(table), IN(column), OUT(qualified_name));
 }
 int32_t GX_table_make_qualified_name(GX_CONNECTION* handle, const char* database, const char* owner,
@@ -147,8 +146,7 @@ int32_t GX_table_parse_qualified_nameW(GX_CONNECTION* handle, const WChar* quali
                                        WChar* database, WChar* owner, WChar* table, WChar* column,
                                        int32_t iscolumn) {
   // Parts that the name has not are left as they were, and can't be shown.
-  return TRACED("GX_table_parse_qualified_name",
-                parse(handle, qualified_name, database, owner, table, column, iscolumn),
+  return TRACED(parse(handle, qualified_name, database, owner, table, column, iscolumn),
                 ADR(handle), IN(qualified_name), OUT_ADR(database), OUT_ADR(owner), OUT_ADR(table),
                 OUT_ADR(column), IN(iscolumn));
 }

@@ -114,7 +114,7 @@ Text sample(int32_t dbms, const Names& names) {
 }
 
 int32_t estimate(GX_CONNECTION* handle, const WChar* table, int64_t* count) {
-  return request(handle, [&](Request&) -> int32_t {
+  return request(handle, [&](Request&) {
     if (!table || !count) return GXE_NULL_POINTER;
     if (view(table).size() > kMaxTablePart) return GXE_INVALID_PARAMETER;
     if (int32_t status = check_table_name(table)) return status;
@@ -132,7 +132,7 @@ int32_t estimate(GX_CONNECTION* handle, const WChar* table, int64_t* count) {
     const bool is_unknown = status == GXE_NULL_VALUE || (!status && *count == -1);
     if (!is_unknown) return status;
     const Text sampled = sample(dbms, names);
-    return sampled.empty() ? int32_t{GXE_NO_STATISTICS}
+    return sampled.empty() ? GXE_NO_STATISTICS
                            : GXS_table_read_row_count(handle, sampled.c_str(), count);
   });
 }
@@ -165,7 +165,7 @@ using namespace kob;
 
 int32_t GXS_table_read_row_count(GX_CONNECTION* connection, const WChar* statement,
                                  int64_t* count) {
-  return trace::detail::guarded([&]() -> int32_t {
+  return trace::detail::guarded([&]() {
     if (!statement || !count) return GXE_NULL_POINTER;
     OwnStream stream;
     if (int32_t status = run_question(connection, statement, &stream)) return status;
@@ -173,16 +173,16 @@ int32_t GXS_table_read_row_count(GX_CONNECTION* connection, const WChar* stateme
     int32_t status = GX_stream_fetch(stream.get());
     if (!status) status = read_count(stream.get(), count);
     if (!status) status = GX_stream_fetch(stream.get());
-    return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+    return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
   });
 }
 
 int32_t GX_table_is_empty(GX_CONNECTION* handle, const WChar* table_name, int32_t* is_empty) {
-  return TRACED("GX_table_is_empty", kob::is_empty(handle, table_name, is_empty), ADR(handle),
-                IN(table_name), OUT(is_empty));
+  return TRACED(kob::is_empty(handle, table_name, is_empty), ADR(handle), IN(table_name),
+                OUT(is_empty));
 }
 int32_t GX_table_estimated_row_count(GX_CONNECTION* handle, const WChar* table_name,
                                      int64_t* estimated_row_count) {
-  return TRACED("GX_table_estimated_row_count", estimate(handle, table_name, estimated_row_count),
-                ADR(handle), IN(table_name), OUT(estimated_row_count));
+  return TRACED(estimate(handle, table_name, estimated_row_count), ADR(handle), IN(table_name),
+                OUT(estimated_row_count));
 }

@@ -43,7 +43,7 @@ auto received_id(const Request& r, int64_t* id) {
 
 int32_t get_ids(GX_CONNECTION* handle, const WChar* table, int64_t count, int64_t* start,
                 int64_t* granted) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!start || !granted) return GXE_NULL_POINTER;
     if (int32_t status = check_table_name(table)) return status;
     if (count < 1) return GXE_INVALID_PARAMETER;
@@ -53,7 +53,7 @@ int32_t get_ids(GX_CONNECTION* handle, const WChar* table, int64_t count, int64_
 }
 
 int32_t return_ids(GX_CONNECTION* handle, const WChar* table, int64_t start, int64_t count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(table)) return status;
     if (start < 0 || count < 1) return GXE_INVALID_PARAMETER;
     constexpr Command kReturn = Command::RowIdsReturnRangeByName;
@@ -77,8 +77,7 @@ int32_t get_narrow_ids(int32_t* start, int32_t* granted, GetIds&& get_wide_ids) 
   if (int32_t status = get_wide_ids(&first, &count)) return status;
   const int32_t is_too_many = put_narrow_id(count, granted);
   if (int32_t status = put_narrow_id(first, start)) return status;
-  return is_too_many || first + count > INT32_MAX ? int32_t{GXE_OVERFLOW_32BIT}
-                                                  : int32_t{GXE_SUCCESS};
+  return is_too_many || first + count > INT32_MAX ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 
 // --- For a session that edits a branch ---
@@ -109,7 +108,7 @@ int32_t find_table(GX_CONNECTION* handle, const WChar* table, int32_t id, GX_REG
   if (!table && id < 1) return GXE_NULL_POINTER;
   if (id < 1) return GX_registration_get_infoW(handle, table, found);
   if (int32_t status = GX_registration_get_info_by_id(handle, id, found)) return status;
-  return table ? check_same_table(handle, table, found->table_name) : int32_t{GXE_SUCCESS};
+  return table ? check_same_table(handle, table, found->table_name) : GXE_SUCCESS;
 }
 
 // A row of MVL_Locks, as it is bound to the stream that writes it.
@@ -171,7 +170,7 @@ struct SessionTexts {
 int32_t get_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t registration_id,
                         const SessionTexts& texts, int32_t branch_id, int64_t count, int64_t* start,
                         int64_t* granted) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kWideBaseIds = 109256;
     Reservation row;
     if (!texts.session_id) return GXE_NULL_POINTER;
@@ -202,7 +201,7 @@ int32_t get_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t regis
 // --- Columns that the database fills ---
 
 int32_t get_next_id(GX_CONNECTION* handle, const WChar* table, int64_t* id) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!id) return GXE_NULL_POINTER;
     if (int32_t status = check_table_name(table)) return status;
     return r.call(Command::GetNextAincrId, table, received_id(r, id));
@@ -217,7 +216,7 @@ int32_t get_narrow_id(int32_t* id, GetId&& get_wide_id) {
 }
 
 int32_t set_counting(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t on) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !column) return GXE_NULL_POINTER;
     if (on != 0 && on != 1) return GXE_INVALID_PARAMETER;
     if (int32_t status = check_table_name(table)) return status;
@@ -244,7 +243,7 @@ int32_t add_uuids(GX_CONNECTION* handle, const WChar* table, const WChar* column
 }
 
 int32_t fill_uuids(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 90000;
     if (!table || !column) return GXE_NULL_POINTER;
     if (int32_t status = check_existing_table(table)) return status;
@@ -262,14 +261,13 @@ using namespace kob;
 
 int32_t GX_table_get_ids64W(GX_CONNECTION* handle, const WChar* table, int64_t num_ids,
                             int64_t* start_id, int64_t* id_count) {
-  return TRACED("GX_table_get_ids", get_ids(handle, table, num_ids, start_id, id_count),
-                ADR(handle), IN(table), IN(num_ids), OUT(start_id), OUT(id_count));
+  return TRACED(get_ids(handle, table, num_ids, start_id, id_count), ADR(handle), IN(table),
+                IN(num_ids), OUT(start_id), OUT(id_count));
 }
 int32_t GX_table_get_ids64(GX_CONNECTION* handle, const char* table, int64_t num_ids,
                            int64_t* start_id, int64_t* id_count) {
-  return call_wide(
-      [&](auto name) { return GX_table_get_ids64W(handle, name, num_ids, start_id, id_count); },
-      NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_get_ids64W, handle, NarrowText{table, kMaxTableName}, num_ids, start_id,
+                   id_count);
 }
 int32_t GX_table_get_idsW(GX_CONNECTION* handle, const WChar* table, int32_t num_ids,
                           int32_t* start_id, int32_t* id_count) {
@@ -279,21 +277,19 @@ int32_t GX_table_get_idsW(GX_CONNECTION* handle, const WChar* table, int32_t num
 }
 int32_t GX_table_get_ids(GX_CONNECTION* handle, const char* table, int32_t num_ids,
                          int32_t* start_id, int32_t* id_count) {
-  return call_wide(
-      [&](auto name) { return GX_table_get_idsW(handle, name, num_ids, start_id, id_count); },
-      NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_get_idsW, handle, NarrowText{table, kMaxTableName}, num_ids, start_id,
+                   id_count);
 }
 
 int32_t GX_table_return_ids64W(GX_CONNECTION* handle, const WChar* table, int64_t start_id,
                                int64_t ids_returned) {
-  return TRACED("GX_table_return_ids", return_ids(handle, table, start_id, ids_returned),
-                ADR(handle), IN(table), IN(start_id), IN(ids_returned));
+  return TRACED(return_ids(handle, table, start_id, ids_returned), ADR(handle), IN(table),
+                IN(start_id), IN(ids_returned));
 }
 int32_t GX_table_return_ids64(GX_CONNECTION* handle, const char* table, int64_t start_id,
                               int64_t ids_returned) {
-  return call_wide(
-      [&](auto name) { return GX_table_return_ids64W(handle, name, start_id, ids_returned); },
-      NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_return_ids64W, handle, NarrowText{table, kMaxTableName}, start_id,
+                   ids_returned);
 }
 int32_t GX_table_return_idsW(GX_CONNECTION* handle, const WChar* table, int32_t start_id,
                              int32_t ids_returned) {
@@ -308,8 +304,7 @@ int32_t GX_table_session_get_ids64(GX_CONNECTION* handle, const WChar* table,
                                    int32_t registration_id, const WChar* session_id,
                                    const WChar* service_name, int32_t branch_id, int64_t num_ids,
                                    int64_t* start_id, int64_t* id_count) {
-  return TRACED("GX_table_session_get_ids",
-                get_session_ids(handle, table, registration_id, {session_id, service_name},
+  return TRACED(get_session_ids(handle, table, registration_id, {session_id, service_name},
                                 branch_id, num_ids, start_id, id_count),
                 ADR(handle), IN(table), IN(registration_id), IN(session_id), IN(service_name),
                 IN(branch_id), IN(num_ids), OUT(start_id), OUT(id_count));
@@ -331,14 +326,12 @@ int32_t GX_table_session_get_ids(GX_CONNECTION* handle, const WChar* table, int3
 
 int32_t GX_table_get_next_AutoIncrement_Id64W(GX_CONNECTION* handle, const WChar* table,
                                               int64_t* next_id) {
-  return TRACED("GX_table_get_next_AutoIncrement_Id", get_next_id(handle, table, next_id),
-                ADR(handle), IN(table), OUT(next_id));
+  return TRACED(get_next_id(handle, table, next_id), ADR(handle), IN(table), OUT(next_id));
 }
 int32_t GX_table_get_next_AutoIncrement_Id64(GX_CONNECTION* handle, const char* table,
                                              int64_t* next_id) {
-  return call_wide(
-      [&](auto name) { return GX_table_get_next_AutoIncrement_Id64W(handle, name, next_id); },
-      NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_get_next_AutoIncrement_Id64W, handle, NarrowText{table, kMaxTableName},
+                   next_id);
 }
 int32_t GX_table_get_next_AutoIncrement_IdW(GX_CONNECTION* handle, const WChar* table,
                                             int32_t* next_id) {
@@ -355,36 +348,29 @@ int32_t GX_table_get_next_AutoIncrement_Id(GX_CONNECTION* handle, const char* ta
 
 int32_t GX_table_set_autoincrementW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                     int32_t autoincrement_on) {
-  return TRACED("GX_table_set_autoincrement", set_counting(handle, table, column, autoincrement_on),
-                ADR(handle), IN(table), IN(column), IN_AS(bool, autoincrement_on));
+  return TRACED(set_counting(handle, table, column, autoincrement_on), ADR(handle), IN(table),
+                IN(column), IN_AS(bool, autoincrement_on));
 }
 int32_t GX_table_set_autoincrement(GX_CONNECTION* handle, const char* table, const char* column,
                                    int32_t autoincrement_on) {
-  return call_wide(
-      [&](auto name, auto counted) {
-        return GX_table_set_autoincrementW(handle, name, counted, autoincrement_on);
-      },
-      NarrowText{table, kMaxTableName}, NarrowText{column, kMaxColumn});
+  return call_wide(GX_table_set_autoincrementW, handle, NarrowText{table, kMaxTableName},
+                   NarrowText{column, kMaxColumn}, autoincrement_on);
 }
 
 int32_t GX_table_add_uuid_columnW(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return TRACED("GX_table_add_uuid_column", add_uuids(handle, table, column), ADR(handle),
-                IN(table), IN(column));
+  return TRACED(add_uuids(handle, table, column), ADR(handle), IN(table), IN(column));
 }
 int32_t GX_table_add_uuid_column(GX_CONNECTION* handle, const char* table, const char* column) {
-  return call_wide(
-      [&](auto name, auto added) { return GX_table_add_uuid_columnW(handle, name, added); },
-      NarrowText{table, kMaxTableName}, NarrowText{column, kMaxColumn});
+  return call_wide(GX_table_add_uuid_columnW, handle, NarrowText{table, kMaxTableName},
+                   NarrowText{column, kMaxColumn});
 }
 int32_t GX_table_populate_uuid_columnW(GX_CONNECTION* handle, const WChar* table,
                                        const WChar* column) {
-  return TRACED("GX_table_populate_uuid_column", fill_uuids(handle, table, column), ADR(handle),
-                IN(table), IN(column));
+  return TRACED(fill_uuids(handle, table, column), ADR(handle), IN(table), IN(column));
 }
 int32_t GX_table_populate_uuid_column(GX_CONNECTION* handle, const char* table,
                                       const char* column) {
-  return call_wide(
-      [&](auto name, auto filled) { return GX_table_populate_uuid_columnW(handle, name, filled); },
-      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
-      NarrowText{column, kMaxColumn, GXE_INVALID_COLUMN_DEFINITION});
+  return call_wide(GX_table_populate_uuid_columnW, handle,
+                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
+                   NarrowText{column, kMaxColumn, GXE_INVALID_COLUMN_DEFINITION});
 }

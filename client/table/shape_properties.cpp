@@ -33,8 +33,7 @@ struct ShapeFacts {
   int32_t check() const {
     if (!shape_type || !spatial_type || !srid || !data_dims || !srid_type || !sidx_dims)
       return GXE_NULL_POINTER;
-    return coordref && !TqsCoordRefIsActive(coordref) ? int32_t{GXE_BAD_COORDREF}
-                                                      : int32_t{GXE_SUCCESS};
+    return coordref && !TqsCoordRefIsActive(coordref) ? GXE_BAD_COORDREF : GXE_SUCCESS;
   }
   void clear() const { *shape_type = *spatial_type = *srid = *srid_type = *sidx_dims = 0; }
 };
@@ -81,8 +80,8 @@ int32_t read_columns(CHANLSYS* channel, QueryColumns* result) {
   result->types.reset(static_cast<int32_t*>(std::calloc(result->count + 1, sizeof(int32_t))));
   if (!result->types) return GXE_OUT_OF_MEMORY;
   return result->count && CH_read_long_array(channel, result->types.get(), result->count)
-             ? int32_t{GXE_NETWORK_IO}
-             : int32_t{GXE_SUCCESS};
+             ? GXE_NETWORK_IO
+             : GXE_SUCCESS;
 }
 
 // Answers that come with results all the same.
@@ -141,7 +140,7 @@ int32_t ask_driver(const NoServerDriver& driver, const WChar* query, const Shape
 
 int32_t get_query_properties(GX_CONNECTION* handle, const WChar* query, int32_t* count,
                              GX_COLUMN_DEF** columns, int32_t** types, const ShapeFacts& facts) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (!query || !count || !columns) return GXE_NULL_POINTER;
     if (!*query) return GXE_INVALID_PARAMETER;
@@ -169,7 +168,7 @@ int32_t get_query_properties(GX_CONNECTION* handle, const WChar* query, int32_t*
 
 int32_t get_sdo_properties(GX_CONNECTION* handle, const WChar* query, int32_t srid,
                            int32_t* srid_type, int32_t* sidx_dims) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (!query || !srid_type || !sidx_dims) return GXE_NULL_POINTER;
     if (!*query) return GXE_INVALID_PARAMETER;
@@ -191,7 +190,7 @@ int32_t get_table_properties(GX_CONNECTION* handle, const WChar* table, const WC
                              int32_t* shape_type, int32_t* srid, int32_t* srid_type,
                              int32_t* data_dims, int32_t* sidx_dims, GX_ENVELOPE* e,
                              GX_ZM_RANGE* range) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (!shape_type || !srid || !srid_type || !data_dims || !sidx_dims || !e || !range)
       return GXE_NULL_POINTER;
@@ -209,7 +208,7 @@ int32_t get_table_properties(GX_CONNECTION* handle, const WChar* table, const WC
 
 int32_t get_coordref(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t srid,
                      GX_COORDREF* coordref) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (!table || !column || !coordref) return GXE_NULL_POINTER;
     if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
@@ -231,8 +230,7 @@ int32_t GX_query_get_properties_ex(GX_CONNECTION* handle, const WChar* query, in
                                    int32_t* shape_type, int32_t* spatial_type, int32_t* srid,
                                    int32_t* data_dims, GX_COORDREF* coordref, int32_t* srid_type,
                                    int32_t* sidx_dims) {
-  return TRACED("GX_query_get_properties_ex",
-                get_query_properties(
+  return TRACED(get_query_properties(
                     handle, query, num_cols, column_defs, original_kob_types,
                     {shape_type, spatial_type, srid, data_dims, coordref, srid_type, sidx_dims}),
                 ADR(handle), IN(query), OUT(num_cols), OUT_EACH(*column_defs, *num_cols),
@@ -243,8 +241,7 @@ int32_t GX_query_get_propertiesW(GX_CONNECTION* handle, const WChar* query, int3
                                  GX_COLUMN_DEF** column_defs, int32_t* shape_type,
                                  int32_t* spatial_type, int32_t* srid, int32_t* data_dims,
                                  GX_COORDREF* coordref, int32_t* srid_type, int32_t* sidx_dims) {
-  return TRACED("GX_query_get_properties",
-                get_query_properties(
+  return TRACED(get_query_properties(
                     handle, query, num_cols, column_defs, nullptr,
                     {shape_type, spatial_type, srid, data_dims, coordref, srid_type, sidx_dims}),
                 ADR(handle), IN(query), OUT(num_cols), OUT_EACH(*column_defs, *num_cols),
@@ -274,17 +271,13 @@ int32_t GX_query_get_properties(GX_CONNECTION* handle, const char* query, int32_
 
 int32_t GX_query_get_SDO_shape_propertiesW(GX_CONNECTION* handle, const WChar* query, int32_t srid,
                                            int32_t* srid_type, int32_t* sidx_dims) {
-  return TRACED("GX_query_get_SDO_shape_properties",
-                get_sdo_properties(handle, query, srid, srid_type, sidx_dims), ADR(handle),
+  return TRACED(get_sdo_properties(handle, query, srid, srid_type, sidx_dims), ADR(handle),
                 IN(query), IN(srid), OUT(srid_type), OUT(sidx_dims));
 }
 int32_t GX_query_get_SDO_shape_properties(GX_CONNECTION* handle, const char* query, int32_t srid,
                                           int32_t* srid_type, int32_t* sidx_dims) {
-  return call_wide(
-      [&](const WChar* text) {
-        return GX_query_get_SDO_shape_propertiesW(handle, text, srid, srid_type, sidx_dims);
-      },
-      NarrowText{query});
+  return call_wide(GX_query_get_SDO_shape_propertiesW, handle, NarrowText{query}, srid, srid_type,
+                   sidx_dims);
 }
 
 int32_t GX_table_get_shape_propertiesW(GX_CONNECTION* handle, const WChar* table,
@@ -295,8 +288,7 @@ int32_t GX_table_get_shape_propertiesW(GX_CONNECTION* handle, const WChar* table
     GXS_apitrace_zrange("Zrange", &range->min_z, trace::kOutput);
     GXS_apitrace_mrange("Mrange", &range->min_z, trace::kOutput);
   };
-  return TRACED("GX_table_get_shape_properties",
-                get_table_properties(handle, table, spatial_col, shape_type, srid, srid_type,
+  return TRACED(get_table_properties(handle, table, spatial_col, shape_type, srid, srid_type,
                                      data_dims, sidx_dims, e, range),
                 ADR(handle), IN(table), IN(spatial_col), OUT(shape_type), OUT(srid), OUT(srid_type),
                 OUT(data_dims), OUT(sidx_dims), OUT(e), trace::after(show_range));
@@ -305,12 +297,9 @@ int32_t GX_table_get_shape_properties(GX_CONNECTION* handle, const char* table,
                                       const char* spatial_col, int32_t* shape_type, int32_t* srid,
                                       int32_t* srid_type, int32_t* data_dims, int32_t* sidx_dims,
                                       GX_ENVELOPE* e, GX_ZM_RANGE* range) {
-  return call_wide(
-      [&](const WChar* name, const WChar* column) {
-        return GX_table_get_shape_propertiesW(handle, name, column, shape_type, srid, srid_type,
-                                              data_dims, sidx_dims, e, range);
-      },
-      NarrowText{table}, NarrowText{spatial_col});
+  return call_wide(GX_table_get_shape_propertiesW, handle, NarrowText{table},
+                   NarrowText{spatial_col}, shape_type, srid, srid_type, data_dims, sidx_dims, e,
+                   range);
 }
 
 int32_t GX_table_get_shape_typeW(GX_CONNECTION* handle, const WChar* table,
@@ -323,23 +312,17 @@ int32_t GX_table_get_shape_typeW(GX_CONNECTION* handle, const WChar* table,
 }
 int32_t GX_table_get_shape_type(GX_CONNECTION* handle, const char* table, const char* spatial_col,
                                 int32_t* shape_type, int32_t* srid) {
-  return call_wide(
-      [&](const WChar* name, const WChar* column) {
-        return GX_table_get_shape_typeW(handle, name, column, shape_type, srid);
-      },
-      NarrowText{table}, NarrowText{spatial_col});
+  return call_wide(GX_table_get_shape_typeW, handle, NarrowText{table}, NarrowText{spatial_col},
+                   shape_type, srid);
 }
 
 int32_t GX_table_get_coordrefW(GX_CONNECTION* handle, const WChar* table, const WChar* spatial_col,
                                int32_t srid, GX_COORDREF* coordref) {
-  return TRACED("GX_table_get_coordref", get_coordref(handle, table, spatial_col, srid, coordref),
-                ADR(handle), IN(table), IN(spatial_col), IN(srid), OUT(coordref));
+  return TRACED(get_coordref(handle, table, spatial_col, srid, coordref), ADR(handle), IN(table),
+                IN(spatial_col), IN(srid), OUT(coordref));
 }
 int32_t GX_table_get_coordref(GX_CONNECTION* handle, const char* table, const char* spatial_col,
                               int32_t srid, GX_COORDREF* coordref) {
-  return call_wide(
-      [&](const WChar* name, const WChar* column) {
-        return GX_table_get_coordrefW(handle, name, column, srid, coordref);
-      },
-      NarrowText{table}, NarrowText{spatial_col});
+  return call_wide(GX_table_get_coordrefW, handle, NarrowText{table}, NarrowText{spatial_col}, srid,
+                   coordref);
 }

@@ -71,8 +71,7 @@ int32_t create(Index** index) {
 template <size_t N>
 int32_t set_text(Index* index, WChar (Index::*field)[N], const WChar* text, size_t limit) {
   if (int32_t status = record::check(index)) return status;
-  return text && is_blank(text) ? int32_t{GXE_INVALID_PARAMETER}
-                                : set_name(index, field, text, limit);
+  return text && is_blank(text) ? GXE_INVALID_PARAMETER : set_name(index, field, text, limit);
 }
 
 template <class T, size_t N>
@@ -143,7 +142,7 @@ int32_t check_index_name(const Request& r, TextView name) {
 
 int32_t create_with_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                          const Index* index) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(index)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
     if (int32_t status = check_index_name(r, view(index->index_name))) return status;
@@ -155,7 +154,7 @@ int32_t create_with_info(GX_CONNECTION* handle, const WChar* table, const WChar*
 }
 
 int32_t describe(GX_CONNECTION* handle, const WChar* table, const WChar* column, Index* index) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(index)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -174,7 +173,7 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, const WChar* column,
 // A command that needs no more than the names.
 int32_t call_with_names(GX_CONNECTION* handle, Command command, const WChar* table,
                         const WChar* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
     return r.call(command, table, column);
@@ -189,7 +188,7 @@ struct Extents {
 
 int32_t create(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t eflags,
                GX_COORDREF* coordref, const Extents& extents) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kKnownFlags = 0xd001e;
     constexpr double kNoGrid[3] = {};
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -210,7 +209,7 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, const WChar* column, i
 }
 
 int32_t alter(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t type) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const int32_t status = check_names(r, table, column);
     return status ? status : r.call(Command::TableAlterSpatialIndex, table, column, type);
   });
@@ -223,14 +222,14 @@ int32_t call_with_column(const char* table, const char* column, Call&& wide_twin
 
 // Applications have this text only without W.
 int32_t get_keyword(const GX_SPATIAL_INDEXINFO* index, WChar* config_keyword) {
-  return TRACED("GX_spatial_indexinfo_get_config_keyword",
-                get_name(index, &Index::config_keyword, config_keyword, kMaxKeyword), ADR(index),
-                OUT(config_keyword));
+  return TRACED_AS("GX_spatial_indexinfo_get_config_keyword",
+                   get_name(index, &Index::config_keyword, config_keyword, kMaxKeyword), ADR(index),
+                   OUT(config_keyword));
 }
 int32_t set_keyword(GX_SPATIAL_INDEXINFO* index, const WChar* config_keyword) {
-  return TRACED("GX_spatial_indexinfo_set_config_keyword",
-                set_text(index, &Index::config_keyword, config_keyword, kMaxKeyword), ADR(index),
-                IN(config_keyword));
+  return TRACED_AS("GX_spatial_indexinfo_set_config_keyword",
+                   set_text(index, &Index::config_keyword, config_keyword, kMaxKeyword), ADR(index),
+                   IN(config_keyword));
 }
 
 }  // namespace
@@ -239,14 +238,13 @@ int32_t set_keyword(GX_SPATIAL_INDEXINFO* index, const WChar* config_keyword) {
 using namespace kob;
 
 int32_t GX_spatial_indexinfo_create(GX_SPATIAL_INDEXINFO** index) {
-  return TRACED("GX_spatial_indexinfo_create", create(index), NEW(index));
+  return TRACED(create(index), NEW(index));
 }
 void GX_spatial_indexinfo_free(GX_SPATIAL_INDEXINFO* index) {
-  TRACED("GX_spatial_indexinfo_free", release(index), ADR(index));
+  TRACED(release(index), ADR(index));
 }
 int32_t GX_spatial_indexinfo_get_nameW(const GX_SPATIAL_INDEXINFO* index, WChar* index_name) {
-  return TRACED("GX_spatial_indexinfo_get_name",
-                get_name(index, &Index::index_name, index_name, kMaxName), ADR(index),
+  return TRACED(get_name(index, &Index::index_name, index_name, kMaxName), ADR(index),
                 OUT(index_name));
 }
 int32_t GX_spatial_indexinfo_get_name(const GX_SPATIAL_INDEXINFO* index, char* index_name) {
@@ -254,12 +252,10 @@ int32_t GX_spatial_indexinfo_get_name(const GX_SPATIAL_INDEXINFO* index, char* i
       index_name, [&](WChar* wide) { return GX_spatial_indexinfo_get_nameW(index, wide); });
 }
 int32_t GX_spatial_indexinfo_set_nameW(GX_SPATIAL_INDEXINFO* index, const WChar* name) {
-  return TRACED("GX_spatial_indexinfo_set_name",
-                set_text(index, &Index::index_name, name, kMaxName), ADR(index), IN(name));
+  return TRACED(set_text(index, &Index::index_name, name, kMaxName), ADR(index), IN(name));
 }
 int32_t GX_spatial_indexinfo_set_name(GX_SPATIAL_INDEXINFO* index, const char* name) {
-  return call_wide([&](auto wide) { return GX_spatial_indexinfo_set_nameW(index, wide); },
-                   NarrowText{name, kMaxName});
+  return call_wide(GX_spatial_indexinfo_set_nameW, index, NarrowText{name, kMaxName});
 }
 int32_t GX_spatial_indexinfo_get_config_keyword(const GX_SPATIAL_INDEXINFO* index,
                                                 char* config_keyword) {
@@ -268,83 +264,69 @@ int32_t GX_spatial_indexinfo_get_config_keyword(const GX_SPATIAL_INDEXINFO* inde
 }
 int32_t GX_spatial_indexinfo_set_config_keyword(GX_SPATIAL_INDEXINFO* index,
                                                 const char* config_keyword) {
-  return call_wide([&](auto wide) { return set_keyword(index, wide); },
-                   NarrowText{config_keyword, kMaxKeyword});
+  return call_wide(set_keyword, index, NarrowText{config_keyword, kMaxKeyword});
 }
 int32_t GX_spatial_indexinfo_get_envelope(const GX_SPATIAL_INDEXINFO* index,
                                           GX_ENVELOPE* envelope) {
-  return TRACED("GX_spatial_indexinfo_get_envelope", record::get(index, &Index::envelope, envelope),
-                ADR(index), OUT(envelope));
+  return TRACED(record::get(index, &Index::envelope, envelope), ADR(index), OUT(envelope));
 }
 int32_t GX_spatial_indexinfo_set_envelope(GX_SPATIAL_INDEXINFO* index,
                                           const GX_ENVELOPE* envelope) {
-  return TRACED("GX_spatial_indexinfo_set_envelope",
-                record::set(index, &Index::envelope, envelope ? *envelope : kNoEnvelope),
+  return TRACED(record::set(index, &Index::envelope, envelope ? *envelope : kNoEnvelope),
                 ADR(index), IN(envelope));
 }
 int32_t GX_spatial_indexinfo_get_zmextent(const GX_SPATIAL_INDEXINFO* index,
                                           GX_ZM_RANGE* zmextent) {
-  return TRACED("GX_spatial_indexinfo_get_zmextent", get_range(index, zmextent), ADR(index),
-                OUT_AS(zrange, zmextent), OUT_AS(mrange, zmextent));
+  return TRACED(get_range(index, zmextent), ADR(index), OUT_AS(zrange, zmextent),
+                OUT_AS(mrange, zmextent));
 }
 int32_t GX_spatial_indexinfo_set_zmextent(GX_SPATIAL_INDEXINFO* index,
                                           const GX_ZM_RANGE* zmextent) {
-  return TRACED("GX_spatial_indexinfo_set_zm_extent", set_range(index, zmextent), ADR(index),
-                IN_AS(zrange, zmextent), IN_AS(mrange, zmextent));
+  return TRACED_AS("GX_spatial_indexinfo_set_zm_extent", set_range(index, zmextent), ADR(index),
+                   IN_AS(zrange, zmextent), IN_AS(mrange, zmextent));
 }
 int32_t GX_spatial_indexinfo_get_grid_size(const GX_SPATIAL_INDEXINFO* index, double* grid_size) {
-  return TRACED("GX_spatial_indexinfo_get_grid_size",
-                get_array(index, &Index::grid_sizes, grid_size), ADR(index),
+  return TRACED(get_array(index, &Index::grid_sizes, grid_size), ADR(index),
                 OUT_AS(grid_sizes, grid_size));
 }
 int32_t GX_spatial_indexinfo_set_grid_size(GX_SPATIAL_INDEXINFO* index, const double* grid_size) {
-  return TRACED("GX_spatial_indexinfo_set_grid_size",
-                set_array(index, &Index::grid_sizes, grid_size), ADR(index),
+  return TRACED(set_array(index, &Index::grid_sizes, grid_size), ADR(index),
                 IN_AS(grid_sizes, grid_size));
 }
 int32_t GX_spatial_indexinfo_get_SS_grids(const GX_SPATIAL_INDEXINFO* index, int32_t* grids) {
-  return TRACED("GX_spatial_indexinfo_get_SS_grids", get_array(index, &Index::SS_grids, grids),
-                ADR(index), OUT_EACH(grids, 4));
+  return TRACED(get_array(index, &Index::SS_grids, grids), ADR(index), OUT_EACH(grids, 4));
 }
 int32_t GX_spatial_indexinfo_set_SS_grids(GX_SPATIAL_INDEXINFO* index, const int32_t* grids) {
-  return TRACED("GX_spatial_indexinfo_set_SS_grids", set_array(index, &Index::SS_grids, grids),
-                ADR(index), IN_EACH(grids, 4));
+  return TRACED(set_array(index, &Index::SS_grids, grids), ADR(index), IN_EACH(grids, 4));
 }
 int32_t GX_spatial_indexinfo_get_cells_per_object(const GX_SPATIAL_INDEXINFO* index,
                                                   int32_t* cells_per_object) {
-  return TRACED("GX_spatial_indexinfo_get_cells_per_object",
-                record::get(index, &Index::SS_cells_per_object, cells_per_object), ADR(index),
+  return TRACED(record::get(index, &Index::SS_cells_per_object, cells_per_object), ADR(index),
                 OUT(cells_per_object));
 }
 int32_t GX_spatial_indexinfo_set_cells_per_object(GX_SPATIAL_INDEXINFO* index,
                                                   int32_t cells_per_object) {
-  return TRACED("GX_spatial_indexinfo_set_cells_per_object",
-                record::set(index, &Index::SS_cells_per_object, cells_per_object), ADR(index),
+  return TRACED(record::set(index, &Index::SS_cells_per_object, cells_per_object), ADR(index),
                 IN(cells_per_object));
 }
 int32_t GX_spatial_indexinfo_get_eflags(const GX_SPATIAL_INDEXINFO* index, int32_t* eflags) {
-  return TRACED("GX_spatial_indexinfo_get_eflags", record::get(index, &Index::eflags, eflags),
-                ADR(index), OUT(eflags));
+  return TRACED(record::get(index, &Index::eflags, eflags), ADR(index), OUT(eflags));
 }
 int32_t GX_spatial_indexinfo_set_eflags(GX_SPATIAL_INDEXINFO* index, int32_t eflags) {
-  return TRACED("GX_spatial_indexinfo_set_eflags", record::set(index, &Index::eflags, eflags),
-                ADR(index), IN(eflags));
+  return TRACED(record::set(index, &Index::eflags, eflags), ADR(index), IN(eflags));
 }
 int32_t GX_spatial_indexinfo_get_coordref(GX_SPATIAL_INDEXINFO* index, GX_COORDREF* coordref) {
-  return TRACED("GX_spatial_indexinfo_get_coordref", get_coordref(index, coordref), ADR(index),
-                OUT(coordref));
+  return TRACED(get_coordref(index, coordref), ADR(index), OUT(coordref));
 }
 int32_t GX_spatial_indexinfo_set_coordref(GX_SPATIAL_INDEXINFO* index,
                                           const GX_COORDREF* coordref) {
-  return TRACED("GX_spatial_indexinfo_set_coordref", set_coordref(index, coordref), ADR(index),
-                IN(coordref));
+  return TRACED(set_coordref(index, coordref), ADR(index), IN(coordref));
 }
 
 int32_t GX_table_create_spatial_index_with_infoW(GX_CONNECTION* handle, const WChar* table,
                                                  const WChar* column,
                                                  const GX_SPATIAL_INDEXINFO* index) {
-  return TRACED("GX_table_create_spatial_index_with_info",
-                create_with_info(handle, table, column, index), ADR(handle), IN(table), IN(column),
+  return TRACED(create_with_info(handle, table, column, index), ADR(handle), IN(table), IN(column),
                 IN(index));
 }
 int32_t GX_table_create_spatial_index_with_info(GX_CONNECTION* handle, const char* table,
@@ -356,8 +338,8 @@ int32_t GX_table_create_spatial_index_with_info(GX_CONNECTION* handle, const cha
 }
 int32_t GX_table_describe_spatial_indexW(GX_CONNECTION* handle, const WChar* table,
                                          const WChar* column, GX_SPATIAL_INDEXINFO* index) {
-  return TRACED("GX_table_describe_spatial_index", describe(handle, table, column, index),
-                ADR(handle), IN(table), IN(column), OUT(index));
+  return TRACED(describe(handle, table, column, index), ADR(handle), IN(table), IN(column),
+                OUT(index));
 }
 int32_t GX_table_describe_spatial_index(GX_CONNECTION* handle, const char* table,
                                         const char* column, GX_SPATIAL_INDEXINFO* index) {
@@ -367,8 +349,7 @@ int32_t GX_table_describe_spatial_index(GX_CONNECTION* handle, const char* table
 }
 int32_t GX_table_drop_spatial_indexW(GX_CONNECTION* handle, const WChar* table,
                                      const WChar* column) {
-  return TRACED("GX_table_drop_spatial_index",
-                call_with_names(handle, Command::TableDropSpatialIndex, table, column), ADR(handle),
+  return TRACED(call_with_names(handle, Command::TableDropSpatialIndex, table, column), ADR(handle),
                 IN(table), IN(column));
 }
 int32_t GX_table_drop_spatial_index(GX_CONNECTION* handle, const char* table, const char* column) {
@@ -380,8 +361,7 @@ int32_t GX_table_create_spatial_indexW(GX_CONNECTION* handle, const WChar* table
                                        const WChar* column, int32_t eflags, GX_COORDREF* coordref,
                                        const GX_ENVELOPE* xy_envp, const GX_ZM_RANGE* zm_extent,
                                        const double* grid_size) {
-  return TRACED("GX_table_create_spatial_index",
-                create(handle, table, column, eflags, coordref, {xy_envp, zm_extent, grid_size}),
+  return TRACED(create(handle, table, column, eflags, coordref, {xy_envp, zm_extent, grid_size}),
                 ADR(handle), IN(table), IN(column), IN(eflags), IN(coordref), IN(xy_envp),
                 IN_AS(zrange, zm_extent).as("z_extent"), IN_AS(mrange, zm_extent).as("m_extent"),
                 IN_AS(grid_sizes, grid_size));
@@ -397,13 +377,12 @@ int32_t GX_table_create_spatial_index(GX_CONNECTION* handle, const char* table, 
 }
 int32_t GX_table_alter_spatial_index(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                      int32_t indexType) {
-  return TRACED("GX_table_alter_spatial_index", alter(handle, table, column, indexType),
-                ADR(handle), IN(table), IN(column), IN(indexType));
+  return TRACED(alter(handle, table, column, indexType), ADR(handle), IN(table), IN(column),
+                IN(indexType));
 }
 int32_t GX_table_rebuild_spatial_indexW(GX_CONNECTION* handle, const WChar* table,
                                         const WChar* column) {
-  return TRACED("GX_table_rebuild_spatial_index",
-                call_with_names(handle, Command::DbmsTableRebuildSidx, table, column), ADR(handle),
+  return TRACED(call_with_names(handle, Command::DbmsTableRebuildSidx, table, column), ADR(handle),
                 IN(table), IN(column));
 }
 int32_t GX_table_rebuild_spatial_index(GX_CONNECTION* handle, const char* table,

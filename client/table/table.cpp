@@ -47,7 +47,7 @@ int32_t check_type(const Request& r, int32_t dbms, const GX_COLUMN_DEF& column) 
       return GXE_SUCCESS;
     case GX_DATE_TYPE:
       if (column.size != GX_SIZE_DATE_ONLY && column.size != GX_SIZE_TIME_ONLY) return GXE_SUCCESS;
-      return dbms == kOracle ? int32_t{GXE_INVALID_COLUMN_TYPE} : allow(new_types);
+      return dbms == kOracle ? GXE_INVALID_COLUMN_TYPE : allow(new_types);
     case GX_XML_TYPE:
     case GX_INT64_TYPE:
       return allow(new_types && new_server);
@@ -88,7 +88,7 @@ int32_t check_columns(const Request& r, int32_t dbms, std::span<const GX_COLUMN_
 
 int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
                const GX_COLUMN_DEF* columns, const WChar* keyword) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !columns) return GXE_NULL_POINTER;
     if (int32_t status = check_count(r.connection(), count)) return status;
     if (view(keyword).size() > kMaxKeyword) return GXE_INVALID_PARAMETER;
@@ -107,7 +107,7 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
 
 int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                  GX_COLUMN_DEF** columns) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!count || !columns) return GXE_NULL_POINTER;
     *count = 0;
     *columns = nullptr;
@@ -167,16 +167,15 @@ using namespace kob;
 
 int32_t GX_table_createW(GX_CONNECTION* handle, const WChar* table, int16_t num_columns,
                          const GX_COLUMN_DEF* column_defs, const WChar* config_keyword) {
-  return TRACED("GX_table_create", create(handle, table, num_columns, column_defs, config_keyword),
-                ADR(handle), IN(table), IN(num_columns), IN_EACH(column_defs, num_columns),
-                IN(config_keyword));
+  return TRACED(create(handle, table, num_columns, column_defs, config_keyword), ADR(handle),
+                IN(table), IN(num_columns), IN_EACH(column_defs, num_columns), IN(config_keyword));
 }
 int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_columns,
                         const GX_COLUMN_DEF_A* column_defs, const char* config_keyword) {
   if (int32_t status = check_handle(handle)) return status;
   if (!table || !column_defs) return GXE_NULL_POINTER;
   return call_wide(
-      [&](auto keyword, auto name) -> int32_t {
+      [&](auto keyword, auto name) {
         if (int32_t status = check_count(*handle->state, num_columns)) return status;
         if (!*name) return GXE_INVALID_PARAMETER;
         GX_COLUMN_DEF* wide = nullptr;
@@ -191,40 +190,35 @@ int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_co
 
 int32_t GX_table_describeW(GX_CONNECTION* handle, const WChar* table, int16_t* num_columns,
                            GX_COLUMN_DEF** column_defs) {
-  return TRACED("GX_table_describe", describe(handle, table, num_columns, column_defs), ADR(handle),
-                IN(table), OUT(num_columns), OUT_EACH(*column_defs, *num_columns));
+  return TRACED(describe(handle, table, num_columns, column_defs), ADR(handle), IN(table),
+                OUT(num_columns), OUT_EACH(*column_defs, *num_columns));
 }
 int32_t GX_table_describe(GX_CONNECTION* handle, const char* table, int16_t* num_columns,
                           GX_COLUMN_DEF_A** column_defs) {
-  return call_wide(
-      [&](auto name) { return describe_narrow(handle, name, num_columns, column_defs); },
-      NarrowText{table});
+  return call_wide(describe_narrow, handle, NarrowText{table}, num_columns, column_defs);
 }
 void GX_table_free_descriptionsW(GX_COLUMN_DEF* column_defs) {
-  TRACED("GX_table_free_descriptions", std::free(column_defs), ADR(column_defs));
+  TRACED(std::free(column_defs), ADR(column_defs));
 }
 void GX_table_free_descriptions(GX_COLUMN_DEF_A* column_defs) {
   std::free(column_defs);
 }
 
 int32_t GX_table_deleteW(GX_CONNECTION* handle, const WChar* table) {
-  return TRACED("GX_table_delete", remove(handle, table, Delete::kTable), ADR(handle), IN(table));
+  return TRACED(remove(handle, table, Delete::kTable), ADR(handle), IN(table));
 }
 int32_t GX_table_delete(GX_CONNECTION* handle, const char* table) {
-  return call_wide([&](auto name) { return GX_table_deleteW(handle, name); },
-                   NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_deleteW, handle, NarrowText{table, kMaxTableName});
 }
 int32_t GX_table_truncateW(GX_CONNECTION* handle, const WChar* table) {
-  return TRACED("GX_table_truncate", remove(handle, table, Delete::kRows), ADR(handle), IN(table));
+  return TRACED(remove(handle, table, Delete::kRows), ADR(handle), IN(table));
 }
 int32_t GX_table_truncate(GX_CONNECTION* handle, const char* table) {
-  return call_wide([&](auto name) { return GX_table_truncateW(handle, name); },
-                   NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_truncateW, handle, NarrowText{table, kMaxTableName});
 }
 int32_t GX_table_delete_forceW(GX_CONNECTION* handle, const WChar* table) {
-  return TRACED("GX_table_delete_force", remove_by_force(handle, table), ADR(handle), IN(table));
+  return TRACED(remove_by_force(handle, table), ADR(handle), IN(table));
 }
 int32_t GX_table_delete_force(GX_CONNECTION* handle, const char* table) {
-  return call_wide([&](auto name) { return GX_table_delete_forceW(handle, name); },
-                   NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_delete_forceW, handle, NarrowText{table, kMaxTableName});
 }

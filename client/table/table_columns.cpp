@@ -31,7 +31,7 @@ bool has_new_types(const Request& r, int32_t dbms) {
 }
 
 int32_t check_half_date(const Request& r, int32_t dbms) {
-  return dbms == kOracle ? int32_t{GXE_INVALID_COLUMN_TYPE} : allow(has_new_types(r, dbms));
+  return dbms == kOracle ? GXE_INVALID_COLUMN_TYPE : allow(has_new_types(r, dbms));
 }
 
 // The layers of which the library knows may have lost their column.
@@ -55,7 +55,7 @@ int32_t check_new_type(const Request& r, int32_t dbms, const GX_COLUMN_DEF& colu
     case GX_DATE_TYPE:
       return column.size == GX_SIZE_DATE_ONLY || column.size == GX_SIZE_TIME_ONLY
                  ? check_half_date(r, dbms)
-                 : int32_t{GXE_SUCCESS};
+                 : GXE_SUCCESS;
     case GX_XML_TYPE:
     case GX_UUID_TYPE:
     case GX_CLOB_TYPE:
@@ -75,7 +75,7 @@ int32_t check_new_type(const Request& r, int32_t dbms, const GX_COLUMN_DEF& colu
 }
 
 int32_t add(GX_CONNECTION* handle, const WChar* table, const GX_COLUMN_DEF* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !column) return GXE_NULL_POINTER;
     if (int32_t status = check_existing_table(table)) return status;
     if (GXS_verify_column_name_length(column->column_name, r.connection().column_names.allowed))
@@ -110,12 +110,12 @@ int32_t check_metadata_type(Request& r, const GX_COLUMN_METADATA& column) {
   if (type != GX_DATE_TYPE || !(column.shape_types & kHalfDate)) return GXE_SUCCESS;
   int32_t dbms = 0;
   const int32_t status = GXS_get_dbms_id(r.handle(), &dbms);
-  return !status && dbms == kOracle ? int32_t{GXE_INVALID_COLUMN_TYPE} : status;
+  return !status && dbms == kOracle ? GXE_INVALID_COLUMN_TYPE : status;
 }
 
 int32_t add_with_metadata(GX_CONNECTION* handle, const WChar* table,
                           const GX_COLUMN_METADATA* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kWithMetadata)) return status;
     if (int32_t status = check_table_name(table)) return status;
     if (int32_t status = record::check(column)) return status;
@@ -133,7 +133,7 @@ int32_t check_altered_type(const Request& r, int32_t dbms, const GX_COLUMNINFO& 
   constexpr int64_t kHalfDate = 0xC00000;
   switch (column.kob_type) {
     case GX_DATE_TYPE:
-      return column.flags & kHalfDate ? check_half_date(r, dbms) : int32_t{GXE_SUCCESS};
+      return column.flags & kHalfDate ? check_half_date(r, dbms) : GXE_SUCCESS;
     case GX_INT64_TYPE:
     case GX_TIMESTAMP_TZ:
       return allow(has_new_types(r, dbms));
@@ -146,7 +146,7 @@ int32_t check_altered_type(const Request& r, int32_t dbms, const GX_COLUMNINFO& 
 }
 
 int32_t alter(GX_CONNECTION* handle, const WChar* table, const GX_COLUMNINFO* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int64_t kNewFlags = int64_t{0x7fffffff} << 32;
     constexpr int32_t kFirstWithThem = 109102;
     if (!table || !column) return GXE_NULL_POINTER;
@@ -168,7 +168,7 @@ int32_t alter(GX_CONNECTION* handle, const WChar* table, const GX_COLUMNINFO* co
 
 int32_t alter_with_metadata(GX_CONNECTION* handle, const WChar* table,
                             const GX_COLUMN_METADATA* from, const GX_COLUMN_METADATA* to) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const Connection::NameLimit& limit = r.connection().column_names;
     if (int32_t status = r.needs(kWithMetadata)) return status;
     if (int32_t status = check_table_name(table)) return status;
@@ -184,7 +184,7 @@ int32_t alter_with_metadata(GX_CONNECTION* handle, const WChar* table,
 }
 
 int32_t drop(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !column) return GXE_NULL_POINTER;
     if (int32_t status = check_existing_table(table)) return status;
     if (is_blank(column) || GXS_verify_column_name_length(column, r.connection().column_names.dbms))
@@ -194,7 +194,7 @@ int32_t drop(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
 }
 
 int32_t rename(GX_CONNECTION* handle, const WChar* table, const WChar* from, const WChar* to) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const Connection::NameLimit& limit = r.connection().column_names;
     if (!table || !from || !to) return GXE_NULL_POINTER;
     if (is_blank(table) || view(table).size() > kMaxTableName) return GXE_TABLE_NOT_FOUND;
@@ -208,7 +208,7 @@ int32_t rename(GX_CONNECTION* handle, const WChar* table, const WChar* from, con
 
 int32_t list(GX_CONNECTION* handle, const WChar* table, GX_COLUMNINFO*** list, int16_t* count) {
   if (count) *count = 0;
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (!table || !list || !count) return GXE_NULL_POINTER;
     if (int32_t status = check_table_name(table)) return status;
     *list = nullptr;
@@ -243,75 +243,65 @@ using namespace kob;
 
 int32_t GX_table_add_columnW(GX_CONNECTION* handle, const WChar* table,
                              const GX_COLUMN_DEF* column_def) {
-  return TRACED("GX_table_add_column", add(handle, table, column_def), ADR(handle), IN(table),
-                IN(column_def));
+  return TRACED(add(handle, table, column_def), ADR(handle), IN(table), IN(column_def));
 }
 int32_t GX_table_add_column(GX_CONNECTION* handle, const char* table,
                             const GX_COLUMN_DEF_A* column_def) {
   if (int32_t status = check_handle(handle)) return status;
   if (!table || !column_def) return GXE_NULL_POINTER;
-  return call_wide([&](auto name) { return add_narrow(handle, name, column_def); },
-                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND});
+  return call_wide(add_narrow, handle, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
+                   column_def);
 }
 int32_t GX_table_add_column_with_metadataW(GX_CONNECTION* handle, const WChar* table,
                                            const GX_COLUMN_METADATA* column_metadata) {
-  return TRACED("GX_table_add_column_with_metadataW",
-                add_with_metadata(handle, table, column_metadata), ADR(handle), IN(table),
-                IN(column_metadata));
+  return TRACED_AS("GX_table_add_column_with_metadataW",
+                   add_with_metadata(handle, table, column_metadata), ADR(handle), IN(table),
+                   IN(column_metadata));
 }
 int32_t GX_table_add_column_with_metadata(GX_CONNECTION* handle, const char* table,
                                           const GX_COLUMN_METADATA* column_metadata) {
-  return call_wide(
-      [&](auto name) { return GX_table_add_column_with_metadataW(handle, name, column_metadata); },
-      NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_add_column_with_metadataW, handle, NarrowText{table, kMaxTableName},
+                   column_metadata);
 }
 
 int32_t GX_table_alter_columnW(GX_CONNECTION* handle, const WChar* table,
                                const GX_COLUMNINFO* column) {
-  return TRACED("GX_table_alter_column", alter(handle, table, column), ADR(handle), IN(table),
-                IN(column));
+  return TRACED(alter(handle, table, column), ADR(handle), IN(table), IN(column));
 }
 int32_t GX_table_alter_column(GX_CONNECTION* handle, const char* table,
                               const GX_COLUMNINFO* column) {
-  return call_wide([&](auto name) { return GX_table_alter_columnW(handle, name, column); },
-                   NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_alter_columnW, handle, NarrowText{table, kMaxTableName}, column);
 }
 int32_t GX_table_alter_column_with_metadataW(GX_CONNECTION* handle, const WChar* table,
                                              const GX_COLUMN_METADATA* from_column_metadata,
                                              const GX_COLUMN_METADATA* to_column_metadata) {
-  return TRACED("GX_table_alter_column_with_metadataW",
-                alter_with_metadata(handle, table, from_column_metadata, to_column_metadata),
-                ADR(handle), IN(table), IN(from_column_metadata), IN(to_column_metadata));
+  return TRACED_AS("GX_table_alter_column_with_metadataW",
+                   alter_with_metadata(handle, table, from_column_metadata, to_column_metadata),
+                   ADR(handle), IN(table), IN(from_column_metadata), IN(to_column_metadata));
 }
 int32_t GX_table_alter_column_with_metadata(GX_CONNECTION* handle, const char* table,
                                             const GX_COLUMN_METADATA* from_column_metadata,
                                             const GX_COLUMN_METADATA* to_column_metadata) {
-  return call_wide(
-      [&](auto name) {
-        return GX_table_alter_column_with_metadataW(handle, name, from_column_metadata,
-                                                    to_column_metadata);
-      },
-      NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_alter_column_with_metadataW, handle, NarrowText{table, kMaxTableName},
+                   from_column_metadata, to_column_metadata);
 }
 
 int32_t GX_table_drop_columnW(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return TRACED("GX_table_drop_column", drop(handle, table, column), ADR(handle), IN(table),
-                IN(column));
+  return TRACED(drop(handle, table, column), ADR(handle), IN(table), IN(column));
 }
 int32_t GX_table_drop_column(GX_CONNECTION* handle, const char* table, const char* column) {
-  return call_wide([&](auto name, auto part) { return GX_table_drop_columnW(handle, name, part); },
+  return call_wide(GX_table_drop_columnW, handle,
                    NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
                    NarrowText{column, kMaxColumn, GXE_INVALID_COLUMN_DEFINITION});
 }
 int32_t GX_table_rename_columnW(GX_CONNECTION* handle, const WChar* table, const WChar* from_column,
                                 const WChar* to_column) {
-  return TRACED("GX_table_rename_column", rename(handle, table, from_column, to_column),
-                ADR(handle), IN(table), IN(from_column), IN(to_column));
+  return TRACED(rename(handle, table, from_column, to_column), ADR(handle), IN(table),
+                IN(from_column), IN(to_column));
 }
 int32_t GX_table_rename_column(GX_CONNECTION* handle, const char* table, const char* from_column,
                                const char* to_column) {
-  return call_wide([&](auto name, auto from,
-                       auto to) { return GX_table_rename_columnW(handle, name, from, to); },
+  return call_wide(GX_table_rename_columnW, handle,
                    NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
                    NarrowText{from_column, kMaxColumn, GXE_COLUMN_NOT_FOUND},
                    NarrowText{to_column, kMaxColumn, GXE_COLUMN_NOT_FOUND});
@@ -319,15 +309,14 @@ int32_t GX_table_rename_column(GX_CONNECTION* handle, const char* table, const c
 
 int32_t GX_table_get_column_listW(GX_CONNECTION* handle, const WChar* table,
                                   GX_COLUMNINFO*** column_list, int16_t* column_count) {
-  return TRACED("GX_table_get_column_list", list(handle, table, column_list, column_count),
-                ADR(handle), IN(table), OUT_EACH(*column_list, *column_count), OUT(column_count));
+  return TRACED(list(handle, table, column_list, column_count), ADR(handle), IN(table),
+                OUT_EACH(*column_list, *column_count), OUT(column_count));
 }
 int32_t GX_table_get_column_list(GX_CONNECTION* handle, const char* table,
                                  GX_COLUMNINFO*** column_list, int16_t* column_count) {
-  return call_wide(
-      [&](auto name) { return GX_table_get_column_listW(handle, name, column_list, column_count); },
-      NarrowText{table, kMaxTableName});
+  return call_wide(GX_table_get_column_listW, handle, NarrowText{table, kMaxTableName}, column_list,
+                   column_count);
 }
 void GX_table_free_column_list(int32_t count, GX_COLUMNINFO** col_list) {
-  TRACED("GX_table_free_column_list", free_list(count, col_list), IN(count), ADR(col_list));
+  TRACED(free_list(count, col_list), IN(count), ADR(col_list));
 }

@@ -25,7 +25,7 @@ int32_t read_text(CHANLSYS* channel, Text* text) {
 }
 
 int32_t list(GX_CONNECTION* handle, int32_t permissions, int32_t* count, WChar*** tables) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kPrivileges = 0x1e;
     if (!count || !tables) return GXE_NULL_POINTER;
     *count = 0;
@@ -51,7 +51,7 @@ int32_t list_narrow(GX_CONNECTION* handle, int32_t permissions, int32_t* count, 
   WChar** wide = nullptr;
   if (int32_t status = GX_table_listW(handle, permissions, count, &wide)) return status;
   const int32_t found = *count;
-  const int32_t status = trace::detail::guarded([&]() -> int32_t {
+  const int32_t status = trace::detail::guarded([&]() {
     std::vector<std::string> names;
     *count = 0;
     const int32_t failed = narrow_all(found, wide, &names);
@@ -131,7 +131,7 @@ struct Outputs {
 };
 
 int32_t list_tables(GX_CONNECTION* handle, int32_t mask, const Outputs<WChar>& out) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 101000;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status = out.check(mask)) return status;
@@ -162,7 +162,7 @@ int32_t list_tables_narrow(GX_CONNECTION* handle, int32_t mask, const Outputs<ch
   if (int32_t status = GX_table_list_tablesW(handle, mask, out.count, &tables, &columns, out.types))
     return status;
   const int32_t found = *out.count;
-  int32_t status = trace::detail::guarded([&]() -> int32_t {
+  int32_t status = trace::detail::guarded([&]() {
     std::vector<std::string> texts;
     int32_t failed = narrow_all(found, tables, &texts);
     if (!failed) failed = give_texts(texts, out.count, out.tables);
@@ -190,15 +190,15 @@ using namespace kob;
 
 int32_t GX_table_listW(GX_CONNECTION* handle, int32_t permissions, int32_t* num_tables,
                        WChar*** tables) {
-  return TRACED("GX_table_list", list(handle, permissions, num_tables, tables), ADR(handle),
-                IN(permissions), OUT(num_tables), OUT_EACH(*tables, *num_tables));
+  return TRACED(list(handle, permissions, num_tables, tables), ADR(handle), IN(permissions),
+                OUT(num_tables), OUT_EACH(*tables, *num_tables));
 }
 int32_t GX_table_list(GX_CONNECTION* handle, int32_t permissions, int32_t* num_tables,
                       char*** tables) {
   return list_narrow(handle, permissions, num_tables, tables);
 }
 void GX_table_free_listW(int32_t num_tables, WChar** tables) {
-  TRACED("GX_table_free_list", free_texts(num_tables, tables), IN(num_tables), ADR(tables));
+  TRACED(free_texts(num_tables, tables), IN(num_tables), ADR(tables));
 }
 void GX_table_free_list(int32_t num_tables, char** tables) {
   free_texts(num_tables, tables);
@@ -207,7 +207,6 @@ void GX_table_free_list(int32_t num_tables, char** tables) {
 int32_t GX_table_list_tablesW(GX_CONNECTION* handle, int32_t table_type_mask, int32_t* num_tables,
                               WChar*** tables, WChar*** spatial_columns, int32_t** spatial_types) {
   return TRACED(
-      "GX_table_list_tables",
       list_tables(handle, table_type_mask, {num_tables, tables, spatial_columns, spatial_types}),
       ADR(handle), IN(table_type_mask), OUT(num_tables), OUT_EACH(*tables, *num_tables),
       trace::after([&] {
@@ -224,8 +223,7 @@ int32_t GX_table_list_tables(GX_CONNECTION* handle, int32_t table_type_mask, int
 }
 void GX_table_free_table_listW(int32_t num_tables, WChar** tables, WChar** spatial_columns,
                                int32_t* spatial_types) {
-  TRACED("GX_table_free_table_list",
-         free_table_list(num_tables, tables, spatial_columns, spatial_types), IN(num_tables),
+  TRACED(free_table_list(num_tables, tables, spatial_columns, spatial_types), IN(num_tables),
          ADR(tables), ADR(spatial_columns), ADR(spatial_types));
 }
 void GX_table_free_table_list(int32_t num_tables, char** tables, char** spatial_columns,

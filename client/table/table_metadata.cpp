@@ -86,7 +86,7 @@ int32_t read_columns(CHANLSYS* channel, Table* table) {
   for (int32_t i = 0; i < count; ++i) record::set_tag(&table->columns[i]);
   int16_t got = static_cast<int16_t>(count);
   const int32_t status = CH_read_column_metadata_list(channel, table->columns, &got);
-  return status || got != count ? int32_t{GXE_NETWORK_IO} : int32_t{GXE_SUCCESS};
+  return status || got != count ? GXE_NETWORK_IO : GXE_SUCCESS;
 }
 
 int32_t read_table(CHANLSYS* channel, int32_t mask, Table* table) {
@@ -128,7 +128,7 @@ void take(Table* found, int32_t mask, Table* table) {
 }
 
 int32_t get(GX_CONNECTION* handle, const WChar* name, int32_t mask, Table* table) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status = record::check(table)) return status;
     if (!name) return GXE_NULL_POINTER;
@@ -179,7 +179,7 @@ int32_t write_key(CHANLSYS* channel, const Table& table) {
 }
 
 int32_t create(GX_CONNECTION* handle, const Table* table, GX_COORDREF* coordref) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (!table) return GXE_NULL_POINTER;
     if (int32_t status = record::check(table)) return status;
@@ -329,83 +329,75 @@ int32_t set_key(Table* table, const WChar* name, int32_t count, const WChar* con
 using namespace kob;
 
 int32_t GX_table_metadata_create(GX_TABLE_METADATA** table_md) {
-  return TRACED("GX_table_metadata_create", record::create(table_md), NEW(table_md));
+  return TRACED(record::create(table_md), NEW(table_md));
 }
 void GX_table_metadata_free(GX_TABLE_METADATA* table_md) {
-  TRACED("GX_table_metadata_free", release(table_md), ADR(table_md));
+  TRACED(release(table_md), ADR(table_md));
 }
 int32_t GX_table_metadata_getW(GX_CONNECTION* handle, const WChar* table, int32_t requested_md,
                                GX_TABLE_METADATA* table_md) {
-  return TRACED("GX_table_metadata_get", get(handle, table, requested_md, table_md), ADR(handle),
-                IN(table), IN(requested_md), OUT(table_md));
+  return TRACED(get(handle, table, requested_md, table_md), ADR(handle), IN(table),
+                IN(requested_md), OUT(table_md));
 }
 int32_t GX_table_metadata_get(GX_CONNECTION* handle, const char* table, int32_t requested_md,
                               GX_TABLE_METADATA* table_md) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
   if (!table) return GXE_NULL_POINTER;
   if (!*table) return GXE_TABLE_NOT_FOUND;
-  return call_wide(
-      [&](auto name) { return GX_table_metadata_getW(handle, name, requested_md, table_md); },
-      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND});
+  return call_wide(GX_table_metadata_getW, handle,
+                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND}, requested_md, table_md);
 }
 int32_t GX_table_create_with_metadata(GX_CONNECTION* handle, const GX_TABLE_METADATA* table_md,
                                       GX_COORDREF* coordref) {
-  return TRACED("GX_table_create_with_metadata", create(handle, table_md, coordref), ADR(handle),
-                IN(table_md), IN(coordref));
+  return TRACED(create(handle, table_md, coordref), ADR(handle), IN(table_md), IN(coordref));
 }
 
 int32_t GX_table_metadata_get_nameW(const GX_TABLE_METADATA* table_md, WChar* table_name) {
-  return TRACED("GX_table_metadata_get_name", get_name(table_md, table_name), ADR(table_md),
-                OUT(table_name));
+  return TRACED(get_name(table_md, table_name), ADR(table_md), OUT(table_name));
 }
 int32_t GX_table_metadata_get_name(const GX_TABLE_METADATA* table_md, char* table_name) {
   return call_narrow<kMaxTableName + 1>(
       table_name, [&](WChar* wide) { return GX_table_metadata_get_nameW(table_md, wide); });
 }
 int32_t GX_table_metadata_set_nameW(GX_TABLE_METADATA* table_md, const WChar* name) {
-  return TRACED("GX_table_metadata_set_name", set_name(table_md, name), ADR(table_md), IN(name));
+  return TRACED(set_name(table_md, name), ADR(table_md), IN(name));
 }
 int32_t GX_table_metadata_set_name(GX_TABLE_METADATA* table_md, const char* name) {
-  return call_wide([&](auto text) { return GX_table_metadata_set_nameW(table_md, text); },
-                   NarrowText{name, kMaxTableName});
+  return call_wide(GX_table_metadata_set_nameW, table_md, NarrowText{name, kMaxTableName});
 }
 int32_t GX_table_metadata_get_permissions(const GX_TABLE_METADATA* table_md, int32_t* permissions) {
-  return TRACED("GX_table_metadata_get_permissions", get_permissions(table_md, permissions),
-                ADR(table_md), OUT(permissions));
+  return TRACED(get_permissions(table_md, permissions), ADR(table_md), OUT(permissions));
 }
 int32_t GX_table_metadata_is_registered(const GX_TABLE_METADATA* table_md) {
-  return TRACED("GX_table_metadata_is_registered", flag(table_md, &Table::is_registered),
-                ADR(table_md));
+  return TRACED(flag(table_md, &Table::is_registered), ADR(table_md));
 }
 int32_t GX_table_metadata_is_view(const GX_TABLE_METADATA* table_md) {
-  return TRACED("GX_table_metadata_is_view", flag(table_md, &Table::is_view), ADR(table_md));
+  return TRACED(flag(table_md, &Table::is_view), ADR(table_md));
 }
 int32_t GX_table_metadata_is_materialized_view(const GX_TABLE_METADATA* table_md) {
-  return TRACED("GX_table_metadata_is_materialized_view",
-                flag(table_md, &Table::is_materialized_view), ADR(table_md));
+  return TRACED(flag(table_md, &Table::is_materialized_view), ADR(table_md));
 }
 
 int32_t GX_table_metadata_get_columns(const GX_TABLE_METADATA* table_md, int32_t* num_columns,
                                       GX_COLUMN_METADATA*** column_list) {
-  return TRACED("GX_table_metadata_get_columns", get_columns(table_md, num_columns, column_list),
-                ADR(table_md), OUT(num_columns), OUT_EACH(*column_list, *num_columns));
+  return TRACED(get_columns(table_md, num_columns, column_list), ADR(table_md), OUT(num_columns),
+                OUT_EACH(*column_list, *num_columns));
 }
 void GX_table_metadata_free_columns(int32_t col_count, GX_COLUMN_METADATA** column_md_list) {
-  TRACED("GX_table_metadata_free_columns", col_count > 0 ? std::free(column_md_list) : void(),
-         IN(col_count), ADR(column_md_list));
+  TRACED(col_count > 0 ? std::free(column_md_list) : void(), IN(col_count), ADR(column_md_list));
 }
 int32_t GX_table_metadata_set_columns(GX_TABLE_METADATA* table_md, int32_t num_columns,
                                       const GX_COLUMN_METADATA* const* column_list) {
-  return TRACED("GX_table_metadata_set_columns", set_columns(table_md, num_columns, column_list),
-                ADR(table_md), IN(num_columns), IN_EACH(column_list, num_columns));
+  return TRACED(set_columns(table_md, num_columns, column_list), ADR(table_md), IN(num_columns),
+                IN_EACH(column_list, num_columns));
 }
 
 int32_t GX_table_metadata_get_primary_keyW(const GX_TABLE_METADATA* table_md,
                                            WChar* constraint_name, int32_t* num_columns,
                                            WChar*** columns) {
-  return TRACED("GX_table_metadata_get_primary_key ",
-                get_key(table_md, constraint_name, num_columns, columns), ADR(table_md),
-                OUT(constraint_name), OUT(num_columns), OUT_EACH(*columns, *num_columns));
+  return TRACED_AS("GX_table_metadata_get_primary_key ",
+                   get_key(table_md, constraint_name, num_columns, columns), ADR(table_md),
+                   OUT(constraint_name), OUT(num_columns), OUT_EACH(*columns, *num_columns));
 }
 int32_t GX_table_metadata_get_primary_key(const GX_TABLE_METADATA* table_md, char* constraint_name,
                                           int32_t* num_columns, char*** columns) {
@@ -413,17 +405,14 @@ int32_t GX_table_metadata_get_primary_key(const GX_TABLE_METADATA* table_md, cha
       [&] { return get_key_narrow(table_md, constraint_name, num_columns, columns); });
 }
 void GX_table_metadata_free_pk_column_namesW(int32_t num_columns, WChar** columns) {
-  TRACED("GX_table_metadata_free_pk_column_names", num_columns > 0 ? std::free(columns) : void(),
-         IN(num_columns), ADR(columns));
+  TRACED(num_columns > 0 ? std::free(columns) : void(), IN(num_columns), ADR(columns));
 }
 void GX_table_metadata_free_pk_column_names(int32_t num_columns, char** columns) {
-  TRACED("GX_table_metadata_free_pk_column_names", free_texts(num_columns, columns),
-         IN(num_columns), ADR(columns));
+  TRACED(free_texts(num_columns, columns), IN(num_columns), ADR(columns));
 }
 int32_t GX_table_metadata_set_primary_keyW(GX_TABLE_METADATA* table_md, const WChar* PK_name,
                                            int32_t num_columns, const WChar* const* columns) {
-  return TRACED("GX_table_metadata_set_primary_key",
-                set_key(table_md, PK_name, num_columns, columns), ADR(table_md), IN(PK_name),
+  return TRACED(set_key(table_md, PK_name, num_columns, columns), ADR(table_md), IN(PK_name),
                 IN(num_columns), IN_EACH(columns, num_columns));
 }
 int32_t GX_table_metadata_set_primary_key(GX_TABLE_METADATA* table_md, const char* PK_name,

@@ -28,7 +28,7 @@ constexpr size_t kMaxColumn = 128, kMaxKeyword = 31;
 
 int32_t migrate_binary(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                        const WChar* keyword) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 93000;
     if (!table || !column || !keyword) return GXE_NULL_POINTER;
     if (!*keyword || view(keyword).size() > kMaxKeyword) return GXE_INVALID_PARAMETER;
@@ -84,7 +84,7 @@ int32_t split_columns(GX_CONNECTION* handle, Side* side) {
 }
 
 int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     for (const Side& side : {origin, destination})
       if (!side.table || !side.objectid || !side.globalid) return GXE_NULL_POINTER;
     int32_t dbms = 0;
@@ -149,9 +149,9 @@ int32_t parse_expiration(Text text, double* expiration) {
 int32_t get_expiration(GX_CONNECTION* handle, const WChar* name, double* expiration) {
   if (!is_bigquery(handle)) return GXE_DBMS_UNSUPPORTED;
   const auto missing = [](int32_t status) {
-    return status == GXE_STREAM_FINISHED ? int32_t{GXE_OBJECT_NOT_FOUND} : status;
+    return status == GXE_STREAM_FINISHED ? GXE_OBJECT_NOT_FOUND : status;
   };
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!expiration) return GXE_NULL_POINTER;
     if (int32_t status = check_expiring(name)) return status;
     WChar database[129] = u"", owner[1025] = u"", table[160] = u"", column[129] = u"";
@@ -172,7 +172,7 @@ int32_t get_expiration(GX_CONNECTION* handle, const WChar* name, double* expirat
 
 int32_t set_expiration(GX_CONNECTION* handle, const WChar* name, double expiration) {
   if (!is_bigquery(handle)) return GXE_DBMS_UNSUPPORTED;
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_expiring(name)) return status;
     if (!std::isfinite(expiration)) return GXE_INVALID_DATE;
     GX_TM date{};
@@ -235,25 +235,19 @@ using namespace kob;
 
 int32_t GX_table_migrate_attribute_binaryW(GX_CONNECTION* handle, const WChar* table,
                                            const WChar* column, const WChar* config_keyword) {
-  return TRACED("GX_table_migrate_attribute_binary",
-                migrate_binary(handle, table, column, config_keyword), ADR(handle), IN(table),
+  return TRACED(migrate_binary(handle, table, column, config_keyword), ADR(handle), IN(table),
                 IN(column), IN(config_keyword));
 }
 int32_t GX_table_migrate_attribute_binary(GX_CONNECTION* handle, const char* table,
                                           const char* column, const char* config_keyword) {
-  return call_wide(
-      [&](auto name, auto of, auto keyword) {
-        return GX_table_migrate_attribute_binaryW(handle, name, of, keyword);
-      },
-      NarrowText{table, kMaxTableName}, NarrowText{column, kMaxColumn},
-      NarrowText{config_keyword, kMaxKeyword});
+  return call_wide(GX_table_migrate_attribute_binaryW, handle, NarrowText{table, kMaxTableName},
+                   NarrowText{column, kMaxColumn}, NarrowText{config_keyword, kMaxKeyword});
 }
 int32_t GX_table_migrate_relationship_class_key(
     GX_CONNECTION* handle, const WChar* origin_table_name, const WChar* origin_objectid_column,
     const WChar* origin_globalid_column, const WChar* destination_table_name,
     const WChar* destination_objectid_fk_column, const WChar* destination_globalid_fk_column) {
   return TRACED(
-      "GX_table_migrate_relationship_class_key",
       migrate_keys(
           handle, {origin_table_name, origin_objectid_column, origin_globalid_column},
           {destination_table_name, destination_objectid_fk_column, destination_globalid_fk_column}),
@@ -262,18 +256,18 @@ int32_t GX_table_migrate_relationship_class_key(
       IN(destination_globalid_fk_column));
 }
 int32_t GX_table_get_expiration(GX_CONNECTION* connection, const WChar* table, double* expiration) {
-  return TRACED("GX_table_get_expiration", get_expiration(connection, table, expiration),
-                ADR(connection), IN(table), OUT_AS(oledate, expiration));
+  return TRACED(get_expiration(connection, table, expiration), ADR(connection), IN(table),
+                OUT_AS(oledate, expiration));
 }
 int32_t GX_table_set_expiration(GX_CONNECTION* connection, const WChar* table,
                                 double new_expiration) {
-  return TRACED("GX_table_set_expiration", set_expiration(connection, table, new_expiration),
-                ADR(connection), IN(table), IN_AS(oledate, new_expiration));
+  return TRACED(set_expiration(connection, table, new_expiration), ADR(connection), IN(table),
+                IN_AS(oledate, new_expiration));
 }
 int32_t GX_table_validate_insertW(const GX_TABLE_METADATA* table_md, int32_t num_columns,
                                   const WChar* const* columns) {
-  return TRACED("GX_table_validate_insert", check_insert(table_md, num_columns, columns),
-                ADR(table_md), IN(num_columns), IN_EACH(columns, num_columns));
+  return TRACED(check_insert(table_md, num_columns, columns), ADR(table_md), IN(num_columns),
+                IN_EACH(columns, num_columns));
 }
 int32_t GX_table_validate_insert(const GX_TABLE_METADATA* table_md, int32_t num_columns,
                                  const char* const* columns) try {

@@ -39,27 +39,24 @@ using namespace kob;
 using Timestamp = GX_DBTIMESTAMPTZINFO;
 
 int32_t GX_timestamptzinfo_create(Timestamp** db_tstzinfo) {
-  return TRACED("GX_timestamptzinfo_create", record::create(db_tstzinfo), NEW(db_tstzinfo));
+  return TRACED(record::create(db_tstzinfo), NEW(db_tstzinfo));
 }
 void GX_timestamptzinfo_free(Timestamp* db_tstzinfo) {
-  TRACED("GX_timestamptzinfo_free", release(db_tstzinfo), ADR(db_tstzinfo));
+  TRACED(release(db_tstzinfo), ADR(db_tstzinfo));
 }
 int32_t GX_timestamptzinfo_get_timestamp(const Timestamp* db_tstzinfo, double* timestamp) {
-  return TRACED("GX_timestamptzinfo_get_timestamp",
-                record::get(db_tstzinfo, &Timestamp::timestamp, timestamp), ADR(db_tstzinfo),
+  return TRACED(record::get(db_tstzinfo, &Timestamp::timestamp, timestamp), ADR(db_tstzinfo),
                 OUT(timestamp));
 }
 int32_t GX_timestamptzinfo_set_timestamp(Timestamp* db_tstzinfo, double timestamp) {
-  return TRACED("GX_timestamptzinfo_set_timestamp",
-                record::set(db_tstzinfo, &Timestamp::timestamp, timestamp), ADR(db_tstzinfo),
+  return TRACED(record::set(db_tstzinfo, &Timestamp::timestamp, timestamp), ADR(db_tstzinfo),
                 IN(timestamp));
 }
 int32_t GX_timestamptzinfo_get_tz_offset(const Timestamp* db_tstzinfo, int16_t* hours,
                                          int16_t* minutes) {
-  return TRACED("GX_timestamptzinfo_get_tz_offset", get_offset(db_tstzinfo, hours, minutes),
-                ADR(db_tstzinfo), OUT(hours), OUT(minutes));
+  return TRACED(get_offset(db_tstzinfo, hours, minutes), ADR(db_tstzinfo), OUT(hours),
+                OUT(minutes));
 }
 int32_t GX_timestamptzinfo_set_tz_offset(Timestamp* db_tstzinfo, int16_t hours, int16_t minutes) {
-  return TRACED("GX_timestamptzinfo_set_tz_offset", set_offset(db_tstzinfo, hours, minutes),
-                ADR(db_tstzinfo), IN(hours), IN(minutes));
+  return TRACED(set_offset(db_tstzinfo, hours, minutes), ADR(db_tstzinfo), IN(hours), IN(minutes));
 }

@@ -100,7 +100,7 @@ int32_t read_all(GX_STREAM* stream, const Text& table, Upgrade*** list, int32_t*
 }
 
 int32_t get_list(GX_CONNECTION* handle, Upgrade*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kHasHistory = 109205;
     if (!list || !count) return GXE_NULL_POINTER;
     *count = 0;
@@ -123,33 +123,28 @@ using namespace kob;
 int32_t GX_connection_get_versionhistoryinfo_list(GX_CONNECTION* handle,
                                                   GX_VERSIONHISTORYINFO*** verhistoryinfo_list,
                                                   int32_t* count) {
-  return TRACED("GX_connection_get_versionhistoryinfo_list",
-                get_list(handle, verhistoryinfo_list, count), ADR(handle), trace::after([&] {
+  return TRACED(get_list(handle, verhistoryinfo_list, count), ADR(handle), trace::after([&] {
                   if (*count)
                     trace::write_each("verhistoryinfo_list", *verhistoryinfo_list, *count,
                                       trace::kOutput);
                 }));
 }
 int32_t GX_versionhistoryinfo_create(GX_VERSIONHISTORYINFO** verhistoryinfo) {
-  return TRACED("GX_versionhistoryinfo_create", record::create(verhistoryinfo),
-                NEW(verhistoryinfo));
+  return TRACED(record::create(verhistoryinfo), NEW(verhistoryinfo));
 }
 void GX_versionhistoryinfo_free(GX_VERSIONHISTORYINFO* verhistoryinfo) {
-  TRACED("GX_versionhistoryinfo_free", release(verhistoryinfo), ADR(verhistoryinfo));
+  TRACED(release(verhistoryinfo), ADR(verhistoryinfo));
 }
 void GX_versionhistoryinfo_free_list(int32_t count, GX_VERSIONHISTORYINFO** verhistoryinfo_list) {
-  TRACED("GX_versionhistoryinfo_free_list", free_list(count, verhistoryinfo_list), IN(count),
-         ADR(verhistoryinfo_list));
+  TRACED(free_list(count, verhistoryinfo_list), IN(count), ADR(verhistoryinfo_list));
 }
 int32_t GX_versionhistoryinfo_get_description(const GX_VERSIONHISTORYINFO* verhistoryinfo,
                                               WChar* description) {
-  return TRACED("GX_versionhistoryinfo_get_description",
-                get_description(verhistoryinfo, description), ADR(verhistoryinfo),
+  return TRACED(get_description(verhistoryinfo, description), ADR(verhistoryinfo),
                 OUT(description));
 }
 int32_t GX_versionhistoryinfo_get_date_upgraded(const GX_VERSIONHISTORYINFO* verhistoryinfo,
                                                 double* date_upgraded) {
-  return TRACED("GX_versionhistoryinfo_get_date_upgraded",
-                record::get(verhistoryinfo, &Upgrade::date_upgraded, date_upgraded),
+  return TRACED(record::get(verhistoryinfo, &Upgrade::date_upgraded, date_upgraded),
                 ADR(verhistoryinfo), OUT(date_upgraded));
 }

@@ -58,11 +58,11 @@ int32_t add_views(GX_CONNECTION* handle, const Text& of, std::vector<Text>* view
     // Two ways can lead to a view, which is there only once.
     if (std::ranges::find(*views, found) == views->end()) views->push_back(found);
   }
-  return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+  return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
 }
 
 int32_t get_views(GX_CONNECTION* handle, const WChar* table, int32_t* count, WChar*** list) {
-  return request(handle, [&](Request&) -> int32_t {
+  return request(handle, [&](Request&) {
     constexpr size_t kRoom = 421;
     if (!table || !count || !list) return GXE_NULL_POINTER;
     *count = 0;
@@ -117,7 +117,7 @@ int32_t dependency_question(GX_CONNECTION* handle, const WChar* table, const Tab
 }
 
 int32_t verify_dependency(GX_CONNECTION* handle, const WChar* table) {
-  return request(handle, [&](Request&) -> int32_t {
+  return request(handle, [&](Request&) {
     if (int32_t status = check_table_name(table)) return status;
     TableParts parts;
     if (int32_t status = split(handle, table, &parts)) return status;
@@ -139,7 +139,7 @@ int32_t verify_dependency(GX_CONNECTION* handle, const WChar* table) {
 
 // Tries the query in a statement that is only prepared. Snowflake makes the view at once.
 int32_t validate(GX_CONNECTION* handle, const WChar* view_name, const WChar* query) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!query) return GXE_NULL_POINTER;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
@@ -182,19 +182,16 @@ using namespace kob;
 
 int32_t GX_table_get_registered_views_of_table(GX_CONNECTION* handle, const WChar* table,
                                                int32_t* count, WChar*** view_list) {
-  return TRACED("GX_table_get_registered_views_of_table",
-                get_views(handle, table, count, view_list), ADR(handle), IN(table), OUT(count),
+  return TRACED(get_views(handle, table, count, view_list), ADR(handle), IN(table), OUT(count),
                 OUT_EACH(*view_list, *count));
 }
 void GX_table_free_registered_views(int32_t count, WChar** view_list) {
-  TRACED("GX_table_free_registered_views", free_texts(count, view_list), IN(count), ADR(view_list));
+  TRACED(free_texts(count, view_list), IN(count), ADR(view_list));
 }
 int32_t GX_table_verify_exists_hard_dependency(GX_CONNECTION* handle, const WChar* table) {
-  return TRACED("GX_table_verify_exists_hard_dependency", verify_dependency(handle, table),
-                ADR(handle), IN(table));
+  return TRACED(verify_dependency(handle, table), ADR(handle), IN(table));
 }
 int32_t GX_query_validate_for_materialized_view(GX_CONNECTION* handle, const WChar* view_name,
                                                 const WChar* query) {
-  return TRACED("GX_query_validate_for_materialized_view", validate(handle, view_name, query),
-                ADR(handle), IN(view_name), IN(query));
+  return TRACED(validate(handle, view_name, query), ADR(handle), IN(view_name), IN(query));
 }

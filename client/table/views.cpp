@@ -59,7 +59,7 @@ int32_t check(const Request& r, const WChar* name, const Columns& columns,
 
 int32_t create(GX_CONNECTION* handle, const WChar* name, Columns columns,
                const GX_SQL_CONSTRUCT* construct) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name || !columns.table || !construct) return GXE_NULL_POINTER;
     if (int32_t status = check(r, name, columns, *construct)) return status;
     if (!columns.view) columns.num_view = 0;  // the server waits for as many names as are told
@@ -92,7 +92,7 @@ int32_t create_narrow(GX_CONNECTION* handle, const WChar* name, int16_t num_view
 }
 
 int32_t get_definition(GX_CONNECTION* handle, const WChar* name, WChar** definition) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name || !definition) return GXE_NULL_POINTER;
     if (int32_t status = GXS_verify_table_name_length(name)) return status;
     *definition = nullptr;
@@ -111,11 +111,11 @@ int32_t get_definition_narrow(GX_CONNECTION* handle, const WChar* name, char** d
   const auto text = narrow(view(wide));
   if (!text) return GXE_CODEPAGE_CONVERSION;
   *definition = strdup(text->c_str());
-  return *definition ? int32_t{GXE_SUCCESS} : int32_t{GXE_OUT_OF_MEMORY};
+  return *definition ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 }
 
 int32_t get_base_layer(GX_CONNECTION* handle, const WChar* name, WChar* owner, WChar* table) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name || !owner || !table) return GXE_NULL_POINTER;
     if (int32_t status = GXS_verify_table_name_length(name)) return status;
     return r.call(Command::DbmsViewGetBaseLyrName, name, received([&](CHANLSYS* channel) {
@@ -133,7 +133,7 @@ int32_t check_registered(const WChar* table) {
 }
 
 int32_t create_version_view(GX_CONNECTION* handle, const WChar* table, const WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table || !name) return GXE_NULL_POINTER;
     if (int32_t status = check_registered(table)) return status;
     if (is_blank(name) || view(name).size() > kMaxTablePart) return GXE_INVALID_PARAMETER;
@@ -141,7 +141,7 @@ int32_t create_version_view(GX_CONNECTION* handle, const WChar* table, const WCh
   });
 }
 int32_t delete_version_view(GX_CONNECTION* handle, const WChar* table) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!table) return GXE_NULL_POINTER;
     const int32_t status = check_registered(table);
     return status ? status : r.call(Command::TableDeleteIMVView, table);
@@ -149,7 +149,7 @@ int32_t delete_version_view(GX_CONNECTION* handle, const WChar* table) {
 }
 
 int32_t materialize(GX_CONNECTION* handle, const WChar* name, const WChar* query) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name || !query) return GXE_NULL_POINTER;
     if (!*name || view(name).size() > kMaxTablePart || !*query) return GXE_INVALID_PARAMETER;
     return r.call(Command::MaterializedViewCreate, name, dynamic(query));
@@ -164,8 +164,7 @@ using namespace kob;
 int32_t GX_table_create_viewW(GX_CONNECTION* handle, const WChar* view, int16_t num_view_columns,
                               int16_t num_table_columns, const WChar* const* view_columns,
                               const WChar* const* table_columns, const GX_SQL_CONSTRUCT* sqlc) {
-  return TRACED("GX_table_create_view",
-                create(handle, view,
+  return TRACED(create(handle, view,
                        {num_view_columns, num_table_columns, view_columns, table_columns}, sqlc),
                 ADR(handle), IN(view), IN(num_view_columns), IN(num_table_columns),
                 IN_EACH(view_columns, num_view_columns), IN_EACH(table_columns, num_table_columns),
@@ -176,58 +175,49 @@ int32_t GX_table_create_view(GX_CONNECTION* handle, const char* view, int16_t nu
                              const char* const* table_columns, const GX_SQL_CONSTRUCT_A* sqlc) {
   if (int32_t status = check_handle(handle)) return status;
   if (!view || !table_columns || !sqlc) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](auto name) {
-        return create_narrow(handle, name, num_view_columns, num_table_columns, view_columns,
-                             table_columns, sqlc);
-      },
-      NarrowText{view, kMaxTablePart});
+  return call_wide(create_narrow, handle, NarrowText{view, kMaxTablePart}, num_view_columns,
+                   num_table_columns, view_columns, table_columns, sqlc);
 }
 int32_t GX_table_get_view_definitionW(GX_CONNECTION* handle, const WChar* view_name,
                                       WChar** view_definition) {
-  return TRACED("GX_table_get_view_definition", get_definition(handle, view_name, view_definition),
-                ADR(handle), IN(view_name), trace::after([&] {
+  return TRACED(get_definition(handle, view_name, view_definition), ADR(handle), IN(view_name),
+                trace::after([&] {
                   trace::write_each("view_definition", view_definition, 1, trace::kOutput);
                 }));
 }
 int32_t GX_table_get_view_definition(GX_CONNECTION* handle, const char* view_name,
                                      char** view_definition) {
-  return call_wide([&](auto name) { return get_definition_narrow(handle, name, view_definition); },
-                   NarrowText{view_name, kMaxTableName});
+  return call_wide(get_definition_narrow, handle, NarrowText{view_name, kMaxTableName},
+                   view_definition);
 }
 void GX_table_free_view_definitionW(WChar* view_definition) {
-  TRACED("GX_table_free_view_definition", std::free(view_definition), ADR(view_definition));
+  TRACED(std::free(view_definition), ADR(view_definition));
 }
 void GX_table_free_view_definition(char* view_definition) {
   std::free(view_definition);
 }
 int32_t GX_view_get_base_layer_name(GX_CONNECTION* handle, const WChar* view_name,
                                     WChar* base_lyr_owner_name, WChar* base_lyr_table_name) {
-  return TRACED("GX_view_get_base_layer_name",
-                get_base_layer(handle, view_name, base_lyr_owner_name, base_lyr_table_name),
+  return TRACED(get_base_layer(handle, view_name, base_lyr_owner_name, base_lyr_table_name),
                 ADR(handle), IN(view_name), OUT(base_lyr_owner_name), OUT(base_lyr_table_name));
 }
 
 int32_t GX_table_create_mv_viewW(GX_CONNECTION* handle, const WChar* table, const WChar* mv_view) {
-  return TRACED("GX_table_create_mv_view", create_version_view(handle, table, mv_view), ADR(handle),
-                IN(table), IN(mv_view));
+  return TRACED(create_version_view(handle, table, mv_view), ADR(handle), IN(table), IN(mv_view));
 }
 int32_t GX_table_create_mv_view(GX_CONNECTION* handle, const char* table, const char* mv_view) {
-  return call_wide(
-      [&](auto name, auto made) { return GX_table_create_mv_viewW(handle, name, made); },
-      NarrowText{table, kMaxTableName, GXE_TABLE_NOT_REGISTERED},
-      NarrowText{mv_view, kMaxTablePart});
+  return call_wide(GX_table_create_mv_viewW, handle,
+                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_REGISTERED},
+                   NarrowText{mv_view, kMaxTablePart});
 }
 int32_t GX_table_delete_mv_viewW(GX_CONNECTION* handle, const WChar* table) {
-  return TRACED("GX_table_delete_mv_view", delete_version_view(handle, table), ADR(handle),
-                IN(table));
+  return TRACED(delete_version_view(handle, table), ADR(handle), IN(table));
 }
 int32_t GX_table_delete_mv_view(GX_CONNECTION* handle, const char* table) {
-  return call_wide([&](auto name) { return GX_table_delete_mv_viewW(handle, name); },
+  return call_wide(GX_table_delete_mv_viewW, handle,
                    NarrowText{table, kMaxTableName, GXE_TABLE_NOT_REGISTERED});
 }
 int32_t GX_query_create_as_materialized_view(GX_CONNECTION* handle, const WChar* view_name,
                                              const WChar* query) {
-  return TRACED("GX_query_create_as_materialized_view", materialize(handle, view_name, query),
-                ADR(handle), IN(view_name), IN(query));
+  return TRACED(materialize(handle, view_name, query), ADR(handle), IN(view_name), IN(query));
 }

@@ -98,7 +98,7 @@ int32_t set_index(Column* column, const GX_XMLINDEXINFO* index) {
   if (index)
     if (int32_t status = record::check(index)) return status;
   OwnIndex copy;
-  const int32_t status = index ? copy_index(index, &copy) : int32_t{GXE_SUCCESS};
+  const int32_t status = index ? copy_index(index, &copy) : GXE_SUCCESS;
   if (status) copy.reset();
   OwnIndex(std::exchange(column->index, copy.release()));
   return status;
@@ -106,7 +106,7 @@ int32_t set_index(Column* column, const GX_XMLINDEXINFO* index) {
 int32_t get_index(const Column* column, GX_XMLINDEXINFO* index) {
   if (int32_t status = record::check(column)) return status;
   if (int32_t status = record::check(index)) return status;
-  return column->index ? GXS_xmlindexinfo_copy(column->index, index) : int32_t{GXE_SUCCESS};
+  return column->index ? GXS_xmlindexinfo_copy(column->index, index) : GXE_SUCCESS;
 }
 
 // --- Columns of the database ---
@@ -114,7 +114,7 @@ int32_t get_index(const Column* column, GX_XMLINDEXINFO* index) {
 constexpr int32_t kFirstRelease = 90000;
 
 int32_t store(GX_CONNECTION* handle, Command command, const Column* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(column)) return status;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status =
@@ -129,13 +129,13 @@ int32_t check_names(const Request& r, const WChar* table, const WChar* column) {
   return status ? status : r.needs(kFirstRelease);
 }
 int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const int32_t status = check_names(r, table, column);
     return status ? status : r.call(Command::XmlColumnDelete, table, column);
   });
 }
 int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column, Column* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(info)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
     return r.call(Command::XmlColumnGetInfo, table, column,
@@ -160,7 +160,7 @@ int32_t GXS_xmlcolumninfo_duplicate(const GX_XMLCOLUMNINFO* source, GX_XMLCOLUMN
   if (int32_t status = record::check(target)) return status;
   if (source == target) return GXE_SUCCESS;
   OwnIndex copy;
-  const int32_t status = source->index ? copy_index(source->index, &copy) : int32_t{GXE_SUCCESS};
+  const int32_t status = source->index ? copy_index(source->index, &copy) : GXE_SUCCESS;
   if (status) copy.reset();
   // A target that was copied as bytes has the source's own.
   if (target->index != source->index) OwnIndex(std::exchange(target->index, nullptr));
@@ -170,20 +170,18 @@ int32_t GXS_xmlcolumninfo_duplicate(const GX_XMLCOLUMNINFO* source, GX_XMLCOLUMN
 }
 
 int32_t GX_xmlcolumninfo_create(GX_XMLCOLUMNINFO** xmlcolumn) {
-  return TRACED("GX_xmlcolumninfo_create", create(xmlcolumn), NEW(xmlcolumn));
+  return TRACED(create(xmlcolumn), NEW(xmlcolumn));
 }
 void GX_xmlcolumninfo_free(GX_XMLCOLUMNINFO* xmlcolumn) {
-  TRACED("GX_xmlcolumninfo_free", release(xmlcolumn), ADR(xmlcolumn));
+  TRACED(release(xmlcolumn), ADR(xmlcolumn));
 }
 int32_t GX_xmlcolumninfo_get_id(const GX_XMLCOLUMNINFO* xmlcolumn, int32_t* xmlcolumn_id) {
-  return TRACED("GX_xmlcolumninfo_get_id",
-                record::get(xmlcolumn, &GX_XMLCOLUMNINFO::id, xmlcolumn_id), ADR(xmlcolumn),
+  return TRACED(record::get(xmlcolumn, &GX_XMLCOLUMNINFO::id, xmlcolumn_id), ADR(xmlcolumn),
                 OUT(xmlcolumn_id));
 }
 int32_t GX_xmlcolumninfo_get_creation_keywordW(const GX_XMLCOLUMNINFO* xmlcolumn,
                                                WChar* config_keyword) {
-  return TRACED("GX_xmlcolumninfo_get_creation_keyword",
-                get_name(xmlcolumn, &GX_XMLCOLUMNINFO::config_keyword, config_keyword, kMaxKeyword),
+  return TRACED(get_name(xmlcolumn, &GX_XMLCOLUMNINFO::config_keyword, config_keyword, kMaxKeyword),
                 ADR(xmlcolumn), OUT(config_keyword));
 }
 int32_t GX_xmlcolumninfo_get_creation_keyword(const GX_XMLCOLUMNINFO* xmlcolumn,
@@ -194,20 +192,18 @@ int32_t GX_xmlcolumninfo_get_creation_keyword(const GX_XMLCOLUMNINFO* xmlcolumn,
 }
 int32_t GX_xmlcolumninfo_set_creation_keywordW(GX_XMLCOLUMNINFO* xmlcolumn,
                                                const WChar* config_keyword) {
-  return TRACED("GX_xmlcolumninfo_set_creation_keyword",
-                set_name(xmlcolumn, &GX_XMLCOLUMNINFO::config_keyword, config_keyword, kMaxKeyword),
+  return TRACED(set_name(xmlcolumn, &GX_XMLCOLUMNINFO::config_keyword, config_keyword, kMaxKeyword),
                 ADR(xmlcolumn), IN(config_keyword));
 }
 int32_t GX_xmlcolumninfo_set_creation_keyword(GX_XMLCOLUMNINFO* xmlcolumn,
                                               const char* config_keyword) {
-  return call_wide(
-      [&](auto wide) { return GX_xmlcolumninfo_set_creation_keywordW(xmlcolumn, wide); },
-      NarrowText{config_keyword, kMaxKeyword});
+  return call_wide(GX_xmlcolumninfo_set_creation_keywordW, xmlcolumn,
+                   NarrowText{config_keyword, kMaxKeyword});
 }
 int32_t GX_xmlcolumninfo_get_xml_columnW(const GX_XMLCOLUMNINFO* xmlcolumn, WChar* table,
                                          WChar* column_name) {
-  return TRACED("GX_xmlcolumninfo_get_xml_column", get_names(xmlcolumn, table, column_name),
-                ADR(xmlcolumn), OUT(table), OUT(column_name));
+  return TRACED(get_names(xmlcolumn, table, column_name), ADR(xmlcolumn), OUT(table),
+                OUT(column_name));
 }
 int32_t GX_xmlcolumninfo_get_xml_column(const GX_XMLCOLUMNINFO* xmlcolumn, char* table,
                                         char* column_name) {
@@ -220,20 +216,16 @@ int32_t GX_xmlcolumninfo_get_xml_column(const GX_XMLCOLUMNINFO* xmlcolumn, char*
 }
 int32_t GX_xmlcolumninfo_set_xml_columnW(GX_XMLCOLUMNINFO* xmlcolumn, const WChar* table,
                                          const WChar* column_name) {
-  return TRACED("GX_xmlcolumninfo_set_xml_column", set_names(xmlcolumn, table, column_name),
-                ADR(xmlcolumn), IN(table), IN(column_name));
+  return TRACED(set_names(xmlcolumn, table, column_name), ADR(xmlcolumn), IN(table),
+                IN(column_name));
 }
 int32_t GX_xmlcolumninfo_set_xml_column(GX_XMLCOLUMNINFO* xmlcolumn, const char* table,
                                         const char* column_name) {
-  return call_wide(
-      [&](auto name, auto column) {
-        return GX_xmlcolumninfo_set_xml_columnW(xmlcolumn, name, column);
-      },
-      NarrowText{table, kMaxTableName}, NarrowText{column_name, kMaxColumn});
+  return call_wide(GX_xmlcolumninfo_set_xml_columnW, xmlcolumn, NarrowText{table, kMaxTableName},
+                   NarrowText{column_name, kMaxColumn});
 }
 int32_t GX_xmlcolumninfo_get_xml_schemaW(const GX_XMLCOLUMNINFO* xmlcolumn, WChar* schema_name) {
-  return TRACED("GX_xmlcolumninfo_get_xml_schema",
-                get_name(xmlcolumn, &GX_XMLCOLUMNINFO::xml_schema, schema_name, kMaxSchema),
+  return TRACED(get_name(xmlcolumn, &GX_XMLCOLUMNINFO::xml_schema, schema_name, kMaxSchema),
                 ADR(xmlcolumn), OUT(schema_name));
 }
 int32_t GX_xmlcolumninfo_get_xml_schema(const GX_XMLCOLUMNINFO* xmlcolumn, char* schema_name) {
@@ -241,80 +233,65 @@ int32_t GX_xmlcolumninfo_get_xml_schema(const GX_XMLCOLUMNINFO* xmlcolumn, char*
       schema_name, [&](WChar* wide) { return GX_xmlcolumninfo_get_xml_schemaW(xmlcolumn, wide); });
 }
 int32_t GX_xmlcolumninfo_set_xml_schemaW(GX_XMLCOLUMNINFO* xmlcolumn, const WChar* xml_schema) {
-  return TRACED("GX_xmlcolumninfo_set_xml_schema",
-                set_name(xmlcolumn, &GX_XMLCOLUMNINFO::xml_schema, xml_schema, kMaxSchema),
+  return TRACED(set_name(xmlcolumn, &GX_XMLCOLUMNINFO::xml_schema, xml_schema, kMaxSchema),
                 ADR(xmlcolumn), IN(xml_schema));
 }
 int32_t GX_xmlcolumninfo_set_xml_schema(GX_XMLCOLUMNINFO* xmlcolumn, const char* xml_schema) {
-  return call_wide([&](auto wide) { return GX_xmlcolumninfo_set_xml_schemaW(xmlcolumn, wide); },
-                   NarrowText{xml_schema, kMaxSchema});
+  return call_wide(GX_xmlcolumninfo_set_xml_schemaW, xmlcolumn, NarrowText{xml_schema, kMaxSchema});
 }
 int32_t GX_xmlcolumninfo_get_minimum_id(const GX_XMLCOLUMNINFO* xmlcolumn, int32_t* minimum_id) {
-  return TRACED("GX_xmlcolumninfo_get_minimum_id",
-                record::get(xmlcolumn, &GX_XMLCOLUMNINFO::minimum_id, minimum_id), ADR(xmlcolumn),
+  return TRACED(record::get(xmlcolumn, &GX_XMLCOLUMNINFO::minimum_id, minimum_id), ADR(xmlcolumn),
                 OUT(minimum_id));
 }
 int32_t GX_xmlcolumninfo_set_minimum_id(GX_XMLCOLUMNINFO* xmlcolumn, int32_t minimum_id) {
-  return TRACED("GX_xmlcolumninfo_set_minimum_id", set_minimum_id(xmlcolumn, minimum_id),
-                ADR(xmlcolumn), IN(minimum_id));
+  return TRACED(set_minimum_id(xmlcolumn, minimum_id), ADR(xmlcolumn), IN(minimum_id));
 }
 int32_t GX_xmlcolumninfo_get_storage_type(const GX_XMLCOLUMNINFO* xmlcolumn,
                                           int32_t* storage_type) {
-  return TRACED("GX_xmlcolumninfo_get_storage_type", get_storage(xmlcolumn, storage_type),
-                ADR(xmlcolumn), OUT(storage_type));
+  return TRACED(get_storage(xmlcolumn, storage_type), ADR(xmlcolumn), OUT(storage_type));
 }
 int32_t GX_xmlcolumninfo_set_storage_type(GX_XMLCOLUMNINFO* xmlcolumn, int32_t storage_type) {
-  return TRACED("GX_xmlcolumninfo_set_storage_type", set_storage(xmlcolumn, storage_type),
-                ADR(xmlcolumn), IN(storage_type));
+  return TRACED(set_storage(xmlcolumn, storage_type), ADR(xmlcolumn), IN(storage_type));
 }
 int32_t GX_xmlcolumninfo_set_uncompress_mode(GX_XMLCOLUMNINFO* xmlcolumn) {
-  return TRACED("GX_xmlcolumninfo_set_uncompress_mode", set_uncompress(xmlcolumn), ADR(xmlcolumn));
+  return TRACED(set_uncompress(xmlcolumn), ADR(xmlcolumn));
 }
 int32_t GX_xmlcolumninfo_is_in_uncompress_mode(const GX_XMLCOLUMNINFO* xmlcolumn) {
-  return TRACED("GX_xmlcolumninfo_is_in_uncompress_mode", has(xmlcolumn, kUncompress),
-                ADR(xmlcolumn));
+  return TRACED(has(xmlcolumn, kUncompress), ADR(xmlcolumn));
 }
 int32_t GX_xmlcolumninfo_is_in_alter_index_mode(const GX_XMLCOLUMNINFO* xmlcolumn) {
-  return TRACED("GX_xmlcolumninfo_is_in_alter_index_mode", has(xmlcolumn, kAltersIndex),
-                ADR(xmlcolumn));
+  return TRACED(has(xmlcolumn, kAltersIndex), ADR(xmlcolumn));
 }
 int32_t GX_xmlcolumninfo_has_index(const GX_XMLCOLUMNINFO* xmlcolumn) {
-  return TRACED("GX_xmlcolumninfo_has_index",
-                int32_t{record::is_live(xmlcolumn) && xmlcolumn->index}, ADR(xmlcolumn));
+  return TRACED(int32_t{record::is_live(xmlcolumn) && xmlcolumn->index}, ADR(xmlcolumn));
 }
 int32_t GX_xmlcolumninfo_set_index(GX_XMLCOLUMNINFO* xmlcolumn, const GX_XMLINDEXINFO* index) {
-  return TRACED("GX_xmlcolumninfo_set_index", set_index(xmlcolumn, index), ADR(xmlcolumn),
-                IN(index));
+  return TRACED(set_index(xmlcolumn, index), ADR(xmlcolumn), IN(index));
 }
 int32_t GX_xmlcolumninfo_get_index(const GX_XMLCOLUMNINFO* xmlcolumn, GX_XMLINDEXINFO* index) {
-  return TRACED("GX_xmlcolumninfo_get_index", get_index(xmlcolumn, index), ADR(xmlcolumn),
-                OUT(index));
+  return TRACED(get_index(xmlcolumn, index), ADR(xmlcolumn), OUT(index));
 }
 
 int32_t GX_xmlcolumn_create(GX_CONNECTION* handle, const GX_XMLCOLUMNINFO* xmlcolumn) {
-  return TRACED("GX_xmlcolumn_create", store(handle, Command::XmlColumnCreate, xmlcolumn),
-                ADR(handle), IN(xmlcolumn));
+  return TRACED(store(handle, Command::XmlColumnCreate, xmlcolumn), ADR(handle), IN(xmlcolumn));
 }
 int32_t GX_xmlcolumn_alter(GX_CONNECTION* handle, const GX_XMLCOLUMNINFO* xmlcolumn) {
-  return TRACED("GX_xmlcolumn_alter", store(handle, Command::XmlColumnAlter, xmlcolumn),
-                ADR(handle), IN(xmlcolumn));
+  return TRACED(store(handle, Command::XmlColumnAlter, xmlcolumn), ADR(handle), IN(xmlcolumn));
 }
 int32_t GX_xmlcolumn_deleteW(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return TRACED("GX_xmlcolumn_delete", remove(handle, table, column), ADR(handle), IN(table),
-                IN(column));
+  return TRACED(remove(handle, table, column), ADR(handle), IN(table), IN(column));
 }
 int32_t GX_xmlcolumn_delete(GX_CONNECTION* handle, const char* table, const char* column) {
-  return call_wide([&](auto name, auto gone) { return GX_xmlcolumn_deleteW(handle, name, gone); },
-                   NarrowText{table, kMaxTableName}, NarrowText{column, kMaxColumn});
+  return call_wide(GX_xmlcolumn_deleteW, handle, NarrowText{table, kMaxTableName},
+                   NarrowText{column, kMaxColumn});
 }
 int32_t GX_xmlcolumn_get_infoW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                GX_XMLCOLUMNINFO* xmlcolumn) {
-  return TRACED("GX_xmlcolumn_get_info", get_info(handle, table, column, xmlcolumn), ADR(handle),
-                IN(table), IN(column), OUT(xmlcolumn));
+  return TRACED(get_info(handle, table, column, xmlcolumn), ADR(handle), IN(table), IN(column),
+                OUT(xmlcolumn));
 }
 int32_t GX_xmlcolumn_get_info(GX_CONNECTION* handle, const char* table, const char* column,
                               GX_XMLCOLUMNINFO* xmlcolumn) {
-  return call_wide(
-      [&](auto name, auto of) { return GX_xmlcolumn_get_infoW(handle, name, of, xmlcolumn); },
-      NarrowText{table, kMaxTableName}, NarrowText{column, kMaxColumn});
+  return call_wide(GX_xmlcolumn_get_infoW, handle, NarrowText{table, kMaxTableName},
+                   NarrowText{column, kMaxColumn}, xmlcolumn);
 }

@@ -60,21 +60,21 @@ int32_t GXS_initialize_xmldoc(GX_XMLDOC* xml_doc) {
 }
 
 int32_t GX_xmldoc_create(GX_XMLDOC** xml_doc) {
-  return TRACED("GX_xmldoc_create", record::create(xml_doc), NEW(xml_doc));
+  return TRACED(record::create(xml_doc), NEW(xml_doc));
 }
 void GX_xmldoc_free(GX_XMLDOC* xml_doc) {
-  TRACED("GX_xmldoc_free", release(xml_doc), ADR(xml_doc));
+  TRACED(release(xml_doc), ADR(xml_doc));
 }
 int32_t GX_xmldoc_get_length(const GX_XMLDOC* xml_doc, int32_t* length) {
-  return TRACED("GX_xmldoc_get_length", get_length(xml_doc, length), ADR(xml_doc), OUT(length));
+  return TRACED(get_length(xml_doc, length), ADR(xml_doc), OUT(length));
 }
 int32_t GX_xmldoc_get_text(const GX_XMLDOC* xml_doc, char* text) {
-  return TRACED("GX_xmldoc_get_text", get_text(xml_doc, text), ADR(xml_doc), trace::after([&] {
+  return TRACED(get_text(xml_doc, text), ADR(xml_doc), trace::after([&] {
                   GXS_apitrace_string_len("text", text, xml_doc->length, trace::kOutput);
                 }));
 }
 int32_t GX_xmldoc_set_text(GX_XMLDOC* xml_doc, int32_t num_bytes, const char* text) {
-  return TRACED(
-      "GX_xmldoc_set_text", set_text(xml_doc, num_bytes, text), ADR(xml_doc), IN(num_bytes),
-      trace::before([&] { GXS_apitrace_string_len("text", text, num_bytes, trace::kInput); }));
+  return TRACED(set_text(xml_doc, num_bytes, text), ADR(xml_doc), IN(num_bytes), trace::before([&] {
+                  GXS_apitrace_string_len("text", text, num_bytes, trace::kInput);
+                }));
 }

@@ -31,7 +31,7 @@ auto received_index(Index* index) {
 }
 
 int32_t store(GX_CONNECTION* handle, Command command, const Index* index) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kTemplate = 1;
     if (int32_t status = record::check(index)) return status;
     if (command == Command::XmlIndexCreate && index->index_type != kTemplate)
@@ -47,13 +47,13 @@ int32_t check_name(const Request& r, const WChar* name) {
   return r.needs(kFirstRelease);
 }
 int32_t remove(GX_CONNECTION* handle, const WChar* name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const int32_t status = check_name(r, name);
     return status ? status : r.call(Command::XmlIndexDelete, name);
   });
 }
 int32_t get(GX_CONNECTION* handle, const WChar* name, Index* index) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(index)) return status;
     const int32_t status = check_name(r, name);
     return status ? status : r.call(Command::XmlIndexGetByName, name, received_index(index));
@@ -108,7 +108,7 @@ struct Received {
 
 int32_t get_list(GX_CONNECTION* handle, Index*** list, int32_t* count) {
   if (count) *count = 0;
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     *list = nullptr;
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -124,7 +124,7 @@ int32_t get_list(GX_CONNECTION* handle, Index*** list, int32_t* count) {
 }
 
 int32_t update_text_index(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr size_t kMaxColumn = 128;
     if (!table || !column) return GXE_NULL_POINTER;
     if (!*column || view(column).size() > kMaxColumn) return GXE_INVALID_PARAMETER;
@@ -135,7 +135,7 @@ int32_t update_text_index(GX_CONNECTION* handle, const WChar* table, const WChar
 }
 
 int32_t generate(GX_CONNECTION* handle, Index* index, const GX_XMLDOC* document) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!index || !document) return GXE_NULL_POINTER;
     if (int32_t status = record::check(index)) return status;
     if (int32_t status = record::check(document)) return status;
@@ -156,7 +156,7 @@ int32_t generate(GX_CONNECTION* handle, Index* index, const GX_XMLDOC* document)
 
 int32_t get_conflicts(GX_CONNECTION* handle, const GX_XMLDOC* document, const Index* index,
                       int32_t* count, GX_XMLTAGINFO*** tags) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kMostTags = 1 << 16;  // a peer that announces more is out of step
     if (int32_t status = record::check(document)) return status;
     if (int32_t status = record::check(index)) return status;
@@ -172,7 +172,7 @@ int32_t get_conflicts(GX_CONNECTION* handle, const GX_XMLDOC* document, const In
     // Tags that nobody takes would be read as the next answer: the channel ends with them.
     GX_XMLTAGINFO** list = found > kMostTags ? nullptr : new_tag_array(found);
     const auto read = [&](CHANLSYS* channel) {
-      return list ? CH_read_xml_tag_array(channel, list[0], found) : int32_t{GXE_FAILED};
+      return list ? CH_read_xml_tag_array(channel, list[0], found) : GXE_FAILED;
     };
     if (int32_t status = r.receive(received(read))) {
       std::free(list);
@@ -190,61 +190,50 @@ int32_t get_conflicts(GX_CONNECTION* handle, const GX_XMLDOC* document, const In
 using namespace kob;
 
 int32_t GX_xmlindex_create_template(GX_CONNECTION* handle, const GX_XMLINDEXINFO* xml_index) {
-  return TRACED("GX_xmlindex_create_template", store(handle, Command::XmlIndexCreate, xml_index),
-                ADR(handle), IN(xml_index));
+  return TRACED(store(handle, Command::XmlIndexCreate, xml_index), ADR(handle), IN(xml_index));
 }
 int32_t GX_xmlindex_alter_template(GX_CONNECTION* handle, const GX_XMLINDEXINFO* xml_index) {
-  return TRACED("GX_xmlindex_alter_template", store(handle, Command::XmlIndexAlter, xml_index),
-                ADR(handle), IN(xml_index));
+  return TRACED(store(handle, Command::XmlIndexAlter, xml_index), ADR(handle), IN(xml_index));
 }
 int32_t GX_xmlindex_delete_templateW(GX_CONNECTION* handle, const WChar* index_name) {
-  return TRACED("GX_xmlindex_delete_template", remove(handle, index_name), ADR(handle),
-                IN(index_name));
+  return TRACED(remove(handle, index_name), ADR(handle), IN(index_name));
 }
 int32_t GX_xmlindex_delete_template(GX_CONNECTION* handle, const char* index_name) {
-  return call_wide([&](auto name) { return GX_xmlindex_delete_templateW(handle, name); },
-                   NarrowText{index_name, kMaxIndexName});
+  return call_wide(GX_xmlindex_delete_templateW, handle, NarrowText{index_name, kMaxIndexName});
 }
 int32_t GX_xmlindex_get_infoW(GX_CONNECTION* handle, const WChar* index_name,
                               GX_XMLINDEXINFO* xml_index) {
-  return TRACED("GX_xmlindex_get_info", get(handle, index_name, xml_index), ADR(handle),
-                IN(index_name), OUT(xml_index));
+  return TRACED(get(handle, index_name, xml_index), ADR(handle), IN(index_name), OUT(xml_index));
 }
 int32_t GX_xmlindex_get_info(GX_CONNECTION* handle, const char* index_name,
                              GX_XMLINDEXINFO* xml_index) {
-  return call_wide([&](auto name) { return GX_xmlindex_get_infoW(handle, name, xml_index); },
-                   NarrowText{index_name, kMaxIndexName});
+  return call_wide(GX_xmlindex_get_infoW, handle, NarrowText{index_name, kMaxIndexName}, xml_index);
 }
 int32_t GX_xmlindex_get_info_list(GX_CONNECTION* handle, GX_XMLINDEXINFO*** xml_index_list,
                                   int32_t* count_addr) {
-  return TRACED("GX_xmlindex_get_info_list", get_list(handle, xml_index_list, count_addr),
-                ADR(handle), OUT(count_addr), OUT_EACH(*xml_index_list, *count_addr));
+  return TRACED(get_list(handle, xml_index_list, count_addr), ADR(handle), OUT(count_addr),
+                OUT_EACH(*xml_index_list, *count_addr));
 }
 void GX_xmlindex_free_info_list(int32_t count, GX_XMLINDEXINFO** xml_index_list) {
-  TRACED("GX_xmlindex_free_info_list", free_list(count, xml_index_list), IN(count),
-         ADR(xml_index_list));
+  TRACED(free_list(count, xml_index_list), IN(count), ADR(xml_index_list));
 }
 int32_t GX_xmlindex_update_text_indexW(GX_CONNECTION* handle, const WChar* table,
                                        const WChar* column) {
-  return TRACED("GX_xmlindex_update_text_index", update_text_index(handle, table, column),
-                ADR(handle), IN(table), IN(column));
+  return TRACED(update_text_index(handle, table, column), ADR(handle), IN(table), IN(column));
 }
 int32_t GX_xmlindex_update_text_index(GX_CONNECTION* handle, const char* table,
                                       const char* column) {
-  return call_wide(
-      [&](auto name, auto of) { return GX_xmlindex_update_text_indexW(handle, name, of); },
-      NarrowText{table, kMaxTableName}, NarrowText{column, 128});
+  return call_wide(GX_xmlindex_update_text_indexW, handle, NarrowText{table, kMaxTableName},
+                   NarrowText{column, 128});
 }
 int32_t GX_xmlindexinfo_generate_from_doc(GX_CONNECTION* handle, GX_XMLINDEXINFO* xml_index,
                                           const GX_XMLDOC* xml_doc) {
-  return TRACED("GX_xmlindexinfo_generate_from_doc", generate(handle, xml_index, xml_doc),
-                ADR(handle), OUT(xml_index), IN(xml_doc));
+  return TRACED(generate(handle, xml_index, xml_doc), ADR(handle), OUT(xml_index), IN(xml_doc));
 }
 int32_t GX_xmldoc_get_tag_conflicts(GX_CONNECTION* handle, const GX_XMLDOC* xml_doc,
                                     const GX_XMLINDEXINFO* xml_index, int32_t* num_tag_conflicts,
                                     GX_XMLTAGINFO*** tags) {
-  return TRACED("GX_xmldoc_get_tag_conflicts",
-                get_conflicts(handle, xml_doc, xml_index, num_tag_conflicts, tags), ADR(handle),
+  return TRACED(get_conflicts(handle, xml_doc, xml_index, num_tag_conflicts, tags), ADR(handle),
                 IN(xml_doc), IN(xml_index), OUT(num_tag_conflicts),
                 OUT_EACH(*tags, *num_tag_conflicts));
 }

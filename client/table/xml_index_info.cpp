@@ -151,40 +151,34 @@ int32_t GXS_initialize_xmltag(GX_XMLTAGINFO* tag) {
 }
 
 int32_t GX_xmlindexinfo_create(GX_XMLINDEXINFO** xml_index) {
-  return TRACED("GX_xmlindexinfo_create", create(xml_index), NEW(xml_index));
+  return TRACED(create(xml_index), NEW(xml_index));
 }
 void GX_xmlindexinfo_free(GX_XMLINDEXINFO* xml_index) {
-  TRACED("GX_xmlindexinfo_free", release(xml_index), ADR(xml_index));
+  TRACED(release(xml_index), ADR(xml_index));
 }
 int32_t GX_xmlindexinfo_get_type(const GX_XMLINDEXINFO* xml_index, int32_t* index_type) {
-  return TRACED("GX_xmlindexinfo_get_type",
-                record::get(xml_index, &GX_XMLINDEXINFO::index_type, index_type), ADR(xml_index),
+  return TRACED(record::get(xml_index, &GX_XMLINDEXINFO::index_type, index_type), ADR(xml_index),
                 OUT(index_type));
 }
 int32_t GX_xmlindexinfo_set_type(GX_XMLINDEXINFO* xml_index, int32_t index_type) {
-  return TRACED("GX_xmlindexinfo_set_type", set_type(xml_index, index_type), ADR(xml_index),
-                IN(index_type));
+  return TRACED(set_type(xml_index, index_type), ADR(xml_index), IN(index_type));
 }
 int32_t GX_xmlindexinfo_get_nameW(const GX_XMLINDEXINFO* xml_index, WChar* name) {
-  return TRACED("GX_xmlindexinfo_get_name", get_index_name(xml_index, name), ADR(xml_index),
-                OUT(name));
+  return TRACED(get_index_name(xml_index, name), ADR(xml_index), OUT(name));
 }
 int32_t GX_xmlindexinfo_get_name(const GX_XMLINDEXINFO* xml_index, char* name) {
   return call_narrow<162>(name,
                           [&](WChar* wide) { return GX_xmlindexinfo_get_nameW(xml_index, wide); });
 }
 int32_t GX_xmlindexinfo_set_nameW(GX_XMLINDEXINFO* xml_index, const WChar* name) {
-  return TRACED("GX_xmlindexinfo_set_name",
-                set_name(xml_index, &GX_XMLINDEXINFO::name, name, kMaxIndexName), ADR(xml_index),
+  return TRACED(set_name(xml_index, &GX_XMLINDEXINFO::name, name, kMaxIndexName), ADR(xml_index),
                 IN(name));
 }
 int32_t GX_xmlindexinfo_set_name(GX_XMLINDEXINFO* xml_index, const char* name) {
-  return call_wide([&](auto wide) { return GX_xmlindexinfo_set_nameW(xml_index, wide); },
-                   NarrowText{name, kMaxIndexName});
+  return call_wide(GX_xmlindexinfo_set_nameW, xml_index, NarrowText{name, kMaxIndexName});
 }
 int32_t GX_xmlindexinfo_get_descriptionW(const GX_XMLINDEXINFO* xml_index, WChar* description) {
-  return TRACED("GX_xmlindexinfo_get_description",
-                record::get(xml_index, &GX_XMLINDEXINFO::description, description), ADR(xml_index),
+  return TRACED(record::get(xml_index, &GX_XMLINDEXINFO::description, description), ADR(xml_index),
                 OUT(description));
 }
 int32_t GX_xmlindexinfo_get_description(const GX_XMLINDEXINFO* xml_index, char* description) {
@@ -192,55 +186,49 @@ int32_t GX_xmlindexinfo_get_description(const GX_XMLINDEXINFO* xml_index, char* 
       description, [&](WChar* wide) { return GX_xmlindexinfo_get_descriptionW(xml_index, wide); });
 }
 int32_t GX_xmlindexinfo_set_descriptionW(GX_XMLINDEXINFO* xml_index, const WChar* description) {
-  return TRACED("GX_xmlindexinfo_set_description",
-                set_optional(xml_index, &GX_XMLINDEXINFO::description, description), ADR(xml_index),
+  return TRACED(set_optional(xml_index, &GX_XMLINDEXINFO::description, description), ADR(xml_index),
                 IN(description));
 }
 int32_t GX_xmlindexinfo_set_description(GX_XMLINDEXINFO* xml_index, const char* description) {
-  return call_wide([&](auto wide) { return GX_xmlindexinfo_set_descriptionW(xml_index, wide); },
-                   NarrowText{description, 64});
+  return call_wide(GX_xmlindexinfo_set_descriptionW, xml_index, NarrowText{description, 64});
 }
 int32_t GX_xmlindexinfo_get_tags(const GX_XMLINDEXINFO* xml_index, int32_t* num_tags,
                                  GX_XMLTAGINFO*** tags) {
-  return TRACED("GX_xmlindexinfo_get_tags", get_tags(xml_index, num_tags, tags), ADR(xml_index),
-                OUT(num_tags), OUT_EACH(*tags, *num_tags));
+  return TRACED(get_tags(xml_index, num_tags, tags), ADR(xml_index), OUT(num_tags),
+                OUT_EACH(*tags, *num_tags));
 }
 int32_t GX_xmlindexinfo_add_tag(GX_XMLINDEXINFO* xml_index, const GX_XMLTAGINFO* tag) {
-  return TRACED("GX_xmlindexinfo_add_tag", add_tag(xml_index, tag), ADR(xml_index), IN(tag));
+  return TRACED(add_tag(xml_index, tag), ADR(xml_index), IN(tag));
 }
 int32_t GX_xmlindexinfo_delete_tags(GX_XMLINDEXINFO* xml_index) {
-  return TRACED("GX_xmlindexinfo_delete_tags", delete_tags(xml_index), ADR(xml_index));
+  return TRACED(delete_tags(xml_index), ADR(xml_index));
 }
 
 int32_t GX_xmltaginfo_create(GX_XMLTAGINFO** tag) {
-  return TRACED("GX_xmltaginfo_create", create(tag), NEW(tag));
+  return TRACED(create(tag), NEW(tag));
 }
 void GX_xmltaginfo_free(GX_XMLTAGINFO* tag) {
-  TRACED("GX_xmltaginfo_free", record::is_live(tag) ? record::release(tag) : void(), ADR(tag));
+  TRACED(record::is_live(tag) ? record::release(tag) : void(), ADR(tag));
 }
 void GX_xmltaginfo_free_array(int32_t num_tags, GX_XMLTAGINFO** tags) {
-  TRACED("GX_xmltaginfo_free_array", num_tags > 0 ? std::free(tags) : void(), IN(num_tags),
-         ADR(tags));
+  TRACED(num_tags > 0 ? std::free(tags) : void(), IN(num_tags), ADR(tags));
 }
 int32_t GX_xmltaginfo_get_nameW(const GX_XMLTAGINFO* tag, WChar* name) {
-  return TRACED("GX_xmltaginfo_get_name", record::get(tag, &GX_XMLTAGINFO::name, name), ADR(tag),
-                OUT(name));
+  return TRACED(record::get(tag, &GX_XMLTAGINFO::name, name), ADR(tag), OUT(name));
 }
 int32_t GX_xmltaginfo_get_name(const GX_XMLTAGINFO* tag, char* name) {
   return call_narrow<1024>(name, [&](WChar* wide) { return GX_xmltaginfo_get_nameW(tag, wide); });
 }
 int32_t GX_xmltaginfo_set_nameW(GX_XMLTAGINFO* tag, const WChar* name) {
-  return TRACED("GX_xmltaginfo_set_name", set_name(tag, &GX_XMLTAGINFO::name, name, kMaxTagName),
-                ADR(tag), IN(name));
+  return TRACED(set_name(tag, &GX_XMLTAGINFO::name, name, kMaxTagName), ADR(tag), IN(name));
 }
 int32_t GX_xmltaginfo_set_name(GX_XMLTAGINFO* tag, const char* name) {
   if (name && !*name) return GXE_TAG_NAME_TOO_LONG;
-  return call_wide([&](auto wide) { return GX_xmltaginfo_set_nameW(tag, wide); },
+  return call_wide(GX_xmltaginfo_set_nameW, tag,
                    NarrowText{name, kMaxTagName, GXE_TAG_NAME_TOO_LONG});
 }
 int32_t GX_xmltaginfo_get_descriptionW(const GX_XMLTAGINFO* tag, WChar* description) {
-  return TRACED("GX_xmltaginfo_get_description",
-                record::get(tag, &GX_XMLTAGINFO::description, description), ADR(tag),
+  return TRACED(record::get(tag, &GX_XMLTAGINFO::description, description), ADR(tag),
                 OUT(description));
 }
 int32_t GX_xmltaginfo_get_description(const GX_XMLTAGINFO* tag, char* description) {
@@ -248,37 +236,29 @@ int32_t GX_xmltaginfo_get_description(const GX_XMLTAGINFO* tag, char* descriptio
                          [&](WChar* wide) { return GX_xmltaginfo_get_descriptionW(tag, wide); });
 }
 int32_t GX_xmltaginfo_set_descriptionW(GX_XMLTAGINFO* tag, const WChar* description) {
-  return TRACED("GX_xmltaginfo_set_description",
-                set_optional(tag, &GX_XMLTAGINFO::description, description), ADR(tag),
+  return TRACED(set_optional(tag, &GX_XMLTAGINFO::description, description), ADR(tag),
                 IN(description));
 }
 int32_t GX_xmltaginfo_set_description(GX_XMLTAGINFO* tag, const char* description) {
-  return call_wide([&](auto wide) { return GX_xmltaginfo_set_descriptionW(tag, wide); },
-                   NarrowText{description, 64});
+  return call_wide(GX_xmltaginfo_set_descriptionW, tag, NarrowText{description, 64});
 }
 int32_t GX_xmltaginfo_get_data_type(const GX_XMLTAGINFO* tag, int32_t* data_type) {
-  return TRACED("GX_xmltaginfo_get_data_type",
-                record::get(tag, &GX_XMLTAGINFO::data_type, data_type), ADR(tag), OUT(data_type));
+  return TRACED(record::get(tag, &GX_XMLTAGINFO::data_type, data_type), ADR(tag), OUT(data_type));
 }
 int32_t GX_xmltaginfo_set_data_type(GX_XMLTAGINFO* tag, int32_t data_type) {
-  return TRACED("GX_xmltaginfo_set_data_type",
-                set_within(tag, &GX_XMLTAGINFO::data_type, data_type, 1, 5), ADR(tag),
+  return TRACED(set_within(tag, &GX_XMLTAGINFO::data_type, data_type, 1, 5), ADR(tag),
                 IN(data_type));
 }
 int32_t GX_xmltaginfo_get_alias(const GX_XMLTAGINFO* tag, int32_t* alias) {
-  return TRACED("GX_xmltaginfo_get_alias", record::get(tag, &GX_XMLTAGINFO::alias, alias), ADR(tag),
-                OUT(alias));
+  return TRACED(record::get(tag, &GX_XMLTAGINFO::alias, alias), ADR(tag), OUT(alias));
 }
 int32_t GX_xmltaginfo_set_alias(GX_XMLTAGINFO* tag, int32_t alias) {
-  return TRACED("GX_xmltaginfo_set_alias", record::set(tag, &GX_XMLTAGINFO::alias, alias), ADR(tag),
-                IN(alias));
+  return TRACED(record::set(tag, &GX_XMLTAGINFO::alias, alias), ADR(tag), IN(alias));
 }
 int32_t GX_xmltaginfo_is_excluded(const GX_XMLTAGINFO* tag) {
-  return TRACED("GX_xmltaginfo_is_excluded",
-                record::is_live(tag) ? tag->is_excluded : int32_t{GXE_BAD_XMLTAGINFO}, ADR(tag));
+  return TRACED(record::is_live(tag) ? tag->is_excluded : GXE_BAD_XMLTAGINFO, ADR(tag));
 }
 int32_t GX_xmltaginfo_set_exclusion(GX_XMLTAGINFO* tag, int32_t is_excluded) {
-  return TRACED("GX_xmltaginfo_set_exclusion",
-                set_within(tag, &GX_XMLTAGINFO::is_excluded, is_excluded, 0, 1), ADR(tag),
+  return TRACED(set_within(tag, &GX_XMLTAGINFO::is_excluded, is_excluded, 0, 1), ADR(tag),
                 IN_AS(bool, is_excluded));
 }

@@ -172,7 +172,7 @@ auto sent_schema(const Schema* schema) {
 }
 
 int32_t store(GX_CONNECTION* handle, const Schema* schema) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(schema)) return status;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     return r.call(Command::XmlSchemaCreateKOB, sent_schema(schema));
@@ -196,7 +196,7 @@ int32_t options_for_update(int32_t dbms) {
 
 int32_t update(GX_CONNECTION* handle, const WChar* name, const Schema* schema, const Schema* second,
                int32_t option) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status = record::check(schema)) return status;
     if (int32_t status = record::check(second)) return status;
@@ -227,7 +227,7 @@ int32_t receive(CHANLSYS* channel, Schema* schema) {
 }
 
 int32_t get_info(GX_CONNECTION* handle, const WChar* name, Schema* schema) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(schema)) return status;
     if (!name) return GXE_NULL_POINTER;
     if (!*name || view(name).size() > kMaxName) return GXE_INVALID_PARAMETER;
@@ -254,7 +254,7 @@ int32_t check_parts(TextView name) {
 constexpr size_t kMaxQualifiedName = 2001;
 
 int32_t remove(GX_CONNECTION* handle, const WChar* name, uint32_t option) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (!name) return GXE_NULL_POINTER;
     int32_t dbms = 0;
@@ -325,8 +325,7 @@ int32_t GX_xmlschemadoc_set_locationW(GX_XMLSCHEMADOC* schema_doc, const WChar* 
   return set_name(schema_doc, &GX_XMLSCHEMADOC::location, location, kMaxName);
 }
 int32_t GX_xmlschemadoc_set_location(GX_XMLSCHEMADOC* schema_doc, const char* location) {
-  return call_wide([&](auto wide) { return GX_xmlschemadoc_set_locationW(schema_doc, wide); },
-                   NarrowText{location, kMaxName});
+  return call_wide(GX_xmlschemadoc_set_locationW, schema_doc, NarrowText{location, kMaxName});
 }
 
 int32_t GX_xmlschema_collection_create(GX_XMLSCHEMACOL** collection) {
@@ -365,8 +364,7 @@ int32_t GX_xmlschemainfo_set_nameW(GX_XMLSCHEMAINFO* schema, const WChar* name) 
   return set_name(schema, &GX_XMLSCHEMAINFO::name, name, kMaxName);
 }
 int32_t GX_xmlschemainfo_set_name(GX_XMLSCHEMAINFO* schema, const char* name) {
-  return call_wide([&](auto wide) { return GX_xmlschemainfo_set_nameW(schema, wide); },
-                   NarrowText{name, kMaxName});
+  return call_wide(GX_xmlschemainfo_set_nameW, schema, NarrowText{name, kMaxName});
 }
 int32_t GX_xmlschemainfo_get_property_length(const GX_XMLSCHEMAINFO* schema, int32_t* length) {
   return with_text(schema, &GX_XMLSCHEMAINFO::properties, GX_xmldoc_get_length, length);
@@ -405,11 +403,8 @@ int32_t GX_xmlschema_updateW(GX_CONNECTION* handle, const WChar* schema_name,
 int32_t GX_xmlschema_update(GX_CONNECTION* handle, const char* schema_name,
                             const GX_XMLSCHEMAINFO* schema, const GX_XMLSCHEMAINFO* second_schema,
                             int32_t update_option) {
-  return call_wide(
-      [&](auto name) {
-        return GX_xmlschema_updateW(handle, name, schema, second_schema, update_option);
-      },
-      NarrowText{schema_name, kMaxName});
+  return call_wide(GX_xmlschema_updateW, handle, NarrowText{schema_name, kMaxName}, schema,
+                   second_schema, update_option);
 }
 int32_t GX_xmlschema_get_infoW(GX_CONNECTION* handle, const WChar* schema_name,
                                GX_XMLSCHEMAINFO* schema) {
@@ -417,8 +412,7 @@ int32_t GX_xmlschema_get_infoW(GX_CONNECTION* handle, const WChar* schema_name,
 }
 int32_t GX_xmlschema_get_info(GX_CONNECTION* handle, const char* schema_name,
                               GX_XMLSCHEMAINFO* schema) {
-  return call_wide([&](auto name) { return GX_xmlschema_get_infoW(handle, name, schema); },
-                   NarrowText{schema_name, kMaxName});
+  return call_wide(GX_xmlschema_get_infoW, handle, NarrowText{schema_name, kMaxName}, schema);
 }
 int32_t GX_xmlschema_deleteW(GX_CONNECTION* handle, const WChar* schema_name,
                              uint32_t delete_option) {
@@ -426,6 +420,6 @@ int32_t GX_xmlschema_deleteW(GX_CONNECTION* handle, const WChar* schema_name,
 }
 int32_t GX_xmlschema_delete(GX_CONNECTION* handle, const char* schema_name,
                             uint32_t delete_option) {
-  return call_wide([&](auto name) { return GX_xmlschema_deleteW(handle, name, delete_option); },
-                   NarrowText{schema_name, kMaxQualifiedName});
+  return call_wide(GX_xmlschema_deleteW, handle, NarrowText{schema_name, kMaxQualifiedName},
+                   delete_option);
 }

@@ -262,7 +262,7 @@ void coordref(const Printer& p, const GX_COORDREF& r, int32_t eflags, int32_t le
 int32_t client_status(int32_t code) {
   constexpr int32_t kNoMemory = -999;
   const int32_t status = GXS_map_shape_error_to_kob(code);
-  return status == kNoMemory ? int32_t{GXE_OUT_OF_MEMORY} : status;
+  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
 }
 
 // What went wrong, or null.
@@ -459,7 +459,7 @@ int32_t GXS_list_colnames(FILE* stream, int16_t count, const char* const* names)
 }
 int32_t GXS_list_colnamesW(FILE* stream, int16_t count, const WChar* const* names,
                            GXW_strcnv* converter) {
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     int32_t i = 0;
     for (const WChar* name : items(names, count))
       print(output(stream), "%2d, <%s> \n", i++,

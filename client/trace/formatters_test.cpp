@@ -150,8 +150,8 @@ TEST(Formatters, ShowBranches) {
 
 int32_t list_types(GX_COLUMN_DEF** columns, int32_t* count) {
   static GX_COLUMN_DEF known[2]{};
-  return TRACED("GX_list_types", (*columns = known, *count = 2, 0), ADR(columns),
-                OUT_EACH(*columns, *count), OUT(count));
+  return TRACED_AS("GX_list_types", (*columns = known, *count = 2, 0), ADR(columns),
+                   OUT_EACH(*columns, *count), OUT(count));
 }
 TEST(Traced, ShowsListsElementByElement) {
   GX_COLUMN_DEF* columns = nullptr;

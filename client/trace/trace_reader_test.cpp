@@ -57,7 +57,7 @@ TEST(TraceReader, ReadsWhatTheTraceWrites) {
   const TempFolder folder;
   const ScopedVariable plain("KOBLOG_FILEFMT", nullptr);
   ASSERT_EQ(GX_trace_on(folder.path().c_str(), nullptr), 0);
-  for (int i = 0; i < 3; ++i) TRACED("GX_call", 0);
+  for (int i = 0; i < 3; ++i) TRACED_AS("GX_call", 0);
   GX_trace_off();
   EXPECT_EQ(count_calls(folder.file("gx_trace.001")), 3u);
 }

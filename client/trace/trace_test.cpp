@@ -18,12 +18,12 @@ using kob::test::ScopedVariable;
 using kob::test::TempFolder;
 
 int32_t divide(int32_t a, int32_t b, int32_t* result) {
-  return TRACED("GX_divide", b ? (*result = a / b, 0) : throw 17, IN(a), IN(b), OUT(result));
+  return TRACED_AS("GX_divide", b ? (*result = a / b, 0) : throw 17, IN(a), IN(b), OUT(result));
 }
 
 int32_t greet(const WChar* name, GX_ENVELOPE* box) {
-  return TRACED("GX_greet", box ? (*box = {1, 2, 3, 4}, 0) : GXE_NULL_POINTER, IN(name), ADR(box),
-                OUT(box));
+  return TRACED_AS("GX_greet", box ? (*box = {1, 2, 3, 4}, 0) : GXE_NULL_POINTER, IN(name),
+                   ADR(box), OUT(box));
 }
 
 TEST(Trace, WritesCallsArgumentsAndResults) {

@@ -75,8 +75,13 @@ int32_t status_of_exception() noexcept {
   }
 }
 
-void begin(const char* function, std::span<const Line> lines) noexcept try {
-  GXS_apitrace_call(function);
+void begin(Function function, std::span<const Line> lines) noexcept try {
+  std::string_view name = function.name;
+  if (function.has_ending) {
+    if (name.ends_with('W')) name.remove_suffix(1);
+    if (name.ends_with("64")) name.remove_suffix(2);
+  }
+  GXS_apitrace_call(std::string(name).c_str());
   if (mode & kValues) write_lines(lines, false, true);
   if (mode & kFlush) flush();
 } catch (const std::exception&) {

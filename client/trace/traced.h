@@ -2,16 +2,17 @@
 // signature, the call of its implementation, and the arguments as the trace shows them:
 //
 //   int32_t GX_connection_get_transaction_autocommit(GX_CONNECTION* handle, int32_t* interval) {
-//     return TRACED("GX_connection_get_transaction_autocommit", get_autocommit(handle, interval),
-//                   ADR(handle), OUT(interval));
+//     return TRACED(get_autocommit(handle, interval), ADR(handle), OUT(interval));
 //   }
 //
 // With the trace off this costs one thread-local load and one test. With it on, the call, the lines
 // that are due before it, the result and the lines that are due after it go to the thread's file.
 // No exception leaves the function: it becomes its status.
 //
-// The name is that of the call record: a wide function traces without its W, a 64-bit one under the
-// plain name. Functions without W are not traced; they end in their wide twin (call_wide, text.h).
+// The call record has the function's name: a wide function traces without its W, a 64-bit one under
+// the plain name. TRACED_AS gives another name, for the few that readers of traces know otherwise,
+// and within a lambda. Functions without W are not traced; they end in their wide twin (call_wide,
+// text.h).
 //
 // One line each, written in the order given:
 //
@@ -60,9 +61,14 @@ enum Mode : uint32_t {
   kLevelA = 0x40,
 };
 
-// The calling thread's mode; 0 while its trace is off. Read by every exported function, so it lies
-// where one instruction reaches it.
-extern thread_local constinit uint32_t mode __attribute__((tls_model("initial-exec")));
+// The calling thread's mode; 0 while its trace is off.
+extern thread_local constinit uint32_t mode;
+
+// What the call record is named after.
+struct Function {
+  const char* name;
+  bool has_ending = false;  // W, 64 or 64W, which the record leaves out
+};
 
 struct Line {
   void (*write)(const Line& line) = nullptr;
@@ -135,7 +141,7 @@ template <class Implementation>
   }
 }
 
-void begin(const char* function, std::span<const Line> lines) noexcept;
+void begin(Function function, std::span<const Line> lines) noexcept;
 
 enum class ResultKind { kNone, kStatus, k64Bit };
 void end(std::span<const Line> lines, ResultKind kind, int64_t result) noexcept;
@@ -208,7 +214,7 @@ void write_each(const char* name, T* array, int64_t count, Direction direction) 
 }
 
 template <class Implementation, class... Lines>
-auto call(const char* function, Implementation&& implementation, const Lines&... lines) noexcept {
+auto call(Function function, Implementation&& implementation, const Lines&... lines) noexcept {
   if (!(mode & kCalls)) [[likely]]
     return detail::guarded(implementation);
 
@@ -231,8 +237,10 @@ Text without_secrets(TextView text);
 
 }  // namespace kob::trace
 
-#define TRACED(function, implementation, ...) \
-  ::kob::trace::call(function, [&] { return implementation; } __VA_OPT__(, ) __VA_ARGS__)
+#define TRACED(implementation, ...) \
+  ::kob::trace::call({__func__, true}, [&] { return implementation; } __VA_OPT__(, ) __VA_ARGS__)
+#define TRACED_AS(function, implementation, ...) \
+  ::kob::trace::call({function}, [&] { return implementation; } __VA_OPT__(, ) __VA_ARGS__)
 
 #define IN(x) ::kob::trace::line(#x, x, ::kob::trace::kInput)
 #define ADR(x) ::kob::trace::line(#x, x, ::kob::trace::kInputAddress)

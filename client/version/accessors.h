@@ -116,36 +116,36 @@ int32_t set_mvl(Record* record, uint32_t flag) {
 
 }  // namespace kob
 
-#define KOB_TEST(Record, function, parameter, result)                \
-  int32_t GX_##function(const Record* parameter) {                   \
-    return TRACED("GX_" #function, int32_t{result}, ADR(parameter)); \
+#define KOB_TEST(Record, function, parameter, result)                   \
+  int32_t GX_##function(const Record* parameter) {                      \
+    return TRACED_AS("GX_" #function, int32_t{result}, ADR(parameter)); \
   }
-#define KOB_GET(Record, function, parameter, Type, output, result)                    \
-  int32_t GX_##function(const Record* parameter, Type* output) {                      \
-    return TRACED("GX_" #function, result, ADR(parameter), ADR(output), OUT(output)); \
+#define KOB_GET(Record, function, parameter, Type, output, result)                       \
+  int32_t GX_##function(const Record* parameter, Type* output) {                         \
+    return TRACED_AS("GX_" #function, result, ADR(parameter), ADR(output), OUT(output)); \
   }
-#define KOB_SET(Record, function, parameter, Type, value, result)      \
-  int32_t GX_##function(Record* parameter, Type value) {               \
-    return TRACED("GX_" #function, result, ADR(parameter), IN(value)); \
+#define KOB_SET(Record, function, parameter, Type, value, result)         \
+  int32_t GX_##function(Record* parameter, Type value) {                  \
+    return TRACED_AS("GX_" #function, result, ADR(parameter), IN(value)); \
   }
 // The trace has no line for single bytes.
-#define KOB_MVL_FLAG(Record, name, parameter)                                              \
-  int32_t GX_##name##_get_mvlflag(const Record* parameter, uint8_t* mvlflag) {             \
-    return TRACED("GX_" #name "_get_mvlflag", get_mvl(parameter, mvlflag), ADR(parameter), \
-                  trace::after([&] {                                                       \
-                    const int32_t value = *mvlflag;                                        \
-                    GXS_apitrace_long("mvlflag", &value, trace::kOutput);                  \
-                  }));                                                                     \
-  }                                                                                        \
-  int32_t GX_##name##_set_mvlflag(Record* parameter, uint8_t mvlflag) {                    \
-    const int32_t value = mvlflag;                                                         \
-    return TRACED("GX_" #name "_set_mvlflag", set_mvl(parameter, mvlflag), ADR(parameter), \
-                  IN(value).as("mvlflag"));                                                \
+#define KOB_MVL_FLAG(Record, name, parameter)                                                 \
+  int32_t GX_##name##_get_mvlflag(const Record* parameter, uint8_t* mvlflag) {                \
+    return TRACED_AS("GX_" #name "_get_mvlflag", get_mvl(parameter, mvlflag), ADR(parameter), \
+                     trace::after([&] {                                                       \
+                       const int32_t value = *mvlflag;                                        \
+                       GXS_apitrace_long("mvlflag", &value, trace::kOutput);                  \
+                     }));                                                                     \
+  }                                                                                           \
+  int32_t GX_##name##_set_mvlflag(Record* parameter, uint8_t mvlflag) {                       \
+    const int32_t value = mvlflag;                                                            \
+    return TRACED_AS("GX_" #name "_set_mvlflag", set_mvl(parameter, mvlflag), ADR(parameter), \
+                     IN(value).as("mvlflag"));                                                \
   }
 // Texts: the wide function, and the one without W over it.
 #define KOB_GET_TEXT(Record, function, parameter, output, size, result)                      \
   int32_t GX_##function##W(const Record* parameter, WChar* output) {                         \
-    return TRACED("GX_" #function, result, ADR(parameter), ADR(output), OUT(output));        \
+    return TRACED_AS("GX_" #function, result, ADR(parameter), ADR(output), OUT(output));     \
   }                                                                                          \
   int32_t GX_##function(const Record* parameter, char* output) {                             \
     return get_narrow<size>(output,                                                          \
@@ -153,24 +153,24 @@ int32_t set_mvl(Record* record, uint32_t flag) {
   }
 #define KOB_SET_TEXT(Record, function, parameter, value, result)                   \
   int32_t GX_##function##W(Record* parameter, const WChar* value) {                \
-    return TRACED("GX_" #function, result, ADR(parameter), IN(value));             \
+    return TRACED_AS("GX_" #function, result, ADR(parameter), IN(value));          \
   }                                                                                \
   int32_t GX_##function(Record* parameter, const char* value) {                    \
     return call_wide([&](auto wide) { return GX_##function##W(parameter, wide); }, \
                      NarrowText{value});                                           \
   }
 // Creating, copying and freeing a record that owns nothing.
-#define KOB_CREATE(Record, name, parameter, result)               \
-  int32_t GX_##name##_create(Record** parameter) {                \
-    return TRACED("GX_" #name "_create", result, NEW(parameter)); \
+#define KOB_CREATE(Record, name, parameter, result)                  \
+  int32_t GX_##name##_create(Record** parameter) {                   \
+    return TRACED_AS("GX_" #name "_create", result, NEW(parameter)); \
   }
-#define KOB_DUPLICATE(Record, name, source, target, result)                                \
-  int32_t GX_##name##_duplicate(const Record* source, Record* target) {                    \
-    return TRACED("GX_" #name "_duplicate", result, IN(source), ADR(target), OUT(target)); \
+#define KOB_DUPLICATE(Record, name, source, target, result)                                   \
+  int32_t GX_##name##_duplicate(const Record* source, Record* target) {                       \
+    return TRACED_AS("GX_" #name "_duplicate", result, IN(source), ADR(target), OUT(target)); \
   }
-#define KOB_FREE(Record, name, parameter)                                 \
-  void GX_##name##_free(Record* parameter) {                              \
-    TRACED("GX_" #name "_free", release_live(parameter), ADR(parameter)); \
+#define KOB_FREE(Record, name, parameter)                                    \
+  void GX_##name##_free(Record* parameter) {                                 \
+    TRACED_AS("GX_" #name "_free", release_live(parameter), ADR(parameter)); \
   }
 
 #endif  // KOB_CLIENT_VERSION_ACCESSORS_H_

@@ -106,7 +106,7 @@ int32_t check_undo_redo(const Request& r, const GX_ARCHIVEINFO* archive) {
   if (!(archive->flags & kUndoRedo)) return GXE_SUCCESS;
   int32_t dbms = 0;
   if (int32_t status = GXS_get_dbms_id(r.handle(), &dbms)) return status;
-  return dbms == kSqlite ? int32_t{GXE_SUCCESS} : int32_t{GXE_DBMS_UNSUPPORTED};
+  return dbms == kSqlite ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED;
 }
 
 auto sent_archive(const GX_ARCHIVEINFO* archive) {
@@ -120,7 +120,7 @@ int64_t local_offset() {
 }
 
 int32_t create(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(archive)) return status;
     if (int32_t status = r.needs(kArchives)) return status;
     if (int32_t status = check_columns(r, {archive->rowid_column})) return status;
@@ -139,7 +139,7 @@ int32_t create(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive) {
 }
 
 int32_t alter(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(archive)) return status;
     if (int32_t status = r.needs(kArchives)) return status;
     if (int32_t status = check_columns(r, {archive->rowid_column})) return status;
@@ -155,11 +155,11 @@ int32_t check_table(const Request& r, const WChar* table) {
   if (!table) return GXE_NULL_POINTER;
   if (!*table || view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
   if (int32_t status = GXS_verify_table_name_length(table)) return status;
-  return r.driver() ? int32_t{GXE_SUCCESS} : r.needs(kArchives);
+  return r.driver() ? GXE_SUCCESS : r.needs(kArchives);
 }
 
 int32_t remove(GX_CONNECTION* handle, const WChar* table, int32_t delete_archive) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_table(r, table)) return status;
     return r.needs(kKeepsArchive) ? r.call(Command::ArchiveDelete, table)
                                   : r.call(Command::ArchiveDelete, table, delete_archive);
@@ -191,7 +191,7 @@ int32_t get_by_history_table(GX_CONNECTION* handle, const WChar* table, GX_ARCHI
 
 int32_t begin_differences(GX_CONNECTION* handle, int32_t count, const WChar* const* tables,
                           double* utc_time) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!tables || count < 1) return GXE_INVALID_PARAMETER;
     if (!utc_time) return GXE_NULL_POINTER;
     for (int32_t i = 0; i < count; ++i) {
@@ -210,7 +210,7 @@ int32_t begin_differences(GX_CONNECTION* handle, int32_t count, const WChar* con
 }
 
 int32_t archive_states(GX_CONNECTION* handle, int64_t low, int64_t high, GX_TM* archive_time) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (low < 0 || high < 0) return GXE_INVALID_STATE_ID;
     if (high < low) return GXE_INVALID_PARAMETER;
     if (!archive_time) return GXE_NULL_POINTER;
@@ -244,7 +244,7 @@ int32_t import_edit(GX_STREAM* handle) {
 }
 
 int32_t import_error(GX_STREAM* handle) {
-  return stream_call(handle, [](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [](Stream& stream, Request& r) {
     if (!writes_or_deletes(stream)) return GXE_INVALID_STREAM_OPERATION;
     return r.call(Command::ArchiveImportError, stream.id);
   });
@@ -254,7 +254,7 @@ constexpr size_t kRoomForUuid = 40, kRoomForMessage = 4096;
 
 int32_t next_error(GX_STREAM* handle, int64_t* oid, WChar* uuid, WChar* message) {
   if (!oid || !uuid || !message) return GXE_INVALID_PARAMETER;
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (!writes_or_deletes(stream)) return GXE_INVALID_STREAM_OPERATION;
     // The server may send as many units as the callers' buffers have, without room for the end.
     struct Answer {
@@ -305,7 +305,7 @@ int32_t set_time(GX_STREAM* handle, const WChar* table, double time) {
 }
 
 int32_t get_time(GX_STREAM* handle, const WChar* table, double* utc, GX_TM* local) {
-  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
     if (!utc || !local) return GXE_INVALID_PARAMETER;
     return r.call(Command::GetArchiveEditTime, stream.id, table, julian_day(utc),
                   received([&](CHANLSYS* channel) { return CH_read_date(channel, local); }));
@@ -340,8 +340,7 @@ KOB_SET(GX_ARCHIVEINFO, archiveinfo_set_start_time, archive, const GX_TM*, start
 
 int32_t GX_archiveinfo_get_date_columnsW(const GX_ARCHIVEINFO* archive, WChar* from_date_name,
                                          WChar* to_date_name) {
-  return TRACED("GX_archiveinfo_get_date_columns",
-                get_date_columns(archive, from_date_name, to_date_name), ADR(archive),
+  return TRACED(get_date_columns(archive, from_date_name, to_date_name), ADR(archive),
                 OUT(from_date_name), OUT(to_date_name));
 }
 int32_t GX_archiveinfo_get_date_columns(const GX_ARCHIVEINFO* archive, char* from_date_name,
@@ -354,65 +353,62 @@ int32_t GX_archiveinfo_get_date_columns(const GX_ARCHIVEINFO* archive, char* fro
 }
 int32_t GX_archiveinfo_set_date_columnsW(GX_ARCHIVEINFO* archive, const WChar* from_date_name,
                                          const WChar* to_date_name) {
-  return TRACED("GX_archiveinfo_set_date_columns",
-                set_date_columns(archive, from_date_name, to_date_name), ADR(archive),
+  return TRACED(set_date_columns(archive, from_date_name, to_date_name), ADR(archive),
                 IN(from_date_name), IN(to_date_name));
 }
 int32_t GX_archiveinfo_set_date_columns(GX_ARCHIVEINFO* archive, const char* from_date_name,
                                         const char* to_date_name) {
-  return call_wide(
-      [&](auto from, auto to) { return GX_archiveinfo_set_date_columnsW(archive, from, to); },
-      NarrowText{from_date_name}, NarrowText{to_date_name});
+  return call_wide(GX_archiveinfo_set_date_columnsW, archive, NarrowText{from_date_name},
+                   NarrowText{to_date_name});
 }
 
 int32_t GX_archive_create(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive) {
-  return TRACED("GX_archive_create", create(handle, archive), ADR(handle), IN(archive));
+  return TRACED(create(handle, archive), ADR(handle), IN(archive));
 }
 int32_t GX_archive_alter(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive) {
-  return TRACED("GX_archive_alter", alter(handle, archive), ADR(handle), IN(archive));
+  return TRACED(alter(handle, archive), ADR(handle), IN(archive));
 }
 int32_t GX_archive_deleteW(GX_CONNECTION* handle, const WChar* archiving_table,
                            int32_t delete_archive) {
-  return TRACED("GX_archive_delete", remove(handle, archiving_table, delete_archive), ADR(handle),
-                IN(archiving_table), IN(delete_archive));
+  return TRACED(remove(handle, archiving_table, delete_archive), ADR(handle), IN(archiving_table),
+                IN(delete_archive));
 }
 int32_t GX_archive_delete(GX_CONNECTION* handle, const char* archiving_table,
                           int32_t delete_archive) {
   if (int32_t status = check_handle(handle)) return status;
-  return call_wide([&](auto table) { return GX_archive_deleteW(handle, table, delete_archive); },
-                   NarrowText{archiving_table, kMaxTableName});
+  return call_wide(GX_archive_deleteW, handle, NarrowText{archiving_table, kMaxTableName},
+                   delete_archive);
 }
-#define GET_INFO(name, result, kinds)                                                          \
-  int32_t GX_archive_get_info_by_##name##W(GX_CONNECTION* handle, const WChar* name,           \
-                                           GX_ARCHIVEINFO* archive) {                          \
-    return TRACED("GX_archive_get_info_by_" #name, result(handle, name, archive), ADR(handle), \
-                  IN(name), ADR(archive), OUT(archive));                                       \
-  }                                                                                            \
-  int32_t GX_archive_get_info_by_##name(GX_CONNECTION* handle, const char* name,               \
-                                        GX_ARCHIVEINFO* archive) {                             \
-    if (int32_t status = check_handle(handle, kinds)) return status;                           \
-    return call_wide(                                                                          \
-        [&](auto table) { return GX_archive_get_info_by_##name##W(handle, table, archive); },  \
-        NarrowText{name, kMaxTableName});                                                      \
+#define GET_INFO(name, result, kinds)                                                             \
+  int32_t GX_archive_get_info_by_##name##W(GX_CONNECTION* handle, const WChar* name,              \
+                                           GX_ARCHIVEINFO* archive) {                             \
+    return TRACED_AS("GX_archive_get_info_by_" #name, result(handle, name, archive), ADR(handle), \
+                     IN(name), ADR(archive), OUT(archive));                                       \
+  }                                                                                               \
+  int32_t GX_archive_get_info_by_##name(GX_CONNECTION* handle, const char* name,                  \
+                                        GX_ARCHIVEINFO* archive) {                                \
+    if (int32_t status = check_handle(handle, kinds)) return status;                              \
+    return call_wide(                                                                             \
+        [&](auto table) { return GX_archive_get_info_by_##name##W(handle, table, archive); },     \
+        NarrowText{name, kMaxTableName});                                                         \
   }
 GET_INFO(archiving_table, get_by_archiving_table, kAnyConnection)
 GET_INFO(history_table, get_by_history_table, kWithServer)
 
 int32_t GX_archive_differences_init(GX_CONNECTION* handle, int32_t num_tables,
                                     const WChar* const* tables, double* utc_time) {
-  return TRACED("GX_archive_difference_init",
-                begin_differences(handle, num_tables, tables, utc_time), ADR(handle),
-                IN(num_tables), trace::before([&] {
-                  for (int32_t i = 0; tables && i < num_tables; ++i)
-                    GXS_apitrace_string(trace::element_name("Archive Difference table", i).c_str(),
-                                        tables[i], trace::kInput);
-                }),
-                ADR(utc_time), OUT_AS(oledate, utc_time));
+  return TRACED_AS(
+      "GX_archive_difference_init", begin_differences(handle, num_tables, tables, utc_time),
+      ADR(handle), IN(num_tables), trace::before([&] {
+        for (int32_t i = 0; tables && i < num_tables; ++i)
+          GXS_apitrace_string(trace::element_name("Archive Difference table", i).c_str(), tables[i],
+                              trace::kInput);
+      }),
+      ADR(utc_time), OUT_AS(oledate, utc_time));
 }
 int32_t GX_state_archive_tables64(GX_CONNECTION* handle, int64_t low_state_id,
                                   int64_t high_state_id, GX_TM* archive_time) {
-  return TRACED("GX_state_archive_tables",
-                archive_states(handle, low_state_id, high_state_id, archive_time), ADR(handle),
+  return TRACED(archive_states(handle, low_state_id, high_state_id, archive_time), ADR(handle),
                 IN(low_state_id), IN(high_state_id), ADR(archive_time), OUT(archive_time));
 }
 int32_t GX_state_archive_tables(GX_CONNECTION* handle, int32_t low_state_id, int32_t high_state_id,
@@ -421,15 +417,15 @@ int32_t GX_state_archive_tables(GX_CONNECTION* handle, int32_t low_state_id, int
 }
 
 int32_t GX_stream_archive_import_edit(GX_STREAM* stream) {
-  return TRACED("GX_stream_archive_import_edit", import_edit(stream), ADR(stream));
+  return TRACED(import_edit(stream), ADR(stream));
 }
 int32_t GX_stream_archive_import_error(GX_STREAM* stream) {
-  return TRACED("GX_stream_archive_import_error", import_error(stream), ADR(stream));
+  return TRACED(import_error(stream), ADR(stream));
 }
 int32_t GX_stream_archive_error_next64W(GX_STREAM* stream, int64_t* oid, WChar* uuid,
                                         WChar* errmsg) {
-  return TRACED("GX_stream_archive_error_next", next_error(stream, oid, uuid, errmsg), ADR(stream),
-                OUT(oid), OUT(uuid), OUT(errmsg));
+  return TRACED(next_error(stream, oid, uuid, errmsg), ADR(stream), OUT(oid), OUT(uuid),
+                OUT(errmsg));
 }
 int32_t GX_stream_archive_error_nextW(GX_STREAM* stream, int32_t* oid, WChar* uuid, WChar* errmsg) {
   return next_error_32(oid, uuid, errmsg, [&](int64_t* wide) {
@@ -445,12 +441,11 @@ int32_t GX_stream_archive_error_next(GX_STREAM* stream, int32_t* oid, char* uuid
   });
 }
 int32_t GX_stream_set_archive_time(GX_STREAM* stream, const WChar* table, double archive_time) {
-  return TRACED("GX_stream_set_archive_time", set_time(stream, table, archive_time), ADR(stream),
-                IN(table), IN_AS(juliandn, archive_time));
+  return TRACED(set_time(stream, table, archive_time), ADR(stream), IN(table),
+                IN_AS(juliandn, archive_time));
 }
 int32_t GX_stream_get_archive_time(GX_STREAM* stream, const WChar* table, double* archive_utc_time,
                                    GX_TM* archive_local_time) {
-  return TRACED("GX_stream_get_archive_time",
-                get_time(stream, table, archive_utc_time, archive_local_time), ADR(stream),
+  return TRACED(get_time(stream, table, archive_utc_time, archive_local_time), ADR(stream),
                 IN(table), OUT_AS(juliandn, archive_utc_time), OUT(archive_local_time));
 }

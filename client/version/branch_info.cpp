@@ -57,10 +57,11 @@ GET(description, WChar, description, get_text<65>(branch, &GX_BRANCHINFO::descri
 GET_FIELD(service_name, WChar, service_name, service_name)
 GET(branch_guid, WChar, branch_guid, get_text<40>(branch, &GX_BRANCHINFO::branch_guid, branch_guid))
 
-#define GET_MOMENT(name, output, field)                                                           \
-  int32_t GX_branchinfo_get_##name(const GX_BRANCHINFO* branch, double* output) {                 \
-    return TRACED("GX_branchinfo_get_" #name, record::get(branch, &GX_BRANCHINFO::field, output), \
-                  ADR(branch), ADR(output), OUT_AS(oledate, output));                             \
+#define GET_MOMENT(name, output, field)                                                            \
+  int32_t GX_branchinfo_get_##name(const GX_BRANCHINFO* branch, double* output) {                  \
+    return TRACED_AS("GX_branchinfo_get_" #name,                                                   \
+                     record::get(branch, &GX_BRANCHINFO::field, output), ADR(branch), ADR(output), \
+                     OUT_AS(oledate, output));                                                     \
   }
 GET_MOMENT(creation_time, created_time, creation_time)
 GET_MOMENT(ancestor_moment, ancestor_moment, ancestor_moment)

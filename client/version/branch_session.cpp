@@ -18,14 +18,12 @@ int32_t set_user_part(GX_BRANCHSESSION* session, WChar (GX_BRANCHSESSION::*field
 
 int32_t set_moment(GX_BRANCHSESSION* session, double GX_BRANCHSESSION::*field, double moment) {
   if (int32_t status = record::check(session)) return status;
-  return is_moment(moment, 0) ? record::set(session, field, moment)
-                              : int32_t{GXE_INVALID_PARAMETER};
+  return is_moment(moment, 0) ? record::set(session, field, moment) : GXE_INVALID_PARAMETER;
 }
 
 int32_t set_branch_id(GX_BRANCHSESSION* session, int32_t id) {
   if (int32_t status = record::check(session)) return status;
-  return id < 0 ? int32_t{GXE_INVALID_PARAMETER}
-                : record::set(session, &GX_BRANCHSESSION::branch_id, id);
+  return id < 0 ? GXE_INVALID_PARAMETER : record::set(session, &GX_BRANCHSESSION::branch_id, id);
 }
 
 }  // namespace
@@ -47,8 +45,7 @@ KOB_CREATE(GX_BRANCHSESSION, branchsession, session,
 KOB_FREE(GX_BRANCHSESSION, branchsession, session)
 
 int32_t GX_branchsession_get_edit_moment(const GX_BRANCHSESSION* session, double* edit_moment) {
-  return TRACED("GX_branchsession_get_edit_moment",
-                record::get(session, &GX_BRANCHSESSION::edit_moment, edit_moment), ADR(session),
+  return TRACED(record::get(session, &GX_BRANCHSESSION::edit_moment, edit_moment), ADR(session),
                 ADR(edit_moment), OUT_AS(oledate, edit_moment));
 }
 

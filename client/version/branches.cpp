@@ -31,7 +31,7 @@ auto received_branch(GX_BRANCHINFO* branch) {
     if (int32_t status = CH_read_branch(channel, &read)) return status;
     *branch = read;
     record::set_tag(branch);
-    return int32_t{GXE_SUCCESS};
+    return GXE_SUCCESS;
   });
 }
 
@@ -39,7 +39,7 @@ auto received_branch(GX_BRANCHINFO* branch) {
 template <class Check, class... More>
 int32_t send_branch(GX_CONNECTION* handle, Command command, const GX_BRANCHINFO* branch,
                     Check&& check, const More&... more) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_branch_info_ok(branch)) return status;
     if (int32_t status = GXS_verify_branch(branch)) return status;
     if (int32_t status = check()) return status;
@@ -51,16 +51,16 @@ int32_t allowed() {
 }
 
 int32_t check_moment(bool is_sound) {
-  return is_sound ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_BRANCH_MOMENT};
+  return is_sound ? GXE_SUCCESS : GXE_INVALID_BRANCH_MOMENT;
 }
 // Of an operation that the default branch does not know. A bad moment is told first.
 int32_t check_moment(const GX_BRANCHINFO* branch, bool is_sound) {
   if (int32_t status = check_moment(is_sound)) return status;
-  return branch->branch_id ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_BRANCH_ID};
+  return branch->branch_id ? GXE_SUCCESS : GXE_INVALID_BRANCH_ID;
 }
 
 int32_t create(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, GX_BRANCHINFO* result) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_branch_info_ok(branch)) return status;
     if (int32_t status = GXS_branch_info_ok(result)) return status;
     if (int32_t status = GXS_verify_branch(branch)) return status;
@@ -69,7 +69,7 @@ int32_t create(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, GX_BRANCHINFO
 }
 
 int32_t alter(GX_CONNECTION* handle, const GX_BRANCHINFO* branch) {
-  return send_branch(handle, Command::BranchAlter, branch, [&]() -> int32_t {
+  return send_branch(handle, Command::BranchAlter, branch, [&]() {
     int32_t access = 0;
     GX_branchinfo_get_access(branch, &access);
     return branch->branch_id == 0 && access == kPrivate ? GXE_NOT_ALLOWED : GXE_SUCCESS;
@@ -79,7 +79,7 @@ int32_t alter(GX_CONNECTION* handle, const GX_BRANCHINFO* branch) {
 int32_t rename(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, const WChar* name) {
   return send_branch(
       handle, Command::BranchRename, branch,
-      [&]() -> int32_t {
+      [&]() {
         if (!name) return GXE_NULL_POINTER;
         return view(name).size() > 63 ? GXE_INVALID_BRANCH_NAME : GXE_SUCCESS;
       },
@@ -89,7 +89,7 @@ int32_t rename(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, const WChar* 
 int32_t change_owner(GX_CONNECTION* handle, GX_BRANCHINFO* branch, const WChar* owner) {
   const int32_t status = send_branch(
       handle, Command::BranchChangeOwner, branch,
-      [&]() -> int32_t {
+      [&]() {
         if (branch->branch_id == 0) return GXE_INVALID_BRANCH_ID;
         if (!owner) return GXE_NULL_POINTER;
         return !*owner || view(owner).size() > 255 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
@@ -117,13 +117,13 @@ int32_t post_rows(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, const GX_T
                   int64_t count, double moment) {
   return send_branch(
       handle, Command::BranchPostRows, branch,
-      [&]() -> int32_t {
+      [&]() {
         if (!rows && count > 0) return GXE_NULL_POINTER;
         if (count < 0) return GXE_INVALID_PARAMETER;
         return check_moment(branch, is_moment(moment, branch->branch_moment));
       },
       count, sent([&](CHANLSYS* channel) {
-        return count ? CH_write_tablerowid_list(channel, rows, count) : int32_t{GXE_SUCCESS};
+        return count ? CH_write_tablerowid_list(channel, rows, count) : GXE_SUCCESS;
       }),
       ole_date(moment));
 }
@@ -149,7 +149,7 @@ int32_t synchronize(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, double b
 int32_t set_validation_moment(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, double moment) {
   return send_branch(
       handle, Command::BranchSetValidationMoment, branch,
-      [&]() -> int32_t {
+      [&]() {
         const bool is_sound = moment == 0 || is_moment(moment, branch->ancestor_moment);
         if (int32_t status = check_moment(is_sound)) return status;
         return branch->branch_id > 0 ? GXE_SUCCESS : GXE_INVALID_BRANCH_ID;
@@ -176,12 +176,12 @@ int32_t check_names(const WChar* name, const WChar* service) {
   const size_t part = dot == TextView::npos ? whole.size() : whole.size() - dot - 1;
   const bool is_sound = !whole.empty() && whole.size() < 320 && part <= kLongestName &&
                         owner <= kLongestOwner && view(service).size() < 512;
-  return is_sound ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER};
+  return is_sound ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
 }
 
 int32_t get_info(GX_CONNECTION* handle, const WChar* name, const WChar* service,
                  GX_BRANCHINFO* branch) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_branch_info_ok(branch)) return status;
     if (int32_t status = check_names(name, service)) return status;
     return r.call(Command::BranchGet, name, service, received_branch(branch));
@@ -189,7 +189,7 @@ int32_t get_info(GX_CONNECTION* handle, const WChar* name, const WChar* service,
 }
 
 int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_BRANCHINFO* branch) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = GXS_branch_info_ok(branch)) return status;
     if (id < 0) return GXE_INVALID_BRANCH_ID;
     return r.driver() ? r.driver()->branch_get_by_id(id, branch)
@@ -199,7 +199,7 @@ int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_BRANCHINFO* branch)
 
 int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_BRANCHINFO*** list, int32_t* count) {
   constexpr RecordReader<GX_BRANCHINFO> kBranches{CH_read_branch_list, GXS_initialize_branchinfo};
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kBranches, list, count, Command::BranchGetList,
                        dynamic(where ? where : u""));
@@ -228,7 +228,7 @@ int32_t last_edit_sql(GX_CONNECTION* handle, int32_t branch_id, Text* sql) {
 }
 
 int32_t get_last_edit(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, double* moment) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!moment) return GXE_NULL_POINTER;
     if (int32_t status = GXS_branch_info_ok(branch)) return status;
     if (int32_t status = GXS_verify_branch(branch)) return status;
@@ -252,30 +252,28 @@ using namespace kob;
 
 int32_t GX_branch_create(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                          GX_BRANCHINFO* result_branch) {
-  return TRACED("GX_branch_create", create(handle, branch, result_branch), ADR(handle), IN(branch),
-                ADR(result_branch), OUT(result_branch));
+  return TRACED(create(handle, branch, result_branch), ADR(handle), IN(branch), ADR(result_branch),
+                OUT(result_branch));
 }
 int32_t GX_branch_alter(GX_CONNECTION* handle, const GX_BRANCHINFO* branch) {
-  return TRACED("GX_branch_alter", alter(handle, branch), ADR(handle), IN(branch));
+  return TRACED(alter(handle, branch), ADR(handle), IN(branch));
 }
 int32_t GX_branch_delete(GX_CONNECTION* handle, const GX_BRANCHINFO* branch) {
-  return TRACED("GX_branch_delete", send_branch(handle, Command::BranchDelete, branch, allowed),
-                ADR(handle), IN(branch));
+  return TRACED(send_branch(handle, Command::BranchDelete, branch, allowed), ADR(handle),
+                IN(branch));
 }
 int32_t GX_branch_rename(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                          const WChar* new_name) {
-  return TRACED("GX_branch_rename", rename(handle, branch, new_name), ADR(handle), IN(branch),
-                IN(new_name));
+  return TRACED(rename(handle, branch, new_name), ADR(handle), IN(branch), IN(new_name));
 }
 int32_t GX_branch_change_owner(GX_CONNECTION* handle, GX_BRANCHINFO* branch,
                                const WChar* new_owner) {
-  return TRACED("GX_branch_change_owner", change_owner(handle, branch, new_owner), ADR(handle),
-                IN(branch), IN(new_owner));
+  return TRACED(change_owner(handle, branch, new_owner), ADR(handle), IN(branch), IN(new_owner));
 }
 
-#define WITH_MOMENT(name, Branch, moment, result)                                               \
-  int32_t GX_branch_##name(GX_CONNECTION* handle, Branch* branch, double moment) {              \
-    return TRACED("GX_branch_" #name, result, ADR(handle), IN(branch), IN_AS(oledate, moment)); \
+#define WITH_MOMENT(name, Branch, moment, result)                                                  \
+  int32_t GX_branch_##name(GX_CONNECTION* handle, Branch* branch, double moment) {                 \
+    return TRACED_AS("GX_branch_" #name, result, ADR(handle), IN(branch), IN_AS(oledate, moment)); \
   }
 WITH_MOMENT(change_moment, const GX_BRANCHINFO, moment, change_moment(handle, branch, moment))
 WITH_MOMENT(reconcile, const GX_BRANCHINFO, reconcile_moment,
@@ -291,40 +289,36 @@ WITH_MOMENT(update_ancestor_moment, GX_BRANCHINFO, ancestor_moment,
 int32_t GX_branch_post_rows(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                             const GX_TABLE_ROWID* table_rowid_list, int64_t count,
                             double post_moment) {
-  return TRACED("GX_branch_post_rows",
-                post_rows(handle, branch, table_rowid_list, count, post_moment), ADR(handle),
+  return TRACED(post_rows(handle, branch, table_rowid_list, count, post_moment), ADR(handle),
                 IN(branch), IN_EACH(table_rowid_list, count), IN(count),
                 IN_AS(oledate, post_moment));
 }
 int32_t GX_branch_synchronize(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                               double branch_moment, double ancestor_moment, int16_t is_reconcile) {
-  return TRACED("GX_branch_synchronize",
-                synchronize(handle, branch, branch_moment, ancestor_moment, is_reconcile),
+  return TRACED(synchronize(handle, branch, branch_moment, ancestor_moment, is_reconcile),
                 ADR(handle), IN(branch), IN_AS(oledate, branch_moment),
                 IN_AS(oledate, ancestor_moment), IN(is_reconcile));
 }
 
 int32_t GX_branch_get_info(GX_CONNECTION* handle, const WChar* branch_name,
                            const WChar* service_name, GX_BRANCHINFO* branch) {
-  return TRACED("GX_branch_get_info", get_info(handle, branch_name, service_name, branch),
-                ADR(handle), IN(branch_name), IN(service_name), ADR(branch), OUT(branch));
+  return TRACED(get_info(handle, branch_name, service_name, branch), ADR(handle), IN(branch_name),
+                IN(service_name), ADR(branch), OUT(branch));
 }
 int32_t GX_branch_get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_BRANCHINFO* branch) {
-  return TRACED("GX_branch_get_info_by_id", get_info_by_id(handle, id, branch), ADR(handle), IN(id),
-                ADR(branch), OUT(branch));
+  return TRACED(get_info_by_id(handle, id, branch), ADR(handle), IN(id), ADR(branch), OUT(branch));
 }
 int32_t GX_branch_get_info_list(GX_CONNECTION* handle, const WChar* where_clause,
                                 GX_BRANCHINFO*** branch_list, int32_t* count) {
   if (count) *count = 0;
-  return TRACED("GX_branch_get_info_list", get_list(handle, where_clause, branch_list, count),
-                ADR(handle), IN(where_clause), ADR(branch_list), ADR(count), OUT(count),
-                OUT_EACH(*branch_list, *count));
+  return TRACED(get_list(handle, where_clause, branch_list, count), ADR(handle), IN(where_clause),
+                ADR(branch_list), ADR(count), OUT(count), OUT_EACH(*branch_list, *count));
 }
 void GX_branch_free_info_list(int32_t count, GX_BRANCHINFO** branch_list) {
-  TRACED("GX_branch_free_info_list", free_records(count, branch_list), IN(count), ADR(branch_list));
+  TRACED(free_records(count, branch_list), IN(count), ADR(branch_list));
 }
 int32_t GX_branch_get_last_edit_moment(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                        double* last_edit_moment) {
-  return TRACED("GX_branch_get_last_edit_moment", get_last_edit(handle, branch, last_edit_moment),
-                ADR(handle), IN(branch), ADR(last_edit_moment), OUT_AS(oledate, last_edit_moment));
+  return TRACED(get_last_edit(handle, branch, last_edit_moment), ADR(handle), IN(branch),
+                ADR(last_edit_moment), OUT_AS(oledate, last_edit_moment));
 }

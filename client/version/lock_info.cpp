@@ -54,8 +54,8 @@ KOB_CREATE(GX_LOCKINFO, lockinfo, lockinfo, record::create(lockinfo))
 KOB_DUPLICATE(GX_LOCKINFO, lockinfo, src_lock, tgt_lock, duplicate(src_lock, tgt_lock))
 KOB_FREE(GX_LOCKINFO, lockinfo, lockinfo)
 void GX_lockinfo_free_list(int32_t lockinfo_count, GX_LOCKINFO** lockinfo_list) {
-  TRACED("GX_lockinfo_free_list", lockinfo_count > 0 ? std::free(lockinfo_list) : void(),
-         IN(lockinfo_count), ADR(lockinfo_list));
+  TRACED(lockinfo_count > 0 ? std::free(lockinfo_list) : void(), IN(lockinfo_count),
+         ADR(lockinfo_list));
 }
 
 #define GET(name, Type)                                           \
@@ -70,14 +70,14 @@ KOB_GET(GX_LOCKINFO, lockinfo_get_lock_time, lockinfo, GX_TM, lock_time,
 KOB_SET(GX_LOCKINFO, lockinfo_set_object_type, lockinfo, int32_t, object_type,
         set_type(lockinfo, object_type))
 
-#define GET_PART(name, size)                                                              \
-  int32_t GX_lockinfo_get_##name##W(const GX_LOCKINFO* lockinfo, WChar* name) {           \
-    return TRACED("GX_lockinfo_get_" #name, get_part(lockinfo, &GX_LOCKINFO::name, name), \
-                  ADR(lockinfo), ADR(name), OUT(name));                                   \
-  }                                                                                       \
-  int32_t GX_lockinfo_get_##name(const GX_LOCKINFO* lockinfo, char* name) {               \
-    return get_narrow_part<size>(                                                         \
-        name, [&](WChar* wide) { return GX_lockinfo_get_##name##W(lockinfo, wide); });    \
+#define GET_PART(name, size)                                                                 \
+  int32_t GX_lockinfo_get_##name##W(const GX_LOCKINFO* lockinfo, WChar* name) {              \
+    return TRACED_AS("GX_lockinfo_get_" #name, get_part(lockinfo, &GX_LOCKINFO::name, name), \
+                     ADR(lockinfo), ADR(name), OUT(name));                                   \
+  }                                                                                          \
+  int32_t GX_lockinfo_get_##name(const GX_LOCKINFO* lockinfo, char* name) {                  \
+    return get_narrow_part<size>(                                                            \
+        name, [&](WChar* wide) { return GX_lockinfo_get_##name##W(lockinfo, wide); });       \
   }
 GET_PART(lock_owner, 130)
 GET_PART(object_database, 130)

@@ -303,7 +303,7 @@ int32_t read_part(GX_STREAM* stream, int16_t column, WChar (&field)[N]) {
   Text text;
   const int32_t status = read_text(stream, column, &text);
   put(field, TextView(text).substr(0, N - 1));
-  return status == GXE_NULL_VALUE ? int32_t{GXE_SUCCESS} : status;
+  return status == GXE_NULL_VALUE ? GXE_SUCCESS : status;
 }
 
 int32_t read_lock(GX_STREAM* stream, GX_LOCKINFO* lock) {
@@ -335,12 +335,12 @@ int32_t read_locks(GX_STREAM* stream, std::vector<GX_LOCKINFO>* locks) {
     if (int32_t failed = read_lock(stream, &lock)) return failed;
     if (lock.lock_mode != GX_LOCKINFO_LOCK_MODE_MARKED) locks->push_back(lock);
   }
-  return status == GXE_STREAM_FINISHED ? int32_t{GXE_SUCCESS} : status;
+  return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
 }
 
 int32_t get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter, GX_LOCKINFO*** result,
                  int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     constexpr int32_t kLockTimes = 101002;
     if (!result || !count) return GXE_NULL_POINTER;
     if (filter)
@@ -379,8 +379,7 @@ int32_t get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter, GX_LOCKINFO**
 
 int32_t GX_lockinfo_get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter,
                              GX_LOCKINFO*** lockinfo_list, int32_t* lockinfo_count) {
-  return TRACED("GX_lockinfo_get_list",
-                kob::get_list(handle, filter, lockinfo_list, lockinfo_count), ADR(handle),
+  return TRACED(kob::get_list(handle, filter, lockinfo_list, lockinfo_count), ADR(handle),
                 IN(filter), ADR(lockinfo_list), ADR(lockinfo_count), OUT(lockinfo_count),
                 OUT_EACH(*lockinfo_list, *lockinfo_count));
 }

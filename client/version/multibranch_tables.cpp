@@ -28,7 +28,7 @@ int32_t set_map(GX_MULTIBRANCHTABLE* table, const uint64_t* map) {
 }
 
 int32_t alter(GX_CONNECTION* handle, const GX_MULTIBRANCHTABLE* table) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(table)) return status;
     if (table->registration_id < 1) return GXE_INVALID_REGISTRATION_ID;
     return r.call(Command::MBTableAlter,
@@ -37,7 +37,7 @@ int32_t alter(GX_CONNECTION* handle, const GX_MULTIBRANCHTABLE* table) {
 }
 
 int32_t get_by_id(GX_CONNECTION* handle, int32_t id, GX_MULTIBRANCHTABLE* table) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(table)) return status;
     if (id < 1) return GXE_INVALID_REGISTRATION_ID;
     GX_MULTIBRANCHTABLE read{};
@@ -62,8 +62,7 @@ KOB_GET(GX_MULTIBRANCHTABLE, multibranchtable_get_reg_id, mbtable, int32_t, reg_
         record::get(mbtable, &GX_MULTIBRANCHTABLE::registration_id, reg_id))
 int32_t GX_multibranchtable_get_start_moment(const GX_MULTIBRANCHTABLE* mbtable,
                                              double* start_moment) {
-  return TRACED("GX_multibranchtable_get_start_moment",
-                record::get(mbtable, &GX_MULTIBRANCHTABLE::start_moment, start_moment),
+  return TRACED(record::get(mbtable, &GX_MULTIBRANCHTABLE::start_moment, start_moment),
                 ADR(mbtable), ADR(start_moment), OUT_AS(oledate, start_moment));
 }
 KOB_GET(GX_MULTIBRANCHTABLE, multibranchtable_get_behavior_map, mbtable, uint64_t, behavior_map,
@@ -72,9 +71,8 @@ KOB_SET(GX_MULTIBRANCHTABLE, multibranchtable_set_behavior_map, mbtable, const u
         behavior_map, set_map(mbtable, behavior_map))
 
 int32_t GX_mbtable_alter(GX_CONNECTION* handle, const GX_MULTIBRANCHTABLE* mbtable) {
-  return TRACED("GX_mbtable_alter", alter(handle, mbtable), ADR(handle), IN(mbtable));
+  return TRACED(alter(handle, mbtable), ADR(handle), IN(mbtable));
 }
 int32_t GX_mbtable_get_by_id(GX_CONNECTION* handle, int32_t id, GX_MULTIBRANCHTABLE* mbtable) {
-  return TRACED("GX_mbtable_get_by_id", get_by_id(handle, id, mbtable), ADR(handle), IN(id),
-                ADR(mbtable), OUT(mbtable));
+  return TRACED(get_by_id(handle, id, mbtable), ADR(handle), IN(id), ADR(mbtable), OUT(mbtable));
 }

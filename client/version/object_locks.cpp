@@ -28,7 +28,7 @@ auto sent_lock(const GX_OBJECTLOCKINFO* lock) {
 }
 
 int32_t take(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* lock, int16_t mode) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = record::check(lock)) return status;
     // The third kind is the server's.
     if (mode != GX_OBJECTLOCK_SHARED_LOCK && mode != GX_OBJECTLOCK_EXCLUSIVE_LOCK)
@@ -48,7 +48,7 @@ int32_t get_list(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* example, GX_OBJ
                  int32_t* count) {
   constexpr RecordReader<GX_OBJECTLOCKINFO> kLocks{CH_read_object_lock_list,
                                                    GXS_initialize_objectlockinfo};
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     GX_OBJECTLOCKINFO any{};
     GXS_initialize_objectlockinfo(&any);
@@ -90,8 +90,7 @@ SET(object_type)
 
 int32_t GX_objectlockinfo_get_ownerW(const GX_OBJECTLOCKINFO* objectlock, WChar* owner,
                                      int32_t* svrpid) {
-  return TRACED("GX_objectlockinfo_get_owner", get_owner(objectlock, owner, svrpid),
-                ADR(objectlock), OUT(owner), OUT(svrpid));
+  return TRACED(get_owner(objectlock, owner, svrpid), ADR(objectlock), OUT(owner), OUT(svrpid));
 }
 int32_t GX_objectlockinfo_get_owner(const GX_OBJECTLOCKINFO* objectlock, char* owner,
                                     int32_t* svrpid) {
@@ -101,15 +100,13 @@ int32_t GX_objectlockinfo_get_owner(const GX_OBJECTLOCKINFO* objectlock, char* o
 
 int32_t GX_objectlock_lock(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* objectlock,
                            int16_t lock_mode) {
-  return TRACED("GX_objectlock_lock", take(handle, objectlock, lock_mode), ADR(handle),
-                IN(objectlock), IN(lock_mode));
+  return TRACED(take(handle, objectlock, lock_mode), ADR(handle), IN(objectlock), IN(lock_mode));
 }
 int32_t GX_objectlock_free_lock(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* objectlock) {
-  return TRACED("GX_objectlock_free_lock", give_back(handle, objectlock), ADR(handle),
-                IN(objectlock));
+  return TRACED(give_back(handle, objectlock), ADR(handle), IN(objectlock));
 }
 int32_t GX_objectlock_get_list(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* example,
                                GX_OBJECTLOCKINFO*** lock_list, int32_t* count) {
-  return TRACED("GX_objectlock_get_list", get_list(handle, example, lock_list, count), ADR(handle),
-                IN(example), ADR(lock_list), ADR(count), OUT(count), OUT_EACH(*lock_list, *count));
+  return TRACED(get_list(handle, example, lock_list, count), ADR(handle), IN(example),
+                ADR(lock_list), ADR(count), OUT(count), OUT_EACH(*lock_list, *count));
 }

@@ -12,8 +12,7 @@ namespace kob {
 constexpr int32_t kWideStates = 92004;  // the first release with 64 bits
 
 inline int32_t check_range(const Request& r, std::initializer_list<int64_t> ids) {
-  return r.needs(kWideStates) && std::max(ids) > INT32_MAX ? int32_t{GXE_INVALID_ID_RANGE}
-                                                           : int32_t{GXE_SUCCESS};
+  return r.needs(kWideStates) && std::max(ids) > INT32_MAX ? GXE_INVALID_ID_RANGE : GXE_SUCCESS;
 }
 
 inline auto state_id(const Request& r, int64_t id) {

@@ -157,12 +157,11 @@ int32_t GXS_statecompress_info_ok(const GX_STATECOMPRESSINFO* compressinfo) {
 KOB_CREATE(GX_STATEINFO, stateinfo, state, create_state(state))
 KOB_DUPLICATE(GX_STATEINFO, stateinfo, src_state, tgt_state, duplicate_state(src_state, tgt_state))
 void GX_stateinfo_free(GX_STATEINFO* state) {
-  TRACED("GX_stateinfo_free", free_state(state), ADR(state));
+  TRACED(free_state(state), ADR(state));
 }
 
 int32_t GX_stateinfo_get_id64(const GX_STATEINFO* state, int64_t* id) {
-  return TRACED("GX_stateinfo_get_id", record::get(state, &GX_STATEINFO::state_id, id), ADR(state),
-                ADR(id), OUT(id));
+  return TRACED(record::get(state, &GX_STATEINFO::state_id, id), ADR(state), ADR(id), OUT(id));
 }
 int32_t GX_stateinfo_get_id(const GX_STATEINFO* state, int32_t* id) {
   return get_low(id, [&](int64_t* wide) { return GX_stateinfo_get_id64(state, wide); });
@@ -176,27 +175,24 @@ KOB_GET(GX_STATEINFO, stateinfo_get_closing_time, state, GX_TM, closing_time,
 KOB_TEST(GX_STATEINFO, stateinfo_is_open, state, is_open(state))
 
 int32_t GX_stateinfo_get_parent64(const GX_STATEINFO* state, int64_t* parent_id) {
-  return TRACED("GX_stateinfo_get_parent", get_parent(state, parent_id), ADR(state), ADR(parent_id),
-                OUT(parent_id));
+  return TRACED(get_parent(state, parent_id), ADR(state), ADR(parent_id), OUT(parent_id));
 }
 int32_t GX_stateinfo_get_parent(const GX_STATEINFO* state, int32_t* parent_id) {
   return get_low(parent_id, [&](int64_t* wide) { return GX_stateinfo_get_parent64(state, wide); });
 }
 int32_t GX_stateinfo_get_lineage64(const GX_STATEINFO* state, int64_t** lineage, int32_t* count) {
-  return TRACED("GX_stateinfo_get_lineage", get_lineage(state, lineage, count), ADR(state),
-                ADR(lineage), ADR(count), OUT(count), OUT_EACH(*lineage, *count));
+  return TRACED(get_lineage(state, lineage, count), ADR(state), ADR(lineage), ADR(count),
+                OUT(count), OUT_EACH(*lineage, *count));
 }
 int32_t GX_stateinfo_get_lineage(const GX_STATEINFO* state, int32_t** lineage, int32_t* count) {
-  return TRACED("GX_stateinfo_get_lineage", get_lineage(state, lineage, count), ADR(state),
-                ADR(lineage), ADR(count), OUT(count), OUT_EACH(*lineage, *count));
+  return TRACED(get_lineage(state, lineage, count), ADR(state), ADR(lineage), ADR(count),
+                OUT(count), OUT_EACH(*lineage, *count));
 }
 void GX_stateinfo_free_lineage64(int32_t count, int64_t* lineage) {
-  TRACED("GX_stateinfo_free_lineage", count > 0 ? std::free(lineage) : void(), IN(count),
-         ADR(lineage));
+  TRACED(count > 0 ? std::free(lineage) : void(), IN(count), ADR(lineage));
 }
 void GX_stateinfo_free_lineage(int32_t count, int32_t* lineage) {
-  TRACED("GX_stateinfo_free_lineage", count > 0 ? std::free(lineage) : void(), IN(count),
-         ADR(lineage));
+  TRACED(count > 0 ? std::free(lineage) : void(), IN(count), ADR(lineage));
 }
 
 // --- Compression ---
@@ -215,12 +211,11 @@ KOB_TEST(GX_STATECOMPRESSINFO, statecompressinfo_used_direct_connect, compressin
          used_direct_connect(compressinfo))
 int32_t GX_statecompressinfo_get_state_counts(const GX_STATECOMPRESSINFO* compressinfo,
                                               int64_t* start_count, int64_t* end_count) {
-  return TRACED("GX_statecompressinfo_get_state_counts",
-                get_counts(compressinfo, start_count, end_count), ADR(compressinfo),
+  return TRACED(get_counts(compressinfo, start_count, end_count), ADR(compressinfo),
                 ADR(start_count), ADR(end_count), OUT(start_count), OUT(end_count));
 }
 int32_t GX_statecompressinfo_get_times(const GX_STATECOMPRESSINFO* compressinfo, GX_TM* start_time,
                                        GX_TM* end_time) {
-  return TRACED("GX_statecompressinfo_get_times", get_times(compressinfo, start_time, end_time),
-                ADR(compressinfo), ADR(start_time), ADR(end_time), OUT(start_time), OUT(end_time));
+  return TRACED(get_times(compressinfo, start_time, end_time), ADR(compressinfo), ADR(start_time),
+                ADR(end_time), OUT(start_time), OUT(end_time));
 }

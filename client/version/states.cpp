@@ -28,13 +28,13 @@ auto received_state(GX_STATEINFO* state) {
     std::free(state->lineage);
     *state = read;
     record::set_tag(state);
-    return int32_t{GXE_SUCCESS};
+    return GXE_SUCCESS;
   });
 }
 
 template <class... More>
 int32_t change(GX_CONNECTION* handle, Command command, int64_t id, const More&... more) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_changeable(id)) return status;
     if (int32_t status = check_range(r, {id})) return status;
     return r.call(command, state_id(r, id), more...);
@@ -43,7 +43,7 @@ int32_t change(GX_CONNECTION* handle, Command command, int64_t id, const More&..
 
 int32_t create(GX_CONNECTION* handle, Command command, const GX_STATEINFO* state, int64_t parent,
                GX_STATEINFO* result) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_state_info_ok(state)) return status;
     if (parent < 0) return GXE_INVALID_STATE_ID;
     if (int32_t status = GXS_state_info_ok(result)) return status;
@@ -64,7 +64,7 @@ int32_t create(GX_CONNECTION* handle, Command command, const GX_STATEINFO* state
 }
 
 int32_t merge(GX_CONNECTION* handle, int64_t parent, int64_t changes, GX_STATEINFO* merged) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (parent < 0 || changes < 0) return GXE_INVALID_STATE_ID;
     if (parent == changes) return GXE_SAME_STATE;
     if (int32_t status = GXS_state_info_ok(merged)) return status;
@@ -75,7 +75,7 @@ int32_t merge(GX_CONNECTION* handle, int64_t parent, int64_t changes, GX_STATEIN
 }
 
 int32_t get_info(GX_CONNECTION* handle, int64_t id, bool of_base, GX_STATEINFO* state) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_state_info_ok(state)) return status;
     if (id < 0) return GXE_INVALID_STATE_ID;
     if (int32_t status = check_range(r, {id})) return status;
@@ -86,7 +86,7 @@ int32_t get_info(GX_CONNECTION* handle, int64_t id, bool of_base, GX_STATEINFO* 
 }
 
 int32_t delete_range(GX_CONNECTION* handle, int64_t low, int64_t high) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_changeable(low)) return status;
     if (int32_t status = check_changeable(high)) return status;
     if (high < low) return GXE_INVALID_STATE_ID;
@@ -96,7 +96,7 @@ int32_t delete_range(GX_CONNECTION* handle, int64_t low, int64_t high) {
 }
 
 int32_t trim(GX_CONNECTION* handle, int64_t low, int64_t high) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (low < 0) return GXE_INVALID_STATE_ID;
     if (int32_t status = check_changeable(high)) return status;
     if (low == high) return GXE_SAME_STATE;
@@ -108,7 +108,7 @@ int32_t trim(GX_CONNECTION* handle, int64_t low, int64_t high) {
 // --- Compression ---
 
 int32_t compress(GX_CONNECTION* handle, int32_t options, const WChar* table) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const bool one_table = options & kOneTable;
     if (one_table == view(table).empty()) return GXE_INVALID_PARAMETER;
     if (!options) return r.call(Command::StateCompressTree, options);
@@ -121,7 +121,7 @@ int32_t compress(GX_CONNECTION* handle, int32_t options, const WChar* table) {
 }
 
 int32_t get_compress_info(GX_CONNECTION* handle, int32_t type, GX_STATECOMPRESSINFO* info) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_statecompress_info_ok(info)) return status;
     if (type != 1 && type != 2) return GXE_INVALID_PARAMETER;
     if (int32_t status = r.needs(kCompressInfo)) return status;
@@ -156,7 +156,7 @@ void free_lineage(GX_STATEINFO* state) {
 int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_STATEINFO*** list, int32_t* count) {
   constexpr RecordReader<GX_STATEINFO> kStates{CH_read_state_list, GXS_initialize_stateinfo,
                                                skip_states, free_lineage};
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kStates, list, count, Command::StateGetList, dynamic(where));
   });
@@ -175,14 +175,14 @@ void free_list(int32_t count, GX_STATEINFO** list) {
 using namespace kob;
 
 // Both widths of ids. The trace knows the functions without 64.
-#define CHANGE(name, command, ...)                                                       \
-  int32_t GX_state_##name##64(GX_CONNECTION * handle, int64_t state_id) {                \
-    return TRACED("GX_state_" #name,                                                     \
-                  change(handle, Command::command, state_id __VA_OPT__(, ) __VA_ARGS__), \
-                  ADR(handle), IN(state_id));                                            \
-  }                                                                                      \
-  int32_t GX_state_##name(GX_CONNECTION* handle, int32_t state_id) {                     \
-    return GX_state_##name##64(handle, state_id);                                        \
+#define CHANGE(name, command, ...)                                                          \
+  int32_t GX_state_##name##64(GX_CONNECTION * handle, int64_t state_id) {                   \
+    return TRACED_AS("GX_state_" #name,                                                     \
+                     change(handle, Command::command, state_id __VA_OPT__(, ) __VA_ARGS__), \
+                     ADR(handle), IN(state_id));                                            \
+  }                                                                                         \
+  int32_t GX_state_##name(GX_CONNECTION* handle, int32_t state_id) {                        \
+    return GX_state_##name##64(handle, state_id);                                           \
   }
 CHANGE(open, StateOpen)
 CHANGE(close, StateClose)
@@ -192,8 +192,7 @@ CHANGE(free_lock, StateUnlock)
 
 int32_t GX_state_save_to_base64(GX_CONNECTION* handle, int64_t high_state_id,
                                 int32_t commit_each_table) {
-  return TRACED("GX_state_save_to_base",
-                change(handle, Command::StateSaveToBase, high_state_id, commit_each_table),
+  return TRACED(change(handle, Command::StateSaveToBase, high_state_id, commit_each_table),
                 ADR(handle), IN(high_state_id), IN(commit_each_table));
 }
 int32_t GX_state_save_to_base(GX_CONNECTION* handle, int32_t high_state_id,
@@ -204,7 +203,7 @@ int32_t GX_state_save_to_base(GX_CONNECTION* handle, int32_t high_state_id,
 #define CREATE(name, command)                                                                      \
   int32_t GX_state_##name##64(GX_CONNECTION * handle, const GX_STATEINFO* state,                   \
                               int64_t parent_state_id, GX_STATEINFO* result_state) {               \
-    return TRACED(                                                                                 \
+    return TRACED_AS(                                                                              \
         "GX_state_" #name, create(handle, Command::command, state, parent_state_id, result_state), \
         ADR(handle), IN(state), IN(parent_state_id), ADR(result_state), OUT(result_state));        \
   }                                                                                                \
@@ -217,66 +216,60 @@ CREATE(new_edit, StateNewEdit)
 
 int32_t GX_state_merge64(GX_CONNECTION* handle, int64_t parent_state_id, int64_t changes_state_id,
                          GX_STATEINFO* merged_state) {
-  return TRACED("GX_state_merge", merge(handle, parent_state_id, changes_state_id, merged_state),
-                ADR(handle), IN(parent_state_id), IN(changes_state_id), ADR(merged_state),
-                OUT(merged_state));
+  return TRACED(merge(handle, parent_state_id, changes_state_id, merged_state), ADR(handle),
+                IN(parent_state_id), IN(changes_state_id), ADR(merged_state), OUT(merged_state));
 }
 int32_t GX_state_merge(GX_CONNECTION* handle, int32_t parent_state_id, int32_t changes_state_id,
                        GX_STATEINFO* merged_state) {
   return GX_state_merge64(handle, parent_state_id, changes_state_id, merged_state);
 }
 
-#define GET_INFO(name, of_base)                                                                 \
-  int32_t GX_state_##name##64(GX_CONNECTION * handle, int64_t state_id, GX_STATEINFO * state) { \
-    return TRACED("GX_state_" #name, get_info(handle, state_id, of_base, state), ADR(handle),   \
-                  IN(state_id), ADR(state), OUT(state));                                        \
-  }                                                                                             \
-  int32_t GX_state_##name(GX_CONNECTION* handle, int32_t state_id, GX_STATEINFO* state) {       \
-    return GX_state_##name##64(handle, state_id, state);                                        \
+#define GET_INFO(name, of_base)                                                                  \
+  int32_t GX_state_##name##64(GX_CONNECTION * handle, int64_t state_id, GX_STATEINFO * state) {  \
+    return TRACED_AS("GX_state_" #name, get_info(handle, state_id, of_base, state), ADR(handle), \
+                     IN(state_id), ADR(state), OUT(state));                                      \
+  }                                                                                              \
+  int32_t GX_state_##name(GX_CONNECTION* handle, int32_t state_id, GX_STATEINFO* state) {        \
+    return GX_state_##name##64(handle, state_id, state);                                         \
   }
 GET_INFO(get_info, false)
 GET_INFO(get_base_info, true)
 
-#define CHANGE_RANGE(name, result)                                                              \
-  int32_t GX_state_##name##64(GX_CONNECTION * handle, int64_t low_state_id,                     \
-                              int64_t high_state_id) {                                          \
-    return TRACED("GX_state_" #name, result(handle, low_state_id, high_state_id), ADR(handle),  \
-                  IN(low_state_id), IN(high_state_id));                                         \
-  }                                                                                             \
-  int32_t GX_state_##name(GX_CONNECTION* handle, int32_t low_state_id, int32_t high_state_id) { \
-    return GX_state_##name##64(handle, low_state_id, high_state_id);                            \
+#define CHANGE_RANGE(name, result)                                                                \
+  int32_t GX_state_##name##64(GX_CONNECTION * handle, int64_t low_state_id,                       \
+                              int64_t high_state_id) {                                            \
+    return TRACED_AS("GX_state_" #name, result(handle, low_state_id, high_state_id), ADR(handle), \
+                     IN(low_state_id), IN(high_state_id));                                        \
+  }                                                                                               \
+  int32_t GX_state_##name(GX_CONNECTION* handle, int32_t low_state_id, int32_t high_state_id) {   \
+    return GX_state_##name##64(handle, low_state_id, high_state_id);                              \
   }
 CHANGE_RANGE(delete_range, delete_range)
 CHANGE_RANGE(trim_tree, trim)
 
 int32_t GX_state_compress_tree(GX_CONNECTION* handle) {
-  return TRACED("GX_state_compress_tree", compress(handle, 0, nullptr), ADR(handle));
+  return TRACED(compress(handle, 0, nullptr), ADR(handle));
 }
 int32_t GX_state_compress_tree_with_options(GX_CONNECTION* handle, int32_t options,
                                             const WChar* table) {
-  return TRACED("GX_state_compress_tree_with_options", compress(handle, options, table),
-                ADR(handle), IN(options), IN(table));
+  return TRACED(compress(handle, options, table), ADR(handle), IN(options), IN(table));
 }
 int32_t GX_state_tree_get_compress_info(GX_CONNECTION* handle, int32_t result_type,
                                         GX_STATECOMPRESSINFO* compressinfo) {
-  return TRACED("GX_state_tree_get_compress_info",
-                get_compress_info(handle, result_type, compressinfo), ADR(handle), IN(result_type),
+  return TRACED(get_compress_info(handle, result_type, compressinfo), ADR(handle), IN(result_type),
                 ADR(compressinfo), OUT(compressinfo));
 }
 
 int32_t GX_state_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
                                 GX_STATEINFO*** state_list, int32_t* count) {
-  return TRACED("GX_state_get_info_list", get_list(handle, where_clause, state_list, count),
-                ADR(handle), IN(where_clause), ADR(state_list), ADR(count), OUT(count),
-                OUT_EACH(*state_list, *count));
+  return TRACED(get_list(handle, where_clause, state_list, count), ADR(handle), IN(where_clause),
+                ADR(state_list), ADR(count), OUT(count), OUT_EACH(*state_list, *count));
 }
 int32_t GX_state_get_info_list(GX_CONNECTION* handle, const char* where_clause,
                                GX_STATEINFO*** state_list, int32_t* count) {
   if (int32_t status = check_handle(handle)) return status;
-  return call_wide(
-      [&](auto where) { return GX_state_get_info_listW(handle, where, state_list, count); },
-      NarrowText{where_clause});
+  return call_wide(GX_state_get_info_listW, handle, NarrowText{where_clause}, state_list, count);
 }
 void GX_state_free_info_list(int32_t count, GX_STATEINFO** state_list) {
-  TRACED("GX_state_free_info_list", free_list(count, state_list), IN(count), ADR(state_list));
+  TRACED(free_list(count, state_list), IN(count), ADR(state_list));
 }

@@ -60,7 +60,7 @@ int32_t get_creation_time(const GX_VERSIONINFO* v, GX_TM* time) {
 
 int32_t set_state_id(GX_VERSIONINFO* v, int64_t id) {
   if (int32_t status = record::check(v)) return status;
-  return id < 0 ? int32_t{GXE_INVALID_STATE_ID} : record::set(v, &GX_VERSIONINFO::state_id, id);
+  return id < 0 ? GXE_INVALID_STATE_ID : record::set(v, &GX_VERSIONINFO::state_id, id);
 }
 
 }  // namespace
@@ -82,8 +82,7 @@ int32_t GXS_check_version_name(const WChar* name) {
   const size_t dot = find_last_unquoted(whole, u'.');
   const size_t owner = dot == TextView::npos ? 0 : dot;
   const size_t part = dot == TextView::npos ? whole.size() : whole.size() - dot - 1;
-  return part > kLongestName || owner > kLongestOwner ? int32_t{GXE_INVALID_PARAMETER}
-                                                      : int32_t{GXE_SUCCESS};
+  return part > kLongestName || owner > kLongestOwner ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 KOB_CREATE(GX_VERSIONINFO, versioninfo, version, create(version))
@@ -109,8 +108,7 @@ KOB_TEST(GX_VERSIONINFO, versioninfo_is_hidden, version, has_flag(version, kHidd
 KOB_MVL_FLAG(GX_VERSIONINFO, versioninfo, version)
 
 int32_t GX_versioninfo_get_state_id64(const GX_VERSIONINFO* version, int64_t* state_id) {
-  return TRACED("GX_versioninfo_get_state_id",
-                record::get(version, &GX_VERSIONINFO::state_id, state_id), ADR(version),
+  return TRACED(record::get(version, &GX_VERSIONINFO::state_id, state_id), ADR(version),
                 ADR(state_id), OUT(state_id));
 }
 int32_t GX_versioninfo_get_state_id(const GX_VERSIONINFO* version, int32_t* state_id) {
@@ -118,8 +116,7 @@ int32_t GX_versioninfo_get_state_id(const GX_VERSIONINFO* version, int32_t* stat
                  [&](int64_t* wide) { return GX_versioninfo_get_state_id64(version, wide); });
 }
 int32_t GX_versioninfo_set_state_id64(GX_VERSIONINFO* version, int64_t state_id) {
-  return TRACED("GX_versioninfo_set_state_id", set_state_id(version, state_id), ADR(version),
-                IN(state_id));
+  return TRACED(set_state_id(version, state_id), ADR(version), IN(state_id));
 }
 int32_t GX_versioninfo_set_state_id(GX_VERSIONINFO* version, int32_t state_id) {
   return GX_versioninfo_set_state_id64(version, state_id);

@@ -35,13 +35,13 @@ auto received_version(GX_VERSIONINFO* version) {
     if (int32_t status = CH_read_version(channel, &read)) return status;
     *version = read;
     record::set_tag(version);
-    return int32_t{GXE_SUCCESS};
+    return GXE_SUCCESS;
   });
 }
 
 int32_t create(GX_CONNECTION* handle, Command command, const GX_VERSIONINFO* version,
                int16_t unique_name, GX_VERSIONINFO* result) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_version_info_ok(version)) return status;
     if (int32_t status = GXS_version_info_ok(result)) return status;
     if (int32_t status = GXS_verify_version(version)) return status;
@@ -51,7 +51,7 @@ int32_t create(GX_CONNECTION* handle, Command command, const GX_VERSIONINFO* ver
 }
 
 int32_t alter(GX_CONNECTION* handle, const GX_VERSIONINFO* version) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_version_info_ok(version)) return status;
     if (int32_t status = GXS_verify_version(version)) return status;
     if (int32_t status = check_range(r, {version->state_id})) return status;
@@ -61,7 +61,7 @@ int32_t alter(GX_CONNECTION* handle, const GX_VERSIONINFO* version) {
 
 int32_t change_state(GX_CONNECTION* handle, Command command, const GX_VERSIONINFO* version,
                      int64_t id) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_version_info_ok(version)) return status;
     if (int32_t status = GXS_verify_version(version)) return status;
     if (id < 0) return GXE_INVALID_STATE_ID;
@@ -71,7 +71,7 @@ int32_t change_state(GX_CONNECTION* handle, Command command, const GX_VERSIONINF
 }
 
 int32_t rename(GX_CONNECTION* handle, const WChar* old_name, const WChar* new_name) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!old_name || !new_name) return GXE_NULL_POINTER;
     if (std::max(view(old_name).size(), view(new_name).size()) > kLongestName)
       return GXE_INVALID_VERSION_NAME;
@@ -91,7 +91,7 @@ int32_t call_with_name(GX_CONNECTION* handle, Command command, const WChar* name
 }
 
 int32_t get_info(GX_CONNECTION* handle, const WChar* name, GX_VERSIONINFO* version) {
-  return any_request(handle, [&](Request& r) -> int32_t {
+  return any_request(handle, [&](Request& r) {
     if (int32_t status = GXS_version_info_ok(version)) return status;
     if (name && !*name) return GXE_INVALID_PARAMETER;
     if (int32_t status = check_name(name)) return status;
@@ -101,7 +101,7 @@ int32_t get_info(GX_CONNECTION* handle, const WChar* name, GX_VERSIONINFO* versi
 }
 
 int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_VERSIONINFO* version) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = GXS_version_info_ok(version)) return status;
     if (id < 1) return GXE_INVALID_VERSION_ID;
     return r.call(Command::VersionGetById, id, received_version(version));
@@ -112,7 +112,7 @@ int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_VERSIONINFO*** li
                  int32_t* count) {
   constexpr RecordReader<GX_VERSIONINFO> kVersions{CH_read_version_list,
                                                    GXS_initialize_versioninfo};
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kVersions, list, count, Command::VersionGetList, dynamic(where));
   });
@@ -121,7 +121,7 @@ int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_VERSIONINFO*** li
 // --- Locks ---
 
 int32_t lock(GX_CONNECTION* handle, const WChar* name, int16_t mode) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_name(name)) return status;
     if (mode != GX_VERSION_SHARED_LOCK && mode != GX_VERSION_EXCLUSIVE_LOCK)
       return GXE_INVALID_PARAMETER;
@@ -131,7 +131,7 @@ int32_t lock(GX_CONNECTION* handle, const WChar* name, int16_t mode) {
 
 int32_t get_locks(GX_CONNECTION* handle, const WChar* name, int32_t* count,
                   GX_VERSION_LOCK** locks) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!name || !count || !locks) return GXE_NULL_POINTER;
     *count = 0;
     if (int32_t status = check_name(name)) return status;
@@ -208,11 +208,11 @@ int32_t read_outcome(GX_STREAM* stream, int32_t dbms) {
   if (int32_t status = GX_stream_get_integer(stream, 1, &code)) return status;
   if (code && dbms != kPostgresql) code += 20000;
   if (code == GXE_VERSION_NOT_FOUND) return code;
-  return code ? int32_t{GXE_DBMS_ERROR} : int32_t{GXE_SUCCESS};
+  return code ? GXE_DBMS_ERROR : GXE_SUCCESS;
 }
 
 int32_t set_current(GX_CONNECTION* handle, const WChar* version) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!version) return GXE_NULL_POINTER;
     if (view(version).size() > kLongestName) return GXE_INVALID_PARAMETER;
     int32_t dbms = 0;
@@ -248,46 +248,44 @@ int32_t call_with_name(GX_CONNECTION* handle, const char* name, Call&& wide_twin
 
 using namespace kob;
 
-#define CREATE(name, command)                                                             \
-  int32_t GX_version_##name(GX_CONNECTION* handle, const GX_VERSIONINFO* version,         \
-                            int16_t unique_name, GX_VERSIONINFO* result_version) {        \
-    return TRACED("GX_version_" #name,                                                    \
-                  create(handle, Command::command, version, unique_name, result_version), \
-                  ADR(handle), IN(version), IN(unique_name), ADR(result_version),         \
-                  OUT(result_version));                                                   \
+#define CREATE(name, command)                                                                \
+  int32_t GX_version_##name(GX_CONNECTION* handle, const GX_VERSIONINFO* version,            \
+                            int16_t unique_name, GX_VERSIONINFO* result_version) {           \
+    return TRACED_AS("GX_version_" #name,                                                    \
+                     create(handle, Command::command, version, unique_name, result_version), \
+                     ADR(handle), IN(version), IN(unique_name), ADR(result_version),         \
+                     OUT(result_version));                                                   \
   }
 CREATE(create, VersionCreate)
 CREATE(create_in_trans, VersionCreateInTrans)
 
 int32_t GX_version_alter(GX_CONNECTION* handle, const GX_VERSIONINFO* version) {
-  return TRACED("GX_version_alter", alter(handle, version), ADR(handle), IN(version));
+  return TRACED(alter(handle, version), ADR(handle), IN(version));
 }
 
-#define CHANGE_STATE(name, command)                                                           \
-  int32_t GX_version_##name##64(GX_CONNECTION * handle, const GX_VERSIONINFO* version,        \
-                                int64_t new_state_id) {                                       \
-    return TRACED("GX_version_" #name,                                                        \
-                  change_state(handle, Command::command, version, new_state_id), ADR(handle), \
-                  IN(version), IN(new_state_id));                                             \
-  }                                                                                           \
-  int32_t GX_version_##name(GX_CONNECTION* handle, const GX_VERSIONINFO* version,             \
-                            int32_t new_state_id) {                                           \
-    return GX_version_##name##64(handle, version, new_state_id);                              \
+#define CHANGE_STATE(name, command)                                                              \
+  int32_t GX_version_##name##64(GX_CONNECTION * handle, const GX_VERSIONINFO* version,           \
+                                int64_t new_state_id) {                                          \
+    return TRACED_AS("GX_version_" #name,                                                        \
+                     change_state(handle, Command::command, version, new_state_id), ADR(handle), \
+                     IN(version), IN(new_state_id));                                             \
+  }                                                                                              \
+  int32_t GX_version_##name(GX_CONNECTION* handle, const GX_VERSIONINFO* version,                \
+                            int32_t new_state_id) {                                              \
+    return GX_version_##name##64(handle, version, new_state_id);                                 \
   }
 CHANGE_STATE(change_state, VersionChangeState)
 CHANGE_STATE(change_state_in_trans, VersionChangeStateInTrans)
 
 int32_t GX_version_deleteW(GX_CONNECTION* handle, const WChar* version) {
-  return TRACED("GX_version_delete", call_with_name(handle, Command::VersionDelete, version),
-                ADR(handle), IN(version));
+  return TRACED(call_with_name(handle, Command::VersionDelete, version), ADR(handle), IN(version));
 }
 int32_t GX_version_delete(GX_CONNECTION* handle, const char* version) {
   return call_with_name(handle, version,
                         [&](auto name) { return GX_version_deleteW(handle, name); });
 }
 int32_t GX_version_renameW(GX_CONNECTION* handle, const WChar* old_name, const WChar* new_name) {
-  return TRACED("GX_version_rename", rename(handle, old_name, new_name), ADR(handle), IN(old_name),
-                IN(new_name));
+  return TRACED(rename(handle, old_name, new_name), ADR(handle), IN(old_name), IN(new_name));
 }
 int32_t GX_version_rename(GX_CONNECTION* handle, const char* old_name, const char* new_name) {
   return call_with_names(
@@ -296,8 +294,7 @@ int32_t GX_version_rename(GX_CONNECTION* handle, const char* old_name, const cha
 }
 
 int32_t GX_version_get_infoW(GX_CONNECTION* handle, const WChar* name, GX_VERSIONINFO* version) {
-  return TRACED("GX_version_get_info", get_info(handle, name, version), ADR(handle), IN(name),
-                ADR(version), OUT(version));
+  return TRACED(get_info(handle, name, version), ADR(handle), IN(name), ADR(version), OUT(version));
 }
 int32_t GX_version_get_info(GX_CONNECTION* handle, const char* name, GX_VERSIONINFO* version) {
   return call_with_names(
@@ -305,38 +302,33 @@ int32_t GX_version_get_info(GX_CONNECTION* handle, const char* name, GX_VERSIONI
       [&](auto wide) { return GX_version_get_infoW(handle, wide, version); }, name);
 }
 int32_t GX_version_get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_VERSIONINFO* version) {
-  return TRACED("GX_version_get_info_by_id", get_info_by_id(handle, id, version), ADR(handle),
-                IN(id), ADR(version), OUT(version));
+  return TRACED(get_info_by_id(handle, id, version), ADR(handle), IN(id), ADR(version),
+                OUT(version));
 }
 int32_t GX_version_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
                                   GX_VERSIONINFO*** version_list, int32_t* count) {
-  return TRACED("GX_version_get_info_list", get_list(handle, where_clause, version_list, count),
-                ADR(handle), IN(where_clause), ADR(version_list), ADR(count), OUT(count),
-                OUT_EACH(*version_list, *count));
+  return TRACED(get_list(handle, where_clause, version_list, count), ADR(handle), IN(where_clause),
+                ADR(version_list), ADR(count), OUT(count), OUT_EACH(*version_list, *count));
 }
 int32_t GX_version_get_info_list(GX_CONNECTION* handle, const char* where_clause,
                                  GX_VERSIONINFO*** version_list, int32_t* count) {
   if (int32_t status = check_handle(handle)) return status;
-  return call_wide(
-      [&](auto where) { return GX_version_get_info_listW(handle, where, version_list, count); },
-      NarrowText{where_clause});
+  return call_wide(GX_version_get_info_listW, handle, NarrowText{where_clause}, version_list,
+                   count);
 }
 void GX_version_free_info_list(int32_t count, GX_VERSIONINFO** version_list) {
-  TRACED("GX_version_free_info_list", free_records(count, version_list), IN(count),
-         ADR(version_list));
+  TRACED(free_records(count, version_list), IN(count), ADR(version_list));
 }
 
 int32_t GX_version_lockW(GX_CONNECTION* handle, const WChar* version, int16_t lock_mode) {
-  return TRACED("GX_version_lock", lock(handle, version, lock_mode), ADR(handle), IN(version),
-                IN(lock_mode));
+  return TRACED(lock(handle, version, lock_mode), ADR(handle), IN(version), IN(lock_mode));
 }
 int32_t GX_version_lock(GX_CONNECTION* handle, const char* version, int16_t lock_mode) {
   return call_with_name(handle, version,
                         [&](auto name) { return GX_version_lockW(handle, name, lock_mode); });
 }
 int32_t GX_version_free_lockW(GX_CONNECTION* handle, const WChar* version) {
-  return TRACED("GX_version_free_lock", call_with_name(handle, Command::VersionUnlock, version),
-                ADR(handle), IN(version));
+  return TRACED(call_with_name(handle, Command::VersionUnlock, version), ADR(handle), IN(version));
 }
 int32_t GX_version_free_lock(GX_CONNECTION* handle, const char* version) {
   return call_with_name(handle, version,
@@ -344,8 +336,8 @@ int32_t GX_version_free_lock(GX_CONNECTION* handle, const char* version) {
 }
 int32_t GX_version_get_locksW(GX_CONNECTION* handle, const WChar* version, int32_t* num_locks,
                               GX_VERSION_LOCK** locks) {
-  return TRACED("GX_version_get_locks", get_locks(handle, version, num_locks, locks), ADR(handle),
-                IN(version), ADR(num_locks), ADR(locks), OUT(num_locks), trace::after([&] {
+  return TRACED(get_locks(handle, version, num_locks, locks), ADR(handle), IN(version),
+                ADR(num_locks), ADR(locks), OUT(num_locks), trace::after([&] {
                   for (int32_t i = 0; i < *num_locks; ++i)
                     GXS_apitrace_version_lock(trace::element_name("locks", i).c_str(), *locks + i,
                                               trace::kOutput);
@@ -357,19 +349,16 @@ int32_t GX_version_get_locks(GX_CONNECTION* handle, const char* version, int32_t
       handle, version, [&](auto name) { return get_narrow_locks(handle, name, num_locks, locks); });
 }
 void GX_version_free_locksW(GX_VERSION_LOCK* lock_list, int32_t lock_count) {
-  TRACED("GX_version_free_locks", lock_count >= 0 ? std::free(lock_list) : void(), ADR(lock_list),
-         IN(lock_count));
+  TRACED(lock_count >= 0 ? std::free(lock_list) : void(), ADR(lock_list), IN(lock_count));
 }
 void GX_version_free_locks(GX_VERSION_LOCK_A* lock_list, int32_t lock_count) {
   if (lock_count >= 0) std::free(lock_list);
 }
 
 int32_t GX_version_set_current_versionW(GX_CONNECTION* handle, const WChar* version_name) {
-  return TRACED("GX_version_set_current_version", set_current(handle, version_name), ADR(handle),
-                IN(version_name));
+  return TRACED(set_current(handle, version_name), ADR(handle), IN(version_name));
 }
 int32_t GX_version_set_current_version(GX_CONNECTION* handle, const char* version_name) {
   if (!version_name) return GXE_NULL_POINTER;
-  return call_wide([&](auto name) { return GX_version_set_current_versionW(handle, name); },
-                   NarrowText{version_name, kLongestName});
+  return call_wide(GX_version_set_current_versionW, handle, NarrowText{version_name, kLongestName});
 }

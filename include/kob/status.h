@@ -6,14 +6,17 @@
 
 #ifdef __cplusplus
 #include <cstdint>
-enum GX_STATUS : int32_t {
+using GX_STATUS = int32_t;
+#define KOB_STATUS(name, number, text) inline constexpr int32_t GXE_##name = number;
+#include "kob/status_codes.inc"
+#undef KOB_STATUS
 #else
 #include <stdint.h>
 enum GX_STATUS {
-#endif
 #define KOB_STATUS(name, number, text) GXE_##name = number,
 #include "kob/status_codes.inc"
 #undef KOB_STATUS
 };
+#endif
 
 #endif

@@ -313,7 +313,7 @@ int32_t TqShapeGenerateLabelPoint(const GX_SHAPE* shape, GX_POINT* point) {
   if (int32_t code = check_source(shape)) return code;
   if (!point) return TQ_NULL_POINTER;
   if (TqShapeIsNil(shape)) return TQ_INVALID_SHAPE;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     const GX_SYSTEM_POINT offset = geos::offset_of(*shape);
     const geos::Geometry geometry = geos::make(*shape, offset);
     if (!geometry) return TQ_INVALID_SHAPE;

@@ -130,7 +130,7 @@ int32_t write(const GX_SHAPE& shape, std::vector<uint8_t>* bytes) {
 int32_t to_binary(const GX_SHAPE* shape, int32_t room, int32_t* size, uint8_t* binary) {
   if (int32_t code = check_source(shape)) return code;
   if (!size) return TQ_NULL_POINTER;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     std::vector<uint8_t> bytes;
     if (int32_t code = write(*shape, &bytes)) return code;
     *size = static_cast<int32_t>(bytes.size());

@@ -410,7 +410,7 @@ int32_t TqTriangleCodeFromGeohexCodeTri(const char* hexagon, const TqGeoShapeInf
   const auto i = std::llrint(std::ldexp(t.u, precision)),
              j = std::llrint(std::ldexp(t.v, precision));
   if (t.side < 0 || (i - j) % 3 != 0 || hexagon[precision]) return TQ_BAD_GEOHEX;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     // First corners and directions of the triangles around the centre, counter-clockwise.
     constexpr int kAround[6][3] = {{0, 0, 1},  {0, 1, -1}, {-1, 0, 1},
                                    {0, 0, -1}, {0, -1, 1}, {1, 0, -1}};

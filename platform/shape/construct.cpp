@@ -253,7 +253,7 @@ int32_t build_repaired(int32_t base_type, const PlanePoints& points, int32_t fau
   broken.coordref = target->coordref;
   broken.feature_id = target->feature_id;
   const int32_t code = TqShapeRepair(&broken, target);
-  return code == TQ_NO_AREA ? int32_t{TQ_SHELL_WITHOUT_AREA} : code;
+  return code == TQ_NO_AREA ? TQ_SHELL_WITHOUT_AREA : code;
 }
 
 }  // namespace kob::shape
@@ -317,7 +317,7 @@ int32_t TqShapeGenerateRectangle(const GX_ENVELOPE* rect, GX_SHAPE* target) {
 }
 
 int32_t TqShapeGenerateFromPart(const GX_SHAPE* source, int32_t part, GX_SHAPE* target) {
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     if (int32_t code = check_source(source)) return code;
     if (int32_t code = check_target(target)) return code;
     const std::vector<Range> parts = parts_of(*source);

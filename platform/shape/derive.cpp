@@ -52,7 +52,7 @@ int32_t deliver_checked(const GX_SHAPE& source, int32_t type, Points* points, GX
 
 int32_t as_type(const GX_SHAPE* source, int32_t type, GX_SHAPE* target) {
   if (int32_t code = check(source, target)) return code;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     if (TqShapeIsNil(source)) return deliver(*source, GX_NIL, {}, target);
     if (TqShapeIsPoint(source)) return TQ_INCOMPATIBLE_TYPES;
     Points points = lines_of(*source);
@@ -386,7 +386,7 @@ int32_t TqShapeBuild(const GX_SHAPE* source, int32_t mode, int32_t dissolve, int
                      GX_SHAPE* target) {
   if (int32_t code = check(source, target)) return code;
   if (mode < TQ_BUILD_SIMPLE_LINES || mode > TQ_BUILD_FROM_CLOCKWISE_RINGS) return TQ_BAD_VALUE;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     if (TqShapeIsNil(source)) return deliver(*source, GX_NIL, {}, target);
     if (TqShapeIsPoint(source)) return TQ_INCOMPATIBLE_TYPES;
     return mode == TQ_BUILD_SIMPLE_LINES ? build_lines(*source, dissolve != 0, match_mask, target)
@@ -425,7 +425,7 @@ int32_t TqShapeGenerateBufferLU(const GX_SHAPE* source, const char* unit_name, d
 
 int32_t TqShapeGenerateConvexHull(const GX_SHAPE* source, GX_SHAPE* target) {
   if (int32_t code = check(source, target)) return code;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     if (TqShapeIsNil(source)) return deliver(*source, GX_NIL, {}, target);
     const GX_SYSTEM_POINT offset = geos::offset_of(*source);
     const geos::Geometry geometry = geos::make(*source, offset);

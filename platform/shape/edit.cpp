@@ -103,7 +103,7 @@ int32_t edit(GX_SHAPE* shape, const std::function<int32_t(Draft&)>& work) {
 int32_t edit_at(GX_SHAPE* shape, const GX_KOBPOINT* place,
                 const std::function<int32_t(Draft::Lines&, Points&, int32_t)>& work) {
   if (!place) return TQ_NULL_POINTER;
-  return edit(shape, [&](Draft& draft) -> int32_t {
+  return edit(shape, [&](Draft& draft) {
     Points point;
     if (int32_t code = convert(*shape, place, 1, &point)) return code;
     for (Draft::Lines& lines : draft.parts) {
@@ -143,7 +143,7 @@ int32_t edit_parts(
   if (int32_t code = check_source(source)) return code;
   if (int32_t code = check_target(target)) return code;
   if (!TqCoordRefIsEqualEx(source->coordref, target->coordref, 1)) return TQ_INCOMPATIBLE_COORDREFS;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     Draft from(*source), to(*target);
     if (from.parts.empty()) return TQ_INCOMPATIBLE_TYPES;
     if (to.parts.empty()) {
@@ -214,7 +214,7 @@ int32_t edit_path(GX_SHAPE* shape, const GX_KOBPOINT* first, const GX_KOBPOINT* 
                   const GX_KOBPOINT* last,
                   const std::function<int32_t(const Points&, Points*)>& make) {
   if (!first || !mid || !last) return TQ_NULL_POINTER;
-  return edit(shape, [&](Draft& draft) -> int32_t {
+  return edit(shape, [&](Draft& draft) {
     Points ends, with;
     for (const GX_KOBPOINT* point : {first, mid, last}) {
       if (int32_t code = convert(*shape, point, 1, &ends)) return code;
@@ -276,7 +276,7 @@ using namespace kob::shape;
 
 int32_t TqShapeAddIsland(GX_SHAPE* shape, const GX_KOBPOINT* points, int32_t num_pts) {
   if (!points) return TQ_NULL_POINTER;
-  return edit(shape, [&](Draft& draft) -> int32_t {
+  return edit(shape, [&](Draft& draft) {
     if (draft.type != GX_AREA) return TQ_INCOMPATIBLE_TYPES;
     Points island;
     if (int32_t code = convert(*shape, points, num_pts, &island)) return code;
@@ -299,7 +299,7 @@ int32_t TqShapeAddIsland(GX_SHAPE* shape, const GX_KOBPOINT* points, int32_t num
 
 int32_t TqShapeDeleteIsland(GX_SHAPE* shape, const GX_POINT* point) {
   if (!point) return TQ_NULL_POINTER;
-  return edit(shape, [&](Draft& draft) -> int32_t {
+  return edit(shape, [&](Draft& draft) {
     if (draft.type != GX_AREA) return TQ_INCOMPATIBLE_TYPES;
     Points place;
     const GX_KOBPOINT given{point->x, point->y, shape->coordref->falsez, NAN};
@@ -322,14 +322,14 @@ int32_t TqShapeAddPart(const GX_SHAPE* source, GX_SHAPE* target, int32_t check) 
   });
 }
 int32_t TqShapeInsertPart(const GX_SHAPE* source, int32_t part, GX_SHAPE* target) {
-  return edit_parts(source, target, true, [&](auto& parts, auto&& added) -> int32_t {
+  return edit_parts(source, target, true, [&](auto& parts, auto&& added) {
     if (part < 1 || static_cast<size_t>(part) > parts.size() + 1) return TQ_NO_SUCH_PART;
     parts.insert(parts.begin() + part - 1, added.begin(), added.end());
     return 0;
   });
 }
 int32_t TqShapeReplacePart(const GX_SHAPE* source, int32_t part, GX_SHAPE* target) {
-  return edit_parts(source, target, true, [&](auto& parts, auto&& added) -> int32_t {
+  return edit_parts(source, target, true, [&](auto& parts, auto&& added) {
     if (part < 1 || static_cast<size_t>(part) > parts.size()) return TQ_NO_SUCH_PART;
     const auto place = parts.erase(parts.begin() + part - 1);
     parts.insert(place, added.begin(), added.end());
@@ -337,7 +337,7 @@ int32_t TqShapeReplacePart(const GX_SHAPE* source, int32_t part, GX_SHAPE* targe
   });
 }
 int32_t TqShapeDeletePart(GX_SHAPE* shape, int32_t part) {
-  return edit(shape, [&](Draft& draft) -> int32_t {
+  return edit(shape, [&](Draft& draft) {
     if (part < 1 || static_cast<size_t>(part) > draft.parts.size()) return TQ_NO_SUCH_PART;
     draft.parts.erase(draft.parts.begin() + part - 1);
     return 0;
@@ -389,7 +389,7 @@ int32_t TqShapeReplacePathWithArc(GX_SHAPE* shape, const GX_KOBPOINT* first, con
 int32_t TqShapeExtendLine(GX_SHAPE* shape, const GX_KOBPOINT* endpoint, const GX_KOBPOINT* points,
                           int32_t num_pts) {
   if (!endpoint || !points) return TQ_NULL_POINTER;
-  return edit(shape, [&](Draft& draft) -> int32_t {
+  return edit(shape, [&](Draft& draft) {
     if (draft.type != GX_LINE && draft.type != GX_SIMPLE_LINE) return TQ_INCOMPATIBLE_TYPES;
     Points end, added;
     if (int32_t code = convert(*shape, endpoint, 1, &end)) return code;

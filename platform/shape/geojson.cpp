@@ -82,7 +82,7 @@ int32_t TqShapeToGeoJSON(const GX_SHAPE* shape, int32_t spatial_type, char** tex
   if (!text) return TQ_NULL_POINTER;
   *text = nullptr;
   if (!TqShapeIsNil(shape) && !shape->points) return TQ_INVALID_SHAPE;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     *text = strdup(Writer(*shape, spatial_type != kBigQueryGeography).write().c_str());
     return *text ? 0 : TQ_OUT_OF_MEMORY;
   });

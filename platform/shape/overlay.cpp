@@ -74,7 +74,7 @@ int32_t combine(const GX_SHAPE* first, const GX_SHAPE* second, Operation operati
                 GX_SHAPE* target) {
   if (int32_t code = check_pair(first, second)) return code;
   if (int32_t code = check_target(target)) return code;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     const bool difference = operation == GEOSDifferencePrec_r;
     const Pair pair(*first, *second);
     if (pair.has_nil()) {
@@ -157,7 +157,7 @@ int32_t TqShapeIntersect(const GX_SHAPE* first, const GX_SHAPE* second, int32_t*
                          GX_SHAPE*** shapes) {
   if (!count || !shapes) return TQ_NULL_POINTER;
   if (int32_t code = check_pair(first, second)) return code;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     ShapeArray common;
     const Pair pair(*first, *second);
     if (!pair.has_nil()) {
@@ -176,7 +176,7 @@ int32_t TqShapeOverlay(const GX_SHAPE* first, const GX_SHAPE* second, int32_t* c
   if (int32_t code = check_pair(first, second)) return code;
   if (int32_t code = check_target(first_remainder)) return code;
   if (int32_t code = check_target(second_remainder)) return code;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     ShapeArray shapes;
     // The remainders may be the sources themselves, so all is made before anything is written.
     Points rest[2];

@@ -300,7 +300,7 @@ int32_t TqsShapeGetNumParametricPts(const GX_SHAPE* shape) {
 int32_t TqsShapeGenerateParametricPts(GX_SHAPE* shape) {
   if (!shape) return TQ_NULL_SHAPE;
   if (!is_parametric(*shape) || !shape->parametric || shape->points) return 0;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     const PARAMETRIC_SHAPE& p = *shape->parametric;
     const std::vector<GX_SYSTEM_POINT> points = curve_points(p);
     const auto count = static_cast<int32_t>(points.size());

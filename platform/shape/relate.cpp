@@ -348,7 +348,7 @@ int32_t TqShapeFindRelation(const GX_SHAPE* first, const GX_SHAPE* second, int32
                             int32_t* mask) {
   if (int32_t code = check_pair(first, second)) return code;
   if (!dimensions || !mask) return TQ_NULL_POINTER;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     const geos::Matrix matrix = relate(*first, *second);
     if (!matrix.is_known()) return TQ_INVALID_SHAPE;
     to_dimensions(matrix, dimensions);
@@ -364,7 +364,7 @@ int32_t TqCompareCompile(const char* text, char** code) {
   constexpr size_t kMaxCode = 255;  // what a filter has room for
   if (!text || !code) return TQ_NULL_POINTER;
   *code = nullptr;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     RelationText relation(text);
     if (relation.evaluate(nullptr) < 0 || relation.tidied().size() > kMaxCode)
       return TQ_RELATION_SYNTAX;
@@ -383,7 +383,7 @@ void TqCodeFree(char* code) {
 int32_t TqEvaluateRelation(int32_t, int32_t, int32_t, const int32_t dimensions[3][3],
                            const char* code) {
   if (!dimensions || !code) return TQ_NULL_POINTER;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     const geos::Matrix matrix = from_dimensions(dimensions);
     const int result = RelationText(code).evaluate(&matrix);
     return result < 0 ? TQ_RELATION_SYNTAX : result;
@@ -410,7 +410,7 @@ int32_t TqsSrchComp(TQ_SEARCH* search_record, const GX_SHAPE* shape, int32_t met
   }
   if (method < TQ_SM_CP || method > TQ_SM_IDENTICAL || method == 14) return TQ_BAD_METHOD;
   if (TqShapeIsNil(search_record->filter) || TqShapeIsNil(shape)) return TQ_NOT_RELATED;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     Filter* filter = prepare(search_record);
     const int result = filter ? search(*filter, *search_record->filter, *shape, method) : -1;
     return result < 0 ? TQ_INVALID_SHAPE : result ? 0 : TQ_NOT_RELATED;

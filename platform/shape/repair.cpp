@@ -36,7 +36,7 @@ int32_t repair_area(const GX_SHAPE& source, GX_SHAPE* target) {
   const geos::Geometry valid = raw ? valid_areas(raw.get()) : nullptr;
   if (!valid) return TQ_INVALID_SHAPE;
   Points points = take(valid.get(), 2, offset);
-  return points.size() ? finish(source, GX_AREA, &points, target) : int32_t{TQ_NO_AREA};
+  return points.size() ? finish(source, GX_AREA, &points, target) : TQ_NO_AREA;
 }
 
 int32_t repair_lines(const GX_SHAPE& source, int32_t fault, GX_SHAPE* target) {

@@ -93,7 +93,7 @@ int32_t find(const GX_SHAPE* shape, double from, double to, int32_t* count, GX_S
   if (int32_t code = check_route(shape)) return code;
   if (!count || !shapes) return TQ_NULL_POINTER;
   if (!std::isfinite(from) || !std::isfinite(to)) return TQ_BAD_VALUE;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     const Axis axis = m_axis(*shape->coordref);
     ShapeArray found;
     if (!TqShapeIsNil(shape)) {

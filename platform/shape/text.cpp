@@ -105,7 +105,7 @@ class Reader {
     read_dimensions();
     if (found) *found = kind->sql_type + (has_z_ ? 2 : 0) + (has_m_ ? 1 : 0);
     if (wanted && (wanted & ~3) != kind->sql_type) return TQ_TEXT_OF_OTHER_TYPE;
-    if (take_word("EMPTY")) return at_end() ? TqShapeMakeNil(shape) : int32_t{TQ_TEXT_SYNTAX};
+    if (take_word("EMPTY")) return at_end() ? TqShapeMakeNil(shape) : TQ_TEXT_SYNTAX;
     if (int32_t code = kind->multi ? read_members(*kind) : read_member(*kind)) return code;
     if (!at_end()) return *at_ == ')' ? TQ_TEXT_PARENTHESES : TQ_TEXT_SYNTAX;
     return build(kind->base, points_, shape);
@@ -224,7 +224,7 @@ int32_t TqShapeFromText(int32_t sql_type, const char* text, int32_t* found_type,
 }
 
 int32_t TqShapeToText(const GX_SHAPE* shape, int32_t sql_type, int32_t room, char* text) {
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     std::string made;
     if (int32_t code = make_text(shape, sql_type, &made)) return code;
     if (!text) return TQ_NULL_POINTER;
@@ -235,7 +235,7 @@ int32_t TqShapeToText(const GX_SHAPE* shape, int32_t sql_type, int32_t room, cha
 }
 
 int32_t TqShapeGetTextSize(const GX_SHAPE* shape, int32_t* size) {
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     std::string made;
     if (int32_t code = make_text(shape, 4, &made)) return code;
     if (!size) return TQ_NULL_POINTER;

@@ -32,16 +32,14 @@
 #include "kob/types.h"
 
 // Codes, which GXS_map_shape_error_to_kob turns into those of the interface.
-enum {
-#define TQ_CODE(name, number, status) TQ_##name = number,
+#define TQ_CODE(name, number, status) inline constexpr int32_t TQ_##name = number;
 #include "platform/shape/tq_codes.inc"
 #undef TQ_CODE
-  // Answers rather than failures.
-  TQ_NOT_RELATED = -2000,
-  TQ_NEEDS_REORDERING = -4001,
-  TQ_NO_CHANGE = -4002,
-  TQ_NO_AREA = -4003
-};
+// Answers rather than failures.
+inline constexpr int32_t TQ_NOT_RELATED = -2000;
+inline constexpr int32_t TQ_NEEDS_REORDERING = -4001;
+inline constexpr int32_t TQ_NO_CHANGE = -4002;
+inline constexpr int32_t TQ_NO_AREA = -4003;
 
 // The separator of parts.
 #define TQ_SEPARATOR_X (-1)

@@ -206,7 +206,7 @@ int32_t write_wkb(const GX_SHAPE* shape, bool big_endian, int32_t room, int32_t*
   if (int32_t code = check_source(shape)) return code;
   if (!size) return TQ_NULL_POINTER;
   if (TqShapeIsNil(shape) || !shape->points) return TQ_NIL_NOT_IN_WKB;
-  return guarded([&]() -> int32_t {
+  return guarded([&]() {
     const std::vector<uint8_t> bytes = Writer(*shape, big_endian).write();
     if (bytes.size() > INT32_MAX) return TQ_TOO_MANY_POINTS;
     *size = static_cast<int32_t>(bytes.size());

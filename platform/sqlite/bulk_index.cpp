@@ -167,7 +167,7 @@ int32_t end_bulk(Session& s) {
     if (!gathered->second.empty()) {
       const int32_t status = s.whole([&] {
         const bool written = TreeWriter(s, gathered->first).write(gathered->second);
-        return written ? int32_t{GXE_SUCCESS} : s.dbms_error();
+        return written ? GXE_SUCCESS : s.dbms_error();
       });
       if (status != GXE_SUCCESS) return status;
     }

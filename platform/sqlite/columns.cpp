@@ -307,7 +307,7 @@ int32_t take_value(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
       const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
       return text
                  ? GXS_ISO8601_date_to_timestamptz(text, static_cast<GX_DBTIMESTAMPTZINFO*>(buffer))
-                 : int32_t{GXE_OUT_OF_MEMORY};
+                 : GXE_OUT_OF_MEMORY;
     }
     case GX_XML_TYPE:
       return take_document(cell, static_cast<GX_XMLDOC*>(buffer));

@@ -33,6 +33,7 @@
 #include "platform/sqlite/table_columns.h"
 #include "platform/sqlite/table_metadata.h"
 #include "platform/sqlite/tables.h"
+#include "platform/sqlite/transactions.h"
 #include "platform/sqlite/versions.h"
 #include "platform/sqlite/views.h"
 #include "platform/sqlite/xml.h"
@@ -53,7 +54,7 @@ void take_client_release(Session& s) {
 }
 
 void get_instance_release(Session& s) {
-  s.write(int32_t{GXE_SUCCESS});
+  s.write(GXE_SUCCESS);
   const GX_RELEASE release = server_release();
   s.check(CH_write_release(s.channel(), &release));
 }
@@ -141,32 +142,6 @@ void tell_stream_error(Session& s) {
 
 // --- Transactions ---
 
-void begin(Session& s) {
-  if (s.database.in_transaction()) return s.answer(GXE_SUCCESS);
-  // The right to write is taken at once: one that is wanted later can be refused, with the work of
-  // the transaction done.
-  s.answer(s.run(s.database.is_read_only() ? "BEGIN" : "BEGIN IMMEDIATE"));
-}
-void commit(Session& s) {
-  if (const int32_t status = std::exchange(s.lost_transaction, 0)) {
-    s.database.run("ROLLBACK");
-    return s.answer(status);
-  }
-  if (int32_t status = end_bulk(s)) return s.answer(status);
-  if (s.database.in_transaction()) give_back_row_ids(s);
-  s.answer(s.database.in_transaction() ? s.run("COMMIT") : int32_t{GXE_SUCCESS});
-}
-void roll_back(Session& s) {
-  s.lost_transaction = 0;
-  s.answer(s.database.in_transaction() ? s.run("ROLLBACK") : int32_t{GXE_SUCCESS});
-}
-void set_autocommit(Session& s) {
-  s.autocommit = s.read<int32_t>();
-  s.answer(GXE_SUCCESS);
-}
-void get_autocommit(Session& s) {
-  s.answer(GXE_SUCCESS, s.autocommit);
-}
 // SQLite knows one level: what a transaction reads never changes under it.
 void get_isolation_level(Session& s) {
   constexpr int32_t kSerializable = 5;
@@ -280,9 +255,9 @@ const std::unordered_map<Command, Serve>& commands() {
       {Command::DbmsQualifyRules, get_naming_rules},
       {Command::IsDatabaseReadOnly, is_read_only},
       {Command::UpdateTableStats, update_statistics},
-      {Command::BeginTransaction, begin},
-      {Command::CommitTransaction, commit},
-      {Command::RollbackTransaction, roll_back},
+      {Command::BeginTransaction, begin_transaction},
+      {Command::CommitTransaction, commit_transaction},
+      {Command::RollbackTransaction, roll_back_transaction},
       {Command::SetAutoCommit, set_autocommit},
       {Command::GetAutoCommit, get_autocommit},
       {Command::GetCurrentIsolationLevel, get_isolation_level},
@@ -659,26 +634,7 @@ const std::unordered_map<Command, Serve>& commands() {
 bool serve(Session& session, int32_t command) {
   const auto found = commands().find(static_cast<Command>(command));
   if (found == commands().end()) return false;
-  const bool in_transaction = session.database.in_transaction(), in_copy = session.copies;
-  session.has_failed = false;
-  switch (found->first) {
-    case Command::ExecuteInsertTable:
-    case Command::FlushBufferedWrites:
-    case Command::CloseStream:
-    case Command::RowIdsGetRange:
-    case Command::RowIdsReturnRange:
-      break;  // a load goes on
-    default:
-      if (session.copies) session.copy_failure = end_copy(session);
-      // A failure is told by the commit.
-      if (found->first != Command::RollbackTransaction) end_bulk(session);
-  }
-  found->second(session);
-  const bool has_ended = found->first == Command::CommitTransaction || in_copy != session.copies;
-  if (in_transaction && !has_ended && session.has_failed && !session.database.in_transaction()) {
-    session.lost_transaction = session.error_status;
-    session.database.run("BEGIN");
-  }
+  serve_within_transaction(session, found->first, found->second);
   return true;
 }
 

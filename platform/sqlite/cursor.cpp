@@ -66,7 +66,7 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
 int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   statement = s.database.prepare(sql);
   // A text that holds nothing but a comment prepares to nothing.
-  return statement.ok() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return statement.ok() ? GXE_SUCCESS : s.dbms_error();
 }
 
 int32_t Cursor::prepare_query(Session& s) {
@@ -365,7 +365,7 @@ int32_t Cursor::run(Session& s) {
   row.masks = masks_.data();
   step();
   // Those that give no rows have done their work now.
-  return at_row_ || failure_ == SQLITE_DONE ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return at_row_ || failure_ == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
 }
 
 int32_t Cursor::take_row() {
@@ -438,7 +438,7 @@ void Cursor::send_block(Session& s) {
   s.check(SB_send_buffer(s.channel(), block));
   if (SB_is_out_of_band(block)) {
     const int32_t sent = GXS_write_out_of_band_row(s.channel(), &row, 0);
-    s.check(sent == SB_OBJECTS_FOLLOW ? int32_t{GXE_SUCCESS} : sent);
+    s.check(sent == SB_OBJECTS_FOLLOW ? GXE_SUCCESS : sent);
     row_was_sent_ = true;
     return;
   }
@@ -518,7 +518,7 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   if (!done) status = s.dbms_error();
   statement.reset();
   if (status) return status;
-  return when_none && sqlite3_changes(s.database.get()) == 0 ? when_none : int32_t{GXE_SUCCESS};
+  return when_none && sqlite3_changes(s.database.get()) == 0 ? when_none : GXE_SUCCESS;
 }
 
 // Rows of a transaction can have their index later: nobody else sees them before the commit.

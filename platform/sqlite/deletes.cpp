@@ -18,7 +18,7 @@ void delete_by_ids(Session& s) {
   cursor_of(s);
   const std::string table = table_sql(s.read_text());
   const std::vector<int64_t> ids = read_ids(s);
-  s.answer(s.whole([&]() -> int32_t {
+  s.answer(s.whole([&]() {
     Statement statement = s.database.prepare("DELETE FROM " + table + " WHERE rowid = ?");
     if (!statement.ok()) return s.dbms_error();
     for (const int64_t id : ids) {
@@ -33,7 +33,7 @@ void delete_where(Session& s) {
   cursor_of(s);
   const std::string table = table_sql(s.read_text());
   Statement statement = s.database.prepare(deletion_sql(table, s.read_dynamic_text()));
-  s.answer(statement.ok() && statement.run() ? int32_t{GXE_SUCCESS} : s.dbms_error());
+  s.answer(statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error());
 }
 
 void define_deletion(Session& s) {
@@ -52,7 +52,7 @@ void define_log_deletion(Session& s) {
   const LogFile log = open_log(s, s.read<int32_t>());
   const std::string table = table_sql(s.read_dynamic_text());
   const std::string where = to_utf8(s.read_dynamic_text());
-  int32_t status = log.id ? int32_t{GXE_SUCCESS} : int32_t{GXE_LOGFILE_NOT_OPEN};
+  int32_t status = log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN;
   if (!status)
     status = cursor.prepare(s, "DELETE FROM " + table + " WHERE " + is_listed(s, log, table) +
                                    (where.empty() ? "" : " AND (" + where + "\n)"));

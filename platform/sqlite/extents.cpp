@@ -47,7 +47,7 @@ int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* exten
     if (int32_t status = shape.read(row, 0)) return status;
     extend(extent, shape.shape());
   }
-  return row.code() == SQLITE_DONE ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
 }
 
 std::string shape_column(const Layer& layer) {
@@ -173,7 +173,7 @@ void get_stream_extent(Session& s) {
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
   cursor.close();
-  int32_t status = s.is_lost() ? int32_t{GXE_NETWORK_IO} : take_query(s, query, cursor);
+  int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   LayerPtr layer;
   cursor.select = to_utf8(view(query.prefixclause)) + " SELECT " + first_layer(s, cursor, &layer);
   cursor.tail.clear();
@@ -245,14 +245,14 @@ void store_extent(Session& s) {
       "UPDATE kob_layers SET (minx, miny, maxx, maxy, minz, maxz, minm, maxm) = "
       "(?, ?, ?, ?, ?, ?, ?, ?) WHERE layer_id = ?");
   for (int i = 0; i < 8; ++i) row.bind(i + 1, values[i]);
-  s.answer(row.bind(9, int64_t{layer->id()}).run() ? int32_t{GXE_SUCCESS} : s.dbms_error());
+  s.answer(row.bind(9, int64_t{layer->id()}).run() ? GXE_SUCCESS : s.dbms_error());
 }
 
 void clear_extent(Session& s) {
   const LayerPtr layer = read_layer(s);
   if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
   Statement row = s.database.prepare("UPDATE kob_layers SET minx = NULL WHERE layer_id = ?");
-  s.answer(row.bind(1, int64_t{layer->id()}).run() ? int32_t{GXE_SUCCESS} : s.dbms_error());
+  s.answer(row.bind(1, int64_t{layer->id()}).run() ? GXE_SUCCESS : s.dbms_error());
 }
 
 }  // namespace kob::sqlite

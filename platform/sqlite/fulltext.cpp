@@ -154,7 +154,7 @@ int32_t drop_fulltext(Session& s, std::u16string_view table) {
   if (int32_t status = s.run((sql + "DROP TABLE IF EXISTS " + quoted(index_table(table))).c_str()))
     return status;
   Statement entry = s.database.prepare("DELETE FROM kob_fulltext WHERE table_name = ?");
-  return entry.bind(1, table).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return entry.bind(1, table).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 void create_fulltext_index(Session& s) {

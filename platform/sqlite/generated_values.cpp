@@ -43,11 +43,11 @@ void reserve_named_ids(Session& s) {
   if (table.status) return s.answer(table.status);
   if (count < 1) return s.answer(GXE_INVALID_PARAMETER);
   int64_t last = 0;
-  const int32_t status = s.whole([&]() -> int32_t {
+  const int32_t status = s.whole([&]() {
     // Before the first row there is no counter.
     if (int32_t failed = count_from(s, table.name, 1)) return failed;
     last = reserve_ids(s, table.name, count);
-    return last ? int32_t{GXE_SUCCESS} : s.dbms_error();
+    return last ? GXE_SUCCESS : s.dbms_error();
   });
   s.answer(status, last - count + 1, count);
 }
@@ -75,8 +75,7 @@ void get_next_counted(Session& s) {
 void set_counting(Session& s) {
   const std::u16string table = s.read_text(), column = s.read_text();
   const bool on = s.read<int32_t>() != 0;
-  s.answer(on ? s.whole([&] { return count_in(s, table, column); })
-              : int32_t{GXE_DBMS_UNSUPPORTED});
+  s.answer(on ? s.whole([&] { return count_in(s, table, column); }) : GXE_DBMS_UNSUPPORTED);
 }
 
 void fill_uuids(Session& s) {

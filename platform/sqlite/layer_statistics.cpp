@@ -29,7 +29,7 @@ int32_t visit(Session& s, Statement& row, const LayerPtr& layer, const Visit& se
     if (int32_t status = shape.read(row, 0)) return status;
     see(shape.shape(), row.number(1));
   }
-  return row.code() == SQLITE_DONE ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
 }
 
 // The least and the greatest of some numbers, and their mean; all 0 without any.
@@ -120,7 +120,7 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
   cursor.close();
-  int32_t status = s.is_lost() ? int32_t{GXE_NETWORK_IO} : take_query(s, query, cursor);
+  int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   const std::string column = first_layer(s, cursor, layer);
   const std::string table = column.substr(0, column.rfind('.'));
   cursor.select = to_utf8(view(query.prefixclause)) + " SELECT " + column + ", " + table + ".rowid";

@@ -72,7 +72,7 @@ int32_t store(Session& s, const std::string& sql, const GX_LAYERINFO& info, int6
   for (int i = 0; i < 3; ++i) statement.bind(9 + i, info.grid_sizes[i]);
   bind_coordref(statement, 12, *info.coordref);
   statement.bind(24, int64_t{info.coordref->srid});
-  return statement.run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return statement.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // Others may have changed or renamed what was read before.
@@ -232,7 +232,7 @@ int32_t check_table(Session& s, std::u16string_view table) {
   Statement hidden = s.database.prepare(
       "SELECT 1 FROM pragma_table_info(?) WHERE name = 'rowid' COLLATE NOCASE AND NOT (pk = 1 AND "
       "type = 'INTEGER' COLLATE NOCASE)");
-  return hidden.bind(1, table).step() ? int32_t{GXE_INVALID_ROW_ID_COLUMN} : int32_t{GXE_SUCCESS};
+  return hidden.bind(1, table).step() ? GXE_INVALID_ROW_ID_COLUMN : GXE_SUCCESS;
 }
 
 // Another program may have dropped the table, and made it anew.
@@ -343,7 +343,7 @@ int32_t forget_layers(Session& s, std::u16string_view table) {
     s.layers.erase(layer->id());
     sql += "DROP TABLE kob_index_" + id + "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
   }
-  return sql.empty() ? int32_t{GXE_SUCCESS} : s.run(sql.c_str());
+  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
 }
 
 int32_t fill_indexes(Session& s, std::u16string_view table) {
@@ -352,7 +352,7 @@ int32_t fill_indexes(Session& s, std::u16string_view table) {
     const std::string id = std::to_string(layer->id());
     sql += "DELETE FROM kob_index_" + id + ";" + fill_sql(layer->info, id);
   }
-  return sql.empty() ? int32_t{GXE_SUCCESS} : s.run(sql.c_str());
+  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
 }
 
 void add_layer_functions(Session& s) {
@@ -389,8 +389,7 @@ void delete_layer(Session& s) {
   const std::u16string table = s.read_text(), column = s.read_text();
   const bool with_column = s.read<int32_t>() != 0;
   const LayerPtr layer = find_layer(s, table, column);
-  s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); })
-                 : int32_t{GXE_LAYER_NOT_FOUND});
+  s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); }) : GXE_LAYER_NOT_FOUND);
 }
 
 namespace {
@@ -407,7 +406,7 @@ GX_LAYERINFO described(Session& s, const Layer& layer) {
 }
 
 void answer(Session& s, const LayerPtr& layer) {
-  s.answer(layer ? int32_t{GXE_SUCCESS} : int32_t{GXE_LAYER_NOT_FOUND});
+  s.answer(layer ? GXE_SUCCESS : GXE_LAYER_NOT_FOUND);
   if (!layer || s.is_lost()) return;
   const GX_LAYERINFO info = described(s, *layer);
   s.check(CH_write_layer(s.channel(), &info));

@@ -105,7 +105,7 @@ int32_t drop_log(Session& s, int64_t id) {
 int32_t name_log(Session& s, int64_t id, std::u16string_view name) {
   Statement update =
       s.database.prepare("UPDATE " + logs_of(id) + " SET name = ? WHERE logfile_id = ?");
-  return update.bind(1, name).bind(2, id).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return update.bind(1, name).bind(2, id).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 std::string values_of(int64_t id) {
@@ -131,7 +131,7 @@ int64_t count(Session& s, int64_t id) {
 }
 
 void answer_count(Session& s, const LogFile& log, int32_t when_none) {
-  s.answer(log.id ? int32_t{GXE_SUCCESS} : when_none, count(s, log.id));
+  s.answer(log.id ? GXE_SUCCESS : when_none, count(s, log.id));
 }
 
 // --- Records ---
@@ -190,7 +190,7 @@ void change_values(Session& s, int32_t handle, const std::string& sql_before,
                    const std::string& sql_after, const Values& values) {
   const int64_t id = open_log(s, handle).id;
   if (!id) return s.answer(GXE_LOGFILE_NOT_OPEN);
-  s.answer(together(s, [&]() -> int32_t {
+  s.answer(together(s, [&]() {
     Statement statement = s.database.prepare(sql_before + data_of(id) + sql_after);
     if (!statement.ok()) return s.dbms_error();
     for (const auto& value : values) {
@@ -250,7 +250,7 @@ void open_log_by_name(Session& s) {
   LogFile log = find_log(s, name);
   if (!log.id && !writes && !appends) return s.answer(GXE_LOGFILE_NOT_FOUND);
   if (writes || !log.id) {
-    const int32_t status = together(s, [&]() -> int32_t {
+    const int32_t status = together(s, [&]() {
       if (log.id)
         if (int32_t failure = drop_log(s, log.id)) return failure;
       return make_log(s, name, {0, table, u"", type_flag(type) | kTable | kImmediate}, &log.id);
@@ -268,19 +268,19 @@ void open_log_by_info(Session& s) {
   std::u16string name;
   const int64_t id = find_log(s, info).id;
   const LogFile log = find(s, "logfile_id", id, &name);
-  answer_info(s, log, name, log.id ? int32_t{GXE_SUCCESS} : int32_t{GXE_LOGFILE_NOT_FOUND});
+  answer_info(s, log, name, log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_FOUND);
   if (log.id) s.write(add_handle(s, log.id));
 }
 
 void close_log(Session& s) {
-  s.answer(s.logs.erase(s.read<int32_t>()) ? int32_t{GXE_SUCCESS} : int32_t{GXE_LOGFILE_NOT_OPEN});
+  s.answer(s.logs.erase(s.read<int32_t>()) ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN);
 }
 
 void create_log(Session& s) {
   const GX_LOGINFO info = read_info(s);
   LogFile log = described(info);
   std::u16string name(view(info.logfile_name));
-  int32_t status = name.empty() ? int32_t{GXE_INVALID_PARAMETER} : int32_t{GXE_SUCCESS};
+  int32_t status = name.empty() ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
   if (!status) status = together(s, [&] { return make_log(s, name, log, &log.id); });
   answer_info(s, log, name, status);
 }
@@ -293,19 +293,19 @@ void alter_log(Session& s) {
   const std::u16string_view name = view(info.logfile_name);
   const int64_t other = find_log(s, name).id;
   if (other && other != old) return s.answer(GXE_LOGFILE_EXISTS);
-  s.answer(together(s, [&]() -> int32_t {
+  s.answer(together(s, [&]() {
     int64_t id = 0;
     const std::string query = values_of(old) + " ORDER BY place";
     if (int32_t status = fill_log(s, name, described(info), query, &id)) return status;
     for (auto& [handle, log] : s.logs)
       if (log.id == old) log.id = id;
-    return other ? int32_t{GXE_SUCCESS} : drop_log(s, old);
+    return other ? GXE_SUCCESS : drop_log(s, old);
   }));
 }
 
 void delete_log(Session& s) {
   const int64_t id = find_log(s, s.read_text()).id;
-  s.answer(id ? drop_log(s, id) : int32_t{GXE_LOGFILE_NOT_FOUND});
+  s.answer(id ? drop_log(s, id) : GXE_LOGFILE_NOT_FOUND);
 }
 
 void copy_log(Session& s) {
@@ -394,12 +394,12 @@ void get_open_log(Session& s) {
   std::u16string name;
   const int64_t id = open_log(s, s.read<int32_t>()).id;
   const LogFile log = find(s, "logfile_id", id, &name);
-  answer_info(s, log, name, log.id ? int32_t{GXE_SUCCESS} : int32_t{GXE_LOGFILE_NOT_OPEN});
+  answer_info(s, log, name, log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN);
 }
 void get_log(Session& s) {
   const std::u16string name = s.read_text();
   const LogFile log = find_log(s, name);
-  answer_info(s, log, name, log.id ? int32_t{GXE_SUCCESS} : int32_t{GXE_LOGFILE_NOT_FOUND});
+  answer_info(s, log, name, log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_FOUND);
 }
 
 namespace {
@@ -481,7 +481,7 @@ void get_log_ids(Session& s) {
     place = row.number(1);
   }
   if (!is_there) place = 0;
-  s.write(is_there ? int32_t{GXE_SUCCESS} : int32_t{GXE_STREAM_FINISHED});
+  s.write(is_there ? GXE_SUCCESS : GXE_STREAM_FINISHED);
   s.write(static_cast<int64_t>(ids.size()));
   if (!ids.empty() && !s.is_lost())
     s.check(CH_write_fid_array(s.channel(), ids.data(), static_cast<int64_t>(ids.size())));
@@ -507,7 +507,7 @@ void get_log_uuids(Session& s) {
 int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_t>& ids,
                  GX_LOGINFO* info) {
   LogFile log{0, std::u16string(table), u"", kTable | kImmediate};
-  return together(s, [&]() -> int32_t {
+  return together(s, [&]() {
     if (int32_t status = make_log(s, u"", log, &log.id)) return status;
     const std::string digits = std::to_string(log.id);
     const std::u16string name = u"LOG_" + std::u16string(digits.begin(), digits.end());

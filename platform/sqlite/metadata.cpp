@@ -57,9 +57,8 @@ std::vector<int32_t> read_entry_ids(Session& s) {
 
 int32_t check(Session& s, const Object& object) {
   if (int32_t status = s.run(kCatalogue)) return status;
-  return object.type == GX_METADATA_INSTANCE || exists(s, object.table)
-             ? int32_t{GXE_SUCCESS}
-             : int32_t{GXE_TABLE_NOT_FOUND};
+  return object.type == GX_METADATA_INSTANCE || exists(s, object.table) ? GXE_SUCCESS
+                                                                        : GXE_TABLE_NOT_FOUND;
 }
 
 void bind(Statement& statement, const GX_METADATAINFO& entry) {
@@ -70,7 +69,7 @@ void bind(Statement& statement, const GX_METADATAINFO& entry) {
 
 void add(Session& s, const Object& object) {
   const std::vector<GX_METADATAINFO> entries = read_entries(s);
-  s.answer(s.whole([&]() -> int32_t {
+  s.answer(s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement insert = s.database.prepare(
         "INSERT INTO kob_metadata (table_name, class_name, property, value, description, date, "
@@ -89,7 +88,7 @@ void add(Session& s, const Object& object) {
 // An entry that was read has its id. A new record means the one with its class and property.
 void alter(Session& s, const Object& object) {
   const std::vector<GX_METADATAINFO> entries = read_entries(s);
-  s.answer(s.whole([&]() -> int32_t {
+  s.answer(s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement update = s.database.prepare(
         "UPDATE kob_metadata SET class_name = ?2, property = ?3, value = ?4, description = ?5, "
@@ -109,7 +108,7 @@ void alter(Session& s, const Object& object) {
 
 void remove(Session& s, const Object& object) {
   const std::vector<int32_t> ids = read_entry_ids(s);
-  s.answer(s.whole([&]() -> int32_t {
+  s.answer(s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement statement =
         s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() + " AND record_id = ?");
@@ -180,7 +179,7 @@ void delete_table_metadata_where(Session& s) {
   const Object object = read_table(s);
   std::string where = to_utf8(s.read_dynamic_text());
   if (where.empty()) where = "1";
-  s.answer(s.whole([&]() -> int32_t {
+  s.answer(s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
     if (!is_clause(s, where)) return s.dbms_error();
     Statement statement = s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +

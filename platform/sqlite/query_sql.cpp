@@ -90,7 +90,7 @@ int32_t check_support(const GX_QUERYINFO& query) {
       return GXE_INVALID_PARAMETER;
   const bool needs_more = query.keyset || query.query_type >= GX_QUERYTYPE_RECURSIVE ||
                           query.branch_join.num_tables > 0 || !view(query.fulltext_queries).empty();
-  return needs_more ? int32_t{GXE_DBMS_UNSUPPORTED} : int32_t{GXE_SUCCESS};
+  return needs_more ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 
 void take_tail(const GX_QUERYINFO& query, std::string& tail) {
@@ -148,7 +148,7 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   take_tail(query, cursor.tail);
   if (!view(query.logfile).empty())
     if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
-  return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : int32_t{GXE_SUCCESS};
+  return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : GXE_SUCCESS;
 }
 
 }  // namespace kob::sqlite

@@ -92,8 +92,7 @@ int32_t create(Session& s, GX_REGINFO* r) {
       "config_keyword, minimum_id, registration_date) VALUES (?, ?, ?, ?, ?, ?, ?)");
   if (!statement.ok()) return s.dbms_error();
   bind(statement, *r);
-  return statement.bind(7, int64_t{std::time(nullptr)}).run() ? int32_t{GXE_SUCCESS}
-                                                              : s.dbms_error();
+  return statement.bind(7, int64_t{std::time(nullptr)}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 int32_t alter(Session& s, GX_REGINFO* r) {
@@ -108,7 +107,7 @@ int32_t alter(Session& s, GX_REGINFO* r) {
       "config_keyword = ?5, minimum_id = ?6 WHERE table_name = ?1");
   if (!statement.ok()) return s.dbms_error();
   bind(statement, *r);
-  return statement.run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return statement.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 std::u16string table_of(Session& s, int32_t registration_id) {
@@ -157,7 +156,7 @@ void delete_registration(Session& s) {
   const std::u16string table = s.read_text();
   const int32_t id = row_id_column(s, table).registration_id;
   s.row_ids.erase(id);
-  s.answer(id ? forget_registration(s, table) : int32_t{GXE_TABLE_NOT_REGISTERED});
+  s.answer(id ? forget_registration(s, table) : GXE_TABLE_NOT_REGISTERED);
 }
 
 void get_registration(Session& s) {

@@ -66,7 +66,7 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
     if (int32_t status = make_anew(s, table, column, counts)) return status;
     if (int32_t status = rows_keep_ids ? 0 : fill_indexes(s, table)) return status;
   }
-  return counts ? count_from(s, table, first) : int32_t{GXE_SUCCESS};
+  return counts ? count_from(s, table, first) : GXE_SUCCESS;
 }
 
 int32_t count_from(Session& s, std::u16string_view table, int64_t first) {

@@ -86,7 +86,7 @@ int32_t forget_lost_columns(Session& s) {
   Statement lost = s.database.prepare(
       "DELETE FROM kob_columns WHERE NOT EXISTS (SELECT 1 FROM pragma_table_info(table_name) WHERE "
       "name = column_name COLLATE NOCASE)");
-  return !lost.ok() || lost.run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return !lost.ok() || lost.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 }  // namespace

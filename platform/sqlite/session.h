@@ -68,7 +68,7 @@ class Session {
   // The same for what SQLite itself would let pass.
   int32_t error(int32_t status, int number, std::u16string message);
   // 0, or the status of the failure.
-  int32_t run(const char* sql) { return database.run(sql) ? int32_t{GXE_SUCCESS} : dbms_error(); }
+  int32_t run(const char* sql) { return database.run(sql) ? GXE_SUCCESS : dbms_error(); }
 
   // All of the work, which gives a status, or nothing of it. Within a transaction or without one.
   template <class Work>

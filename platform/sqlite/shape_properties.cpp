@@ -79,9 +79,9 @@ void get_query_properties(Session& s) {
   if (!num_shapes && GX_coordref_create(&none)) return s.answer(GXE_OUT_OF_SERVER_MEMORY);
   const GX_COORDREF* coordref = none ? none : cursor.coordref_of(shape);
 
-  s.write(num_shapes == 1 ? int32_t{GXE_SUCCESS}
-          : num_shapes    ? int32_t{GXE_ONLY_ONE_SPATIAL_COLUMN}
-                          : int32_t{GXE_NO_SHAPES_SELECTED});
+  s.write(num_shapes == 1 ? GXE_SUCCESS
+          : num_shapes    ? GXE_ONLY_ONE_SPATIAL_COLUMN
+                          : GXE_NO_SHAPES_SELECTED);
   s.check(CH_write_column_def(s.channel(), row.num_columns, row.columns));
   if (!types.empty() && !s.is_lost())
     s.check(CH_write_long_array(s.channel(), types.data(), static_cast<uint32_t>(types.size())));
@@ -108,7 +108,7 @@ void get_table_properties(Session& s) {
 void get_table_coordref(Session& s) {
   const LayerPtr layer = read_layer(s);
   s.read<int32_t>();  // a column has one reference
-  s.answer(layer ? int32_t{GXE_SUCCESS} : int32_t{GXE_LAYER_NOT_FOUND});
+  s.answer(layer ? GXE_SUCCESS : GXE_LAYER_NOT_FOUND);
   if (layer && !s.is_lost()) s.check(CH_write_coordref(s.channel(), layer->info.coordref));
 }
 

@@ -22,7 +22,7 @@ int32_t copy_with_system(const GX_COORDREF& coordref, OwnCoordref* copy) {
   if (TqCoordRefDuplicate(&coordref, made)) return GXE_OUT_OF_MEMORY;
   if (made->coordsys) return GXE_SUCCESS;
   const std::string text = system_text(coordref);
-  return text.empty() ? int32_t{GXE_SUCCESS}
+  return text.empty() ? GXE_SUCCESS
                       : GXS_map_shape_error_to_kob(TqCoordRefSetByDescription(made, text.c_str()));
 }
 

@@ -77,7 +77,7 @@ void describe_spatial_index(Session& s) {
 void rebuild_spatial_index(Session& s) {
   const std::u16string table = s.read_text(), column = s.read_text();
   s.answer(find_layer(s, table, column) ? s.whole([&] { return fill_indexes(s, table); })
-                                        : int32_t{GXE_INDEX_NOT_FOUND});
+                                        : GXE_INDEX_NOT_FOUND);
 }
 
 }  // namespace kob::sqlite

@@ -88,7 +88,7 @@ void answer(Session& s, int32_t status, const GX_SPATIALREFINFO* info) {
 
 Info receive(Session& s) {
   Info info = new_info();
-  s.check(info ? CH_read_spatialref(s.channel(), info.get()) : int32_t{GXE_OUT_OF_MEMORY});
+  s.check(info ? CH_read_spatialref(s.channel(), info.get()) : GXE_OUT_OF_MEMORY);
   return info;
 }
 
@@ -112,14 +112,14 @@ void create_spatial_reference(Session& s) {
   bind(row, *info);
   if (!row.run()) return s.write(s.dbms_error());
   const Info stored = find(s, static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get())));
-  if (!stored) return s.write(int32_t{GXE_OUT_OF_SERVER_MEMORY});
+  if (!stored) return s.write(GXE_OUT_OF_SERVER_MEMORY);
   answer(s, GXE_SUCCESS, stored.get());
 }
 
 void alter_spatial_reference(Session& s) {
   const Info info = receive(s);
   if (s.is_lost()) return;
-  if (!has_table(s)) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  if (!has_table(s)) return s.write(GXE_SPATIALREF_NOT_FOUND);
   Statement row = s.database.prepare(
       "UPDATE kob_spatial_references SET description = ?2, auth_name = ?3, auth_srid = ?4, "
       "falsex = ?5, falsey = ?6, xyunits = ?7, falsez = ?8, zunits = ?9, falsem = ?10, "
@@ -132,7 +132,7 @@ void alter_spatial_reference(Session& s) {
 
 void delete_spatial_reference(Session& s) {
   const auto srid = s.read<int32_t>();
-  if (!has_table(s)) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  if (!has_table(s)) return s.write(GXE_SPATIALREF_NOT_FOUND);
   Statement row = s.database.prepare("DELETE FROM kob_spatial_references WHERE srid = ?");
   row.bind(1, int64_t{srid});
   s.write(row.run() ? changed(s) : s.dbms_error());
@@ -141,7 +141,7 @@ void delete_spatial_reference(Session& s) {
 void get_spatial_reference(Session& s) {
   const auto srid = s.read<int32_t>();
   const Info info = has_table(s) ? find(s, srid) : nullptr;
-  if (!info) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  if (!info) return s.write(GXE_SPATIALREF_NOT_FOUND);
   answer(s, GXE_SUCCESS, info.get());
 }
 
@@ -152,7 +152,7 @@ void list_spatial_references(Session& s) {
                                        " FROM kob_spatial_references ORDER BY srid");
     while (row.step()) {
       all.push_back(read_row(row));
-      if (!all.back()) return s.write(int32_t{GXE_OUT_OF_SERVER_MEMORY});
+      if (!all.back()) return s.write(GXE_OUT_OF_SERVER_MEMORY);
     }
   }
   const auto count = static_cast<int32_t>(all.size());
@@ -165,10 +165,10 @@ void list_spatial_references(Session& s) {
 
 void get_spatial_reference_text(Session& s) {
   const auto srid = s.read<int32_t>();
-  if (!has_table(s)) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  if (!has_table(s)) return s.write(GXE_SPATIALREF_NOT_FOUND);
   Statement row = s.database.prepare("SELECT srtext FROM kob_spatial_references WHERE srid = ?");
   row.bind(1, int64_t{srid});
-  if (!row.step()) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  if (!row.step()) return s.write(GXE_SPATIALREF_NOT_FOUND);
   s.answer(GXE_SUCCESS, row.text(0).c_str());
 }
 
@@ -180,7 +180,7 @@ void get_valid_srid(Session& s) {
   if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), made));
   if (s.is_lost()) return;
   const Info same = has_table(s) ? find_same(s, *made) : nullptr;
-  if (!same) return s.write(int32_t{GXE_SPATIALREF_NOT_FOUND});
+  if (!same) return s.write(GXE_SPATIALREF_NOT_FOUND);
   s.answer(GXE_SUCCESS, same->srid);
 }
 

@@ -12,7 +12,7 @@ namespace kob::sqlite {
 namespace {
 
 void answer_whether(Session& s, bool is_possible) {
-  s.answer(is_possible ? int32_t{GXE_SUCCESS} : int32_t{GXE_DBMS_UNSUPPORTED});
+  s.answer(is_possible ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED);
 }
 
 double read_moment(Session& s) {
@@ -54,7 +54,7 @@ void set_column_coordref(Session& s) {
   if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), wanted));
   const bool is_same = !s.is_lost() && stored && TqCoordRefIsEqualEx(wanted, stored, 0);
   TqCoordRefFree(wanted);
-  s.answer(is_same ? int32_t{GXE_SUCCESS} : int32_t{GXE_INCOMPATIBLE_COORDREFS});
+  s.answer(is_same ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS);
 }
 
 void refuse_dimensions(Session& s) {

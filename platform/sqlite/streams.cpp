@@ -127,7 +127,7 @@ void close_stream(Session& s) {
   cursor.close();
   if (reset) cursor.forget_filters();
   if (reset) cursor.log = 0;
-  s.answer(copied ? end_copy(s) : int32_t{GXE_SUCCESS});
+  s.answer(copied ? end_copy(s) : GXE_SUCCESS);
 }
 
 void delete_stream(Session& s) {
@@ -176,7 +176,7 @@ void define_query(Session& s, Cursor& cursor, const std::u16string& log) {
   const OneLook look(s.database);
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
-  int32_t status = s.is_lost() ? int32_t{GXE_NETWORK_IO} : take_query(s, query, cursor);
+  int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   if (!status && !log.empty()) status = limit_to_log(s, log, cursor);
   cursor.row.num_parameters = query.num_markers;
   cursor.row.parameter_descs = std::exchange(query.markers, nullptr);
@@ -238,7 +238,7 @@ void send_object(Session& s) {
 void get_column_coordref(Session& s) {
   const Cursor& cursor = cursor_of(s);
   const GX_COORDREF* coordref = cursor.coordref_of(s.read<int16_t>());
-  s.answer(coordref ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_PARAMETER});
+  s.answer(coordref ? GXE_SUCCESS : GXE_INVALID_PARAMETER);
   if (coordref) s.check(CH_write_coordref(s.channel(), coordref));
 }
 
@@ -272,12 +272,12 @@ void fetch_row(Session& s) {
     status = cursor.describe_result(s);
   }
   if (!status) status = cursor.run(s);
-  if (!status) status = cursor.is_at_row() ? cursor.take_row() : int32_t{GXE_ROW_NOT_FOUND};
+  if (!status) status = cursor.is_at_row() ? cursor.take_row() : GXE_ROW_NOT_FOUND;
   s.answer(status);
   if (status) return;
   cursor.write_columns(s, Cursor::For::kQuery);
   const int32_t sent = GXS_write_out_of_band_row(s.channel(), &cursor.row, 0);
-  s.check(sent == SB_OBJECTS_FOLLOW ? int32_t{GXE_SUCCESS} : sent);
+  s.check(sent == SB_OBJECTS_FOLLOW ? GXE_SUCCESS : sent);
 }
 
 // --- Rows that are written ----------------------------------------------------------------------
@@ -310,7 +310,7 @@ void define_update(Session& s, Cursor& cursor, const LogFile* log) {
   const std::string table = table_sql(s.read_dynamic_text());
   const std::vector<std::u16string> names = read_names(s);
   std::string where = to_utf8(s.read_dynamic_text());
-  int32_t status = log && !log->id ? int32_t{GXE_LOGFILE_NOT_OPEN} : int32_t{GXE_SUCCESS};
+  int32_t status = log && !log->id ? GXE_LOGFILE_NOT_OPEN : GXE_SUCCESS;
   if (log && log->id)
     where = is_listed(s, *log, table) + (where.empty() ? "" : " AND (" + where + "\n)");
   if (!status) status = cursor.describe_target(s, joined(names), table);
@@ -425,7 +425,7 @@ void flush_rows(Session& s) {
     if (cursor.copies) begin_copy(s);
     status = cursor.write_block(s);
   }
-  const int32_t ended = cursor.copies ? end_copy(s) : int32_t{GXE_SUCCESS};
+  const int32_t ended = cursor.copies ? end_copy(s) : GXE_SUCCESS;
   s.answer(status ? status : ended);
 }
 
@@ -435,7 +435,7 @@ void delete_row(Session& s) {
   const int64_t id = s.read<int64_t>();
   Statement statement = s.database.prepare("DELETE FROM " + table + " WHERE rowid = ?");
   if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());
-  s.answer(sqlite3_changes(s.database.get()) ? int32_t{GXE_SUCCESS} : int32_t{GXE_ROW_NOT_FOUND});
+  s.answer(sqlite3_changes(s.database.get()) ? GXE_SUCCESS : GXE_ROW_NOT_FOUND);
 }
 
 }  // namespace kob::sqlite

@@ -97,7 +97,7 @@ int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COL
   const std::string wrong = misfits(column);
   if (wrong.empty()) return GXE_SUCCESS;
   Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + wrong);
-  return row.step() ? int32_t{GXE_INVALID_COLUMN_VALUE} : int32_t{GXE_SUCCESS};
+  return row.step() ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
 }
 
 // Gives the column of that name its type, size and nulls.
@@ -128,7 +128,7 @@ int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& 
   if (int32_t status = s.run(kDescriptions)) return status;
   Statement row = s.database.prepare("INSERT INTO kob_columns VALUES (?, ?, ?, ?)");
   row.bind(1, table).bind(2, view(column.column_name)).bind(3, view(column.description));
-  return row.bind(4, column.flags & kMark).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return row.bind(4, column.flags & kMark).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // --- New columns ---
@@ -175,7 +175,7 @@ int32_t add(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& col
   // Only one statement is run, whatever the expression of a virtual column holds.
   Statement statement = s.database.prepare("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
                                            quoted(view(column.column_name)) + " " + declaration);
-  return statement.ok() && statement.run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+  return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 class ReceivedMetadata {

@@ -136,7 +136,7 @@ void create_table(Session& s) {
   if (!s.is_lost()) s.check(CH_read_column_def(s.channel(), &count, &columns));
   s.read_text();  // where the rows are to lie; there is only one place
   std::string sql;
-  int32_t status = count > 0 ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_COLUMN_DEFINITION};
+  int32_t status = count > 0 ? GXE_SUCCESS : GXE_INVALID_COLUMN_DEFINITION;
   for (int16_t i = 0; i < count && !s.is_lost(); ++i) {
     const std::string declaration = declaration_of(columns[i]);
     if (declaration.empty()) status = GXE_INVALID_COLUMN_TYPE;
@@ -152,7 +152,7 @@ void create_table(Session& s) {
 void delete_table(Session& s) {
   const std::u16string table = s.read_dynamic_text();
   const bool whole = s.read<int32_t>() != 0;
-  s.answer(s.whole([&]() -> int32_t {
+  s.answer(s.whole([&]() {
     if (whole) return drop(s, table);
     return is_reading(s) ? s.run(("DELETE FROM " + quoted(table)).c_str()) : truncate(s, table);
   }));
@@ -236,10 +236,10 @@ void get_comment(Session& s) {
 void set_comment(Session& s) {
   const std::u16string table = s.read_dynamic_text(), comment = s.read_dynamic_text();
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
-  s.answer(s.whole([&]() -> int32_t {
+  s.answer(s.whole([&]() {
     if (int32_t status = s.run(kComments)) return status;
     Statement row = s.database.prepare("INSERT OR REPLACE INTO kob_comments VALUES (?, ?)");
-    return row.bind(1, table).bind(2, comment).run() ? int32_t{GXE_SUCCESS} : s.dbms_error();
+    return row.bind(1, table).bind(2, comment).run() ? GXE_SUCCESS : s.dbms_error();
   }));
 }
 

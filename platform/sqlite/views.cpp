@@ -49,8 +49,7 @@ int32_t create(Session& s, const std::u16string& view, const std::vector<std::u1
   if (!statement.ok() || !statement.run()) return s.dbms_error();
   // SQLite looks at the query only when the view is read.
   s.database.notice_changed_tables();
-  return s.database.prepare("SELECT * FROM " + quoted(view)).ok() ? int32_t{GXE_SUCCESS}
-                                                                  : s.dbms_error();
+  return s.database.prepare("SELECT * FROM " + quoted(view)).ok() ? GXE_SUCCESS : s.dbms_error();
 }
 
 }  // namespace

@@ -78,8 +78,7 @@ int32_t start_level(Attr& attr, Level& level) {
   if (int32_t status = know_image_size(attr)) return status;
   level = {attr.band_width, attr.band_height, 0, 0, 0, 0};
   if (int32_t status = know_tile_size(attr)) return status;
-  return attr.tile_width < 1 || attr.tile_height < 1 ? int32_t{GXE_NOT_ALLOWED}
-                                                     : int32_t{GXE_SUCCESS};
+  return attr.tile_width < 1 || attr.tile_height < 1 ? GXE_NOT_ALLOWED : GXE_SUCCESS;
 }
 
 int32_t place_level(Attr& attr, Level& level) {
@@ -200,40 +199,34 @@ int32_t set_block_origin(Attr* attr, double x, double y, int32_t flag) {
 
 int32_t GX_rasterattr_get_image_size(GX_RASTERATTR* handle, int32_t* band_width,
                                      int32_t* band_height, int32_t* num_bands) {
-  return TRACED("GX_rasterattr_get_image_size",
-                get_size(handle, band_width, band_height, num_bands), ADR(handle), OUT(band_width),
+  return TRACED(get_size(handle, band_width, band_height, num_bands), ADR(handle), OUT(band_width),
                 OUT(band_height), OUT(num_bands));
 }
 int32_t GX_rasterattr_get_image_size_by_level(GX_RASTERATTR* handle, int32_t* band_width,
                                               int32_t* band_height, int32_t* x_offset,
                                               int32_t* y_offset, int32_t* num_bands,
                                               int32_t level) {
-  return TRACED("GX_rasterattr_get_image_size_by_level",
-                get_size_at(handle, band_width, band_height, x_offset, y_offset, num_bands, level),
+  return TRACED(get_size_at(handle, band_width, band_height, x_offset, y_offset, num_bands, level),
                 ADR(handle), IN(level), OUT(band_width), OUT(band_height), OUT(x_offset),
                 OUT(y_offset), OUT(num_bands));
 }
 int32_t GX_rasterattr_get_extent(GX_RASTERATTR* handle, GX_ENVELOPE* envelope) {
-  return TRACED("GX_rasterattr_get_extent", get_extent(handle, envelope), ADR(handle),
-                OUT(envelope));
+  return TRACED(get_extent(handle, envelope), ADR(handle), OUT(envelope));
 }
 int32_t GX_rasterattr_get_extent_by_level(GX_RASTERATTR* handle, GX_ENVELOPE* envelope,
                                           double* x_offset, double* y_offset, int32_t level) {
-  return TRACED("GX_rasterattr_get_extent_by_level",
-                get_extent_at(handle, envelope, x_offset, y_offset, level), ADR(handle), IN(level),
+  return TRACED(get_extent_at(handle, envelope, x_offset, y_offset, level), ADR(handle), IN(level),
                 OUT(envelope), OUT(x_offset), OUT(y_offset));
 }
 int32_t GX_rasterattr_set_extent(GX_RASTERATTR* handle, const GX_ENVELOPE* envelope) {
-  return TRACED("GX_rasterattr_set_extent", set_extent(handle, envelope), ADR(handle),
-                IN(envelope));
+  return TRACED(set_extent(handle, envelope), ADR(handle), IN(envelope));
 }
 int32_t GX_rasterattr_get_tile_origin(GX_RASTERATTR* handle, double* x, double* y) {
-  return TRACED("GX_rasterattr_get_tile_origin", get_origin(handle, kTileOrigin, x, y), ADR(handle),
-                OUT(x).as("X"), OUT(y).as("Y"));
+  return TRACED(get_origin(handle, kTileOrigin, x, y), ADR(handle), OUT(x).as("X"), OUT(y).as("Y"));
 }
 int32_t GX_rasterattr_set_image_origin(GX_RASTERATTR* handle, double x, double y) {
-  return TRACED("GX_rasterattr_set_image_origin", set_block_origin(handle, x, y, kImageOriginSet),
-                ADR(handle), IN(x).as("X"), IN(y).as("Y"));
+  return TRACED(set_block_origin(handle, x, y, kImageOriginSet), ADR(handle), IN(x).as("X"),
+                IN(y).as("Y"));
 }
 int32_t GXS_rasterattr_get_block_origin(GX_RASTERATTR* handle, double* x, double* y) {
   return get_origin(handle, kBlockOrigin, x, y);

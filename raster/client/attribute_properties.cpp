@@ -87,7 +87,7 @@ int32_t set_pyramid_property(Attr* attr, const WChar* name, const int32_t* value
   if (int32_t status = check(attr, name, value)) return status;
   const TextView property = view(name);
   if (property == kMaxLevel) return set_max_level(*attr, *value);
-  if (property == kAutoLevel) return *value ? set_max_level(*attr, -1) : int32_t{GXE_SUCCESS};
+  if (property == kAutoLevel) return *value ? set_max_level(*attr, -1) : GXE_SUCCESS;
   if (property == kInterpolation) {
     attr->interpolation = *value;
   } else if (property == kSkipLevel1) {
@@ -106,7 +106,7 @@ constexpr double kThousandths = 1000;
 int32_t know_compression(Attr& attr) {
   if (attr.compression != -1) return GXE_SUCCESS;
   const Band* band = first_band(attr);
-  return band ? compression_type(band->band_types, &attr.compression) : int32_t{GXE_NOT_ALLOWED};
+  return band ? compression_type(band->band_types, &attr.compression) : GXE_NOT_ALLOWED;
 }
 int32_t get_compression(Attr* attr, int32_t* type) {
   if (int32_t status = open_fetched(attr, type)) return status;
@@ -149,7 +149,7 @@ int32_t find_quality(Attr& attr, bool asks_old_servers, int32_t* quality) {
     return GXE_UNSUPPORTED;
   const Band* band = first_band(attr);
   if (asks_old_servers && release < kSendsProperties)
-    return band ? fetch_compression_quality(*band, quality) : int32_t{GXE_NOT_ALLOWED};
+    return band ? fetch_compression_quality(*band, quality) : GXE_NOT_ALLOWED;
   if (attr.stored_quality == 0 && band) attr.stored_quality = compression_quality(*band);
   *quality = attr.stored_quality;
   return GXE_SUCCESS;
@@ -183,7 +183,7 @@ template <class Value>
 int32_t named(GX_RASTERATTR* handle, const char* name, Value* value,
               int32_t (*wide_twin)(GX_RASTERATTR*, const WChar*, Value*)) {
   if (!name) return GXE_NULL_POINTER;
-  return call_wide([&](auto wide) { return wide_twin(handle, wide, value); }, NarrowText{name});
+  return call_wide(wide_twin, handle, NarrowText{name}, value);
 }
 
 }  // namespace
@@ -191,26 +191,22 @@ int32_t named(GX_RASTERATTR* handle, const char* name, Value* value,
 int32_t GX_rasterattr_get_max_level(GX_RASTERATTR* handle, int32_t* max_level,
                                     int32_t* skip_level1) {
   int32_t interpolation = 0;
-  return TRACED("GX_rasterattr_get_max_level",
-                get_pyramid(handle, max_level, skip_level1, &interpolation), ADR(handle),
+  return TRACED(get_pyramid(handle, max_level, skip_level1, &interpolation), ADR(handle),
                 OUT(max_level), OUT(skip_level1));
 }
 int32_t GX_rasterattr_get_pyramid_info(GX_RASTERATTR* handle, int32_t* max_level,
                                        int32_t* skip_level1, int32_t* interpolation) {
-  return TRACED("GX_rasterattr_get_pyramid_info",
-                get_pyramid(handle, max_level, skip_level1, interpolation), ADR(handle),
+  return TRACED(get_pyramid(handle, max_level, skip_level1, interpolation), ADR(handle),
                 OUT(max_level), OUT(skip_level1), OUT(interpolation));
 }
 int32_t GX_rasterattr_set_pyramid_info(GX_RASTERATTR* handle, int32_t max_level,
                                        int32_t skip_level1, int32_t interpolation) {
-  return TRACED("GX_rasterattr_set_pyramid_info",
-                set_pyramid(handle, max_level, skip_level1, interpolation), ADR(handle),
+  return TRACED(set_pyramid(handle, max_level, skip_level1, interpolation), ADR(handle),
                 IN(max_level), IN(skip_level1), IN(interpolation));
 }
 int32_t GX_rasterattr_get_pyramid_propertyW(GX_RASTERATTR* handle, const WChar* name,
                                             int32_t* value) {
-  return TRACED("GX_rasterattr_get_pyramid_property",
-                name ? get_pyramid_property(handle, view(name), value) : int32_t{GXE_NULL_POINTER},
+  return TRACED(name ? get_pyramid_property(handle, view(name), value) : GXE_NULL_POINTER,
                 ADR(handle), IN(name), OUT(value));
 }
 int32_t GX_rasterattr_get_pyramid_property(GX_RASTERATTR* handle, const char* name,
@@ -219,8 +215,7 @@ int32_t GX_rasterattr_get_pyramid_property(GX_RASTERATTR* handle, const char* na
 }
 int32_t GX_rasterattr_set_pyramid_propertyW(GX_RASTERATTR* handle, const WChar* name,
                                             const int32_t* value) {
-  return TRACED("GX_rasterattr_set_pyramid_property", set_pyramid_property(handle, name, value),
-                ADR(handle), IN(name), IN(value));
+  return TRACED(set_pyramid_property(handle, name, value), ADR(handle), IN(name), IN(value));
 }
 int32_t GX_rasterattr_set_pyramid_property(GX_RASTERATTR* handle, const char* name,
                                            const int32_t* value) {
@@ -228,17 +223,14 @@ int32_t GX_rasterattr_set_pyramid_property(GX_RASTERATTR* handle, const char* na
 }
 
 int32_t GX_rasterattr_get_compression_type(GX_RASTERATTR* handle, int32_t* type) {
-  return TRACED("GX_rasterattr_get_compression_type", get_compression(handle, type), ADR(handle),
-                OUT(type));
+  return TRACED(get_compression(handle, type), ADR(handle), OUT(type));
 }
 int32_t GX_rasterattr_set_compression_type(GX_RASTERATTR* handle, int32_t type) {
-  return TRACED("GX_rasterattr_set_compression_type", record::set(handle, &Attr::compression, type),
-                ADR(handle), IN(type));
+  return TRACED(record::set(handle, &Attr::compression, type), ADR(handle), IN(type));
 }
 int32_t GX_rasterattr_get_compression_propertyW(GX_RASTERATTR* handle, const WChar* name,
                                                 void* value) {
-  return TRACED("GX_rasterattr_get_compression_property",
-                get_compression_property(handle, name, value), ADR(handle), IN(name),
+  return TRACED(get_compression_property(handle, name, value), ADR(handle), IN(name),
                 OPAQUE("void *", value));
 }
 int32_t GX_rasterattr_get_compression_property(GX_RASTERATTR* handle, const char* name,
@@ -247,8 +239,7 @@ int32_t GX_rasterattr_get_compression_property(GX_RASTERATTR* handle, const char
 }
 int32_t GX_rasterattr_set_compression_propertyW(GX_RASTERATTR* handle, const WChar* name,
                                                 const void* value) {
-  return TRACED("GX_rasterattr_set_compression_property",
-                set_compression_property(handle, name, value), ADR(handle), IN(name),
+  return TRACED(set_compression_property(handle, name, value), ADR(handle), IN(name),
                 OPAQUE("void *", value));
 }
 int32_t GX_rasterattr_set_compression_property(GX_RASTERATTR* handle, const char* name,

@@ -85,7 +85,7 @@ int32_t set_object(Attr* attr, SerializedObject* Attr::*field, Update update, co
   if (int32_t status = check(attr)) return status;
   delete std::exchange(attr->*field, nullptr);
   attr->update_mask |= update;
-  return data && length ? make(data, length, &(attr->*field)) : int32_t{GXE_SUCCESS};
+  return data && length ? make(data, length, &(attr->*field)) : GXE_SUCCESS;
 }
 
 int32_t set_metadata(Attr* attr, const void* data, int32_t length) {
@@ -124,32 +124,28 @@ bool band_has(const Attr* attr, int32_t flag) {
 
 int32_t GX_rasterattr_set_callback(GX_RASTERATTR* handle, GX_RASTER_CALLBACK callback,
                                    void* context) {
-  return TRACED("GX_rasterattr_set_callback", set_callback(handle, callback, context), ADR(handle));
+  return TRACED(set_callback(handle, callback, context), ADR(handle));
 }
 int32_t GXS_rasterattr_set_import_mode(GX_RASTERATTR* handle, int32_t mode) {
   return record::set(handle, &Attr::import_mode, mode);
 }
 int32_t GX_rasterattr_set_mask_mode(GX_RASTERATTR* handle, int32_t mode) {
-  return TRACED("GX_rasterattr_set_mask_mode", record::set(handle, &Attr::mask_mode, mode),
-                ADR(handle), IN(mode));
+  return TRACED(record::set(handle, &Attr::mask_mode, mode), ADR(handle), IN(mode));
 }
 int32_t GX_rasterattr_set_mosaic_mode(GX_RASTERATTR* handle, int32_t mode) {
-  return TRACED("GX_rasterattr_set_mosaic_mode", record::set(handle, &Attr::mosaic_mode, mode),
-                ADR(handle), IN(mode));
+  return TRACED(record::set(handle, &Attr::mosaic_mode, mode), ADR(handle), IN(mode));
 }
 int32_t GX_rasterattr_set_interleave(GX_RASTERATTR* handle, int32_t selector, int32_t interleave) {
-  return TRACED("GX_rasterattr_set_interleave", set_interleave(handle, selector, interleave),
-                ADR(handle), IN(selector), IN(interleave));
+  return TRACED(set_interleave(handle, selector, interleave), ADR(handle), IN(selector),
+                IN(interleave));
 }
 int32_t GX_rasterattr_set_colormap(GX_RASTERATTR* handle, int32_t colormap_type, int32_t data_type,
                                    int32_t num_entries, const void* data) {
-  return TRACED("GX_rasterattr_set_colormap",
-                set_colormap(handle, colormap_type, data_type, num_entries, data), ADR(handle),
+  return TRACED(set_colormap(handle, colormap_type, data_type, num_entries, data), ADR(handle),
                 IN(colormap_type), IN(data_type), IN(num_entries));
 }
 int32_t GX_rasterattr_set_mvl_metadata(GX_RASTERATTR* handle, const void* data, int32_t length) {
-  return TRACED("GX_rasterattr_set_mvl_metadata", set_metadata(handle, data, length), ADR(handle),
-                IN(length));
+  return TRACED(set_metadata(handle, data, length), ADR(handle), IN(length));
 }
 
 // --- The class ----------------------------------------------------------------------------------

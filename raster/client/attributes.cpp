@@ -64,7 +64,7 @@ void clear(Attr& attr) {
 
 int32_t kob::raster::check_fetched(const Attr* attr) {
   if (int32_t status = check(attr)) return status;
-  return attr->connection ? int32_t{GXE_SUCCESS} : int32_t{GXE_NOT_ALLOWED};
+  return attr->connection ? GXE_SUCCESS : GXE_NOT_ALLOWED;
 }
 
 int32_t kob::raster::load_bands(Attr& attr) {
@@ -200,10 +200,10 @@ int32_t get_interleave(Attr* attr, int32_t* interleave) {
 // --- The flat interface -------------------------------------------------------------------------
 
 int32_t GX_rasterattr_create(GX_RASTERATTR** handle, int32_t input_mode) {
-  return TRACED("GX_rasterattr_create", create(handle), IN(input_mode), ADR(handle), NEW(handle));
+  return TRACED(create(handle), IN(input_mode), ADR(handle), NEW(handle));
 }
 void GX_rasterattr_free(GX_RASTERATTR* handle) {
-  return TRACED("GX_rasterattr_free", free_attr(handle), ADR(handle));
+  return TRACED(free_attr(handle), ADR(handle));
 }
 int32_t GXS_initialize_rasterattr(GX_RASTERATTR* handle) {
   if (!handle) return GXE_NULL_POINTER;
@@ -218,62 +218,53 @@ void GXS_rasterattr_clear(GX_RASTERATTR* handle) {
 }
 
 int32_t GX_rasterattr_get_num_bands(GX_RASTERATTR* handle, int32_t* num_bands) {
-  return TRACED("GX_rasterattr_get_num_bands", get_num_bands(handle, num_bands), ADR(handle),
-                OUT(num_bands));
+  return TRACED(get_num_bands(handle, num_bands), ADR(handle), OUT(num_bands));
 }
 int32_t GX_rasterattr_get_rasterband_info(GX_RASTERATTR* handle, GX_RASBANDINFO** rasterband,
                                           int32_t band_number) {
-  return TRACED("GX_rasterattr_get_rasterband_info", get_band(handle, rasterband, band_number),
-                ADR(handle), IN(band_number), NEW(rasterband));
+  return TRACED(get_band(handle, rasterband, band_number), ADR(handle), IN(band_number),
+                NEW(rasterband));
 }
 int32_t GX_rasterattr_get_rasterband_info_list(GX_RASTERATTR* handle, GX_RASBANDINFO*** list,
                                                int32_t* count) {
-  return TRACED("GX_rasterattr_get_rasterband_info_list", get_band_list(handle, list, count),
-                ADR(handle), OUT(count));
+  return TRACED(get_band_list(handle, list, count), ADR(handle), OUT(count));
 }
 int32_t GX_rasterattr_set_rasterband_info_list(GX_RASTERATTR* handle,
                                                const GX_RASBANDINFO* const* list, int32_t count) {
-  return TRACED("GX_rasterattr_set_rasterband_info_list", set_band_list(handle, list, count),
-                ADR(handle), IN(count));
+  return TRACED(set_band_list(handle, list, count), ADR(handle), IN(count));
 }
 int32_t GX_rasterattr_get_rascol_id(const GX_RASTERATTR* handle, int32_t* rascol_id) {
-  return TRACED("GX_rasterattr_get_rascol_id", get_id(handle, &Attr::column_id, rascol_id),
-                ADR(handle), OUT(rascol_id));
+  return TRACED(get_id(handle, &Attr::column_id, rascol_id), ADR(handle), OUT(rascol_id));
 }
 int32_t GX_rasterattr_get_raster_id(const GX_RASTERATTR* handle, int32_t* raster_id) {
-  return TRACED("GX_rasterattr_get_raster_id", get_id(handle, &Attr::raster_id, raster_id),
-                ADR(handle), OUT(raster_id));
+  return TRACED(get_id(handle, &Attr::raster_id, raster_id), ADR(handle), OUT(raster_id));
 }
 int32_t GX_rasterattr_get_raster_info(GX_RASTERATTR* handle, GX_RASTERINFO* raster) {
-  return TRACED("GX_rasterattr_get_raster_info", int32_t{GXE_FAILED}, ADR(handle), ADR(raster));
+  return TRACED(GXE_FAILED, ADR(handle), ADR(raster));
 }
 int32_t GX_rasterattr_get_tile_size(GX_RASTERATTR* handle, int32_t* tile_width,
                                     int32_t* tile_height) {
-  return TRACED("GX_rasterattr_get_tile_size", get_tile_size(handle, tile_width, tile_height),
-                ADR(handle), OUT(tile_width), OUT(tile_height));
+  return TRACED(get_tile_size(handle, tile_width, tile_height), ADR(handle), OUT(tile_width),
+                OUT(tile_height));
 }
 int32_t GX_rasterattr_set_tile_size(GX_RASTERATTR* handle, int32_t tile_width,
                                     int32_t tile_height) {
-  return TRACED("GX_rasterattr_set_tile_size", set_tile_size(handle, tile_width, tile_height),
-                ADR(handle), IN(tile_width), IN(tile_height));
+  return TRACED(set_tile_size(handle, tile_width, tile_height), ADR(handle), IN(tile_width),
+                IN(tile_height));
 }
 int32_t GX_rasterattr_set_image_size(GX_RASTERATTR* handle, int32_t band_width, int32_t band_height,
                                      int32_t num_bands) {
-  return TRACED("GX_rasterattr_set_image_size",
-                set_image_size(handle, band_width, band_height, num_bands), ADR(handle),
+  return TRACED(set_image_size(handle, band_width, band_height, num_bands), ADR(handle),
                 IN(band_width), IN(band_height), IN(num_bands));
 }
 int32_t GX_rasterattr_get_pixel_type(GX_RASTERATTR* handle, int32_t* pixel_type) {
-  return TRACED("GX_rasterattr_get_pixel_type", get_pixel_type(handle, pixel_type), ADR(handle),
-                OUT(pixel_type));
+  return TRACED(get_pixel_type(handle, pixel_type), ADR(handle), OUT(pixel_type));
 }
 int32_t GX_rasterattr_set_pixel_type(GX_RASTERATTR* handle, int32_t pixel_type) {
-  return TRACED("GX_rasterattr_set_pixel_type", set_pixel_type(handle, pixel_type), ADR(handle),
-                IN(pixel_type));
+  return TRACED(set_pixel_type(handle, pixel_type), ADR(handle), IN(pixel_type));
 }
 int32_t GX_rasterattr_get_interleave(GX_RASTERATTR* handle, int32_t* interleave) {
-  return TRACED("GX_rasterattr_get_interleave", get_interleave(handle, interleave), ADR(handle),
-                OUT(interleave));
+  return TRACED(get_interleave(handle, interleave), ADR(handle), OUT(interleave));
 }
 
 // --- The class ----------------------------------------------------------------------------------

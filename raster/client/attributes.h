@@ -104,7 +104,7 @@ const GX_RASBANDINFO* first_band(const GX_RASTERATTR& attr);
 template <class... Places>
 int32_t open_fetched(GX_RASTERATTR* attr, const Places*... places) {
   if (int32_t status = check_fetched(attr)) return status;
-  return (places && ...) ? load_bands(*attr) : int32_t{GXE_NULL_POINTER};
+  return (places && ...) ? load_bands(*attr) : GXE_NULL_POINTER;
 }
 
 // Takes a pair of sizes over from the first band when one of them is not known.

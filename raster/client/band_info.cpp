@@ -61,12 +61,12 @@ int32_t set_size(Band* band, int32_t Band::*width_field, int32_t width, int32_t 
 
 int32_t set_from_1(Band* band, int32_t Band::*field, int32_t value) {
   if (int32_t status = check(band)) return status;
-  return value < 1 ? int32_t{GXE_INVALID_PARAMETER} : record::set(band, field, value);
+  return value < 1 ? GXE_INVALID_PARAMETER : record::set(band, field, value);
 }
 
 int32_t set_name(Band* band, const WChar* name) {
   if (int32_t status = check(band, name)) return status;
-  return *name ? record::set(band, &Band::band_name, name) : int32_t{GXE_INVALID_PARAMETER};
+  return *name ? record::set(band, &Band::band_name, name) : GXE_INVALID_PARAMETER;
 }
 
 int32_t set_extent(Band* band, const GX_ENVELOPE* envelope) {
@@ -77,7 +77,7 @@ int32_t set_extent(Band* band, const GX_ENVELOPE* envelope) {
 
 int32_t get_raster_id(const Band* band, int32_t* raster_id) {
   if (int32_t status = record::get(band, &Band::raster_id, raster_id)) return status;
-  return *raster_id == 0 ? int32_t{GXE_BAND_NOT_IN_RASTER} : int32_t{GXE_SUCCESS};
+  return *raster_id == 0 ? GXE_BAND_NOT_IN_RASTER : GXE_SUCCESS;
 }
 
 int32_t get_pixel_type(const Band* band, int32_t* type) {
@@ -307,15 +307,15 @@ int32_t kob::raster::copy_bands(const Band* source, int32_t count, int32_t colum
 // --- The flat interface -------------------------------------------------------------------------
 
 int32_t GX_rasbandinfo_create(GX_RASBANDINFO** rasterband) {
-  return TRACED("GX_rasbandinfo_create", create(rasterband), ADR(rasterband), NEW(rasterband));
+  return TRACED(create(rasterband), ADR(rasterband), NEW(rasterband));
 }
 int32_t GX_rasbandinfo_duplicate(const GX_RASBANDINFO* src_rasterband,
                                  GX_RASBANDINFO* tgt_rasterband) {
-  return TRACED("GX_rasbandinfo_duplicate", duplicate(src_rasterband, tgt_rasterband),
-                IN(src_rasterband), ADR(tgt_rasterband), OUT(tgt_rasterband));
+  return TRACED(duplicate(src_rasterband, tgt_rasterband), IN(src_rasterband), ADR(tgt_rasterband),
+                OUT(tgt_rasterband));
 }
 void GX_rasbandinfo_free(GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_rasbandinfo_free", free_band(rasterband), ADR(rasterband));
+  return TRACED(free_band(rasterband), ADR(rasterband));
 }
 int32_t GXS_initialize_rasbandinfo(GX_RASBANDINFO* rasterband) {
   if (!rasterband) return GXE_NULL_POINTER;
@@ -327,8 +327,7 @@ void GX_rasterband_free_info_list(int32_t count, GX_RASBANDINFO** list) {
 }
 
 int32_t GX_rasbandinfo_get_band_nameW(const GX_RASBANDINFO* rasterband, WChar* band_name) {
-  return TRACED("GX_rasbandinfo_get_band_name",
-                record::get(rasterband, &Band::band_name, band_name), ADR(rasterband),
+  return TRACED(record::get(rasterband, &Band::band_name, band_name), ADR(rasterband),
                 OUT(band_name));
 }
 int32_t GX_rasbandinfo_get_band_name(const GX_RASBANDINFO* rasterband, char* band_name) {
@@ -336,31 +335,29 @@ int32_t GX_rasbandinfo_get_band_name(const GX_RASBANDINFO* rasterband, char* ban
       band_name, [&](WChar* wide) { return GX_rasbandinfo_get_band_nameW(rasterband, wide); });
 }
 int32_t GX_rasbandinfo_set_band_nameW(GX_RASBANDINFO* rasterband, const WChar* band_name) {
-  return TRACED("GX_rasbandinfo_set_band_name", set_name(rasterband, band_name), ADR(rasterband),
-                IN(band_name));
+  return TRACED(set_name(rasterband, band_name), ADR(rasterband), IN(band_name));
 }
 int32_t GX_rasbandinfo_set_band_name(GX_RASBANDINFO* rasterband, const char* band_name) {
   if (!band_name) return GXE_NULL_POINTER;
   if (!*band_name) return GXE_INVALID_PARAMETER;
-  return call_wide([&](auto name) { return GX_rasbandinfo_set_band_nameW(rasterband, name); },
-                   NarrowText{band_name, 64});
+  return call_wide(GX_rasbandinfo_set_band_nameW, rasterband, NarrowText{band_name, 64});
 }
 
-#define GET(name, Type, output, result)                                               \
-  int32_t GX_rasbandinfo_get_##name(const GX_RASBANDINFO* rasterband, Type* output) { \
-    return TRACED("GX_rasbandinfo_get_" #name, result, ADR(rasterband), OUT(output)); \
+#define GET(name, Type, output, result)                                                  \
+  int32_t GX_rasbandinfo_get_##name(const GX_RASBANDINFO* rasterband, Type* output) {    \
+    return TRACED_AS("GX_rasbandinfo_get_" #name, result, ADR(rasterband), OUT(output)); \
   }
-#define SET(name, Type, input, result)                                              \
-  int32_t GX_rasbandinfo_set_##name(GX_RASBANDINFO* rasterband, Type input) {       \
-    return TRACED("GX_rasbandinfo_set_" #name, result, ADR(rasterband), IN(input)); \
+#define SET(name, Type, input, result)                                                 \
+  int32_t GX_rasbandinfo_set_##name(GX_RASBANDINFO* rasterband, Type input) {          \
+    return TRACED_AS("GX_rasbandinfo_set_" #name, result, ADR(rasterband), IN(input)); \
   }
-#define GET_PAIR(name, Type, a, b, result)                                                \
-  int32_t GX_rasbandinfo_get_##name(const GX_RASBANDINFO* rasterband, Type* a, Type* b) { \
-    return TRACED("GX_rasbandinfo_get_" #name, result, ADR(rasterband), OUT(a), OUT(b));  \
+#define GET_PAIR(name, Type, a, b, result)                                                  \
+  int32_t GX_rasbandinfo_get_##name(const GX_RASBANDINFO* rasterband, Type* a, Type* b) {   \
+    return TRACED_AS("GX_rasbandinfo_get_" #name, result, ADR(rasterband), OUT(a), OUT(b)); \
   }
-#define SET_PAIR(name, Type, a, b, result)                                             \
-  int32_t GX_rasbandinfo_set_##name(GX_RASBANDINFO* rasterband, Type a, Type b) {      \
-    return TRACED("GX_rasbandinfo_set_" #name, result, ADR(rasterband), IN(a), IN(b)); \
+#define SET_PAIR(name, Type, a, b, result)                                                \
+  int32_t GX_rasbandinfo_set_##name(GX_RASBANDINFO* rasterband, Type a, Type b) {         \
+    return TRACED_AS("GX_rasbandinfo_set_" #name, result, ADR(rasterband), IN(a), IN(b)); \
   }
 
 GET(band_number, int32_t, sequence_nbr,
@@ -392,8 +389,7 @@ SET_PAIR(max_level, int32_t, max_level, skip_level1,
          set_max_level(rasterband, max_level, skip_level1))
 
 int32_t GX_rasbandinfo_get_time(const GX_RASBANDINFO* rasterband, int32_t which_time, GX_TM* time) {
-  return TRACED("GX_rasbandinfo_get_time", get_time(rasterband, which_time, time), ADR(rasterband),
-                IN(which_time), OUT(time));
+  return TRACED(get_time(rasterband, which_time, time), ADR(rasterband), IN(which_time), OUT(time));
 }
 
 int32_t GXS_rasbandinfo_get_tile_origin(const GX_RASBANDINFO* rasterband, double* x, double* y) {

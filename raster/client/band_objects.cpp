@@ -42,14 +42,14 @@ int32_t ask(Request& r, const Band& band, Kind kind, int32_t* length) {
         band.column_id, band.band_id, out(length));
   }
   const auto raster_id = sent([&](CHANLSYS* channel) {
-    return release < 92000 ? int32_t{GXE_SUCCESS} : write_number(channel, band.raster_id);
+    return release < 92000 ? GXE_SUCCESS : write_number(channel, band.raster_id);
   });
   return r.call(Command::RasterBandGetObject, band.column_id, band.band_id,
                 static_cast<int32_t>(kind), raster_id, out(length));
 }
 
 int32_t read_bytes(Request& r, void* bytes, int32_t length) {
-  return CH_read_block(r.channel(), bytes, length) ? int32_t{GXE_NETWORK_IO} : int32_t{GXE_SUCCESS};
+  return CH_read_block(r.channel(), bytes, length) ? GXE_NETWORK_IO : GXE_SUCCESS;
 }
 
 bool is_believable(int32_t length) {
@@ -58,7 +58,7 @@ bool is_believable(int32_t length) {
 
 template <class Object>
 int32_t fetch(Band& band, Kind kind, Object* Band::*field, int32_t invalid) {
-  return request(band.connection, [&](Request& r) -> int32_t {
+  return request(band.connection, [&](Request& r) {
     int32_t length = 0;
     if (int32_t status = ask(r, band, kind, &length)) return status;
     if (length < 1) return invalid;
@@ -74,7 +74,7 @@ int32_t fetch(Band& band, Kind kind, Object* Band::*field, int32_t invalid) {
 }
 
 int32_t fetch_metadata(Band& band) {
-  return request(band.connection, [&](Request& r) -> int32_t {
+  return request(band.connection, [&](Request& r) {
     int32_t length = 0;
     if (int32_t status = ask(r, band, kMetadata, &length)) return status;
     if (length < 0 || !is_believable(length)) return GXE_NETWORK_IO;
@@ -91,13 +91,13 @@ template <class Object>
 int32_t unpack(Object& object, int32_t invalid) {
   const bool is_packed = !object.isDeserialized() && !object.isSerialized() &&
                          object.getSerializedObject()->getObjectLength() > 0;
-  return is_packed && !object.deserialize() ? invalid : int32_t{GXE_SUCCESS};
+  return is_packed && !object.deserialize() ? invalid : GXE_SUCCESS;
 }
 
 template <class Object>
 int32_t need(Band& band, Kind kind, Object* Band::*field, int32_t invalid) {
   if (band.*field) return unpack(*(band.*field), invalid);
-  return band.connection ? fetch(band, kind, field, invalid) : int32_t{GXE_NOT_ALLOWED};
+  return band.connection ? fetch(band, kind, field, invalid) : GXE_NOT_ALLOWED;
 }
 
 }  // namespace
@@ -110,7 +110,7 @@ int32_t kob::raster::release_of_server(GX_CONNECTION* connection, int32_t* relea
 }
 
 int32_t kob::raster::fetch_compression_quality(const Band& band, int32_t* quality) {
-  return request(band.connection, [&](Request& r) -> int32_t {
+  return request(band.connection, [&](Request& r) {
     int32_t length = 0;
     if (int32_t status = ask(r, band, kCompression, &length)) return status;
     if (length < 1) return GXE_FAILED;
@@ -212,7 +212,7 @@ const bool answers_are_set = [] {
     *type = band->colormap->getType();
     *data_type = band->colormap->getDataType();
     *count = band->colormap->getCount();
-    return int32_t{GXE_SUCCESS};
+    return GXE_SUCCESS;
   };
   return true;
 }();
@@ -221,8 +221,7 @@ const bool answers_are_set = [] {
 
 int32_t GX_rasbandinfo_set_colormap(GX_RASBANDINFO* rasterband, int32_t colormap_type,
                                     int32_t data_type, int32_t count, const void* data) {
-  return TRACED("GX_rasbandinfo_set_colormap",
-                set_colormap(rasterband, colormap_type, data_type, count, data), ADR(rasterband),
+  return TRACED(set_colormap(rasterband, colormap_type, data_type, count, data), ADR(rasterband),
                 IN(colormap_type), IN(data_type), IN(count));
 }
 int32_t GXS_rasbandinfo_set_colormap(GX_RASBANDINFO* rasterband, int32_t colormap_type,
@@ -232,13 +231,11 @@ int32_t GXS_rasbandinfo_set_colormap(GX_RASBANDINFO* rasterband, int32_t colorma
 }
 int32_t GX_rasbandinfo_get_colormap(GX_RASBANDINFO* rasterband, int32_t* colormap_type,
                                     int32_t* data_type, int32_t* count, void** data) {
-  return TRACED("GX_rasbandinfo_get_colormap",
-                get_colormap(rasterband, colormap_type, data_type, count, data), ADR(rasterband),
+  return TRACED(get_colormap(rasterband, colormap_type, data_type, count, data), ADR(rasterband),
                 OUT(colormap_type), OUT(data_type), OUT(count));
 }
 int32_t GX_rasbandinfo_has_colormap(const GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_rasbandinfo_has_colormap", int32_t{has(rasterband, kHasColormap) != 0},
-                ADR(rasterband));
+  return TRACED(int32_t{has(rasterband, kHasColormap) != 0}, ADR(rasterband));
 }
 void GX_rasbandinfo_free_colormap(void* data) {
   std::free(data);
@@ -266,7 +263,7 @@ int32_t kob::raster::check_bin_function(const Band& band) {
   // A bin for each value is for types that have few.
   const bool has_few = PixelWord(band.band_types).bits_per_sample() <= 8;
   const bool is_direct = band.statistics->getBinType() == GX_BIN_FUNCTION_DIRECT;
-  return has_few == is_direct ? int32_t{GXE_SUCCESS} : int32_t{GXE_INVALID_BIN_FUNCTION};
+  return has_few == is_direct ? GXE_SUCCESS : GXE_INVALID_BIN_FUNCTION;
 }
 
 namespace {
@@ -290,7 +287,7 @@ int32_t set_bin_function(Band* band, int32_t function, int32_t num_bins, const d
 // Changes the statistics that an application gives.
 template <class Change>
 int32_t change_statistics(Band* band, Change&& change) {
-  return trace::detail::guarded([&]() -> int32_t {
+  return trace::detail::guarded([&]() {
     if (int32_t status = check(band)) return status;
     if (!band->statistics) band->statistics = new GxStatistics;
     if (int32_t status = unpack(*band->statistics, GXE_INVALID_BAND_STATISTICS)) return status;
@@ -345,23 +342,22 @@ int32_t get_histogram(Band* band, int32_t* function, int32_t* num_bins, double**
 
 int32_t GX_rasbandinfo_set_bin_function(GX_RASBANDINFO* rasterband, int32_t bin_function,
                                         int32_t num_bins, const double* bin_table) {
-  return TRACED("GX_rasbandinfo_set_bin_function",
-                set_bin_function(rasterband, bin_function, num_bins, bin_table), ADR(rasterband),
+  return TRACED(set_bin_function(rasterband, bin_function, num_bins, bin_table), ADR(rasterband),
                 IN(bin_function), IN(num_bins), IN_EACH(bin_table, num_bins - 1));
 }
 int32_t GX_rasbandinfo_has_stats(const GX_RASBANDINFO* rasterband) {
   return TRACED(
-      "GX_rasbandinfo_has_stats",
       int32_t{has(rasterband, kHasStatistics) && !(rasterband->update_mask & kComputeStatistics)},
       ADR(rasterband));
 }
-#define VALUE(name, getter, setter)                                                                \
-  int32_t GX_rasbandinfo_get_stats_##name(GX_RASBANDINFO* rasterband, double* name) {              \
-    return TRACED("GX_rasbandinfo_get_stats_" #name,                                               \
-                  get_value(rasterband, &GxStatistics::getter, name), ADR(rasterband), OUT(name)); \
-  }                                                                                                \
-  int32_t GXS_rasbandinfo_set_stats_##name(GX_RASBANDINFO* rasterband, double name) {              \
-    return change_statistics(rasterband, [&](GxStatistics& s) { s.setter(name); });                \
+#define VALUE(name, getter, setter)                                                       \
+  int32_t GX_rasbandinfo_get_stats_##name(GX_RASBANDINFO* rasterband, double* name) {     \
+    return TRACED_AS("GX_rasbandinfo_get_stats_" #name,                                   \
+                     get_value(rasterband, &GxStatistics::getter, name), ADR(rasterband), \
+                     OUT(name));                                                          \
+  }                                                                                       \
+  int32_t GXS_rasbandinfo_set_stats_##name(GX_RASBANDINFO* rasterband, double name) {     \
+    return change_statistics(rasterband, [&](GxStatistics& s) { s.setter(name); });       \
   }
 VALUE(min, getMin, setMin)
 VALUE(max, getMax, setMax)
@@ -376,8 +372,7 @@ int32_t GXS_rasbandinfo_set_stats_histogram(GX_RASBANDINFO* rasterband, int32_t 
 int32_t GX_rasbandinfo_get_stats_histogram(GX_RASBANDINFO* rasterband, int32_t* bin_function,
                                            int32_t* num_bins, double** bin_table,
                                            double** histogram) {
-  return TRACED("GX_rasbandinfo_get_stats_histogram",
-                get_histogram(rasterband, bin_function, num_bins, bin_table, histogram),
+  return TRACED(get_histogram(rasterband, bin_function, num_bins, bin_table, histogram),
                 ADR(rasterband), OUT(bin_function), OUT(num_bins),
                 OUT_EACH(*bin_table, *num_bins - 1), OUT_EACH(*histogram, *num_bins));
 }
@@ -438,23 +433,20 @@ int32_t get_transforms(Band* band, GX_TRANSFORMINFO*** list, int32_t* pairs) {
 int32_t GX_rasbandinfo_set_transform_list(GX_RASBANDINFO* rasterband,
                                           const GX_TRANSFORMINFO* const* transform_list,
                                           int32_t count) {
-  return TRACED("GX_rasbandinfo_set_transform_list",
-                set_transforms(rasterband, transform_list, count), ADR(rasterband), IN(count));
+  return TRACED(set_transforms(rasterband, transform_list, count), ADR(rasterband), IN(count));
 }
 int32_t GX_rasbandinfo_get_transform_list(GX_RASBANDINFO* rasterband,
                                           GX_TRANSFORMINFO*** transform_list, int32_t* count) {
-  return TRACED("GX_rasbandinfo_get_transform_list",
-                get_transforms(rasterband, transform_list, count), ADR(rasterband), OUT(count));
+  return TRACED(get_transforms(rasterband, transform_list, count), ADR(rasterband), OUT(count));
 }
 int32_t GX_rasbandinfo_has_transform_list(const GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_rasbandinfo_has_transform_list", int32_t{has(rasterband, kHasTransforms) != 0},
-                ADR(rasterband));
+  return TRACED(int32_t{has(rasterband, kHasTransforms) != 0}, ADR(rasterband));
 }
 void GX_rasbandinfo_free_transform_list(GX_TRANSFORMINFO** transform_list, int32_t count) {
   free_transforms(transform_list, count);
 }
 int32_t GXS_rasterband_get_transform_list(GX_RASBANDINFO* rasterband) {
-  return trace::detail::guarded([&]() -> int32_t {
+  return trace::detail::guarded([&]() {
     if (int32_t status = check(rasterband)) return status;
     if (!rasterband->connection) return GXE_NOT_ALLOWED;
     return fetch(*rasterband, kTransforms, &Band::transforms, GXE_INVALID_TRANSFORM_LIST);
@@ -520,23 +512,20 @@ int32_t copy_metadata(Band* band, void** data, int32_t* length) {
   if (int32_t status = get_metadata(*band, &bytes, length)) return status;
   if (*length == 0) return GXE_SUCCESS;
   *data = copy_of(bytes, *length);
-  return *data ? int32_t{GXE_SUCCESS} : int32_t{GXE_OUT_OF_MEMORY};
+  return *data ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 }
 
 }  // namespace
 
 int32_t GX_rasbandinfo_set_mvl_metadata(GX_RASBANDINFO* rasterband, const void* data,
                                         int32_t length) {
-  return TRACED("GX_rasbandinfo_set_mvl_metadata", set_metadata(rasterband, data, length),
-                ADR(rasterband), IN(length));
+  return TRACED(set_metadata(rasterband, data, length), ADR(rasterband), IN(length));
 }
 int32_t GX_rasbandinfo_get_mvl_metadata(GX_RASBANDINFO* rasterband, void** data, int32_t* length) {
-  return TRACED("GX_rasbandinfo_get_mvl_metadata", copy_metadata(rasterband, data, length),
-                ADR(rasterband), OUT(length));
+  return TRACED(copy_metadata(rasterband, data, length), ADR(rasterband), OUT(length));
 }
 int32_t GX_rasbandinfo_has_mvl_metadata(const GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_rasbandinfo_has_mvl_metadata", int32_t{has(rasterband, kHasMvlMetadata) != 0},
-                ADR(rasterband));
+  return TRACED(int32_t{has(rasterband, kHasMvlMetadata) != 0}, ADR(rasterband));
 }
 void GX_rasbandinfo_free_mvl_metadata(void* data) {
   std::free(data);

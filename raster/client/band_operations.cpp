@@ -34,7 +34,7 @@ struct Flat {
 
   template <class Object>
   int32_t take(Object* object) {
-    return object ? object->serialize(&bytes, &length) : int32_t{GXE_BAD_RASBANDINFO};
+    return object ? object->serialize(&bytes, &length) : GXE_BAD_RASBANDINFO;
   }
   int32_t write(CHANLSYS* channel) const {
     if (!bytes) return GXE_SUCCESS;
@@ -80,7 +80,7 @@ int32_t alter_on_old_server(Request& r, const Band& band) {
   if (takes_all && sends(kNewMetadata, kHasMvlMetadata) && band.mvl_metadata)
     metadata = {band.mvl_metadata->getAddr(), static_cast<int32_t>(band.mvl_metadata->getLength())};
   const auto request = sent([&](CHANLSYS* channel) {
-    return asks ? write_request(channel, *band.statistics, release) : int32_t{GXE_SUCCESS};
+    return asks ? write_request(channel, *band.statistics, release) : GXE_SUCCESS;
   });
   return r.call(Command::RasterBandAlter, sent_alone(&band), band.update_mask, sent_flat(colormap),
                 request, sent_flat(statistics), sent_flat(transforms), sent_flat(metadata));
@@ -89,7 +89,7 @@ int32_t alter_on_old_server(Request& r, const Band& band) {
 // --- All ----------------------------------------------------------------------------------------
 
 int32_t create_band(GX_CONNECTION* handle, const Band* band, int32_t* id) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!id) return GXE_NULL_POINTER;
     if (int32_t status = check_to_send(band)) return status;
     if (!r.needs(kTakesObjects))
@@ -102,7 +102,7 @@ int32_t create_band(GX_CONNECTION* handle, const Band* band, int32_t* id) {
 }
 
 int32_t alter_band(GX_CONNECTION* handle, const Band* band) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_to_send(band)) return status;
     if (int32_t status = check_bin_function(*band)) return status;
     return r.needs(kTakesObjects) ? alter_on_old_server(r, *band)
@@ -111,14 +111,14 @@ int32_t alter_band(GX_CONNECTION* handle, const Band* band) {
 }
 
 int32_t delete_band(GX_CONNECTION* handle, const Band* band) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const int32_t status = check_to_send(band);
     return status ? status : r.call(Command::RasterBandDelete, band->column_id, band->band_id);
   });
 }
 
 int32_t get_band(GX_CONNECTION* handle, int32_t column_id, int32_t band_id, Band* band) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check(band)) return status;
     if (column_id < 1) return GXE_RASTER_COLUMN_OUT_OF_RANGE;
     if (band_id < 1) return GXE_RASTER_BAND_OUT_OF_RANGE;
@@ -137,24 +137,21 @@ int32_t get_band(GX_CONNECTION* handle, int32_t column_id, int32_t band_id, Band
 
 int32_t GX_rasterband_create(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband,
                              int32_t* band_id) {
-  return TRACED("GX_rasterband_create", create_band(handle, rasterband, band_id), ADR(handle),
-                IN(rasterband), OUT(band_id));
+  return TRACED(create_band(handle, rasterband, band_id), ADR(handle), IN(rasterband),
+                OUT(band_id));
 }
 int32_t GX_rasterband_alter(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_rasterband_alter", alter_band(handle, rasterband), ADR(handle), IN(rasterband));
+  return TRACED(alter_band(handle, rasterband), ADR(handle), IN(rasterband));
 }
 int32_t GX_rasterband_delete(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_rasterband_delete", delete_band(handle, rasterband), ADR(handle),
-                IN(rasterband));
+  return TRACED(delete_band(handle, rasterband), ADR(handle), IN(rasterband));
 }
 int32_t GX_rasterband_get_info_by_id(GX_CONNECTION* handle, int32_t rastercolumn_id,
                                      int32_t rasterband_id, GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_rasterband_get_info_by_id",
-                get_band(handle, rastercolumn_id, rasterband_id, rasterband), ADR(handle),
+  return TRACED(get_band(handle, rastercolumn_id, rasterband_id, rasterband), ADR(handle),
                 IN(rastercolumn_id), IN(rasterband_id), OUT(rasterband));
 }
 int32_t GX_rasterband_get_info_list(GX_CONNECTION* handle, int32_t rastercolumn_id,
                                     GX_RASBANDINFO*** list, int32_t* count_addr) {
-  return TRACED("GX_rasterband_get_info_list", int32_t{GXE_NOT_IMPLEMENTED}, ADR(handle),
-                IN(rastercolumn_id), ADR(list), ADR(count_addr));
+  return TRACED(GXE_NOT_IMPLEMENTED, ADR(handle), IN(rastercolumn_id), ADR(list), ADR(count_addr));
 }

@@ -73,7 +73,7 @@ int32_t set_names(Column* column, const WChar* table, const WChar* name) {
 
 int32_t set_minimum_id(Column* column, uint32_t id) {
   if (int32_t status = check(column)) return status;
-  return id == 0 ? int32_t{GXE_INVALID_PARAMETER} : record::set(column, &Column::minimum_id, id);
+  return id == 0 ? GXE_INVALID_PARAMETER : record::set(column, &Column::minimum_id, id);
 }
 
 int32_t get_storage(const Column* column, int32_t* type) {
@@ -136,19 +136,19 @@ int32_t GXS_rascolinfo_duplicate(const GX_RASCOLINFO* source, GX_RASCOLINFO* tar
 }
 
 int32_t GX_rascolinfo_create(GX_RASCOLINFO** rastercolumn) {
-  return TRACED("GX_rascolinfo_create", create(rastercolumn), ADR(rastercolumn), NEW(rastercolumn));
+  return TRACED(create(rastercolumn), ADR(rastercolumn), NEW(rastercolumn));
 }
 void GX_rascolinfo_free(GX_RASCOLINFO* rastercolumn) {
-  return TRACED("GX_rascolinfo_free", free_column(rastercolumn), ADR(rastercolumn));
+  return TRACED(free_column(rastercolumn), ADR(rastercolumn));
 }
 
-#define GET(name, Type, output, result)                                                \
-  int32_t GX_rascolinfo_get_##name(const GX_RASCOLINFO* rastercolumn, Type* output) {  \
-    return TRACED("GX_rascolinfo_get_" #name, result, ADR(rastercolumn), OUT(output)); \
+#define GET(name, Type, output, result)                                                   \
+  int32_t GX_rascolinfo_get_##name(const GX_RASCOLINFO* rastercolumn, Type* output) {     \
+    return TRACED_AS("GX_rascolinfo_get_" #name, result, ADR(rastercolumn), OUT(output)); \
   }
-#define SET(name, Type, input, result)                                               \
-  int32_t GX_rascolinfo_set_##name(GX_RASCOLINFO* rastercolumn, Type input) {        \
-    return TRACED("GX_rascolinfo_set_" #name, result, ADR(rastercolumn), IN(input)); \
+#define SET(name, Type, input, result)                                                  \
+  int32_t GX_rascolinfo_set_##name(GX_RASCOLINFO* rastercolumn, Type input) {           \
+    return TRACED_AS("GX_rascolinfo_set_" #name, result, ADR(rastercolumn), IN(input)); \
   }
 GET(id, int32_t, rastercolumn_id, record::get(rastercolumn, &Column::column_id, rastercolumn_id))
 GET(access, int32_t, privileges, record::get(rastercolumn, &Column::privileges, privileges))
@@ -161,32 +161,29 @@ GET(coordref, GX_COORDREF, coordref, get_coordref(rastercolumn, coordref))
 SET(coordref, const GX_COORDREF*, coordref, set_coordref(rastercolumn, coordref))
 
 int32_t GX_rascolinfo_get_mvltype(const GX_RASCOLINFO* rastercolumn, uint8_t* mvltype) {
-  return TRACED("GX_rascolinfo_get_mvltype", get_mvl_type(rastercolumn, mvltype), ADR(rastercolumn),
-                OPAQUE("UCHAR", mvltype));
+  return TRACED(get_mvl_type(rastercolumn, mvltype), ADR(rastercolumn), OPAQUE("UCHAR", mvltype));
 }
 int32_t GX_rascolinfo_set_mvltype(GX_RASCOLINFO* rastercolumn, uint8_t mvltype) {
   const int32_t type = mvltype;
-  return TRACED("GX_rascolinfo_set_mvltype", set_mvl_type(rastercolumn, mvltype), ADR(rastercolumn),
-                IN(type).as("mvltype"));
+  return TRACED(set_mvl_type(rastercolumn, mvltype), ADR(rastercolumn), IN(type).as("mvltype"));
 }
 int32_t GX_rascolinfo_has_mvltype(const GX_RASCOLINFO* rastercolumn) {
-  return TRACED("GX_rascolinfo_has_mvltype", int32_t{mvl_type(rastercolumn) != 0},
-                ADR(rastercolumn));
+  return TRACED(int32_t{mvl_type(rastercolumn) != 0}, ADR(rastercolumn));
 }
 
 // Texts: the wide functions, and those without W over them.
 #define TEXT(name, text, field, size)                                                              \
   int32_t GX_rascolinfo_get_##name##W(const GX_RASCOLINFO* rastercolumn, WChar* text) {            \
-    return TRACED("GX_rascolinfo_get_" #name, record::get(rastercolumn, &Column::field, text),     \
-                  ADR(rastercolumn), OUT(text));                                                   \
+    return TRACED_AS("GX_rascolinfo_get_" #name, record::get(rastercolumn, &Column::field, text),  \
+                     ADR(rastercolumn), OUT(text));                                                \
   }                                                                                                \
   int32_t GX_rascolinfo_get_##name(const GX_RASCOLINFO* rastercolumn, char* text) {                \
     return call_narrow<size>(                                                                      \
         text, [&](WChar* wide) { return GX_rascolinfo_get_##name##W(rastercolumn, wide); });       \
   }                                                                                                \
   int32_t GX_rascolinfo_set_##name##W(GX_RASCOLINFO* rastercolumn, const WChar* text) {            \
-    return TRACED("GX_rascolinfo_set_" #name, record::set(rastercolumn, &Column::field, text),     \
-                  ADR(rastercolumn), IN(text));                                                    \
+    return TRACED_AS("GX_rascolinfo_set_" #name, record::set(rastercolumn, &Column::field, text),  \
+                     ADR(rastercolumn), IN(text));                                                 \
   }                                                                                                \
   int32_t GX_rascolinfo_set_##name(GX_RASCOLINFO* rastercolumn, const char* text) {                \
     return call_widened<size>(                                                                     \
@@ -197,8 +194,8 @@ TEXT(creation_keyword, config_keyword, config_keyword, 32)
 
 int32_t GX_rascolinfo_get_raster_columnW(const GX_RASCOLINFO* rastercolumn, WChar* table,
                                          WChar* raster_column) {
-  return TRACED("GX_rascolinfo_get_raster_column", get_names(rastercolumn, table, raster_column),
-                ADR(rastercolumn), OUT(table), OUT(raster_column));
+  return TRACED(get_names(rastercolumn, table, raster_column), ADR(rastercolumn), OUT(table),
+                OUT(raster_column));
 }
 int32_t GX_rascolinfo_get_raster_column(const GX_RASCOLINFO* rastercolumn, char* table,
                                         char* raster_column) {
@@ -211,8 +208,8 @@ int32_t GX_rascolinfo_get_raster_column(const GX_RASCOLINFO* rastercolumn, char*
 }
 int32_t GX_rascolinfo_set_raster_columnW(GX_RASCOLINFO* rastercolumn, const WChar* table,
                                          const WChar* raster_column) {
-  return TRACED("GX_rascolinfo_set_raster_column", set_names(rastercolumn, table, raster_column),
-                ADR(rastercolumn), IN(table), IN(raster_column));
+  return TRACED(set_names(rastercolumn, table, raster_column), ADR(rastercolumn), IN(table),
+                IN(raster_column));
 }
 int32_t GX_rascolinfo_set_raster_column(GX_RASCOLINFO* rastercolumn, const char* table,
                                         const char* raster_column) {

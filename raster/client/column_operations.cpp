@@ -20,9 +20,8 @@ namespace {
 int32_t check_names(const WChar* table, const WChar* name) {
   if (!table || !name) return GXE_NULL_POINTER;
   const TextView t = view(table), n = view(name);
-  return t.empty() || t.size() >= 420 || n.empty() || n.size() >= 129
-             ? int32_t{GXE_INVALID_PARAMETER}
-             : int32_t{GXE_SUCCESS};
+  return t.empty() || t.size() >= 420 || n.empty() || n.size() >= 129 ? GXE_INVALID_PARAMETER
+                                                                      : GXE_SUCCESS;
 }
 
 // --- Made and changed ---------------------------------------------------------------------------
@@ -40,7 +39,7 @@ int32_t check_column(Request& r, const Column* column) {
 }
 
 int32_t send_column(GX_CONNECTION* handle, Command command, const Column* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_column(r, column)) return status;
     const auto record =
         sent([&](CHANLSYS* channel) { return CH_write_rastercolumn(channel, column); });
@@ -53,7 +52,7 @@ int32_t send_column(GX_CONNECTION* handle, Command command, const Column* column
 }
 
 int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* name, int32_t drops) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     const int32_t status = check_names(table, name);
     return status ? status : r.call(Command::RasterColumnDelete, table, name, drops);
   });
@@ -61,7 +60,7 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* name, int
 
 int32_t migrate(GX_CONNECTION* handle, const WChar* table, const WChar* name,
                 const WChar* keyword) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_names(table, name)) return status;
     if (!keyword) return GXE_NULL_POINTER;
     if (!*keyword || view(keyword).size() >= 32) return GXE_INVALID_PARAMETER;
@@ -73,7 +72,7 @@ int32_t migrate(GX_CONNECTION* handle, const WChar* table, const WChar* name,
 // --- Described ----------------------------------------------------------------------------------
 
 int32_t finish(Column& column) {
-  return column.coordref ? GXS_rebuild_transmitted_coordsys(column.coordref) : int32_t{GXE_SUCCESS};
+  return column.coordref ? GXS_rebuild_transmitted_coordsys(column.coordref) : GXE_SUCCESS;
 }
 
 template <class... Key>
@@ -85,14 +84,14 @@ int32_t get_column(Request& r, Command command, Column* column, const Key&... ke
 }
 
 int32_t get_by_id(GX_CONNECTION* handle, int32_t id, Column* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check(column)) return status;
     if (id < 1) return GXE_RASTER_COLUMN_OUT_OF_RANGE;
     return get_column(r, Command::RasterColumnGetById, column, id);
   });
 }
 int32_t get_by_name(GX_CONNECTION* handle, const WChar* table, const WChar* name, Column* column) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_names(table, name)) return status;
     if (int32_t status = check(column)) return status;
     return get_column(r, Command::RasterColumnGetByName, column, table, name);
@@ -107,7 +106,7 @@ void free_list(int32_t count, Column** list) {
 }
 
 int32_t get_list(GX_CONNECTION* handle, Column*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     *list = nullptr;
     *count = 0;
@@ -135,19 +134,17 @@ int32_t get_list(GX_CONNECTION* handle, Column*** list, int32_t* count) {
 }  // namespace
 
 int32_t GX_rastercolumn_create(GX_CONNECTION* handle, const GX_RASCOLINFO* rastercolumn) {
-  return TRACED("GX_rastercolumn_create",
-                send_column(handle, Command::RasterColumnCreate, rastercolumn), ADR(handle),
+  return TRACED(send_column(handle, Command::RasterColumnCreate, rastercolumn), ADR(handle),
                 IN(rastercolumn));
 }
 int32_t GX_rastercolumn_alter(GX_CONNECTION* handle, const GX_RASCOLINFO* rastercolumn) {
-  return TRACED("GX_rastercolumn_alter",
-                send_column(handle, Command::RasterColumnAlter, rastercolumn), ADR(handle),
+  return TRACED(send_column(handle, Command::RasterColumnAlter, rastercolumn), ADR(handle),
                 IN(rastercolumn));
 }
 int32_t GX_rastercolumn_deleteW(GX_CONNECTION* handle, const WChar* table_name,
                                 const WChar* raster_column) {
-  return TRACED("GX_rastercolumn_delete", remove(handle, table_name, raster_column, 1), ADR(handle),
-                IN(table_name), IN(raster_column));
+  return TRACED(remove(handle, table_name, raster_column, 1), ADR(handle), IN(table_name),
+                IN(raster_column));
 }
 int32_t GX_rastercolumn_delete(GX_CONNECTION* handle, const char* table_name,
                                const char* raster_column) {
@@ -157,8 +154,8 @@ int32_t GX_rastercolumn_delete(GX_CONNECTION* handle, const char* table_name,
 }
 int32_t GX_rastercolumn_truncateW(GX_CONNECTION* handle, const WChar* table_name,
                                   const WChar* raster_column) {
-  return TRACED("GX_rastercolumn_truncate", remove(handle, table_name, raster_column, 0),
-                ADR(handle), IN(table_name), IN(raster_column));
+  return TRACED(remove(handle, table_name, raster_column, 0), ADR(handle), IN(table_name),
+                IN(raster_column));
 }
 int32_t GX_rastercolumn_truncate(GX_CONNECTION* handle, const char* table_name,
                                  const char* raster_column) {
@@ -168,13 +165,12 @@ int32_t GX_rastercolumn_truncate(GX_CONNECTION* handle, const char* table_name,
 }
 int32_t GX_rastercolumn_get_info_by_id(GX_CONNECTION* handle, int32_t rastercolumn_id,
                                        GX_RASCOLINFO* rastercolumn) {
-  return TRACED("GX_rastercolumn_get_info_by_id", get_by_id(handle, rastercolumn_id, rastercolumn),
-                ADR(handle), IN(rastercolumn_id), OUT(rastercolumn));
+  return TRACED(get_by_id(handle, rastercolumn_id, rastercolumn), ADR(handle), IN(rastercolumn_id),
+                OUT(rastercolumn));
 }
 int32_t GX_rastercolumn_get_info_by_nameW(GX_CONNECTION* handle, const WChar* table_name,
                                           const WChar* raster_column, GX_RASCOLINFO* rastercolumn) {
-  return TRACED("GX_rastercolumn_get_info_by_name",
-                get_by_name(handle, table_name, raster_column, rastercolumn), ADR(handle),
+  return TRACED(get_by_name(handle, table_name, raster_column, rastercolumn), ADR(handle),
                 IN(table_name), IN(raster_column), OUT(rastercolumn));
 }
 int32_t GX_rastercolumn_get_info_by_name(GX_CONNECTION* handle, const char* table_name,
@@ -185,16 +181,15 @@ int32_t GX_rastercolumn_get_info_by_name(GX_CONNECTION* handle, const char* tabl
 }
 int32_t GX_rastercolumn_get_info_list(GX_CONNECTION* handle, GX_RASCOLINFO*** list,
                                       int32_t* count_addr) {
-  return TRACED("GX_rastercolumn_get_info_list", get_list(handle, list, count_addr), ADR(handle),
-                OUT(count_addr));
+  return TRACED(get_list(handle, list, count_addr), ADR(handle), OUT(count_addr));
 }
 void GX_rastercolumn_free_info_list(int32_t count, GX_RASCOLINFO** list) {
-  return TRACED("GX_rastercolumn_free_info_list", free_list(count, list), IN(count));
+  return TRACED(free_list(count, list), IN(count));
 }
 int32_t GX_rastercolumn_migrate_storageW(GX_CONNECTION* handle, const WChar* table,
                                          const WChar* column, const WChar* config_keyword) {
-  return TRACED("GX_rastercolumn_migrate_storage", migrate(handle, table, column, config_keyword),
-                ADR(handle), IN(table), IN(column), IN(config_keyword));
+  return TRACED(migrate(handle, table, column, config_keyword), ADR(handle), IN(table), IN(column),
+                IN(config_keyword));
 }
 int32_t GX_rastercolumn_migrate_storage(GX_CONNECTION* handle, const char* table,
                                         const char* column, const char* config_keyword) {

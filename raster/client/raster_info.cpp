@@ -28,13 +28,13 @@ int32_t duplicate(const Raster* source, Raster* target) {
 
 int32_t set_column(Raster* raster, int32_t id) {
   if (int32_t status = check(raster)) return status;
-  return id < 1 ? int32_t{GXE_INVALID_PARAMETER} : record::set(raster, &Raster::column_id, id);
+  return id < 1 ? GXE_INVALID_PARAMETER : record::set(raster, &Raster::column_id, id);
 }
 
 }  // namespace
 
 int32_t GX_rasterinfo_create(GX_RASTERINFO** raster) {
-  return TRACED("GX_rasterinfo_create", record::create(raster));
+  return TRACED(record::create(raster));
 }
 int32_t GXS_initialize_rasterinfo(GX_RASTERINFO* raster) {
   if (!raster) return GXE_NULL_POINTER;
@@ -42,27 +42,23 @@ int32_t GXS_initialize_rasterinfo(GX_RASTERINFO* raster) {
   return GXE_SUCCESS;
 }
 int32_t GX_rasterinfo_duplicate(const GX_RASTERINFO* src_raster, GX_RASTERINFO* tgt_raster) {
-  return TRACED("GX_rasterinfo_duplicate", duplicate(src_raster, tgt_raster), IN(src_raster),
-                ADR(tgt_raster), OUT(tgt_raster));
+  return TRACED(duplicate(src_raster, tgt_raster), IN(src_raster), ADR(tgt_raster),
+                OUT(tgt_raster));
 }
 void GX_rasterinfo_free(GX_RASTERINFO* raster) {
-  return TRACED("GX_rasterinfo_free", record::release(raster), ADR(raster));
+  return TRACED(record::release(raster), ADR(raster));
 }
 int32_t GX_rasterinfo_get_raster_id(const GX_RASTERINFO* raster, int32_t* raster_id) {
-  return TRACED("GX_rasterinfo_get_raster_id", record::get(raster, &Raster::raster_id, raster_id),
-                ADR(raster), OUT(raster_id));
+  return TRACED(record::get(raster, &Raster::raster_id, raster_id), ADR(raster), OUT(raster_id));
 }
 int32_t GX_rasterinfo_get_rascol_id(const GX_RASTERINFO* raster, int32_t* rascol_id) {
-  return TRACED("GX_rasterinfo_get_rascol_id", record::get(raster, &Raster::column_id, rascol_id),
-                ADR(raster), OUT(rascol_id));
+  return TRACED(record::get(raster, &Raster::column_id, rascol_id), ADR(raster), OUT(rascol_id));
 }
 int32_t GX_rasterinfo_set_rascol_id(GX_RASTERINFO* raster, int32_t rascol_id) {
-  return TRACED("GX_rasterinfo_set_rascol_id", set_column(raster, rascol_id), ADR(raster),
-                IN(rascol_id));
+  return TRACED(set_column(raster, rascol_id), ADR(raster), IN(rascol_id));
 }
 int32_t GX_rasterinfo_get_descriptionW(const GX_RASTERINFO* raster, WChar* description) {
-  return TRACED("GX_rasterinfo_get_description",
-                record::get(raster, &Raster::description, description), ADR(raster),
+  return TRACED(record::get(raster, &Raster::description, description), ADR(raster),
                 OUT(description));
 }
 int32_t GX_rasterinfo_get_description(const GX_RASTERINFO* raster, char* description) {
@@ -70,8 +66,7 @@ int32_t GX_rasterinfo_get_description(const GX_RASTERINFO* raster, char* descrip
                          [&](WChar* wide) { return GX_rasterinfo_get_descriptionW(raster, wide); });
 }
 int32_t GX_rasterinfo_set_descriptionW(GX_RASTERINFO* raster, const WChar* description) {
-  return TRACED("GX_rasterinfo_set_description",
-                record::set(raster, &Raster::description, description), ADR(raster),
+  return TRACED(record::set(raster, &Raster::description, description), ADR(raster),
                 IN(description));
 }
 int32_t GX_rasterinfo_set_description(GX_RASTERINFO* raster, const char* description) {
@@ -85,7 +80,7 @@ namespace {
 
 int32_t check_ids(int32_t column_id, int32_t raster_id) {
   if (raster_id < 1) return GXE_RASTER_OUT_OF_RANGE;
-  return column_id < 1 ? int32_t{GXE_RASTER_COLUMN_OUT_OF_RANGE} : int32_t{GXE_SUCCESS};
+  return column_id < 1 ? GXE_RASTER_COLUMN_OUT_OF_RANGE : GXE_SUCCESS;
 }
 int32_t check_raster(const Raster* raster) {
   const int32_t status = check(raster);
@@ -93,7 +88,7 @@ int32_t check_raster(const Raster* raster) {
 }
 
 int32_t get_info(GX_CONNECTION* handle, int32_t column_id, int32_t raster_id, Raster* raster) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check(raster)) return status;
     if (column_id < 1) return GXE_RASTER_COLUMN_OUT_OF_RANGE;
     if (raster_id < 1) return GXE_RASTER_OUT_OF_RANGE;
@@ -120,7 +115,7 @@ int32_t ask_bands(Request& r, int32_t column_id, int32_t raster_id, MakeRoom&& m
 }
 
 int32_t get_bands(GX_CONNECTION* handle, const Raster* raster, Band*** list, int32_t* count) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_raster(raster)) return status;
     if (!list || !count) return GXE_NULL_POINTER;
     *list = nullptr;
@@ -147,18 +142,17 @@ int32_t get_bands(GX_CONNECTION* handle, const Raster* raster, Band*** list, int
 int32_t check_both(const Raster* raster, const Band* band) {
   if (int32_t status = check_raster(raster)) return status;
   if (int32_t status = check_to_send(band)) return status;
-  return band->column_id == raster->column_id ? int32_t{GXE_SUCCESS}
-                                              : int32_t{GXE_RASTER_COLUMN_OUT_OF_RANGE};
+  return band->column_id == raster->column_id ? GXE_SUCCESS : GXE_RASTER_COLUMN_OUT_OF_RANGE;
 }
 
 int32_t add_band(GX_CONNECTION* handle, const Raster* raster, const Band* band) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_both(raster, band)) return status;
     return r.call(Command::RasterAddBand, band->column_id, band->band_id, raster->raster_id);
   });
 }
 int32_t drop_band(GX_CONNECTION* handle, const Raster* raster, const Band* band) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_both(raster, band)) return status;
     if (band->raster_id != 0 && band->raster_id != raster->raster_id)
       return GXE_RASTER_OUT_OF_RANGE;
@@ -170,7 +164,7 @@ int32_t drop_band(GX_CONNECTION* handle, const Raster* raster, const Band* band)
 
 int32_t kob::raster::fetch_bands(GX_CONNECTION* handle, int32_t column_id, int32_t raster_id,
                                  BandArrays& bands) {
-  return request(handle, [&](Request& r) -> int32_t {
+  return request(handle, [&](Request& r) {
     if (int32_t status = check_ids(column_id, raster_id)) return status;
     return ask_bands(r, column_id, raster_id, [&](int32_t number) {
       return bands.make(number) == GXE_SUCCESS ? bands.bands : nullptr;
@@ -180,27 +174,25 @@ int32_t kob::raster::fetch_bands(GX_CONNECTION* handle, int32_t column_id, int32
 
 int32_t GX_raster_get_info_by_id(GX_CONNECTION* handle, int32_t rastercolumn_id, int32_t raster_id,
                                  GX_RASTERINFO* raster) {
-  return TRACED("GX_raster_get_info_by_id", get_info(handle, rastercolumn_id, raster_id, raster),
-                ADR(handle), IN(rastercolumn_id), IN(raster_id), OUT(raster));
+  return TRACED(get_info(handle, rastercolumn_id, raster_id, raster), ADR(handle),
+                IN(rastercolumn_id), IN(raster_id), OUT(raster));
 }
 int32_t GX_raster_get_bands(GX_CONNECTION* handle, const GX_RASTERINFO* raster,
                             GX_RASBANDINFO*** list, int32_t* count_addr) {
-  return TRACED("GX_raster_get_bands", get_bands(handle, raster, list, count_addr), ADR(handle),
-                IN(raster), OUT(count_addr));
+  return TRACED(get_bands(handle, raster, list, count_addr), ADR(handle), IN(raster),
+                OUT(count_addr));
 }
 int32_t GX_raster_add_band(GX_CONNECTION* handle, const GX_RASTERINFO* raster,
                            const GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_raster_add_band", add_band(handle, raster, rasterband), ADR(handle), IN(raster),
-                IN(rasterband));
+  return TRACED(add_band(handle, raster, rasterband), ADR(handle), IN(raster), IN(rasterband));
 }
 int32_t GX_raster_drop_band(GX_CONNECTION* handle, const GX_RASTERINFO* raster,
                             const GX_RASBANDINFO* rasterband) {
-  return TRACED("GX_raster_drop_band", drop_band(handle, raster, rasterband), ADR(handle),
-                IN(raster), IN(rasterband));
+  return TRACED(drop_band(handle, raster, rasterband), ADR(handle), IN(raster), IN(rasterband));
 }
 int32_t GX_raster_create(GX_CONNECTION* handle, GX_RASTERINFO* raster, int32_t* raster_id) {
-  return TRACED("GX_raster_create", int32_t{GXE_FAILED}, ADR(handle), ADR(raster), ADR(raster_id));
+  return TRACED(GXE_FAILED, ADR(handle), ADR(raster), ADR(raster_id));
 }
 int32_t GX_raster_delete(GX_CONNECTION* handle, GX_RASTERINFO* raster) {
-  return TRACED("GX_raster_delete", int32_t{GXE_FAILED}, ADR(handle), ADR(raster));
+  return TRACED(GXE_FAILED, ADR(handle), ADR(raster));
 }

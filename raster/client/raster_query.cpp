@@ -73,7 +73,7 @@ int32_t set_envelope(Constraint* constraint, int32_t minx, int32_t miny, int32_t
 template <class Record>
 int32_t set_from_0(Record* record, int32_t Record::*field, int32_t value) {
   if (int32_t status = check(record)) return status;
-  return value < 0 ? int32_t{GXE_INVALID_PARAMETER} : record::set(record, field, value);
+  return value < 0 ? GXE_INVALID_PARAMETER : record::set(record, field, value);
 }
 
 int32_t get_pixels(const Tile* tile, void** pixels, int32_t* length) {
@@ -109,10 +109,10 @@ int32_t set_place(Tile* tile, int32_t row, int32_t column) {
 // --- Constraints --------------------------------------------------------------------------------
 
 int32_t GX_rasconstraint_create(GX_RASCONSTRAINT** constraint) {
-  return TRACED("GX_rasconstraint_create", create(constraint), ADR(constraint), NEW(constraint));
+  return TRACED(create(constraint), ADR(constraint), NEW(constraint));
 }
 void GX_rasconstraint_free(GX_RASCONSTRAINT* handle) {
-  return TRACED("GX_rasconstraint_free", free_constraint(handle), ADR(handle));
+  return TRACED(free_constraint(handle), ADR(handle));
 }
 void GXS_rasconstraint_free(GX_RASCONSTRAINT* constraint) {
   free_constraint(constraint);
@@ -121,34 +121,32 @@ int32_t GXS_initialize_rasconstraint(GX_RASCONSTRAINT* constraint) {
   return initialize(constraint);
 }
 int32_t GX_rasconstraint_reset(GX_RASCONSTRAINT* handle) {
-  return TRACED("GX_rasconstraint_reset", reset(handle), ADR(handle));
+  return TRACED(reset(handle), ADR(handle));
 }
 int32_t GX_rasconstraint_set_bands(GX_RASCONSTRAINT* handle, int32_t num_bands,
                                    const int32_t* band_nbr) {
-  return TRACED("GX_rasconstraint_set_bands", set_bands(handle, num_bands, band_nbr), ADR(handle),
-                IN(num_bands), IN_EACH(band_nbr, num_bands));
+  return TRACED(set_bands(handle, num_bands, band_nbr), ADR(handle), IN(num_bands),
+                IN_EACH(band_nbr, num_bands));
 }
 int32_t GX_rasconstraint_set_envelope(GX_RASCONSTRAINT* handle, int32_t minx, int32_t miny,
                                       int32_t maxx, int32_t maxy) {
-  return TRACED("GX_rasconstraint_set_envelope", set_envelope(handle, minx, miny, maxx, maxy),
-                ADR(handle), IN(minx), IN(miny), IN(maxx), IN(maxy));
+  return TRACED(set_envelope(handle, minx, miny, maxx, maxy), ADR(handle), IN(minx), IN(miny),
+                IN(maxx), IN(maxy));
 }
 int32_t GX_rasconstraint_set_interleave(GX_RASCONSTRAINT* handle, int32_t interleave) {
-  return TRACED("GX_rasconstraint_set_interleave",
-                record::set(handle, &Constraint::interleave, interleave), ADR(handle));
+  return TRACED(record::set(handle, &Constraint::interleave, interleave), ADR(handle));
 }
 int32_t GX_rasconstraint_set_level(GX_RASCONSTRAINT* handle, int32_t level) {
-  return TRACED("GX_rasconstraint_set_level", set_from_0(handle, &Constraint::level, level),
-                ADR(handle), IN(level));
+  return TRACED(set_from_0(handle, &Constraint::level, level), ADR(handle), IN(level));
 }
 
 // --- Tiles --------------------------------------------------------------------------------------
 
 int32_t GX_rastileinfo_create(GX_RASTILEINFO** tile) {
-  return TRACED("GX_rastileinfo_create", record::create(tile), ADR(tile), NEW(tile));
+  return TRACED(record::create(tile), ADR(tile), NEW(tile));
 }
 void GX_rastileinfo_free(GX_RASTILEINFO* tile) {
-  return TRACED("GX_rastileinfo_free", record::release(tile), ADR(tile));
+  return TRACED(record::release(tile), ADR(tile));
 }
 int32_t GXS_initialize_rastileinfo(GX_RASTILEINFO* tile) {
   if (!tile) return GXE_NULL_POINTER;
@@ -156,34 +154,26 @@ int32_t GXS_initialize_rastileinfo(GX_RASTILEINFO* tile) {
   return GXE_SUCCESS;
 }
 int32_t GX_rastileinfo_get_band_id(const GX_RASTILEINFO* tile, int32_t* band_id) {
-  return TRACED("GX_rastileinfo_get_band_id", record::get(tile, &Tile::band_id, band_id), ADR(tile),
-                OUT(band_id));
+  return TRACED(record::get(tile, &Tile::band_id, band_id), ADR(tile), OUT(band_id));
 }
 int32_t GX_rastileinfo_get_level(const GX_RASTILEINFO* tile, int32_t* level) {
-  return TRACED("GX_rastileinfo_get_level", record::get(tile, &Tile::level, level), ADR(tile),
-                OUT(level));
+  return TRACED(record::get(tile, &Tile::level, level), ADR(tile), OUT(level));
 }
 int32_t GX_rastileinfo_get_pixel_data(const GX_RASTILEINFO* tile, void** pixels, int32_t* length) {
-  return TRACED("GX_rastileinfo_get_pixel_data", get_pixels(tile, pixels, length), ADR(tile),
-                OUT(length));
+  return TRACED(get_pixels(tile, pixels, length), ADR(tile), OUT(length));
 }
 int32_t GX_rastileinfo_get_rowcol(const GX_RASTILEINFO* tile, int32_t* row, int32_t* column) {
-  return TRACED("GX_rastileinfo_get_rowcol", get_place(tile, row, column), ADR(tile), OUT(row),
-                OUT(column));
+  return TRACED(get_place(tile, row, column), ADR(tile), OUT(row), OUT(column));
 }
 int32_t GX_rastileinfo_set_band_id(GX_RASTILEINFO* tile, int32_t band_id) {
-  return TRACED("GX_rastileinfo_set_band_id", set_from_0(tile, &Tile::band_id, band_id), ADR(tile),
-                IN(band_id));
+  return TRACED(set_from_0(tile, &Tile::band_id, band_id), ADR(tile), IN(band_id));
 }
 int32_t GX_rastileinfo_set_level(GX_RASTILEINFO* tile, int32_t level) {
-  return TRACED("GX_rastileinfo_set_level", set_from_0(tile, &Tile::level, level), ADR(tile),
-                IN(level));
+  return TRACED(set_from_0(tile, &Tile::level, level), ADR(tile), IN(level));
 }
 int32_t GX_rastileinfo_set_pixel_data(GX_RASTILEINFO* tile, int32_t length, void* pixels) {
-  return TRACED("GX_rastileinfo_set_pixel_data", set_pixels(tile, length, pixels), ADR(tile),
-                IN(length));
+  return TRACED(set_pixels(tile, length, pixels), ADR(tile), IN(length));
 }
 int32_t GX_rastileinfo_set_rowcol(GX_RASTILEINFO* tile, int32_t row, int32_t column) {
-  return TRACED("GX_rastileinfo_set_rowcol", set_place(tile, row, column), ADR(tile), IN(row),
-                IN(column));
+  return TRACED(set_place(tile, row, column), ADR(tile), IN(row), IN(column));
 }

@@ -11,13 +11,13 @@ namespace kob::raster {
 template <class Record, class... Places>
 int32_t check(const Record* record, const Places*... places) {
   if (int32_t status = record::check(record)) return status;
-  return (places && ...) ? int32_t{GXE_SUCCESS} : int32_t{GXE_NULL_POINTER};
+  return (places && ...) ? GXE_SUCCESS : GXE_NULL_POINTER;
 }
 
 // Seconds since 1970 in local time. All zero for 0 and less, which is no date.
 inline int32_t put_date(int64_t seconds, GX_TM* date) {
   *date = {};
-  return seconds < 1 ? int32_t{GXE_SUCCESS} : GXS_localtime(&seconds, date);
+  return seconds < 1 ? GXE_SUCCESS : GXS_localtime(&seconds, date);
 }
 
 // Calls the wide twin with a text that has room for N units, its end included.
@@ -26,7 +26,7 @@ int32_t call_widened(const char* text, WideTwin&& wide_twin) {
   if (!text) return GXE_NULL_POINTER;
   const std::optional<Text> wide = widen(text);
   if (!wide) return GXE_CODEPAGE_CONVERSION;
-  return wide->size() < N ? wide_twin(wide->c_str()) : int32_t{GXE_BUFFER_TOO_SMALL};
+  return wide->size() < N ? wide_twin(wide->c_str()) : GXE_BUFFER_TOO_SMALL;
 }
 
 // Calls the wide twin with the names of a table, which must be shorter than `table_room`, and of a

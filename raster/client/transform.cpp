@@ -31,7 +31,7 @@ void become(Transform& transform, int32_t type) {
 int32_t check_kind(const Transform* transform, int32_t type) {
   const int32_t status = check(transform);
   if (status) return status;
-  return transform->transform_type == type ? int32_t{GXE_SUCCESS} : int32_t{GXE_BAD_TRANSFORMINFO};
+  return transform->transform_type == type ? GXE_SUCCESS : GXE_BAD_TRANSFORMINFO;
 }
 
 int32_t get_coordsys(const Transform* transform, KU_COORDSYS** coordsys) {
@@ -106,32 +106,28 @@ int32_t set_custom(Transform* transform, int32_t type, int32_t length, const voi
 #define RECORD OPAQUE("GX_TRANSFORMINFO", transform)
 
 int32_t GX_transforminfo_create(GX_TRANSFORMINFO** transform, int32_t) {
-  return TRACED("GX_transforminfo_create", record::create(transform), RECORD);
+  return TRACED(record::create(transform), RECORD);
 }
 void GX_transforminfo_free(GX_TRANSFORMINFO* transform) {
-  return TRACED("GX_transforminfo_free", free_transform(transform), RECORD);
+  return TRACED(free_transform(transform), RECORD);
 }
 int32_t GX_transforminfo_duplicate(const GX_TRANSFORMINFO* src_transform,
                                    GX_TRANSFORMINFO* tgt_transform) {
-  return TRACED("GX_transforminfo_duplicate", int32_t{GXE_FAILED},
-                OPAQUE("GX_TRANSFORMINFO", src_transform),
+  return TRACED(GXE_FAILED, OPAQUE("GX_TRANSFORMINFO", src_transform),
                 OPAQUE("GX_TRANSFORMINFO", tgt_transform));
 }
 int32_t GX_transforminfo_get_type(const GX_TRANSFORMINFO* transform, int32_t* type) {
-  return TRACED("GX_transforminfo_get_type",
-                record::get(transform, &Transform::transform_type, type), RECORD, OUT(type));
+  return TRACED(record::get(transform, &Transform::transform_type, type), RECORD, OUT(type));
 }
 int32_t GX_transforminfo_get_nameW(const GX_TRANSFORMINFO* transform, WChar* name) {
-  return TRACED("GX_transforminfo_get_name", record::get(transform, &Transform::name, name), RECORD,
-                OUT(name));
+  return TRACED(record::get(transform, &Transform::name, name), RECORD, OUT(name));
 }
 int32_t GX_transforminfo_get_name(const GX_TRANSFORMINFO* transform, char* name) {
   return call_narrow<256>(name,
                           [&](WChar* wide) { return GX_transforminfo_get_nameW(transform, wide); });
 }
 int32_t GX_transforminfo_set_nameW(GX_TRANSFORMINFO* transform, const WChar* name) {
-  return TRACED("GX_transforminfo_set_name", record::set(transform, &Transform::name, name), RECORD,
-                IN(name));
+  return TRACED(record::set(transform, &Transform::name, name), RECORD, IN(name));
 }
 int32_t GX_transforminfo_set_name(GX_TRANSFORMINFO* transform, const char* name) {
   return call_widened<256>(
@@ -139,40 +135,34 @@ int32_t GX_transforminfo_set_name(GX_TRANSFORMINFO* transform, const char* name)
 }
 
 int32_t GX_transforminfo_get_coordsys(const GX_TRANSFORMINFO* transform, KU_COORDSYS** coordsys) {
-  return TRACED("GX_transforminfo_get_coordsys", get_coordsys(transform, coordsys), RECORD,
-                OPAQUE_OUT("KU_COORDSYS", coordsys));
+  return TRACED(get_coordsys(transform, coordsys), RECORD, OPAQUE_OUT("KU_COORDSYS", coordsys));
 }
 int32_t GX_transforminfo_set_coordsys(GX_TRANSFORMINFO* transform, const KU_COORDSYS* cs) {
-  return TRACED("GX_transforminfo_set_coordsys", set_coordsys(transform, cs), RECORD,
-                OPAQUE("KU_COORDSYS", cs));
+  return TRACED(set_coordsys(transform, cs), RECORD, OPAQUE("KU_COORDSYS", cs));
 }
 int32_t GX_transforminfo_get_geogtran(const GX_TRANSFORMINFO* transform, KU_GEOGTRAN** geogtran) {
-  return TRACED("GX_transforminfo_get_geogtran", get_geogtran(transform, geogtran), RECORD,
-                OPAQUE_OUT("KU_GEOGTRAN", geogtran));
+  return TRACED(get_geogtran(transform, geogtran), RECORD, OPAQUE_OUT("KU_GEOGTRAN", geogtran));
 }
 int32_t GX_transforminfo_set_geogtran(GX_TRANSFORMINFO* transform, const KU_GEOGTRAN* geogtran) {
-  return TRACED("GX_transforminfo_set_geogtran", set_geogtran(transform, geogtran), RECORD,
-                OPAQUE("KU_GEOGTRAN", geogtran));
+  return TRACED(set_geogtran(transform, geogtran), RECORD, OPAQUE("KU_GEOGTRAN", geogtran));
 }
 int32_t GX_transforminfo_get_polynomial(const GX_TRANSFORMINFO* transform, int32_t* type,
                                         const double** polynomial) {
-  return TRACED("GX_transforminfo_get_polynomial", get_polynomial(transform, type, polynomial),
-                RECORD, OUT(type), OPAQUE_OUT("LFLOAT *", polynomial));
+  return TRACED(get_polynomial(transform, type, polynomial), RECORD, OUT(type),
+                OPAQUE_OUT("LFLOAT *", polynomial));
 }
 int32_t GX_transforminfo_set_polynomial(GX_TRANSFORMINFO* transform, int32_t type,
                                         const double* polynomial) {
-  return TRACED("GX_transforminfo_set_polynomial", set_polynomial(transform, type, polynomial),
-                RECORD, IN(type), OPAQUE("LFLOAT *", polynomial));
+  return TRACED(set_polynomial(transform, type, polynomial), RECORD, IN(type),
+                OPAQUE("LFLOAT *", polynomial));
 }
 int32_t GX_transforminfo_get_custom(const GX_TRANSFORMINFO* transform, int32_t* type,
                                     int32_t* length, void** data) {
-  return TRACED("GX_transforminfo_get_custom", get_custom(transform, type, length, data), RECORD,
-                OUT(type), OUT(length));
+  return TRACED(get_custom(transform, type, length, data), RECORD, OUT(type), OUT(length));
 }
 int32_t GX_transforminfo_set_custom(GX_TRANSFORMINFO* transform, int32_t type, int32_t length,
                                     const void* data) {
-  return TRACED("GX_transforminfo_set_custom", set_custom(transform, type, length, data), RECORD,
-                IN(type), IN(length));
+  return TRACED(set_custom(transform, type, length, data), RECORD, IN(type), IN(length));
 }
 
 // --- The class ----------------------------------------------------------------------------------

@@ -98,9 +98,6 @@ requires std::is_arithmetic_v<T> Step send(T value) {
             return write_value(channel, value) ? "nobody read it" : "";
           }};
 }
-inline Step send(GX_STATUS status) {
-  return send(int32_t{status});
-}
 template <class F>
 Step act(const By<F>& part, bool sends) {
   return {sends, "a record", [part](CHANLSYS* channel) -> std::string {

@@ -145,16 +145,14 @@ WChar* KobString::wstrncpy(WChar* to, const WChar* from, int32_t n) {
 }
 
 int32_t KobString::wstrcmp(const WChar* a, const WChar* b) {
-  return compare(a, b, [](WChar unit) -> int32_t { return unit; });
+  return compare(a, b, [](WChar unit) { return unit; });
 }
 int32_t KobString::wstrcasecmp(const WChar* a, const WChar* b) {
-  return compare(a, b, [](WChar unit) -> int32_t {
-    return unit >= u'A' && unit <= u'Z' ? unit - u'A' + u'a' : unit;
-  });
+  return compare(
+      a, b, [](WChar unit) { return unit >= u'A' && unit <= u'Z' ? unit - u'A' + u'a' : unit; });
 }
 int32_t KobString::wastrcmp(const WChar* a, const char* b) {
-  return compare(a, reinterpret_cast<const unsigned char*>(b),
-                 [](WChar unit) -> int32_t { return unit; });
+  return compare(a, reinterpret_cast<const unsigned char*>(b), [](WChar unit) { return unit; });
 }
 
 WChar* KobString::wstrchr(const WChar* text, WChar unit) {

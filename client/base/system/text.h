@@ -91,16 +91,32 @@ class WidenedArray {
   int32_t status_ = GXE_SUCCESS;
 };
 
+// What one argument of a function without W becomes for its wide twin.
+inline Widened widened(NarrowText text) {
+  return Widened(text);
+}
+template <class T>
+struct Unchanged {
+  T value;
+  T get() const { return value; }
+  int32_t status() const { return GXE_SUCCESS; }
+};
+template <class T>
+Unchanged<T> widened(T value) {
+  return {value};
+}
+
 // The whole body of a function without W: checks and converts its texts in their order, then calls
 // the wide twin with them.
 //
-//   GX_API int32_t GX_table_delete(GX_CONNECTION* handle, const char* table) {
-//     return call_wide([&](auto table) { return GX_table_deleteW(handle, table); },
-//                      NarrowText{table, 419});
+//   int32_t GX_table_delete(GX_CONNECTION* handle, const char* table) {
+//     return call_wide(GX_table_deleteW, handle, NarrowText{table, 419});
 //   }
+//
+// A lambda in the place of the twin gets the texts alone, for a call that is not just that.
 template <class Call, class... Arguments>
 int32_t call_wide(Call&& wide_twin, Arguments... arguments) try {
-  const std::tuple texts{Widened(arguments)...};  // braces: converted from left to right
+  const std::tuple texts{widened(arguments)...};  // braces: converted from left to right
   return std::apply(
       [&](const auto&... text) {
         int32_t status = GXE_SUCCESS;
