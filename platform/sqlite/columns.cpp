@@ -1,7 +1,5 @@
 #include "platform/sqlite/columns.h"
 
-#include <algorithm>
-#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -85,7 +83,9 @@ int32_t take_integer(sqlite3_value* cell, void* buffer) {
 
 DeclaredType type_of(std::string_view declaration) {
   std::string name(declaration);
-  std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+  // Keywords are ASCII, whatever the user's language makes of an "I".
+  for (char& c : name)
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
   for (const Name& known : kNames) {
     if (!name.starts_with(known.word)) continue;
     int32_t size = size_in(name);
