@@ -10,6 +10,7 @@
 #include "platform/shape/tq.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/shape_properties.h"
 #include "platform/sqlite/stored_shape.h"
@@ -85,7 +86,7 @@ std::string rest_of(const GX_SQL_CONSTRUCT& construct, std::u16string_view first
 }
 
 LayerPtr read_layer(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   return find_layer(s, table, column);
 }
 

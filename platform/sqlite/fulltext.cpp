@@ -5,6 +5,7 @@
 
 #include "client/protocol/table_record.h"
 #include "platform/sqlite/columns.h"
+#include "platform/sqlite/names.h"
 
 namespace kob::sqlite {
 namespace {
@@ -158,7 +159,7 @@ int32_t drop_fulltext(Session& s, std::u16string_view table) {
 }
 
 void create_fulltext_index(Session& s) {
-  const std::u16string table = s.read_text();
+  const std::u16string table = read_table(s);
   GX_FULLTEXTINDEXINFO index{};
   if (!s.is_lost()) s.check(CH_read_fulltextindexinfo(s.channel(), &index));
   if (!s.is_lost()) s.answer(s.whole([&] { return create(s, table, index); }));
@@ -167,7 +168,7 @@ void create_fulltext_index(Session& s) {
 
 // By the name of the table, that of the index, or both.
 void delete_fulltext_index(Session& s) {
-  const std::u16string table = s.read_text(), index = s.read_text();
+  const std::u16string table = read_table(s), index = s.read_text();
   Statement row = s.database.prepare(
       "SELECT table_name FROM kob_fulltext WHERE (?1 = '' OR table_name = ?1) AND (?2 = '' OR "
       "index_name = ?2) AND ?1 || ?2 <> ''");
@@ -178,14 +179,14 @@ void delete_fulltext_index(Session& s) {
 }
 
 void list_fulltext_columns(Session& s) {
-  const Index index = index_of(s, s.read_text());
+  const Index index = index_of(s, read_table(s));
   s.answer(index.columns.empty() ? GXE_NO_FULLTEXT_INDEX : GXE_SUCCESS,
            static_cast<int16_t>(index.columns.size()));
   for (const std::u16string& column : index.columns) s.write(column.c_str());
 }
 
 void describe_fulltext_indexes(Session& s) {
-  Index index = index_of(s, s.read_text());
+  Index index = index_of(s, read_table(s));
   const bool is_there = !index.columns.empty();
   s.answer(GXE_SUCCESS, int16_t{is_there});
   if (!is_there || s.is_lost()) return;
@@ -201,7 +202,7 @@ void describe_fulltext_indexes(Session& s) {
 }
 
 void get_fulltext_sql(Session& s) {
-  const std::u16string table = s.read_text(), query = s.read_dynamic_text();
+  const std::u16string table = read_table(s), query = s.read_dynamic_text();
   if (index_of(s, table).columns.empty()) return s.answer(GXE_NO_FULLTEXT_INDEX);
   const std::string index = quoted(index_table(table));
   // A mistake in the query is told now, not when the rows are fetched.

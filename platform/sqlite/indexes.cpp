@@ -10,12 +10,14 @@
 #include "client/protocol/registration_record.h"
 #include "client/table/narrow_forms.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/names.h"
 
 namespace kob::sqlite {
 namespace {
 
 int32_t create(Session& s, std::u16string_view table, std::u16string_view index, bool unique,
                const std::string& columns) {
+  if (int32_t status = check_users_table(s, table)) return status;
   Statement found = s.database.prepare(
       "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE");
   if (found.bind(1, index).step()) return GXE_INDEX_EXISTS;
@@ -103,7 +105,7 @@ void add_collation(Session& s) {
 }
 
 void create_index(Session& s) {
-  const std::u16string table = s.read_dynamic_text(), columns = s.read_dynamic_text();
+  const std::u16string table = read_table(s), columns = s.read_dynamic_text();
   const bool unique = s.read<int32_t>() != 0, ascending = s.read<int32_t>() != 0;
   const std::u16string index = s.read_dynamic_text();
   s.read_dynamic_text();  // where the index is to lie; there is only one place
@@ -111,7 +113,7 @@ void create_index(Session& s) {
 }
 
 void create_indexes(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   s.read<int16_t>();  // the list tells it again
   int16_t count = 0;
   GX_INDEX_DEF* indexes = nullptr;
@@ -133,7 +135,7 @@ void create_indexes(Session& s) {
 }
 
 void delete_index(Session& s) {
-  const std::u16string table = s.read_dynamic_text(), index = s.read_dynamic_text();
+  const std::u16string table = read_table(s), index = s.read_dynamic_text();
   Statement found = s.database.prepare(
       "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ?1 COLLATE NOCASE AND name NOT "
       "GLOB 'kob_*' AND (?2 = '' OR tbl_name = ?2 COLLATE NOCASE)");
@@ -143,7 +145,7 @@ void delete_index(Session& s) {
 }
 
 void describe_indexes(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   s.database.notice_changed_tables();
   const Statement found = s.database.prepare("SELECT 1 FROM " + quoted(table));
   if (!found.ok()) return s.answer(s.dbms_error());
@@ -154,7 +156,7 @@ void describe_indexes(Session& s) {
 
 void rebuild_indexes(Session& s) {
   constexpr int32_t kSpatial = 2, kAll = 16;
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   const int32_t mask = s.read<int32_t>();
   GX_REGINFO registration{};
   if (mask && !s.is_lost()) s.check(CH_read_registration(s.channel(), &registration));

@@ -11,6 +11,7 @@
 #include "platform/shape/tq.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/extents.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/stored_shape.h"
 #include "platform/sqlite/streams.h"
@@ -181,7 +182,7 @@ std::vector<GX_EXTENT_STATS_ENVP> read_searched(Session& s) {
 }  // namespace
 
 void count_layer(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
   if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
   Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
@@ -194,7 +195,7 @@ void count_layer(Session& s) {
 
 // An R-tree has no grids.
 void count_index(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
   if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
   GX_SI_STATS stats{};

@@ -11,6 +11,7 @@
 #include "platform/sqlite/coordref_columns.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/extents.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/stored_shape.h"
 
 namespace kob::sqlite {
@@ -226,6 +227,7 @@ std::string index_sql(const GX_LAYERINFO& info, int64_t id) {
 
 // The index goes by the row ids of the file's own tables.
 int32_t check_table(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
   Statement row = s.database.prepare(
       "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
   if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
@@ -377,16 +379,27 @@ void add_layer_functions(Session& s) {
   sqlite3_create_function(s.database.get(), "kob_side", 3, kFlags, &s, side, nullptr, nullptr);
 }
 
+namespace {
+
+void read(Session& s, GX_LAYERINFO* info) {
+  if (!s.is_lost()) s.check(CH_read_layer(s.channel(), info));
+  const std::u16string table = table_name(view(info->table));
+  put(info->spatial_column, column_name(s, table, view(info->spatial_column)));
+  put(info->table, table);
+}
+
+}  // namespace
+
 void create_layer(Session& s) {
   Layer layer;
-  if (!s.is_lost()) s.check(CH_read_layer(s.channel(), &layer.info));
+  read(s, &layer.info);
   s.read<int32_t>();  // how many rows are expected, and how many points in each: the index grows
   s.read<int32_t>();
   s.answer(s.whole([&] { return create(s, layer.info); }));
 }
 
 void delete_layer(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   const bool with_column = s.read<int32_t>() != 0;
   const LayerPtr layer = find_layer(s, table, column);
   s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); }) : GXE_LAYER_NOT_FOUND);
@@ -396,6 +409,7 @@ namespace {
 
 GX_LAYERINFO described(Session& s, const Layer& layer) {
   GX_LAYERINFO info = layer.info;  // the references stay the layer's
+  put(info.table, told_name(view(info.table)));
   const Extent x = known_extent(s, layer);
   info.envelope = x.envelope;
   info.min_z = x.min_z;
@@ -416,12 +430,12 @@ void answer(Session& s, const LayerPtr& layer) {
 
 void alter_layer(Session& s) {
   Layer layer;
-  if (!s.is_lost()) s.check(CH_read_layer(s.channel(), &layer.info));
+  read(s, &layer.info);
   s.answer(s.whole([&] { return alter(s, layer.info); }));
 }
 
 void get_layer(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   LayerPtr layer = find_layer(s, table, column);
   if (!layer && column == u" ") {  // whichever column it is
     const std::vector<LayerPtr> all = layers_of(s, table);

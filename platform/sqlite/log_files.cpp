@@ -8,6 +8,7 @@
 
 #include "client/protocol/metadata_record.h"
 #include "kob/log_file.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/streams.h"
 
@@ -77,12 +78,6 @@ LogFile find(Session& s, const char* condition, const Value& value,
   return {};
 }
 
-// The bare name: so does the schema call the table.
-std::u16string bare(std::u16string_view table) {
-  const size_t dot = last_unquoted(table, u'.');
-  return std::u16string(table.substr(dot == table.npos ? 0 : dot + 1));
-}
-
 // Without a name it can be found only by its id.
 int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int64_t* id) {
   const bool is_temporary = !(like.flags & kPersistent);
@@ -91,7 +86,7 @@ int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int6
   Statement insert = s.database.prepare("INSERT INTO " + prefix(is_temporary) +
                                         "logfiles (name, table_name, column_name, flags) VALUES "
                                         "(nullif(?, ''), ?, ?, ?)");
-  insert.bind(1, name).bind(2, bare(like.table)).bind(3, like.column);
+  insert.bind(1, name).bind(2, like.table).bind(3, like.column);
   if (!insert.bind(4, int64_t{like.flags}).run()) return s.dbms_error();
   *id = sqlite3_last_insert_rowid(s.database.get());
   return GXE_SUCCESS;
@@ -147,7 +142,7 @@ GX_LOGINFO info_of(Session& s, const LogFile& log, std::u16string_view name) {
   memcpy(info.tag, "LoG", 4);
   memcpy(info.registration.tag, "ReG", 4);
   put(info.logfile_name, name);
-  put(info.table_name, log.table);
+  put(info.table_name, told_name(log.table));
   put(info.spatial_column, log.column);
   info.registration_id = row_id_column(s, log.table).registration_id;
   info.logfile_id = static_cast<int32_t>(log.id);
@@ -164,7 +159,7 @@ void answer_info(Session& s, const LogFile& log, const std::u16string& name, int
 }
 
 LogFile described(const GX_LOGINFO& info) {
-  return {0, std::u16string(view(info.table_name)), std::u16string(view(info.spatial_column)),
+  return {0, table_name(view(info.table_name)), std::u16string(view(info.spatial_column)),
           info.flags};
 }
 
@@ -245,7 +240,7 @@ void open_log_by_name(Session& s) {
   const std::u16string name = s.read_text();
   const auto mode = s.read<int32_t>();
   const bool writes = mode == GX_LOGFILE_WRITE, appends = mode == GX_LOGFILE_APPEND;
-  const std::u16string table = writes || appends ? s.read_text() : u"";
+  const std::u16string table = writes || appends ? read_table(s) : u"";
   const auto type = s.read<int32_t>();
   LogFile log = find_log(s, name);
   if (!log.id && !writes && !appends) return s.answer(GXE_LOGFILE_NOT_FOUND);
@@ -258,7 +253,7 @@ void open_log_by_name(Session& s) {
     if (status) return s.answer(status);
   }
   const int32_t handle = add_handle(s, log.id);
-  if (mode == GX_LOGFILE_READ) return s.answer(GXE_SUCCESS, log.table.c_str(), handle);
+  if (mode == GX_LOGFILE_READ) return s.answer(GXE_SUCCESS, told_name(log.table).c_str(), handle);
   s.answer(GXE_SUCCESS, handle);
 }
 
@@ -411,7 +406,7 @@ void answer_logs(Session& s, const std::u16string* table) {
         "SELECT logfile_id, table_name, column_name, flags, name FROM " + prefix(is_temporary) +
         "logfiles WHERE ?1 IS NULL OR "
         "table_name = ?1 ORDER BY logfile_id");
-    if (row.ok() && table) row.bind(1, bare(*table));
+    if (row.ok() && table) row.bind(1, *table);
     while (row.ok() && row.step())
       all.push_back(
           info_of(s, {row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))},
@@ -431,7 +426,7 @@ void list_logs(Session& s) {
 }
 void list_logs_of_table(Session& s) {
   s.read_text();
-  const std::u16string table = s.read_text();
+  const std::u16string table = read_table(s);
   answer_logs(s, &table);
 }
 
@@ -506,7 +501,7 @@ void get_log_uuids(Session& s) {
 
 int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_t>& ids,
                  GX_LOGINFO* info) {
-  LogFile log{0, std::u16string(table), u"", kTable | kImmediate};
+  LogFile log{0, table_name(table), u"", kTable | kImmediate};
   return together(s, [&]() {
     if (int32_t status = make_log(s, u"", log, &log.id)) return status;
     const std::string digits = std::to_string(log.id);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/protocol/metadata_record.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
@@ -33,8 +34,8 @@ struct Object {
                                         : "object_type <> 4 AND table_name = ?1";
   }
 };
-Object read_table(Session& s) {
-  return {s.read_text(), GX_METADATA_TABLE};
+Object read_object(Session& s) {
+  return {read_table(s), GX_METADATA_TABLE};
 }
 
 int32_t read_count(Session& s) {
@@ -157,13 +158,13 @@ bool has_entries(Session& s) {
 }  // namespace
 
 void add_table_metadata(Session& s) {
-  add(s, read_table(s));
+  add(s, read_object(s));
 }
 void alter_table_metadata(Session& s) {
-  alter(s, read_table(s));
+  alter(s, read_object(s));
 }
 void delete_table_metadata(Session& s) {
-  remove(s, read_table(s));
+  remove(s, read_object(s));
 }
 void add_instance_metadata(Session& s) {
   add(s, {});
@@ -176,7 +177,7 @@ void delete_instance_metadata(Session& s) {
 }
 
 void delete_table_metadata_where(Session& s) {
-  const Object object = read_table(s);
+  const Object object = read_object(s);
   std::string where = to_utf8(s.read_dynamic_text());
   if (where.empty()) where = "1";
   s.answer(s.whole([&]() {
@@ -191,7 +192,7 @@ void delete_table_metadata_where(Session& s) {
 }
 
 void list_table_metadata(Session& s) {
-  const Object object = read_table(s);
+  const Object object = read_object(s);
   if (!exists(s, object.table)) return s.answer(GXE_TABLE_NOT_FOUND);
   if (!has_entries(s)) return s.answer(GXE_SUCCESS, int32_t{0});
   Statement row = s.database.prepare(std::string(kSelect) +

@@ -7,6 +7,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/protocol/registration_record.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/row_id_column.h"
 
 namespace kob::sqlite {
@@ -28,10 +29,11 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   GX_REGINFO r{};
   memcpy(r.tag, "ReG", 4);
   r.reg_id = static_cast<int32_t>(row.number(0));
-  put(r.table_name, row.text(1));
+  const std::u16string table = row.text(1);
+  put(r.table_name, told_name(table));
   put(r.rowid_column, row.text(2));
   put(r.description, row.text(3));
-  r.object_flags = row.number(4) | (layers_of(s, view(r.table_name)).empty() ? 0 : int64_t{kLayer});
+  r.object_flags = row.number(4) | (layers_of(s, table).empty() ? 0 : int64_t{kLayer});
   r.registration_date = static_cast<uint32_t>(row.number(5));
   r.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
@@ -61,16 +63,15 @@ void answer(Session& s, Statement& row) {
 
 // The names as the database has them: the counter of ids goes by them.
 int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
+  const std::u16string table = table_name(view(r->table_name));
+  if (int32_t status = check_users_table(s, table)) return status;
   Statement row = s.database.prepare(
       "SELECT name, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
       "COLLATE NOCASE");
-  if (!row.bind(1, view(r->table_name)).step()) return GXE_TABLE_NOT_FOUND;
+  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
   put(r->table_name, row.text(0));
   *is_view = row.number(1) != 0;
-  Statement column =
-      s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
-  if (column.bind(1, view(r->table_name)).bind(2, view(r->rowid_column)).step())
-    put(r->rowid_column, column.text(0));
+  put(r->rowid_column, column_name(s, table, view(r->rowid_column)));
   return GXE_SUCCESS;
 }
 
@@ -153,14 +154,14 @@ void alter_registration(Session& s) {
 
 // The table stays as it is.
 void delete_registration(Session& s) {
-  const std::u16string table = s.read_text();
+  const std::u16string table = read_table(s);
   const int32_t id = row_id_column(s, table).registration_id;
   s.row_ids.erase(id);
   s.answer(id ? forget_registration(s, table) : GXE_TABLE_NOT_REGISTERED);
 }
 
 void get_registration(Session& s) {
-  const std::u16string table = s.read_text();
+  const std::u16string table = read_table(s);
   Statement row = s.database.prepare(std::string(kSelect) + " WHERE table_name = ?");
   answer(s, row.bind(1, table));
 }
@@ -187,7 +188,7 @@ void list_differing_registrations(Session& s) {
 
 // The tables that the engine keeps beside it.
 void list_dependent_tables(Session& s) {
-  const std::u16string table = s.read_text();
+  const std::u16string table = read_table(s);
   if (!row_id_column(s, table).registration_id) return s.answer(GXE_TABLE_NOT_REGISTERED);
   const std::vector<LayerPtr> layers = layers_of(s, table);
   s.answer(GXE_SUCCESS, static_cast<int32_t>(layers.size()));

@@ -8,6 +8,7 @@
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/primitives.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/names.h"
 
 namespace kob::sqlite {
 namespace {
@@ -30,7 +31,7 @@ float big_endian_float(const uint8_t* bytes) {
 }
 
 LayerPtr read_layer(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   return find_layer(s, table, column);
 }
 

@@ -7,6 +7,7 @@
 #include "client/protocol/spatial_indexinfo_record.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/table_definition.h"
 
 namespace kob::sqlite {
@@ -34,7 +35,7 @@ int32_t create(Session& s, Layer* layer, std::u16string_view table, std::u16stri
 }  // namespace
 
 void create_spatial_index(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_dynamic_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   const auto eflags = s.read<int32_t>();
   Layer layer;
   if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), layer.info.coordref));
@@ -45,7 +46,7 @@ void create_spatial_index(Session& s) {
 }
 
 void create_described_spatial_index(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   Layer layer;
   GX_SPATIAL_INDEXINFO index{};
   index.coordref = layer.info.coordref;
@@ -56,7 +57,7 @@ void create_described_spatial_index(Session& s) {
 }
 
 void describe_spatial_index(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
   if (!layer) return s.answer(GXE_INDEX_NOT_FOUND);
   const Extent extent = known_extent(s, *layer);
@@ -75,7 +76,7 @@ void describe_spatial_index(Session& s) {
 }
 
 void rebuild_spatial_index(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   s.answer(find_layer(s, table, column) ? s.whole([&] { return fill_indexes(s, table); })
                                         : GXE_INDEX_NOT_FOUND);
 }

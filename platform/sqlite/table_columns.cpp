@@ -9,6 +9,7 @@
 #include "client/protocol/registration_record.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/generated_values.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/schema_changes.h"
 #include "platform/sqlite/table_definition.h"
@@ -101,9 +102,11 @@ int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COL
 }
 
 // Gives the column of that name its type, size and nulls.
-int32_t change_type(Session& s, std::u16string_view table, const GX_COLUMN_DEF& column) {
+int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column) {
+  if (int32_t status = check_users_table(s, table)) return status;
   Cursor cursor(s.channel());
   if (int32_t status = describe_columns(s, table, &cursor)) return status;
+  put(column.column_name, column_name(s, table, view(column.column_name)));
   const int place = place_of(columns_of(s, table), view(column.column_name));
   if (place < 0 || place >= cursor.row.num_columns) return GXE_COLUMN_NOT_FOUND;
   const GX_COLUMN_DEF& present = cursor.row.columns[place];
@@ -117,10 +120,11 @@ int32_t change_type(Session& s, std::u16string_view table, const GX_COLUMN_DEF& 
 
 int32_t rename(Session& s, std::u16string_view table, std::u16string_view from,
                std::u16string_view to) {
+  if (int32_t status = check_users_table(s, table)) return status;
   return change_schema(s, [&] {
-    return s.run(
-        ("ALTER TABLE " + quoted(table) + " RENAME COLUMN " + quoted(from) + " TO " + quoted(to))
-            .c_str());
+    return s.run(("ALTER TABLE " + quoted(table) + " RENAME COLUMN " + quoted(from) + " TO " +
+                  quoted(new_column_name(table, to)))
+                     .c_str());
   });
 }
 
@@ -136,8 +140,10 @@ int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& 
 int32_t add(Session& s, std::u16string_view table, std::u16string_view name,
             const std::string& declaration) {
   if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
-  return s.run(
-      ("ALTER TABLE " + quoted(table) + " ADD COLUMN " + quoted(name) + " " + declaration).c_str());
+  if (int32_t status = check_users_table(s, table)) return status;
+  return s.run(("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
+                quoted(new_column_name(table, name)) + " " + declaration)
+                   .c_str());
 }
 
 GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
@@ -170,11 +176,13 @@ std::optional<std::string> literal(int32_t type, std::u16string_view value) {
 
 int32_t add(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
   if (column.auto_incrementing) return GXE_DBMS_UNSUPPORTED;
+  if (int32_t status = check_users_table(s, table)) return status;
   std::string declaration;
   if (int32_t status = declare(column, &declaration)) return status;
   // Only one statement is run, whatever the expression of a virtual column holds.
-  Statement statement = s.database.prepare("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
-                                           quoted(view(column.column_name)) + " " + declaration);
+  Statement statement = s.database.prepare(
+      "ALTER TABLE " + quoted(table) + " ADD COLUMN " +
+      quoted(new_column_name(table, view(column.column_name))) + " " + declaration);
   return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
@@ -267,7 +275,7 @@ int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor) 
 }
 
 void add_column(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   GX_COLUMN_DEF* columns = nullptr;
   int16_t count = 0;
   if (!s.is_lost()) s.check(CH_read_column_def(s.channel(), &count, &columns));
@@ -285,13 +293,13 @@ void add_column(Session& s) {
 }
 
 void add_column_with_metadata(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   const ReceivedMetadata column(s);
   if (!s.is_lost()) s.answer(add(s, table, *column));
 }
 
 void alter_column(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   GX_COLUMNINFO info{};
   if (!s.is_lost()) s.check(CH_read_registered_column(s.channel(), &info));
   GX_COLUMN_DEF column{};
@@ -303,33 +311,35 @@ void alter_column(Session& s) {
   column.nulls_allowed = (info.flags & kNulls) != 0;
   if (s.is_lost()) return;
   s.answer(s.whole([&] {
+    put(info.column_name, column_name(s, table, view(info.column_name)));
     const int32_t status = change_type(s, table, column);
     return status ? status : describe_as(s, table, info);
   }));
 }
 
 void alter_column_with_metadata(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   const ReceivedMetadata from(s), to(s);
   if (!s.is_lost()) s.answer(s.whole([&] { return alter(s, table, *from, *to); }));
 }
 
 void drop_column(Session& s) {
-  const std::u16string table = s.read_dynamic_text(), column = s.read_dynamic_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   const std::string sql = "ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column);
   const LayerPtr layer = find_layer(s, table, column);
+  if (int32_t status = check_users_table(s, table)) return s.answer(status);
   s.answer(layer ? s.whole([&] { return drop_layer(s, *layer); })
                  : change_schema(s, [&] { return s.run(sql.c_str()); }));
 }
 
 void rename_column(Session& s) {
-  const std::u16string table = s.read_dynamic_text(), from = s.read_dynamic_text(),
+  const std::u16string table = read_table(s), from = read_column(s, table),
                        to = s.read_dynamic_text();
   s.answer(rename(s, table, from, to));
 }
 
 void list_columns(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   Cursor cursor(s.channel());
   if (int32_t status = describe_columns(s, table, &cursor)) return s.answer(status);
   std::vector<GX_COLUMNINFO> columns;

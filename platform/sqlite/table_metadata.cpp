@@ -6,6 +6,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/table_columns.h"
 #include "platform/sqlite/table_definition.h"
@@ -126,7 +127,7 @@ struct NewTable {
 };
 
 void read(Session& s, NewTable* table) {
-  table->name = s.read_dynamic_text();
+  table->name = read_table(s);
   const auto count = s.read<int32_t>();
   if (count < 0 || count > INT16_MAX) return s.check(GXE_NETWORK_IO);
   table->columns.resize(static_cast<size_t>(count));
@@ -164,6 +165,7 @@ int32_t make_layer_of(Session& s, const NewTable& table, const GX_COLUMN_METADAT
 
 int32_t create(Session& s, const NewTable& table) {
   if (table.columns.empty()) return GXE_INVALID_COLUMN_DEFINITION;
+  if (int32_t status = check_new_table(table.name)) return status;
   if (exists(s, table.name)) return GXE_TABLE_EXISTS;
   std::string body, key;
   bool has_counter = false;
@@ -176,9 +178,11 @@ int32_t create(Session& s, const NewTable& table) {
     } else {
       has_counter = true;
     }
-    body += (body.empty() ? "" : ", ") + quoted(view(column.column_name)) + " " + declaration;
+    body += (body.empty() ? "" : ", ") +
+            quoted(new_column_name(table.name, view(column.column_name))) + " " + declaration;
   }
-  for (const std::u16string& name : table.key) key += (key.empty() ? "" : ", ") + quoted(name);
+  for (const std::u16string& name : table.key)
+    key += (key.empty() ? "" : ", ") + quoted(new_column_name(table.name, name));
   if (!key.empty() && !has_counter) {
     if (!table.key_name.empty()) body += ", CONSTRAINT " + quoted(table.key_name);
     body += (table.key_name.empty() ? ", " : " ") + ("PRIMARY KEY (" + key + ")");
@@ -196,7 +200,7 @@ int32_t create(Session& s, const NewTable& table) {
 
 void get_table_metadata(Session& s) {
   constexpr int32_t kOwnerAndTable = 1;
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   const auto wanted = s.read<int32_t>();
   Cursor cursor(s.channel());
   if (int32_t status = describe_columns(s, table, &cursor)) return s.answer(status);
@@ -204,7 +208,7 @@ void get_table_metadata(Session& s) {
   Statement is_view = s.database.prepare(
       "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
   // A blank stands for no owner.
-  s.answer(GXE_SUCCESS, kOwnerAndTable, u" ", table.substr(0, 159).c_str(),
+  s.answer(GXE_SUCCESS, kOwnerAndTable, u" ", told_name(table).substr(0, 159).c_str(),
            int32_t{cursor.row.num_columns}, int32_t{row_id_column(s, table).registration_id != 0},
            int32_t{is_view.bind(1, table).step()}, int32_t{0});
   if (wanted & (kPermissions | kAll)) s.write(permissions);

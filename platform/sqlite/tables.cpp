@@ -7,6 +7,7 @@
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/fulltext.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/table_columns.h"
 
@@ -18,6 +19,7 @@ constexpr char kComments[] =
     "table_name TEXT PRIMARY KEY COLLATE NOCASE, comment TEXT NOT NULL)";
 
 int32_t drop(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
   const int32_t status = s.run(("DROP TABLE " + quoted(table)).c_str());
   return status ? status : forget_what_is_known(s, table);
 }
@@ -25,6 +27,7 @@ int32_t drop(Session& s, std::u16string_view table) {
 // SQLite empties a table at once when no trigger has to see its rows. So the spatial indexes are
 // made anew, and their triggers wait meanwhile.
 int32_t truncate(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
   std::string before, after;
   Statement indexes = s.database.prepare(
       "SELECT type, name, sql FROM kob_layers, sqlite_schema WHERE table_name = ? AND name IN "
@@ -49,6 +52,8 @@ bool is_reading(Session& s) {
 }
 
 int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {
+  if (int32_t status = check_users_table(s, from)) return status;
+  if (int32_t status = check_new_table(to)) return status;
   const auto alter = [&](std::u16string_view old_name, std::u16string_view new_name) {
     return s.run(("ALTER TABLE " + quoted(old_name) + " RENAME TO " + quoted(new_name)).c_str());
   };
@@ -129,7 +134,7 @@ int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16strin
 }
 
 void create_table(Session& s) {
-  const std::u16string table = s.read_text();
+  const std::u16string table = read_table(s);
   s.read<int16_t>();  // the list tells it again
   GX_COLUMN_DEF* columns = nullptr;
   int16_t count = 0;
@@ -140,17 +145,18 @@ void create_table(Session& s) {
   for (int16_t i = 0; i < count && !s.is_lost(); ++i) {
     const std::string declaration = declaration_of(columns[i]);
     if (declaration.empty()) status = GXE_INVALID_COLUMN_TYPE;
-    sql += (i ? ", " : "") + quoted(view(columns[i].column_name)) + " " + declaration +
-           (columns[i].nulls_allowed ? "" : " NOT NULL");
+    sql += (i ? ", " : "") + quoted(new_column_name(table, view(columns[i].column_name))) + " " +
+           declaration + (columns[i].nulls_allowed ? "" : " NOT NULL");
   }
   std::free(columns);
+  if (!status) status = check_new_table(table);
   if (!status && exists(s, table)) status = GXE_TABLE_EXISTS;
   if (!status) status = s.run(("CREATE TABLE " + quoted(table) + " (" + sql + ")").c_str());
   s.answer(status);
 }
 
 void delete_table(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   const bool whole = s.read<int32_t>() != 0;
   s.answer(s.whole([&]() {
     if (whole) return drop(s, table);
@@ -158,18 +164,18 @@ void delete_table(Session& s) {
   }));
 }
 void delete_table_by_force(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   s.answer(s.whole([&] { return drop(s, table); }));
 }
 
 void rename_table(Session& s) {
-  const std::u16string from = s.read_dynamic_text(), to = s.read_dynamic_text();
+  const std::u16string from = read_table(s), to = read_table(s);
   s.answer(s.whole([&] { return rename(s, from, to); }));
 }
 
 void describe_table(Session& s) {
   Cursor cursor(s.channel());
-  const int32_t status = describe_columns(s, s.read_text(), &cursor);
+  const int32_t status = describe_columns(s, read_table(s), &cursor);
   s.answer(status);
   if (!status)
     s.check(CH_write_column_def(s.channel(), cursor.row.num_columns, cursor.row.columns));
@@ -179,7 +185,7 @@ void list_tables(Session& s) {
   constexpr int32_t kSelect = 2;  // the one privilege that views give
   const std::vector<Listed> tables = list(s, s.read<int32_t>() & kSelect);
   s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
-  for (const Listed& table : tables) s.write(table.table.c_str());
+  for (const Listed& table : tables) s.write(told_name(table.table).c_str());
 }
 
 void list_tables_with_shapes(Session& s) {
@@ -189,7 +195,7 @@ void list_tables_with_shapes(Session& s) {
   if (only_spatial) std::erase_if(tables, [](const Listed& t) { return t.spatial_column.empty(); });
   s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
   for (const Listed& table : tables) {
-    s.write(table.table.c_str());
+    s.write(told_name(table.table).c_str());
     s.write(table.spatial_column.empty() ? kPlain : kSpatial);
     if (table.spatial_column.empty()) continue;
     s.write(table.spatial_column.c_str());
@@ -198,7 +204,7 @@ void list_tables_with_shapes(Session& s) {
 }
 
 void get_permissions(Session& s) {
-  const int32_t permissions = permissions_on(s, s.read_dynamic_text());
+  const int32_t permissions = permissions_on(s, read_table(s));
   s.answer(permissions ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, permissions);
 }
 void get_user_permissions(Session& s) {
@@ -206,7 +212,7 @@ void get_user_permissions(Session& s) {
   get_permissions(s);
 }
 void grant_access(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   s.read<int32_t>();
   s.read<int16_t>();
   s.read_dynamic_text();
@@ -226,7 +232,7 @@ void duplicate_privileges(Session& s) {
 }
 
 void get_comment(Session& s) {
-  const std::u16string table = s.read_dynamic_text();
+  const std::u16string table = read_table(s);
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   Statement row = s.database.prepare("SELECT comment FROM kob_comments WHERE table_name = ?");
   const bool found = row.ok() && row.bind(1, table).step();
@@ -234,7 +240,7 @@ void get_comment(Session& s) {
 }
 
 void set_comment(Session& s) {
-  const std::u16string table = s.read_dynamic_text(), comment = s.read_dynamic_text();
+  const std::u16string table = read_table(s), comment = s.read_dynamic_text();
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   s.answer(s.whole([&]() {
     if (int32_t status = s.run(kComments)) return status;

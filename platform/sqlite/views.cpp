@@ -5,6 +5,7 @@
 
 #include "client/protocol/construct_record.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/table_definition.h"
 #include "platform/sqlite/tables.h"
@@ -39,6 +40,7 @@ std::string joined(const List& names, ToSql&& to_sql) {
 
 int32_t create(Session& s, const std::u16string& view, const std::vector<std::u16string>& names,
                const std::vector<std::u16string>& columns, const GX_SQL_CONSTRUCT& from) {
+  if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
   const std::vector<std::u16string> tables(from.tables, from.tables + from.num_tables);
   std::string sql = "CREATE VIEW " + quoted(view);
@@ -55,7 +57,7 @@ int32_t create(Session& s, const std::u16string& view, const std::vector<std::u1
 }  // namespace
 
 void create_view(Session& s) {
-  const std::u16string view = s.read_dynamic_text();
+  const std::u16string view = read_table(s);
   const auto num_names = s.read<int16_t>(), num_columns = s.read<int16_t>();
   const std::vector<std::u16string> names = read_columns(s, num_names),
                                     columns = read_columns(s, num_columns);
@@ -64,7 +66,7 @@ void create_view(Session& s) {
 }
 
 void get_view_definition(Session& s) {
-  const std::u16string view = s.read_dynamic_text();
+  const std::u16string view = read_table(s);
   Statement row = s.database.prepare(
       "SELECT sql FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
   if (!row.bind(1, view).step()) return s.answer(GXE_TABLE_NOT_FOUND);
@@ -74,7 +76,7 @@ void get_view_definition(Session& s) {
 }
 
 void get_base_layer(Session& s) {
-  const std::u16string view = s.read_dynamic_text();
+  const std::u16string view = read_table(s);
   s.database.notice_changed_tables();
   const Statement row = s.database.prepare("SELECT * FROM " + quoted(view));
   if (!row.ok()) return s.answer(s.dbms_error());
@@ -83,7 +85,7 @@ void get_base_layer(Session& s) {
     const auto* column = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), i));
     if (!name || !column) continue;
     const std::u16string table = name;  // the next statement may take its place
-    if (find_layer(s, table, column)) return s.answer(GXE_SUCCESS, u"", table.c_str());
+    if (find_layer(s, table, column)) return s.answer(GXE_SUCCESS, u"", told_name(table).c_str());
   }
   s.answer(GXE_LAYER_NOT_FOUND);
 }
