@@ -5,7 +5,10 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <string>
 #include <system_error>
+
+#include "client/base/system/format.h"
 
 namespace {
 
@@ -59,7 +62,8 @@ void RasterMisc::appendSystemError(KobString* text) {
 }
 
 char* RasterMisc::formatDouble(double value, char* text, bool padded) {
-  snprintf(text, 256, padded ? "%32.14f" : "%.14f", value);
+  const std::string digits = kob::format(padded ? "%32.14f" : "%.14f", value);
+  text[digits.copy(text, 255)] = 0;
   const char* point = strchr(text, '.');
   if (!point) return text;
   char* end = text + strlen(text);

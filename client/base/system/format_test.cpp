@@ -7,7 +7,9 @@
 namespace kob {
 namespace {
 
-TEST(Format, AgreesWithTheCLibrary) {
+TEST(Format, AgreesWithTheCLibraryInItsOwnLanguage) {
+  const std::string language = std::setlocale(LC_NUMERIC, nullptr);
+  std::setlocale(LC_NUMERIC, "C");
   const struct {
     const char* pattern;
     int value;
@@ -29,6 +31,7 @@ TEST(Format, AgreesWithTheCLibrary) {
       EXPECT_EQ(format(pattern, value), expected) << pattern;
     }
   }
+  std::setlocale(LC_NUMERIC, language.c_str());
 }
 
 TEST(Format, TakesWideAndNarrowTextInBothForms) {

@@ -25,8 +25,12 @@ using kob::view;
 constexpr WChar kSharpS = u'\u00DF';
 constexpr int32_t kNoMemory = -999;
 
-// The locale of all case mapping; null is that of the process.
-const char* case_locale = nullptr;
+// The language of names, which don't depend on who runs the program: in Turkish "sites" would
+// become "SİTES", another table.
+constexpr const char* kLanguageOfNames = "en_US_POSIX";
+
+// What callers of GXS_wtoupper and GXS_wtolower chose; null is the language of the process.
+const char* chosen_locale = kLanguageOfNames;
 
 WChar* unconst(const WChar* text) {
   return const_cast<WChar*>(text);
@@ -112,24 +116,23 @@ int32_t replace_mapped(WChar* text, int32_t capacity, TextView mapped, UErrorCod
   return fits ? GXE_SUCCESS : GXE_BUFFER_TOO_SMALL;
 }
 
-int32_t lower_in_place(WChar* text, int32_t capacity, const char* locale, int32_t* needed,
-                       const char* message) try {
+template <class Map>
+int32_t map_in_place(WChar* text, int32_t capacity, int32_t* needed, const char* message,
+                     Map&& map) try {
   StackText<4096> mapped;
   UErrorCode error;
-  append_mapped(*mapped, view(text), locale, u_strToLower, &error);
+  map(*mapped, view(text), &error);
   return replace_mapped(text, capacity, *mapped, error, needed, message);
 } catch (const std::bad_alloc&) {
   return GXE_OUT_OF_SERVER_MEMORY;
 }
 
-int32_t upper_in_place(WChar* text, int32_t capacity, const char* locale, int32_t* needed,
-                       const char* message) try {
-  StackText<4096> mapped;
-  UErrorCode error;
-  append_upper(*mapped, view(text), locale, &error);
-  return replace_mapped(text, capacity, *mapped, error, needed, message);
-} catch (const std::bad_alloc&) {
-  return GXE_OUT_OF_SERVER_MEMORY;
+int32_t map_in_place(WChar* text, int32_t capacity, const char* locale, CaseMapper* mapper,
+                     int32_t* needed, const char* message) {
+  return map_in_place(text, capacity, needed, message,
+                      [&](auto& mapped, TextView source, UErrorCode* error) {
+                        append_mapped(mapped, source, locale, mapper, error);
+                      });
 }
 
 // Text in upper case that remembers where each unit came from: a letter may become several (U+FB01
@@ -138,25 +141,20 @@ class Uppercased {
  public:
   explicit Uppercased(TextView text) : source_length_(text.size()) {
     units_.reserve(text.size());
-    Text upper_i;  // the one ASCII letter that depends on the locale
     for (size_t i = 0; i < text.size();) {
       const size_t start = i;
       const WChar unit = text[i];
-      if (unit < 0x80 && unit != 'i') {
+      if (unit < 0x80) {
         units_.push_back(static_cast<WChar>(unit >= 'a' && unit <= 'z' ? unit - 32 : unit));
         ++i;
       } else if (unit == kSharpS) {
         units_.push_back(kSharpS);
         ++i;
-      } else if (unit == 'i' && !upper_i.empty()) {
-        units_.append(upper_i);
-        ++i;
       } else {
-        UChar32 point;
-        U16_NEXT(text.data(), i, text.size(), point);
+        U16_FWD_1(text.data(), i, text.size());
         UErrorCode error;
-        append_mapped(units_, text.substr(start, i - start), case_locale, u_strToUpper, &error);
-        if (point == 'i') upper_i = units_.substr(units_.size() - 1);
+        append_mapped(units_, text.substr(start, i - start), kLanguageOfNames, u_strToUpper,
+                      &error);
       }
       if (units_.size() != i || !sources_.empty()) remember(start);
     }
@@ -270,6 +268,31 @@ WChar* search_narrow(const WChar* text, const char* part, int32_t invariant, Sea
   if (!text || !part) return nullptr;
   const WideArgument wide(part, invariant);
   return wide.status() ? nullptr : search(text, wide.get());
+}
+
+// A pattern of ours as ICU reads it: "%U" is a wide text, which ICU calls "%S", and "I64" its "ll".
+void widen_scan_pattern(std::string_view pattern, std::pmr::u16string& wide) {
+  while (!pattern.empty()) {
+    const auto take = [&](size_t length) {
+      for (char c : pattern.substr(0, length)) wide.push_back(static_cast<unsigned char>(c));
+      pattern.remove_prefix(std::min(length, pattern.size()));
+    };
+    take(pattern.find('%'));
+    if (pattern.starts_with("%%")) {
+      take(2);
+      continue;
+    }
+    take(std::min(pattern.find_first_not_of("*0123456789", 1), pattern.size()));
+    if (pattern.starts_with("I64")) {
+      wide.append(u"ll");
+      pattern.remove_prefix(3);
+    } else if (pattern.starts_with('U')) {
+      wide.push_back(u'S');
+      pattern.remove_prefix(1);
+    } else if (pattern.starts_with('[')) {
+      take(pattern.find(']', 2));  // "%" is a character of the set
+    }
+  }
 }
 
 template <class Number>
@@ -440,23 +463,26 @@ int32_t GXS_WCharIsDigit(WChar unit, int32_t base, int32_t* value) {
 }
 
 int32_t GXS_wtolower(WChar* text, int32_t capacity, int32_t* needed) {
-  return lower_in_place(text, capacity, case_locale, needed,
-                        "GXS_wstrTolower conversion error %s\n");
+  return map_in_place(text, capacity, chosen_locale, u_strToLower, needed,
+                      "GXS_wstrTolower conversion error %s\n");
 }
 int32_t GXS_wtoupper(WChar* text, int32_t capacity, int32_t* needed) {
-  return upper_in_place(text, capacity, case_locale, needed, "GXS_wtoupper conversion error %s\n");
+  return map_in_place(text, capacity, chosen_locale, u_strToUpper, needed,
+                      "GXS_wtoupper conversion error %s\n");
 }
 int32_t GXS_internal_wtolower(WChar* text, int32_t capacity, const char* locale, int32_t* needed) {
-  return lower_in_place(text, capacity, locale, needed,
-                        "GXS_internal_wtolower conversion error %s\n");
+  return map_in_place(text, capacity, locale, u_strToLower, needed,
+                      "GXS_internal_wtolower conversion error %s\n");
 }
 int32_t GXS_internal_wtoupper(WChar* text, int32_t capacity, const char* locale, int32_t* needed) {
-  return upper_in_place(text, capacity, locale, needed,
-                        "GXS_internal_wtoupper conversion error %s\n");
+  return map_in_place(text, capacity, needed, "GXS_internal_wtoupper conversion error %s\n",
+                      [&](auto& mapped, TextView source, UErrorCode* error) {
+                        append_upper(mapped, source, locale, error);
+                      });
 }
 
 int32_t GXS_set_caseoption(int32_t option) {
-  case_locale = option == 1 ? "en_US_POSIX" : nullptr;
+  chosen_locale = option == 1 ? kLanguageOfNames : nullptr;
   return GXE_SUCCESS;
 }
 
@@ -530,9 +556,7 @@ int32_t GXS_wsscanf(const WChar* from, const char* pattern, ...) {
   int32_t assigned = 0;
   try {
     StackText<4096> wide;
-    (*wide).resize(strlen(pattern));
-    std::ranges::transform(std::string_view(pattern), (*wide).begin(),
-                           [](char c) { return static_cast<unsigned char>(c); });
+    widen_scan_pattern(pattern, *wide);
     assigned = u_vsscanf_u(from, (*wide).c_str(), arguments);
   } catch (const std::bad_alloc&) {
   }
@@ -601,14 +625,14 @@ std::optional<Found> find_ignoring_case(TextView text, TextView part, size_t fro
 Text upper(TextView text) {
   Text result;
   UErrorCode error;
-  append_upper(result, text, case_locale, &error);
+  append_upper(result, text, kLanguageOfNames, &error);
   return result;
 }
 
 Text lower(TextView text) {
   Text result;
   UErrorCode error;
-  append_mapped(result, text, case_locale, u_strToLower, &error);
+  append_mapped(result, text, kLanguageOfNames, u_strToLower, &error);
   return result;
 }
 

@@ -58,15 +58,17 @@ GX_API int64_t GXS_wtol(const WChar* text);
 GX_API int32_t GXS_WCharIsDigit(WChar unit, int32_t base, int32_t* value);
 
 // Case mapping in place. GXE_BUFFER_TOO_SMALL when the result is longer than the capacity;
-// `needed`, if given, receives its length. Upper-casing keeps the sharp s.
+// `needed`, if given, receives its length. GXS_internal_wtoupper keeps the sharp s, which is "SS"
+// otherwise; a null locale is that of the process.
 GX_API int32_t GXS_wtolower(WChar* text, int32_t capacity, int32_t* needed);
 GX_API int32_t GXS_wtoupper(WChar* text, int32_t capacity, int32_t* needed);
 GX_API int32_t GXS_internal_wtolower(WChar* text, int32_t capacity, const char* locale,
                                      int32_t* needed);
 GX_API int32_t GXS_internal_wtoupper(WChar* text, int32_t capacity, const char* locale,
                                      int32_t* needed);
-// 1 maps case as in "en_US_POSIX", anything else as in the process's locale. To be called once,
-// before other threads use the functions above.
+// How GXS_wtolower and GXS_wtoupper map: with 1 as in "en_US_POSIX", which they begin with,
+// otherwise as in the process's locale. To be called once, before other threads use them. Searches,
+// and what the library does with names, never depend on the locale.
 GX_API int32_t GXS_set_caseoption(int32_t option);
 
 // Byte for unit, without a code page. A count of -1 runs through the terminator.

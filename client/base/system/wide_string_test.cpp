@@ -55,10 +55,12 @@ TEST(WideString, ReplacesByTheLengthThatTheMatchHasInTheSource) {
 TEST(WideString, CaseMappingInPlaceKnowsItsRoom) {
   WChar text[8] = u"Maße";
   int32_t needed = 0;
-  EXPECT_EQ(GXS_wtoupper(text, 8, &needed), 0);
+  EXPECT_EQ(GXS_internal_wtoupper(text, 8, nullptr, &needed), 0);
   EXPECT_EQ(view(text), u"MAßE");
   EXPECT_EQ(GXS_wtolower(text, 8, nullptr), 0);
   EXPECT_EQ(view(text), u"maße");
+  EXPECT_EQ(GXS_wtoupper(text, 8, &needed), 0);
+  EXPECT_EQ(view(text), u"MASSE");
 
   WChar longer[4] = u"a\uFB01";  // becomes AFI
   EXPECT_EQ(GXS_wtoupper(longer, 2, &needed), GXE_BUFFER_TOO_SMALL);
@@ -67,9 +69,22 @@ TEST(WideString, CaseMappingInPlaceKnowsItsRoom) {
 
   Text long_text(6000, u'é');
   long_text[3000] = u'ß';
-  EXPECT_EQ(GXS_wtoupper(long_text.data(), 6000, &needed), 0);
+  EXPECT_EQ(GXS_internal_wtoupper(long_text.data(), 6000, "en_US_POSIX", &needed), 0);
   EXPECT_EQ(needed, 6000);
   EXPECT_EQ(long_text, Text(3000, u'É') + u'ß' + Text(2999, u'É'));
+}
+
+TEST(WideString, NamesHaveNoLanguage) {
+  const auto with_option = [](int32_t option) {
+    WChar text[] = u"sites";
+    GXS_set_caseoption(option);
+    GXS_wtoupper(text, 6, nullptr);
+    return Text(text);
+  };
+  EXPECT_EQ(kob::upper(u"sites"), u"SITES");
+  EXPECT_EQ(kob::lower(u"SITES"), u"sites");
+  EXPECT_EQ(view(GXS_wstrcasestr(u"IN SITES", u"sites")), u"SITES");
+  EXPECT_EQ(with_option(1), u"SITES");
 }
 
 TEST(WideString, FoldedCompareSeesThroughLigaturesAndWidths) {
@@ -124,6 +139,11 @@ TEST(WideString, FormatsAndScans) {
   EXPECT_EQ(GXS_wsscanf(u"x=-42", "x=%ld", &numbers[0]), 1);
   EXPECT_EQ(numbers[0], -42);
   EXPECT_EQ(numbers[1], 7);  // "l" has 32 bits
+  int64_t number = 0;
+  WChar rest[8] = u"";
+  EXPECT_EQ(GXS_wsscanf(u"%U 5000000000 end", "%%U %I64d %7U", &number, rest), 2);
+  EXPECT_EQ(number, 5000000000);
+  EXPECT_EQ(view(rest), u"end");
 }
 
 }  // namespace
