@@ -64,7 +64,7 @@ void put_statistics_as(Items& f, GxStatistics& statistics, int32_t mask) {
   if (mask & kToBeFound) return put_request(f, statistics);
   const SerializedObject* object = statistics.serialize();
   int32_t is_there = object != nullptr;
-  if (!(mask & kGiven)) f(is_there);
+  if (!object || !(mask & kGiven)) f(is_there);  // 0 is also the length of none
   if (object) put_object(f, *object);
 }
 
@@ -76,10 +76,10 @@ void get_statistics_as(Items& f, GxStatistics& statistics, int32_t mask, bool is
     f(bins);
     if (f.ok()) get_request(f, read, first, bins, kLargestXdrItem);
   } else if (mask & kGiven) {
-    get_bytes(f, read.statistics, first, kLargestXdrItem);
+    if (first) get_bytes(f, read.statistics, first, kLargestXdrItem);
   } else if (f.ok() && first) {
     get_object(f, read.statistics, kLargestXdrItem);
-    if (f.ok() && is_client && !read.statistics->deserialize()) f.fail(kBadValue);
+    unpack(read.statistics, is_client);
   }
   const std::unique_ptr<GxStatistics> own(read.statistics);
   if (own) statistics = *own;
@@ -106,9 +106,6 @@ int32_t read_attr_objects(CHANLSYS* channel, const GX_RASTERATTR& marks, GX_RAST
   const auto get = [&](const void* mark, auto*& owner) {
     if (mark && f.ok()) get_object(f, owner, kLargestXdrItem);
   };
-  const auto unpack = [&](auto* value) {
-    if (value && f.ok() && is_client && !value->deserialize()) f.fail(kBadValue);
-  };
   get(marks.mvl_metadata, r.mvl_metadata);
   get(marks.geodata_transform, r.geodata_transform);
   get(marks.function_raster, r.function_raster);
@@ -120,16 +117,19 @@ int32_t read_attr_objects(CHANLSYS* channel, const GX_RASTERATTR& marks, GX_RAST
       get_statistics_as(f, r.statistics[i], r.update_mask, is_client);
   }
   get(marks.colormap, r.colormap);
-  unpack(r.colormap);
+  unpack(r.colormap, is_client);
   get(marks.pixel_block, r.pixel_block);
-  unpack(r.pixel_block);
+  unpack(r.pixel_block, is_client);
   get(marks.raster_blob, r.raster_blob);
-  if (f.ok() && r.mvl_metadata) r.metadata = r.mvl_metadata->getObject();
+  // The length that came is the peer's word; this one is that of the bytes.
+  r.metadata = r.mvl_metadata ? r.mvl_metadata->getObject() : nullptr;
+  r.metadata_length = r.mvl_metadata ? static_cast<int32_t>(r.mvl_metadata->getObjectLength()) : 0;
   return f.status();
 }
 
 // Takes a record over without what belongs to the sender. That it has callbacks stays visible.
 void take_over(GX_RASTERATTR& raster, const GX_RASTERATTR& read) {
+  raster::release_objects(raster);
   raster = read;
   memcpy(raster.tag, "AtR", sizeof raster.tag);
   raster.callback_data = raster.metadata = nullptr;

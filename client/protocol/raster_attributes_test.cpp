@@ -69,6 +69,21 @@ TEST_P(RasterAttributes, CrossWithWhatBelongsToThem) {
   EXPECT_EQ(std::memcmp(got.raster_blob->getAddr(), "blob", 4), 0);
 }
 
+// The reader gets something for each band, or it would wait for ever.
+TEST(RasterAttributeRecord, BandsMayHaveNoStatistics) {
+  ChannelPair channels(CH_KIND_IN_PROCESS);
+  GxRasterAttr sent, got;
+  sent.num_bands = 3;
+  sent.update_mask = 4;  // values that an application gives
+  sent.statistics = new GxStatistics[3];
+  sent.statistics[1].histogramAlloc(2)[1] = 7;
+  EXPECT_EQ(channels.exchange([&] { return write_attributes(channels.client, sent); },
+                              [&] { return read_attributes(channels.server, got); }),
+            GXE_SUCCESS);
+  EXPECT_EQ(got.statistics[0].getNumBins(), 0);
+  EXPECT_EQ(got.statistics[1].getHistogram()[1], 7);
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Peers, RasterAttributes,
     testing::Values(Case{CH_KIND_XDR, {}, true}, Case{CH_KIND_IN_PROCESS, {}, true},

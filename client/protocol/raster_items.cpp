@@ -30,7 +30,13 @@ GX_RASBANDINFO with_marks(const GX_RASBANDINFO& band) {
   GX_RASBANDINFO sent = band;
   if (!(band.band_flags & kHasColormap)) sent.colormap = nullptr;
   if (!(band.band_flags & kHasStatistics)) sent.statistics = nullptr;
-  if (!(band.band_flags & kHasTransforms) || band.geodata_transform) sent.transforms = nullptr;
+  // A band lies by the one or the other. The peer takes the geodata transform first, so that one
+  // stays behind when only the list is new.
+  constexpr int32_t kNewTransforms = 0x8, kNewGeodataTransform = 0x20;
+  const bool has_new_list = band.transforms && band.update_mask & kNewTransforms &&
+                            !(band.update_mask & kNewGeodataTransform);
+  if (has_new_list) sent.geodata_transform = nullptr;
+  if (!(band.band_flags & kHasTransforms) || sent.geodata_transform) sent.transforms = nullptr;
   return sent;
 }
 
@@ -55,7 +61,7 @@ int32_t read_objects(CHANLSYS* channel, const GX_RASBANDINFO& marks, GX_RASBANDI
     if (mark && f.ok()) get_object(f, owner, kMost);
   };
   get(marks.colormap, band.colormap);
-  if (f.ok() && band.colormap && is_client && !band.colormap->deserialize()) return GXE_NETWORK_IO;
+  unpack(band.colormap, is_client);
   if (marks.statistics && f.ok()) get_statistics(f, band, is_client, kMost);
   if (!marks.geodata_transform) get(marks.transforms, band.transforms);
   get(marks.geodata_transform, band.geodata_transform);
@@ -89,6 +95,7 @@ void take_over(GX_RASBANDINFO& band, const GX_RASBANDINFO& read) {
   GX_RASBANDINFO taken = read;
   memcpy(taken.tag, band.tag, sizeof taken.tag);
   taken.connection = band.connection;
+  release_objects(band);
   forget_objects(taken);
   band = taken;
 }
@@ -163,7 +170,8 @@ int32_t write_all(CHANLSYS* channel, std::span<GX_RASBANDINFO> bands, bool count
   const bool with_objects = speaks(channel, kBandObjects);
   const int32_t status =
       whole(channel, [&] { return write_bands(channel, bands, counted, with_objects); });
-  if (status == GXE_SUCCESS && with_objects)
+  // A server gives its metadata away; an application's records stay whole.
+  if (status == GXE_SUCCESS && with_objects && channel->side == kServerSide)
     for (GX_RASBANDINFO& band : bands) delete std::exchange(band.mvl_metadata, nullptr);
   return status;
 }

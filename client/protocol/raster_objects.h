@@ -39,9 +39,10 @@ const SerializedObject& flat(Value* value) {
 
 // Statistics without values, which the server is to find.
 inline bool is_request(const GX_RASBANDINFO& band) {
-  const int32_t function = band.statistics->getBinType();
-  return band.update_mask & 1 && !band.statistics->getHistogram() &&
-         function >= GxStatistics::BinFunction_AUTO &&
+  GxStatistics& statistics = *band.statistics;
+  if (!(band.update_mask & 1) || !statistics.read() || statistics.getHistogram()) return false;
+  const int32_t function = statistics.getBinType();
+  return function >= GxStatistics::BinFunction_AUTO &&
          function <= GxStatistics::BinFunction_EXPLICIT;
 }
 
@@ -123,6 +124,20 @@ void get_object(Fields& f, Object*& owner, int64_t most) {
   get_bytes(f, owner, length, most);
 }
 
+// A client takes objects out of their flat form at once. One that is damaged in the database is not
+// there for him; its bytes were taken, and the channel goes on.
+template <class Object>
+void unpack(Object*& owner, bool is_client) {
+  if (!owner || !is_client) return;
+  try {
+    if (owner->read()) return;
+  } catch (int) {
+    // Sizes that there can't be.
+  }
+  delete owner;
+  owner = nullptr;
+}
+
 template <class Fields>
 void get_request(Fields& f, GX_RASBANDINFO& band, int32_t function, int32_t bins, int64_t most) {
   band.update_mask |= 1;
@@ -158,7 +173,7 @@ void get_statistics(Fields& f, GX_RASBANDINFO& band, bool is_client, int64_t mos
   if (!f.ok()) return;
   if (first != 1 || second <= 0) return get_request(f, band, first, second, most);
   get_bytes(f, band.statistics, second, most);
-  if (f.ok() && is_client && !band.statistics->deserialize()) f.fail(kBadValue);
+  unpack(band.statistics, is_client);
 }
 
 // --- Items ---

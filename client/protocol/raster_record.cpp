@@ -57,10 +57,12 @@ namespace {
 
 // A flag that something is there. Old peers take it from an address, and newer ones never use it as
 // one.
-void code_mark(XdrFields& f, const void* pointer) {
+template <class Object>
+void code_mark(XdrFields& f, Object*& pointer) {
   const auto low = static_cast<int32_t>(reinterpret_cast<uintptr_t>(pointer));
   int32_t mark = pointer && low == 0 ? 1 : low;
   f(mark);
+  if (f.reading()) pointer = reinterpret_cast<Object*>(intptr_t{mark != 0});
 }
 
 struct RasterAttr {
@@ -85,16 +87,23 @@ struct RasterAttr {
     if (layout == k93) return;
     code_mark(f, r.bands);
     f(r.metadata_length);
-    if (layout == kNow) code_mark(f, reinterpret_cast<void*>(r.callback));
+    if (layout == kNow) code_mark(f, r.callback);
   }
   static void blocks(wire::WriteBlocks& blocks, Record& r, Layout layout) {
-    if (!blocks.end().post(&r, block_size(layout))) blocks.fail(GXE_FAILED);
+    // The peer may follow the addresses in it, so it must have taken the record before the writer
+    // goes on.
+    if (!blocks.end().post(&r, block_size(layout)) ||
+        (has_addresses(r) && !blocks.end().out->settle()))
+      blocks.fail(GXE_FAILED);
   }
   static void blocks(wire::ReadBlocks& blocks, Record& r, Layout layout) {
     if (!blocks.end().take(&r, block_size(layout))) blocks.fail(GXE_FAILED);
   }
 
  private:
+  static bool has_addresses(const Record& r) {
+    return r.callback || r.callback_data || r.colormap || r.band_pointers || r.bands || r.metadata;
+  }
   static size_t block_size(Layout layout) {
     return layout == k82   ? offsetof(Record, block_origin_x)
            : layout == k93 ? offsetof(Record, metadata_length)

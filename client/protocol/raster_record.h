@@ -9,7 +9,8 @@ KOB_DECLARE_RECORD(raster, GX_RASTERINFO);
 KOB_DECLARE_RECORD(raster_91, GX_RASTERINFO);
 
 // Within a process the pointers that arrive lead into the sender's memory. The reader may use them
-// while the sender waits for its answer, and must never free them. Over XDR it keeps its own.
+// while the sender waits for its answer, and must never free them. Over XDR `bands` and `callback`
+// only say whether the sender has them, and the reader keeps its own of the others.
 KOB_DECLARE_RECORD(rasterattr, GX_RASTERATTR);
 KOB_DECLARE_RECORD(rasterattr_82, GX_RASTERATTR);
 
@@ -26,7 +27,7 @@ GX_CLASS int32_t write_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 GX_CLASS int32_t read_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 
 // A raster that is stored, with its objects where the peer takes them. Those that the reader gets
-// are its own; its record owned nothing before. Only whether the sender has callbacks comes along.
+// are its own, in place of those that it had. Only whether the sender has callbacks comes along.
 int32_t write_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);
 int32_t write_old_attributes(CHANLSYS* channel, const GX_RASTERATTR& raster);  // for before 10.1
 int32_t read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);

@@ -57,7 +57,9 @@ TEST(RasterattrRecord, HasTheFieldsOfThePeersRelease) {
   EXPECT_EQ(read.interpolation, 5);
   EXPECT_EQ(read.block_origin_y, 3);
   EXPECT_EQ(read.metadata_length, 4);
-  EXPECT_EQ(read.bands, nullptr);  // an address of another process
+  EXPECT_NE(read.bands, nullptr);  // a mark, no address
+  EXPECT_NE(read.bands, written.bands);
+  EXPECT_EQ(read.callback, nullptr);
 }
 
 TEST(RasterbandRecord, ComesWithoutItsObjects) {

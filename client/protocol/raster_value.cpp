@@ -236,7 +236,7 @@ void get_objects(Fields& f, GX_RASBANDINFO& band, int32_t index, bool is_client,
   const auto has = [&](int32_t flag) { return f.ok() && band.band_flags & flag; };
   if (index == 0 && has(kHasColormap)) {
     get_object(f, band.colormap, most);
-    if (f.ok() && is_client && !band.colormap->deserialize()) f.fail(kBadValue);
+    unpack(band.colormap, is_client);
   }
   if (has(kHasStatistics)) get_statistics(f, band, is_client, most);
   if (index > 0) return;

@@ -237,6 +237,26 @@ int32_t GXS_rasterattr_set_block_origin(GX_RASTERATTR* handle, double x, double 
 
 // --- The class ----------------------------------------------------------------------------------
 
+int32_t clntRasterAttr::getExtentStatus(Attr* attr, GX_ENVELOPE* extent) {
+  const int32_t status = get_extent(attr, extent);
+  if (status != GXE_NO_COORDREF) throw_status(status);
+  return status;
+}
+void clntRasterAttr::setExtent(Attr* attr, const GX_ENVELOPE* extent) {
+  throw_status(set_extent(attr, extent));
+}
+void clntRasterAttr::getTileOrigin(Attr* attr, double* x, double* y) {
+  throw_status(get_origin(attr, kTileOrigin, x, y));
+}
+void clntRasterAttr::getBlockOrigin(Attr* attr, double* x, double* y) {
+  throw_status(get_origin(attr, kBlockOrigin, x, y));
+}
+void clntRasterAttr::setOrigin(Attr* attr, double x, double y) {
+  throw_status(set_block_origin(attr, x, y, kImageOriginSet));
+}
+void clntRasterAttr::setBlockOrigin(Attr* attr, double x, double y) {
+  throw_status(set_block_origin(attr, x, y, 0));
+}
 void clntRasterAttr::getExtent(Attr* attr, GxEnvelope& extent) {
   const int32_t status = get_extent(attr, &extent);
   if (status == GXE_NO_COORDREF) {

@@ -249,6 +249,33 @@ int32_t GX_rasterattr_set_compression_property(GX_RASTERATTR* handle, const char
 
 // --- The class ----------------------------------------------------------------------------------
 
+void clntRasterAttr::getPyramidInfo(Attr* attr, int32_t* max_level, int32_t* skips,
+                                    int32_t* interpolation) {
+  throw_status(get_pyramid(attr, max_level, skips, interpolation));
+}
+void clntRasterAttr::setPyramidInfo(Attr* attr, int32_t max_level, int32_t skips,
+                                    int32_t interpolation) {
+  throw_status(set_pyramid(attr, max_level, skips, interpolation));
+}
+void clntRasterAttr::getPyramidProperty(Attr* attr, const WChar* name, int32_t* value) {
+  if (!name) throw_status(GXE_NULL_POINTER);
+  throw_status(get_pyramid_property(attr, view(name), value));
+}
+void clntRasterAttr::setPyramidProperty(Attr* attr, const WChar* name, const int32_t* value) {
+  throw_status(set_pyramid_property(attr, name, value));
+}
+void clntRasterAttr::getCompressionType(Attr* attr, int32_t* type) {
+  throw_status(get_compression(attr, type));
+}
+void clntRasterAttr::setCompressionType(Attr* attr, int32_t type) {
+  throw_status(record::set(attr, &Attr::compression, type));
+}
+void clntRasterAttr::getCompressionProperty(Attr* attr, const WChar* name, void* value) {
+  throw_status(get_compression_property(attr, name, value));
+}
+void clntRasterAttr::setCompressionProperty(Attr* attr, const WChar* name, const void* value) {
+  throw_status(set_compression_property(attr, name, value));
+}
 void clntRasterAttr::getPyramidMaxLevel(Attr* attr, int32_t* level) {
   throw_status(get_pyramid_property(attr, kMaxLevel, level));
 }

@@ -25,6 +25,7 @@ template <class Callback>
 int32_t set_callback(Attr* attr, Callback callback, void* context) {
   if (int32_t status = check(attr)) return status;
   attr->callback = reinterpret_cast<void*>(callback);
+  attr->block_callback = nullptr;  // the insert would prefer it, and call it with this context
   attr->callback_data = context;
   return GXE_SUCCESS;
 }
@@ -59,45 +60,48 @@ int32_t set_statistics(Attr& attr, const GxStatistics* statistics, int32_t band)
   if (!attr.statistics) attr.statistics = new GxStatistics[attr.num_bands];
   GxStatistics& own = attr.statistics[band];
   own = *statistics;
+  attr.update_mask &= ~(kNewStatistics | kComputeStatistics);
   attr.update_mask |= own.getHistogram() ? kNewStatistics : kComputeStatistics;
   return GXE_SUCCESS;
 }
 
 int32_t set_bin_function(Attr& attr, int32_t function, int32_t num_bins, const double* bin_table) {
   if (attr.num_bands < 1) return GXE_FAILED;
-  delete[] std::exchange(attr.statistics, nullptr);
+  std::unique_ptr<GxStatistics[]> statistics;
   if (function != GX_BIN_FUNCTION_NONE) {
     if (!is_bin_function(function, num_bins, bin_table)) return GXE_INVALID_PARAMETER;
-    attr.statistics = new GxStatistics[attr.num_bands];
-    attr.statistics->setBins(function, num_bins);
-    attr.statistics->setBinTable(bin_table);
+    statistics = std::make_unique<GxStatistics[]>(attr.num_bands);
+    statistics[0].setBins(function, num_bins);
+    statistics[0].setBinTable(bin_table);
   }
-  attr.update_mask |= kComputeStatistics;
+  delete[] std::exchange(attr.statistics, statistics.release());
+  attr.update_mask = (attr.update_mask & ~kNewStatistics) | kComputeStatistics;
   return GXE_SUCCESS;
 }
 
 // --- Bytes --------------------------------------------------------------------------------------
 
-// Takes the old object away in any case, which the server is then told.
+// Gives the record an object or, without data, takes away what it has. The old one goes last, since
+// the new bytes may be a part of it.
 int32_t set_object(Attr* attr, SerializedObject* Attr::*field, Update update, const void* data,
                    int32_t length,
                    int32_t (*make)(const void*, int32_t, SerializedObject**) = make_object) {
   if (int32_t status = check(attr)) return status;
-  delete std::exchange(attr->*field, nullptr);
+  SerializedObject* made = nullptr;
+  if (data && length)
+    if (int32_t status = make(data, length, &made)) return status;
+  delete std::exchange(attr->*field, made);
   attr->update_mask |= update;
-  return data && length ? make(data, length, &(attr->*field)) : GXE_SUCCESS;
+  return GXE_SUCCESS;
 }
 
 int32_t set_metadata(Attr* attr, const void* data, int32_t length) {
-  if (int32_t status = check(attr)) return status;
-  attr->metadata = nullptr;
-  attr->metadata_length = 0;
   if (int32_t status =
           set_object(attr, &Attr::mvl_metadata, kNewMetadata, data, length, make_metadata))
     return status;
-  if (!attr->mvl_metadata) return GXE_SUCCESS;
-  attr->metadata = attr->mvl_metadata->getObject();
-  attr->metadata_length = static_cast<int32_t>(attr->mvl_metadata->getObjectLength());
+  const SerializedObject* metadata = attr->mvl_metadata;
+  attr->metadata = metadata ? metadata->getObject() : nullptr;
+  attr->metadata_length = metadata ? static_cast<int32_t>(metadata->getObjectLength()) : 0;
   return GXE_SUCCESS;
 }
 
@@ -108,14 +112,15 @@ int32_t bytes_of(const SerializedObject* object, const void** data) {
   return static_cast<int32_t>(length);
 }
 
+// The bands of a fetched raster come when somebody asks for them first.
 const Band& band_for(const Attr* attr, const void* place) {
-  throw_status(check_fetched(attr));
-  if (!place) throw_status(GXE_NULL_POINTER);
+  throw_status(open_fetched(const_cast<Attr*>(attr), place));
   const Band* band = first_band(*attr);
   if (!band) throw_status(GXE_NOT_ALLOWED);
   return *band;
 }
 bool band_has(const Attr* attr, int32_t flag) {
+  if (attr->connection && load_bands(const_cast<Attr&>(*attr))) return false;
   const Band* band = first_band(*attr);
   return band && band->band_flags & flag;
 }
@@ -149,6 +154,29 @@ int32_t GX_rasterattr_set_mvl_metadata(GX_RASTERATTR* handle, const void* data, 
 }
 
 // --- The class ----------------------------------------------------------------------------------
+
+void clntRasterAttr::setCallback(Attr* attr, GX_RASTER_CALLBACK callback, void* context) {
+  throw_status(set_callback(attr, callback, context));
+}
+void clntRasterAttr::setImportMode(Attr* attr, int32_t mode) {
+  throw_status(record::set(attr, &Attr::import_mode, mode));
+}
+void clntRasterAttr::setMaskMode(Attr* attr, int32_t mode) {
+  throw_status(record::set(attr, &Attr::mask_mode, mode));
+}
+void clntRasterAttr::setMosaicMode(Attr* attr, int32_t mode) {
+  throw_status(record::set(attr, &Attr::mosaic_mode, mode));
+}
+void clntRasterAttr::setInterleave(Attr* attr, int32_t interleave, int32_t selector) {
+  throw_status(set_interleave(attr, selector, interleave));
+}
+void clntRasterAttr::setColormap(Attr* attr, int32_t type, int32_t data_type, int32_t count,
+                                 const void* data) {
+  throw_status(set_colormap(attr, type, data_type, count, data));
+}
+void clntRasterAttr::setMvlMetadata(Attr* attr, const void* data, int32_t length) {
+  throw_status(set_metadata(attr, data, length));
+}
 
 // Others look at the first callback to learn whether the raster has a source.
 void clntRasterAttr::setBlockCallback(Attr* attr, GX_RASTER_BLOCK_CALLBACK callback,

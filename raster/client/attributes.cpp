@@ -50,12 +50,13 @@ void clear(Attr& attr) {
   attr.compression = attr.max_level = -1;  // to be taken from the first band
   attr.raster_id = attr.column_id = 0;
   attr.band_width = attr.band_height = attr.tile_width = attr.tile_height = attr.pixel_type = 0;
-  attr.callback = attr.callback_data = nullptr;
+  attr.callback = attr.callback_data = attr.block_callback = nullptr;
   attr.connection = nullptr;
   attr.refreshed = 0;
   attr.extent = kEmpty;
   attr.tile_origin_x = attr.tile_origin_y = attr.block_origin_x = attr.block_origin_y = 0;
   attr.metadata_length = attr.reserved224 = attr.update_mask = attr.reserved304 = 0;
+  attr.stored_quality = 0;
 }
 
 }  // namespace
@@ -291,6 +292,42 @@ Band** clntRasterAttr::getRasterBandList(Attr* attr) {
 int32_t clntRasterAttr::getRasterID(const Attr* attr) {
   throw_status(check_fetched(attr));
   return attr->raster_id;
+}
+void clntRasterAttr::getNumBandsOut(Attr* attr, int32_t* count) {
+  throw_status(get_num_bands(attr, count));
+}
+void clntRasterAttr::getRasterBand(Attr* attr, Band** band, int32_t number) {
+  throw_status(get_band(attr, band, number));
+}
+void clntRasterAttr::getRasterBandListOut(Attr* attr, Band*** list, int32_t* count) {
+  throw_status(get_band_list(attr, list, count));
+}
+void clntRasterAttr::setRasterBandList(Attr* attr, const Band* const* list, int32_t count) {
+  throw_status(set_band_list(attr, list, count));
+}
+void clntRasterAttr::getRasterColumnID(const Attr* attr, int32_t* id) {
+  throw_status(get_id(attr, &Attr::column_id, id));
+}
+void clntRasterAttr::getRasterIDOut(const Attr* attr, int32_t* id) {
+  throw_status(get_id(attr, &Attr::raster_id, id));
+}
+void clntRasterAttr::getTileSize(Attr* attr, int32_t* width, int32_t* height) {
+  throw_status(get_tile_size(attr, width, height));
+}
+void clntRasterAttr::setTileSize(Attr* attr, int32_t width, int32_t height) {
+  throw_status(set_tile_size(attr, width, height));
+}
+void clntRasterAttr::setImageSize(Attr* attr, int32_t width, int32_t height, int32_t num_bands) {
+  throw_status(set_image_size(attr, width, height, num_bands));
+}
+void clntRasterAttr::getPixelTypeOut(Attr* attr, int32_t* type) {
+  throw_status(get_pixel_type(attr, type));
+}
+void clntRasterAttr::setPixelType(Attr* attr, int32_t type) {
+  throw_status(set_pixel_type(attr, type));
+}
+void clntRasterAttr::getInterleave(Attr* attr, int32_t* interleave) {
+  throw_status(get_interleave(attr, interleave));
 }
 int32_t clntRasterAttr::getPixelType(Attr* attr) {
   int32_t type = 0;

@@ -32,9 +32,21 @@ class GX_CLASS clntRasterAttr {
 
   // --- Of a value that came with a row
   static int32_t getNumBands(Attr* attr);
+  static void getNumBandsOut(Attr* attr, int32_t* count);
   static GX_RASBANDINFO** getRasterBandList(Attr* attr);
+  static void getRasterBandListOut(Attr* attr, GX_RASBANDINFO*** list, int32_t* count);
+  static void getRasterBand(Attr* attr, GX_RASBANDINFO** band, int32_t number);  // from 1 on
+  static void getRasterColumnID(const Attr* attr, int32_t* id);
   static int32_t getRasterID(const Attr* attr);
+  static void getRasterIDOut(const Attr* attr, int32_t* id);
   static int32_t getPixelType(Attr* attr);
+  static void getPixelTypeOut(Attr* attr, int32_t* type);
+  static void getInterleave(Attr* attr, int32_t* interleave);
+  static void getTileSize(Attr* attr, int32_t* width, int32_t* height);
+  static void getTileOrigin(Attr* attr, double* x, double* y);
+  static void getBlockOrigin(Attr* attr, double* x, double* y);
+  // GXE_NO_COORDREF, which isn't thrown, for a raster without an extent.
+  static int32_t getExtentStatus(Attr* attr, GX_ENVELOPE* extent);
   static void getExtent(Attr* attr, GxEnvelope& extent);  // empty when there is none
   // The sizes of cells only when both places are there.
   static void getExtent(Attr* attr, GX_ENVELOPE* extent, double* x_offset, double* y_offset,
@@ -42,10 +54,15 @@ class GX_CLASS clntRasterAttr {
   static void getImageSize(Attr* attr, int32_t* width, int32_t* height, int32_t* num_bands);
   static void getImageSize(Attr* attr, int32_t* width, int32_t* height, int32_t* x_offset,
                            int32_t* y_offset, int32_t* num_bands, int32_t level);
+  static void getPyramidInfo(Attr* attr, int32_t* max_level, int32_t* skips,
+                             int32_t* interpolation);
+  static void getPyramidProperty(Attr* attr, const WChar* name, int32_t* value);
   static void getPyramidMaxLevel(Attr* attr, int32_t* level);
   static void getPyramidInterpolation(Attr* attr, int32_t* interpolation);
   static void getPyramidAutoLevel(Attr* attr, int32_t* is_automatic);
   static void getPyramidSkipLevel1(Attr* attr, int32_t* skips);
+  static void getCompressionType(Attr* attr, int32_t* type);
+  static void getCompressionProperty(Attr* attr, const WChar* name, void* value);
   static void getCompressionQuality(Attr* attr, int32_t* quality);
   // Lengths; the places get null for none.
   static int32_t getMvlMetadata(Attr* attr, const void** data);
@@ -64,20 +81,40 @@ class GX_CLASS clntRasterAttr {
   static bool isOriginSet(const Attr* attr);
 
   // --- For a new raster
+  static void setRasterBandList(Attr* attr, const GX_RASBANDINFO* const* list, int32_t count);
+  static void setImageSize(Attr* attr, int32_t width, int32_t height, int32_t num_bands);
+  static void setTileSize(Attr* attr, int32_t width, int32_t height);
+  static void setPixelType(Attr* attr, int32_t type);
+  static void setExtent(Attr* attr, const GX_ENVELOPE* extent);
+  static void setOrigin(Attr* attr, double x, double y);       // of the image
+  static void setBlockOrigin(Attr* attr, double x, double y);  // of the grid alone
   // Envelopes by the corners of the outer cells.
   static void setExtentCorner(Attr* attr, const GX_ENVELOPE& corner, int32_t width, int32_t height);
   static void setOriginCorner(Attr* attr, double x, double y, const GX_ENVELOPE& corner,
                               int32_t width, int32_t height);
+  static void setPyramidInfo(Attr* attr, int32_t max_level, int32_t skips, int32_t interpolation);
+  static void setPyramidProperty(Attr* attr, const WChar* name, const int32_t* value);
   static void setPyramidMaxLevel(Attr* attr, int32_t level);
   static void setPyramidInterpolation(Attr* attr, int32_t interpolation);
+  static void setCompressionType(Attr* attr, int32_t type);
+  static void setCompressionProperty(Attr* attr, const WChar* name, const void* value);
   static void setCompressionQuality(Attr* attr, int32_t quality);
+  static void setCallback(Attr* attr, GX_RASTER_CALLBACK callback, void* context);
   static void setBlockCallback(Attr* attr, GX_RASTER_BLOCK_CALLBACK callback, void* context);
+  static void setImportMode(Attr* attr, int32_t mode);
+  static void setMaskMode(Attr* attr, int32_t mode);
+  static void setMosaicMode(Attr* attr, int32_t mode);
+  // `selector` as for GX_rasterattr_set_interleave, which has it first.
+  static void setInterleave(Attr* attr, int32_t interleave, int32_t selector);
   static void setColormap(Attr* attr, const RasterColormap* colormap);
+  static void setColormap(Attr* attr, int32_t type, int32_t data_type, int32_t count,
+                          const void* data);
   // Of a band, from 0 on. The server finds those that have no histogram.
   static void setStats(Attr* attr, const GxStatistics* statistics, int32_t band);
   static void setBinFunction(Attr* attr, int32_t function, int32_t num_bins,
                              const double* bin_table);
   // Without data they take away what there is.
+  static void setMvlMetadata(Attr* attr, const void* data, int32_t length);
   static void setGeodataXform(Attr* attr, const void* data, int32_t length);
   static void setFunctionRaster(Attr* attr, const void* data, int32_t length);
   static void setKeyProps(Attr* attr, const void* data, int32_t length);

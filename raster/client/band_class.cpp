@@ -134,21 +134,38 @@ void clntRasterBand::setStatsHistogram(Band* band, int32_t function, int32_t num
 }
 void clntRasterBand::setStatsCovariance(Band* band, int32_t count, const double* values) {
   if (count < 0) throw_status(GXE_INVALID_PARAMETER);
-  if (!band->statistics) band->statistics = new GxStatistics;
-  band->statistics->covarianceAlloc(count);
-  band->statistics->setCovariance(values);
-  setUpdateMask(band);
+  throw_status(change_statistics(band, [&](GxStatistics& statistics) {
+    statistics.covarianceAlloc(count);
+    statistics.setCovariance(values);
+  }));
 }
 void clntRasterBand::addIgnoreValue(Band* band, double value) {
   throw_status(check(band));
   if (!band->statistics) return;
   band->statistics->addIgnoreValue(value);
-  band->statistics->setSerialized(false);
 }
 void clntRasterBand::setUpdateMask(Band* band) {
   band->band_flags |= kHasStatistics;
   band->update_mask |= kNewStatistics;
-  if (band->statistics) band->statistics->setSerialized(false);
+}
+
+namespace {
+void set_bit(int32_t& mask, int32_t bit, bool value) {
+  mask = value ? mask | bit : mask & ~bit;
+}
+}  // namespace
+
+void clntRasterBand::setStatsMask(int32_t& mask, bool value) {
+  set_bit(mask, kComputeStatistics, value);
+}
+void clntRasterBand::setStatsMask(Band* band, bool value) {
+  set_bit(band->update_mask, kComputeStatistics, value);
+}
+void clntRasterBand::setColormapMask(Band* band, bool value) {
+  set_bit(band->update_mask, kNewColormap, value);
+}
+void clntRasterBand::setTransformMask(Band* band, bool value) {
+  set_bit(band->update_mask, kNewTransforms, value);
 }
 
 // --- Transformations ----------------------------------------------------------------------------

@@ -54,6 +54,12 @@ class GX_CLASS clntRasterBand {
   static void addIgnoreValue(Band* band, double value);
   static void setUpdateMask(Band* band);  // the statistics are new
 
+  // Bits of what an alter is to send: statistics to be found, colormap, transformations.
+  static void setStatsMask(Band* band, bool value);
+  static void setStatsMask(int32_t& mask, bool value);
+  static void setColormapMask(Band* band, bool value);
+  static void setTransformMask(Band* band, bool value);
+
   static RasterXform* getTransformList(Band* band);
   static void setTransformList(Band* band, const GX_TRANSFORMINFO* const* list, int32_t pairs);
   static bool hasTransformList(const Band* band, bool check);

@@ -2,8 +2,12 @@
 #ifndef KOB_RASTER_CLIENT_BAND_INFO_H_
 #define KOB_RASTER_CLIENT_BAND_INFO_H_
 
+#include <functional>
+
 #include "kob/raster_band.h"
 #include "raster/data/serialize.h"
+
+class GxStatistics;
 
 // Of memory that the caller owns, all zero.
 GX_API int32_t GXS_initialize_rasbandinfo(GX_RASBANDINFO* rasterband);
@@ -53,6 +57,9 @@ int32_t release_of_server(GX_CONNECTION* connection, int32_t* release);
 int32_t check_to_send(const GX_RASBANDINFO* band);
 // A request for statistics must fit the type of the pixels.
 int32_t check_bin_function(const GX_RASBANDINFO& band);
+// Changes the statistics that an application gives for a band. A change that fails leaves them as
+// they were.
+int32_t change_statistics(GX_RASBANDINFO* band, const std::function<void(GxStatistics&)>& change);
 // Whether a bin function can have so many bins, with or without a table.
 bool is_bin_function(int32_t function, int32_t num_bins, const double* bin_table);
 

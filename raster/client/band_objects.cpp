@@ -1,5 +1,6 @@
 // What belongs to a band: colormap, statistics, transformations, metadata. A record from a server
 // fetches what it has not when it is asked for it.
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -86,17 +87,9 @@ int32_t fetch_metadata(Band& band) {
   });
 }
 
-// What came along with a band may still be in its flat form.
-template <class Object>
-int32_t unpack(Object& object, int32_t invalid) {
-  const bool is_packed = !object.isDeserialized() && !object.isSerialized() &&
-                         object.getSerializedObject()->getObjectLength() > 0;
-  return is_packed && !object.deserialize() ? invalid : GXE_SUCCESS;
-}
-
 template <class Object>
 int32_t need(Band& band, Kind kind, Object* Band::*field, int32_t invalid) {
-  if (band.*field) return unpack(*(band.*field), invalid);
+  if (band.*field) return (band.*field)->read() ? GXE_SUCCESS : invalid;
   return band.connection ? fetch(band, kind, field, invalid) : GXE_NOT_ALLOWED;
 }
 
@@ -140,18 +133,18 @@ int32_t kob::raster::need_transforms(Band& band) {
 
 namespace {
 
-void mark(Band& band, int32_t flag, Update update, bool is_there = true) {
-  band.band_flags = is_there ? band.band_flags | flag : band.band_flags & ~flag;
+// Gives a band an object, or takes away what it has. The flag and what an alter is to send change
+// with it; the old object goes last, since the new one may have been made from it.
+template <class Object>
+void give(Band& band, Object* Band::*field, std::unique_ptr<Object> object, int32_t flag,
+          Update update) {
+  band.band_flags = object ? band.band_flags | flag : band.band_flags & ~flag;
   band.update_mask |= update;
+  delete std::exchange(band.*field, object.release());
 }
 
 int32_t has(const Band* band, int32_t flag) {
   return record::is_live(band) && band->band_flags & flag;
-}
-
-template <class Object>
-void replace(Object*& owner, std::unique_ptr<Object> object) {
-  delete std::exchange(owner, object.release());
 }
 
 // For the caller, who frees it.
@@ -170,7 +163,7 @@ namespace {
 int32_t set_colormap(Band* band, int32_t type, int32_t data_type, int32_t count, const void* data) {
   if (int32_t status = check(band)) return status;
   if (type == GX_COLORMAP_NONE) {
-    mark(*band, kHasColormap, kNewColormap, false);
+    give<RasterColormap>(*band, &Band::colormap, nullptr, kHasColormap, kNewColormap);
     return GXE_SUCCESS;
   }
   if (count < 1) return GXE_INVALID_PARAMETER;
@@ -180,8 +173,7 @@ int32_t set_colormap(Band* band, int32_t type, int32_t data_type, int32_t count,
   colormap->setDataType(data_type);
   colormap->setCount(count);
   colormap->copyData(data);
-  replace(band->colormap, std::move(colormap));
-  mark(*band, kHasColormap, kNewColormap);
+  give(*band, &Band::colormap, std::move(colormap), kHasColormap, kNewColormap);
   return GXE_SUCCESS;
 }
 
@@ -268,35 +260,46 @@ int32_t kob::raster::check_bin_function(const Band& band) {
 
 namespace {
 
+// Statistics are to be found by the server, or are given: what was set last holds.
+void give_statistics(Band& band, std::unique_ptr<GxStatistics> statistics, Update update) {
+  band.update_mask &= ~(kComputeStatistics | kNewStatistics);
+  give(band, &Band::statistics, std::move(statistics), kHasStatistics, update);
+}
+
 int32_t set_bin_function(Band* band, int32_t function, int32_t num_bins, const double* bin_table) {
   if (int32_t status = check(band)) return status;
-  replace<GxStatistics>(band->statistics, nullptr);
-  if (function == GX_BIN_FUNCTION_NONE) {
-    mark(*band, kHasStatistics, kComputeStatistics, false);
-    return GXE_SUCCESS;
+  std::unique_ptr<GxStatistics> statistics;
+  if (function != GX_BIN_FUNCTION_NONE) {
+    if (!is_bin_function(function, num_bins, bin_table)) return GXE_INVALID_PARAMETER;
+    statistics = std::make_unique<GxStatistics>();
+    statistics->setBins(function, num_bins);
+    statistics->setBinTable(bin_table);
   }
-  if (!is_bin_function(function, num_bins, bin_table)) return GXE_INVALID_PARAMETER;
-  auto statistics = std::make_unique<GxStatistics>();
-  statistics->setBins(function, num_bins);
-  statistics->setBinTable(bin_table);
-  replace(band->statistics, std::move(statistics));
-  mark(*band, kHasStatistics, kComputeStatistics);
+  give_statistics(*band, std::move(statistics), kComputeStatistics);
   return GXE_SUCCESS;
 }
 
-// Changes the statistics that an application gives.
-template <class Change>
-int32_t change_statistics(Band* band, Change&& change) {
+}  // namespace
+
+int32_t kob::raster::change_statistics(Band* band,
+                                       const std::function<void(GxStatistics&)>& change) {
   return trace::detail::guarded([&]() {
     if (int32_t status = check(band)) return status;
-    if (!band->statistics) band->statistics = new GxStatistics;
-    if (int32_t status = unpack(*band->statistics, GXE_INVALID_BAND_STATISTICS)) return status;
-    change(*band->statistics);
-    band->statistics->setSerialized(false);
-    mark(*band, kHasStatistics, kNewStatistics);
+    // Those that lie on the server only would be overwritten by what is set here and zeros.
+    const bool has_others = band->connection && band->band_flags & kHasStatistics &&
+                            !(band->update_mask & kComputeStatistics);
+    if (has_others && !band->statistics)
+      if (int32_t status = need_statistics(*band); status && status != GXE_INVALID_BAND_STATISTICS)
+        return status;
+    auto changed = band->statistics ? std::make_unique<GxStatistics>(*band->statistics)
+                                    : std::make_unique<GxStatistics>();
+    change(*changed);
+    give_statistics(*band, std::move(changed), kNewStatistics);
     return GXE_SUCCESS;
   });
 }
+
+namespace {
 
 int32_t set_histogram(Band* band, int32_t function, int32_t num_bins, const double* bin_table,
                       const double* histogram) {
@@ -305,10 +308,14 @@ int32_t set_histogram(Band* band, int32_t function, int32_t num_bins, const doub
   if (function == GX_BIN_FUNCTION_NONE || num_bins < 0 ||
       (is_explicit && (num_bins < 2 || !bin_table)))
     return GXE_INVALID_PARAMETER;
+  const double* edges = is_explicit ? bin_table : nullptr;
+  // They may be those of the band, which go when the bins change.
+  const std::vector<double> values(histogram, histogram + num_bins),
+      between(edges, edges ? edges + num_bins - 1 : nullptr);
   return change_statistics(band, [&](GxStatistics& statistics) {
     statistics.setBins(function, num_bins);
-    if (is_explicit) statistics.setBinTable(bin_table);
-    statistics.setHistogram(histogram);
+    if (is_explicit) statistics.setBinTable(between.data());
+    statistics.setHistogram(values.data());
   });
 }
 
@@ -387,7 +394,7 @@ namespace {
 int32_t set_transforms(Band* band, const GX_TRANSFORMINFO* const* list, int32_t pairs) {
   if (int32_t status = check(band)) return status;
   if (!list && pairs == 0) {
-    mark(*band, kHasTransforms, kNewTransforms, false);
+    give<RasterXform>(*band, &Band::transforms, nullptr, kHasTransforms, kNewTransforms);
     return GXE_SUCCESS;
   }
   if (pairs < 1) return GXE_INVALID_PARAMETER;
@@ -396,8 +403,7 @@ int32_t set_transforms(Band* band, const GX_TRANSFORMINFO* const* list, int32_t 
   for (int64_t i = 0; i < 2 * int64_t{pairs}; ++i) {
     made->slots.push_back(list[i] ? std::make_unique<RasterXform::Transform>(*list[i]) : nullptr);
   }
-  replace(band->transforms, std::move(made));
-  mark(*band, kHasTransforms, kNewTransforms);
+  give(*band, &Band::transforms, std::move(made), kHasTransforms, kNewTransforms);
   return GXE_SUCCESS;
 }
 
@@ -494,13 +500,11 @@ namespace {
 
 int32_t set_metadata(Band* band, const void* data, int32_t length) {
   if (int32_t status = check(band)) return status;
-  if (!data && length == 0) {
-    mark(*band, kHasMvlMetadata, kNewMetadata, false);
-    return GXE_SUCCESS;
-  }
-  replace<SerializedObject>(band->mvl_metadata, nullptr);
-  if (int32_t status = make_metadata(data, length, &band->mvl_metadata)) return status;
-  mark(*band, kHasMvlMetadata, kNewMetadata);
+  SerializedObject* made = nullptr;
+  if (data || length != 0)
+    if (int32_t status = make_metadata(data, length, &made)) return status;
+  give(*band, &Band::mvl_metadata, std::unique_ptr<SerializedObject>(made), kHasMvlMetadata,
+       kNewMetadata);
   return GXE_SUCCESS;
 }
 

@@ -1,5 +1,6 @@
 // Bands on the server: made, changed, described and deleted.
 #include "client/connection/request.h"
+#include "client/protocol/raster_objects.h"
 #include "client/protocol/raster_record.h"
 #include "client/trace/traced.h"
 #include "raster/client/band_info.h"
@@ -16,13 +17,21 @@ using Band = GX_RASBANDINFO;
 
 namespace {
 
-constexpr int32_t kTakesObjects = 101011;  // with the band
+constexpr int32_t kTakesObjects = 101011;  // with the band; older ones get it alone
 
-auto sent_with_objects(const Band* band) {
+auto sent_band(const Band* band) {
   return sent([band](CHANLSYS* channel) { return write_band(channel, const_cast<Band&>(*band)); });
 }
-auto sent_alone(const Band* band) {
-  return sent([band](CHANLSYS* channel) { return CH_write_rasterband(channel, band); });
+
+// What can't be made flat must be refused before the command goes out.
+int32_t check_objects(const Band& band) {
+  const auto can_travel = [&](int32_t flag, auto* object) {
+    return !(band.band_flags & flag) || !object || object->serialize();
+  };
+  if (!can_travel(kHasColormap, band.colormap)) return GXE_INVALID_COLORMAP;
+  const bool is_given = band.statistics && !raster_objects::is_request(band);
+  if (is_given && !can_travel(kHasStatistics, band.statistics)) return GXE_INVALID_BAND_STATISTICS;
+  return can_travel(kHasTransforms, band.transforms) ? GXE_SUCCESS : GXE_INVALID_TRANSFORM_LIST;
 }
 
 // --- For old servers ----------------------------------------------------------------------------
@@ -74,15 +83,18 @@ int32_t alter_on_old_server(Request& r, const Band& band) {
   if (takes_all && !asks && sends(kNewStatistics, kHasStatistics))
     if (int32_t status = statistics.take(band.statistics)) return status;
   if (takes_all && sends(kNewTransforms, kHasTransforms) && band.transforms) {
-    if (release < 101000) band.transforms->version = 0;
-    if (int32_t status = transforms.take(band.transforms)) return status;
+    const int32_t version = band.transforms->version;
+    if (release < 101000 && band.transforms->read()) band.transforms->version = 0;
+    const int32_t status = transforms.take(band.transforms);
+    band.transforms->version = version;  // newer servers take whole names
+    if (status) return status;
   }
   if (takes_all && sends(kNewMetadata, kHasMvlMetadata) && band.mvl_metadata)
     metadata = {band.mvl_metadata->getAddr(), static_cast<int32_t>(band.mvl_metadata->getLength())};
   const auto request = sent([&](CHANLSYS* channel) {
     return asks ? write_request(channel, *band.statistics, release) : GXE_SUCCESS;
   });
-  return r.call(Command::RasterBandAlter, sent_alone(&band), band.update_mask, sent_flat(colormap),
+  return r.call(Command::RasterBandAlter, sent_band(&band), band.update_mask, sent_flat(colormap),
                 request, sent_flat(statistics), sent_flat(transforms), sent_flat(metadata));
 }
 
@@ -92,12 +104,12 @@ int32_t create_band(GX_CONNECTION* handle, const Band* band, int32_t* id) {
   return request(handle, [&](Request& r) {
     if (!id) return GXE_NULL_POINTER;
     if (int32_t status = check_to_send(band)) return status;
-    if (!r.needs(kTakesObjects))
-      return r.call(Command::RasterBandCreate, sent_with_objects(band), out(id));
+    if (int32_t status = check_objects(*band)) return status;
+    if (!r.needs(kTakesObjects)) return r.call(Command::RasterBandCreate, sent_band(band), out(id));
     Flat colormap;
     if (band->band_flags & kHasColormap)
       if (int32_t status = colormap.take(band->colormap)) return status;
-    return r.call(Command::RasterBandCreate, sent_alone(band), sent_flat(colormap), out(id));
+    return r.call(Command::RasterBandCreate, sent_band(band), sent_flat(colormap), out(id));
   });
 }
 
@@ -105,8 +117,9 @@ int32_t alter_band(GX_CONNECTION* handle, const Band* band) {
   return request(handle, [&](Request& r) {
     if (int32_t status = check_to_send(band)) return status;
     if (int32_t status = check_bin_function(*band)) return status;
+    if (int32_t status = check_objects(*band)) return status;
     return r.needs(kTakesObjects) ? alter_on_old_server(r, *band)
-                                  : r.call(Command::RasterBandAlter, sent_with_objects(band));
+                                  : r.call(Command::RasterBandAlter, sent_band(band));
   });
 }
 
@@ -124,7 +137,7 @@ int32_t get_band(GX_CONNECTION* handle, int32_t column_id, int32_t band_id, Band
     if (band_id < 1) return GXE_RASTER_BAND_OUT_OF_RANGE;
     const auto record = received([&](CHANLSYS* channel) {
       release_objects(*band);
-      return r.needs(kTakesObjects) ? CH_read_rasterband(channel, band) : read_band(channel, *band);
+      return read_band(channel, *band);
     });
     if (int32_t status = r.call(Command::RasterBandGetById, column_id, band_id, record))
       return status;

@@ -67,16 +67,29 @@ int32_t GxRasterBuffer::putTile(const GxRasterTile* tile, int32_t width, int32_t
     int32_t length = tile->length;
     const int32_t left = size - used - kTileHeader;
     if (length == 0) return 0;
+    if (!RasterCodec::encodes(tile->pixel_type)) throw int{RasterCodec::kFailed};
+    const auto encode = [&](char* to, char* scratch, int32_t room) {
+      length = tile->length;
+      codec.encode(to, static_cast<const char*>(tile->pixel_data), length, tile->num_pixels,
+                   tile->raw_length, tile->pixel_type, width, height, quality, scratch, room);
+    };
     try {
-      codec.encode(place, static_cast<const char*>(tile->pixel_data), length, tile->num_pixels,
-                   tile->raw_length, tile->pixel_type, width, height, quality, area(1), left);
+      encode(place, area(1), left);
+      return length;
     } catch (int code) {
-      // What does not get smaller may need more room than the tile itself. An empty buffer has it.
-      if (code != RasterCodec::kFailed || header.count == 0) throw;
-      is_full = true;
-      return -1;
+      if (code != RasterCodec::kFailed) throw;
     }
-    return length;
+    // What does not get smaller may need more room than the tile itself. Whether that was it shows
+    // in an empty buffer only by trying with more.
+    if (header.count == 0) {
+      const int32_t room = RasterCodec::safeZipBufSize(std::min(tile->length, INT32_MAX / 4) * 2);
+      MemBuffer more;
+      more.alloc(2 * uint64_t(room));
+      auto* to = static_cast<char*>(more.getAddr());
+      encode(to, to + room, room);
+    }
+    is_full = true;
+    return -1;
   });
 }
 
@@ -109,7 +122,8 @@ int32_t GxRasterBuffer::getTile(GxRasterTile& tile, bool throw_if_empty, bool co
   const int32_t stored = tile.length;
   if (stored > 0) {
     const kob::PixelWord word(tile.pixel_type);
-    if (tile.num_pixels < 1 || word.tile_size(tile.num_pixels) > size ||
+    if (!RasterCodec::decodes(tile.pixel_type) || tile.num_pixels < 1 ||
+        word.tile_size(tile.num_pixels) > size ||
         (tile.raw_length > 0 && word.pixels_size(tile.num_pixels) > tile.raw_length))
       throw int{RasterCodec::kFailed};
     codec.decode(static_cast<char*>(tile.pixel_data), bytes, tile.length, tile.num_pixels, 0, 0,
@@ -323,7 +337,12 @@ constexpr kob::RasterBuffers kBuffers{
       if (size > INT32_MAX) throw int{MemBuffer::kNoMemory};
       return new GxRasterBuffer(static_cast<int32_t>(size), channel);
     },
-    [](GxRasterBuffer* buffer) { delete buffer; }, [](GxRasterBuffer* buffer) { buffer->reset(); },
+    [](GxRasterBuffer* buffer) { delete buffer; },
+    // For the next transfer. Between two blocks of one, reset() leaves the flags.
+    [](GxRasterBuffer* buffer) {
+      buffer->reset();
+      buffer->header.last = 0;
+    },
     [](GxRasterBuffer* buffer) { return static_cast<uint32_t>(buffer->getSize()); }};
 [[maybe_unused]] const bool is_set = (kob::raster_buffers = &kBuffers, true);
 

@@ -48,6 +48,18 @@ TEST(GxRasterBuffer, IsFullWhenATileDoesNotFit) {
   EXPECT_EQ(buffer.putTileRaw(&empty, false), 0);
 }
 
+TEST(GxRasterBuffer, TellsATileThatGrowsFromOneThatCantBeCoded) {
+  ChannelPair pair(CH_KIND_IN_PROCESS);
+  std::string noise(200, 0);
+  for (size_t i = 0; i < noise.size(); ++i) noise[i] = static_cast<char>(i * i * 97 >> 3 ^ i * 31);
+  GxRasterBuffer buffer(28 + 200, pair.client);
+  GxRasterTile tile = tile_of(noise);
+  EXPECT_EQ(buffer.putTile(&tile, 10, 20, 0, false), RB_FULL);
+  buffer.abort();
+  tile.pixel_type = PixelType::uint8 << 16 | 5 << 10;
+  EXPECT_EQ(thrown([&] { buffer.putTile(&tile, 10, 20, 0, false); }), RasterCodec::kFailed);
+}
+
 TEST(GxRasterBuffer, TilesCrossAsThePeerReadsThem) {
   for (int32_t kind : {CH_KIND_IN_PROCESS, CH_KIND_XDR}) {
     for (const Releases& releases : {Releases{}, Releases{91999, 89100}}) {

@@ -19,6 +19,7 @@ void RasterCodecThreaded::initialize(int size) {
 void RasterCodecThreaded::reset(int size) {
   if (partSize >= size) return;
   const auto part = static_cast<size_t>(size);
+  partSize = 0;  // while there is no buffer no tile fits
   input = static_cast<char*>(buffer.alloc(3 * part));
   output = input + part;
   scratch = output + part;
@@ -41,6 +42,7 @@ void RasterCodecThreaded::putTile(const GxRasterTile* from, int tileWidth, int t
 
 void RasterCodecThreaded::encode() {
   if (tile.length <= 0) return;
+  if (!RasterCodec::encodes(tile.pixel_type)) throw int{RasterCodec::kFailed};
   codec->encode(output, input, tile.length, tile.num_pixels, tile.raw_length, tile.pixel_type,
                 width, height, quality, scratch, partSize);
 }
@@ -48,7 +50,8 @@ void RasterCodecThreaded::encode() {
 void RasterCodecThreaded::decode() {
   if (tile.length <= 0) return;
   // The number of pixels comes with the tile, from the other end of a channel.
-  if (kob::PixelWord(tile.pixel_type).tile_size(tile.num_pixels) > partSize)
+  if (!RasterCodec::decodes(tile.pixel_type) ||
+      kob::PixelWord(tile.pixel_type).tile_size(tile.num_pixels) > partSize)
     throw int{RasterCodec::kFailed};
   codec->decode(output, input, tile.length, tile.num_pixels, 0, 0, tile.pixel_type, scratch,
                 partSize);

@@ -94,6 +94,22 @@ TEST(CodecWorker, ATileWaitsForTheOneBefore) {
   EXPECT_EQ(worker.getTile()->row, 2);
 }
 
+// What lay in the buffer would pass for its pixels.
+TEST(CodecWorker, RefusesTilesOfAnUnknownKind) {
+  RasterCodecThreaded worker;
+  worker.initialize(3 * kCount);
+  std::string pixels = pixels_of(1);
+  GxRasterTile tile = tile_of(pixels);
+  worker.putTile(&tile, kSide, kSide, 0);
+  worker.encode();
+  worker.readyForNext();
+  tile.pixel_type = 128 << 16 | 5 << 10;
+  worker.putTile(&tile, kSide, kSide, 0);
+  EXPECT_THROW(worker.encode(), int);
+  EXPECT_THROW(worker.decode(), int);
+  worker.readyForNext();
+}
+
 TEST(CodecWorker, RefusesTilesWithoutRoom) {
   RasterCodecThreaded worker;
   worker.initialize(3 * kCount);

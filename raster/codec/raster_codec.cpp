@@ -165,6 +165,13 @@ const char* RasterCodec::getCompressionName(int type) {
   return type >= 0 && type < 4 ? kNames[type] : "unknown";
 }
 
+bool RasterCodec::encodes(int pixelTypeWord) {
+  return is_coded(kob::PixelWord(pixelTypeWord).compression());
+}
+bool RasterCodec::decodes(int pixelTypeWord) {
+  return encodes(pixelTypeWord) && kob::PixelWord(pixelTypeWord).compression() != kJpegForOld;
+}
+
 int RasterCodec::bitrateToQuality(double bitsPerPixel) {
   return -static_cast<int>(bitsPerPixel * 1000 + 0.5);
 }
@@ -239,7 +246,7 @@ void RasterCodec::decode(char* dst, const char* src, int& size, int count, int t
   if (!dst || !src) fail(kNullPointer);
   const kob::PixelWord word(pixelTypeWord);
   const int kind = word.compression(), sample_bytes = word.bytes_per_sample();
-  if (!is_coded(kind) || kind == kJpegForOld) return;
+  if (!decodes(pixelTypeWord)) return;
   if (size < 0 || count < 0) fail(kFailed);
   if (total == 0 || dataSize == 0) {
     if (word.tile_size(count) > std::numeric_limits<int>::max()) fail(kFailed);

@@ -33,6 +33,10 @@ class GX_CLASS RasterCodec {
   RasterCodec();
   ~RasterCodec();
 
+  // Whether encode and decode do anything for a compression. They leave others alone, and what lay
+  // in the buffer would pass for the tile.
+  static bool encodes(int pixelTypeWord);
+  static bool decodes(int pixelTypeWord);
   static bool checkCompression(int kind) { return kind >= 0 && kind <= 6; }
   static const char* getCompressionName(int type);
   // The quality that asks JPEG 2000 for a size.

@@ -100,14 +100,14 @@ void RasterBand::GetTileOrigin(const GxRasterBand* band, double* x, double* y) {
   double cell_x, cell_y, right, bottom;
   extent.getCellSizeCenter(band->band_width, band->band_height, cell_x, cell_y);
   extent.getByCenter(band->band_width, band->band_height, *x, bottom, right, *y);
-  if (cell_x == 0 || cell_y == 0 || band->tile_width == 0 || band->tile_height == 0) return;
-  const int64_t column = rounded((*x - band->block_origin_x) / cell_x);
-  const int64_t row = rounded((band->block_origin_y - *y) / cell_y);
-  const auto within = [](int64_t index, int64_t size) {
-    return static_cast<double>(index - floor_divided(index, size) * size);
+  // A single column or row has cells without a size, and lies where it lies.
+  const auto way_into_tile = [](double distance, double cell, int32_t tile) {
+    if (cell == 0 || tile == 0) return 0.0;
+    const int64_t index = rounded(distance / cell);
+    return static_cast<double>(index - floor_divided(index, tile) * tile) * cell;
   };
-  *x -= within(column, band->tile_width) * cell_x;
-  *y += within(row, band->tile_height) * cell_y;
+  *x -= way_into_tile(*x - band->block_origin_x, cell_x, band->tile_width);
+  *y += way_into_tile(band->block_origin_y - *y, cell_y, band->tile_height);
 }
 
 // --- Tiles of the band --------------------------------------------------------------------------

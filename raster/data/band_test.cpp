@@ -40,7 +40,7 @@ TEST(RasterMisc, WritesNumbersForPeople) {
   char text[256];
   EXPECT_STREQ(RasterMisc::formatDouble(2, text, false), "2.0");
   EXPECT_STREQ(RasterMisc::formatDouble(-1.5, text, false), "-1.5");
-  EXPECT_LT(strlen(RasterMisc::formatDouble(1e308, text, false)), sizeof text);
+  EXPECT_EQ(std::stod(RasterMisc::formatDouble(1e300, text, false)), 1e300);
   const std::pair<const char*, const char*> cases[] = {{"   1234567.25", " 1,234,567.25"},
                                                        {"  -1234", " -1,234"},
                                                        {"  123", "  123"},
@@ -109,6 +109,16 @@ TEST(RasterBand, CountsTheTilesOfABand) {
   RasterBand::GetTileOrigin(&band, &x, &y);
   EXPECT_EQ(x, 50);
   EXPECT_EQ(y, 5000);
+
+  // A single column has no width of cells, but rows all the same.
+  GxRasterBand column;
+  column.band_width = 1, column.band_height = 10;
+  column.tile_width = column.tile_height = 4;
+  column.envelope = {100, 0, 100, 9};
+  column.block_origin_x = 100, column.block_origin_y = 11;
+  RasterBand::GetTileOrigin(&column, &x, &y);
+  EXPECT_EQ(x, 100);
+  EXPECT_EQ(y, 11);
 
   EXPECT_FALSE(view.isOriginMoved(part));
   EXPECT_TRUE(view.isOriginMoved({0, 4830, 150, 4990}));

@@ -108,7 +108,7 @@ SerializedObject* SerializedValue<Self>::allocSerializedObject(size_t size) {
 
 template <class Self>
 SerializedObject* SerializedValue<Self>::serialize() {
-  if (is_unread || isSerialized()) return &own;
+  if (is_unread) return &own;
   if (!write(own)) return nullptr;
   setSerialized(true);
   return &own;
@@ -129,15 +129,17 @@ int32_t SerializedValue<Self>::serialize(void** bytes, int32_t* length) {
 
 template <class Self>
 Self* SerializedValue<Self>::deserialize() {
-  if (isDeserialized()) return static_cast<Self*>(this);
+  if (isDeserialized()) return is_unread ? nullptr : static_cast<Self*>(this);
   setDeserialized(true);
   // Some peers send the length within the object, too, where others have the first field. No first
   // field looks like a length: they are small numbers, or begin a double.
   constexpr int32_t kShortest = 12;
   const auto size = static_cast<int32_t>(own.getObjectLength());
   const int32_t first = size >= kShortest ? getSerializedLength(own.getObject()) : 0;
-  return first >= kShortest && first <= size ? deserialize(own.getObject(), size)
-                                             : deserialize(own.getAddr(), size + 4);
+  Self* read = first >= kShortest && first <= size ? deserialize(own.getObject(), size)
+                                                   : deserialize(own.getAddr(), size + 4);
+  is_unread = !read;  // what is none may still be passed on
+  return read;
 }
 
 template <class Self>

@@ -9,10 +9,11 @@ using namespace kob::raster;
 
 RasterColormap::RasterColormap(const RasterColormap* other)
     : SerializedValue(*other), type(other->type), data_type(other->data_type), count(other->count) {
-  if (other->data) copyData(other->data);
+  if (other->data && !is_unread) copyData(other->data);
 }
 
 void RasterColormap::set(const RasterColormap* other) {
+  change();
   type = other->type;
   data_type = other->data_type;
   count = other->count;
@@ -29,6 +30,7 @@ int32_t RasterColormap::getColormapSize() const {
 }
 
 void* RasterColormap::allocData() {
+  change();
   return data = storage.alloc(size());
 }
 
@@ -41,7 +43,7 @@ void RasterColormap::copyData(const void* source) {
 void RasterColormap::fields(Body& b) {
   b.each(type, data_type, count);
   if (b.reading()) {
-    if (count < 0 || size() > b.left()) return b.fail();
+    if (count < 1 || size() > b.left()) return b.fail();
     allocData();
   } else if (!data && count > 0) {
     return b.fail();

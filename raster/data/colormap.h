@@ -21,11 +21,11 @@ class GX_CLASS RasterColormap : public SerializedValue<RasterColormap> {
   int32_t getDataType() const { return data_type; }
   int32_t getCount() const { return count; }
   void* getData() const { return data; }
-  void setType(int32_t value) { type = value; }
-  void setDataType(int32_t value) { data_type = value; }
-  void setCount(int32_t value) { count = value; }
-  void setData(void* value) { data = value; }  // stays the caller's
-  void set(const RasterColormap* other);       // shares the other's data
+  void setType(int32_t value) { change(), type = value; }
+  void setDataType(int32_t value) { change(), data_type = value; }
+  void setCount(int32_t value) { change(), count = value; }
+  void setData(void* value) { change(), data = value; }  // stays the caller's
+  void set(const RasterColormap* other);                 // shares the other's data
 
   int32_t getColormapSize() const;  // of the data, in bytes
   void* allocData();

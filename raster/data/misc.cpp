@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <cmath>
-#include <cstdio>
 #include <cstring>
-#include <string>
+#include <string_view>
 #include <system_error>
-
-#include "client/base/system/format.h"
 
 namespace {
 
@@ -62,13 +60,20 @@ void RasterMisc::appendSystemError(KobString* text) {
 }
 
 char* RasterMisc::formatDouble(double value, char* text, bool padded) {
-  const std::string digits = kob::format(padded ? "%32.14f" : "%.14f", value);
-  text[digits.copy(text, 255)] = 0;
-  const char* point = strchr(text, '.');
-  if (!point) return text;
-  char* end = text + strlen(text);
-  while (end - point > 2 && end[-1] == '0') --end;
-  *end = 0;
+  // Not by the C library, whose point is a comma in many places.
+  constexpr size_t kRoom = 255;
+  char digits[kRoom];
+  auto result = std::to_chars(digits, digits + kRoom, value, std::chars_format::fixed, 14);
+  const bool fits = result.ec == std::errc();
+  if (!fits) result = std::to_chars(digits, digits + kRoom, value);
+  const std::string_view number(digits, result.ptr - digits);
+  const size_t blanks = padded && number.size() < 32 ? 32 - number.size() : 0;
+  size_t length = number.size();
+  if (const size_t point = number.find('.'); fits && point != number.npos)
+    while (length > point + 2 && number[length - 1] == '0') --length;
+  memset(text, ' ', blanks);
+  number.copy(text + blanks, length);
+  text[blanks + length] = 0;
   return text;
 }
 

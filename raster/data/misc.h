@@ -21,7 +21,7 @@ class GX_CLASS RasterMisc {
   // Of the calling thread.
   static void appendSystemError(KobString* text);
   // 14 digits behind the point without the zeros at the end, but for the first. `text` has 256
-  // bytes.
+  // bytes; a number that is too long for it comes in its shortest form.
   static char* formatDouble(double value, char* text, bool padded);
   // Into a number behind blanks, which give the room; without enough it stays as it is. Gives the
   // text, or its first character that is no blank.

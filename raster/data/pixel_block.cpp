@@ -59,7 +59,7 @@ GxPixelBlock::GxPixelBlock(const GxPixelBlock* other) {
 }
 
 GxPixelBlock& GxPixelBlock::operator=(const GxPixelBlock& other) {
-  if (this != &other) copy(other);
+  copy(other);
   return *this;
 }
 
@@ -83,6 +83,7 @@ void GxPixelBlock::create(int32_t new_bands, int32_t new_width, int32_t new_heig
 }
 
 void GxPixelBlock::copy(const GxPixelBlock& other) {
+  if (this == &other) return;
   if (other.is_unread) {
     own = std::make_unique<SerializedObject>(*other.own);
     is_unread = true;
@@ -207,7 +208,7 @@ SerializedObject* GxPixelBlock::serialize() {
 }
 
 GxPixelBlock* GxPixelBlock::deserialize() {
-  if (isDeserialized()) return this;
+  if (isDeserialized()) return is_unread ? nullptr : this;
   if (!own) return nullptr;
   setDeserialized(true);
   return deserialize(own->getObject(), static_cast<int32_t>(own->getObjectLength()));

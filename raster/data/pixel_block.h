@@ -53,6 +53,7 @@ class GX_CLASS GxPixelBlock : public Serialize {
   SerializedObject* serialize();
   GxPixelBlock* deserialize();
   GxPixelBlock* deserialize(const void* data, int32_t length);
+  bool read() { return !is_unread || deserialize(); }
 
  private:
   bool isWhole(int32_t minx, int32_t miny, int32_t maxx, int32_t maxy) const;

@@ -21,7 +21,8 @@ class GX_CLASS Serialize {
   // The length that a flat form begins with, or 0 for null.
   static int32_t getSerializedLength(const void* bytes);
 
-  // The flat form is up to date. To be cleared when a change must show in it.
+  // The flat form is up to date. Blocks of pixels keep theirs until this is cleared; other values
+  // are written anew each time.
   bool isSerialized() const { return is_serialized; }
   void setSerialized(bool value) { is_serialized = value; }
   // The value was read from its flat form; it is tried once.
@@ -88,11 +89,25 @@ class GX_CLASS SerializedValue : public Serialize {
   SerializedObject* serialize();
   // The same for callers without these classes, in memory that is the value's, too: 0, or 10.
   int32_t serialize(void** bytes, int32_t* length);
-  // From its own flat form. Null when that is none; what was read stays.
+  // From its own flat form, once. Null when that is none.
   Self* deserialize();
+  // From other bytes. Null when they are none; what was read stays.
   Self* deserialize(const void* bytes, int32_t length);
+  // Must come before a getter is believed: takes the value out of a flat form that came from
+  // elsewhere and that nobody has read yet. False when it is none.
+  bool read() { return !is_unread || deserialize(); }
 
  protected:
+  // For whatever changes the value, or hands out memory through which it can be changed: from now
+  // on the value counts, not the flat form that came.
+  void change() {
+    if (!is_unread) return;
+    deserialize();
+    is_unread = false;
+  }
+
+  bool is_unread = false;  // the flat form counts, not the value
+
   SerializedValue() = default;
   SerializedValue(const SerializedValue& other) : Serialize() { *this = other; }
   // A copy begins without a flat form, but for one that nobody has read yet.
@@ -102,7 +117,6 @@ class GX_CLASS SerializedValue : public Serialize {
   bool write(SerializedObject& object);
 
   SerializedObject own, scratch;
-  bool is_unread = false;
 };
 
 #endif  // KOB_RASTER_DATA_SERIALIZE_H_

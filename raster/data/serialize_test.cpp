@@ -205,10 +205,25 @@ TEST(GxStatistics, AddsValuesButThoseToIgnore) {
   EXPECT_EQ(one.serialize(), nullptr);  // no histogram
 }
 
-TEST(GxStatistics, DeviationsOfNearNumbersAreNumbers) {
+TEST(GxStatistics, KeepsTheDigitsOfLargeNumbers) {
+  GxStatistics statistics, rest;
+  statistics.add(123456789);
+  rest.add(123456789);
+  rest.add(123456790);
+  rest.add(std::nan(""));  // a cell without a value
+  statistics.add(rest);
+  EXPECT_NEAR(statistics.getStdDev(), std::sqrt(1 / 3.0), 1e-6);
+}
+
+TEST(GxStatistics, PassesOnWhatNobodyCouldRead) {
   GxStatistics statistics;
-  for (int32_t i = 0; i < 3; ++i) statistics.add(i == 1 ? 1e9 + 1e-6 : 1e9);
-  EXPECT_GE(statistics.getStdDev(), 0);
+  memset(statistics.allocSerializedObject(20)->getObject(), 'x', 20);
+  EXPECT_FALSE(statistics.read());
+  EXPECT_FALSE(statistics.read());
+  EXPECT_EQ(statistics.serialize()->getObjectLength(), 20u);
+  statistics.setBins(GxStatistics::BinFunction_LINEAR, 2);  // the value counts from now on
+  statistics.histogramAlloc(2);
+  EXPECT_EQ(statistics.serialize()->getObjectLength(), 56u);
 }
 
 TEST(GxStatistics, HasTheBytesOfItsPeers) {

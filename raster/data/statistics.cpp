@@ -10,26 +10,33 @@ using namespace kob::raster;
 // --- Values -------------------------------------------------------------------------------------
 
 void GxStatistics::add(double value) {
-  if (std::find(ignored.begin(), ignored.end(), value) != ignored.end()) return;
+  change();
+  if (std::isnan(value) || std::find(ignored.begin(), ignored.end(), value) != ignored.end())
+    return;
   minimum = count ? std::min(minimum, value) : value;
   maximum = count ? std::max(maximum, value) : value;
   ++count;
-  sum += value;
-  sum_of_squares += value * value;
+  const double difference = value - added_mean;
+  added_mean += difference / static_cast<double>(count);
+  squares += difference * (value - added_mean);
 }
 
 void GxStatistics::add(GxStatistics& other) {
+  change();
   if (other.count == 0) return;
   minimum = count ? std::min(minimum, other.minimum) : other.minimum;
   maximum = count ? std::max(maximum, other.maximum) : other.maximum;
+  const auto own = static_cast<double>(count), added = static_cast<double>(other.count);
+  const double difference = other.added_mean - added_mean;
+  added_mean += difference * added / (own + added);
+  squares += other.squares + difference * difference * own * added / (own + added);
   count += other.count;
-  sum += other.sum;
-  sum_of_squares += other.sum_of_squares;
 }
 
 void GxStatistics::clear() {
+  change();
   count = 0;
-  sum = sum_of_squares = minimum = maximum = 0;
+  added_mean = squares = minimum = maximum = 0;
 }
 
 void GxStatistics::reset() {
@@ -40,15 +47,13 @@ void GxStatistics::reset() {
 }
 
 double GxStatistics::getMean() const {
-  return count ? sum / static_cast<double>(count) : mean;
+  return count ? added_mean : mean;
 }
 
 double GxStatistics::getStdDev() const {
   if (count == 0) return deviation;
   if (count == 1 || minimum == maximum) return 0;
-  const auto n = static_cast<double>(count);
-  // Rounding can bring the difference of two near numbers below 0.
-  return std::sqrt(std::max(sum_of_squares - sum * sum / n, 0.0) / (n - 1));
+  return std::sqrt(squares / static_cast<double>(count - 1));
 }
 
 void GxStatistics::set(const GxStatistics* other) {
@@ -74,6 +79,7 @@ double* GxStatistics::zeros(Values& values, int64_t count) {
 }
 
 void GxStatistics::setBins(int32_t function, int32_t bins) {
+  change();
   bin_function = function;
   num_bins = bins;
   histogram.clear();
@@ -81,27 +87,36 @@ void GxStatistics::setBins(int32_t function, int32_t bins) {
 }
 
 double* GxStatistics::histogramAlloc(int32_t bins) {
+  change();
   num_bins = bins;
   return zeros(histogram, bins);
 }
+// The new array is made before the old one goes: the values may lie there.
 void GxStatistics::setHistogram(const double* values) {
-  if (values) std::copy_n(values, num_bins, zeros(histogram, num_bins));
+  if (!values) return;
+  change();
+  if (num_bins < 1) throw static_cast<int>(MemBuffer::kNoSize);
+  histogram = Values(values, values + num_bins);
 }
 void GxStatistics::addHistogram(const double* values) {
   add_positive(getHistogram(), values, static_cast<int32_t>(histogram.size()));
 }
 
 double* GxStatistics::allocBinTable() {
+  change();
   return num_bins < 2 ? nullptr : zeros(edges, num_bins - 1);
 }
 void GxStatistics::setBinTable(const double* values) {
-  if (values && num_bins > 1) std::copy_n(values, num_bins - 1, allocBinTable());
+  change();
+  if (values && num_bins > 1) edges = Values(values, values + num_bins - 1);
 }
 
 double* GxStatistics::covarianceAlloc(int32_t count) {
+  change();
   return zeros(covariance, count);
 }
 void GxStatistics::setCovariance(const double* values) {
+  change();
   if (values) std::copy_n(values, covariance.size(), covariance.data());
 }
 void GxStatistics::addCovariance(const double* values) {
@@ -109,13 +124,26 @@ void GxStatistics::addCovariance(const double* values) {
 }
 
 void GxStatistics::setIgnoreValues(int32_t count, const double* values) {
+  change();
   if (count > 0 && values) ignored = Values(values, values + count);
 }
 void GxStatistics::setIgnoreValues(const GxStatistics* other) {
+  change();
   if (other && !other->ignored.empty()) ignored = other->ignored;
 }
 
 // --- The flat form ------------------------------------------------------------------------------
+
+int64_t GxStatistics::size() const {
+  const int64_t bins = std::max(num_bins, 0);
+  const bool has_edges = bin_function == BinFunction_EXPLICIT && bins > 1;
+  const auto list = [](const Values& values) {
+    return 4 + 8 * static_cast<int64_t>(values.size());
+  };
+  return 40 + 8 * bins + (has_edges ? 8 * (bins - 1) : 0) +
+         (ignored.empty() && covariance.empty() ? 0 : list(ignored)) +
+         (covariance.empty() ? 0 : list(covariance));
+}
 
 void GxStatistics::fields(Body& b) {
   b.each(minimum, maximum);
@@ -125,14 +153,13 @@ void GxStatistics::fields(Body& b) {
   if (b.reading()) {
     if (!b.ok()) return;
     count = 0;
-    sum = sum_of_squares = 0;
+    added_mean = squares = 0;
     mean = stored_mean;
     deviation = stored_deviation;
     edges.clear();
     covariance.clear();
     ignored.clear();
-    if (num_bins < 1 && bin_function != BinFunction_EXPLICIT) return b.fail();
-    if (8 * int64_t{num_bins} > b.left()) return b.fail();
+    if (num_bins < 1 || 8 * int64_t{num_bins} > b.left()) return b.fail();
     if (has_edges) allocBinTable();
     zeros(histogram, num_bins);
   } else if (histogram.empty() || (has_edges && edges.empty())) {

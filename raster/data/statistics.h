@@ -19,7 +19,7 @@ class GX_CLASS GxStatistics : public SerializedValue<GxStatistics> {
   GxStatistics& operator=(const GxStatistics& other) = default;
   void set(const GxStatistics* other);
 
-  // Values to ignore are not added.
+  // Values to ignore are not added, nor is what is no number.
   void add(double value);
   void add(int32_t value) { add(static_cast<double>(value)); }
   void add(GxStatistics& other);
@@ -34,31 +34,33 @@ class GX_CLASS GxStatistics : public SerializedValue<GxStatistics> {
   double getStdDev() const;  // of a sample
   double getMin() const { return minimum; }
   double getMax() const { return maximum; }
-  void setMin(double value) { minimum = value; }
-  void setMax(double value) { maximum = value; }
-  void setMean(double value) { mean = value; }
-  void setStdDev(double value) { deviation = value; }
+  void setMin(double value) { change(), minimum = value; }
+  void setMax(double value) { change(), maximum = value; }
+  void setMean(double value) { change(), mean = value; }
+  void setStdDev(double value) { change(), deviation = value; }
 
   int32_t getBinType() const { return bin_function; }
   int32_t getNumBins() const { return num_bins; }
   void setBins(int32_t function, int32_t count);  // what was in other bins is gone
 
   // Arrays that are not there are null. The alloc functions give one of zeros.
-  double* getHistogram() { return at(histogram); }
+  double* getHistogram() { return change(), at(histogram); }
   double* histogramAlloc(int32_t bins);
   void setHistogram(const double* values);  // as many as there are bins
-  double* getBinTable() { return at(edges); }
+  double* getBinTable() { return change(), at(edges); }
   double* allocBinTable();  // between the bins: one fewer
+  // Of the flat form, without the length in front.
+  int32_t getSerializedSize() const { return static_cast<int32_t>(size()); }
   void setBinTable(const double* values);
 
   int32_t getNumCovElems() const { return static_cast<int32_t>(covariance.size()); }
-  double* getCovariance() { return at(covariance); }
+  double* getCovariance() { return change(), at(covariance); }
   double* covarianceAlloc(int32_t count);
   void setCovariance(const double* values);
 
   int32_t getNumIgnoreValues() const { return static_cast<int32_t>(ignored.size()); }
-  double* getIgnoreValues() { return at(ignored); }
-  void addIgnoreValue(double value) { ignored.push_back(value); }
+  double* getIgnoreValues() { return change(), at(ignored); }
+  void addIgnoreValue(double value) { change(), ignored.push_back(value); }
   void setIgnoreValues(int32_t count, const double* values);
   void setIgnoreValues(const GxStatistics* other);
 
@@ -67,11 +69,14 @@ class GX_CLASS GxStatistics : public SerializedValue<GxStatistics> {
   using Values = kob::raster::Array<double>;
   static constexpr bool kMayBePadded = false;
   void fields(kob::raster::Body& body);
+  int64_t size() const;
   static double* zeros(Values& values, int64_t count);
   static double* at(Values& values) { return values.empty() ? nullptr : values.data(); }
 
+  // Of the values that were added. The squares are those of the differences from the mean: sums of
+  // the values' own squares lose all digits of large numbers that lie close together.
   int64_t count = 0;
-  double sum = 0, sum_of_squares = 0;
+  double added_mean = 0, squares = 0;
   double minimum = 0, maximum = 0;
   double mean = 0, deviation = 0;  // as they were stored
   int32_t bin_function = 0, num_bins = 0;
