@@ -1,3 +1,5 @@
+// What clients ask of a server's configuration, users and locks. There is no instance behind a
+// file: a session tells its own settings, and refuses to change what it does not have.
 #include "platform/sqlite/admin.h"
 
 #include <sys/utsname.h>
@@ -9,6 +11,7 @@
 #include "client/base/system/text.h"
 #include "client/protocol/dizova_record.h"
 #include "client/protocol/release_record.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/release.h"
 
 namespace kob::sqlite {
@@ -124,6 +127,7 @@ void alter_session_configuration(Session& s) {
   s.answer(take(s, wanted) ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED);
 }
 
+// Storage parameters: SQLite has none.
 void list_no_storage(Session& s) {
   s.read_text();
   s.read_text();
@@ -147,6 +151,40 @@ void refuse_storage_deletion(Session& s) {
   s.read_text();
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
+
+// One process, or all of them; and the password.
+void refuse_termination(Session& s) {
+  constexpr int32_t kOneProcess = 1;
+  if (s.read<int32_t>() == kOneProcess) s.read<int32_t>();
+  refuse<Text>(s);
+}
+
+// A refused import tells what was wrong with the file.
+void refuse_import(Session& s) {
+  s.read_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+  for (int i = 0; i < 3; ++i) s.write(u"");
+}
+
+const Commands kCommands = {
+    {Command::DIZovaImport, refuse_import},
+    {Command::TerminateProcess, refuse_termination},
+    {Command::DIZovaExport, refuse<Text>},
+    {Command::TableSvrConfigGetInfo, get_configuration},
+    {Command::TableSvrConfigAlter, alter_configuration},
+    {Command::SessionSvrConfigGetInfo, get_session_configuration},
+    {Command::SessionSvrConfigAlter, alter_session_configuration},
+    {Command::TableDIZovaGetInfo, list_no_storage},  // under any name
+    {Command::TableDIZovaAlter, refuse_storage},
+    {Command::TableDIZovaGetKeywords, list_no_storage_names},
+    {Command::TableDIZovaGetParams, list_no_storage_names},
+    {Command::TableDIZovaDeleteData, refuse_storage_deletion},
+    {Command::GetAllUserStatistics, refuse<>},
+    {Command::GetAllUsersList, refuse<>},
+    {Command::GetInstanceStatus, refuse<>},
+    {Command::InstanceControl, refuse<int32_t>},
+    {Command::InstanceGetList, refuse<>},
+};
 
 }  // namespace kob::sqlite
 

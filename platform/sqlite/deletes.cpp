@@ -1,5 +1,5 @@
-#include "platform/sqlite/deletes.h"
-
+// The commands that delete many rows at once, or act on rows of a list or a log file otherwise.
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/streams.h"
@@ -105,5 +105,19 @@ void refuse_branch_update(Session& s) {
   s.read<int32_t>();
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
+
+const Commands kCommands = {
+    {Command::StreamDeleteByIds, delete_by_ids},
+    {Command::StreamSyncDeleteByIds, delete_by_ids},
+    {Command::StreamDeleteWhere, delete_where},
+    {Command::StreamDeleteTable, define_deletion},
+    {Command::ExecuteDeleteTable, run_deletion},
+    {Command::StreamCopyStateRows, refuse_ids},
+    {Command::StreamRestoreRows, refuse_ids},
+    {Command::StreamRestoreRowsFromLineageByRowid, refuse_ids},
+    {Command::StreamDeleteTableByLogfile, define_log_deletion},
+    {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
+    {Command::UpdateSdoDimTable, refuse_text_of_stream},
+};
 
 }  // namespace kob::sqlite

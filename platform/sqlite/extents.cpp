@@ -8,6 +8,7 @@
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/names.h"
@@ -255,5 +256,16 @@ void clear_extent(Session& s) {
   Statement row = s.database.prepare("UPDATE kob_layers SET minx = NULL WHERE layer_id = ?");
   s.answer(row.bind(1, int64_t{layer->id()}).run() ? GXE_SUCCESS : s.dbms_error());
 }
+
+const Commands kCommands = {
+    {Command::LayerGetEnvelope, get_layer_extent},
+    {Command::GetEnvelopeByLog, get_log_extent},
+    {Command::StreamCalcLayerEnvelope, get_stream_extent},
+    {Command::QueryGetEnvelope, get_query_extent},
+    {Command::TableGetEnvelope, get_table_extent},
+    {Command::TableGetSpatEnvelope, get_selection_extent},
+    {Command::TableSetStoredEnvelope, store_extent},
+    {Command::TableClearStoredEnvelope, clear_extent},
+};
 
 }  // namespace kob::sqlite

@@ -16,15 +16,6 @@ struct Extent {
 // knows neither z nor measures.
 Extent known_extent(Session& s, const Layer& layer);
 
-void get_layer_extent(Session& s);
-void get_log_extent(Session& s);
-void get_stream_extent(Session& s);
-void get_query_extent(Session& s);
-void get_table_extent(Session& s);
-void get_selection_extent(Session& s);
-void store_extent(Session& s);
-void clear_extent(Session& s);
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_EXTENTS_H_

@@ -5,6 +5,7 @@
 
 #include "client/protocol/table_record.h"
 #include "platform/sqlite/columns.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 
 namespace kob::sqlite {
@@ -214,5 +215,15 @@ void get_fulltext_sql(Session& s) {
                          u" WHERE " + name + u" MATCH " + enclosed(query, u'\'') + u")")
                             .c_str());
 }
+
+const Commands kCommands = {
+    {Command::TableCreateFulltextIndex, create_fulltext_index},
+    {Command::TableDeleteFulltextIndex, delete_fulltext_index},
+    {Command::TableDescribeFulltextIndexedColumns, list_fulltext_columns},
+    {Command::TableDescribeFulltextIndexes, describe_fulltext_indexes},
+    {Command::TableGetFulltextSql, get_fulltext_sql},
+    {Command::FulltextCatalogCreate, allow<Text, Text>},
+    {Command::FulltextCatalogList, deny<>},
+};
 
 }  // namespace kob::sqlite

@@ -13,13 +13,6 @@ int32_t fill_fulltext(Session& s, std::u16string_view table);
 int32_t rename_fulltext(Session& s, std::u16string_view from, std::u16string_view to);
 int32_t drop_fulltext(Session& s, std::u16string_view table);
 
-void create_fulltext_index(Session& s);
-void delete_fulltext_index(Session& s);
-void list_fulltext_columns(Session& s);
-void describe_fulltext_indexes(Session& s);
-// A condition for a search in the words of FTS5.
-void get_fulltext_sql(Session& s);
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_FULLTEXT_H_

@@ -1,5 +1,6 @@
 #include "platform/sqlite/generated_values.h"
 
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/row_id_column.h"
 
@@ -90,5 +91,13 @@ void fill_uuids(Session& s) {
                   name + " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')")
                      .c_str()));
 }
+
+const Commands kCommands = {
+    {Command::RowIdsGetRangeByName, reserve_named_ids},
+    {Command::RowIdsReturnRangeByName, return_named_ids},
+    {Command::GetNextAincrId, get_next_counted},
+    {Command::TableSetAutoIncrement, set_counting},  // can't be switched off
+    {Command::TablePopulateUUIDColumn, fill_uuids},
+};
 
 }  // namespace kob::sqlite

@@ -10,12 +10,6 @@ namespace kob::sqlite {
 // What a column without nulls holds until it is filled.
 constexpr char kNoUuid[] = "{00000000-0000-0000-0000-000000000000}";
 
-void reserve_named_ids(Session& s);
-void return_named_ids(Session& s);
-void get_next_counted(Session& s);
-void set_counting(Session& s);  // can't be switched off
-void fill_uuids(Session& s);
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_GENERATED_VALUES_H_

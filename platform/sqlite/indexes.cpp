@@ -9,6 +9,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/registration_record.h"
 #include "client/table/narrow_forms.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 
@@ -167,5 +168,15 @@ void rebuild_indexes(Session& s) {
     return status || !(mask & kSpatial) ? status : fill_indexes(s, table);
   }));
 }
+
+const Commands kCommands = {
+    {Command::TableCreateLongIndex, create_index},
+    {Command::TableCreateIndexes, create_indexes},
+    {Command::TableDeleteIndex, delete_index},
+    {Command::TableDescribeIndexes, describe_indexes},
+    {Command::TableRebuildIndex, rebuild_indexes},  // also the spatial ones
+    {Command::TableCreateRecursiveIndexes, refuse<Text, int16_t>},
+    {Command::TableDeleteRecursiveIndexes, refuse<Text, int16_t>},
+};
 
 }  // namespace kob::sqlite

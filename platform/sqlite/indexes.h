@@ -10,12 +10,6 @@ namespace kob::sqlite {
 // "icufoldcase", an order of texts without regard to case in any script.
 void add_collation(Session& s);
 
-void create_index(Session& s);
-void create_indexes(Session& s);
-void delete_index(Session& s);
-void describe_indexes(Session& s);
-void rebuild_indexes(Session& s);  // also the spatial ones
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_INDEXES_H_

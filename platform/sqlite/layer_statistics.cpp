@@ -1,5 +1,4 @@
-#include "platform/sqlite/layer_statistics.h"
-
+// What is in a layer, in a query, and in the cells of extents, counted shape by shape.
 #include <algorithm>
 #include <functional>
 #include <map>
@@ -9,6 +8,7 @@
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/names.h"
@@ -246,5 +246,12 @@ void count_extents(Session& s) {
   if (!status && count && !s.is_lost())
     s.check(CH_write_extent_stats_list(s.channel(), found.data(), count));
 }
+
+const Commands kCommands = {
+    {Command::LayerStatistics, count_layer},
+    {Command::LayerSiStatistics, count_index},
+    {Command::StreamCalcLayerStats, count_query},
+    {Command::StreamCalcExtentStats, count_extents},
+};
 
 }  // namespace kob::sqlite

@@ -8,6 +8,7 @@
 #include "client/protocol/layer_record.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/coordref_columns.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/extents.h"
@@ -477,5 +478,20 @@ void migrate_layer(Session& s) {
   s.read_text();
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
+
+const Commands kCommands = {
+    {Command::LayerCreate, create_layer},
+    {Command::LayerAlter, alter_layer},
+    {Command::LayerDelete, delete_layer},
+    {Command::GetFeatureType, get_layer_by_id},
+    {Command::GetAllFeatureTypes, list_layers},
+    {Command::LayersTableLastModified,
+     get_layers_stamp},  // another one when any layer is new, changed or gone
+    {Command::MigrateGeometryStorage, migrate_layer},
+    {Command::GetFeatureTypeByName, get_layer},
+    {Command::ConvertBinaryLayer, refuse<Text, Text, int32_t>},
+    {Command::LayerGrantAccess, allow<Text, Text, int32_t, int32_t, Text>},
+    {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},
+};
 
 }  // namespace kob::sqlite

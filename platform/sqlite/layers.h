@@ -41,15 +41,6 @@ int32_t fill_indexes(Session& s, std::u16string_view table);
 // The functions that the triggers and spatial queries call.
 void add_layer_functions(Session& s);
 
-void create_layer(Session& s);
-void delete_layer(Session& s);
-void alter_layer(Session& s);
-void get_layer(Session& s);
-void get_layer_by_id(Session& s);
-void list_layers(Session& s);
-void get_layers_stamp(Session& s);  // another one when any layer is new, changed or gone
-void migrate_layer(Session& s);
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_LAYERS_H_

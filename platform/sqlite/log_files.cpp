@@ -8,6 +8,7 @@
 
 #include "client/protocol/metadata_record.h"
 #include "kob/log_file.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/streams.h"
@@ -551,5 +552,36 @@ int32_t log_result(Session& s, Cursor& cursor) {
   const int32_t prepared = cursor.prepare_query(s);
   return status ? status : prepared;
 }
+
+const Commands kCommands = {
+    {Command::SetLogFile, set_result_log},  // of a stream
+    {Command::OpenLog, open_log_by_name},
+    {Command::LogOpenByLoginfo, open_log_by_info},
+    {Command::CloseLog, close_log},
+    {Command::LogCreate, create_log},
+    {Command::LogAlter, alter_log},
+    {Command::DeleteLog, delete_log},
+    {Command::CopyLog, copy_log},
+    {Command::CombineLogs, combine_logs},
+    {Command::SortLog, sort_log},
+    {Command::SetLogType, set_log_type},
+    {Command::MakeLogName, make_log_name},
+    {Command::LogCount, count_open_log},
+    {Command::LogCountIds, count_log},
+    {Command::LogGetOpenLoginfo, get_open_log},
+    {Command::LogGetByName, get_log},
+    {Command::LogGetByOwner, list_logs},
+    {Command::LogGetByTable, list_logs_of_table},
+    {Command::LogId, add_log_id},
+    {Command::LogIdList, add_log_ids},
+    {Command::LogDeleteIdList, delete_log_ids},
+    {Command::LogGetIdList, get_log_ids},
+    {Command::LogAdduuidList, add_log_uuids},
+    {Command::LogDeleteuuidList, delete_log_uuids},
+    {Command::LogGetuuidList, get_log_uuids},
+    {Command::LogGrantAccess, allow<Text, Text>},
+    {Command::LogRevokeAccess, refuse<Text, Text>},
+    {Command::LogCreateSysTables, create_log_tables},
+};
 
 }  // namespace kob::sqlite

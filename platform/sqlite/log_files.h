@@ -25,34 +25,6 @@ int32_t log_result(Session& s, Cursor& cursor);
 int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_t>& ids,
                  GX_LOGINFO* info);
 
-void open_log_by_name(Session& s);
-void open_log_by_info(Session& s);
-void close_log(Session& s);
-void create_log(Session& s);
-void alter_log(Session& s);
-void delete_log(Session& s);
-void copy_log(Session& s);
-void combine_logs(Session& s);
-void sort_log(Session& s);
-void set_log_type(Session& s);
-void make_log_name(Session& s);
-void count_open_log(Session& s);
-void count_log(Session& s);
-void get_open_log(Session& s);
-void get_log(Session& s);
-void list_logs(Session& s);
-void list_logs_of_table(Session& s);
-void add_log_id(Session& s);
-void add_log_ids(Session& s);
-void delete_log_ids(Session& s);
-void get_log_ids(Session& s);
-void add_log_uuids(Session& s);
-void delete_log_uuids(Session& s);
-void get_log_uuids(Session& s);
-void create_log_tables(Session& s);
-
-void set_result_log(Session& s);  // of a stream
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_LOG_FILES_H_

@@ -1,10 +1,10 @@
-#include "platform/sqlite/metadata.h"
-
+// Metadata entries of tables and of the instance, which are rows of kob_metadata.
 #include <algorithm>
 #include <ctime>
 #include <vector>
 
 #include "client/protocol/metadata_record.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/tables.h"
 
@@ -215,5 +215,18 @@ void list_metadata(Session& s) {
   Statement row = s.database.prepare(kSelect + (where.empty() ? "" : " WHERE " + where));
   answer_list(s, row);
 }
+
+const Commands kCommands = {
+    {Command::TableMetadataAdd, add_table_metadata},
+    {Command::TableMetadataAlter, alter_table_metadata},
+    {Command::TableMetadataDelete, delete_table_metadata},
+    {Command::TableMetadataDeleteWhere, delete_table_metadata_where},
+    {Command::TableMetadataGetList, list_table_metadata},
+    {Command::MetadataGetById, get_metadata_by_id},
+    {Command::MetadataGetList, list_metadata},
+    {Command::ConnectionInstanceMetadataAdd, add_instance_metadata},
+    {Command::ConnectionInstanceMetadataAlter, alter_instance_metadata},
+    {Command::ConnectionInstanceMetadataDelete, delete_instance_metadata},
+};
 
 }  // namespace kob::sqlite

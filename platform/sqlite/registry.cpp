@@ -6,6 +6,7 @@
 
 #include "client/base/system/wide_string.h"
 #include "client/protocol/registration_record.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/row_id_column.h"
@@ -241,5 +242,20 @@ void give_back_row_ids(Session& s) {
     if (ids.next <= ids.last) give_back_ids(s, table_of(s, id), ids.next, ids.last);
   s.row_ids.clear();
 }
+
+const Commands kCommands = {
+    {Command::RegistrationCreate, create_registration},
+    {Command::RegistrationAlter, alter_registration},
+    {Command::RegistrationDelete, delete_registration},
+    {Command::RegistrationGetByName, get_registration},
+    {Command::RegistrationGetById, get_registration_by_id},
+    {Command::RegistrationGetList, list_registrations},
+    {Command::RegistrationGetDiffList, list_differing_registrations},
+    {Command::RegistrationGetDependentTab, list_dependent_tables},
+    {Command::RegistrationGetModList, refuse<int32_t>},
+    {Command::RegistrationMakeSingleVersion, make_single_version},
+    {Command::RowIdsGetRange, reserve_row_ids},
+    {Command::RowIdsReturnRange, return_row_ids},
+};
 
 }  // namespace kob::sqlite

@@ -23,18 +23,6 @@ int32_t forget_registration(Session& s, std::u16string_view table);
 // Before a commit: reserved ids that the client has not taken.
 void give_back_row_ids(Session& s);
 
-void create_registration(Session& s);
-void alter_registration(Session& s);
-void delete_registration(Session& s);
-void get_registration(Session& s);
-void get_registration_by_id(Session& s);
-void list_registrations(Session& s);
-void list_differing_registrations(Session& s);
-void list_dependent_tables(Session& s);
-void make_single_version(Session& s);
-void reserve_row_ids(Session& s);
-void return_row_ids(Session& s);
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_REGISTRY_H_

@@ -1,5 +1,5 @@
-// One client's session. Commands are served by functions of one form, which the table in
-// commands.cpp names:
+// One client's session. Commands are served by functions of one form, which each file enters into
+// the table of commands.h:
 //
 //   void set_autocommit(Session& s) {
 //     const auto interval = s.read<int32_t>();

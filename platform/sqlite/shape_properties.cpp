@@ -7,6 +7,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/primitives.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/names.h"
 
@@ -112,5 +113,14 @@ void get_table_coordref(Session& s) {
   s.answer(layer ? GXE_SUCCESS : GXE_LAYER_NOT_FOUND);
   if (layer && !s.is_lost()) s.check(CH_write_coordref(s.channel(), layer->info.coordref));
 }
+
+const Commands kCommands = {
+    {Command::QueryGetShapeType, get_query_properties},
+    {Command::SDOQueryGetShapeProps, refuse<Text, int32_t>},
+    {Command::TableGetShapeType, get_table_properties},
+    {Command::TableGetCoordref, get_table_coordref},
+    {Command::LayerShapeAttributeName, refuse<>},
+    {Command::LayerShapeAttrNameResolve, refuse<Text, Text, int32_t>},
+};
 
 }  // namespace kob::sqlite

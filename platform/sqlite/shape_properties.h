@@ -10,10 +10,6 @@ namespace kob::sqlite {
 // be larger by what 32 bits round away. Empty without shapes.
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
 
-void get_query_properties(Session& s);
-void get_table_properties(Session& s);
-void get_table_coordref(Session& s);
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_SHAPE_PROPERTIES_H_

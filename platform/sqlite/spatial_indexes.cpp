@@ -1,10 +1,11 @@
-#include "platform/sqlite/spatial_indexes.h"
-
+// Spatial indexes by the names of their columns. Each belongs to a layer: a column that gets an
+// index becomes one.
 #include <algorithm>
 
 #include "client/base/system/text.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/spatial_indexinfo_record.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
@@ -80,5 +81,14 @@ void rebuild_spatial_index(Session& s) {
   s.answer(find_layer(s, table, column) ? s.whole([&] { return fill_indexes(s, table); })
                                         : GXE_INDEX_NOT_FOUND);
 }
+
+const Commands kCommands = {
+    {Command::DbmsTableCreateSidx, create_spatial_index},
+    {Command::TableCreateSpatialIndexWithInfo, create_described_spatial_index},
+    {Command::TableDescribeSpatialIndex, describe_spatial_index},
+    {Command::DbmsTableRebuildSidx, rebuild_spatial_index},
+    {Command::TableDropSpatialIndex, refuse<Text, Text>},
+    {Command::TableAlterSpatialIndex, refuse<Text, Text, int32_t>},
+};
 
 }  // namespace kob::sqlite

@@ -1,13 +1,12 @@
 // The coordinate references that the database keeps. What shapes lie in is told by the system's
 // text; nobody here needs to understand it.
-#include "platform/sqlite/spatial_references.h"
-
 #include <memory>
 #include <vector>
 
 #include "client/protocol/coordref_record.h"
 #include "kob/spatial_reference.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/coordref_columns.h"
 
 namespace kob::sqlite {
@@ -183,5 +182,15 @@ void get_valid_srid(Session& s) {
   if (!same) return s.write(GXE_SPATIALREF_NOT_FOUND);
   s.answer(GXE_SUCCESS, same->srid);
 }
+
+const Commands kCommands = {
+    {Command::SpatialRefCreate, create_spatial_reference},
+    {Command::SpatialRefAlter, alter_spatial_reference},
+    {Command::SpatialRefDelete, delete_spatial_reference},
+    {Command::SpatialRefGetInfo, get_spatial_reference},
+    {Command::SpatialRefGetInfoList, list_spatial_references},
+    {Command::GetSrText, get_spatial_reference_text},
+    {Command::GetValidSrid, get_valid_srid},
+};
 
 }  // namespace kob::sqlite

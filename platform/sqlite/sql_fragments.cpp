@@ -1,9 +1,9 @@
-#include "platform/sqlite/sql_fragments.h"
-
+// Pieces of SQL for clients that write their own statements.
 #include <cstdlib>
 
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
+#include "platform/sqlite/commands.h"
 
 namespace kob::sqlite {
 namespace {
@@ -74,5 +74,18 @@ void refuse_materializing(Session& s) {
   s.read<int16_t>();
   refuse(s);
 }
+
+const Commands kCommands = {
+    {Command::CalculateFieldValue, refuse_calculation},
+    {Command::GetPaginationSupport, get_paging},
+    {Command::GetPaginationSql, get_page_clause},
+    {Command::GetSpatialFilterSql, refuse_spatial_filter},
+    {Command::GetEntityFilterSql, refuse_entity_filter},
+    {Command::GetSRIDShapeTypeFilterSql, refuse_srid_filter},
+    {Command::GetOidHashSql, refuse_hash},
+    {Command::GenerateSpatialAnalysisSql, refuse_analysis},
+    {Command::GenerateSpatialJoinSql, refuse_join},
+    {Command::MaterializeSpatialAnalysisSql, refuse_materializing},
+};
 
 }  // namespace kob::sqlite

@@ -1,9 +1,9 @@
-#include "platform/sqlite/stream_settings.h"
-
+// What streams are told of their rows, and what they ask for without a definition.
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/metadata_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/streams.h"
@@ -149,5 +149,17 @@ void log_rows_by_uuid(Session& s) {
   for (const uint32_t word : missing)
     if (!s.is_lost()) s.check(CH_write_ulong(s.channel(), word));
 }
+
+const Commands kCommands = {
+    {Command::StreamSetState, set_state},
+    {Command::StreamSetBranchMoment, set_branch_moment},
+    {Command::SetSridFilter, set_srid_filter},
+    {Command::StreamSetCoordref, set_column_coordref},
+    {Command::StreamSetShpDims, refuse_dimensions},
+    {Command::QueryUsingPredefined, refuse_predefined_query},
+    {Command::QueryArchiveDifferences, refuse_archive_query},
+    {Command::QueryRowidByUuid, log_rows_by_uuid},
+    {Command::QueryRowidByUuidArray, list_rows_by_uuid},
+};
 
 }  // namespace kob::sqlite

@@ -12,6 +12,7 @@
 #include "client/protocol/release_query.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/query_sql.h"
@@ -437,5 +438,38 @@ void delete_row(Session& s) {
   if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());
   s.answer(sqlite3_changes(s.database.get()) ? GXE_SUCCESS : GXE_ROW_NOT_FOUND);
 }
+
+const Commands kCommands = {
+    {Command::CreateStream, create_stream},
+    {Command::CloseStream, close_stream},
+    {Command::DeleteStream, delete_stream},
+    {Command::GetStreamSpec, get_stream_spec},
+    {Command::SetStreamSpec, set_stream_spec},
+    {Command::PrepareSql, prepare_sql},
+    {Command::QueryLayer, query_with_info},
+    {Command::QueryWithInfo, query_with_info},
+    {Command::ExecuteSql, run_query},  // a statement or a query
+    {Command::ExecuteSpatialQuery, run_query},
+    {Command::QueryLogfile, query_log},  // of the rows that a log file lists
+    {Command::SetSpatialConstraints, set_spatial_constraints},
+    {Command::NextBuffer, next_block},
+    {Command::SendBlob, send_object},
+    {Command::FetchRow, fetch_row},
+    {Command::InsertTable, insert_table},
+    {Command::UpdateTable, update_table},
+    {Command::UpdateRow, update_row},
+    {Command::SetRow, set_row},
+    {Command::DeleteRow, delete_row},
+    {Command::ExecuteInsertTable, insert_row},  // one, or a block of them
+    {Command::ExecuteUpdateRow, update_row_by_id},
+    {Command::ExecuteUpdateTable, update_rows},  // those that a where clause finds
+    {Command::SetWriteMode, set_write_mode},
+    {Command::FlushBufferedWrites, flush_rows},
+    {Command::SetBulkCopyMode, set_copy_mode},
+    {Command::StreamGetCoordref, get_column_coordref},
+    {Command::UpdateOrdered, update_ordered},
+    {Command::StreamUpdateTableByLogfile, update_log_rows},  // those that a log file lists
+    {Command::GetLastAincrId, get_last_generated_id},
+};
 
 }  // namespace kob::sqlite

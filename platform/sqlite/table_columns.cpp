@@ -8,6 +8,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/registration_record.h"
 #include "platform/sqlite/columns.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/generated_values.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/row_id_column.h"
@@ -352,5 +353,15 @@ void list_columns(Session& s) {
   if (count && !s.is_lost())
     s.check(CH_write_registered_column_list(s.channel(), columns.data(), count));
 }
+
+const Commands kCommands = {
+    {Command::TableAddColumn, add_column},
+    {Command::DbmsTableAddColumnWithMetadata, add_column_with_metadata},
+    {Command::TableAlterColumn, alter_column},
+    {Command::DbmsTableAlterColumnWithMetadata, alter_column_with_metadata},
+    {Command::TableDropColumn, drop_column},  // with the layer that it is
+    {Command::TableRenameColumn, rename_column},
+    {Command::TableGetColumnList, list_columns},
+};
 
 }  // namespace kob::sqlite

@@ -12,14 +12,6 @@ int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor);
 // What stands behind the name of a new column. A status for what no column can be.
 int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration);
 
-void add_column(Session& s);
-void add_column_with_metadata(Session& s);
-void alter_column(Session& s);
-void alter_column_with_metadata(Session& s);
-void drop_column(Session& s);  // with the layer that it is
-void rename_column(Session& s);
-void list_columns(Session& s);
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_TABLE_COLUMNS_H_

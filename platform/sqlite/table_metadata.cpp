@@ -1,11 +1,11 @@
-#include "platform/sqlite/table_metadata.h"
-
+// The commands on descriptions of whole tables.
 #include <cstdlib>
 #include <cstring>
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/table_columns.h"
@@ -221,5 +221,10 @@ void create_table_with_metadata(Session& s) {
   read(s, &table);
   if (!s.is_lost()) s.answer(s.whole([&] { return create(s, table); }));
 }
+
+const Commands kCommands = {
+    {Command::DbmsTableMetadataGet, get_table_metadata},
+    {Command::DbmsTableCreateWithMetadata, create_table_with_metadata},
+};
 
 }  // namespace kob::sqlite

@@ -5,6 +5,7 @@
 
 #include "client/protocol/column_record.h"
 #include "platform/sqlite/columns.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/names.h"
@@ -260,5 +261,27 @@ void list_locators(Session& s) {
   s.read_dynamic_text();
   s.answer(GXE_SUCCESS, int32_t{0});
 }
+
+const Commands kCommands = {
+    {Command::TableCreate, create_table},
+    {Command::TableDelete, delete_table},  // or only its rows
+    {Command::TableDescribe, describe_table},
+    {Command::TableDeleteForce, delete_table_by_force},
+    {Command::TableGetPermissions, get_permissions},
+    {Command::TableGetUserPermissions, get_user_permissions},
+    {Command::TableGrantAccess, grant_access},
+    {Command::TableRevokeAccess, revoke_access},  // can't be done
+    {Command::TableDuplicatePrivileges, duplicate_privileges},
+    {Command::TableRename, rename_table},  // with all that the server knows it by
+    {Command::TableList, list_tables},
+    {Command::TableListTables, list_tables_with_shapes},
+    {Command::TableGetLocator, list_locators},  // none
+    {Command::TableGetComment, get_comment},
+    {Command::TableSetComment, set_comment},
+    {Command::TableClearCaches, clear_caches},
+    {Command::TableSchemaAlter, refuse<Text, Text>},
+    {Command::ConvertBinaryTable, refuse<Text, int32_t>},
+    {Command::MigrateAttributeBinaryStorage, refuse<Text, Text, Text>},
+};
 
 }  // namespace kob::sqlite

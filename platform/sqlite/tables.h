@@ -19,26 +19,6 @@ bool exists(Session& s, std::u16string_view table);
 // A mask of GX_SELECT_PRIVILEGE and its like; 0 for a table that is not there.
 int32_t permissions_on(Session& s, std::u16string_view table);
 
-void create_table(Session& s);
-void delete_table(Session& s);  // or only its rows
-void delete_table_by_force(Session& s);
-void rename_table(Session& s);  // with all that the server knows it by
-void describe_table(Session& s);
-
-void list_tables(Session& s);
-void list_tables_with_shapes(Session& s);
-void list_locators(Session& s);  // none
-
-void get_permissions(Session& s);
-void get_user_permissions(Session& s);
-void grant_access(Session& s);
-void revoke_access(Session& s);  // can't be done
-void duplicate_privileges(Session& s);
-
-void get_comment(Session& s);
-void set_comment(Session& s);
-void clear_caches(Session& s);
-
 }  // namespace kob::sqlite
 
 #endif  // KOB_PLATFORM_SQLITE_TABLES_H_

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/sqlite/bulk_index.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/registry.h"
 
 namespace kob::sqlite {
@@ -56,5 +57,13 @@ void serve_within_transaction(Session& s, Command command, void (*serve)(Session
     s.database.run("BEGIN");
   }
 }
+
+const Commands kCommands = {
+    {Command::BeginTransaction, begin_transaction},
+    {Command::CommitTransaction, commit_transaction},
+    {Command::RollbackTransaction, roll_back_transaction},
+    {Command::SetAutoCommit, set_autocommit},
+    {Command::GetAutoCommit, get_autocommit},
+};
 
 }  // namespace kob::sqlite

@@ -7,12 +7,6 @@
 
 namespace kob::sqlite {
 
-void begin_transaction(Session& s);
-void commit_transaction(Session& s);
-void roll_back_transaction(Session& s);
-void set_autocommit(Session& s);
-void get_autocommit(Session& s);
-
 // Ends a load that the command does not belong to, serves the command, and sees to a transaction
 // that SQLite gave up meanwhile.
 void serve_within_transaction(Session& s, Command command, void (*serve)(Session&));

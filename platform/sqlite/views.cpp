@@ -1,9 +1,9 @@
-#include "platform/sqlite/views.h"
-
+// The commands on views.
 #include <cstdlib>
 #include <vector>
 
 #include "client/protocol/construct_record.h"
+#include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/streams.h"
@@ -89,5 +89,14 @@ void get_base_layer(Session& s) {
   }
   s.answer(GXE_LAYER_NOT_FOUND);
 }
+
+const Commands kCommands = {
+    {Command::TableCreateView, create_view},
+    {Command::DbmsTableGetViewDefinition, get_view_definition},
+    {Command::DbmsViewGetBaseLyrName, get_base_layer},
+    {Command::TableCreateIMVView, refuse<Text, Text>},
+    {Command::TableDeleteIMVView, refuse<Text>},
+    {Command::MaterializedViewCreate, refuse<Text, Text>},
+};
 
 }  // namespace kob::sqlite

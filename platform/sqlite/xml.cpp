@@ -1,9 +1,10 @@
-#include "platform/sqlite/xml.h"
-
+// SQLite keeps XML documents as texts. It has neither indexes of their tags nor schemas for them:
+// these commands are refused, with what comes with them.
 #include <cstdlib>
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/xml_record.h"
+#include "platform/sqlite/commands.h"
 
 namespace kob::sqlite {
 namespace {
@@ -53,5 +54,23 @@ void refuse_xml_schema(Session& s) {
   std::free(schema.documents);
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
+
+const Commands kCommands = {
+    {Command::XmlColumnCreate, refuse_xml_column},
+    {Command::XmlColumnAlter, refuse_xml_column},
+    {Command::XmlColumnDelete, refuse<Text, Text>},
+    {Command::XmlColumnGetInfo, refuse<Text, Text>},
+    {Command::XmlIndexCreate, refuse_xml_index},
+    {Command::XmlIndexAlter, refuse_xml_index},
+    {Command::XmlIndexDelete, refuse<Text>},
+    {Command::XmlIndexGetByName, refuse<Text>},
+    {Command::XmlIndexGetList, deny<>},
+    {Command::XmlIndexUpdTextIndex, refuse<Text, Text>},
+    {Command::GenerateXmlIndexFromDoc, refuse_xml_analysis},  // of a document, for an index
+    {Command::XmlGetTagConflicts, refuse_xml_analysis},       // of a document, for an index
+    {Command::XmlSchemaCreateKOB, refuse_xml_schema},
+    {Command::XmlSchemaGetInfo, refuse<Text>},
+    {Command::XmlSchemaDelete, refuse<Text, int32_t>},
+};
 
 }  // namespace kob::sqlite
