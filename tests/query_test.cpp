@@ -118,6 +118,43 @@ TEST_F(Queries, TakeColumnsTablesAndClauses) {
   EXPECT_EQ(rows(), "3 4.0, 3 8.0");
 }
 
+// A clause ends where it was put, whatever stands in it.
+TEST_F(Queries, KeepClausesInTheirPlace) {
+  select({"id"});
+  from({"towns"});
+  const struct {
+    const char *where, *rows;
+  } cases[] = {
+      {"people > 35 -- those", "1, 3"},
+      {"people > 35 /* those */", "1, 3"},
+      {"people > 35 ORDER BY id DESC -- all", "3, 1"},
+      {"name > ':)' AND name <> 'a;b' AND name <> '--'", "1, 2, 3"},
+      {"id = 1 UNION SELECT 7 ORDER BY 1", "1, 7"},
+      {"id IN (SELECT town FROM \"old roads\" ORDER BY 1 LIMIT 1)", "1"},
+      {"1=0) OR (1=1", "-51"},
+      {"id = 1; DELETE FROM towns", "-51"},
+      {"id = 1 /* or", "-51"},
+      {"name = 'Uri", "-51"},
+      {"id = $a(')) OR ('')", "-51"},
+      {"id = :a(')) OR ('')", "-51"},
+      {"(id = 1", "-51"},
+      {" ", "-51"},
+      {"ORDER BY id", "-51"},
+  };
+  for (const auto& c : cases) {
+    ASSERT_EQ(GX_queryinfo_set_where_clause(query_, c.where), GXE_SUCCESS);
+    EXPECT_EQ(rows(), c.rows) << c.where;
+    if (std::string_view(c.rows) != "-51") continue;
+    EXPECT_EQ(GX_stream_delete_from_table(stream_, "towns", c.where), GXE_DBMS_ERROR) << c.where;
+    const char* columns[] = {"name"};
+    EXPECT_EQ(GX_stream_update_table(stream_, "towns", 1, columns, c.where), GXE_DBMS_ERROR);
+  }
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "id > 0"), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "ORDER BY id -- by number"), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_pagination_clause(query_, 1, 1), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "2");
+}
+
 TEST_F(Queries, JoinTables) {
   const struct {
     int32_t type;

@@ -1,5 +1,6 @@
 // The commands that delete many rows at once, or act on rows of a list or a log file otherwise.
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/condition.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/streams.h"
@@ -7,8 +8,8 @@
 namespace kob::sqlite {
 namespace {
 
-std::string deletion_sql(const std::string& table, const std::u16string& where) {
-  return "DELETE FROM " + table + (where.empty() ? "" : " WHERE " + to_utf8(where));
+std::string deletion_sql(const std::string& table, const Condition& condition) {
+  return "DELETE FROM " + table + condition.where() + condition.tail();
 }
 
 }  // namespace
@@ -32,7 +33,7 @@ void delete_by_ids(Session& s) {
 void delete_where(Session& s) {
   cursor_of(s);
   const std::string table = table_sql(s.read_text());
-  Statement statement = s.database.prepare(deletion_sql(table, s.read_dynamic_text()));
+  Statement statement = s.database.prepare(deletion_sql(table, Condition(s.read_dynamic_text())));
   s.answer(statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error());
 }
 
@@ -40,7 +41,7 @@ void define_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
   const std::string table = table_sql(s.read_text());
-  const int32_t status = cursor.prepare(s, deletion_sql(table, s.read_dynamic_text()));
+  const int32_t status = cursor.prepare(s, deletion_sql(table, Condition(s.read_dynamic_text())));
   cursor.refused = status;  // the client may execute it all the same
   s.answer(status);
 }
@@ -51,11 +52,10 @@ void define_log_deletion(Session& s) {
   cursor.close();
   const LogFile log = open_log(s, s.read<int32_t>());
   const std::string table = table_sql(s.read_dynamic_text());
-  const std::string where = to_utf8(s.read_dynamic_text());
+  Condition condition(s.read_dynamic_text());
   int32_t status = log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN;
   if (!status)
-    status = cursor.prepare(s, "DELETE FROM " + table + " WHERE " + is_listed(s, log, table) +
-                                   (where.empty() ? "" : " AND (" + where + "\n)"));
+    status = cursor.prepare(s, deletion_sql(table, condition.also(is_listed(s, log, table))));
   cursor.refused = status;
   s.answer(status);
 }

@@ -1,7 +1,8 @@
 #include "platform/sqlite/query_sql.h"
 
-#include "client/base/system/wide_string.h"
+#include "platform/sqlite/condition.h"
 #include "platform/sqlite/log_files.h"
+#include "platform/sqlite/sql_tokens.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
@@ -46,7 +47,7 @@ class FromPart {
                                        " RIGHT JOIN ", " FULL JOIN ", " CROSS JOIN "};
     add(", ", join.left);
     add(kJoints[join.join_type], join.right);
-    if (join.constraint_spec) sql_ += " ON " + to_utf8(join.constraint_spec);
+    if (join.constraint_spec) sql_ += " ON " + piece_of_sql(join.constraint_spec);
   }
 
  private:
@@ -68,8 +69,14 @@ bool is_plain(std::u16string_view name) {
   return name.find(u'(') == name.npos && last_unquoted(name, u' ') == name.npos;
 }
 
+bool has_word(std::string_view sql, std::string_view word) {
+  Tokens token(sql);
+  while (token && !token.is(word)) token.next();
+  return bool{token};
+}
+
 void add_condition(const std::string& condition, Cursor& cursor) {
-  cursor.where = cursor.where.empty() ? condition : "(" + cursor.where + "\n) AND " + condition;
+  cursor.where = cursor.where.empty() ? condition : cursor.where + " AND " + condition;
 }
 
 int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
@@ -95,7 +102,7 @@ int32_t check_support(const GX_QUERYINFO& query) {
 
 void take_tail(const GX_QUERYINFO& query, std::string& tail) {
   for (const WChar* clause : {query.by_clause, query.postfixclause})
-    if (!view(clause).empty()) tail += " " + to_utf8(clause);
+    if (!view(clause).empty()) tail += " " + piece_of_sql(clause);
   if (query.has_pagination)
     tail += " LIMIT " + std::to_string(query.limit) + " OFFSET " + std::to_string(query.offset);
 }
@@ -130,7 +137,9 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   const GX_SQL_CONSTRUCT none{}, &construct = query.construct ? *query.construct : none;
   for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
   for (int32_t i = 0; i < query.from_info.num_joins; ++i) from.add(query.from_info.joins[i]);
-  cursor.where = to_utf8(view(construct.where));
+  const Condition condition(view(construct.where));
+  cursor.where = condition.sql();
+  cursor.tail = condition.tail();
 
   bool are_plain = true;
   const std::string prefix =
@@ -140,12 +149,12 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
     cursor.select += (i ? ", " : "") + selected_sql(s, query.columns[i], prefix, cursor.from);
     are_plain &= is_plain(query.columns[i]);
   }
+  take_tail(query, cursor.tail);
   // A shape tells the id of its row. A second SELECT that follows has no column for it.
-  const bool is_alone = !query.postfixclause || !GXS_wstrcasestr(query.postfixclause, u"SELECT");
+  const bool is_alone = !has_word(cursor.tail, "SELECT");
   cursor.has_row_ids = are_plain && is_alone && cursor.sources.size() == 1 &&
                        !layers_of(s, cursor.sources[0].table).empty();
   if (cursor.has_row_ids) cursor.select += ", " + cursor.sources[0].name + ".rowid";
-  take_tail(query, cursor.tail);
   if (!view(query.logfile).empty())
     if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
   return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : GXE_SUCCESS;

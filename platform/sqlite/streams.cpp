@@ -13,6 +13,7 @@
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/condition.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/query_sql.h"
@@ -101,9 +102,8 @@ void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor:
 }
 
 int32_t prepare_update(Session& s, Cursor& cursor, const std::string& table,
-                       const std::vector<std::u16string>& names, const std::string& where) {
-  return cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") +
-                               (where.empty() ? "" : " WHERE " + where));
+                       const std::vector<std::u16string>& names, const std::string& end) {
+  return cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") + end);
 }
 
 }  // namespace
@@ -310,12 +310,12 @@ void define_update(Session& s, Cursor& cursor, const LogFile* log) {
   cursor.close();
   const std::string table = table_sql(s.read_dynamic_text());
   const std::vector<std::u16string> names = read_names(s);
-  std::string where = to_utf8(s.read_dynamic_text());
+  Condition condition(s.read_dynamic_text());
   int32_t status = log && !log->id ? GXE_LOGFILE_NOT_OPEN : GXE_SUCCESS;
-  if (log && log->id)
-    where = is_listed(s, *log, table) + (where.empty() ? "" : " AND (" + where + "\n)");
+  if (log && log->id) condition.also(is_listed(s, *log, table));
   if (!status) status = cursor.describe_target(s, joined(names), table);
-  if (!status) status = prepare_update(s, cursor, table, names, where);
+  if (!status)
+    status = prepare_update(s, cursor, table, names, condition.where() + condition.tail());
   cursor.parameter_offset = static_cast<int32_t>(names.size());
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
@@ -337,7 +337,7 @@ namespace {
 void prepare_update_by_id(Session& s, Cursor& cursor, const std::string& table) {
   const std::vector<std::u16string> names = read_names(s);
   int32_t status = cursor.describe_target(s, joined(names), table, true);
-  if (!status) status = prepare_update(s, cursor, table, names, "rowid = ?");
+  if (!status) status = prepare_update(s, cursor, table, names, " WHERE rowid = ?");
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
@@ -366,7 +366,7 @@ void set_row(Session& s) {
   const std::vector<std::u16string> names = read_names(s);
   cursor.when_none = GXE_ROW_NOT_FOUND;
   int32_t status = cursor.describe_target(s, joined(names), table);
-  if (!status) status = prepare_update(s, cursor, table, names, "rowid = " + id);
+  if (!status) status = prepare_update(s, cursor, table, names, " WHERE rowid = " + id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
