@@ -380,6 +380,34 @@ TEST_F(Layers, KeepTheirShapesWhenTheyGetMorePrecise) {
   GX_layerinfo_free(layer);
 }
 
+// The client leaves the precision to the server, as earlier releases of it forgot to choose one.
+TEST_F(Layers, WithoutAPrecisionTakeAllThatTheirReferenceHas) {
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  GX_COORDREF* fine = nullptr;
+  ASSERT_EQ(GX_coordref_create(&fine), GXE_SUCCESS);
+  const GX_ENVELOPE extent = {-180, -90, 180, 90};
+  ASSERT_EQ(GX_coordref_set_xy_by_envelope(fine, &extent), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(fine, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "places", "shape"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, 0x1f), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
+  const auto insert_fine = [&](int32_t id) {
+    ASSERT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
+    GX_shape_free(shape_);
+    ASSERT_EQ(GX_shape_create(layer->coordref, &shape_), GXE_SUCCESS);
+    insert(id, "POINT (11.5 48.1)");
+  };
+  insert_fine(1);
+  ASSERT_EQ(run("UPDATE kob_layers SET eflags = eflags & ~0x80, options = options | 4"),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_table_clear_caches(handle_, u"places"), GXE_SUCCESS);
+  insert_fine(2);
+  EXPECT_EQ(find("POINT (11.5 48.1)", SM_IDENTICAL), (std::vector<int32_t>{1, 2}));
+  GX_coordref_free(fine);
+  GX_layerinfo_free(layer);
+}
+
 TEST_F(Layers, ChangeAnnotationsOfARow) {
   ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
   layer_.eflags |= GX_ANNO_MASK;

@@ -43,6 +43,13 @@ constexpr char kColumns[] =
     "xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid)";
 constexpr char kValues[] = "(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
 
+// Who names no precision leaves the choice to the server. Stores have layers for which earlier
+// releases made none: without the flag they would take no coordinate above 32 bits.
+void choose_precision(GX_LAYERINFO* info) {
+  if (info->options & GX_LAYER_PRECISION_UNKNOWN) info->eflags |= GX_HIGH_PRECISION_MASK;
+  info->options &= ~GX_LAYER_PRECISION_UNKNOWN;
+}
+
 LayerPtr read_row(const Statement& row) {
   auto layer = std::make_shared<Layer>();
   GX_LAYERINFO& info = layer->info;
@@ -53,6 +60,7 @@ LayerPtr read_row(const Statement& row) {
   put(info.config_keyword, row.text(4));
   info.eflags = static_cast<uint32_t>(row.number(5));
   info.options = static_cast<uint32_t>(row.number(6));
+  choose_precision(&info);
   info.minimum_id = static_cast<uint64_t>(row.number(7));
   info.creation_date = static_cast<int32_t>(row.number(8));
   for (int i = 0; i < 3; ++i) info.grid_sizes[i] = row.real(9 + i);
@@ -387,6 +395,7 @@ void read(Session& s, GX_LAYERINFO* info) {
   const std::u16string table = table_name(view(info->table));
   put(info->spatial_column, column_name(s, table, view(info->spatial_column)));
   put(info->table, table);
+  choose_precision(info);
 }
 
 }  // namespace

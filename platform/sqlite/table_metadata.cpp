@@ -157,7 +157,8 @@ int32_t make_layer_of(Session& s, const NewTable& table, const GX_COLUMN_METADAT
   Layer layer;
   put(layer.info.table, std::u16string_view(table.name).substr(0, 159));
   put(layer.info.spatial_column, view(column.column_name));
-  layer.info.eflags = static_cast<uint32_t>(column.shape_types) & kShapeBits;
+  layer.info.eflags =
+      (static_cast<uint32_t>(column.shape_types) & kShapeBits) | GX_HIGH_PRECISION_MASK;
   if (column.nulls_allowed) layer.info.eflags |= GX_NIL_TYPE_MASK;
   if (TqCoordRefDuplicate(table.coordref, layer.info.coordref)) return GXE_OUT_OF_MEMORY;
   return make_layer(s, layer.info);
