@@ -4,16 +4,13 @@
 #include <vector>
 
 #include "client/protocol/table_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 
 namespace kob::sqlite {
 namespace {
-
-constexpr char kCatalogue[] =
-    "CREATE TABLE IF NOT EXISTS kob_fulltext (table_name TEXT NOT NULL COLLATE NOCASE, "
-    "column_name TEXT NOT NULL COLLATE NOCASE, index_name TEXT NOT NULL COLLATE NOCASE)";
 
 std::u16string index_table(std::u16string_view table) {
   return u"MVL_fts_" + std::u16string(table);
@@ -26,9 +23,9 @@ struct Index {
 // No columns without an index.
 Index index_of(Session& s, std::u16string_view table) {
   Index index;
-  Statement row = s.database.prepare(
-      "SELECT index_name, column_name FROM kob_fulltext WHERE table_name = ? ORDER BY rowid");
-  if (!row.ok()) return index;  // a store without such indexes
+  Statement row = ask_catalogue(
+      s, "SELECT index_name, column_name FROM kob_fulltext WHERE table_name = ? ORDER BY rowid");
+  if (!row.ok()) return index;
   row.bind(1, table);
   while (row.step()) {
     index.name = row.text(0);
@@ -96,7 +93,7 @@ int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO&
   if (!found.bind(1, name).step()) return GXE_TABLE_NOT_FOUND;
   const std::u16string table = found.text(0);
   found.reset();
-  if (int32_t status = s.run(kCatalogue)) return status;
+  if (int32_t status = make_catalogue(s)) return status;
   if (!index_of(s, table).columns.empty()) return GXE_INDEX_EXISTS;
   for (int16_t i = 0; i < wanted.num_columns; ++i)
     if (int32_t status =
@@ -155,8 +152,7 @@ int32_t drop_fulltext(Session& s, std::u16string_view table) {
   row.reset();
   if (int32_t status = s.run((sql + "DROP TABLE IF EXISTS " + quoted(index_table(table))).c_str()))
     return status;
-  Statement entry = s.database.prepare("DELETE FROM kob_fulltext WHERE table_name = ?");
-  return entry.bind(1, table).run() ? GXE_SUCCESS : s.dbms_error();
+  return change_catalogue(s, "DELETE FROM kob_fulltext WHERE table_name = ?", table);
 }
 
 void create_fulltext_index(Session& s) {
@@ -170,10 +166,12 @@ void create_fulltext_index(Session& s) {
 // By the name of the table, that of the index, or both.
 void delete_fulltext_index(Session& s) {
   const std::u16string table = read_table(s), index = s.read_text();
-  Statement row = s.database.prepare(
+  Statement row = ask_catalogue(
+      s,
       "SELECT table_name FROM kob_fulltext WHERE (?1 = '' OR table_name = ?1) AND (?2 = '' OR "
       "index_name = ?2) AND ?1 || ?2 <> ''");
-  if (!row.ok() || !row.bind(1, table).bind(2, index).step()) return s.answer(GXE_INDEX_NOT_FOUND);
+  if (!row.ok() || !row.bind(1, table).bind(2, index).step())
+    return s.answer(why_not_found(s, GXE_INDEX_NOT_FOUND));
   const std::u16string found = row.text(0);
   row.reset();
   s.answer(s.whole([&] { return drop_fulltext(s, found); }));
@@ -181,7 +179,7 @@ void delete_fulltext_index(Session& s) {
 
 void list_fulltext_columns(Session& s) {
   const Index index = index_of(s, read_table(s));
-  s.answer(index.columns.empty() ? GXE_NO_FULLTEXT_INDEX : GXE_SUCCESS,
+  s.answer(index.columns.empty() ? why_not_found(s, GXE_NO_FULLTEXT_INDEX) : GXE_SUCCESS,
            static_cast<int16_t>(index.columns.size()));
   for (const std::u16string& column : index.columns) s.write(column.c_str());
 }
@@ -189,7 +187,7 @@ void list_fulltext_columns(Session& s) {
 void describe_fulltext_indexes(Session& s) {
   Index index = index_of(s, read_table(s));
   const bool is_there = !index.columns.empty();
-  s.answer(GXE_SUCCESS, int16_t{is_there});
+  s.answer(why_not_found(s, GXE_SUCCESS), int16_t{is_there});
   if (!is_there || s.is_lost()) return;
   std::vector<WChar*> names;
   for (std::u16string& column : index.columns) names.push_back(column.data());
@@ -204,7 +202,7 @@ void describe_fulltext_indexes(Session& s) {
 
 void get_fulltext_sql(Session& s) {
   const std::u16string table = read_table(s), query = s.read_dynamic_text();
-  if (index_of(s, table).columns.empty()) return s.answer(GXE_NO_FULLTEXT_INDEX);
+  if (index_of(s, table).columns.empty()) return s.answer(why_not_found(s, GXE_NO_FULLTEXT_INDEX));
   const std::string index = quoted(index_table(table));
   // A mistake in the query is told now, not when the rows are fetched.
   Statement trial =

@@ -8,6 +8,7 @@
 #include "client/protocol/layer_record.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/coordref_columns.h"
 #include "platform/sqlite/cursor.h"
@@ -18,20 +19,6 @@
 namespace kob::sqlite {
 namespace {
 
-constexpr char kCatalogue[] =
-    "CREATE TABLE IF NOT EXISTS kob_layers ("
-    "layer_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL COLLATE NOCASE, "
-    "spatial_column TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, "
-    "config_keyword TEXT NOT NULL, eflags INTEGER NOT NULL, options INTEGER NOT NULL, "
-    "minimum_id INTEGER NOT NULL, creation_date INTEGER NOT NULL, grid1 REAL NOT NULL, "
-    "grid2 REAL NOT NULL, grid3 REAL NOT NULL, falsex REAL NOT NULL, falsey REAL NOT NULL, "
-    "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
-    "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
-    "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srid INTEGER NOT NULL, "
-    "srtext TEXT NOT NULL, "
-    // An extent that an application has stored, or NULL.
-    "minx REAL, miny REAL, maxx REAL, maxy REAL, minz REAL, maxz REAL, minm REAL, maxm REAL, "
-    "UNIQUE (table_name, spatial_column))";
 constexpr char kSelect[] =
     "SELECT layer_id, table_name, spatial_column, description, config_keyword, eflags, options, "
     "minimum_id, creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, zunits, "
@@ -50,9 +37,11 @@ void choose_precision(GX_LAYERINFO* info) {
   info->options &= ~GX_LAYER_PRECISION_UNKNOWN;
 }
 
+// Null without memory.
 LayerPtr read_row(const Statement& row) {
   auto layer = std::make_shared<Layer>();
   GX_LAYERINFO& info = layer->info;
+  if (!info.coordref) return nullptr;
   info.layer_id = static_cast<int32_t>(row.number(0));
   put(info.table, row.text(1));
   put(info.spatial_column, row.text(2));
@@ -93,13 +82,36 @@ void forget_if_changed(Session& s) {
   s.layers_version = version;
 }
 
-LayerPtr layer_by_id(Session& s, int32_t id) {
-  LayerPtr& layer = s.layers[id];
-  if (!layer) {
-    Statement row = s.database.prepare(std::string(kSelect) + "layer_id = ?");
-    if (row.ok() && row.bind(1, int64_t{id}).step()) layer = read_row(row);
+// Null for one that is not there; with an error of the session when nobody can know.
+LayerPtr layer_by_id(Session& s, int64_t id) {
+  const auto known = s.layers.find(static_cast<int32_t>(id));
+  if (known != s.layers.end()) return known->second;
+  Statement row = ask_catalogue(s, std::string(kSelect) + "layer_id = ?");
+  if (!row.ok()) return nullptr;
+  if (!row.bind(1, id).step()) {
+    if (row.code() != SQLITE_DONE) s.dbms_error();
+    return nullptr;
   }
-  return layer;
+  const LayerPtr layer = read_row(row);
+  if (layer) return s.layers[layer->id()] = layer;
+  s.error(GXE_OUT_OF_MEMORY, SQLITE_NOMEM, u"out of memory");
+  return nullptr;
+}
+
+// Those that a question for ids finds; none when one of them can't be read.
+std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {
+  std::vector<LayerPtr> layers;
+  while (ids.step()) {
+    const int64_t id = ids.number(0);
+    if (id > INT32_MAX) {
+      s.error(GXE_DBMS_ERROR, SQLITE_CORRUPT, u"kob_layers has an id that no layer can have");
+      return {};
+    }
+    layers.push_back(layer_by_id(s, id));
+    if (!layers.back()) return {};
+  }
+  if (ids.code() != SQLITE_DONE) s.dbms_error();
+  return layers;
 }
 
 // --- SQL functions ---
@@ -212,26 +224,43 @@ std::string fill_sql(const GX_LAYERINFO& info, const std::string& id) {
          ") IS NOT NULL;";
 }
 
-std::string index_sql(const GX_LAYERINFO& info, int64_t id) {
-  const std::string number = std::to_string(id), index = "kob_index_" + number;
-  const std::string table = quoted(view(info.table)), column = quoted(view(info.spatial_column));
-  const std::string add = "INSERT INTO " + index + " SELECT " + entry_sql(info, number, "NEW") +
-                          " WHERE NEW." + column + " IS NOT NULL AND kob_indexed(NEW." + column +
-                          ", NEW.rowid, " + number + "); ";
-  const std::string remove = "DELETE FROM " + index + " WHERE id = OLD.rowid; ";
+// What triggers do with the index when a row comes or goes.
+std::string enter_sql(const GX_LAYERINFO& info, const std::string& id) {
+  const std::string column = "NEW." + quoted(view(info.spatial_column));
+  return "INSERT INTO kob_index_" + id + " SELECT " + entry_sql(info, id, "NEW") + " WHERE " +
+         column + " IS NOT NULL AND kob_indexed(" + column + ", NEW.rowid, " + id + "); ";
+}
+std::string remove_sql(const std::string& id) {
+  return "DELETE FROM kob_index_" + id + " WHERE id = OLD.rowid; ";
+}
+
+// Other programs can change rows as long as they let shapes and ids alone: they don't know the
+// functions that this trigger calls. Ids can be written under each of these names.
+std::string update_trigger_sql(Session& s, const GX_LAYERINFO& info, const std::string& id) {
+  const std::string column = quoted(view(info.spatial_column));
+  std::string columns = column + ", rowid, oid, _rowid_";
+  Statement key = s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE pk");
+  key.bind(1, view(info.table));
+  while (key.step()) columns += ", " + quoted(key.text(0));
+  return "CREATE TRIGGER kob_update_" + id + " AFTER UPDATE OF " + columns + " ON " +
+         quoted(view(info.table)) + " WHEN OLD.rowid <> NEW.rowid OR OLD." + column +
+         " IS NOT NEW." + column + " BEGIN " + remove_sql(id) + enter_sql(info, id) + "END;";
+}
+
+std::string index_sql(Session& s, const GX_LAYERINFO& info, int64_t number) {
+  const std::string id = std::to_string(number), table = quoted(view(info.table)),
+                    column = quoted(view(info.spatial_column));
   const std::string trigger = "CREATE TRIGGER kob_";
-  return "CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy);" +
-         fill_sql(info, number) + trigger + "insert_" + number + " AFTER INSERT ON " + table +
-         " BEGIN " + add + "END;" + trigger + "update_" + number + " AFTER UPDATE ON " + table +
-         " WHEN OLD.rowid <> NEW.rowid OR OLD." + column + " IS NOT NEW." + column + " BEGIN " +
-         remove + add + "END;" + trigger + "delete_" + number + " AFTER DELETE ON " + table +
-         " BEGIN " + remove + "END;" +
+  return "CREATE VIRTUAL TABLE kob_index_" + id + " USING rtree(id, minx, maxx, miny, maxy);" +
+         fill_sql(info, id) + update_trigger_sql(s, info, id) + trigger + "insert_" + id +
+         " AFTER INSERT ON " + table + " BEGIN " + enter_sql(info, id) + "END;" + trigger +
+         "delete_" + id + " AFTER DELETE ON " + table + " BEGIN " + remove_sql(id) + "END;" +
          // REPLACE takes rows away of which no trigger hears.
-         trigger + "replace_" + number + " AFTER INSERT ON " + table + " WHEN NEW." + column +
-         " IS NULL BEGIN DELETE FROM " + index + " WHERE id = NEW.rowid; END;" +
+         trigger + "replace_" + id + " AFTER INSERT ON " + table + " WHEN NEW." + column +
+         " IS NULL BEGIN DELETE FROM kob_index_" + id + " WHERE id = NEW.rowid; END;" +
          // VACUUM gives the rows of a table new ids, which the index would not know, unless an
          // index is on the table or a column holds the ids. This one is always empty.
-         "CREATE INDEX kob_rows_" + number + " ON " + table + " (1) WHERE 0;";
+         "CREATE INDEX kob_rows_" + id + " ON " + table + " (1) WHERE 0;";
 }
 
 // The index goes by the row ids of the file's own tables.
@@ -253,7 +282,7 @@ bool is_left_over(Session& s, const Layer& layer) {
 }
 
 int32_t create(Session& s, const GX_LAYERINFO& info) {
-  if (int32_t status = s.run(kCatalogue)) return status;
+  if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = check_table(s, view(info.table))) return status;
   if (const LayerPtr layer = find_layer(s, view(info.table), view(info.spatial_column))) {
     if (!is_left_over(s, *layer)) return GXE_LAYER_EXISTS;
@@ -268,7 +297,7 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
           store(s, std::string("INSERT INTO kob_layers ") + kColumns + " VALUES " + kValues, info,
                 std::time(nullptr)))
     return status;
-  return s.run(index_sql(info, sqlite3_last_insert_rowid(s.database.get())).c_str());
+  return s.run(index_sql(s, info, sqlite3_last_insert_rowid(s.database.get())).c_str());
 }
 
 bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
@@ -279,7 +308,7 @@ bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
 
 int32_t alter(Session& s, const GX_LAYERINFO& info) {
   const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
-  if (!old) return GXE_LAYER_NOT_FOUND;
+  if (!old) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   const std::string id = std::to_string(old->id());
   if (int32_t status = store(s,
                              std::string("UPDATE kob_layers SET ") + kColumns + " = " + kValues +
@@ -331,13 +360,10 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 }
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
-  std::vector<LayerPtr> layers;
-  Statement row = s.database.prepare("SELECT layer_id FROM kob_layers WHERE table_name = ?");
-  if (!row.ok()) return layers;  // a store without layers
+  Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ?");
+  if (!row.ok()) return {};
   forget_if_changed(s);
-  row.bind(1, table);
-  while (row.step()) layers.push_back(layer_by_id(s, static_cast<int32_t>(row.number(0))));
-  return layers;
+  return read_layers(s, row.bind(1, table));
 }
 
 int32_t make_layer(Session& s, const GX_LAYERINFO& info) {
@@ -354,6 +380,17 @@ int32_t forget_layers(Session& s, std::u16string_view table) {
     s.layers.erase(layer->id());
     sql += "DROP TABLE kob_index_" + id + "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
   }
+  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
+}
+
+int32_t make_update_triggers(Session& s, std::u16string_view table) {
+  std::string sql;
+  for (const LayerPtr& layer : layers_of(s, table)) {
+    const std::string id = std::to_string(layer->id());
+    if (!is_left_over(s, *layer))
+      sql += "DROP TRIGGER kob_update_" + id + ";" + update_trigger_sql(s, layer->info, id);
+  }
+  if (s.has_failed) return s.error_status;
   return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
 }
 
@@ -412,7 +449,8 @@ void delete_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const bool with_column = s.read<int32_t>() != 0;
   const LayerPtr layer = find_layer(s, table, column);
-  s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); }) : GXE_LAYER_NOT_FOUND);
+  s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); })
+                 : why_not_found(s, GXE_LAYER_NOT_FOUND));
 }
 
 namespace {
@@ -430,7 +468,7 @@ GX_LAYERINFO described(Session& s, const Layer& layer) {
 }
 
 void answer(Session& s, const LayerPtr& layer) {
-  s.answer(layer ? GXE_SUCCESS : GXE_LAYER_NOT_FOUND);
+  s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
   if (!layer || s.is_lost()) return;
   const GX_LAYERINFO info = described(s, *layer);
   s.check(CH_write_layer(s.channel(), &info));
@@ -463,9 +501,9 @@ void list_layers(Session& s) {
   std::vector<LayerPtr> layers;
   std::vector<GX_LAYERINFO> all;
   forget_if_changed(s);
-  Statement row = s.database.prepare("SELECT layer_id FROM kob_layers ORDER BY layer_id");
-  while (row.ok() && row.step())
-    layers.push_back(layer_by_id(s, static_cast<int32_t>(row.number(0))));
+  Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers ORDER BY layer_id");
+  if (row.ok()) layers = read_layers(s, row);
+  if (s.has_failed) return s.answer(s.error_status);
   for (const LayerPtr& layer : layers) all.push_back(described(s, *layer));
   const auto count = static_cast<int32_t>(all.size());
   s.answer(GXE_SUCCESS, count);

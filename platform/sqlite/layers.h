@@ -23,7 +23,8 @@ struct Layer {
 };
 using LayerPtr = std::shared_ptr<const Layer>;
 
-// The layer of a column, or null.
+// The layer of a column, or null. These three find nothing, too, when the server's tables can't be
+// read; then the session has an error.
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
@@ -37,6 +38,9 @@ int32_t drop_layer(Session& s, const Layer& layer);
 int32_t forget_layers(Session& s, std::u16string_view table);
 // After its rows got other ids.
 int32_t fill_indexes(Session& s, std::u16string_view table);
+
+// After another column holds the ids of its rows: the triggers name it.
+int32_t make_update_triggers(Session& s, std::u16string_view table);
 
 // The functions that the triggers and spatial queries call.
 void add_layer_functions(Session& s);

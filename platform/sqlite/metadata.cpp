@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/protocol/metadata_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/tables.h"
@@ -13,12 +14,6 @@ namespace {
 
 // A table that is renamed or dropped takes its entries along, since they are found by table_name.
 // Clauses of clients call it by the name of the record's field.
-constexpr char kCatalogue[] =
-    "CREATE TABLE IF NOT EXISTS kob_metadata (record_id INTEGER PRIMARY KEY AUTOINCREMENT, "
-    "table_name TEXT NOT NULL COLLATE NOCASE, object_type INTEGER NOT NULL, class_name TEXT NOT "
-    "NULL, property TEXT NOT NULL, value TEXT NOT NULL, description TEXT NOT NULL, date INTEGER "
-    "NOT "
-    "NULL)";
 constexpr char kSelect[] =
     "SELECT * FROM (SELECT record_id, table_name AS object_name, '' AS object_owner, object_type, "
     "class_name, property, value, description, date FROM kob_metadata)";
@@ -57,7 +52,7 @@ std::vector<int32_t> read_entry_ids(Session& s) {
 }
 
 int32_t check(Session& s, const Object& object) {
-  if (int32_t status = s.run(kCatalogue)) return status;
+  if (int32_t status = make_catalogue(s)) return status;
   return object.type == GX_METADATA_INSTANCE || exists(s, object.table) ? GXE_SUCCESS
                                                                         : GXE_TABLE_NOT_FOUND;
 }
@@ -151,8 +146,9 @@ void answer_list(Session& s, Statement& row) {
   if (count && !s.is_lost()) s.check(CH_write_metadata_list(s.channel(), entries.data(), count));
 }
 
+// False also when nobody can know.
 bool has_entries(Session& s) {
-  return s.database.prepare("SELECT 1 FROM kob_metadata").ok();
+  return ask_catalogue(s, "SELECT 1 FROM kob_metadata").ok();
 }
 
 }  // namespace
@@ -194,7 +190,7 @@ void delete_table_metadata_where(Session& s) {
 void list_table_metadata(Session& s) {
   const Object object = read_object(s);
   if (!exists(s, object.table)) return s.answer(GXE_TABLE_NOT_FOUND);
-  if (!has_entries(s)) return s.answer(GXE_SUCCESS, int32_t{0});
+  if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
   Statement row = s.database.prepare(std::string(kSelect) +
                                      " WHERE object_type <> 4 AND object_name = ? ORDER BY 1");
   answer_list(s, row.bind(1, object.table));
@@ -202,8 +198,9 @@ void list_table_metadata(Session& s) {
 
 void get_metadata_by_id(Session& s) {
   const int64_t id = s.read<int32_t>();
-  Statement row = s.database.prepare(std::string(kSelect) + " WHERE record_id = ?");
-  if (!row.ok() || !row.bind(1, id).step()) return s.answer(GXE_METADATA_NOT_FOUND);
+  Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE record_id = ?");
+  if (!row.ok() || !row.bind(1, id).step())
+    return s.answer(why_not_found(s, GXE_METADATA_NOT_FOUND));
   const GX_METADATAINFO entry = read_row(row);
   s.answer(GXE_SUCCESS);
   if (!s.is_lost()) s.check(CH_write_metadata(s.channel(), &entry));
@@ -211,7 +208,7 @@ void get_metadata_by_id(Session& s) {
 
 void list_metadata(Session& s) {
   const std::string where = to_utf8(s.read_dynamic_text());
-  if (!has_entries(s)) return s.answer(GXE_SUCCESS, int32_t{0});
+  if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
   Statement row = s.database.prepare(kSelect + (where.empty() ? "" : " WHERE " + where));
   answer_list(s, row);
 }

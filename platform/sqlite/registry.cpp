@@ -6,6 +6,7 @@
 
 #include "client/base/system/wide_string.h"
 #include "client/protocol/registration_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
@@ -14,12 +15,6 @@
 namespace kob::sqlite {
 namespace {
 
-constexpr char kCatalogue[] =
-    "CREATE TABLE IF NOT EXISTS kob_registry ("
-    "reg_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL UNIQUE COLLATE NOCASE, "
-    "rowid_column TEXT NOT NULL, description TEXT NOT NULL, object_flags INTEGER NOT NULL, "
-    "registration_date INTEGER NOT NULL, config_keyword TEXT NOT NULL, "
-    "minimum_id INTEGER NOT NULL)";
 constexpr char kSelect[] =
     "SELECT reg_id, table_name, rowid_column, description, object_flags, registration_date, "
     "config_keyword, minimum_id FROM kob_registry";
@@ -56,8 +51,9 @@ GX_REGINFO receive(Session& s) {
 }
 
 void answer(Session& s, Statement& row) {
-  if (!row.ok() || !row.step()) return s.answer(GXE_TABLE_NOT_REGISTERED);
+  if (!row.ok() || !row.step()) return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
   const GX_REGINFO r = read_row(s, row);
+  if (s.has_failed) return s.answer(s.error_status);
   s.answer(GXE_SUCCESS);
   if (!s.is_lost()) s.check(CH_write_registration(s.channel(), &r));
 }
@@ -84,7 +80,7 @@ int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool is_view) {
 }
 
 int32_t create(Session& s, GX_REGINFO* r) {
-  if (int32_t status = s.run(kCatalogue)) return status;
+  if (int32_t status = make_catalogue(s)) return status;
   bool is_view = false;
   if (int32_t status = take_names(s, r, &is_view)) return status;
   if (row_id_column(s, view(r->table_name)).registration_id) return GXE_TABLE_ALREADY_REGISTERED;
@@ -113,7 +109,7 @@ int32_t alter(Session& s, GX_REGINFO* r) {
 }
 
 std::u16string table_of(Session& s, int32_t registration_id) {
-  Statement row = s.database.prepare("SELECT table_name FROM kob_registry WHERE reg_id = ?");
+  Statement row = ask_catalogue(s, "SELECT table_name FROM kob_registry WHERE reg_id = ?");
   return row.ok() && row.bind(1, int64_t{registration_id}).step() ? row.text(0) : u"";
 }
 
@@ -126,9 +122,9 @@ bool RowIdColumn::is(std::u16string_view column) const {
 RowIdColumn row_id_column(Session& s, std::u16string_view table) {
   RowIdColumn column;
   column.table = table;
-  Statement row = s.database.prepare(
-      "SELECT reg_id, rowid_column, object_flags FROM kob_registry WHERE table_name = ?");
-  if (!row.ok() || !row.bind(1, table).step()) return column;  // a store without registrations
+  Statement row = ask_catalogue(
+      s, "SELECT reg_id, rowid_column, object_flags FROM kob_registry WHERE table_name = ?");
+  if (!row.ok() || !row.bind(1, table).step()) return column;
   column.registration_id = static_cast<int32_t>(row.number(0));
   column.name = row.text(1);
   const int64_t flags = row.number(2);
@@ -139,9 +135,7 @@ RowIdColumn row_id_column(Session& s, std::u16string_view table) {
 }
 
 int32_t forget_registration(Session& s, std::u16string_view table) {
-  Statement statement = s.database.prepare("DELETE FROM kob_registry WHERE table_name = ?");
-  if (!statement.ok() || statement.bind(1, table).run()) return GXE_SUCCESS;
-  return s.dbms_error();
+  return change_catalogue(s, "DELETE FROM kob_registry WHERE table_name = ?", table);
 }
 
 void create_registration(Session& s) {
@@ -158,24 +152,25 @@ void delete_registration(Session& s) {
   const std::u16string table = read_table(s);
   const int32_t id = row_id_column(s, table).registration_id;
   s.row_ids.erase(id);
-  s.answer(id ? forget_registration(s, table) : GXE_TABLE_NOT_REGISTERED);
+  s.answer(id ? forget_registration(s, table) : why_not_found(s, GXE_TABLE_NOT_REGISTERED));
 }
 
 void get_registration(Session& s) {
   const std::u16string table = read_table(s);
-  Statement row = s.database.prepare(std::string(kSelect) + " WHERE table_name = ?");
+  Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE table_name = ?");
   answer(s, row.bind(1, table));
 }
 void get_registration_by_id(Session& s) {
   const int64_t id = s.read<int32_t>();
-  Statement row = s.database.prepare(std::string(kSelect) + " WHERE reg_id = ?");
+  Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE reg_id = ?");
   answer(s, row.bind(1, id));
 }
 
 void list_registrations(Session& s) {
   std::vector<GX_REGINFO> all;
-  Statement row = s.database.prepare(std::string(kSelect) + " ORDER BY reg_id");
+  Statement row = ask_catalogue(s, std::string(kSelect) + " ORDER BY reg_id");
   while (row.ok() && row.step()) all.push_back(read_row(s, row));
+  if (s.has_failed) return s.answer(s.error_status);
   const auto count = static_cast<int32_t>(all.size());
   s.answer(GXE_SUCCESS, count);
   if (count && !s.is_lost()) s.check(CH_write_registration_list(s.channel(), all.data(), count));
@@ -190,7 +185,8 @@ void list_differing_registrations(Session& s) {
 // The tables that the engine keeps beside it.
 void list_dependent_tables(Session& s) {
   const std::u16string table = read_table(s);
-  if (!row_id_column(s, table).registration_id) return s.answer(GXE_TABLE_NOT_REGISTERED);
+  if (!row_id_column(s, table).registration_id)
+    return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
   const std::vector<LayerPtr> layers = layers_of(s, table);
   s.answer(GXE_SUCCESS, static_cast<int32_t>(layers.size()));
   for (const LayerPtr& layer : layers) {

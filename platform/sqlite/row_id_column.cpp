@@ -64,6 +64,7 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
   if (!is_row_id(s, table, column, counts)) {
     const bool rows_keep_ids = is_row_id(s, table, column, false);
     if (int32_t status = make_anew(s, table, column, counts)) return status;
+    if (int32_t status = make_update_triggers(s, table)) return status;
     if (int32_t status = rows_keep_ids ? 0 : fill_indexes(s, table)) return status;
   }
   return counts ? count_from(s, table, first) : GXE_SUCCESS;

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "platform/sqlite/session.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
@@ -83,10 +83,10 @@ int32_t follow_columns(Session& s, const std::string& catalogue, const std::stri
 }
 
 int32_t forget_lost_columns(Session& s) {
-  Statement lost = s.database.prepare(
+  return change_catalogue(
+      s,
       "DELETE FROM kob_columns WHERE NOT EXISTS (SELECT 1 FROM pragma_table_info(table_name) WHERE "
       "name = column_name COLLATE NOCASE)");
-  return !lost.ok() || lost.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 }  // namespace

@@ -6,19 +6,13 @@
 #include "client/protocol/coordref_record.h"
 #include "kob/spatial_reference.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/coordref_columns.h"
 
 namespace kob::sqlite {
 namespace {
 
-constexpr char kTable[] =
-    "CREATE TABLE IF NOT EXISTS kob_spatial_references ("
-    "srid INTEGER PRIMARY KEY AUTOINCREMENT, description TEXT NOT NULL, auth_name TEXT NOT NULL, "
-    "auth_srid INTEGER NOT NULL, falsex REAL NOT NULL, falsey REAL NOT NULL, "
-    "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
-    "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
-    "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srtext TEXT NOT NULL)";
 constexpr char kColumns[] =
     "srid, description, auth_name, auth_srid, falsex, falsey, xyunits, falsez, zunits, falsem, "
     "munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext";
@@ -35,10 +29,9 @@ Info new_info() {
   return Info(made);
 }
 
-// False when the database has no references and can't get any.
+// False also when nobody can know.
 bool has_table(Session& s) {
-  if (!s.database.is_read_only()) s.database.run(kTable);
-  return s.database.prepare("SELECT srid FROM kob_spatial_references").ok();
+  return ask_catalogue(s, "SELECT srid FROM kob_spatial_references").ok();
 }
 
 Info read_row(const Statement& row) {
@@ -100,11 +93,9 @@ int32_t changed(Session& s) {
 void create_spatial_reference(Session& s) {
   const Info info = receive(s);
   if (s.is_lost()) return;
-  if (has_table(s)) {
-    if (const Info same = find_same(s, *info->coordref)) {
-      return answer(s, GXE_SPATIALREF_EXISTS, same.get());
-    }
-  }
+  if (int32_t status = s.whole([&] { return make_catalogue(s); })) return s.write(status);
+  if (const Info same = find_same(s, *info->coordref))
+    return answer(s, GXE_SPATIALREF_EXISTS, same.get());
   Statement row =
       s.database.prepare(std::string("INSERT INTO kob_spatial_references (") + kColumns +
                          ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
@@ -118,7 +109,7 @@ void create_spatial_reference(Session& s) {
 void alter_spatial_reference(Session& s) {
   const Info info = receive(s);
   if (s.is_lost()) return;
-  if (!has_table(s)) return s.write(GXE_SPATIALREF_NOT_FOUND);
+  if (!has_table(s)) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   Statement row = s.database.prepare(
       "UPDATE kob_spatial_references SET description = ?2, auth_name = ?3, auth_srid = ?4, "
       "falsex = ?5, falsey = ?6, xyunits = ?7, falsez = ?8, zunits = ?9, falsem = ?10, "
@@ -131,7 +122,7 @@ void alter_spatial_reference(Session& s) {
 
 void delete_spatial_reference(Session& s) {
   const auto srid = s.read<int32_t>();
-  if (!has_table(s)) return s.write(GXE_SPATIALREF_NOT_FOUND);
+  if (!has_table(s)) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   Statement row = s.database.prepare("DELETE FROM kob_spatial_references WHERE srid = ?");
   row.bind(1, int64_t{srid});
   s.write(row.run() ? changed(s) : s.dbms_error());
@@ -140,7 +131,7 @@ void delete_spatial_reference(Session& s) {
 void get_spatial_reference(Session& s) {
   const auto srid = s.read<int32_t>();
   const Info info = has_table(s) ? find(s, srid) : nullptr;
-  if (!info) return s.write(GXE_SPATIALREF_NOT_FOUND);
+  if (!info) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   answer(s, GXE_SUCCESS, info.get());
 }
 
@@ -154,6 +145,7 @@ void list_spatial_references(Session& s) {
       if (!all.back()) return s.write(GXE_OUT_OF_SERVER_MEMORY);
     }
   }
+  if (s.has_failed) return s.answer(s.error_status);
   const auto count = static_cast<int32_t>(all.size());
   s.answer(GXE_SUCCESS, count);
   if (count == 0 || s.is_lost()) return;
@@ -164,10 +156,10 @@ void list_spatial_references(Session& s) {
 
 void get_spatial_reference_text(Session& s) {
   const auto srid = s.read<int32_t>();
-  if (!has_table(s)) return s.write(GXE_SPATIALREF_NOT_FOUND);
+  if (!has_table(s)) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   Statement row = s.database.prepare("SELECT srtext FROM kob_spatial_references WHERE srid = ?");
   row.bind(1, int64_t{srid});
-  if (!row.step()) return s.write(GXE_SPATIALREF_NOT_FOUND);
+  if (!row.step()) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   s.answer(GXE_SUCCESS, row.text(0).c_str());
 }
 
@@ -179,7 +171,7 @@ void get_valid_srid(Session& s) {
   if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), made));
   if (s.is_lost()) return;
   const Info same = has_table(s) ? find_same(s, *made) : nullptr;
-  if (!same) return s.write(GXE_SPATIALREF_NOT_FOUND);
+  if (!same) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   s.answer(GXE_SUCCESS, same->srid);
 }
 

@@ -7,6 +7,7 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/registration_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/generated_values.h"
@@ -17,12 +18,6 @@
 
 namespace kob::sqlite {
 namespace {
-
-// What columns are described with, and the mark that clients give them. Few have either.
-constexpr char kDescriptions[] =
-    "CREATE TABLE IF NOT EXISTS kob_columns (table_name TEXT NOT NULL COLLATE NOCASE, "
-    "column_name TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, mark INTEGER NOT NULL, "
-    "UNIQUE (table_name, column_name) ON CONFLICT REPLACE)";
 
 enum Flag : int64_t {
   kRowId = 0x1,
@@ -130,7 +125,7 @@ int32_t rename(Session& s, std::u16string_view table, std::u16string_view from,
 }
 
 int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& column) {
-  if (int32_t status = s.run(kDescriptions)) return status;
+  if (int32_t status = make_catalogue(s)) return status;
   Statement row = s.database.prepare("INSERT INTO kob_columns VALUES (?, ?, ?, ?)");
   row.bind(1, table).bind(2, view(column.column_name)).bind(3, view(column.description));
   return row.bind(4, column.flags & kMark).run() ? GXE_SUCCESS : s.dbms_error();
@@ -235,8 +230,8 @@ GX_COLUMNINFO information_of(const GX_COLUMN_DEF& column, std::u16string_view ta
 }
 
 void add_descriptions(Session& s, std::u16string_view table, std::vector<GX_COLUMNINFO>* columns) {
-  Statement row = s.database.prepare(
-      "SELECT description, mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
+  Statement row = ask_catalogue(
+      s, "SELECT description, mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
   for (GX_COLUMNINFO& column : *columns) {
     if (!row.ok()) return;
     row.reset();

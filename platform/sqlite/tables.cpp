@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/protocol/column_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
@@ -14,10 +15,6 @@
 
 namespace kob::sqlite {
 namespace {
-
-constexpr char kComments[] =
-    "CREATE TABLE IF NOT EXISTS kob_comments ("
-    "table_name TEXT PRIMARY KEY COLLATE NOCASE, comment TEXT NOT NULL)";
 
 int32_t drop(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
@@ -30,7 +27,8 @@ int32_t drop(Session& s, std::u16string_view table) {
 int32_t truncate(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   std::string before, after;
-  Statement indexes = s.database.prepare(
+  Statement indexes = ask_catalogue(
+      s,
       "SELECT type, name, sql FROM kob_layers, sqlite_schema WHERE table_name = ? AND name IN "
       "('kob_index_' || layer_id, 'kob_delete_' || layer_id)");
   if (indexes.ok()) {
@@ -68,7 +66,8 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
   return rename_what_is_known(s, from, to);
 }
 
-// The tables of users, and their views. Names with "kob_" and "MVL_fts_" are the server's own.
+// The tables of users, and their views. Names with "kob_" and "MVL_fts_" are the server's own, as
+// is the view of its formats.
 struct Listed {
   std::u16string table, spatial_column;
 };
@@ -77,9 +76,9 @@ std::vector<Listed> list(Session& s, bool with_views) {
   Statement row = s.database.prepare(
       "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow' AND name NOT "
       "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND name NOT GLOB 'MVL_fts_*' AND (type <> 'view' "
-      "OR ?) ORDER BY name");
-  Statement layer =
-      s.database.prepare("SELECT spatial_column FROM kob_layers WHERE table_name = ?");
+      "OR ? AND name NOT IN (SELECT name FROM sqlite_schema WHERE sql GLOB '* FROM kob_formats')) "
+      "ORDER BY name");
+  Statement layer = ask_catalogue(s, "SELECT spatial_column FROM kob_layers WHERE table_name = ?");
   row.bind(1, int64_t{with_views});
   while (row.step()) {
     Listed& table = tables.emplace_back(Listed{row.text(0), {}});
@@ -88,6 +87,11 @@ std::vector<Listed> list(Session& s, bool with_views) {
     if (layer.bind(1, table.table).step()) table.spatial_column = layer.text(0);
   }
   return tables;
+}
+
+// Entries of the instance have a name, too, which may be that of a table.
+const char* of_tables(std::string_view catalogue) {
+  return catalogue == "kob_metadata" ? " AND object_type <> 4" : "";
 }
 
 }  // namespace
@@ -111,26 +115,23 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
 
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (int32_t status = forget_layers(s, table)) return status;
-  if (int32_t status = forget_registration(s, table)) return status;
   if (int32_t status = drop_fulltext(s, table)) return status;
-  for (const char* sql : {"DELETE FROM kob_comments WHERE table_name = ?",
-                          "DELETE FROM kob_columns WHERE table_name = ?",
-                          "DELETE FROM kob_metadata WHERE table_name = ? AND object_type <> 4",
-                          "DELETE FROM kob_logfiles WHERE table_name = ?",
-                          "DELETE FROM kob_temp_logfiles WHERE table_name = ?"}) {
-    Statement comment = s.database.prepare(sql);
-    if (comment.ok() && !comment.bind(1, table).run()) return s.dbms_error();
-  }
+  for (const std::string catalogue : kCatalogues)
+    if (int32_t status = change_catalogue(
+            s, "DELETE FROM " + catalogue + " WHERE table_name = ?" + of_tables(catalogue), table))
+      return status;
   return GXE_SUCCESS;
 }
 
 int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to) {
   s.layers.clear();
-  for (const std::string catalogue : kCatalogues) {
-    Statement update =
-        s.database.prepare("UPDATE " + catalogue + " SET table_name = ? WHERE table_name = ?");
-    if (update.ok() && !update.bind(1, to).bind(2, from).run()) return s.dbms_error();
-  }
+  for (const std::string catalogue : kCatalogues)
+    if (int32_t status =
+            change_catalogue(s,
+                             "UPDATE " + catalogue + " SET table_name = ? WHERE table_name = ?" +
+                                 of_tables(catalogue),
+                             to, from))
+      return status;
   return rename_fulltext(s, from, to);
 }
 
@@ -235,16 +236,16 @@ void duplicate_privileges(Session& s) {
 void get_comment(Session& s) {
   const std::u16string table = read_table(s);
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
-  Statement row = s.database.prepare("SELECT comment FROM kob_comments WHERE table_name = ?");
+  Statement row = ask_catalogue(s, "SELECT comment FROM kob_comments WHERE table_name = ?");
   const bool found = row.ok() && row.bind(1, table).step();
-  s.answer(GXE_SUCCESS, found ? row.text(0).c_str() : u"");
+  s.answer(why_not_found(s, GXE_SUCCESS), found ? row.text(0).c_str() : u"");
 }
 
 void set_comment(Session& s) {
   const std::u16string table = read_table(s), comment = s.read_dynamic_text();
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   s.answer(s.whole([&]() {
-    if (int32_t status = s.run(kComments)) return status;
+    if (int32_t status = make_catalogue(s)) return status;
     Statement row = s.database.prepare("INSERT OR REPLACE INTO kob_comments VALUES (?, ?)");
     return row.bind(1, table).bind(2, comment).run() ? GXE_SUCCESS : s.dbms_error();
   }));

@@ -6,10 +6,6 @@
 
 namespace kob::sqlite {
 
-// What the server keeps of tables, each by its name in `table_name`. Most stores have not all.
-constexpr const char* kCatalogues[] = {"kob_layers",   "kob_registry",     "kob_comments",
-                                       "kob_columns",  "kob_fulltext",     "kob_metadata",
-                                       "kob_logfiles", "kob_temp_logfiles"};
 // Of a table that has gone or that has another name.
 int32_t forget_what_is_known(Session& s, std::u16string_view table);
 int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to);
