@@ -1,3 +1,6 @@
+# Tests are compiled far more often than they are waited for: optimising them takes half of their time.
+set(KOB_TEST_OPTIONS $<$<CONFIG:Debug>:-O0>)
+
 # kob_folder(NAME [USES folder...] [LINKS library...] [TEST_USES folder...])
 #
 # Makes the folder that calls it a target of its own, kob_NAME, from every .cpp
@@ -26,6 +29,7 @@ function(kob_folder name)
 
   if(tests)
     add_executable(${name}_test ${tests})
+    target_compile_options(${name}_test PRIVATE ${KOB_TEST_OPTIONS})
     list(TRANSFORM FOLDER_TEST_USES PREPEND kob_)
     target_link_libraries(${name}_test PRIVATE kob_${name} ${FOLDER_TEST_USES} GTest::gmock_main)
     add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
