@@ -118,6 +118,41 @@ TEST_F(Queries, TakeColumnsTablesAndClauses) {
   EXPECT_EQ(rows(), "3 4.0, 3 8.0");
 }
 
+// What looks like an expression can be the name of a column.
+TEST_F(Queries, FindColumnsByTheirNamesFirst) {
+  ASSERT_EQ(run("CREATE TABLE \"odd.areas\" (id INTEGER PRIMARY KEY, \"Area (km2)\" integer, "
+                "\"a+b\" integer, a integer, b integer)"),
+            GXE_SUCCESS);
+  const char* columns[] = {"Area (km2)", "a+b", "\"a\"", "odd.areas.b"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "odd.areas", 4, columns), GXE_SUCCESS);
+  for (int32_t i = 1; i <= 4; ++i)
+    ASSERT_EQ(GX_stream_set_integer(stream_, static_cast<int16_t>(i), &i), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  select({"Area (km2)", "t.a+b", "t.\"b\"", "a * b", "a*b", "sum(b)"});
+  from({"odd.areas t"});
+  EXPECT_EQ(rows(), "1 2 4 12 12 4");
+  int32_t area = 0;
+  ASSERT_EQ(GX_stream_fetch_row(stream_, "odd.areas", 1, 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_integer(stream_, 1, &area), GXE_SUCCESS);
+  EXPECT_EQ(area, 1);
+}
+
+TEST_F(Queries, TakeAPrefixToItsPlace) {
+  ASSERT_EQ(run("UPDATE towns SET people = 30"), GXE_SUCCESS);
+  insert(1, "POINT (1 1)");
+  insert(2, "POINT (1 1)");
+  select({"people"});
+  from({"towns"});
+  ASSERT_EQ(GX_queryinfo_set_prefixclause(query_, "distinct"), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "30");
+  select({"name"});
+  from({"places"});
+  EXPECT_EQ(rows(), "-");
+  ASSERT_EQ(GX_queryinfo_set_prefixclause(query_, "ALL"), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "-, -");
+}
+
 // A clause ends where it was put, whatever stands in it.
 TEST_F(Queries, KeepClausesInTheirPlace) {
   select({"id"});

@@ -3,6 +3,7 @@
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
@@ -17,7 +18,7 @@ std::string deletion_sql(const std::string& table, const Condition& condition) {
 // Rows that are gone already are no failure: the list holds what shall not be there.
 void delete_by_ids(Session& s) {
   cursor_of(s);
-  const std::string table = table_sql(s.read_text());
+  const std::string table = quoted(read_table(s));
   const std::vector<int64_t> ids = read_ids(s);
   s.answer(s.whole([&]() {
     Statement statement = s.database.prepare("DELETE FROM " + table + " WHERE rowid = ?");
@@ -32,7 +33,7 @@ void delete_by_ids(Session& s) {
 
 void delete_where(Session& s) {
   cursor_of(s);
-  const std::string table = table_sql(s.read_text());
+  const std::string table = quoted(read_table(s));
   Statement statement = s.database.prepare(deletion_sql(table, Condition(s.read_dynamic_text())));
   s.answer(statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error());
 }
@@ -40,7 +41,7 @@ void delete_where(Session& s) {
 void define_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::string table = table_sql(s.read_text());
+  const std::string table = quoted(read_table(s));
   const int32_t status = cursor.prepare(s, deletion_sql(table, Condition(s.read_dynamic_text())));
   cursor.refused = status;  // the client may execute it all the same
   s.answer(status);
@@ -51,7 +52,7 @@ void define_log_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
   const LogFile log = open_log(s, s.read<int32_t>());
-  const std::string table = table_sql(s.read_dynamic_text());
+  const std::string table = quoted(read_table(s));
   Condition condition(s.read_dynamic_text());
   int32_t status = log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN;
   if (!status)
@@ -62,8 +63,7 @@ void define_log_deletion(Session& s) {
 
 void run_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
-  if (!cursor.knows_parameters) read_parameters(s, cursor);
-  int32_t status = read_values(s, cursor);
+  int32_t status = read_searched(s, cursor);
   if (!status) status = cursor.refused;
   if (!status) status = cursor.run(s);
   if (!status && sqlite3_changes(s.database.get()) == 0) status = GXE_NO_ROWS_DELETED;

@@ -1,6 +1,7 @@
 #include "platform/sqlite/generated_values.h"
 
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/row_id_column.h"
 
@@ -38,7 +39,7 @@ int32_t count_in(Session& s, const std::u16string& table, const std::u16string& 
 }  // namespace
 
 void reserve_named_ids(Session& s) {
-  const std::u16string name = s.read_text();
+  const std::u16string name = read_table(s);
   const auto count = s.read<int64_t>();
   const CountedTable table = find_counted(s, name);
   if (table.status) return s.answer(table.status);
@@ -54,7 +55,7 @@ void reserve_named_ids(Session& s) {
 }
 
 void return_named_ids(Session& s) {
-  const std::u16string name = s.read_text();
+  const std::u16string name = read_table(s);
   const auto first = s.read<int64_t>(), count = s.read<int64_t>();
   const CountedTable table = find_counted(s, name);
   if (!table.status && count > 0 && first > 0 && count <= INT64_MAX - first)
@@ -63,7 +64,7 @@ void return_named_ids(Session& s) {
 }
 
 void get_next_counted(Session& s) {
-  const CountedTable table = find_counted(s, s.read_text());
+  const CountedTable table = find_counted(s, read_table(s));
   if (table.status) return s.answer(table.status);
   Statement row = s.database.prepare(
       "SELECT max(ifnull((SELECT seq FROM sqlite_sequence WHERE name = ?), 0), "
@@ -74,13 +75,13 @@ void get_next_counted(Session& s) {
 }
 
 void set_counting(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   const bool on = s.read<int32_t>() != 0;
   s.answer(on ? s.whole([&] { return count_in(s, table, column); }) : GXE_DBMS_UNSUPPORTED);
 }
 
 void fill_uuids(Session& s) {
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   const std::string name = quoted(column);
   if (!has_column(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
   // Version 4: random but for the digits that say so.

@@ -2,6 +2,7 @@
 
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/log_files.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/sql_tokens.h"
 #include "platform/sqlite/streams.h"
 
@@ -21,23 +22,22 @@ class FromPart {
   void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
     const size_t blank = last_unquoted(text, u' ');
     if (blank != text.npos && alias.empty() &&
-        !is_valid(session_, "SELECT 1 FROM " + table_sql(text))) {
+        !is_valid(session_, "SELECT 1 FROM " + quoted(table_name(text)))) {
       alias = text.substr(blank + 1);
       text = text.substr(0, blank);
     }
-    const size_t dot = last_unquoted(text, u'.');
-    const std::u16string_view table = text.substr(dot == text.npos ? 0 : dot + 1);
-    add_sql(joint, table_sql(text), alias);
-    sources_.push_back({std::u16string(table), table_sql(alias.empty() ? table : alias)});
+    const std::u16string table = table_name(text);
+    add_sql(joint, quoted(table), alias);
+    sources_.push_back({table, quoted(alias.empty() ? table : table_name(alias))});
   }
   void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
     sql_ += (sql_.empty() ? " FROM " : joint) + table;
-    if (!alias.empty()) sql_ += " AS " + table_sql(alias);
+    if (!alias.empty()) sql_ += " AS " + quoted(table_name(alias));
   }
   void add(const char* joint, const GX_QUERYTABLE* table) {
     if (!table) return;
     if (table->table_constraint) {
-      add_sql(joint, to_utf8(view(table->name)), view(table->alias));
+      add_sql(joint, piece_of_sql(view(table->name)), view(table->alias));
     } else {
       add(joint, view(table->name), view(table->alias));
     }
@@ -56,17 +56,19 @@ class FromPart {
   std::string& sql_;
 };
 
-// Names with blanks are expressions ("a + b", "width AS w") unless there is such a column.
-std::string selected_sql(Session& s, std::u16string_view name, const std::string& prefix,
-                         const std::string& from) {
-  const bool has_blank = last_unquoted(name, u' ') != name.npos;
-  if (!has_blank || name.find(u'(') != name.npos) return column_sql(name);
-  const std::string column = table_sql(name);
-  return is_valid(s, prefix + "SELECT " + column + from) ? column : to_utf8(name);
-}
-
-bool is_plain(std::u16string_view name) {
-  return name.find(u'(') == name.npos && last_unquoted(name, u' ') == name.npos;
+// The column of a table that is meant, as the statement calls it.
+std::optional<std::string> find_column(Session& s, const std::vector<Cursor::Source>& sources,
+                                       std::u16string_view given) {
+  if (is_word(given)) return quoted(given);
+  for (const Cursor::Source& source : sources) {
+    // The table may go by another name here.
+    const std::u16string name = new_column_name(table_name(from_utf8(source.name)), given);
+    const auto column = find_column(s, source.table, name);
+    if (!column) continue;
+    const bool has_table = last_unquoted(given, u'.') != given.npos;
+    return (has_table ? source.name + "." : "") + quoted(*column);
+  }
+  return std::nullopt;
 }
 
 bool has_word(std::string_view sql, std::string_view word) {
@@ -109,6 +111,17 @@ void take_tail(const GX_QUERYINFO& query, std::string& tail) {
 
 }  // namespace
 
+std::string column_to_read(Session& s, const std::vector<Cursor::Source>& sources,
+                           std::u16string_view given) {
+  return find_column(s, sources, given).value_or(piece_of_sql(given));
+}
+
+std::string select_sql(std::u16string_view prefix) {
+  const std::string sql = piece_of_sql(prefix);
+  const Tokens first(sql);
+  return first.is("DISTINCT") || first.is("ALL") ? "SELECT " + sql + " " : sql + " SELECT ";
+}
+
 std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer) {
   for (const Cursor::Source& source : cursor.sources) {
     const std::vector<LayerPtr> layers = layers_of(s, source.table);
@@ -141,19 +154,20 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   cursor.where = condition.sql();
   cursor.tail = condition.tail();
 
-  bool are_plain = true;
-  const std::string prefix =
-      view(query.prefixclause).empty() ? "" : to_utf8(query.prefixclause) + " ";
-  cursor.select = prefix + "SELECT ";
+  cursor.select = select_sql(view(query.prefixclause));
+  bool is_plain = !(cursor.select.starts_with("SELECT ") && has_word(cursor.select, "DISTINCT"));
   for (int32_t i = 0; i < query.num_columns; ++i) {
-    cursor.select += (i ? ", " : "") + selected_sql(s, query.columns[i], prefix, cursor.from);
-    are_plain &= is_plain(query.columns[i]);
+    const std::u16string_view given = query.columns[i];
+    const auto column = find_column(s, cursor.sources, given);
+    cursor.select += (i ? ", " : "") + column.value_or(piece_of_sql(given));
+    is_plain &= column || given == u"*";
   }
   take_tail(query, cursor.tail);
-  // A shape tells the id of its row. A second SELECT that follows has no column for it.
-  const bool is_alone = !has_word(cursor.tail, "SELECT");
-  cursor.has_row_ids = are_plain && is_alone && cursor.sources.size() == 1 &&
-                       !layers_of(s, cursor.sources[0].table).empty();
+  // A shape tells the id of its row. A second SELECT that follows has no column for it, and rows
+  // that are to differ would do so by their ids.
+  is_plain &= !has_word(cursor.tail, "SELECT");
+  cursor.has_row_ids =
+      is_plain && cursor.sources.size() == 1 && !layers_of(s, cursor.sources[0].table).empty();
   if (cursor.has_row_ids) cursor.select += ", " + cursor.sources[0].name + ".rowid";
   if (!view(query.logfile).empty())
     if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;

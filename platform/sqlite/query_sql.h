@@ -10,6 +10,14 @@ namespace kob::sqlite {
 // Gives the cursor the parts of the statement. What this server can't do is refused, but for hints.
 int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor);
 
+// A column, with its table or without, or an expression ("a + b", "width AS w", "COUNT(*)") unless
+// a column has such a name.
+std::string column_to_read(Session& s, const std::vector<Cursor::Source>& sources,
+                           std::u16string_view given);
+
+// "SELECT " with what a query wants before it ("WITH ...") or behind it ("DISTINCT").
+std::string select_sql(std::u16string_view prefix);
+
 // Leaves only the rows that the log file lists.
 int32_t limit_to_log(Session& s, std::u16string_view log, Cursor& cursor);
 

@@ -6,6 +6,7 @@
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
@@ -85,7 +86,7 @@ namespace {
 
 struct UuidSearch {
   explicit UuidSearch(Session& s)
-      : table(s.read_text()), column(s.read_text()), uuids(read_uuids(s)) {}
+      : table(read_table(s)), column(read_column(s, table)), uuids(read_uuids(s)) {}
 
   std::u16string table, column;
   std::vector<const WChar*> uuids;  // the client's own texts, which wait for the answer
@@ -101,14 +102,10 @@ struct UuidSearch {
   }
 };
 
-}  // namespace
-
-namespace {
-
 // 0 for a UUID that no row has.
 int32_t find_rows(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
-  Statement row = s.database.prepare("SELECT rowid FROM " + table_sql(search.table) + " WHERE " +
-                                     column_sql(search.column) + " = ? COLLATE NOCASE");
+  Statement row = s.database.prepare("SELECT rowid FROM " + quoted(search.table) + " WHERE " +
+                                     quoted(search.column) + " = ? COLLATE NOCASE");
   if (!row.ok()) return s.dbms_error();
   for (const WChar* uuid : search.uuids) {
     ids->push_back(row.bind(1, std::u16string_view(uuid)).step() ? row.number(0) : 0);

@@ -16,6 +16,7 @@
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
+#include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/schema_changes.h"
@@ -54,6 +55,14 @@ std::string column_sql(std::u16string_view name) {
   return name == u"*" || name.find(u'(') != name.npos ? to_utf8(name) : table_sql(name);
 }
 
+bool is_word(std::u16string_view name) {
+  const bool is_number = !name.empty() && name[0] >= u'0' && name[0] <= u'9';
+  return !is_number && std::ranges::all_of(name, [](char16_t c) {
+    return (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') ||
+           c == u'_' || c > 127;
+  });
+}
+
 size_t last_unquoted(std::u16string_view text, char16_t unit) {
   const std::u16string copy(text);
   const WChar* found = GXS_dstrrchr(copy.c_str(), unit, u'"', u'"');
@@ -68,16 +77,25 @@ std::string table_sql(std::u16string_view name) {
   return is_quoted ? to_utf8(name) : quoted(name);
 }
 
-void read_parameters(Session& s, Cursor& cursor) {
-  GX_INPUT_DESC* descriptions = nullptr;
-  int16_t count = 0;
-  if (!s.is_lost()) s.check(CH_read_input_desc(s.channel(), &count, &descriptions));
+namespace {
+
+// GXE_INVALID_COLUMN_TYPE for a type that can't travel.
+int32_t take_parameters(Session& s, Cursor& cursor, int16_t count, GX_INPUT_DESC* descriptions) {
   GXS_free_parameter_pointers(&cursor.row);
   std::free(cursor.row.parameter_descs);
   cursor.row.parameter_descs = descriptions;
-  cursor.row.num_parameters = s.is_lost() ? 0 : count;
+  cursor.row.num_parameters = s.is_lost() ? int16_t{0} : count;
   cursor.knows_parameters = true;
-  s.check(GXS_allocate_parameter_pointers(&cursor.row));
+  return GXS_allocate_parameter_pointers(&cursor.row) ? GXE_INVALID_COLUMN_TYPE : GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t read_parameters(Session& s, Cursor& cursor) {
+  GX_INPUT_DESC* descriptions = nullptr;
+  int16_t count = 0;
+  if (!s.is_lost()) s.check(CH_read_input_desc(s.channel(), &count, &descriptions));
+  return take_parameters(s, cursor, count, descriptions);
 }
 
 int32_t read_values(Session& s, Cursor& cursor) {
@@ -87,13 +105,37 @@ int32_t read_values(Session& s, Cursor& cursor) {
   return status;
 }
 
+int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
+  const int32_t count = sqlite3_bind_parameter_count(statement.get());
+  if (count <= known) return GXE_SUCCESS;
+  const std::string text = std::to_string(count) + (count == 1 ? " marker, " : " markers, ") +
+                           (known ? std::to_string(known) : "none") +
+                           " bound; bind before the query is defined";
+  return s.error(GXE_COLUMN_NOT_BOUND, SQLITE_RANGE, from_utf8(text));
+}
+
 namespace {
 
-std::string joined(const std::vector<std::u16string>& names, const char* after = "") {
-  std::string sql;
-  for (const std::u16string& name : names)
-    sql += (sql.empty() ? "" : ", ") + column_sql(name) + after;
-  return sql;
+// The table whose columns are written. They are no expressions, whatever their names hold.
+struct Target {
+  Target(Session& s, std::u16string_view table) : session(s), name(table), sql(quoted(table)) {}
+
+  std::string columns(const std::vector<std::u16string>& names, const char* after = "") const {
+    std::string list;
+    for (const std::u16string& given : names) {
+      const std::string column =
+          is_word(given) ? quoted(given) : quoted(column_name(session, name, given));
+      list += (list.empty() ? "" : ", ") + column + after;
+    }
+    return list;
+  }
+
+  Session& session;
+  const std::u16string name;
+  const std::string sql;
+};
+Target read_target(Session& s) {
+  return {s, read_table(s)};
 }
 
 void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what) {
@@ -101,9 +143,15 @@ void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor:
   if (!status) cursor.write_columns(s, what);
 }
 
-int32_t prepare_update(Session& s, Cursor& cursor, const std::string& table,
-                       const std::vector<std::u16string>& names, const std::string& end) {
-  return cursor.prepare(s, "UPDATE " + table + " SET " + joined(names, " = ?") + end);
+// Columns, statement, and what the client must know of them.
+int32_t prepare_update(Session& s, Cursor& cursor, const Target& table,
+                       const std::vector<std::u16string>& names, const std::string& end,
+                       bool with_id = false) {
+  int32_t status = cursor.describe_target(s, table.columns(names), table.sql, with_id);
+  if (!status)
+    status =
+        cursor.prepare(s, "UPDATE " + table.sql + " SET " + table.columns(names, " = ?") + end);
+  return status;
 }
 
 }  // namespace
@@ -126,14 +174,19 @@ void close_stream(Session& s) {
   const bool reset = s.read<int32_t>() != 0;
   const bool copied = cursor.copies;
   cursor.close();
-  if (reset) cursor.forget_filters();
-  if (reset) cursor.log = 0;
+  if (reset) {
+    cursor.forget_filters();
+    cursor.log = 0;
+    cursor.buffered = false;
+  }
   s.answer(copied ? end_copy(s) : GXE_SUCCESS);
 }
 
 void delete_stream(Session& s) {
-  s.cursors.erase(s.read<int32_t>());
-  s.answer(GXE_SUCCESS);
+  const auto found = s.cursors.find(s.read<int32_t>());
+  const bool copied = found != s.cursors.end() && found->second->copies;
+  if (found != s.cursors.end()) s.cursors.erase(found);
+  s.answer(copied ? end_copy(s) : GXE_SUCCESS);
 }
 
 // The sizes are not the client's to choose here; they are kept for him.
@@ -163,9 +216,10 @@ void prepare_sql(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
   const std::string sql = to_utf8(s.read_dynamic_text());
-  read_parameters(s, cursor);
-  int32_t status = cursor.prepare(s, sql);
+  int32_t status = read_parameters(s, cursor);
+  if (!status) status = cursor.prepare(s, sql);
   if (!status) status = check_only_statement(s, sql, cursor.statement);
+  if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
   if (!status) status = cursor.describe_result(s);
   answer_definition(s, cursor, status, Cursor::For::kStatement);
 }
@@ -179,11 +233,12 @@ void define_query(Session& s, Cursor& cursor, const std::u16string& log) {
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
   int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   if (!status && !log.empty()) status = limit_to_log(s, log, cursor);
-  cursor.row.num_parameters = query.num_markers;
-  cursor.row.parameter_descs = std::exchange(query.markers, nullptr);
+  const int32_t taken =
+      take_parameters(s, cursor, query.num_markers, std::exchange(query.markers, nullptr));
   release(query);
-  s.check(GXS_allocate_parameter_pointers(&cursor.row));
+  if (!status) status = taken;
   if (!status) status = cursor.prepare_query(s);
+  if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
   if (!status) status = cursor.describe_result(s);
   answer_definition(s, cursor, status, Cursor::For::kQuery);
 }
@@ -246,13 +301,13 @@ void get_column_coordref(Session& s) {
 // SQLite counts only where the column is the table's INTEGER PRIMARY KEY.
 void get_last_generated_id(Session& s) {
   cursor_of(s);
-  const std::u16string table = s.read_text(), column = s.read_text();
+  const std::u16string table = read_table(s), column = read_column(s, table);
   Statement key = s.database.prepare(
       "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE AND pk = 1 AND type = "
       "'INTEGER' COLLATE NOCASE");
   if (!key.ok() || !key.bind(1, table).bind(2, column).step())
     return s.answer(GXE_COLUMN_NOT_FOUND);
-  Statement last = s.database.prepare("SELECT max(rowid) FROM " + table_sql(table));
+  Statement last = s.database.prepare("SELECT max(rowid) FROM " + quoted(table));
   if (!last.ok() || !last.step()) return s.answer(s.dbms_error());
   s.answer(GXE_SUCCESS, last.number(0));
 }
@@ -260,14 +315,18 @@ void get_last_generated_id(Session& s) {
 void fetch_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::u16string table = s.read_text();
+  const std::u16string table = read_table(s);
   const int64_t id = s.read<int64_t>();
-  const std::string columns = joined(read_names(s));
+  const std::vector<std::u16string> names = read_names(s);
+  const OneLook look(s.database);
+  std::string columns;
+  for (const std::u16string& name : names)
+    columns += (columns.empty() ? "" : ", ") + column_to_read(s, {{table, quoted(table)}}, name);
   // Views can have registered ids, too, but no rowid.
   const RowIdColumn ids = row_id_column(s, table);
   const std::string key = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
-  int32_t status = cursor.prepare(
-      s, "SELECT " + columns + " FROM " + table_sql(table) + " WHERE " + key + " = ?1");
+  int32_t status =
+      cursor.prepare(s, "SELECT " + columns + " FROM " + quoted(table) + " WHERE " + key + " = ?1");
   if (!status) {
     cursor.statement.bind(1, id);  // a computed column is described by its value
     status = cursor.describe_result(s);
@@ -286,20 +345,20 @@ void fetch_row(Session& s) {
 void insert_table(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::u16string name = s.read_dynamic_text();
-  const std::string table = table_sql(name);
+  const Target table = read_target(s);
   std::vector<std::u16string> names = read_names(s);
+  const OneLook look(s.database);
   // An id that the caller does not give is taken from those that are reserved for his client.
-  const RowIdColumn id = row_id_column(s, name);
+  const RowIdColumn id = row_id_column(s, table.name);
   if (id.is_maintained() && std::ranges::none_of(names, [&](const auto& n) { return id.is(n); }))
     names.push_back(id.name);
-  const std::string columns = joined(names);
+  const std::string columns = table.columns(names);
   std::string values;
   for (size_t i = 0; i < names.size(); ++i) values += i ? ", ?" : "?";
-  int32_t status = cursor.describe_target(s, columns, table);
+  int32_t status = cursor.describe_target(s, columns, table.sql);
   if (!status)
-    status =
-        cursor.prepare(s, "INSERT INTO " + table + " (" + columns + ") VALUES (" + values + ")");
+    status = cursor.prepare(
+        s, "INSERT INTO " + table.sql + " (" + columns + ") VALUES (" + values + ")");
   s.answer(status, id.registration_id);
   if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
@@ -308,12 +367,11 @@ namespace {
 
 void define_update(Session& s, Cursor& cursor, const LogFile* log) {
   cursor.close();
-  const std::string table = table_sql(s.read_dynamic_text());
+  const Target table = read_target(s);
   const std::vector<std::u16string> names = read_names(s);
   Condition condition(s.read_dynamic_text());
   int32_t status = log && !log->id ? GXE_LOGFILE_NOT_OPEN : GXE_SUCCESS;
-  if (log && log->id) condition.also(is_listed(s, *log, table));
-  if (!status) status = cursor.describe_target(s, joined(names), table);
+  if (log && log->id) condition.also(is_listed(s, *log, table.sql));
   if (!status)
     status = prepare_update(s, cursor, table, names, condition.where() + condition.tail());
   cursor.parameter_offset = static_cast<int32_t>(names.size());
@@ -334,10 +392,10 @@ void update_log_rows(Session& s) {
 namespace {
 
 // The id of the row is the last value.
-void prepare_update_by_id(Session& s, Cursor& cursor, const std::string& table) {
+void prepare_update_by_id(Session& s, Cursor& cursor, const Target& table) {
   const std::vector<std::u16string> names = read_names(s);
-  int32_t status = cursor.describe_target(s, joined(names), table, true);
-  if (!status) status = prepare_update(s, cursor, table, names, " WHERE rowid = ?");
+  const OneLook look(s.database);
+  const int32_t status = prepare_update(s, cursor, table, names, " WHERE rowid = ?", true);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
@@ -346,14 +404,14 @@ void prepare_update_by_id(Session& s, Cursor& cursor, const std::string& table) 
 void update_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  prepare_update_by_id(s, cursor, table_sql(s.read_text()));
+  prepare_update_by_id(s, cursor, read_target(s));
 }
 
 // The rows come in the order of the list; SQLite finds them in any.
 void update_ordered(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::string table = table_sql(s.read_text());
+  const Target table = read_target(s);
   read_ids(s);
   prepare_update_by_id(s, cursor, table);
 }
@@ -361,12 +419,15 @@ void update_ordered(Session& s) {
 void set_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   cursor.close();
-  const std::string table = table_sql(s.read_text());
-  const std::string id = std::to_string(s.read<int64_t>());
+  const Target table = read_target(s);
+  const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);
+  const OneLook look(s.database);
   cursor.when_none = GXE_ROW_NOT_FOUND;
-  int32_t status = cursor.describe_target(s, joined(names), table);
-  if (!status) status = prepare_update(s, cursor, table, names, " WHERE rowid = " + id);
+  // The id is bound once and stays, so that the text, and with it the statement, is the one before.
+  const int32_t status = prepare_update(s, cursor, table, names, " WHERE rowid = ?");
+  cursor.parameter_offset = static_cast<int32_t>(names.size()) + 1;
+  if (!status) cursor.statement.bind(cursor.parameter_offset, id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
@@ -395,10 +456,18 @@ void update_row_by_id(Session& s) {
   take_rows(s, GXE_NO_ROWS_UPDATED);
 }
 
+int32_t read_searched(Session& s, Cursor& cursor) {
+  // Values of an unknown type have an unknown length: nothing behind them can be read.
+  if (!cursor.knows_parameters) s.check(read_parameters(s, cursor));
+  const int32_t status = read_values(s, cursor);
+  return status ? status
+                : check_markers(s, cursor.statement,
+                                cursor.parameter_offset + cursor.row.num_parameters);
+}
+
 void update_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
-  if (!cursor.knows_parameters) read_parameters(s, cursor);
-  int32_t status = read_values(s, cursor);
+  int32_t status = read_searched(s, cursor);
   const int32_t read = cursor.read_row(s);
   if (!status) status = read;
   if (!status) status = cursor.write_row(s, cursor.when_none);
@@ -432,7 +501,7 @@ void flush_rows(Session& s) {
 
 void delete_row(Session& s) {
   cursor_of(s);
-  const std::string table = table_sql(s.read_text());
+  const std::string table = quoted(read_table(s));
   const int64_t id = s.read<int64_t>();
   Statement statement = s.database.prepare("DELETE FROM " + table + " WHERE rowid = ?");
   if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());

@@ -9,9 +9,17 @@ namespace kob::sqlite {
 // What commands on streams take and make.
 Cursor& cursor_of(Session& s);
 std::vector<std::u16string> read_names(Session& s);
-std::vector<int64_t> read_ids(Session& s);         // their number and the ids of rows
-void read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are
-int32_t read_values(Session& s, Cursor& cursor);   // what stands for them this time
+std::vector<int64_t> read_ids(Session& s);            // their number and the ids of rows
+int32_t read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are
+int32_t read_values(Session& s, Cursor& cursor);      // what stands for them this time
+// Those of a statement that finds its rows by a clause: what its markers are, the first time, and
+// what stands for them.
+int32_t read_searched(Session& s, Cursor& cursor);
+// GXE_COLUMN_NOT_BOUND when the statement has more markers than `known`: they would be NULL, and
+// with NULL nothing is found.
+int32_t check_markers(Session& s, const Statement& statement, int32_t known);
+// Letters, digits and underscores, which can't be anything but a name.
+bool is_word(std::u16string_view name);
 // The last place outside of double quotes, or npos.
 size_t last_unquoted(std::u16string_view text, char16_t unit);
 std::string table_sql(std::u16string_view name);
