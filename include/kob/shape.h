@@ -181,7 +181,10 @@ GX_FIELD_AT(GX_CAD, data, 16);
  * After a failure all stays.
  */
 
-/* A shape without points, with a copy of the reference. Null stands for an empty one. */
+/*
+ * A shape without points, with a copy of the reference. Null stands for an empty one, in which
+ * coordinates are rounded to whole numbers and layers refuse the shape.
+ */
 GX_API int32_t GX_shape_create(const GX_COORDREF* coord_ref, GX_SHAPE** shape);
 GX_API void GX_shape_free(GX_SHAPE* shape);
 GX_API int32_t GX_shape_duplicate(const GX_SHAPE* src_shape, GX_SHAPE* tgt_shape);

@@ -11,6 +11,10 @@
  * `z` and `measure` hold a value for each point, or are null. `part_offsets` holds the index of
  * each part's first point; null stands for one part. An area's part is its shell, closed on its
  * first point, and after it the holes.
+ *
+ * Areas must be valid; what rounding to system units does to them is mended. An outline that
+ * crosses itself (GXE_SELF_INTERSECTING) becomes areas when its rings are made a line each and
+ * GX_shape_build joins them.
  */
 GX_API int32_t GX_shape_generate_point(int32_t num_pts, const GX_POINT* point_array,
                                        const double* z, const double* measure, GX_SHAPE* tgt_shape);

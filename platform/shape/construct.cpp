@@ -13,7 +13,22 @@ struct Input {
   const int32_t* part_offsets;
   const GX_POINT* points;
   const double *z, *m;
+  std::span<const int32_t> rings = {};
+
+  int32_t part_end(int32_t part) const {
+    return part + 1 < num_parts ? part_offsets[part + 1] : num_pts;
+  }
 };
+
+Input input_of(const PlanePoints& points) {
+  return {static_cast<int32_t>(points.xy.size()),
+          static_cast<int32_t>(points.parts.size()),
+          points.parts.data(),
+          points.xy.data(),
+          points.z.empty() ? nullptr : points.z.data(),
+          points.m.empty() ? nullptr : points.m.data(),
+          points.rings};
+}
 
 int32_t check_input(const Input& in, int32_t fewest, const GX_SHAPE* target) {
   if (int32_t code = check_target(target)) return code;
@@ -45,13 +60,52 @@ int32_t convert(const Input& in, const GX_COORDREF& coordref, Points* result) {
   }
   for (int32_t part = 0; part < in.num_parts; ++part) {
     const int32_t first = in.part_offsets[part];
-    const int32_t end = part + 1 < in.num_parts ? in.part_offsets[part + 1] : in.num_pts;
     if (part > 0) result->add_separator(in.z, in.m);
-    result->xy.insert(result->xy.end(), flat.xy.begin() + first, flat.xy.begin() + end);
-    if (in.z) result->z.insert(result->z.end(), flat.z.begin() + first, flat.z.begin() + end);
-    if (in.m) result->m.insert(result->m.end(), flat.m.begin() + first, flat.m.begin() + end);
+    result->add(flat, {first, in.part_end(part) - first});
   }
   return 0;
+}
+
+// The rings of an area whose caller gives one list of points. They are looked for before rounding,
+// which can let a ring pass its first point once more. Empty when one is closed by rounding alone.
+std::vector<int32_t> exact_rings(const Input& in) {
+  std::vector<int32_t> rings;
+  for (int32_t part = 0; part < in.num_parts; ++part) {
+    const int32_t end = in.part_end(part);
+    for (int32_t first = part > 0 ? in.part_offsets[part] : 0; first < end;) {
+      rings.push_back(first);
+      first = ring_end(in.points, first, end);
+      if (first == 0) return {};
+    }
+  }
+  return rings;
+}
+
+int32_t convert_area(const Input& in, const GX_COORDREF& coordref, Points* result) {
+  if (int32_t code = convert(in, coordref, result)) return code;
+  result->rings =
+      in.rings.empty() ? exact_rings(in) : std::vector(in.rings.begin(), in.rings.end());
+  if (result->rings.empty()) {
+    find_rings(result);
+    return 0;
+  }
+  int32_t part = 0;
+  for (int32_t& ring : result->rings) {
+    while (part + 1 < in.num_parts && ring >= in.part_offsets[part + 1]) ++part;
+    ring += part;  // the separators before it
+  }
+  return 0;
+}
+
+// Was the area valid before its points were rounded? `rounded` tells its rings.
+bool was_valid(const Input& in, const Points& rounded) {
+  std::vector<GX_POINT> exact;
+  const GX_POINT* next = in.points;
+  for (const GX_SYSTEM_POINT& point : rounded.xy) {
+    exact.push_back(is_separator(point) ? GX_POINT{} : *next++);
+  }
+  const geos::Geometry area = geos::make(rounded, [&](int32_t i) { return exact[i]; });
+  return area && GEOSisValid_r(geos::context(), area.get()) == 1;
 }
 
 int32_t check_lines(const GX_SHAPE& shape) {
@@ -102,14 +156,24 @@ int32_t geos_verdict(const GEOSGeometry* geometry, int32_t self_intersection) {
   return code;
 }
 
+// Do all points lie in one line? Products of system units take up to 107 bits.
+bool is_flat(std::span<const GX_SYSTEM_POINT> ring) {
+  __extension__ typedef __int128 Wide;
+  const GX_SYSTEM_POINT& a = ring[0];
+  const auto b = std::ranges::find_if(ring, [&](const GX_SYSTEM_POINT& p) { return !(p == a); });
+  return b == ring.end() || std::ranges::all_of(ring, [&](const GX_SYSTEM_POINT& p) {
+           return Wide{b->x - a.x} * (p.y - a.y) == Wide{b->y - a.y} * (p.x - a.x);
+         });
+}
+
 int32_t check_rings(const GX_SHAPE& shape, bool* wrong_direction) {
   int32_t code = 0;
   for_each_part(shape, [&](Range part) {
     int32_t covered = 0;
     for_each_ring(shape, part, [&](Range ring) {
-      const double area = twice_area({shape.points + ring.first, static_cast<size_t>(ring.count)});
-      if (ring.count < 4) code = TQ_TOO_FEW_POINTS;
-      if (area == 0) code = TQ_SHELL_WITHOUT_AREA;
+      const std::span points(shape.points + ring.first, static_cast<size_t>(ring.count));
+      const double area = twice_area(points);
+      if (area == 0) code = is_flat(points) ? TQ_SHELL_WITHOUT_AREA : TQ_SELF_INTERSECTING;
       if ((area > 0) != (covered == 0)) *wrong_direction = true;
       covered += ring.count;
     });
@@ -158,6 +222,22 @@ int32_t generate_lines(int32_t type, const Input& in, GX_SHAPE* target) {
   });
 }
 
+int32_t generate_area(const Input& in, GX_SHAPE* target) {
+  return guarded([&] {
+    if (int32_t code = check_input(in, 4, target)) return code;
+    Points points;
+    if (int32_t code = convert_area(in, *target->coordref, &points)) return code;
+    const int32_t fault = set_checked(target, GX_AREA, &points);
+    if (!is_rule(fault) || fault == TQ_NOT_CLOSED) return fault;
+    // Only rounding may be mended: what the caller got wrong he must know.
+    Points again;
+    if (int32_t code = convert_area(in, *target->coordref, &again)) return code;
+    if (!was_valid(in, again)) return fault;
+    if (int32_t code = mend_areas(&again)) return code;
+    return set_checked(target, GX_AREA, &again);
+  });
+}
+
 }  // namespace
 
 int32_t check_geometry(const GX_SHAPE& shape, bool* wrong_direction) {
@@ -188,13 +268,11 @@ GX_SHAPE borrow(Points& points, int32_t entity_type) {
 }
 
 void turn_rings(Points* points) {
-  const GX_SHAPE shape = borrow(*points, GX_AREA);
-  for_each_part(shape, [&](Range part) {
-    for_each_ring(shape, part, [&](Range ring) {
-      const bool shell = ring.first == part.first;
-      const double area = twice_area({shape.points + ring.first, static_cast<size_t>(ring.count)});
-      if ((area > 0) != shell) points->reverse(ring);
-    });
+  if (points->rings.empty()) find_rings(points);
+  for_each_known_ring(*points, [&](Range ring, bool is_shell) {
+    if ((twice_area(std::span(points->xy).subspan(ring.first, ring.count)) > 0) != is_shell) {
+      points->reverse(ring);
+    }
   });
 }
 
@@ -203,57 +281,59 @@ int32_t entity_type_of(int32_t base_type, const Points& points) {
   return multipart(base_type, std::ranges::any_of(points.xy, is_separator) ? 2 : 1);
 }
 
-int32_t set_checked(GX_SHAPE* target, int32_t base_type, Points* points) {
-  const int32_t entity_type = entity_type_of(base_type, *points);
-  if (base_type == GX_AREA) turn_rings(points);
+int32_t check_points(int32_t base_type, Points* points) {
+  if (base_type == GX_AREA) {
+    if (int32_t code = settle_rings(points)) return code;
+    turn_rings(points);
+  }
   bool ignored = false;
-  if (int32_t code = check_geometry(borrow(*points, entity_type), &ignored)) return code;
-  return set_points(target, entity_type, *points);
+  return check_geometry(borrow(*points, entity_type_of(base_type, *points)), &ignored);
+}
+
+int32_t set_checked(GX_SHAPE* target, int32_t base_type, Points* points) {
+  if (int32_t code = check_points(base_type, points)) return code;
+  return set_points(target, entity_type_of(base_type, *points), *points);
+}
+
+bool is_rule(int32_t fault) {
+  return fault <= TQ_RINGS_OVERLAP && fault >= TQ_SELF_INTERSECTING;
 }
 
 int32_t build(int32_t base_type, const PlanePoints& points, GX_SHAPE* target) {
-  const auto count = static_cast<int32_t>(points.xy.size());
-  const auto parts = static_cast<int32_t>(points.parts.size());
-  const double* z = points.z.empty() ? nullptr : points.z.data();
-  const double* m = points.m.empty() ? nullptr : points.m.data();
-  if (count == 0) return TqShapeMakeNil(target);
+  const Input in = input_of(points);
+  if (in.num_pts == 0) return TqShapeMakeNil(target);
   switch (base_type) {
     case GX_POINT_SHAPE:
-      return TqShapeGeneratePoint(count, points.xy.data(), z, m, target);
+      return TqShapeGeneratePoint(in.num_pts, in.points, in.z, in.m, target);
     case GX_AREA:
-      return TqShapeGeneratePolygon(count, parts, points.parts.data(), points.xy.data(), z, m,
-                                    target);
+      return generate_area(in, target);
     case GX_SIMPLE_LINE:
-      if (int32_t code = TqShapeGenerateSimpleLine(count, parts, points.parts.data(),
-                                                   points.xy.data(), z, m, target);
-          code != TQ_SELF_INTERSECTING) {
+      if (int32_t code = generate_lines(GX_SIMPLE_LINE, in, target); code != TQ_SELF_INTERSECTING) {
         return code;
       }
       [[fallthrough]];
     default:
-      return TqShapeGenerateLine(count, parts, points.parts.data(), points.xy.data(), z, m, target);
+      return generate_lines(GX_LINE, in, target);
   }
 }
 
 int32_t build_repaired(int32_t base_type, const PlanePoints& points, int32_t fault,
                        GX_SHAPE* target) {
-  const bool repairable = fault <= TQ_RINGS_OVERLAP && fault >= TQ_SELF_INTERSECTING;
-  if (!repairable) return fault;
-  const Input in{static_cast<int32_t>(points.xy.size()),
-                 static_cast<int32_t>(points.parts.size()),
-                 points.parts.data(),
-                 points.xy.data(),
-                 points.z.empty() ? nullptr : points.z.data(),
-                 points.m.empty() ? nullptr : points.m.data()};
+  if (!is_rule(fault)) return fault;
+  const Input in = input_of(points);
   if (int32_t code = check_input(in, 1, target)) return code;
   Points converted;
+  if (base_type == GX_AREA) {
+    if (int32_t code = convert_area(in, *target->coordref, &converted)) return code;
+    if (int32_t code = mend_areas(&converted)) return code;
+    return set_checked(target, GX_AREA, &converted);
+  }
   if (int32_t code = convert(in, *target->coordref, &converted)) return code;
   GX_SHAPE broken = borrow(converted, entity_type_of(base_type, converted));
   TqsShapeSetActive(&broken);
   broken.coordref = target->coordref;
   broken.feature_id = target->feature_id;
-  const int32_t code = TqShapeRepair(&broken, target);
-  return code == TQ_NO_AREA ? TQ_SHELL_WITHOUT_AREA : code;
+  return TqShapeRepair(&broken, target);
 }
 
 }  // namespace kob::shape
@@ -295,13 +375,7 @@ int32_t TqShapeGenerateSimpleLine(int32_t num_pts, int32_t num_parts, const int3
 int32_t TqShapeGeneratePolygon(int32_t num_pts, int32_t num_parts, const int32_t* part_offsets,
                                const GX_POINT* points, const double* z, const double* m,
                                GX_SHAPE* target) {
-  return guarded([&] {
-    const Input in{num_pts, num_parts, part_offsets, points, z, m};
-    if (int32_t code = check_input(in, 4, target)) return code;
-    Points converted;
-    if (int32_t code = convert(in, *target->coordref, &converted)) return code;
-    return set_checked(target, GX_AREA, &converted);
-  });
+  return generate_area({num_pts, num_parts, part_offsets, points, z, m}, target);
 }
 
 int32_t TqShapeGenerateRectangle(const GX_ENVELOPE* rect, GX_SHAPE* target) {

@@ -43,10 +43,7 @@ Points vertices_of(const GX_SHAPE& source) {
 }
 
 int32_t deliver_checked(const GX_SHAPE& source, int32_t type, Points* points, GX_SHAPE* target) {
-  if (type == GX_AREA) turn_rings(points);
-  bool ignored = false;
-  const GX_SHAPE view = borrow(*points, entity_type_of(type, *points));
-  if (int32_t code = check_geometry(view, &ignored)) return code;
+  if (int32_t code = check_points(type, points)) return code;
   return deliver(source, type, *points, target);
 }
 
@@ -153,10 +150,7 @@ int32_t build_areas(const GX_SHAPE& source, int32_t mode, bool dissolve, GX_SHAP
   } else {
     Points rings = rings_running(lines, mode != TQ_BUILD_FROM_CLOCKWISE_RINGS);
     if (!dissolve) {
-      turn_rings(&rings);
-      bool ignored = false;
-      const GX_SHAPE parts = borrow(rings, entity_type_of(GX_AREA, rings));
-      if (int32_t code = check_geometry(parts, &ignored)) return code;
+      if (int32_t code = check_points(GX_AREA, &rings)) return code;
     }
     result = join(&rings, offset);
   }

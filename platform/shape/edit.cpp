@@ -35,6 +35,7 @@ Points Draft::assemble() const {
   for (const Lines& lines : parts) {
     if (points.size()) points.add_separator(has_z, has_m);
     for (const Points& line : lines) {
+      if (type == GX_AREA) points.begin_ring();
       points.add(line, {0, static_cast<int32_t>(line.size())});
       if (type == GX_AREA) points.add(line, {0, 1});
     }

@@ -96,7 +96,7 @@ TEST(Repair, LeavesAValidShape) {
   const TestShape tie = shape("POLYGON ((0 0, 4 0, 4 4, 0 4, 0 0))");
   std::swap(tie->points[2], tie->points[3]);
   tie->feature_id = 5;
-  EXPECT_EQ(TqShapeTest(tie.get(), nullptr), TQ_SHELL_WITHOUT_AREA);
+  EXPECT_EQ(TqShapeTest(tie.get(), nullptr), TQ_SELF_INTERSECTING);
   ASSERT_EQ(TqShapeRepair(tie.get(), target.get()), 0);
   EXPECT_EQ(TqsShapeVerify(target.get()), 0);
   EXPECT_EQ(target->feature_id, 5);

@@ -27,6 +27,9 @@ constexpr GX_SYSTEM_POINT kSeparator{TQ_SEPARATOR_X, TQ_SEPARATOR_Y};
 inline bool operator==(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
   return a.x == b.x && a.y == b.y;
 }
+inline bool operator==(const GX_POINT& a, const GX_POINT& b) {
+  return a.x == b.x && a.y == b.y;
+}
 struct PointHash {
   size_t operator()(const GX_SYSTEM_POINT& p) const {
     return static_cast<size_t>(p.x) * 0x9e3779b97f4a7c15u ^ static_cast<size_t>(p.y);
@@ -68,14 +71,54 @@ void for_each_part(const GX_SHAPE& shape, F&& f) {
   }
 }
 
-// Calls f(Range) for each ring of an area's part. A ring ends where its first point comes again.
+// Follows a ring from its first point until that comes again. One other place between them encloses
+// nothing, so it must have been at two at least.
+template <class Point>
+class RingWalk {
+ public:
+  explicit RingWalk(const Point* first) : first_(first) {}
+  // Is this the point that closes the ring?
+  bool closes(const Point& point) {
+    if (point == *first_) return has_area_;
+    if (has_area_) return false;
+    if (!second_) second_ = &point;
+    has_area_ = !(point == *second_);
+    return false;
+  }
+
+ private:
+  const Point *first_, *second_ = nullptr;
+  bool has_area_ = false;
+};
+
+// The end of the ring that begins at `first`, or 0 when it is not closed.
+template <class Point>
+int32_t ring_end(const Point* points, int32_t first, int32_t end) {
+  RingWalk ring(points + first);
+  int32_t i = first + 1;
+  while (i < end && !ring.closes(points[i])) ++i;
+  if (i >= end) return 0;
+  int32_t next = i + 1;
+  while (next < end && points[next] == points[first]) ++next;
+  if (next == i + 1) return next;
+  // Repetitions of the point belong to this ring, but the last one may begin a hole that touches
+  // its shell there. Then a ring from that one on closes sooner than one from the point behind it.
+  RingWalk with(points + next - 1), without(points + next);
+  for (i = next; i < end; ++i) {
+    if (with.closes(points[i])) return next - 1;
+    if (i > next && without.closes(points[i])) break;
+  }
+  return next;
+}
+
+// Calls f(Range) for each ring of an area's part. Nothing in the points marks where one ends.
 template <class F>
 void for_each_ring(const GX_SHAPE& shape, Range part, F&& f) {
-  int32_t first = part.first;
-  for (int32_t i = first + 1; i < part.end(); ++i) {
-    if (!(shape.points[i] == shape.points[first])) continue;
-    f(Range{first, i - first + 1});
-    first = ++i;
+  for (int32_t first = part.first; first < part.end();) {
+    const int32_t end = ring_end(shape.points, first, part.end());
+    if (end == 0) return;
+    f(Range{first, end - first});
+    first = end;
   }
 }
 
@@ -89,26 +132,48 @@ double twice_area(std::span<const GX_SYSTEM_POINT> ring);
 struct Points {
   std::vector<GX_SYSTEM_POINT> xy;
   std::vector<int64_t> z, m;  // as many as xy, or none
+  // The first point of each ring of an area; empty while they are not known. Rings that are rounded
+  // or moved can fall on themselves, after which for_each_ring() would find others.
+  std::vector<int32_t> rings;
 
   bool has_z() const { return !z.empty(); }
   bool has_m() const { return !m.empty(); }
   size_t size() const { return xy.size(); }
   void add_separator(bool with_z, bool with_m);
+  void begin_ring() { rings.push_back(static_cast<int32_t>(xy.size())); }
   void add(const GX_SHAPE& source, Range range);
   void add(const Points& other, Range range);
   void reverse(Range range);
 };
+
+// Calls f(Range, is_shell) for each ring of an area that is being made.
+template <class F>
+void for_each_known_ring(const Points& points, F&& f) {
+  for (size_t i = 0; i < points.rings.size(); ++i) {
+    const int32_t first = points.rings[i];
+    int32_t end =
+        i + 1 < points.rings.size() ? points.rings[i + 1] : static_cast<int32_t>(points.size());
+    if (is_separator(points.xy[end - 1])) --end;
+    f(Range{first, end - first}, first == 0 || is_separator(points.xy[first - 1]));
+  }
+}
+// Looks for the rings as for_each_ring() does. What is not closed counts as a ring.
+void find_rings(Points* points);
+// Gives new areas the form in which for_each_ring() finds these rings again. The code tells why
+// that is impossible.
+int32_t settle_rings(Points* points);
 
 // Plane points and the index of each part's first one, as outside forms bring them.
 struct PlanePoints {
   std::vector<GX_POINT> xy;
   std::vector<double> z, m;  // as many as xy, or none
   std::vector<int32_t> parts;
+  std::vector<int32_t> rings;  // the first point of each, or none when the form does not tell
 };
 // Makes the target a shape of this type. A line that crosses itself becomes one that may.
 int32_t build(int32_t base_type, const PlanePoints& points, GX_SHAPE* target);
-// The same for points that build() refused with `fault`, when that is a rule of validity and the
-// shape can be repaired.
+// Builds a shape from points that build() refused with `fault`, when that is a rule of validity and
+// the shape can be repaired.
 int32_t build_repaired(int32_t base_type, const PlanePoints& points, int32_t fault,
                        GX_SHAPE* target);
 
@@ -123,6 +188,13 @@ GX_SHAPE borrow(Points& points, int32_t entity_type);
 // Gives the target the points when they keep the rules of the type; rings are turned the right way.
 // No points make it nil.
 int32_t set_checked(GX_SHAPE* target, int32_t base_type, Points* points);
+// The rule that new points break, or 0. Afterwards an area's rings run the right way and are found
+// again by those who read it.
+int32_t check_points(int32_t base_type, Points* points);
+// Is it one of the rules for lines and areas, which a shape can break and be repaired?
+bool is_rule(int32_t fault);
+// Makes areas that break a rule valid. What is left of them keeps its heights and measures.
+int32_t mend_areas(Points* points);
 // Turns shells counter-clockwise and holes clockwise.
 void turn_rings(Points* points);
 // The type code for points that may hold separators.

@@ -27,11 +27,8 @@ GEOSGeometry* collect(int type, std::vector<GEOSGeometry*>& members) {
   return nullptr;
 }
 
-GEOSGeometry* polygon(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset) {
-  std::vector<GEOSGeometry*> rings;
-  for_each_ring(shape, part, [&](Range ring) {
-    rings.push_back(GEOSGeom_createLinearRing_r(context(), sequence(shape, ring, offset)));
-  });
+// Takes the rings over.
+GEOSGeometry* polygon(std::vector<GEOSGeometry*>& rings) {
   if (rings.empty() || std::ranges::find(rings, nullptr) != rings.end()) {
     for (GEOSGeometry* ring : rings) {
       if (ring) GEOSGeom_destroy_r(context(), ring);
@@ -40,6 +37,14 @@ GEOSGeometry* polygon(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset)
   }
   return GEOSGeom_createPolygon_r(context(), rings[0], rings.data() + 1,
                                   static_cast<unsigned>(rings.size() - 1));
+}
+
+GEOSGeometry* polygon(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset) {
+  std::vector<GEOSGeometry*> rings;
+  for_each_ring(shape, part, [&](Range ring) {
+    rings.push_back(GEOSGeom_createLinearRing_r(context(), sequence(shape, ring, offset)));
+  });
+  return polygon(rings);
 }
 
 GEOSGeometry* member(const GX_SHAPE& shape, Range part, GX_SYSTEM_POINT offset) {
@@ -84,6 +89,36 @@ Geometry make(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
   return Geometry(collect(collection_type(shape), members));
 }
 
+Geometry make(const Points& areas, const std::function<GX_POINT(int32_t)>& place) {
+  std::vector<GEOSGeometry*> members, rings;
+  const auto finish = [&] {
+    if (!rings.empty()) members.push_back(polygon(rings));
+    rings.clear();
+  };
+  std::vector<double> values;
+  for_each_known_ring(areas, [&](Range ring, bool is_shell) {
+    if (is_shell) finish();
+    if (ring.count < 4 || (!is_shell && rings.empty())) return;
+    values.clear();
+    for (int32_t i = ring.first; i < ring.end(); ++i) {
+      // Rounding may have been what closed the ring.
+      const GX_POINT point = place(i + 1 < ring.end() ? i : ring.first);
+      values.insert(values.end(), {point.x, point.y});
+    }
+    rings.push_back(GEOSGeom_createLinearRing_r(
+        context(), GEOSCoordSeq_copyFromBuffer_r(context(), values.data(), ring.count, 0, 0)));
+  });
+  finish();
+  return Geometry(collect(GEOS_MULTIPOLYGON, members));
+}
+
+Geometry make(const Points& areas, GX_SYSTEM_POINT offset) {
+  return make(areas, [&](int32_t i) {
+    return GX_POINT{static_cast<double>(areas.xy[i].x - offset.x),
+                    static_cast<double>(areas.xy[i].y - offset.y)};
+  });
+}
+
 Geometry linework(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
   std::vector<GEOSGeometry*> lines;
   const auto add = [&](Range line) {
@@ -96,13 +131,20 @@ Geometry linework(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
   return Geometry(collect(GEOS_MULTILINESTRING, lines));
 }
 
-GX_SYSTEM_POINT offset_of(const GX_SHAPE& shape) {
+static GX_SYSTEM_POINT offset_of(std::span<const GX_SYSTEM_POINT> points) {
   GX_SYSTEM_POINT offset{INT64_MAX, INT64_MAX};
-  for (int32_t i = 0; shape.points && i < shape.num_points; ++i) {
-    if (is_separator(shape.points[i])) continue;
-    offset = {std::min(offset.x, shape.points[i].x), std::min(offset.y, shape.points[i].y)};
+  for (const GX_SYSTEM_POINT& point : points) {
+    if (is_separator(point)) continue;
+    offset = {std::min(offset.x, point.x), std::min(offset.y, point.y)};
   }
   return offset.x == INT64_MAX ? GX_SYSTEM_POINT{} : offset;
+}
+
+GX_SYSTEM_POINT offset_of(const GX_SHAPE& shape) {
+  return offset_of(std::span(shape.points, shape.points ? shape.num_points : 0));
+}
+GX_SYSTEM_POINT offset_of(const Points& points) {
+  return offset_of(std::span(points.xy));
 }
 
 GX_SYSTEM_POINT offset_of(const GX_SHAPE& first, const GX_SHAPE& second) {

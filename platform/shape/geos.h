@@ -5,6 +5,7 @@
 
 #include <geos_c.h>
 
+#include <functional>
 #include <memory>
 
 #include "platform/shape/geometry.h"
@@ -23,11 +24,16 @@ using Prepared = std::unique_ptr<const GEOSPreparedGeometry, Destroy>;
 
 // Null without memory. Nil shapes give an empty collection.
 Geometry make(const GX_SHAPE& shape, GX_SYSTEM_POINT offset);
+// Areas from points whose rings are known, however these may lie. `place` tells where the i-th
+// point is. Rings of fewer than four points are left out, and what stands in such a shell.
+Geometry make(const Points& areas, const std::function<GX_POINT(int32_t)>& place);
+Geometry make(const Points& areas, GX_SYSTEM_POINT offset);
 // The lines of a shape: of an area its rings, of points nothing.
 Geometry linework(const GX_SHAPE& shape, GX_SYSTEM_POINT offset);
 
 // The lower left corner of the first or of both shapes.
 GX_SYSTEM_POINT offset_of(const GX_SHAPE& shape);
+GX_SYSTEM_POINT offset_of(const Points& points);
 GX_SYSTEM_POINT offset_of(const GX_SHAPE& first, const GX_SHAPE& second);
 
 // The intersection matrix, nine characters: 'F', '0', '1' or '2'. Empty when GEOS fails.

@@ -1,4 +1,5 @@
 // Shapes in another coordinate reference.
+#include <algorithm>
 #include <cmath>
 
 #include "platform/projection/ku.h"
@@ -25,11 +26,20 @@ class Move {
   int32_t run(const GX_SHAPE& source, Points* points) const {
     if (!fits_) return TQ_NOT_PROJECTED;
     points->add(source, {0, source.num_points});
+    if (base_type(source) == GX_AREA) find_rings(points);
     if (int32_t code = move_xy(points)) return code;
     if (int32_t code = rescale(z_axis(from_), z_axis(to_), points->xy, false, &points->z)) {
       return code;
     }
     return rescale(m_axis(from_), m_axis(to_), points->xy, true, &points->m);
+  }
+
+  // Does each point keep its place? Then a shape stays as valid as it was.
+  bool is_exact() const {
+    const auto whole = [](double value) { return value == std::nearbyint(value); };
+    return !projects_ && whole(to_.xyunits / from_.xyunits) &&
+           whole((from_.falsex - to_.falsex) * to_.xyunits) &&
+           whole((from_.falsey - to_.falsey) * to_.xyunits);
   }
 
  private:
@@ -101,6 +111,34 @@ int32_t move_curve(const GX_SHAPE& source, GX_SHAPE* target) {
   }
 }
 
+// Drops the lines of which all points fell together.
+int32_t drop_collapsed(Points* lines) {
+  Points kept;
+  for_each_part(borrow(*lines, GX_LINE), [&](Range line) {
+    const auto points = std::span(lines->xy).subspan(line.first, line.count);
+    if (std::ranges::all_of(points, [&](const auto& point) { return point == points[0]; })) return;
+    if (kept.size()) kept.add_separator(lines->has_z(), lines->has_m());
+    kept.add(*lines, line);
+  });
+  if (kept.size() == 0) return TQ_TOO_FEW_POINTS;
+  *lines = std::move(kept);
+  return 0;
+}
+
+// Moved points fall on whole units, by which lines collapse and areas come to cross themselves.
+// What was valid stays valid; what was not is handed on as it is.
+int32_t settle(const GX_SHAPE& source, Points* points, int32_t* entity_type) {
+  const int32_t type = base_type(source);
+  if (type == GX_POINT_SHAPE) return 0;
+  // Whether simple lines cross themselves would take longer to find out than to move them.
+  const int32_t fault = check_points(type == GX_AREA ? type : int32_t{GX_LINE}, points);
+  bool ignored = false;
+  if (!is_rule(fault) || check_geometry(source, &ignored)) return is_rule(fault) ? 0 : fault;
+  if (int32_t code = type == GX_AREA ? mend_areas(points) : drop_collapsed(points)) return code;
+  *entity_type = entity_type_of(type, *points);
+  return type == GX_AREA ? check_points(type, points) : 0;
+}
+
 struct Free {
   void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
 };
@@ -119,7 +157,11 @@ int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEO
     if (!source.points) return TQ_INVALID_SHAPE;
     Points points;
     if (int32_t code = move.run(source, &points)) return code;
-    if (int32_t code = set_points(made, source.entity_type, points)) return code;
+    int32_t entity_type = source.entity_type;
+    if (!move.is_exact()) {
+      if (int32_t code = settle(source, &points, &entity_type)) return code;
+    }
+    if (int32_t code = set_points(made, entity_type, points)) return code;
   }
   made->feature_id = source.feature_id;
   return TqShapeDuplicate(made, target);

@@ -24,19 +24,12 @@ int32_t finish(const GX_SHAPE& source, int32_t type, Points* points, GX_SHAPE* t
 }
 
 int32_t repair_area(const GX_SHAPE& source, GX_SHAPE* target) {
-  Draft draft(source);
-  for (Draft::Lines& rings : draft.parts) {
-    std::erase_if(rings, [](const Points& ring) { return ring.size() < 3; });
-  }
-  std::erase_if(draft.parts, [](const Draft::Lines& rings) { return rings.empty(); });
-  if (draft.parts.empty()) return TQ_NO_AREA;
-  Points closed = draft.assemble();
-  const GX_SYSTEM_POINT offset = geos::offset_of(source);
-  const geos::Geometry raw = geos::make(borrow(closed, GX_AREA | GX_MULTIPART), offset);
-  const geos::Geometry valid = raw ? valid_areas(raw.get()) : nullptr;
-  if (!valid) return TQ_INVALID_SHAPE;
-  Points points = take(valid.get(), 2, offset);
-  return points.size() ? finish(source, GX_AREA, &points, target) : TQ_NO_AREA;
+  Points points = Draft(source).assemble();
+  const int64_t id = source.feature_id;
+  int32_t code = mend_areas(&points);
+  if (!code) code = deliver(source, GX_AREA, points, target);
+  if (!code) target->feature_id = id;
+  return code == TQ_SHELL_WITHOUT_AREA ? TQ_NO_AREA : code;
 }
 
 int32_t repair_lines(const GX_SHAPE& source, int32_t fault, GX_SHAPE* target) {

@@ -33,9 +33,11 @@ void take_members(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT o
   if (GEOSGeom_getDimensions_r(context, geometry) != dimension) return;
   if (points->size()) points->add_separator(false, false);
   if (type != GEOS_POLYGON) return take_points(geometry, offset, points);
+  points->begin_ring();
   take_points(GEOSGetExteriorRing_r(context, geometry), offset, points);
   const int holes = GEOSGetNumInteriorRings_r(context, geometry);
   for (int i = 0; i < holes; ++i) {
+    points->begin_ring();
     take_points(GEOSGetInteriorRingN_r(context, geometry, i), offset, points);
   }
 }
@@ -57,6 +59,21 @@ geos::Geometry valid_areas(const GEOSGeometry* areas) {
   GEOSMakeValidParams_setMethod_r(context, params.get(), GEOS_MAKE_VALID_STRUCTURE);
   const geos::Geometry valid(GEOSMakeValidWithParams_r(context, areas, params.get()));
   return geos::Geometry(valid ? GEOSGeom_setPrecision_r(context, valid.get(), 1.0, 0) : nullptr);
+}
+
+int32_t mend_areas(Points* points) {
+  const GX_SYSTEM_POINT offset = geos::offset_of(*points);
+  const geos::Geometry raw = geos::make(*points, offset);
+  const geos::Geometry valid = raw ? valid_areas(raw.get()) : nullptr;
+  if (!valid) return TQ_INVALID_SHAPE;
+  Points mended = take(valid.get(), 2, offset);
+  if (mended.size() == 0) return TQ_SHELL_WITHOUT_AREA;
+  Heights heights;
+  const GX_SHAPE source = borrow(*points, GX_AREA);
+  heights.add(source);
+  heights.fill(&mended);
+  *points = std::move(mended);
+  return 0;
 }
 
 void Heights::add(const GX_SHAPE& source) {

@@ -103,6 +103,10 @@ void Points::add(const GX_SHAPE& source, Range range) {
 }
 
 void Points::add(const Points& other, Range range) {
+  for (const int32_t ring : other.rings) {
+    if (ring < range.first || ring >= range.end()) continue;
+    rings.push_back(static_cast<int32_t>(xy.size()) + ring - range.first);
+  }
   const auto append = [&](auto& to, const auto& from) {
     to.insert(to.end(), from.begin() + range.first, from.begin() + range.end());
   };

@@ -103,7 +103,8 @@ TEST(ShapeRules, AreasMustBeValid) {
        {Case{"POLYGON ((0 0, 0 4, 4 4, 4 0, 0 0))", 0},  // turned the right way
         Case{"POLYGON ((0 0, 4 0, 4 4))", TQ_TOO_FEW_POINTS},
         Case{"POLYGON ((0 0, 4 0, 4 4, 0 4))", TQ_NOT_CLOSED},
-        Case{"POLYGON ((0 0, 4 4, 4 0, 0 4, 0 0))", TQ_SHELL_WITHOUT_AREA},
+        Case{"POLYGON ((0 0, 4 4, 4 0, 0 4, 0 0))", TQ_SELF_INTERSECTING},
+        Case{"POLYGON ((0 0, 4 4, 2 2, 3 3, 0 0))", TQ_SHELL_WITHOUT_AREA},
         Case{"POLYGON ((0 0, 4 4, 4 0, 0 5, 0 0))", TQ_SELF_INTERSECTING},
         Case{"POLYGON ((0 0, 4 0, 4 4, 0 0), (9 9, 9 8, 8 8, 9 9))", TQ_HOLE_OUTSIDE_SHELL},
         Case{"MULTIPOLYGON (((0 0, 4 0, 4 4, 0 0)), ((1 0, 5 0, 5 4, 1 0)))", TQ_PARTS_OVERLAP}}) {
@@ -115,6 +116,15 @@ TEST(ShapeRules, AreasMustBeValid) {
   EXPECT_EQ(TqsShapeVerify(turned.get()), 0);
   std::reverse(turned->points, turned->points + 5);
   EXPECT_EQ(TqShapeTest(turned.get(), nullptr), TQ_NEEDS_REORDERING);
+}
+
+TEST(ShapeForms, EmptyMembersAreLeftOut) {
+  for (const char* text : {"MULTIPOLYGON (EMPTY, ((0 0, 1 0, 1 1, 0 0)))",
+                           "MULTIPOLYGON (((0 0, 1 0, 1 1, 0 0)), EMPTY)"}) {
+    EXPECT_EQ(text_of(shape(text).get()), "POLYGON ((0 0, 1 0, 1 1, 0 0))");
+  }
+  EXPECT_EQ(text_of(shape("MULTIPOINT Z (EMPTY, (1 2 3))").get()), "POINT Z (1 2 3)");
+  EXPECT_TRUE(TqShapeIsNil(shape("MULTIPOINT (EMPTY)").get()));
 }
 
 TEST(ShapeMeasures, AreMadeFromPartsAndRings) {

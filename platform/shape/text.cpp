@@ -152,6 +152,7 @@ class Reader {
   int32_t read_members(const Kind& kind) {
     if (!take('(')) return TQ_TEXT_PARENTHESES;
     do {
+      if (take_word("EMPTY")) continue;
       // Both ways of writing points are common: "MULTIPOINT (1 2, 3 4)" and "((1 2), (3 4))".
       skip();
       const bool bare = kind.base == GX_POINT_SHAPE && at_ < end_ && *at_ != '(';
@@ -165,6 +166,7 @@ class Reader {
     if (kind.base != GX_AREA) return read_points();
     if (!take('(')) return TQ_TEXT_PARENTHESES;
     do {
+      points_.rings.push_back(static_cast<int32_t>(points_.xy.size()));
       if (int32_t code = read_points()) return code;
     } while (take(','));
     return take(')') ? 0 : TQ_TEXT_PARENTHESES;

@@ -97,20 +97,34 @@ int32_t add_counted(Reader& reader, PlanePoints* points) {
 }
 
 int32_t read_simple(Reader& reader, uint32_t type, PlanePoints* points) {
-  points->parts.push_back(static_cast<int32_t>(points->xy.size()));
   if (type == kPoint) return add(reader, 1, points);
   if (type == kLineString) return add_counted(reader, points);
   uint32_t rings = 0;
   if (int32_t code = reader.count(4, &rings)) return code;
   for (uint32_t i = 0; i < rings; ++i) {
+    const size_t first = points->xy.size();
     if (int32_t code = add_counted(reader, points)) return code;
+    if (points->xy.size() > first) points->rings.push_back(static_cast<int32_t>(first));
   }
+  return 0;
+}
+
+// An empty member is left out. An empty point has no number for its coordinates.
+int32_t read_member(Reader& reader, uint32_t type, PlanePoints* points) {
+  const size_t first = points->xy.size();
+  if (int32_t code = read_simple(reader, type, points)) return code;
+  if (type == kPoint && std::isnan(points->xy[first].x) && std::isnan(points->xy[first].y)) {
+    points->xy.pop_back();
+    if (reader.has_z()) points->z.pop_back();
+    if (reader.has_m()) points->m.pop_back();
+  }
+  if (points->xy.size() > first) points->parts.push_back(static_cast<int32_t>(first));
   return 0;
 }
 
 int32_t read_geometry(Reader& reader, uint32_t* type, PlanePoints* points) {
   if (int32_t code = reader.begin(type)) return code;
-  if (*type <= kPolygon) return read_simple(reader, *type, points);
+  if (*type <= kPolygon) return read_member(reader, *type, points);
   uint32_t members = 0;
   if (int32_t code = reader.count(5, &members)) return code;
   const bool z = reader.has_z(), m = reader.has_m();
@@ -119,14 +133,12 @@ int32_t read_geometry(Reader& reader, uint32_t* type, PlanePoints* points) {
     if (int32_t code = reader.begin(&member)) return code;
     if (member != *type - 3 || z != reader.has_z() || m != reader.has_m())
       return TQ_NO_GEOMETRY_TYPE;
-    if (int32_t code = read_simple(reader, member, points)) return code;
+    if (int32_t code = read_member(reader, member, points)) return code;
   }
   return 0;
 }
 
 int32_t make(uint32_t type, const PlanePoints& points, GX_SHAPE* shape) {
-  // An empty point has no number for its coordinates.
-  if (type == kPoint && std::isnan(points.xy[0].x)) return TqShapeMakeNil(shape);
   constexpr int32_t kTypes[] = {0, GX_POINT_SHAPE, GX_SIMPLE_LINE, GX_AREA};
   return build(kTypes[type > kPolygon ? type - kPolygon : type], points, shape);
 }
