@@ -59,12 +59,16 @@ int32_t add(Info* info, int16_t Info::*count, int32_t* Info::*values, int32_t va
   return GXE_SUCCESS;
 }
 
+// Null for none, which free_copy() would not free.
 template <class Value>
 int32_t copy(const Info* info, int16_t Info::*count, Value* Info::*values, int16_t* copied,
              Value** result) {
   if (!copied || !result) return GXE_NULL_POINTER;
   const int16_t size = info->*count;
-  *result = static_cast<Value*>(std::calloc(std::max<int16_t>(size, 1), sizeof(Value)));
+  *result = nullptr;
+  *copied = 0;
+  if (size < 1) return GXE_SUCCESS;
+  *result = static_cast<Value*>(std::calloc(size, sizeof(Value)));
   if (!*result) return GXE_OUT_OF_MEMORY;
   std::copy_n(info->*values, size, *result);
   *copied = size;

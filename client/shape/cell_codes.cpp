@@ -41,12 +41,12 @@ using CellCode = Code<TQ_CELL_CODE_SIZE>;
 
 int32_t check_wgs84(const GX_SHAPE& shape) {
   constexpr int32_t kWgs84 = 4326;
-  static const std::unique_ptr<KU_COORDSYS, void (*)(KU_COORDSYS*)> wgs84(ku_factory_geogcs(kWgs84),
-                                                                          ku_geogcs_del);
+  // Never destroyed: a server's thread may still use it while the process exits.
+  static const KU_COORDSYS* const wgs84 = ku_factory_geogcs(kWgs84);
   if (!wgs84) return GXE_INVALID_COORDSYS_ID;
   const KU_COORDSYS* system = shape.coordref ? shape.coordref->coordsys : nullptr;
   if (!ku_geogcs_p(system)) system = ku_projcs_geogcs(system);
-  return ku_geogcs_eq(system, wgs84.get()) ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS;
+  return ku_geogcs_eq(system, wgs84) ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS;
 }
 
 int32_t center_to_geohash(const GX_SHAPE* shape, int16_t precision, const KU_GEOGTRAN* geogtran,

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "client/base/system/format.h"
 #include "tests/support/test_shape.h"
 
 namespace kob::testing {
@@ -201,8 +202,8 @@ TEST(ShapeTableSearch, MissesNothingInLargeTables) {
     }
     expected.push_back(kAdded);
     Filters f;
-    const std::string corners = "LINESTRING (50.1 30.1, " + std::to_string(50.1 + side + 1e-4) +
-                                " " + std::to_string(30.1 + side) + ")";
+    const std::string corners =
+        kob::format("LINESTRING (50.1 30.1, %f %f)", 50.1 + side + 1e-4, 30.1 + side);
     f.add(side > 0 ? corners.c_str() : "POINT (50.1 30.1)", SM_ENVP);
     Search search;
     search.then = [&](int64_t id) {

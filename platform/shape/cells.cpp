@@ -21,9 +21,10 @@ struct Free {
   void operator()(KU_COORDSYS* system) const { ku_coordsys_del(system); }
 };
 
+// Never destroyed: a server's thread may still use it while the process exits.
 const KU_COORDSYS* wgs84() {
-  static const std::unique_ptr<KU_COORDSYS, Free> system(ku_factory_geogcs(4326));
-  return system.get();
+  static const KU_COORDSYS* const system = ku_factory_geogcs(4326);
+  return system;
 }
 
 int32_t center_of(const GX_SHAPE* shape, GX_POINT* center) {

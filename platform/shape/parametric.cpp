@@ -1,5 +1,6 @@
 // Circles, ellipses and wedges, kept by their parameters.
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 
@@ -364,23 +365,34 @@ int32_t TqsShapePrintParameters(const GX_SHAPE* shape, const char* indent, FILE*
   GX_KOBPOINT center{};
   get_center(*shape, &center, nullptr, nullptr);
   if (!indent) indent = "";
-  std::fprintf(file, "%scenter: %.15g, %.15g\n", indent, center.x, center.y);
+  const auto print = [&](const char* label, std::initializer_list<double> values) {
+    std::fprintf(file, "%s%s: ", indent, label);
+    for (const double& value : values) {
+      char digits[32];  // with a point in every locale
+      const auto end =
+          std::to_chars(digits, digits + sizeof digits, value, std::chars_format::general, 15).ptr;
+      std::fprintf(file, "%.*s%s", static_cast<int>(end - digits), digits,
+                   &value + 1 == values.end() ? "\n" : ", ");
+    }
+  };
+  print("center", {center.x, center.y});
   double a = 0, b = 0, c = 0, d = 0;
   int32_t count = 0;
   switch (shape->parametric->type) {
     case GX_PARAMETRIC_CIRCLE:
       TqShapeGetCircle(shape, nullptr, &a, &count, nullptr, nullptr);
-      std::fprintf(file, "%sradius: %.15g\n", indent, a);
+      print("radius", {a});
       break;
     case GX_PARAMETRIC_ELLIPSE:
       TqShapeGetEllipse(shape, nullptr, &a, &b, &c, &count, nullptr, nullptr);
-      std::fprintf(file, "%sangle: %.15g\n%ssemi-major axis: %.15g\n%ssemi-minor axis: %.15g\n",
-                   indent, a, indent, b, indent, c);
+      print("angle", {a});
+      print("semi-major axis", {b});
+      print("semi-minor axis", {c});
       break;
     default:
       TqShapeGetWedge(shape, nullptr, &a, &b, &c, &d, &count, nullptr, nullptr);
-      std::fprintf(file, "%sangles: %.15g, %.15g\n%sradii: %.15g, %.15g\n", indent, a, b, indent, c,
-                   d);
+      print("angles", {a, b});
+      print("radii", {c, d});
   }
   std::fprintf(file, "%spoints: %d\n", indent, count);
   return 0;

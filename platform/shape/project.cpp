@@ -76,8 +76,9 @@ class Move {
 
   int32_t rescale(const Axis& from, const Axis& to, const std::vector<GX_SYSTEM_POINT>& xy,
                   bool measures, std::vector<int64_t>* values) const {
-    if (from.origin == to.origin && from.units == to.units) return 0;
     const double limit = system_limit(to_);
+    if (from.origin == to.origin && from.units == to.units && limit >= system_limit(from_))
+      return 0;
     for (size_t i = 0; i < values->size(); ++i) {
       int64_t& value = (*values)[i];
       if (is_separator(xy[i]) || (measures && value == TQ_NO_MEASURE)) continue;

@@ -1,11 +1,11 @@
 // How shapes lie to each other.
 #include <algorithm>
-#include <cctype>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
 #include <string>
 
+#include "platform/shape/ascii.h"
 #include "platform/shape/geos.h"
 #include "platform/shape/locate.h"
 
@@ -115,14 +115,14 @@ class RelationText {
   static constexpr int kMaxDepth = 32;
 
   void skip_blanks() {
-    while (std::isspace(static_cast<uint8_t>(*at_))) ++at_;
+    while (ascii::is_blank(*at_)) ++at_;
   }
   bool take(const char* word) {
     skip_blanks();
-    const size_t length = std::strlen(word);
-    if (strncasecmp(at_, word, length) != 0) return false;
-    if (std::isalpha(static_cast<uint8_t>(*word)) &&
-        std::isalnum(static_cast<uint8_t>(at_[length]))) {
+    const int length = ascii::match(at_, word);
+    if (length == 0) return false;
+    const char next = at_[length];
+    if (ascii::is_letter(*word) && (ascii::is_letter(next) || (next >= '0' && next <= '9'))) {
       return false;
     }
     at_ += length;
@@ -166,7 +166,7 @@ class RelationText {
     skip_blanks();
     char cells[10] = "";
     for (int i = 0; i < 9; ++i) {
-      cells[i] = static_cast<char>(std::toupper(static_cast<uint8_t>(at_[i])));
+      cells[i] = ascii::upper(at_[i]);
       if (!cells[i] || !std::strchr("TF*012", cells[i])) return -1;
     }
     at_ += 9;

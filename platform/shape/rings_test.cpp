@@ -172,6 +172,14 @@ TEST(Rings, FallingTogetherLeaveTheTargetAsItWas) {
   }
 }
 
+TEST(ChangeCoordRef, RefusesHeightsThatTheTargetCantHold) {
+  const TestShape high = with_units(1000), basic = empty();
+  TqCoordRefSetPrecision(basic->coordref, 32);
+  ASSERT_EQ(TqShapeFromText(0, "POINT Z (1 2 90000000)", nullptr, high.get()), 0);
+  EXPECT_EQ(TqShapeChangeCoordRef(high.get(), basic->coordref, nullptr, basic.get()),
+            TQ_OUT_OF_RANGE);
+}
+
 TEST(Rings, APointMayMoveOntoItsNeighbour) {
   const TestShape area = shape("POLYGON ((0 0, 5 0, 10 0, 10 10, 0 0))");
   const GX_KOBPOINT from{5, 0, 0, NAN}, to{0, 0, 0, NAN};

@@ -208,15 +208,18 @@ int32_t TqsShapeMemcpy(GX_SHAPE* target, const GX_SHAPE* source) {
   if (!source || !target) return TQ_NULL_SHAPE;
   if (source == target) return 0;
   const int32_t count = source->points ? source->num_points : 0;
-  if (int32_t code = TqsShapeAllocate(target, count, source->z != nullptr, source->m != nullptr)) {
+  // A nil shape keeps room for a point, so that it can tell whether it has heights.
+  const int32_t room = source->points ? std::max(count, 1) : 0;
+  if (int32_t code = TqsShapeAllocate(target, room, source->z != nullptr, source->m != nullptr)) {
     return code;
   }
   if (int32_t code = copy_parametric(*source, target)) return code;
-  if (count > 0) {
-    std::copy_n(source->points, count, target->points);
-    copy_array(source->z, count, &target->z);
-    copy_array(source->m, count, &target->m);
-  }
+  // The target has exactly the source's arrays: others tell of heights that are not there, or have
+  // less room than a curve without points says.
+  copy_array(source->points, count, &target->points);
+  copy_array(source->points ? source->z : nullptr, count, &target->z);
+  copy_array(source->points ? source->m : nullptr, count, &target->m);
+  if (!target->points) target->allocated_points = 0;
   TqsShapeSortStoreFree(target);
   target->feature_id = source->feature_id;
   target->num_points = source->num_points;

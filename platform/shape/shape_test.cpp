@@ -76,6 +76,15 @@ TEST(ShapeForms, BinaryOfOtherProgramsIsRead) {
   EXPECT_EQ(text_of(read.get()), "POINT Z (1 2 3)");
 }
 
+TEST(ShapeForms, TextsAreReadInEverySpelling) {
+  for (const char* text :
+       {"pointz(1 2 3)", "POINTZ (1 2 3)", "Point Z (1 2 3)", " POINT(1 2 3) "}) {
+    EXPECT_EQ(text_of(shape(text).get()), "POINT Z (1 2 3)") << text;
+  }
+  EXPECT_EQ(text_of(shape("multilinestringzm ((0 0 1 2, 1 1 3 4), (5 5 5 5, 6 6 6 6))").get()),
+            "MULTILINESTRING ZM ((0 0 1 2, 1 1 3 4), (5 5 5 5, 6 6 6 6))");
+}
+
 TEST(ShapeForms, BadTextsAreRefused) {
   struct Case {
     const char* text;
@@ -84,8 +93,9 @@ TEST(ShapeForms, BadTextsAreRefused) {
   for (const Case& c :
        {Case{"POINT (1 2", TQ_TEXT_PARENTHESES}, Case{"POINT (1 2))", TQ_TEXT_PARENTHESES},
         Case{"POINT (1)", TQ_TEXT_SYNTAX}, Case{"CIRCLE (1 2)", TQ_TEXT_SYNTAX},
-        Case{"POINT (1 2) x", TQ_TEXT_SYNTAX}, Case{"POINT (1e9 2)", 0},
-        Case{"POINT (1e15 2)", TQ_OUT_OF_RANGE}, Case{"POINT (-1001 2)", TQ_OUT_OF_RANGE}}) {
+        Case{"POINT (1 2) x", TQ_TEXT_SYNTAX}, Case{"POINTS (1 2)", TQ_TEXT_SYNTAX},
+        Case{"POINT (1e9 2)", 0}, Case{"POINT (1e15 2)", TQ_OUT_OF_RANGE},
+        Case{"POINT (-1001 2)", TQ_OUT_OF_RANGE}}) {
     const Shape target = shape("POINT (7 7)");
     EXPECT_EQ(TqShapeFromText(0, c.text, nullptr, target.get()), c.code) << c.text;
     if (c.code) EXPECT_EQ(text_of(target.get()), "POINT (7 7)");
@@ -271,6 +281,18 @@ TEST(ShapeRecords, CopiesAreWholeAndReadOnlyShapesStay) {
   EXPECT_EQ(TqShapeMakeNil(target.get()), 0);
   EXPECT_TRUE(TqShapeIsNil(target.get()));
   EXPECT_EQ(TqShapeMakeNil(nullptr), TQ_NULL_SHAPE);
+
+  // No array of the target is left over from what it held before.
+  ASSERT_EQ(TqsShapeMemcpy(target.get(), shape("POINT Z (1 2 3)").get()), 0);
+  ASSERT_EQ(TqsShapeMemcpy(target.get(), empty().get()), 0);
+  EXPECT_FALSE(TqShapeIs3D(target.get()));
+  const Shape circle = empty(), point = shape("POINT ZM (1 2 3 4)");
+  const GX_POINT center{5, 5};
+  ASSERT_EQ(TqShapeGenerateCircle(&center, 2, 100, circle.get()), 0);
+  ASSERT_EQ(TqsShapeRemoveParametricPts(circle.get()), 0);
+  ASSERT_EQ(TqsShapeMemcpy(point.get(), circle.get()), 0);
+  EXPECT_FALSE(TqShapeIs3D(point.get()));
+  EXPECT_EQ(text_of(point.get()).substr(0, 9), "POLYGON (");
 
   GX_SHAPE raw{};
   ASSERT_EQ(TqsShapeDuplicate(source.get(), &raw), 0);

@@ -1,10 +1,10 @@
 // Well-known text: "POLYGON Z ((0 0 1, 4 0 1, 4 4 1, 0 0 1))".
-#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <cstring>
 #include <string>
 
+#include "platform/shape/ascii.h"
 #include "platform/shape/geometry.h"
 
 namespace kob::shape {
@@ -102,7 +102,6 @@ class Reader {
   int32_t read(int32_t wanted, int32_t* found, GX_SHAPE* shape) {
     const Kind* kind = read_kind();
     if (!kind) return TQ_TEXT_SYNTAX;
-    read_dimensions();
     if (found) *found = kind->sql_type + (has_z_ ? 2 : 0) + (has_m_ ? 1 : 0);
     if (wanted && (wanted & ~3) != kind->sql_type) return TQ_TEXT_OF_OTHER_TYPE;
     if (take_word("EMPTY")) return at_end() ? TqShapeMakeNil(shape) : TQ_TEXT_SYNTAX;
@@ -113,7 +112,7 @@ class Reader {
 
  private:
   void skip() {
-    while (at_ < end_ && std::isspace(static_cast<uint8_t>(*at_))) ++at_;
+    while (at_ < end_ && ascii::is_blank(*at_)) ++at_;
   }
   bool at_end() {
     skip();
@@ -127,15 +126,21 @@ class Reader {
   }
   bool take_word(const char* word) {
     skip();
-    const size_t length = std::strlen(word);
-    if (strncasecmp(at_, word, length) || std::isalpha(static_cast<uint8_t>(at_[length])))
-      return false;
+    const int length = ascii::match(at_, word);
+    if (length == 0 || ascii::is_letter(at_[length])) return false;
     at_ += length;
     return true;
   }
+  // Some programs leave the blank out: "POINTZ (1 2 3)".
   const Kind* read_kind() {
+    skip();
     for (const Kind& kind : kKinds) {
-      if (take_word(kind.name)) return &kind;
+      const int length = ascii::match(at_, kind.name);
+      if (length == 0) continue;
+      at_ += length;
+      const bool ends = !ascii::is_letter(*at_);
+      read_dimensions();
+      return ends || told_ ? &kind : nullptr;
     }
     return nullptr;
   }

@@ -82,8 +82,9 @@ void read_measures(Reader* reader, int64_t* values, int32_t count) {
 int32_t read_geometry(Reader* reader, const Header& header, int32_t area_room, GX_SHAPE* record) {
   const int32_t count = record->num_points;
   const bool has_z = header.contents & kHasZ, has_m = header.contents & kHasM;
-  // Each value has a byte at least: a peer's number can't ask for more room than its bytes justify.
-  if (count < 0 || int64_t{count} * (2 + has_z + has_m) > header.payload) return GXE_FAILED;
+  // Each value has a byte at least, but a single one can stand for all measures: a peer's number
+  // can't ask for more room than its bytes justify.
+  if (count < 0 || int64_t{count} * (2 + has_z) + has_m > header.payload) return GXE_FAILED;
   const bool is_area = area_room && (record->entity_type & GX_AREA);
   const int64_t room = is_area ? 5 * (int64_t{count} / 3 + 1) : count;
   if (room > INT32_MAX) return GXE_TOO_MANY_POINTS;
@@ -159,6 +160,19 @@ int32_t read_anno_part(Reader* reader, bool present, bool has_z, bool has_m, GX_
     std::fill_n(shape.m, points, TQ_NO_MEASURE);
   }
   return reader->ok() ? GXE_SUCCESS : GXE_FAILED;
+}
+
+// The parts of an annotation lie in the reference of their shape, without which they can't be
+// attached to it.
+int32_t give_coordref(const GX_LAYERINFO* layer, GX_ANNO* anno) {
+  if (!layer || !layer->coordref || !anno) return GXE_SUCCESS;
+  for (const GX_SHAPE* part : {anno->leader_line, anno->placement}) {
+    if (!part || TqCoordRefIsEqualEx(part->coordref, layer->coordref, 0)) continue;
+    if (int32_t code = TqCoordRefDuplicate(layer->coordref, part->coordref)) {
+      return GXS_map_shape_error_to_kob(code);
+    }
+  }
+  return GXE_SUCCESS;
 }
 
 int32_t read_cad(Reader* reader, GX_CAD* cad) {
@@ -275,6 +289,7 @@ int32_t GXS_feature_uncompress2(uint32_t skip_extras, GX_SHAPE* record, const GX
   const bool wants_anno = (header.contents & kHasAnno) && record->anno && !skip_extras;
   if (wants_anno || (wants_cad && (header.contents & kHasAnno))) {
     if (int32_t status = read_anno(&reader, header.anno_parts, record->anno)) return status;
+    if (int32_t status = give_coordref(layer, record->anno)) return status;
   }
   if (wants_cad) {
     if (int32_t status = read_cad(&reader, record->cad)) return status;

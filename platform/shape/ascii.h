@@ -1,0 +1,28 @@
+// Words in the texts of shapes and relations. The C library's functions fold letters by the locale:
+// in Turkish "point" is not "POINT".
+#ifndef KOB_PLATFORM_SHAPE_ASCII_H_
+#define KOB_PLATFORM_SHAPE_ASCII_H_
+
+namespace kob::shape::ascii {
+
+inline char upper(char c) {
+  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+}
+inline bool is_letter(char c) {
+  return upper(c) >= 'A' && upper(c) <= 'Z';
+}
+inline bool is_blank(char c) {
+  return c == ' ' || (c >= '\t' && c <= '\r');
+}
+// The length of the word, which is in capitals, when the text begins with it in any case; else 0.
+inline int match(const char* text, const char* word) {
+  int length = 0;
+  for (; word[length]; ++length) {
+    if (upper(text[length]) != word[length]) return 0;
+  }
+  return length;
+}
+
+}  // namespace kob::shape::ascii
+
+#endif  // KOB_PLATFORM_SHAPE_ASCII_H_
