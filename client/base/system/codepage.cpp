@@ -35,6 +35,21 @@ int32_t empty_result(Unit* to, int32_t capacity, bool terminated) {
   return GXE_SUCCESS;
 }
 
+// ICU ends a text wherever it has room for that, and where no terminator was asked for, the unit
+// behind the text may be another's. So the work gets no more room than the text takes.
+template <class Unit, class Work>
+int32_t convert_text(Unit* to, int32_t capacity, int32_t length, int32_t* count, Work&& work) {
+  int32_t produced = 0, room = std::max(capacity, 0);
+  UErrorCode error = U_ZERO_ERROR;
+  if (length >= 0) {
+    work(nullptr, 0, &produced, &error);
+    room = std::min(room, produced);
+    error = U_ZERO_ERROR;
+  }
+  work(to, room, &produced, &error);
+  return finish(to, capacity, produced, length == -1, error, count);
+}
+
 // Cuts 8-bit text where a character begins.
 size_t whole_characters(const char* text, size_t length) {
   while (length > 0 && (text[length] & 0xC0) == 0x80) --length;
@@ -89,20 +104,20 @@ int32_t GXS_cpgcnv_toWChars(GXS_cpgcnv*, WChar* to, int32_t capacity, const char
                             int32_t length, int32_t* count) {
   if (count) *count = 0;
   if (length == 0 || !*from) return empty_result(to, capacity, length == -1);
-  int32_t produced = 0;
-  UErrorCode error = U_ZERO_ERROR;
-  u_strFromUTF8(to, std::max(capacity, 0), &produced, from, length, &error);
-  return finish(to, capacity, produced, length == -1, error, count);
+  return convert_text(to, capacity, length, count,
+                      [&](WChar* units, int32_t room, int32_t* produced, UErrorCode* error) {
+                        u_strFromUTF8(units, room, produced, from, length, error);
+                      });
 }
 
 int32_t GXS_cpgcnv_fromWChars(GXS_cpgcnv*, char* to, int32_t capacity, const WChar* from,
                               int32_t length, int32_t* count) {
   if (count) *count = 0;
   if (length == 0 || !*from) return empty_result(to, capacity, length == -1);
-  int32_t produced = 0;
-  UErrorCode error = U_ZERO_ERROR;
-  u_strToUTF8(to, std::max(capacity, 0), &produced, from, length, &error);
-  return finish(to, capacity, produced, length == -1, error, count);
+  return convert_text(to, capacity, length, count,
+                      [&](char* bytes, int32_t room, int32_t* produced, UErrorCode* error) {
+                        u_strToUTF8(bytes, room, produced, from, length, error);
+                      });
 }
 
 int32_t GXS_cpgcnv_fromUTF8(char* to, int32_t* count, int32_t capacity, const char* from,

@@ -21,6 +21,11 @@ TEST(CodePage, LengthsAndTerminators) {
   EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 2, "abcd", 2, &count), 0);
   EXPECT_EQ(count, 2);
   EXPECT_EQ(wide[2], u'!');  // none was asked for
+  char narrow[] = "-----";
+  EXPECT_EQ(GXS_awstrncpy(narrow, u"abcdef", 4, nullptr), 0);
+  EXPECT_STREQ(narrow, "abcd-");  // what lies behind may be another's
+  EXPECT_EQ(GXS_wastrncpy(wide, "ébc", 3, nullptr), 0);
+  EXPECT_EQ(kob::TextView(wide, 3), u"éb!");
   EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 2, "ab", -1, &count), GXE_BUFFER_TOO_SMALL);
   EXPECT_EQ(count, 3);
   EXPECT_EQ(GXS_cpgcnv_toWChars(nullptr, wide, 8, "a\xff", -1, &count), GXE_CODEPAGE_CONVERSION);

@@ -29,11 +29,12 @@ constexpr size_t kMaxSettings = 10;
 constexpr size_t kMaxInstance = 509;
 constexpr size_t kMaxServerInstance = 511;
 
-bool is_dbms_word(std::string_view word) {
+// The word of the list, or null.
+const char* known_word(std::string_view word) {
   for (const DbmsWord& known : kWords) {
-    if (equal_ignoring_case(word, known.word)) return true;
+    if (equal_ignoring_case(word, known.word)) return known.word;
   }
-  return false;
+  return nullptr;
 }
 
 bool starts_with_word(TextView text, TextView word) {
@@ -155,8 +156,14 @@ int32_t parse_connect_string(TextView text, ConnectString* parts) {
       std::min(dollar != TextView::npos ? dollar : text.find(u':'), text.size());
   const std::string word = to_narrow(text.substr(0, word_end));
   if (word.empty()) return GXE_INVALID_PARAMETER;
-  parts->direct = is_dbms_word(word);
-  (parts->direct ? parts->dbms : parts->server) = word;
+  const char* known = known_word(word);
+  parts->direct = known;
+  if (known) {
+    parts->dbms = known;
+    parts->dbms_as_written = word;
+  } else {
+    parts->server = word;
+  }
 
   // A "$" belongs to what follows it, a ":" only separates.
   const TextView rest =
@@ -211,16 +218,21 @@ int32_t give_settings(const ConnectString& parts, int32_t* count, char*** settin
   return GXE_SUCCESS;
 }
 
+// Callers free the settings whatever the status is.
+void clear_outputs(char* dbms, char* server, char* service, int32_t* count, char*** settings,
+                   int32_t* direct) {
+  *dbms = *server = *service = '\0';
+  *count = *direct = 0;
+  *settings = nullptr;
+}
+
 // `room` is the length of the caller's text, which its buffers can hold.
 int32_t parse_for_caller(TextView url, size_t room, char* dbms, char* server, char* service,
                          int32_t* count, char*** settings, int32_t* direct,
                          int32_t put_into_environment, ConnectString* parts) {
-  *dbms = *server = *service = '\0';
-  *count = *direct = 0;
-  *settings = nullptr;
   const int32_t status = kob::parse_connect_string(url, parts);
   if (std::max(parts->server.size(), parts->service.size()) > room) return GXE_BUFFER_TOO_SMALL;
-  strcpy(dbms, parts->dbms.c_str());
+  strcpy(dbms, parts->dbms_as_written.c_str());
   strcpy(server, parts->server.c_str());
   strcpy(service, parts->service.c_str());
   *direct = parts->direct;
@@ -234,6 +246,9 @@ int32_t parse_for_caller(TextView url, size_t room, char* dbms, char* server, ch
 int32_t GXS_parse_url_string_u(const WChar* url, char* dbms, char* server, char* service,
                                WChar* instance, uint32_t* release, int32_t* count, char*** settings,
                                int32_t* direct, int32_t put_into_environment) try {
+  clear_outputs(dbms, server, service, count, settings, direct);
+  *instance = 0;
+  if (release) *release = 0;
   ConnectString parts;
   const TextView text = kob::view(url);
   const int32_t status = parse_for_caller(text, text.size(), dbms, server, service, count, settings,
@@ -248,6 +263,7 @@ int32_t GXS_parse_url_string_u(const WChar* url, char* dbms, char* server, char*
 int32_t GXS_parse_url_string(const char* url, char* dbms, char* server, char* service,
                              char* instance, int32_t* count, char*** settings, int32_t* direct,
                              int32_t put_into_environment) try {
+  clear_outputs(dbms, server, service, count, settings, direct);
   *instance = '\0';
   const std::optional<kob::Text> wide = kob::widen(url ? url : "");
   if (!wide) return GXE_CODEPAGE_CONVERSION;

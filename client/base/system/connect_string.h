@@ -42,8 +42,9 @@ enum Dbms : int32_t {
 Dbms dbms_from_description(TextView description);
 
 struct ConnectString {
-  std::string dbms;    // the DBMS word as written, or
+  std::string dbms;    // the DBMS word in small letters, or
   std::string server;  // the word in its place that is none
+  std::string dbms_as_written;
   std::string service;
   Text instance;
   uint32_t release = 0;               // the digits after "kob"

@@ -18,7 +18,7 @@ TEST(ConnectString, Forms) {
   } cases[] = {
       {u"kob:oracle11g:/:", 0, "oracle11g", "", "", u"/:", 0, {}},
       {u"kob:sqlite", 0, "sqlite", "", "", u"", 0, {}},
-      {u"KOB:Oracle:", 0, "Oracle", "", "", u"", 0, {}},
+      {u"KOB:Oracle:", 0, "oracle", "", "", u"", 0, {}},
       {u"kob:", GXE_INVALID_PARAMETER, "", "", "", u"", 0, {}},
       {u"", GXE_INVALID_PARAMETER, "", "", "", u"", 0, {}},
       {u"sql93:oracle:x", GXE_INVALID_PARAMETER, "", "", "sql93", u":oracle:x", 0, {}},
@@ -65,9 +65,10 @@ TEST(ConnectString, SettingsReachTheEnvironment) {
   char dbms[100], server[100], service[100], instance[512];
   char** settings = nullptr;
   int32_t count = 0, direct = 0;
-  ASSERT_EQ(GXS_parse_url_string("kob:oracle:é;KOB_TEST_S=1;junk", dbms, server, service, instance,
+  ASSERT_EQ(GXS_parse_url_string("kob:Oracle:é;KOB_TEST_S=1;junk", dbms, server, service, instance,
                                  &count, &settings, &direct, 1),
             0);
+  EXPECT_STREQ(dbms, "Oracle");  // as it was written
   EXPECT_STREQ(instance, "é");
   EXPECT_STREQ(GXS_getenv("KOB_TEST_S"), "1");
   ASSERT_EQ(count, 2);
@@ -75,6 +76,15 @@ TEST(ConnectString, SettingsReachTheEnvironment) {
   for (int i = 0; i < count; ++i) free(settings[i]);
   free(settings);
   environment::unset("KOB_TEST_S");
+  // Callers free what is in their variables, whatever the status is.
+  for (const std::string& bad : {std::string("kob:\xff"), std::string(1025, 'x')}) {
+    settings = reinterpret_cast<char**>(8);
+    EXPECT_NE(GXS_parse_url_string(bad.c_str(), dbms, server, service, instance, &count, &settings,
+                                   &direct, 1),
+              0);
+    EXPECT_EQ(settings, nullptr);
+    EXPECT_EQ(count, 0);
+  }
 }
 
 TEST(ConnectString, LibraryOfEachKind) {

@@ -1,7 +1,10 @@
 #include "client/base/system/dizova_file.h"
 
+#include <limits.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -31,8 +34,9 @@ struct Keyword {
 // A fault that ends the reading, told on standard error where it was found.
 struct InvalidData {};
 
+// "## Storage of production" is a comment: the name stands directly behind the signs.
 bool is_header(std::string_view line) {
-  return line.starts_with("##") && !line.starts_with("###");
+  return line.size() > 2 && line.starts_with("##") && line.find_first_of("# \t", 2) != 2;
 }
 
 std::string_view first_word(std::string_view text) {
@@ -233,12 +237,15 @@ GX_DIZOVAKEYWORD** make_list(const std::vector<Keyword>& keywords) {
   return owner.release();
 }
 
-// Numbers stand without quotes, all else in them.
-std::string written_value(std::string_view value) {
-  const bool number = !value.empty() &&
-                      std::string_view("0123456789-.").find(value[0]) != std::string_view::npos &&
-                      value.find_first_of("\"#\\") == std::string_view::npos;
-  if (number) return std::string(value);
+// Numbers stand without quotes, all else in them. A value is one line: behind a line end the file
+// would go on with a parameter, or end the section.
+std::string written_value(std::string value) {
+  std::ranges::replace_if(
+      value, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+  const bool number =
+      !value.empty() && std::string_view("0123456789-.").find(value[0]) != std::string_view::npos &&
+      value.find_first_of("\"#\\") == std::string_view::npos && trim(value).size() == value.size();
+  if (number) return value;
   std::string text = "\"";
   for (size_t i = 0; i < value.size(); ++i) {
     if (value[i] == '"') text += '\\';
@@ -265,11 +272,33 @@ std::string contents_of(std::span<const GX_DIZOVAKEYWORD> keywords) {
   return contents;
 }
 
-bool write_all(const std::string& path, const std::string& contents) {
+// With `like`, a new file may be used by the same people as that one, from its first byte on.
+bool write_all(const std::string& path, const std::string& contents, const struct stat* like) {
   FILE* file = std::fopen(path.c_str(), "w");
   if (!file) return false;
-  const bool written = std::fwrite(contents.data(), 1, contents.size(), file) == contents.size();
+  const bool written = (!like || fchmod(fileno(file), like->st_mode & 07777) == 0) &&
+                       std::fwrite(contents.data(), 1, contents.size(), file) == contents.size();
   return (std::fclose(file) == 0) & written;
+}
+
+// Gives a file new contents, all of them or none: they are written beside it and take its place.
+// A link stays one, and the file it leads to is replaced.
+bool replace_file(const std::string& path, const std::string& contents) {
+  struct stat file, link;
+  const bool exists = stat(path.c_str(), &file) == 0;
+  const bool is_regular = exists && S_ISREG(file.st_mode);
+  // Pipes and devices take what is written; a link to nowhere has no contents to lose.
+  if (!is_regular && lstat(path.c_str(), &link) == 0) return write_all(path, contents, nullptr);
+
+  char resolved[PATH_MAX];
+  const std::string target = exists && realpath(path.c_str(), resolved) ? resolved : path;
+  const std::string beside = target + '.' + std::to_string(getpid());
+  if (write_all(beside, contents, exists ? &file : nullptr) &&
+      std::rename(beside.c_str(), target.c_str()) == 0) {
+    return true;
+  }
+  std::remove(beside.c_str());
+  return false;
 }
 
 constexpr const char16_t* kSystemParameters[] = {u"B_STORAGE",
@@ -314,13 +343,8 @@ int32_t GXS_dizovainfo_read_file(GX_DIZOVAKEYWORD*** keywords, int32_t* count,
 int32_t GXS_dizovainfo_write_file(const GX_DIZOVAKEYWORD* keywords, int32_t count,
                                   const WChar* file_name) try {
   const auto path = narrow(view(file_name));
-  const std::string beside = path.value_or("") + '.' + std::to_string(getpid());
   const std::string contents = contents_of({keywords, static_cast<size_t>(std::max(count, 0))});
-  if (path && !path->empty() && write_all(beside, contents) &&
-      std::rename(beside.c_str(), path->c_str()) == 0) {
-    return GXE_SUCCESS;
-  }
-  std::remove(beside.c_str());
+  if (path && !path->empty() && replace_file(*path, contents)) return GXE_SUCCESS;
   std::fputs("GXS_dizovainfo_write_file () Error: Opening DIZOVA file.\n", stderr);
   return GXE_INVALID_EXPORT_FILE;
 } catch (const std::bad_alloc&) {

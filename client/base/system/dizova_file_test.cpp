@@ -1,7 +1,11 @@
 #include "client/base/system/dizova_file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <filesystem>
 #include <memory>
 
 #include "client/base/system/text.h"
@@ -76,12 +80,55 @@ TEST_F(DizovaFile, WhatIsWrittenComesBack) {
   EXPECT_EQ(GXS_dizovainfo_write_file(&keyword, 1, u"/nowhere/at/all"), GXE_INVALID_EXPORT_FILE);
 }
 
+TEST_F(DizovaFile, AValueStaysOneLine) {
+  for (const auto& [value, kept] : {std::pair{u"5\nx", "5 x"},
+                                    {u"-1\nEND", "-1 END"},
+                                    {u"a\r\nEND", "a  END"},
+                                    {u"5 ", "5 "}}) {
+    GX_DIZOVAPARAM parameters[2]{{u"FIRST", const_cast<WChar*>(value)}, {u"NEXT", nullptr}};
+    const GX_DIZOVAKEYWORD keyword{u"MINE", 2, parameters};
+    const Text path = *kob::widen(folder_.file("one"));
+    ASSERT_EQ(GXS_dizovainfo_write_file(&keyword, 1, path.c_str()), GXE_SUCCESS);
+    ASSERT_EQ(read(folder_.read("one")), GXE_SUCCESS);
+    ASSERT_EQ(count_, 1);
+    EXPECT_EQ(keywords_[0]->num_parameters, 2);
+    EXPECT_EQ(this->value(0), kept);
+  }
+}
+
+TEST_F(DizovaFile, TheTargetStaysWhatItIs) {
+  const GX_DIZOVAKEYWORD keyword{u"MINE", 0, nullptr};
+  const auto write = [&](const char* name) {
+    return GXS_dizovainfo_write_file(&keyword, 1, kob::widen(folder_.file(name))->c_str());
+  };
+  const std::string own = folder_.write("own", "old");
+  ASSERT_EQ(chmod(own.c_str(), 0600), 0);
+  ASSERT_EQ(symlink("own", folder_.file("link").c_str()), 0);
+  EXPECT_EQ(write("link"), GXE_SUCCESS);
+  EXPECT_EQ(folder_.read("own"), "##MINE\nEND\n\n");
+  EXPECT_TRUE(std::filesystem::is_symlink(folder_.file("link")));
+  struct stat status;
+  ASSERT_EQ(stat(own.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 07777, 0600u);
+
+  const std::string pipe = folder_.file("pipe");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const int reader = open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
+  EXPECT_EQ(write("pipe"), GXE_SUCCESS);
+  char text[32] = "";
+  EXPECT_EQ(::read(reader, text, sizeof text - 1), 12);
+  EXPECT_TRUE(std::filesystem::is_fifo(pipe));
+  close(reader);
+}
+
 TEST_F(DizovaFile, BadDataIsRefused) {
   EXPECT_EQ(read("##" + std::string(31, 'k') + "\nA 1\nEND\n"), GXE_SUCCESS);
   EXPECT_EQ(read("##" + std::string(32, 'k') + "\nA 1\nEND\n"), GXE_INVALID_DIZOVA_DATA);
   EXPECT_EQ(read("##K\n" + std::string(32, 'p') + " 1\nEND\n"), GXE_INVALID_DIZOVA_DATA);
   EXPECT_EQ(read("##K\nA " + std::string(8001, 'v') + "\nEND\n"), GXE_INVALID_DIZOVA_DATA);
   EXPECT_EQ(count_, 0);
+  EXPECT_EQ(read("## Storage of production\n##DEFAULTS\nA 1\nEND\n"), GXE_SUCCESS);
+  EXPECT_EQ(Text(keywords_[0]->keyword), u"DEFAULTS");
   EXPECT_EQ(read("##K\nA 1\nEND\n", u"other"), GXE_SUCCESS);
   EXPECT_EQ(keywords_, nullptr);
   EXPECT_EQ(GXS_dizovainfo_read_file(&keywords_, &count_, u"/nowhere", nullptr),

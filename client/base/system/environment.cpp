@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 
+#include "client/base/system/kept_by_thread.h"
 #include "client/base/system/text.h"
 
 namespace kob::environment {
@@ -52,26 +53,33 @@ bool put(std::string_view setting) {
 
 }  // namespace kob::environment
 
+namespace {
+
 // The C library's own pointer dies with the next change of the variable, so each thread keeps
 // copies. One for each name: callers hold several at once.
+struct Copies {
+  std::map<std::string, std::string> narrow;
+  std::map<kob::Text, kob::Text> wide;
+};
+
+}  // namespace
+
 char* GXS_getenv(const char* name) {
   if (!name) return nullptr;
-  thread_local std::map<std::string, std::string> values;
   std::optional<std::string> value = kob::environment::get(name);
   if (!value) return nullptr;
-  std::string& kept = values[name];
+  std::string& kept = kob::kept_by_thread<Copies>().narrow[name];
   kept = std::move(*value);
   return kept.data();
 }
 
 WChar* GXS_getenvW(const WChar* name) {
-  thread_local std::map<kob::Text, kob::Text> values;
   const std::optional<std::string> narrow_name = kob::narrow(kob::view(name));
   const std::optional<std::string> value =
       narrow_name ? kob::environment::get(narrow_name->c_str()) : std::nullopt;
   std::optional<kob::Text> wide = value ? kob::widen(*value) : std::nullopt;
   if (!wide) return nullptr;
-  kob::Text& kept = values[name];
+  kob::Text& kept = kob::kept_by_thread<Copies>().wide[name];
   kept = std::move(*wide);
   return kept.data();
 }

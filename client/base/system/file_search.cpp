@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <sys/stat.h>
+#include <unicode/utf8.h>
 
 #include <string_view>
 
@@ -9,25 +10,32 @@
 
 namespace {
 
-char upper(char c) {
-  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-}
-
-std::string upper(std::string_view text) {
-  std::string result;
-  for (char c : text) result.push_back(upper(c));
+// A name by its characters, its ASCII letters in upper case. A byte that belongs to none counts as
+// one of its own, since any bytes can name a file.
+std::u32string characters(std::string_view text) {
+  std::u32string result;
+  for (size_t i = 0; i < text.size();) {
+    const size_t start = i;
+    UChar32 point;
+    U8_NEXT(text.data(), i, text.size(), point);
+    if (point < 0) {
+      point = 0x110000 + static_cast<uint8_t>(text[start]);
+      i = start + 1;
+    }
+    result.push_back(point >= 'a' && point <= 'z' ? point - 'a' + 'A' : point);
+  }
   return result;
 }
 
 // Matches one character against the class behind a "[", and moves the pattern behind its "]".
-bool match_class(std::string_view* pattern, char c) {
-  std::string_view p = *pattern;
+bool match_class(std::u32string_view* pattern, char32_t c) {
+  std::u32string_view p = *pattern;
   bool found = false;
   while (!p.empty() && p[0] != ']') {
     if (p[0] == '\\' && p.size() > 1) p.remove_prefix(1);
-    const char low = p[0];
+    const char32_t low = p[0];
     p.remove_prefix(1);
-    char high = low;
+    char32_t high = low;
     if (p.size() > 1 && p[0] == '-' && p[1] != ']') {
       p.remove_prefix(1);
       if (p[0] == '\\' && p.size() > 1) p.remove_prefix(1);
@@ -42,10 +50,10 @@ bool match_class(std::string_view* pattern, char c) {
 }
 
 // `classes` also gives "[" and "\" their meaning.
-bool matches(std::string_view pattern, std::string_view name, bool classes) {
+bool matches(std::u32string_view pattern, std::u32string_view name, bool classes) {
   // Where to go on after the last "*", should what follows it not match here: without this, names
   // with many wildcards take time without end.
-  std::string_view star_pattern, star_name;
+  std::u32string_view star_pattern, star_name;
   bool star = false;
   while (true) {
     if (!pattern.empty() && pattern[0] == '*') {
@@ -57,7 +65,7 @@ bool matches(std::string_view pattern, std::string_view name, bool classes) {
     }
     if (pattern.empty() && name.empty()) return true;
     if (!pattern.empty() && !name.empty()) {
-      std::string_view rest = pattern.substr(1);
+      std::u32string_view rest = pattern.substr(1);
       bool one = pattern[0] == '?' || pattern[0] == name[0];
       if (classes && pattern[0] == '[') {
         one = match_class(&rest, name[0]);
@@ -84,6 +92,7 @@ struct FileSearch::Folder {
   explicit Folder(std::string where)
       : path(std::move(where)), entries(opendir(path.c_str()), closedir) {}
 
+  // A file in "." is known by its name alone.
   std::string full(const char* name) const {
     return path == "." ? name : kob::path::join(path, name);
   }
@@ -111,8 +120,7 @@ void FileSearch::start(const char* name, bool all_below) {
     message.concat("Invalid filename ", name);
     throw static_cast<const char*>(message.getString());
   }
-  pattern = upper(file);
-  if (!recursive && pattern == "*.*") pattern = "*";
+  pattern = characters(!recursive && file == "*.*" ? "*" : file);
   std::string folder = ".";
   if (cut != std::string_view::npos) {
     folder = whole.substr(0, cut);
@@ -131,18 +139,21 @@ const char* FileSearch::next() {
       continue;
     }
     const std::string_view name = entry->d_name;
-    const std::string path = current.full(entry->d_name);
     if (recursive) {
       if (name == "." || name == "..") continue;
-      struct stat status;
-      if (lstat(path.c_str(), &status) != 0) continue;
-      if (S_ISDIR(status.st_mode)) {
+      const std::string path = kob::path::join(current.path, name);
+      struct stat file, link;
+      if (lstat(path.c_str(), &link) != 0) continue;
+      if (S_ISDIR(link.st_mode)) {
         folders.push_back(std::make_unique<Folder>(path));
         continue;
       }
+      // A link to a folder is no file, and followed it could lead around for ever.
+      if (S_ISLNK(link.st_mode) && stat(path.c_str(), &file) == 0 && S_ISDIR(file.st_mode))
+        continue;
     }
-    if (matches(pattern, upper(name), recursive)) {
-      result = path;
+    if (matches(pattern, characters(name), recursive)) {
+      result = current.full(entry->d_name);
       return result.c_str();
     }
   }

@@ -20,15 +20,16 @@ class GX_CLASS FileSearch {
   // itself; links to folders are not followed. Throws a text (const char*) for a name that is
   // missing or ends in a separator.
   void start(const char* name, bool recursive);
-  // The next path, valid until the next call; null at the end. Under "." it is the name alone. A
-  // folder that can't be listed is taken as empty.
+  // The next path, valid until the next call; null at the end. In "." it is the name alone, below
+  // it
+  // "./sub/name". A folder that can't be listed is taken as empty.
   const char* next();
 
  private:
   struct Folder;
 
   KobString& message;
-  std::string pattern;
+  std::u32string pattern;  // by characters, in upper case
   std::string result;
   bool recursive = false;
   std::vector<std::unique_ptr<Folder>> folders;  // open ones, the current one last

@@ -1,5 +1,8 @@
 #include "client/base/system/format.h"
 
+#include <unicode/utf16.h>
+#include <unicode/utf8.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -22,8 +25,9 @@ struct Conversion {
   int bytes = 4;  // of an integer argument
 };
 
-// Widths come from patterns and arguments; beyond this they are a mistake, not a wish.
-constexpr size_t kMaxWidth = 4096;
+// Widths and digits come from patterns and arguments; beyond this they are a mistake, not a wish.
+// How much of a text is shown has no such limit, since nothing is made up for it.
+constexpr int kMaxWidth = 4096;
 
 // The buffer of a caller who says that it holds the result.
 class Buffer {
@@ -42,6 +46,23 @@ template <class Unit>
 bool is_ascii(std::basic_string_view<Unit> text) {
   return std::all_of(text.begin(), text.end(),
                      [](Unit unit) { return std::make_unsigned_t<Unit>(unit) < 0x80; });
+}
+
+// What a precision leaves of a text: that many characters, none of them cut. An array without a
+// terminator may be shown so, hence nothing is read behind them.
+std::string_view first_characters(const char* text, int count) {
+  size_t length = 0;
+  for (; count > 0 && text[length]; --count) {
+    const int more = U8_COUNT_TRAIL_BYTES(static_cast<uint8_t>(text[length]));
+    ++length;
+    for (int i = 0; i < more && U8_IS_TRAIL(text[length]); ++i) ++length;
+  }
+  return {text, length};
+}
+TextView first_characters(TextView text, int count) {
+  size_t length = 0;
+  for (; count > 0 && length < text.size(); --count) U16_FWD_1(text.data(), length, text.size());
+  return text.substr(0, length);
 }
 
 template <class Char, class Output>
@@ -90,9 +111,9 @@ class Formatter {
       }
     }
     int width = read_number(p, arguments);
-    if (width < 0) c.left = true, width = -width;
-    c.width = std::min<size_t>(width, kMaxWidth);
-    if (*p == '.') c.precision = std::min<int>(read_number(++p, arguments), kMaxWidth);
+    if (width < 0) c.left = true, width = -std::max(width, -kMaxWidth);
+    c.width = std::min(width, kMaxWidth);
+    if (*p == '.') c.precision = read_number(++p, arguments);
     read_size(p, c);
 
     const int letter = *p < 0x80 ? static_cast<int>(*p) : 0;
@@ -152,11 +173,11 @@ class Formatter {
   static int read_number(const PatternChar*& p, Arguments& arguments) {
     if (*p == '*') {
       ++p;
-      return std::max(va_arg(arguments.list, int), -static_cast<int>(kMaxWidth));
+      return va_arg(arguments.list, int);
     }
-    int value = 0;
-    for (; *p >= '0' && *p <= '9'; ++p) value = std::min<int>(value * 10 + (*p - '0'), kMaxWidth);
-    return value;
+    int64_t value = 0;
+    for (; *p >= '0' && *p <= '9'; ++p) value = std::min<int64_t>(value * 10 + *p - '0', INT32_MAX);
+    return static_cast<int>(value);
   }
 
   template <class PatternChar>
@@ -203,14 +224,15 @@ class Formatter {
     char* end = std::to_chars(digits, std::end(digits), value, base).ptr;
     if (c.precision == 0 && value == 0) end = digits;
     const int shown = static_cast<int>(end - digits);
-    const size_t zeros = c.precision > shown ? c.precision - shown : 0;
+    const int wanted = std::min(c.precision, kMaxWidth);
+    const size_t zeros = wanted > shown ? wanted - shown : 0;
     number(c, prefix, zeros, c.precision < 0, {digits, end}, upper);
   }
 
   void real(const Conversion& c, double value, std::chars_format form, bool upper) {
     // The longest fixed form has 309 digits before the point.
     char digits[320 + kMaxWidth];
-    const int precision = c.precision < 0 ? 6 : c.precision;
+    const int precision = c.precision < 0 ? 6 : std::min(c.precision, kMaxWidth);
     char* end = std::to_chars(digits, std::end(digits), std::fabs(value), form, precision).ptr;
     const char* sign = std::signbit(value) ? "-" : c.plus ? "+" : c.blank ? " " : "";
     number(c, sign, 0, std::isfinite(value), {digits, end}, upper);
@@ -232,8 +254,8 @@ class Formatter {
 
   void text(const Conversion& c, const char* bytes) {
     if (!bytes) bytes = "";
-    const std::string_view shown(bytes,
-                                 c.precision < 0 ? strlen(bytes) : strnlen(bytes, c.precision));
+    const std::string_view shown =
+        c.precision < 0 ? std::string_view(bytes) : first_characters(bytes, c.precision);
     if (sizeof(Char) == 1 || is_ascii(shown)) {
       pad(c, shown);
     } else if (std::optional<Text> wide = widen(shown)) {
@@ -244,11 +266,12 @@ class Formatter {
   }
 
   void text(const Conversion& c, TextView units) {
+    if (c.precision >= 0) units = first_characters(units, c.precision);
     if (sizeof(Char) == sizeof(WChar) || is_ascii(units)) {
-      pad(c, c.precision < 0 ? units : units.substr(0, c.precision));
+      pad(c, units);
     } else {
       const std::string bytes = narrow(units).value_or(std::string());
-      pad(c, std::string_view(bytes).substr(0, c.precision < 0 ? SIZE_MAX : c.precision));
+      pad(c, std::string_view(bytes));
     }
   }
 

@@ -4,6 +4,7 @@
 //   - "l" and no size mean a 32-bit integer; "ll" and "I64" a 64-bit one
 //   - %s takes 8-bit text in the process code page, %S and %U wide text, %K the address of one
 //     unit; a null text prints as an empty one
+//   - the precision of a text counts characters, not bytes
 //   - the result never depends on the process's locale
 #ifndef KOB_CLIENT_BASE_SYSTEM_FORMAT_H_
 #define KOB_CLIENT_BASE_SYSTEM_FORMAT_H_

@@ -41,6 +41,12 @@ TEST(Format, TakesWideAndNarrowTextInBothForms) {
             "[]");
   EXPECT_EQ(format("%-6s|%.2s|%*d", "ab", "xyz", 4, 5), "ab    |xy|   5");
   EXPECT_EQ(format("%K", u"€"), "€");
+  EXPECT_EQ(format("%.3s|%.3U", "äöüß", u"a\U0001F600bc"), "äöü|a\U0001F600b");
+  EXPECT_EQ(format_wide("%.3s", "äöüß"), u"äöü");
+  const char unterminated[] = {'a', 'b', 'c'};
+  EXPECT_EQ(format("%.3s", unterminated), "abc");
+  EXPECT_EQ(format("%.5000s", std::string(6000, 'x').c_str()), std::string(5000, 'x'));
+  EXPECT_EQ(format("%*d", INT32_MIN, 5).size(), 4096u);
 }
 
 TEST(Format, IntegersHaveTheWidthThatTheyHadOnEveryPlatform) {

@@ -47,9 +47,11 @@ void show(std::string_view line, std::string_view setting) {
                line.data());
 }
 
+// Empty for a file that can't be read, as for one that isn't there.
 std::string dbinit_path(const char* home, const std::string& name) {
   const std::string path = join(join(home, "etc"), name);
-  return path.size() <= kMaxPath && kob::path::exists(path) ? path : std::string();
+  std::string contents;
+  return path.size() <= kMaxPath && kob::path::read_file(path, &contents) ? path : std::string();
 }
 
 int32_t check_folder(const std::string& path, bool quiet) {

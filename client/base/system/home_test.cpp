@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <filesystem>
 
 #include "client/base/system/environment.h"
 #include "tests/support/temp_folder.h"
@@ -33,6 +34,8 @@ TEST(Home, DbinitSettingsReachTheEnvironment) {
   home.write("etc/dbinit_prod.kob", "set MYVAR=prod\n");
   EXPECT_EQ(Etc_dbinit_set(home.path().c_str(), "prod", 0), 1);
   EXPECT_STREQ(GXS_getenv("MYVAR"), "prod");
+  std::filesystem::create_directory(home.file("etc/dbinit_odd.kob"));
+  EXPECT_EQ(Etc_dbinit_set(home.path().c_str(), "odd", 0), 4);  // what can't be read is not there
   EXPECT_EQ(Etc_dbinit_set(home.file("none").c_str(), "prod", 0), -1);
   EXPECT_EQ(Etc_dbinit_set(std::string(513, 'x').c_str(), "prod", 0), GXE_INVALID_PARAMETER);
 }

@@ -4,6 +4,8 @@
 #include <chrono>
 #include <new>
 
+#include "client/base/system/kept_by_thread.h"
+
 namespace kob {
 namespace {
 
@@ -20,8 +22,7 @@ struct CurrentThread {
 };
 
 const CurrentThread& current_thread() {
-  thread_local const CurrentThread thread;
-  return thread;
+  return kept_by_thread<CurrentThread>();
 }
 
 }  // namespace

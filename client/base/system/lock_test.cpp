@@ -1,9 +1,12 @@
 #include "client/base/system/lock.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <future>
 #include <thread>
+
+#include "client/base/system/environment.h"
 
 namespace {
 
@@ -61,6 +64,27 @@ TEST(Lock, PlainMutexCanOnlyBeWaitedFor) {
   EXPECT_EQ(counter, 20000);
   GXS_Mutex_Destroy(mutex);
   EXPECT_EQ(GXS_Mutex_Lock(nullptr), GXE_NULL_POINTER);
+}
+
+TEST(Lock, ServesGlobalObjectsToTheEnd) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process with global objects of its own
+  const auto end = [] {
+    // Destroyed behind what the main thread keeps for itself.
+    static const struct Last {
+      ~Last() {
+        if (GXS_Mutex_Lock(mutex) || !GXS_getenv("PATH")) _exit(1);
+      }
+      GXS_Mutex* mutex = nullptr;
+    } last{[] {
+      GXS_Mutex* made = nullptr;
+      GXS_Mutex_Create(0, nullptr, &made);
+      return made;
+    }()};
+    GXS_Mutex_Lock(last.mutex);
+    GXS_getenv("PATH");
+    std::exit(0);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Lock, ThreadLockBelongsToItsCreator) {

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cstdio>
 #include <cstdlib>
@@ -272,10 +273,14 @@ int32_t GXS_get_password(char* password, int32_t size) {
 
   constexpr char kCtrlC = 3;
   int32_t count = 0;
-  char last = '\n';
-  while (count < size && read(STDIN_FILENO, &last, 1) == 1) {
+  char last = 0;
+  bool ended = false;  // by the line's end, or where there is only room for it
+  while (!ended) {
+    const ssize_t got = read(STDIN_FILENO, &last, 1);
+    if (got < 0 && errno == EINTR) continue;  // a signal is no reason to stop in the middle
+    if (got != 1) break;
     password[count++] = last;
-    if (last == '\r' || last == '\n' || last == kCtrlC) break;
+    ended = last == '\r' || last == '\n' || last == kCtrlC || count == size;
   }
   if (tcsetattr(STDIN_FILENO, TCSAFLUSH, &usual)) {
     std::fputs("Couldn't reset console mode\n", stderr);
@@ -284,6 +289,6 @@ int32_t GXS_get_password(char* password, int32_t size) {
     std::puts("\nQuit");
     std::exit(1);
   }
-  password[std::max(count - 1, 0)] = 0;
+  password[ended ? count - 1 : count] = 0;
   return count;
 }

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <thread>
 
@@ -124,16 +125,26 @@ TEST(ParameterText, PasswordsComeFromATerminalOrAFile) {
   ASSERT_EQ(openpty(&keyboard, &terminal, nullptr, nullptr, nullptr), 0);
   {
     const ScopedInput input(terminal);
-    std::thread user([&] {
+    // A signal that comes while somebody types.
+    struct sigaction handler {
+    }, before;
+    handler.sa_handler = [](int) {};
+    sigaction(SIGUSR1, &handler, &before);
+    std::thread user([&, asking = pthread_self()] {
       termios mode;
       do {  // what is typed before the prompt is dropped
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         tcgetattr(terminal, &mode);
       } while (mode.c_lflag & ECHO);
-      EXPECT_EQ(write(keyboard, "abc\r", 4), 4);
+      EXPECT_EQ(write(keyboard, "ab", 2), 2);
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      pthread_kill(asking, SIGUSR1);
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      EXPECT_EQ(write(keyboard, "c\r", 2), 2);
     });
     EXPECT_EQ(GXS_get_password(password, sizeof password), 4);  // with Enter
     user.join();
+    sigaction(SIGUSR1, &before, nullptr);
     EXPECT_STREQ(password, "abc");
     termios mode;
     tcgetattr(terminal, &mode);

@@ -43,19 +43,26 @@ bool read_keys(const std::string& path, Keys* keys) {
   return true;
 }
 
+bool write_new(const std::string& path, const Keys& keys) {
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+  if (file < 0) return false;
+  const bool written =
+      write(file, &keys, sizeof keys) == static_cast<ssize_t>(sizeof keys) && fsync(file) == 0;
+  close(file);
+  if (!written) unlink(path.c_str());
+  return written;
+}
+
 // Writes beside the target and links it into place, so that two processes that start together end
-// up with the same keys: the second finds the first one's.
+// up with the same keys: the second finds the first one's. Some file systems have no links; there
+// the file itself is written.
 void write_keys(const std::string& path, const Keys& keys) {
   for (size_t slash = 1; (slash = path.find('/', slash)) != std::string::npos; ++slash) {
     mkdir(path.substr(0, slash).c_str(), 0700);
   }
   const std::string draft = path + format(".%d", static_cast<int32_t>(getpid()));
-  const int file = open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-  if (file < 0) return;
-  const bool written =
-      write(file, &keys, sizeof keys) == static_cast<ssize_t>(sizeof keys) && fsync(file) == 0;
-  close(file);
-  if (written) (void)!link(draft.c_str(), path.c_str());
+  if (!write_new(draft, keys)) return;
+  if (link(draft.c_str(), path.c_str()) != 0 && errno != EEXIST) write_new(path, keys);
   unlink(draft.c_str());
 }
 

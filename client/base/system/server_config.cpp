@@ -221,14 +221,27 @@ std::optional<int32_t> read_trim_locking(std::string_view word) {
   return number && *number >= 1 && *number <= 3 ? number : std::nullopt;
 }
 
-void say_wrong(std::string_view name, std::string_view word) {
-  std::fprintf(stderr, "\nError  : Parameter \"%s\" with invalid value \"%s\"\n",
-               std::string(name).c_str(), std::string(word).c_str());
+// Letters for the bits of the error log's mode, in their order.
+constexpr std::string_view kErrorLogLetters = "TIC";
+constexpr int32_t kWholeErrorLog = 7;
+
+std::optional<int32_t> read_error_log(std::string_view letters) {
+  if (equal_ignoring_case(letters, "NONE") || equal_ignoring_case(letters, "NULL")) return 0;
+  int32_t mask = 0;
+  for (const char letter : letters) {
+    const size_t bit = kErrorLogLetters.find(letter);
+    if (bit == kErrorLogLetters.npos) return std::nullopt;
+    mask |= 1 << bit;
+  }
+  return mask;
 }
 
-void say_default(std::string_view name, const char* value) {
+void say_wrong(std::string_view name, std::string_view word, const char* default_value) {
+  std::fprintf(stderr, "\nError  : Parameter \"%s\" with invalid value \"%s\"\n",
+               std::string(name).c_str(), std::string(word).c_str());
+  if (!default_value) return;
   std::fprintf(stderr, "Warning: Setting %s to default value %s.\n", std::string(name).c_str(),
-               value);
+               default_value);
 }
 
 int32_t put_wide(std::span<WChar> field, const std::string& text) {
@@ -240,8 +253,8 @@ int32_t put_wide(std::span<WChar> field, const std::string& text) {
 
 class ConfigurationReader {
  public:
-  ConfigurationReader(GX_SERVERINFO* config, int32_t dbms_id)
-      : config_(*config), is_oracle_(dbms_id == kOracle) {}
+  ConfigurationReader(GX_SERVERINFO* config, int32_t dbms_id, bool quiet)
+      : config_(*config), is_oracle_(dbms_id == kOracle), quiet_(quiet) {}
 
   void read_line(std::string_view line) {
     line = trim(line.substr(0, line.find('#')));
@@ -304,7 +317,11 @@ class ConfigurationReader {
         value = read_precision(word);
         break;
       case Form::kErrorLog:
-        if (!word.empty()) value = decode_errlogmask(std::string(word).c_str());
+        if (word.empty()) break;
+        value = read_error_log(word);
+        if (value) break;
+        complain(parameter.name, word, "TIC");
+        value = kWholeErrorLog;
         break;
       case Form::kTrimLocking:
         value = read_trim_locking(word);
@@ -312,7 +329,7 @@ class ConfigurationReader {
       case Form::kFolder:
         if (word.empty()) return;
         given_.insert(parameter.name);
-        if (put_wide(config_.tmp_path, std::string(word))) say_wrong(parameter.name, word);
+        if (put_wide(config_.tmp_path, std::string(word))) complain(parameter.name, word, nullptr);
         return;
       case Form::kIgnored:
         return;
@@ -321,8 +338,7 @@ class ConfigurationReader {
       if (word.empty() || !parameter.default_word) return;
       given_.insert(parameter.name);
       if ((parameter.messages & kOnlyOracle) && !is_oracle_) return;
-      say_wrong(parameter.name, word);
-      say_default(parameter.name, parameter.default_word);
+      complain(parameter.name, word, parameter.default_word);
       return;
     }
     if (parameter.name == "MAXBUFCOUNT" && given_.contains("MINBUFOBJECTS")) return;
@@ -331,6 +347,10 @@ class ConfigurationReader {
         parameter.form == Form::kPositive || parameter.form == Form::kSignedNonZero;
     const bool too_small = parameter.form == Form::kFromMinusOne && *value < -1;
     if (!(needs_value && *value == 0) && !too_small) config_.*parameter.field = *value;
+  }
+
+  void complain(std::string_view name, std::string_view word, const char* default_value) const {
+    if (!quiet_) say_wrong(name, word, default_value);
   }
 
   std::string value_text(const Parameter& parameter) const {
@@ -356,11 +376,11 @@ class ConfigurationReader {
   }
 
   GX_SERVERINFO& config_;
-  const bool is_oracle_;
+  const bool is_oracle_, quiet_;
   std::set<std::string_view> given_;
 };
 
-int32_t read_folders(GX_SERVERINFO* config) {
+int32_t read_folders(GX_SERVERINFO* config, bool quiet) {
   put(config->tmp_path, u"/tmp");
   for (const char* name : {"KOBTMP", "TEMP", "TMP"}) {
     const auto folder = environment::get(name);
@@ -370,7 +390,7 @@ int32_t read_folders(GX_SERVERINFO* config) {
   }
   const auto home = environment::get("DUZEDAR");
   if (home) return put_wide(config->home_path, *home);
-  std::fputs("WARNING: DUZEDAR environment variable not found.\n", stderr);
+  if (!quiet) std::fputs("WARNING: DUZEDAR environment variable not found.\n", stderr);
   return GXE_SUCCESS;
 }
 
@@ -399,11 +419,11 @@ int32_t read_configuration(GX_SERVERINFO* config, const char* path, int32_t dbms
     config->attr_buf_size = 1000000;
     config->allow_session_logfile = 1;
   }
-  if (int32_t status = read_folders(config)) return status;
+  if (int32_t status = read_folders(config, quiet)) return status;
 
   ConfigLines lines(path, kLine);
   if (!lines.is_open()) return GXE_EXTERNAL_FILE_NOT_FOUND;
-  ConfigurationReader reader(config, dbms_id);
+  ConfigurationReader reader(config, dbms_id, quiet);
   for (std::string_view line; lines.next(&line);) reader.read_line(line);
   if (!quiet) {
     reader.tell_missing();
@@ -424,24 +444,15 @@ int32_t read_configuration(GX_SERVERINFO* config, const char* path, int32_t dbms
 
 int32_t decode_errlogmask(const char* letters) {
   const std::string_view all = letters ? letters : "";
-  if (all.empty() || equal_ignoring_case(all, "NONE") || equal_ignoring_case(all, "NULL")) return 0;
-  int32_t mask = 0;
-  for (const char letter : all) {
-    const size_t bit = std::string_view("TIC").find(letter);
-    if (bit == std::string_view::npos) {
-      say_wrong("ERRLOGMODE", all);
-      say_default("ERRLOGMODE", "TIC");
-      return 7;
-    }
-    mask |= 1 << bit;
-  }
-  return mask;
+  const std::optional<int32_t> mask = read_error_log(all);
+  if (!mask) say_wrong("ERRLOGMODE", all, "TIC");
+  return mask.value_or(kWholeErrorLog);
 }
 
 void encode_errlogmask(int32_t mask, char* letters) {
   char* at = letters;
   for (int bit = 0; bit < 3; ++bit) {
-    if (mask & (1 << bit)) *at++ = "TIC"[bit];
+    if (mask & (1 << bit)) *at++ = kErrorLogLetters[bit];
   }
   *at = 0;
   if (at == letters) std::strcpy(letters, "NONE");

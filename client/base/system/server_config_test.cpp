@@ -68,8 +68,9 @@ TEST_F(ServerConfig, WhatIsMissingIsTold) {
       said_.npos);
   EXPECT_NE(said_.find("Setting HOLDLOGPOOLTABLES to \"TRUE\""), said_.npos);
   EXPECT_EQ(said_.find("\"TEMP\""), said_.npos);
-  read("", kOracle, 1);
-  EXPECT_EQ(said_.find("not found in"), said_.npos);
+  const kob::test::ScopedVariable no_home("DUZEDAR", nullptr);
+  read("READONLY maybe\nERRLOGMODE TX\nMAXBLOBSIZE -2", kOracle, 1);
+  EXPECT_EQ(said_, "");
 }
 
 TEST_F(ServerConfig, BuffersMustFitIntoTheArray) {
