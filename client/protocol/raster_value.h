@@ -47,9 +47,9 @@ int32_t read_raster(CHANLSYS* channel, GX_RASTERATTR& raster);
 
 // What a row's raster holds: gone, but for the room for its bands; gone with that; and room for
 // more.
-void empty_raster(GX_RASTERATTR& raster);
+GX_CLASS void empty_raster(GX_RASTERATTR& raster);
 void free_raster(GX_RASTERATTR& raster);
-bool make_band_room(GX_RASTERATTR& raster, int32_t count);
+GX_CLASS bool make_band_room(GX_RASTERATTR& raster, int32_t count);
 
 }  // namespace kob
 

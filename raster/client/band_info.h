@@ -56,7 +56,7 @@ int32_t release_of_server(GX_CONNECTION* connection, int32_t* release);
 // Before a band is sent to be stored: its record, its column, and whether it holds what it says.
 int32_t check_to_send(const GX_RASBANDINFO* band);
 // A request for statistics must fit the type of the pixels.
-int32_t check_bin_function(const GX_RASBANDINFO& band);
+GX_CLASS int32_t check_bin_function(const GX_RASBANDINFO& band);
 // Changes the statistics that an application gives for a band. A change that fails leaves them as
 // they were.
 int32_t change_statistics(GX_RASBANDINFO* band, const std::function<void(GxStatistics&)>& change);

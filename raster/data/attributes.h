@@ -9,7 +9,7 @@
 namespace kob::raster {
 
 // Deletes the objects of a raster's record. The bands are not among them.
-void release_objects(GX_RASTERATTR& raster);
+GX_CLASS void release_objects(GX_RASTERATTR& raster);
 
 }  // namespace kob::raster
 

@@ -21,8 +21,8 @@ enum : int32_t {
 };
 
 // The objects that a band owns: deletes them, or only forgets them since another owns them now.
-void release_objects(GX_RASBANDINFO& band);
-void forget_objects(GX_RASBANDINFO& band);
+GX_CLASS void release_objects(GX_RASBANDINFO& band);
+GX_CLASS void forget_objects(GX_RASBANDINFO& band);
 
 }  // namespace kob::raster
 

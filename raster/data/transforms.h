@@ -12,8 +12,8 @@ namespace kob::raster {
 
 // What a record of a transformation owns. A copy goes into a record that owns nothing; both throw
 // integers. Releasing leaves a record of no type.
-void copy_transform(GX_TRANSFORMINFO& target, const GX_TRANSFORMINFO& source);
-void release_transform(GX_TRANSFORMINFO& transform);
+GX_CLASS void copy_transform(GX_TRANSFORMINFO& target, const GX_TRANSFORMINFO& source);
+GX_CLASS void release_transform(GX_TRANSFORMINFO& transform);
 
 }  // namespace kob::raster
 
