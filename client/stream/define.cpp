@@ -138,6 +138,12 @@ int32_t check_rows_of(Request& r, const WChar* table, int16_t count, const WChar
   return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
 }
 
+int32_t check_markers(const Stream& stream) {
+  const bool are_bound = std::ranges::all_of(
+      stream.parameters, [](const StreamParameter& parameter) { return parameter.indicator; });
+  return are_bound ? GXE_SUCCESS : GXE_COLUMN_NOT_BOUND;
+}
+
 std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream) {
   std::vector<GX_INPUT_DESC> descriptions;
   for (const StreamParameter& parameter : stream.parameters)

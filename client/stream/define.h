@@ -61,6 +61,9 @@ auto row_ids(const Id* ids, int64_t count) {
   });
 }
 
+// GXE_COLUMN_NOT_BOUND for a marker without a value between others that have one. To be asked
+// before a server is told of them.
+int32_t check_markers(const Stream& stream);
 std::vector<GX_INPUT_DESC> parameter_descriptions(const Stream& stream);
 int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream);
 

@@ -55,6 +55,7 @@ int32_t query(GX_STREAM* handle, int16_t count, const WChar* const* columns,
   return define(
       handle, [&](Request& r) { return check_query(r, count, columns, construct); },
       [&](Stream& stream, Request& r) {
+        if (int32_t status = check_markers(stream)) return status;
         const int32_t status =
             r.call(Command::QueryLayer, stream.id, query_part(stream, count, columns, construct));
         return status ? status : set_up_reading(stream, r, DescriptionOf::kQuery, kLayerQuery);
@@ -72,6 +73,7 @@ int32_t query_logfile(GX_STREAM* handle, const WChar* logfile, int16_t count,
         return check_query(r, count, columns, construct);
       },
       [&](Stream& stream, Request& r) {
+        if (int32_t status = check_markers(stream)) return status;
         const int32_t status = r.call(Command::QueryLogfile, stream.id, dynamic(logfile),
                                       query_part(stream, count, columns, construct));
         return status ? status : set_up_reading(stream, r, DescriptionOf::kRowById, kLogQuery);
@@ -135,6 +137,9 @@ int32_t query_with_info(GX_STREAM* handle, const GX_QUERYINFO* query) {
       [&](Stream& stream, Request& r) {
         if ((is_too_old = r.needs(81000))) return GXE_SUCCESS;
         if (int32_t status = check_support(r, *query)) return status;
+        for (int16_t i = 0; i < query->num_markers; ++i)
+          if (!query->bound_values || !query->bound_values[i].indicator)
+            return GXE_COLUMN_NOT_BOUND;
         if (int32_t status = define_query(stream, r, *query)) return status;
         take_parameters(*query, stream);
         return GXE_SUCCESS;
@@ -158,6 +163,8 @@ int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
         return *statement ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
       },
       [&](Stream& stream, Request& r) {
+        if (stream.has_new_filters) return GXE_INVALID_STREAM_OPERATION;  // it would not use them
+        if (int32_t status = check_markers(stream)) return status;
         if (r.driver()) return prepare_with_driver(stream, *r.driver(), statement);
         const auto inputs = sent([&](CHANLSYS* channel) {
           constexpr int32_t kFirstWithInputs = 94001;

@@ -51,8 +51,9 @@ struct RowId {
 };
 
 // It is read when the stream executes, for the last column that the server describes.
-int32_t set_up_updates(Stream& stream, Request& r, const RowId& id) {
+int32_t set_up_updates(Stream& stream, Request& r, const RowId& id, int16_t named) {
   if (int32_t status = set_up_writing(stream, r, kUpdateRow)) return status;
+  if (stream.row.num_columns != named + 1) return GXE_NETWORK_IO;  // the id's place is unknown
   static uint16_t present = GX_VALUE_PRESENT;
   StreamColumn& slot = stream.columns.back();
   slot.bind = StreamColumn::kBound;
@@ -74,7 +75,7 @@ int32_t update_row(GX_STREAM* handle, const WChar* table, const RowId& id, int16
       [&](Stream& stream, Request& r) {
         const int32_t status =
             r.call(Command::UpdateRow, stream.id, table, column_names(count, columns));
-        return status ? status : set_up_updates(stream, r, id);
+        return status ? status : set_up_updates(stream, r, id, count);
       });
 }
 
@@ -96,7 +97,7 @@ int32_t update_ordered(GX_STREAM* handle, const WChar* table, const RowId& id, c
       [&](Stream& stream, Request& r) {
         const int32_t status = r.call(Command::UpdateOrdered, stream.id, table,
                                       row_ids(ids, id_count), column_names(count, columns));
-        return status ? status : set_up_updates(stream, r, id);
+        return status ? status : set_up_updates(stream, r, id, count);
       });
 }
 

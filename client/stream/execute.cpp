@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/date.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
@@ -68,10 +69,12 @@ int32_t take_text(Stream& stream, int16_t column, size_t limit) {
   const StreamColumn& info = stream.columns[column];
   if (info.form != StreamColumn::kNarrow) {
     const auto* text = static_cast<const WChar*>(info.value);
-    return GXS_wstrlen(text) > static_cast<int64_t>(limit) ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
+    const size_t length = GXS_wstrlen(text);
+    return length > limit ? refuse_length(stream, column, length, limit) : GXE_SUCCESS;
   }
   const auto wide = widen(static_cast<const char*>(info.value));
-  if (!wide || wide->size() > limit) return GXE_INVALID_COLUMN_VALUE;
+  if (!wide) return GXE_INVALID_COLUMN_VALUE;
+  if (wide->size() > limit) return refuse_length(stream, column, wide->size(), limit);
   memcpy(stream.row.buffers[column], wide->c_str(), 2 * wide->size() + 2);
   stream.row.values[column] = stream.row.buffers[column];
   return GXE_SUCCESS;
@@ -120,24 +123,20 @@ int32_t take_clob(Stream& stream, int16_t column) {
   return hold_text(stream, column, *wide);
 }
 
-int32_t take_bound(Stream& stream, Request& r, int16_t column) {
+int32_t take_bound(Stream& stream, int16_t column) {
   const StreamColumn& info = stream.columns[column];
   const GX_COLUMN_DEF& definition = stream.definition(column);
   if (*info.indicator != GX_VALUE_NULL && *info.indicator != GX_VALUE_PRESENT)
     return GXE_INVALID_INDICATOR;
   stream.row.indicators[column] = *info.indicator;
   stream.row.values[column] = info.value;
-  if (*info.indicator == GX_VALUE_NULL) {
-    return stream.operation == kInsertRow && definition.row_id_type == GX_ROWID_ENGINE
-               ? assign_row_id(stream, r, column)
-               : GXE_SUCCESS;
-  }
+  if (*info.indicator == GX_VALUE_NULL) return GXE_SUCCESS;
   if (!info.value) return GXE_NULL_POINTER;
   if (is_string_object(stream, column)) {
     const TextView text = view(static_cast<const WChar*>(info.value));
-    return definition.size > 0 && text.size() > static_cast<size_t>(definition.size)
-               ? GXE_INVALID_COLUMN_VALUE
-               : hold_text(stream, column, text);
+    const size_t room = definition.size > 0 ? definition.size : SIZE_MAX;
+    return text.size() > room ? refuse_length(stream, column, text.size(), room)
+                              : hold_text(stream, column, text);
   }
   switch (definition.kob_type) {
     case GX_SHAPE_TYPE:
@@ -162,30 +161,61 @@ int32_t take_bound(Stream& stream, Request& r, int16_t column) {
                  ? GXE_INVALID_COLUMN_VALUE
                  : GXE_SUCCESS;
     }
+    case GX_TIMESTAMP_TZ:
+      return GXS_timestamptz_is_valid(static_cast<const GX_DBTIMESTAMPTZINFO*>(info.value))
+                 ? GXE_SUCCESS
+                 : GXE_INVALID_COLUMN_VALUE;
     default:
       return take_number(stream, column);
   }
 }
 
+// Does the column wait for an id that the server has reserved?
+bool wants_row_id(const Stream& stream, int16_t column) {
+  const StreamColumn& info = stream.columns[column];
+  const GX_COLUMN_DEF& definition = stream.definition(column);
+  if (stream.operation != kInsertRow) return false;
+  return info.bind == StreamColumn::kBound
+             ? *info.indicator == GX_VALUE_NULL && definition.row_id_type == GX_ROWID_ENGINE
+             : info.bind == StreamColumn::kUntouched && has_reserved_ids(definition);
+}
+
+bool can_be_stored(const Stream& stream, int16_t column) {
+  const void* value = stream.row.values[column];
+  switch (stream.definition(column).kob_type) {
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return is_text(value, GXS_wstrlen(static_cast<const WChar*>(value)));
+    case GX_CLOB_TYPE:
+      if (stream.connection->state->release.release < kFirstWithWideClobs) return true;
+      [[fallthrough]];
+    case GX_NCLOB_TYPE: {
+      const auto& object = *static_cast<const GX_BLOB_INFO*>(value);
+      return is_text(object.blob_buffer, object.blob_length / 2);
+    }
+    default:
+      return true;
+  }
+}
+
+int32_t gather_value(Stream& stream, int16_t column) {
+  if (stream.columns[column].bind == StreamColumn::kUntouched) return GXE_COLUMN_NOT_BOUND;
+  if (stream.columns[column].bind == StreamColumn::kBound)
+    if (int32_t status = take_bound(stream, column)) return status;
+  const bool is_there = stream.row.indicators[column] == GX_VALUE_PRESENT;
+  return is_there && !can_be_stored(stream, column) ? GXE_CODEPAGE_CONVERSION : GXE_SUCCESS;
+}
+
 // All of a row is checked before anything is sent: a server that has the command waits for the
 // rest.
 int32_t gather_row(Stream& stream, Request& r) {
-  for (int16_t i = 0; i < stream.row.num_columns; ++i) {
-    int32_t status = GXE_SUCCESS;
-    switch (stream.columns[i].bind) {
-      case StreamColumn::kBound:
-        status = take_bound(stream, r, i);
-        break;
-      case StreamColumn::kUntouched:
-        if (stream.operation != kInsertRow || !has_reserved_ids(stream.definition(i)))
-          return GXE_COLUMN_NOT_BOUND;
-        status = assign_row_id(stream, r, i);
-        break;
-      case StreamColumn::kSetOrRead:
-        break;
-    }
-    if (status != GXE_SUCCESS) return status;
-  }
+  for (int16_t i = 0; i < stream.row.num_columns; ++i)
+    if (!wants_row_id(stream, i))
+      if (int32_t status = gather_value(stream, i)) return status;
+  // Ids come last, so that a row that is refused uses none up.
+  for (int16_t i = 0; i < stream.row.num_columns; ++i)
+    if (wants_row_id(stream, i))
+      if (int32_t status = assign_row_id(stream, r, i)) return status;
   if (stream.operation != kUpdateRow) return GXE_SUCCESS;
   const void* id = stream.row.values[stream.row.num_columns - 1];
   const bool is_wide = stream.definition(stream.row.num_columns - 1).kob_type == GX_INT64_TYPE;
@@ -370,6 +400,7 @@ int32_t run_query(Stream& stream, Request& r, Command command) {
     if (int32_t status = stream.allocate_row()) return status;
   if (r.driver()) return r.driver()->stream_execute_sql(stream.id, values.slots());
   const bool has_masks = stream.operation == kLayerQuery || stream.operation == kLogQuery;
+  stream.has_new_filters = false;
   stream.row.num_masks = has_masks ? static_cast<int16_t>(stream.masks.size()) : int16_t{0};
   stream.row.masks = stream.masks.data();
   stream.use_block_for(SB_RECEIVE);
@@ -435,7 +466,9 @@ int32_t execute(GX_STREAM* handle) {
     const bool has_run = status == GXE_SUCCESS ||
                          (status == GXE_NO_ROWS_UPDATED && stream.operation == kUpdateTable) ||
                          (status == GXE_NO_ROWS_DELETED && stream.operation == kDeleteTable);
-    if (has_run) stream.status = stream.logfile_only ? kFinished : kExecute;
+    // Only a query can be done when its log is filled.
+    if (has_run)
+      stream.status = stream.logfile_only && !stream.writes_rows() ? kFinished : kExecute;
     return status;
   });
 }

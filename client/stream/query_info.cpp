@@ -12,6 +12,7 @@
 #include "client/protocol/release_query.h"
 #include "client/stream/query_parts.h"
 #include "client/stream/stream.h"
+#include "client/stream/values.h"
 #include "client/trace/traced.h"
 
 namespace kob {
@@ -267,26 +268,12 @@ int32_t forget_keyset(Query* query) {
 
 // --- Bound values ---
 
-bool can_be_bound(int32_t type) {
-  switch (type) {
-    case GX_BLOB_TYPE:
-    case GX_SHAPE_TYPE:
-    case GX_RASTER_TYPE:
-    case GX_XML_TYPE:
-    case GX_CLOB_TYPE:
-    case GX_NCLOB_TYPE:
-      return false;
-    default:
-      return true;
-  }
-}
-
 int32_t bind(Query* query, int16_t position, int32_t type, int32_t length, void* data,
              uint16_t* indicator) {
   if (int32_t status = record::check(query)) return status;
   if (position < 1) return GXE_INVALID_PARAMETER;
   if (!indicator) return GXE_NULL_POINTER;
-  if (!can_be_bound(type)) return GXE_INVALID_COLUMN_TYPE;
+  if (type == GX_BLOB_TYPE || !is_marker_type(type)) return GXE_INVALID_COLUMN_TYPE;
   return bind_value(query->num_markers, query->markers, query->bound_values, position,
                     {type, length, 0}, {data, nullptr, indicator, 0});
 }
@@ -392,8 +379,10 @@ int32_t set_doc_property(Query* query, const WChar* table, const WChar* column, 
 
 int32_t copy_construct(const GX_SQL_CONSTRUCT* construct, Query* target) {
   if (!construct) return GXE_SUCCESS;
-  if (int32_t status = set_tables(target, construct->num_tables, construct->tables, nullptr))
-    return status;
+  // A query with a FROM part has only its where clause here.
+  if (construct->num_tables > 0)
+    if (int32_t status = set_tables(target, construct->num_tables, construct->tables, nullptr))
+      return status;
   return construct->where ? set_where_clause(target, construct->where) : GXE_SUCCESS;
 }
 

@@ -11,6 +11,7 @@
 #include "client/shape/filter_forms.h"
 #include "client/shape/shape.h"
 #include "client/stream/query_info.h"
+#include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 
@@ -170,19 +171,12 @@ int32_t set_where_clause(GX_ATTRIBUTECONSTRAINT* constraint, const WChar* text) 
   return *text ? replace(constraint->where_clause, text) : GXE_INVALID_PARAMETER;
 }
 
-bool can_be_bound(int32_t type) {
-  constexpr int32_t kTypes[] = {GX_INT16_TYPE,   GX_INT32_TYPE,  GX_FLOAT32_TYPE, GX_FLOAT64_TYPE,
-                                GX_STRING_TYPE,  GX_DATE_TYPE,   GX_INT64_TYPE,   GX_UUID_TYPE,
-                                GX_NSTRING_TYPE, GX_TIMESTAMP_TZ};
-  return std::ranges::find(kTypes, type) != std::end(kTypes);
-}
-
 int32_t bind(GX_ATTRIBUTECONSTRAINT* constraint, int16_t position, int32_t type, int32_t length,
              void* data, uint16_t* indicator) {
   if (int32_t status = record::check(constraint)) return status;
   if (position < 1) return GXE_INVALID_PARAMETER;
   if (!indicator) return GXE_NULL_POINTER;
-  if (!can_be_bound(type)) return GXE_INVALID_COLUMN_TYPE;
+  if (type == GX_BLOB_TYPE || !is_marker_type(type)) return GXE_INVALID_COLUMN_TYPE;
   return bind_value(constraint->num_parameters, constraint->parameters, constraint->values,
                     position, {type, length, 0}, {data, nullptr, indicator, 0});
 }

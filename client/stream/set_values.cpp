@@ -29,12 +29,35 @@ void free_object(GX_BLOB_INFO* object) {
   *object = {};
 }
 
+bool is_text(const void* units, size_t count) {
+  const auto unit = [bytes = static_cast<const char*>(units)](size_t i) {
+    char16_t c;
+    memcpy(&c, bytes + 2 * i, 2);
+    return c;
+  };
+  for (size_t i = 0; i < count; ++i) {
+    if ((unit(i) & 0xF800) != 0xD800) continue;
+    const bool is_pair = unit(i) < 0xDC00 && i + 1 < count && (unit(i + 1) & 0xFC00) == 0xDC00;
+    if (!is_pair) return false;
+    ++i;
+  }
+  return true;
+}
+
+int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room) {
+  const std::string numbers =
+      ": " + std::to_string(length) + " characters, room for " + std::to_string(room);
+  put(stream.error.err_msg1,
+      Text(view(stream.definition(column).column_name)) + Text(numbers.begin(), numbers.end()));
+  return GXE_INVALID_COLUMN_VALUE;
+}
+
 namespace {
 
-int32_t copy_text(const WChar* text, int32_t size, void* buffer) {
+int32_t copy_text(Stream& stream, int16_t column, const WChar* text, int32_t size) {
   const int64_t length = GXS_wstrlen(text);
-  if (length > size) return GXE_INVALID_COLUMN_VALUE;
-  memcpy(buffer, text, 2 * (length + 1));
+  if (length > size) return refuse_length(stream, column, length, size);
+  memcpy(stream.row.buffers[column], text, 2 * (length + 1));
   return GXE_SUCCESS;
 }
 
@@ -62,8 +85,7 @@ int32_t copy_document(const GX_XMLDOC& source, GX_XMLDOC* target) {
 }
 
 int32_t copy_timestamp(const GX_DBTIMESTAMPTZINFO* source, void* buffer) {
-  if (GXS_timestamptz_info_ok(source) || std::abs(source->offset_hours) > 23 ||
-      std::abs(source->offset_minutes) > 59)
+  if (GXS_timestamptz_info_ok(source) || !GXS_timestamptz_is_valid(source))
     return GXE_INVALID_COLUMN_VALUE;
   memcpy(buffer, source, sizeof *source);
   return GXE_SUCCESS;
@@ -88,10 +110,10 @@ int32_t copy_value(Stream& stream, int16_t column, const void* value) {
       return GXE_SUCCESS;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-      return copy_text(static_cast<const WChar*>(value), definition.size, buffer);
+      return copy_text(stream, column, static_cast<const WChar*>(value), definition.size);
     case GX_UUID_TYPE:
       if (!GXS_is_uuid_string(static_cast<const WChar*>(value))) return GXE_INVALID_COLUMN_VALUE;
-      return copy_text(static_cast<const WChar*>(value), 38, buffer);
+      return copy_text(stream, column, static_cast<const WChar*>(value), 38);
     case GX_SHAPE_TYPE:
       return put_shape(stream, column, static_cast<const GX_SHAPE*>(value));
     case GX_XML_TYPE:
@@ -106,14 +128,14 @@ int32_t copy_value(Stream& stream, int16_t column, const void* value) {
 int32_t check_column(const Stream& stream, int16_t column) {
   if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
   if (!stream.writes_rows() && stream.operation != kAnalysis) return GXE_INVALID_STREAM_OPERATION;
-  // The last column of an update by id is the id itself.
-  const int16_t count = stream.row.num_columns - (stream.operation == kUpdateRow);
-  return column >= 1 && column <= count ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
+  if (column < 1 || column > stream.row.num_columns) return GXE_INVALID_PARAMETER;
+  // The last column of an update by id is the id itself, which its definition has bound.
+  const bool is_id = stream.operation == kUpdateRow && column == stream.row.num_columns;
+  return is_id ? GXE_TYPE_MISMATCH : GXE_SUCCESS;
 }
 
 // Empty objects have always been stored as NULL.
 int32_t set_object(Stream& stream, int16_t column, const GX_BLOB_INFO* object) {
-  constexpr int32_t kFirstWithWideClobs = 92007;
   auto* held = static_cast<GX_BLOB_INFO*>(stream.row.buffers[column]);
   if (object)
     if (int32_t status = check_object(stream, column, *object)) return status;
@@ -138,8 +160,12 @@ int32_t set_value(Stream& stream, int16_t number, int32_t type, const void* valu
   if (int32_t status = check_column(stream, number)) return status;
   const int16_t column = number - 1;
   const int32_t found = stream.definition(column).kob_type;
-  if (found != type && !(type == GX_STRING_TYPE && passes_for_string(stream, found)))
+  if (found != type && !(type == GX_STRING_TYPE && passes_for_string(stream, found))) {
+    // A column of shapes that is no layer yet is one of bytes.
+    if (type == GX_SHAPE_TYPE && found == GX_BLOB_TYPE)
+      GX_error_get_stringW(GXE_COLUMN_NOT_A_LAYER, stream.error.err_msg1);
     return GXE_WRONG_COLUMN_TYPE;
+  }
   StreamColumn& info = stream.columns[column];
   if (info.bind == StreamColumn::kBound) return GXE_TYPE_MISMATCH;
 
@@ -171,7 +197,8 @@ int32_t set_date(GX_STREAM* handle, int16_t column, const GX_TM* date) {
   return set(handle, column, GX_DATE_TYPE, &ole_date);
 }
 
-int32_t bind_input(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator) {
+int32_t bind_input(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator,
+                   StreamColumn::Form form) {
   return stream_call(handle, [&](Stream& stream, Request&) {
     if (int32_t status = check_column(stream, number)) return status;
     if (!indicator) return GXE_NULL_POINTER;
@@ -184,7 +211,7 @@ int32_t bind_input(GX_STREAM* handle, int16_t number, void* data, uint16_t* indi
     StreamColumn& column = stream.columns[number - 1];
     if (column.bind == StreamColumn::kSetOrRead) return GXE_TYPE_MISMATCH;
     column.bind = StreamColumn::kBound;
-    column.form = StreamColumn::kWide;
+    column.form = form;
     column.value = data;
     column.indicator = indicator;
     return GXE_SUCCESS;
@@ -209,20 +236,32 @@ int32_t check_parameters(const Stream& stream, Request& r, int32_t release) {
   }
 }
 
+// The server knows the markers of a query with its definition, those of updates and deletions with
+// their first success. From then on it waits for values of these types and no others.
+bool server_knows_markers(const Stream& stream) {
+  return stream.status > kInitialize ||
+         (stream.status == kInitialize &&
+          (stream.operation == kLayerQuery || stream.operation == kLogQuery));
+}
+
+bool is_same_marker(const GX_INPUT_DESC& a, const GX_INPUT_DESC& b) {
+  const bool is_sized = a.kob_type == GX_STRING_TYPE || a.kob_type == GX_NSTRING_TYPE;
+  return a.kob_type == b.kob_type && (!is_sized || a.size == b.size);
+}
+
 int32_t bind_parameter(GX_STREAM* handle, int16_t position, const StreamParameter& parameter) {
   return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = check_parameters(stream, r, 90000)) return status;
     if (position < 1) return GXE_INVALID_PARAMETER;
     if (!parameter.indicator) return GXE_NULL_POINTER;
-    const int32_t type = parameter.description.kob_type;
-    if (type == GX_SHAPE_TYPE || type == GX_RASTER_TYPE || type == GX_XML_TYPE ||
-        type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE)
-      return GXE_INVALID_COLUMN_TYPE;
-    if (static_cast<size_t>(position) > stream.parameters.size()) {
-      // The server knows already how many there are.
-      if (stream.status > kInitialize) return GXE_INVALID_PARAMETER;
-      stream.parameters.resize(position);
+    if (!is_marker_type(parameter.description.kob_type)) return GXE_INVALID_COLUMN_TYPE;
+    const bool is_new = static_cast<size_t>(position) > stream.parameters.size();
+    if (server_knows_markers(stream)) {
+      if (is_new) return GXE_INVALID_PARAMETER;
+      if (!is_same_marker(stream.parameters[position - 1].description, parameter.description))
+        return GXE_TYPE_MISMATCH;
     }
+    if (is_new) stream.parameters.resize(position);
     stream.parameters[position - 1] = parameter;
     return GXE_SUCCESS;
   });
@@ -301,30 +340,27 @@ int32_t GX_stream_set_date(GX_STREAM* stream, int16_t column, const GX_TM* date_
 
 int32_t GX_stream_bind_input_columnW(GX_STREAM* stream, int16_t column, void* data,
                                      uint16_t* indicator) {
-  return TRACED(bind_input(stream, column, data, indicator), ADR(stream), IN(column),
-                OPAQUE("void", data), OPAQUE("SHORT", indicator));
+  return TRACED(bind_input(stream, column, data, indicator, StreamColumn::kWide), ADR(stream),
+                IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
 }
 int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, void* data,
                                     uint16_t* indicator) {
-  const int32_t status = GX_stream_bind_input_columnW(stream, column, data, indicator);
-  if (status == GXE_SUCCESS) find_stream(stream)->columns[column - 1].form = StreamColumn::kNarrow;
-  return status;
+  return TRACED(bind_input(stream, column, data, indicator, StreamColumn::kNarrow), ADR(stream),
+                IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
 }
 
-int32_t GX_stream_set_dynamic_bindW(GX_STREAM* stream, int16_t position, int32_t kob_type,
-                                    int32_t length, void* data, uint16_t* indicator) {
-  return TRACED_AS("GX_stream_bind_dynamic_sql",
-                   bind_parameter(stream, position, {{kob_type, length, 0}, data, indicator}),
-                   ADR(stream), IN(position), IN(kob_type), IN(length), OPAQUE("void", data),
-                   OPAQUE("SHORT", indicator));
-}
-int32_t GX_stream_set_dynamic_bind(GX_STREAM* stream, int16_t position, int32_t kob_type,
-                                   int32_t length, void* data, uint16_t* indicator) {
-  const int32_t status =
-      GX_stream_set_dynamic_bindW(stream, position, kob_type, length, data, indicator);
-  if (status == GXE_SUCCESS) find_stream(stream)->parameters[position - 1].narrow = true;
-  return status;
-}
+#define KOB_DYNAMIC_BIND(function, is_narrow)                                                  \
+  int32_t function(GX_STREAM* stream, int16_t position, int32_t kob_type, int32_t length,      \
+                   void* data, uint16_t* indicator) {                                          \
+    return TRACED_AS(                                                                          \
+        "GX_stream_bind_dynamic_sql",                                                          \
+        bind_parameter(stream, position, {{kob_type, length, 0}, data, indicator, is_narrow}), \
+        ADR(stream), IN(position), IN(kob_type), IN(length), OPAQUE("void", data),             \
+        OPAQUE("SHORT", indicator));                                                           \
+  }
+KOB_DYNAMIC_BIND(GX_stream_set_dynamic_bindW, false)
+KOB_DYNAMIC_BIND(GX_stream_set_dynamic_bind, true)
+#undef KOB_DYNAMIC_BIND
 int32_t GX_stream_set_dynamic_bind_info(GX_STREAM* stream, int16_t column, int32_t bind_info) {
   return TRACED(set_bind_info(stream, column, bind_info), ADR(stream), IN(column), IN(bind_info));
 }

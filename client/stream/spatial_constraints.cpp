@@ -118,6 +118,7 @@ int32_t set_constraints(GX_STREAM* handle, int16_t order, int32_t calc_masks, in
     }
     for (const GX_FILTER& filter : all)
       if (filter.filter_type == GX_SHAPE_FILTER) drop_coordsys_text(filter.shape->coordref);
+    stream.has_new_filters = status == GXE_SUCCESS && count > 0;
     stream.masks.assign(status == GXE_SUCCESS && calc_masks ? count : 0, 0);
     return status;
   });

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "client/connection/no_server.h"
+#include "client/connection/server_programs.h"
 #include "client/protocol/row_transfer.h"
 #include "client/shape/anno.h"
 #include "client/trace/traced.h"
@@ -105,14 +106,15 @@ void drop(GX_STREAM* handle, Connection& connection) {
 // Ends the cursor, too. A server that refuses keeps the stream.
 int32_t destroy(GX_STREAM* handle, Request& r) {
   Stream& stream = *handle->state;
-  const int32_t closed = close_stream(stream, r, true);
-  if (closed == GXE_NETWORK_IO) return closed;
+  const int32_t flushed = flush_pending_writes(stream, r);
+  if (flushed == GXE_NETWORK_IO) return flushed;
   if (int32_t status = r.driver() ? r.driver()->stream_free(stream.id)
                                   : r.call(Command::DeleteStream, stream.id)) {
     return status;
   }
+  const int32_t returned = return_row_ids(stream, r);
   drop(handle, r.connection());
-  return closed;
+  return returned ? returned : flushed;
 }
 
 int32_t resting_streams(const Connection& connection) {
@@ -120,21 +122,32 @@ int32_t resting_streams(const Connection& connection) {
       std::ranges::count_if(connection.streams, [](const GX_STREAM* s) { return !is_live(s); }));
 }
 
+int32_t give_back(GX_STREAM* handle, Request& r) {
+  // Bit 30 of the pool size: streams rest with their settings.
+  constexpr int32_t kKeepSettings = 1 << 30;
+  const int32_t pool = r.connection().pool_size;
+  if (handle->state->is_stale || resting_streams(r.connection()) > (pool & ~kKeepSettings))
+    return destroy(handle, r);
+  const int32_t status = close_stream(*handle->state, r, !(pool & kKeepSettings));
+  handle->tag = 0;
+  return status;
+}
+
+// Programs free their streams before they ask what went wrong: the connection's error record is
+// still that of the failure before.
 int32_t free_stream(GX_STREAM* handle) {
   GX_CONNECTION* connection = connection_of(handle);
   if (!connection) return GXE_STREAM_NOT_FOUND;
-  return any_request(connection, [&](Request& r) {
-    Stream* stream = find_stream(handle);
-    if (!stream) return GXE_STREAM_NOT_FOUND;
-    // Bit 30 of the pool size: streams rest with their settings.
-    constexpr int32_t kKeepSettings = 1 << 30;
-    const int32_t pool = r.connection().pool_size;
-    if (stream->is_stale || resting_streams(r.connection()) > (pool & ~kKeepSettings))
-      return destroy(handle, r);
-    const int32_t status = close_stream(*stream, r, !(pool & kKeepSettings));
-    handle->tag = 0;
-    return status;
-  });
+  const ConnectionLock lock(connection, kAnyConnection);
+  if (lock.status()) return lock.status();
+  if (!find_stream(handle)) return GXE_STREAM_NOT_FOUND;
+  Request r(connection);
+  const int32_t status = give_back(handle, r);
+  if (status) {
+    clear(&connection->state->error);
+    end_request(connection, status);
+  }
+  return status;
 }
 
 int32_t close(GX_STREAM* handle, int32_t reset) {
@@ -185,6 +198,10 @@ int32_t get_ext_error(GX_STREAM* handle, GX_ERROR* error) {
   if (lock.status()) return lock.status();
   const Stream* stream = find_stream(handle);
   if (!stream) return GXE_STREAM_NOT_FOUND;
+  if (stream->error.err_msg1[0]) {  // it was found on this side
+    *error = stream->error;
+    return GXE_SUCCESS;
+  }
   return complete_error(
       stream->connection, stream->error, error,
       [&](const NoServerDriver& driver) { return driver.stream_get_ext_error(stream->id, error); },
@@ -323,6 +340,7 @@ int32_t close_stream(Stream& stream, Request& r, bool reset) {
     stream.status = kInactive;
     stream.operation = kNoOperation;
     stream.buffered_write = stream.logfile_only = stream.reads_state = false;
+    stream.has_new_filters = false;
     stream.masks.clear();
     stream.output_coordref.reset();
     stream.output_transformation.reset();
@@ -337,6 +355,15 @@ int32_t close_stream(Stream& stream, Request& r, bool reset) {
 }  // namespace kob
 
 using namespace kob;
+
+int32_t GXS_stream_ok(GX_STREAM* stream) {
+  GX_CONNECTION* connection = connection_of(stream);
+  if (!connection) return GXE_STREAM_NOT_FOUND;
+  if (int32_t status = GXS_connection_ok(connection)) return status;
+  if (find_stream(stream)) return GXE_SUCCESS;
+  GXS_concurrency_unlock(connection);  // it went while this thread waited
+  return GXE_STREAM_NOT_FOUND;
+}
 
 int32_t GXS_flush_write_streams(GX_CONNECTION* connection, int32_t stop, int32_t return_ids) {
   Request r(connection);

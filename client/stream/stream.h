@@ -109,6 +109,7 @@ struct Stream {
 
   std::unique_ptr<SB_BUFFER, FreeBlock> block;
   bool buffered_write = false;
+  bool has_new_filters = false;  // that no query has used yet
   bool logfile_only = false;
   bool reads_state = false;  // the server was told of another than the base state
   bool is_stale = false;     // the stream specification has changed: not to be used again
@@ -199,6 +200,10 @@ struct GX_STREAM {
   std::atomic<GX_CONNECTION*> connection;
   std::unique_ptr<kob::Stream> state;
 };
+
+// For server libraries: 0 when the stream lives, and then its connection is locked until
+// GXS_concurrency_unlock().
+GX_API int32_t GXS_stream_ok(GX_STREAM* stream);
 
 // Sends the rows that wait in any stream of the connection, or drops them. For use within a
 // request. `stop`: the first failure is the result, else failures are ignored. `return_ids`: the

@@ -7,11 +7,26 @@
 
 namespace kob {
 
+constexpr int32_t kFirstWithWideClobs = 92007;  // servers before it have CLOBs in 8 bits
+
 // May a large object go into the column, counted from 0?
 int32_t check_object(const Stream& stream, int16_t column, const GX_BLOB_INFO& object);
 void free_object(GX_BLOB_INFO* object);
 // Wide text into 8-bit text, in a buffer with room for both and the terminator.
 int32_t make_narrow(GX_BLOB_INFO* object);
+
+// Can a marker have a value of this type?
+inline bool is_marker_type(int32_t type) {
+  return (type >= GX_INT16_TYPE && type <= GX_DATE_TYPE) || type == GX_INT64_TYPE ||
+         type == GX_UUID_TYPE || type == GX_NSTRING_TYPE || type == GX_TIMESTAMP_TZ;
+}
+
+// Are the surrogates in pairs? Half a character can't be stored. The units lie anywhere.
+bool is_text(const void* units, size_t count);
+
+// GXE_INVALID_COLUMN_VALUE for a text that is too long for its column, with both in the stream's
+// error record.
+int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room);
 
 // Applications can have every kind of text as a plain string. Is a column of this type then one?
 inline bool passes_for_string(const Stream& stream, int32_t type) {

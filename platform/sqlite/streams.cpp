@@ -253,6 +253,20 @@ void query_log(Session& s) {
   define_query(s, cursor, s.read_dynamic_text());
 }
 
+namespace {
+
+int32_t tell_missing_layer(Session& s, const std::vector<GX_FILTER>& filters) {
+  for (const GX_FILTER& filter : filters) {
+    const std::u16string_view table = view(filter.table), column = view(filter.column);
+    if (!table.empty() && !find_layer(s, table, column))
+      return s.error(GXE_LAYER_NOT_FOUND, 0,
+                     std::u16string(table) + u" has no layer " + std::u16string(column));
+  }
+  return GXE_LAYER_NOT_FOUND;
+}
+
+}  // namespace
+
 void set_spatial_constraints(Session& s) {
   Cursor& cursor = cursor_of(s);
   s.read<int16_t>();  // the index always comes first
@@ -261,7 +275,9 @@ void set_spatial_constraints(Session& s) {
   int16_t count = 0;
   if (!s.is_lost()) s.check(CH_read_filter_array(s.channel(), &count, &filters));
   const OneLook look(s.database);
-  const int32_t status = cursor.set_filters(s, {filters, filters + (s.is_lost() ? 0 : count)});
+  const std::vector<GX_FILTER> given(filters, filters + (s.is_lost() ? 0 : count));
+  int32_t status = cursor.set_filters(s, given);
+  if (status == GXE_LAYER_NOT_FOUND) status = tell_missing_layer(s, given);
   if (status) cursor.forget_filters();  // the client takes it that there are none
   cursor.wants_masks = wants_masks && !status;
   for (int16_t i = 0; i < count && filters; ++i)

@@ -1,0 +1,164 @@
+// Mistakes that applications make every day: each gets its status, and neither the connection nor
+// the transaction that is open is lost with it.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+
+#include "tests/support/places.h"
+
+namespace {
+
+constexpr uint16_t kPresent = GX_VALUE_PRESENT;
+
+class EverydayMistakes : public kob::test::Places {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Places::SetUp());
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, s varchar(9), c clob)"), 0);
+    ASSERT_EQ(run("INSERT INTO t (id, n) VALUES (1, 1), (2, 2), (3, 3)"), GXE_SUCCESS);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t (id, n) VALUES (4, 4)"), GXE_SUCCESS);
+  }
+  void TearDown() override {
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+    EXPECT_EQ(count("id = 4"), 1);
+    Places::TearDown();
+  }
+
+  int32_t bind(int16_t position, int32_t type, int32_t size, void* value) {
+    return GX_stream_set_dynamic_bindW(stream_, position, type, size, value, &present_);
+  }
+  int32_t query(const WChar* where) {
+    const WChar* columns[] = {u"id"};
+    std::u16string table = u"t", clause = where;
+    WChar* tables[] = {table.data()};
+    const GX_SQL_CONSTRUCT construct{1, tables, clause.data()};
+    return GX_stream_queryW(stream_, 1, columns, &construct);
+  }
+  int32_t count(const std::string& where) {
+    GX_STREAM* stream = nullptr;
+    int32_t number = -1;
+    const std::string sql = "SELECT id FROM t WHERE " + where;
+    EXPECT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_prepare_sql(stream, sql.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+    do ++number;
+    while (GX_stream_fetch(stream) == GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_free(stream), GXE_SUCCESS);
+    return number;
+  }
+  std::string error() {
+    GX_ERROR error{};
+    EXPECT_EQ(GX_stream_get_ext_errorW(stream_, &error), GXE_SUCCESS);
+    const std::u16string text = error.err_msg1;
+    return {text.begin(), text.end()};
+  }
+
+  uint16_t present_ = kPresent;
+  int32_t one_ = 1;
+  double two_ = 2.0000000000000013;
+};
+
+TEST_F(EverydayMistakes, WithMarkersOfQueries) {
+  EXPECT_EQ(query(u"id > ?"), GXE_COLUMN_NOT_BOUND);
+  EXPECT_EQ(error(), "1 marker, none bound; bind before the query is defined");
+  EXPECT_EQ(bind(1, 0, 4, &one_), GXE_INVALID_COLUMN_TYPE);
+  EXPECT_EQ(bind(1, 77, 4, &one_), GXE_INVALID_COLUMN_TYPE);
+  ASSERT_EQ(bind(2, GX_INT32_TYPE, 4, &one_), GXE_SUCCESS);
+  EXPECT_EQ(query(u"id > ? AND n > ?"), GXE_COLUMN_NOT_BOUND);
+  ASSERT_EQ(bind(1, GX_INT32_TYPE, 4, &one_), GXE_SUCCESS);
+  EXPECT_EQ(query(u"id > ? AND n > ? AND n > ?"), GXE_COLUMN_NOT_BOUND);
+  ASSERT_EQ(query(u"id > ? AND n > ?"), GXE_SUCCESS);
+  // Now the server waits for two whole numbers.
+  char16_t text[] = u"one";
+  EXPECT_EQ(bind(1, GX_STRING_TYPE, 9, text), GXE_TYPE_MISMATCH);
+  EXPECT_EQ(bind(3, GX_INT32_TYPE, 4, &one_), GXE_INVALID_PARAMETER);
+  int32_t three = 3;
+  ASSERT_EQ(bind(1, GX_INT32_TYPE, 4, &three), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  int32_t id = 0;
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+  EXPECT_EQ(id, 4);
+}
+
+TEST_F(EverydayMistakes, WithMarkersOfDeletions) {
+  ASSERT_EQ(GX_stream_delete_table(stream_, "t", "id = ?"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_COLUMN_NOT_BOUND);
+  ASSERT_EQ(bind(1, GX_FLOAT64_TYPE, 8, &two_), GXE_SUCCESS);
+  ASSERT_EQ(bind(1, GX_INT32_TYPE, 4, &one_), GXE_SUCCESS);  // nobody was told yet
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(bind(1, GX_FLOAT64_TYPE, 8, &two_), GXE_TYPE_MISMATCH);
+  EXPECT_EQ(count("id < 4"), 2);
+}
+
+TEST_F(EverydayMistakes, WithHalfACharacter) {
+  const char16_t half[] = u"caf\xD83D";
+  const GX_CLOB_INFO clob{8, reinterpret_cast<char*>(const_cast<char16_t*>(half))};
+  for (const int32_t buffered : {0, 1}) {
+    const char* columns[] = {"s", "c"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_stringW(stream_, 1, half), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_clobW(stream_, 2, nullptr), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_CODEPAGE_CONVERSION);
+    ASSERT_EQ(GX_stream_set_stringW(stream_, 1, u"\xD83D\xDE00"), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_clobW(stream_, 2, &clob), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_CODEPAGE_CONVERSION);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  EXPECT_EQ(count("id > 4"), 0);
+}
+
+// What is wrong stands in the stream's error record.
+TEST_F(EverydayMistakes, AreTold) {
+  const char* columns[] = {"s"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_string(stream_, 1, "Mississippi"), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(error(), "s: 11 characters, room for 9");
+  char text[] = "Saskatchewan";
+  ASSERT_EQ(GX_stream_bind_input_column(stream_, 1, text, &present_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(error(), "s: 12 characters, room for 9");
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  ASSERT_EQ(query(u"id > 0"), GXE_SUCCESS);
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "t");
+  strcpy(filter.column, "geom");
+  filter.filter_type = GX_ID_FILTER;
+  filter.id = 1;
+  strcpy(filter.id_table, "t");
+  filter.method = SM_AI;
+  EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_LAYER_NOT_FOUND);
+  EXPECT_EQ(error(), "t has no layer geom");
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  // Streams are freed before anybody asks the connection.
+  GX_STREAM* other = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &other), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete(handle_, "nothing"), GXE_TABLE_NOT_FOUND);
+  ASSERT_EQ(GX_stream_free(other), GXE_SUCCESS);
+  GX_ERROR last{};
+  ASSERT_EQ(GX_connection_get_ext_errorW(handle_, &last), GXE_SUCCESS);
+  EXPECT_EQ(last.kob_error, GXE_TABLE_NOT_FOUND);
+}
+
+// A statement has no place for a window.
+TEST_F(EverydayMistakes, WithFiltersOfStatements) {
+  insert(1, "POINT (1 1)");
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "places");
+  strcpy(filter.column, "shape");
+  filter.filter_type = GX_ID_FILTER;
+  filter.id = 1;
+  strcpy(filter.id_table, "places");
+  filter.method = SM_ENVP;
+  filter.truth = 1;
+  ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT id FROM places"), GXE_INVALID_STREAM_OPERATION);
+}
+
+}  // namespace
