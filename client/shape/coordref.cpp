@@ -2,9 +2,13 @@
 // and status codes.
 #include "kob/coordref.h"
 
+#include <cmath>
+
+#include "client/base/system/spatial_index.h"
 #include "client/base/system/wide_string.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
+#include "platform/projection/ku.h"
 
 using namespace kob;
 
@@ -13,6 +17,68 @@ namespace {
 constexpr size_t kDescriptionSize = 1024;
 
 constexpr auto status_of = GXS_map_shape_error_to_client;
+
+// What callers leave open is chosen for them when they set a coordinate system. Only the references
+// that GX_coordref_create makes have anything open: those from a store or a channel keep their
+// numbers, whatever these are.
+enum Open : int32_t { kPrecision = 1, kXY = 2, kZ = 4, kM = 8, kAll = 15 };
+
+int32_t create(GX_COORDREF** coordref) {
+  const int32_t code = TqCoordRefCreate(coordref);
+  if (!code) (*coordref)->open = kAll;
+  return status_of(code);
+}
+
+// After the caller has set one of them.
+int32_t decided(GX_COORDREF* coordref, Open what, int32_t code) {
+  if (!code) coordref->open &= ~what;
+  return status_of(code);
+}
+
+// The defaults come out of divisions: 999999999.9999999 is meant to be 1e9.
+double tidy(double value) {
+  const double whole = std::nearbyint(value);
+  return std::abs(value - whole) <= std::abs(value) * 1e-12 ? whole : value;
+}
+
+// The whole earth, as fine as 32 bits allow. `grid` has the default for 64.
+int32_t set_basic_xy(const GX_COORDREF& grid, GX_COORDREF* coordref) {
+  GX_POINT middle{0, 0};
+  const double unit = ku_unit_factor(ku_geogcs_unit(grid.coordsys));
+  double reach = M_PI / unit;
+  if (ku_projcs_p(grid.coordsys)) {
+    reach = 2e7 / unit;
+    middle = {grid.falsex + 2 * reach, grid.falsey + 2 * reach};
+  }
+  const GX_ENVELOPE earth{tidy(middle.x - reach), tidy(middle.y - reach), tidy(middle.x + reach),
+                          tidy(middle.y + reach)};
+  return TqCoordRefSetXYByEnvelope(coordref, &earth);
+}
+
+int32_t with_grid(GX_COORDREF* coordref, int32_t code) {
+  if (code || !coordref->coordsys || !coordref->open) return status_of(code);
+  GX_COORDREF& c = *coordref;
+  if (c.open & kPrecision) TqCoordRefSetPrecision(coordref, 64);
+  GX_COORDREF grid = c;  // borrows the system
+  if (int32_t status = GXS_coordref_get_default_offsets_units_using_cs(
+          c.coordsys, GXS_DEFAULTS_Z | GXS_DEFAULTS_M, &grid)) {
+    return status;
+  }
+  if (c.open & kXY) {
+    code = c.flags & GX_COORDREF_32_BITS ? set_basic_xy(grid, coordref)
+                                         : TqCoordRefSetXY(coordref, tidy(grid.falsex),
+                                                           tidy(grid.falsey), tidy(grid.xyunits));
+  }
+  if (!code && (c.open & kZ)) code = TqCoordRefSetZ(coordref, grid.falsez, tidy(grid.zunits));
+  if (!code && (c.open & kM)) code = TqCoordRefSetM(coordref, grid.falsem, tidy(grid.munits));
+  return status_of(code);
+}
+
+// The grid must fit the new precision.
+int32_t set_precision(GX_COORDREF* coordref, int32_t precision) {
+  const int32_t status = decided(coordref, kPrecision, TqCoordRefSetPrecision(coordref, precision));
+  return status ? status : with_grid(coordref, 0);
+}
 
 int32_t get_description(const GX_COORDREF* coordref, WChar* description) {
   if (!description) return GXE_NULL_POINTER;
@@ -25,14 +91,13 @@ int32_t set_description(GX_COORDREF* coordref, const WChar* description) {
   if (view(description).size() >= kDescriptionSize) return GXE_INVALID_PARAMETER;
   char text[kDescriptionSize];
   if (description) GXS_ACharsFromWChars(text, description, -1);
-  return status_of(TqCoordRefSetByDescription(coordref, description ? text : nullptr));
+  return with_grid(coordref, TqCoordRefSetByDescription(coordref, description ? text : nullptr));
 }
 
 }  // namespace
 
 int32_t GX_coordref_create(GX_COORDREF** coordref) {
-  return TRACED(status_of(TqCoordRefCreate(coordref)), OPAQUE("GX_COORDREF", coordref),
-                NEW(coordref));
+  return TRACED(create(coordref), OPAQUE("GX_COORDREF", coordref), NEW(coordref));
 }
 void GX_coordref_free(GX_COORDREF* coordref) {
   TRACED(TqCoordRefFree(coordref), ADR(coordref));
@@ -47,15 +112,15 @@ int32_t GX_coordref_get_coordsys(const GX_COORDREF* coordref, KU_COORDSYS** cs) 
                 OPAQUE("KU_COORDSYS", cs), NEW(cs));
 }
 int32_t GX_coordref_set_coordsys(GX_COORDREF* coordref, const KU_COORDSYS* cs) {
-  return TRACED(status_of(TqCoordRefSetCoordSys(coordref, cs)), ADR(coordref), IN(cs));
+  return TRACED(with_grid(coordref, TqCoordRefSetCoordSys(coordref, cs)), ADR(coordref), IN(cs));
 }
 int32_t GX_coordref_get_id(const GX_COORDREF* coordref, int32_t* coordsys_id) {
   return TRACED(status_of(TqCoordRefGetId(coordref, coordsys_id)), ADR(coordref), ADR(coordsys_id),
                 OUT(coordsys_id));
 }
 int32_t GX_coordref_set_by_id(GX_COORDREF* coordref, int32_t coordsys_id) {
-  return TRACED(status_of(TqCoordRefSetById(coordref, coordsys_id)), ADR(coordref), IN(coordsys_id),
-                OUT(coordref));
+  return TRACED(with_grid(coordref, TqCoordRefSetById(coordref, coordsys_id)), ADR(coordref),
+                IN(coordsys_id), OUT(coordref));
 }
 
 int32_t GX_coordref_get_descriptionW(const GX_COORDREF* coordref, WChar* description) {
@@ -110,8 +175,8 @@ int32_t GX_coordref_get_precision(const GX_COORDREF* coordref, int32_t* precisio
 }
 int32_t GX_coordref_set_precision(GX_COORDREF* coordref, int32_t precision) {
   // Callers that were built for a 16-bit argument leave the upper half unset.
-  return TRACED(status_of(TqCoordRefSetPrecision(coordref, static_cast<int16_t>(precision))),
-                ADR(coordref), IN(precision), OUT(coordref));
+  return TRACED(set_precision(coordref, static_cast<int16_t>(precision)), ADR(coordref),
+                IN(precision), OUT(coordref));
 }
 
 int32_t GX_coordref_get_xy(const GX_COORDREF* coordref, double* falsex, double* falsey,
@@ -120,15 +185,16 @@ int32_t GX_coordref_get_xy(const GX_COORDREF* coordref, double* falsex, double* 
                 ADR(falsex), ADR(falsey), ADR(xyunits), OUT(falsex), OUT(falsey), OUT(xyunits));
 }
 int32_t GX_coordref_set_xy(GX_COORDREF* coordref, double falsex, double falsey, double xyunits) {
-  return TRACED(status_of(TqCoordRefSetXY(coordref, falsex, falsey, xyunits)), ADR(coordref),
-                IN(falsex), IN(falsey), IN(xyunits));
+  return TRACED(decided(coordref, kXY, TqCoordRefSetXY(coordref, falsex, falsey, xyunits)),
+                ADR(coordref), IN(falsex), IN(falsey), IN(xyunits));
 }
 int32_t GX_coordref_get_xy_envelope(const GX_COORDREF* coordref, GX_ENVELOPE* extent) {
   return TRACED(status_of(TqCoordRefGetXYEnvelope(coordref, extent)), ADR(coordref), ADR(extent),
                 OUT(extent));
 }
 int32_t GX_coordref_set_xy_by_envelope(GX_COORDREF* coordref, const GX_ENVELOPE* extent) {
-  return TRACED(status_of(TqCoordRefSetXYByEnvelope(coordref, extent)), ADR(coordref), IN(extent));
+  return TRACED(decided(coordref, kXY, TqCoordRefSetXYByEnvelope(coordref, extent)), ADR(coordref),
+                IN(extent));
 }
 
 int32_t GX_coordref_get_z(const GX_COORDREF* coordref, double* falsez, double* zunits) {
@@ -136,16 +202,16 @@ int32_t GX_coordref_get_z(const GX_COORDREF* coordref, double* falsez, double* z
                 ADR(zunits), OUT(falsez), OUT(zunits));
 }
 int32_t GX_coordref_set_z(GX_COORDREF* coordref, double falsez, double zunits) {
-  return TRACED(status_of(TqCoordRefSetZ(coordref, falsez, zunits)), ADR(coordref), IN(falsez),
-                IN(zunits));
+  return TRACED(decided(coordref, kZ, TqCoordRefSetZ(coordref, falsez, zunits)), ADR(coordref),
+                IN(falsez), IN(zunits));
 }
 int32_t GX_coordref_get_z_range(const GX_COORDREF* coordref, double* min_value, double* max_value) {
   return TRACED(status_of(TqCoordRefGetZRange(coordref, min_value, max_value)), ADR(coordref),
                 ADR(min_value), ADR(max_value), OUT(min_value), OUT(max_value));
 }
 int32_t GX_coordref_set_z_by_range(GX_COORDREF* coordref, double min_zvalue, double max_zvalue) {
-  return TRACED(status_of(TqCoordRefSetZByRange(coordref, min_zvalue, max_zvalue)), ADR(coordref),
-                IN(min_zvalue), IN(max_zvalue));
+  return TRACED(decided(coordref, kZ, TqCoordRefSetZByRange(coordref, min_zvalue, max_zvalue)),
+                ADR(coordref), IN(min_zvalue), IN(max_zvalue));
 }
 
 int32_t GX_coordref_get_m(const GX_COORDREF* coordref, double* falsem, double* munits) {
@@ -153,16 +219,16 @@ int32_t GX_coordref_get_m(const GX_COORDREF* coordref, double* falsem, double* m
                 ADR(munits), OUT(falsem), OUT(munits));
 }
 int32_t GX_coordref_set_m(GX_COORDREF* coordref, double falsem, double munits) {
-  return TRACED(status_of(TqCoordRefSetM(coordref, falsem, munits)), ADR(coordref), IN(falsem),
-                IN(munits));
+  return TRACED(decided(coordref, kM, TqCoordRefSetM(coordref, falsem, munits)), ADR(coordref),
+                IN(falsem), IN(munits));
 }
 int32_t GX_coordref_get_m_range(const GX_COORDREF* coordref, double* min_value, double* max_value) {
   return TRACED(status_of(TqCoordRefGetMRange(coordref, min_value, max_value)), ADR(coordref),
                 ADR(min_value), ADR(max_value), OUT(min_value), OUT(max_value));
 }
 int32_t GX_coordref_set_m_by_range(GX_COORDREF* coordref, double min_mvalue, double max_mvalue) {
-  return TRACED(status_of(TqCoordRefSetMByRange(coordref, min_mvalue, max_mvalue)), ADR(coordref),
-                IN(min_mvalue), IN(max_mvalue));
+  return TRACED(decided(coordref, kM, TqCoordRefSetMByRange(coordref, min_mvalue, max_mvalue)),
+                ADR(coordref), IN(min_mvalue), IN(max_mvalue));
 }
 
 int32_t GX_coordref_get_xy_cluster_tol(const GX_COORDREF* coordref, double* xycluster_tol) {

@@ -39,6 +39,49 @@ TEST(Coordref, RefusesLongDescriptionsBeforeTheyAreRead) {
   EXPECT_EQ(id, 4326);  // as it was
 }
 
+Coordref made() {
+  GX_COORDREF* coordref = nullptr;
+  EXPECT_EQ(GX_coordref_create(&coordref), 0);
+  return Coordref(coordref);
+}
+
+// The first program that anybody writes.
+TEST(Coordref, NeedsNoMoreThanItsSystem) {
+  const Coordref r = made();
+  ASSERT_EQ(GX_coordref_set_by_id(r.get(), 4326), 0);
+  EXPECT_EQ(text_of(shape("POINT ZM (12.7 5.3 -7.5 -1)", r.get())), "POINT ZM (12.7 5.3 -7.5 -1)");
+  EXPECT_EQ(r->xyunits, 1e9);
+  EXPECT_EQ(r->falsex, -400);
+  int32_t precision = 0;
+  GX_coordref_get_precision(r.get(), &precision);
+  EXPECT_EQ(precision, 64);
+  // Metres, then 32 bits, which are asked for later.
+  ASSERT_EQ(GX_coordref_set_by_id(r.get(), 32633), 0);
+  EXPECT_EQ(r->xyunits, 10000);
+  ASSERT_EQ(GX_coordref_set_precision(r.get(), 32), 0);
+  EXPECT_EQ(text_of(shape("POINT (500000.5 9000000.5)", r.get())), "POINT (500000.5 9000000.5)");
+  ASSERT_EQ(GX_coordref_set_by_id(r.get(), 4326), 0);
+  EXPECT_EQ(text_of(shape("MULTIPOINT ((-180 -90), (180 90))", r.get())),
+            "MULTIPOINT ((-180 -90), (180 90))");
+}
+
+TEST(Coordref, KeepsWhatTheCallerHasSet) {
+  const Coordref r = made(), stored = coordref();
+  const GX_ENVELOPE earth{-180, -90, 180, 90};
+  ASSERT_EQ(GX_coordref_set_xy_by_envelope(r.get(), &earth), 0);
+  ASSERT_EQ(GX_coordref_set_z(r.get(), 5, 7), 0);
+  ASSERT_EQ(GX_coordref_set_by_id(r.get(), 4326), 0);
+  EXPECT_EQ(r->falsex, -180);
+  EXPECT_EQ(r->falsez, 5);
+  EXPECT_EQ(r->falsem, -100000);
+  EXPECT_EQ(text_of(shape("POINT (12.7 5.3)", r.get())), "POINT (12.7 5.3)");
+  // One that comes from elsewhere, here as a copy, is whole as it is.
+  ASSERT_EQ(GX_coordref_duplicate(stored.get(), r.get()), 0);
+  ASSERT_EQ(GX_coordref_set_by_id(r.get(), 4326), 0);
+  EXPECT_EQ(r->xyunits, stored->xyunits);
+  EXPECT_EQ(r->falsem, stored->falsem);
+}
+
 TEST(Coordref, TellsWhatIsNoReference) {
   char text[1024] = "as it was";
   EXPECT_EQ(GX_coordref_get_description(nullptr, text), GXE_BAD_COORDREF);

@@ -30,7 +30,7 @@ typedef struct GX_COORDREF {
   int32_t id;        /* of the coordinate system */
   int32_t srid;      /* of the spatial reference that it was stored as */
   uint32_t flags;
-  int32_t reserved140;
+  int32_t open; /* what GX_coordref_set_by_id and its like may still choose */
   double xy_cluster_tol, z_cluster_tol, m_cluster_tol;
   KU_VERTCS* vertcs;
 } GX_COORDREF;
@@ -54,7 +54,20 @@ GX_RECORD_SIZE(TqGeoShapeInfo, 16);
  * Functions. A status is GXE_SUCCESS or a GXE_ code; what is no live reference gives
  * GXE_BAD_COORDREF.
  *
- * A new reference has false origins 0, units 1, no coordinate system and no cluster tolerances.
+ * Three ways to a reference, each after GX_coordref_create(&ref):
+ *
+ *   GX_coordref_set_by_id(ref, 4326);                       degrees of longitude and latitude
+ *   GX_coordref_set_by_id(ref, 32633);                      metres, here of UTM zone 33
+ *   GX_table_get_coordref(connection, table, column, 0, ref);   that of a layer that is there
+ *
+ * A layer takes only shapes of its own reference; GX_shape_change_coordref fits others to it.
+ *
+ * A new reference has false origins 0, units 1, no coordinate system and no cluster tolerances: it
+ * keeps whole numbers from 0 on. Setting a coordinate system also chooses what the caller has not
+ * set himself: 64 bits, a billionth of a degree or a tenth of a millimetre from far beyond the
+ * earth on, and heights and measures from -100,000 on in thousandths. With 32 bits it is the earth,
+ * as fine as fits.
+ *
  * Whoever takes a reference (a shape, a layer, a table of shapes) copies it, so that the caller's
  * can be freed at once.
  */
@@ -63,9 +76,9 @@ GX_API void GX_coordref_free(GX_COORDREF* coordref);
 GX_API int32_t GX_coordref_duplicate(const GX_COORDREF* src_ref, GX_COORDREF* tgt_ref);
 
 /*
- * The coordinate system: as an object, by its EPSG or ESRI code, or as well-known text of at most
- * 1,023 characters (the getter's buffer has 1,024 places). The getter of the object lends it: it
- * lives until the reference gets another one. The setter takes a copy.
+ * The coordinate system: as an object, by a code that PROJ's database has, or as well-known text of
+ * at most 1,023 characters (the getter's buffer has 1,024 places). The getter of the object lends
+ * it: it lives until the reference gets another one. The setter takes a copy.
  */
 GX_API int32_t GX_coordref_get_coordsys(const GX_COORDREF* coordref, KU_COORDSYS** cs);
 GX_API int32_t GX_coordref_set_coordsys(GX_COORDREF* coordref, const KU_COORDSYS* cs);
@@ -81,15 +94,20 @@ GX_API int32_t GX_coordref_set_vertcs(GX_COORDREF* coordref, const KU_VERTCS* vc
 GX_API int32_t GX_coordref_vertcs_get_id(const GX_COORDREF* coordref, int32_t* vertcs_id);
 GX_API int32_t GX_coordref_vertcs_set_by_id(GX_COORDREF* coordref, int32_t vertcs_id);
 
-/* The spatial reference of the database that this one was read from or stored as. */
+/*
+ * The srid is the number under which the database keeps the whole reference, grid and all; it is no
+ * code of a coordinate system. Set when the reference is read from a database or stored in one.
+ */
 GX_API int32_t GX_coordref_get_srid(const GX_COORDREF* coordref, int32_t* srid);
 GX_API int32_t GX_coordref_set_srid(GX_COORDREF* coordref, int32_t srid);
 /* 64 for system units up to 2^53, 32 for 2^31 - 1, 0 for the default. */
 GX_API int32_t GX_coordref_get_precision(const GX_COORDREF* coordref, int32_t* precision);
 GX_API int32_t GX_coordref_set_precision(GX_COORDREF* coordref, int32_t precision);
 
-/* Origins and units (1 to 2147483647), or the range that they cover. Setting a range chooses them
- * so that it fits. */
+/*
+ * Origins and units (1 to 2147483647), or the range that they cover. Setting a range chooses the
+ * finest units with which it fits, of 1, 2 or 5 times a power of ten.
+ */
 GX_API int32_t GX_coordref_get_xy(const GX_COORDREF* coordref, double* falsex, double* falsey,
                                   double* xyunits);
 GX_API int32_t GX_coordref_set_xy(GX_COORDREF* coordref, double falsex, double falsey,

@@ -25,10 +25,18 @@ bool good_units(double origin, double units) {
   return std::isfinite(origin) && units >= 1 && units <= kMaxUnits;
 }
 
-// Units that let a range of this width fill the system units, or 0 when none do.
+// The finest units with which a range of this width fits, or 0 when none do. They are 1, 2 or 5
+// times a power of ten, so that decimal coordinates fall on them.
 double units_for(double width, const GX_COORDREF& coordref) {
-  const double units = width > 0 ? (system_limit(coordref) - 1) / width : kMaxUnits;
-  return units < 1 ? 0 : std::min(units, kMaxUnits);
+  const double units =
+      width > 0 ? std::min((system_limit(coordref) - 1) / width, kMaxUnits) : kMaxUnits;
+  double round = 0;
+  for (double power = 1; power <= units; power *= 10) {
+    for (const double digit : {1, 2, 5}) {
+      if (digit * power <= units) round = digit * power;
+    }
+  }
+  return round;
 }
 
 bool is_range(double min, double max) {

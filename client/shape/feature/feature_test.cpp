@@ -76,6 +76,20 @@ TEST(Varint, HasTheBytesOfItsFormat) {
   }
 }
 
+// One number can stand for all measures.
+TEST(Feature, ReadsMeasuresThatAreNotThere) {
+  const uint8_t bytes[] = {5, 0, 0, 0, 1, 2, 0, 0, 10, 20, 3, 0x42, 0x42};
+  const Shape line = make();
+  ASSERT_EQ(GXS_comp_feature_alloc_by_size(line.get(), 0, sizeof bytes), 0);
+  std::memcpy(line->compressed, bytes, sizeof bytes);
+  line->num_points = 2;
+  line->entity_type = GX_SIMPLE_LINE;
+  ASSERT_EQ(GXS_feature_uncompress(1, line.get(), nullptr), 0);
+  EXPECT_EQ(line->points[1].x, 13);
+  EXPECT_EQ(line->points[1].y, 18);
+  EXPECT_EQ(line->m[1], TQ_NO_MEASURE);
+}
+
 TEST(Feature, HasTheBytesOfItsFormat) {
   const Shape line = make();
   const GX_POINT points[] = {{-400, -400}, {-399.9, -400}};
