@@ -330,65 +330,6 @@ int32_t TqShapeGenerateLabelPoint(const GX_SHAPE* shape, GX_POINT* point) {
   });
 }
 
-namespace {
-
-// The nearest points of two shapes with the same reference, or false when GEOS finds none.
-bool nearest(const GX_SHAPE& first, const GX_SHAPE& second, bool inside_test, GX_POINT ends[2]) {
-  const GX_SYSTEM_POINT offset = geos::offset_of(first, second);
-  const auto form = [&](const GX_SHAPE& shape) {
-    return !inside_test && base_type(shape) == GX_AREA ? geos::linework(shape, offset)
-                                                       : geos::make(shape, offset);
-  };
-  const geos::Geometry a = form(first), b = form(second);
-  GEOSCoordSequence* points =
-      a && b ? GEOSNearestPoints_r(geos::context(), a.get(), b.get()) : nullptr;
-  if (!points) return false;
-  for (unsigned i = 0; i < 2; ++i) {
-    double x = 0, y = 0;
-    GEOSCoordSeq_getXY_r(geos::context(), points, i, &x, &y);
-    const GX_COORDREF& c = *first.coordref;
-    ends[i] = {c.falsex + (x + static_cast<double>(offset.x)) / c.xyunits,
-               c.falsey + (y + static_cast<double>(offset.y)) / c.xyunits};
-  }
-  GEOSCoordSeq_destroy_r(geos::context(), points);
-  return true;
-}
-
-int32_t distance_of(const GX_SHAPE* first, const GX_SHAPE* second, int32_t inside_test,
-                    GX_POINT ends[2]) {
-  if (int32_t code = check_source(first)) return code;
-  if (int32_t code = check_source(second)) return code;
-  if (!TqCoordRefIsEqualEx(first->coordref, second->coordref, 1)) return TQ_INCOMPATIBLE_COORDREFS;
-  if (TqShapeIsNil(first) || TqShapeIsNil(second)) return TQ_INVALID_SHAPE;
-  return guarded([&] {
-    return nearest(*first, *second, inside_test != 0, ends)
-               ? 0
-               : static_cast<int32_t>(TQ_INVALID_SHAPE);
-  });
-}
-
-}  // namespace
-
-int32_t TqShapeCalculateDistance(const GX_SHAPE* first, const GX_SHAPE* second, double* distance,
-                                 int32_t inside_test) {
-  GX_POINT ends[2];
-  if (int32_t code = distance_of(first, second, inside_test, ends)) return code;
-  if (!distance) return TQ_NULL_POINTER;
-  *distance = std::hypot(ends[0].x - ends[1].x, ends[0].y - ends[1].y);
-  return 0;
-}
-
-int32_t TqShapeCalculateDistanceLU(const GX_SHAPE* first, const GX_SHAPE* second,
-                                   const char* unit_name, double* distance, int32_t inside_test) {
-  GX_POINT ends[2];
-  if (int32_t code = distance_of(first, second, inside_test, ends)) return code;
-  const double factor = ku_linear_unit_factor(unit_name);
-  if (factor == 0) return TQ_BAD_UNIT;
-  if (!distance) return TQ_NULL_POINTER;
-  *distance = Earth(*first->coordref).metres(ends[0], ends[1]) / factor;
-  return 0;
-}
-
 int32_t TqShapeIs3D(const GX_SHAPE* shape) {
   return shape && (shape->z || (is_parametric(*shape) && shape->parametric &&
                                 (shape->parametric->flags & GX_PARAMETRIC_HAS_Z)));

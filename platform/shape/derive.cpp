@@ -1,8 +1,6 @@
 // New shapes from one other.
 #include <algorithm>
-#include <numeric>
 
-#include "platform/shape/earth.h"
 #include "platform/shape/result.h"
 
 namespace kob::shape {
@@ -216,136 +214,6 @@ int32_t filter(const GX_SHAPE& source, double distance, GX_SHAPE* target) {
   return deliver_checked(source, base_type(source), &points, target);
 }
 
-// --- Buffers and hulls ---
-
-// A buffer in system units, with its round corners as fine as the number of points allows.
-int32_t buffer(const GEOSGeometry* geometry, double distance, int quadrant_segments,
-               int32_t max_pts, geos::Geometry* result) {
-  for (int segments = quadrant_segments; segments > 0; segments /= 2) {
-    const geos::Geometry exact(GEOSBuffer_r(geos::context(), geometry, distance, segments));
-    if (!exact) return TQ_INVALID_SHAPE;
-    result->reset(GEOSGeom_setPrecision_r(geos::context(), exact.get(), 1.0, 0));
-    if (!*result) return TQ_INVALID_SHAPE;
-    if (max_pts <= 0 || GEOSGetNumCoordinates_r(geos::context(), result->get()) <= max_pts)
-      return 0;
-  }
-  return TQ_TOO_MANY_POINTS;
-}
-
-int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYSTEM_POINT offset,
-                       GX_SHAPE* target) {
-  Points points = take(area, 2, offset);
-  const auto limit = static_cast<int64_t>(system_limit(*source.coordref));
-  for (const GX_SYSTEM_POINT& p : points.xy) {
-    if (is_separator(p)) continue;
-    if (p.x < 0 || p.y < 0 || p.x > limit || p.y > limit) return TQ_CORRIDOR_OUT_OF_RANGE;
-  }
-  return deliver(source, GX_AREA, points, target);
-}
-
-// A plane around the middle of a part, in which distances are those on the earth. Its coordinates
-// are whole millimetres, and positive, as those of any shape.
-class LocalPlane {
- public:
-  LocalPlane(const GX_COORDREF& coordref, const GX_POINT& middle)
-      : coordref_(coordref), earth_(coordref), middle_(middle) {}
-
-  static constexpr double kUnits = 1000;
-  static constexpr GX_SYSTEM_POINT offset() { return {kMiddle, kMiddle}; }
-
-  GX_SYSTEM_POINT enter(const GX_SYSTEM_POINT& point) const {
-    const GX_POINT plane{x_axis(coordref_).to_plane(point.x), y_axis(coordref_).to_plane(point.y)};
-    double azimuth = 0;
-    const double distance = earth_.metres(middle_, plane, &azimuth) * kUnits;
-    return {kMiddle + std::llrint(distance * std::sin(azimuth)),
-            kMiddle + std::llrint(distance * std::cos(azimuth))};
-  }
-
-  bool leave(GX_SYSTEM_POINT* point) const {
-    const auto x = static_cast<double>(point->x - kMiddle);
-    const auto y = static_cast<double>(point->y - kMiddle);
-    GX_POINT plane = earth_.away(middle_, std::hypot(x, y) / kUnits, std::atan2(x, y));
-    // Beyond the 180th meridian the longitudes go on.
-    const double turn = 2 * M_PI / earth_.unit();
-    plane.x -= std::round((plane.x - middle_.x) / turn) * turn;
-    const double limit = system_limit(coordref_);
-    return to_system(x_axis(coordref_), plane.x, limit, &point->x) &&
-           to_system(y_axis(coordref_), plane.y, limit, &point->y);
-  }
-
- private:
-  static constexpr int64_t kMiddle = 1'000'000'000'000;
-  const GX_COORDREF& coordref_;
-  const Earth earth_;
-  const GX_POINT middle_;
-};
-
-// The buffer of one part on the earth.
-int32_t buffer_on_earth(const GX_SHAPE& source, Range part, double metres, int segments,
-                        Points* areas) {
-  Points points;
-  points.add(source, part);
-  points.z.clear();
-  points.m.clear();
-  GX_SHAPE view = borrow(points, base_type(source));
-  TqsNvelop(&view);
-  const GX_COORDREF& c = *source.coordref;
-  const LocalPlane plane(
-      c, {x_axis(c).to_plane(std::midpoint(view.envelope.minx, view.envelope.maxx)),
-          y_axis(c).to_plane(std::midpoint(view.envelope.miny, view.envelope.maxy))});
-  for (GX_SYSTEM_POINT& point : points.xy) point = plane.enter(point);
-  const geos::Geometry geometry = geos::make(view, plane.offset());
-  geos::Geometry area;
-  if (!geometry) return TQ_INVALID_SHAPE;
-  if (int32_t code = buffer(geometry.get(), metres * plane.kUnits, segments, 0, &area)) return code;
-  Points made = take(area.get(), 2, plane.offset());
-  for (GX_SYSTEM_POINT& point : made.xy) {
-    if (!is_separator(point) && !plane.leave(&point)) return TQ_CORRIDOR_OUT_OF_RANGE;
-  }
-  if (areas->size() && made.size()) areas->add_separator(false, false);
-  areas->add(made, {0, static_cast<int32_t>(made.size())});
-  return 0;
-}
-
-int32_t buffer_on_earth(const GX_SHAPE& source, double metres, int segments, int32_t max_pts,
-                        GX_SHAPE* target) {
-  const std::vector<Range> parts = parts_of(source);
-  for (; segments > 0; segments /= 2) {
-    Points areas;
-    for (const Range& part : parts) {
-      if (int32_t code = buffer_on_earth(source, part, metres, segments, &areas)) return code;
-    }
-    const GX_SYSTEM_POINT offset = geos::offset_of(source);
-    const geos::Geometry raw = geos::make(borrow(areas, GX_AREA | GX_MULTIPART), offset);
-    const geos::Geometry area = raw ? valid_areas(raw.get()) : nullptr;
-    if (!area) return TQ_INVALID_SHAPE;
-    if (max_pts > 0 && GEOSGetNumCoordinates_r(geos::context(), area.get()) > max_pts) continue;
-    return deliver_buffer(source, area.get(), offset, target);
-  }
-  return TQ_TOO_MANY_POINTS;
-}
-
-constexpr int kFinest = 16;  // segments to a quarter of a circle
-
-int32_t check_buffer(const GX_SHAPE* source, double distance, int32_t max_pts,
-                     const GX_SHAPE* target) {
-  if (int32_t code = check(source, target)) return code;
-  return std::isfinite(distance) && max_pts >= 0 ? 0 : TQ_BAD_VALUE;
-}
-
-int32_t plain_buffer(const GX_SHAPE& source, double distance, int segments, int32_t max_pts,
-                     GX_SHAPE* target) {
-  if (TqShapeIsNil(&source)) return deliver(source, GX_NIL, {}, target);
-  const double units = distance * source.coordref->xyunits;
-  if (std::abs(units) > kHighLimit) return TQ_CORRIDOR_OUT_OF_RANGE;
-  const GX_SYSTEM_POINT offset = geos::offset_of(source);
-  const geos::Geometry geometry = geos::make(source, offset);
-  if (!geometry) return TQ_INVALID_SHAPE;
-  geos::Geometry area;
-  if (int32_t code = buffer(geometry.get(), units, segments, max_pts, &area)) return code;
-  return deliver_buffer(source, area.get(), offset, target);
-}
-
 }  // namespace
 }  // namespace kob::shape
 
@@ -394,26 +262,6 @@ int32_t TqShapeFilterCoordinates(const GX_SHAPE* source, double distance, GX_SHA
   return guarded([&] {
     return TqShapeIsNil(source) ? deliver(*source, GX_NIL, {}, target)
                                 : filter(*source, distance, target);
-  });
-}
-
-int32_t TqShapeGenerateBuffer(const GX_SHAPE* source, double distance, int32_t max_pts,
-                              GX_SHAPE* target) {
-  if (int32_t code = check_buffer(source, distance, max_pts, target)) return code;
-  return guarded([&] { return plain_buffer(*source, distance, kFinest, max_pts, target); });
-}
-
-int32_t TqShapeGenerateBufferLU(const GX_SHAPE* source, const char* unit_name, double distance,
-                                int32_t num_segments, int32_t max_pts, GX_SHAPE* target) {
-  if (int32_t code = check_buffer(source, distance, max_pts, target)) return code;
-  const double metres = distance * ku_linear_unit_factor(unit_name);
-  if (ku_linear_unit_factor(unit_name) == 0) return TQ_BAD_UNIT;
-  const int segments = num_segments > 0 ? std::clamp(num_segments / 4, 1, 1000) : kFinest;
-  return guarded([&] {
-    const Earth earth(*source->coordref);
-    return earth.is_geographic() && !TqShapeIsNil(source)
-               ? buffer_on_earth(*source, metres, segments, max_pts, target)
-               : plain_buffer(*source, metres / earth.unit(), segments, max_pts, target);
   });
 }
 

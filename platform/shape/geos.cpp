@@ -16,17 +16,6 @@ GEOSCoordSequence* sequence(const GX_SHAPE& shape, Range range, GX_SYSTEM_POINT 
   return GEOSCoordSeq_copyFromBuffer_r(context(), values.data(), range.count, false, false);
 }
 
-GEOSGeometry* collect(int type, std::vector<GEOSGeometry*>& members) {
-  if (std::ranges::find(members, nullptr) == members.end()) {
-    return GEOSGeom_createCollection_r(context(), type, members.data(),
-                                       static_cast<unsigned>(members.size()));
-  }
-  for (GEOSGeometry* member : members) {
-    if (member) GEOSGeom_destroy_r(context(), member);
-  }
-  return nullptr;
-}
-
 // Takes the rings over.
 GEOSGeometry* polygon(std::vector<GEOSGeometry*>& rings) {
   if (rings.empty() || std::ranges::find(rings, nullptr) != rings.end()) {
@@ -80,13 +69,35 @@ GEOSContextHandle_t context() {
   return of_thread.handle;
 }
 
+Geometry collect(int type, std::vector<GEOSGeometry*>& members) {
+  if (std::ranges::find(members, nullptr) == members.end()) {
+    return Geometry(GEOSGeom_createCollection_r(context(), type, members.data(),
+                                                static_cast<unsigned>(members.size())));
+  }
+  for (GEOSGeometry* member : members) {
+    if (member) GEOSGeom_destroy_r(context(), member);
+  }
+  return nullptr;
+}
+
+bool nearest(const GEOSGeometry* first, const GEOSGeometry* second, GX_POINT ends[2]) {
+  // The prepared form crashes on lines without a length.
+  GEOSCoordSequence* points = GEOSNearestPoints_r(context(), first, second);
+  if (!points) return false;
+  for (unsigned i = 0; i < 2; ++i) {
+    GEOSCoordSeq_getXY_r(context(), points, i, &ends[i].x, &ends[i].y);
+  }
+  GEOSCoordSeq_destroy_r(context(), points);
+  return true;
+}
+
 Geometry make(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
   std::vector<GEOSGeometry*> members;
   for_each_part(shape, [&](Range part) { members.push_back(member(shape, part, offset)); });
   if (members.empty())
     return Geometry(GEOSGeom_createEmptyCollection_r(context(), GEOS_GEOMETRYCOLLECTION));
   if (members.size() == 1 && !(shape.entity_type & GX_MULTIPART)) return Geometry(members[0]);
-  return Geometry(collect(collection_type(shape), members));
+  return collect(collection_type(shape), members);
 }
 
 Geometry make(const Points& areas, const std::function<GX_POINT(int32_t)>& place) {
@@ -109,7 +120,7 @@ Geometry make(const Points& areas, const std::function<GX_POINT(int32_t)>& place
         context(), GEOSCoordSeq_copyFromBuffer_r(context(), values.data(), ring.count, 0, 0)));
   });
   finish();
-  return Geometry(collect(GEOS_MULTIPOLYGON, members));
+  return collect(GEOS_MULTIPOLYGON, members);
 }
 
 Geometry make(const Points& areas, GX_SYSTEM_POINT offset) {
@@ -128,7 +139,7 @@ Geometry linework(const GX_SHAPE& shape, GX_SYSTEM_POINT offset) {
     if (base_type(shape) == GX_AREA) for_each_ring(shape, part, add);
     if (base_type(shape) == GX_LINE || base_type(shape) == GX_SIMPLE_LINE) add(part);
   });
-  return Geometry(collect(GEOS_MULTILINESTRING, lines));
+  return collect(GEOS_MULTILINESTRING, lines);
 }
 
 static GX_SYSTEM_POINT offset_of(std::span<const GX_SYSTEM_POINT> points) {

@@ -1,0 +1,124 @@
+// Distances and buffers on the earth, beside PROJ's geodesics over sampled points.
+#include "platform/shape/earth.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "platform/shape/test_shapes.h"
+
+namespace kob::shape {
+namespace {
+
+TestShape on_earth(const std::string& text) {
+  TestShape made = empty(1e6, 4326);
+  EXPECT_EQ(TqShapeFromText(0, text.c_str(), nullptr, made.get()), 0) << text;
+  return made;
+}
+
+double kilometres(const char* a, const char* b) {
+  double distance = 0;
+  EXPECT_EQ(TqShapeCalculateDistanceLU(on_earth(a).get(), on_earth(b).get(), "km", &distance, 1),
+            0);
+  return distance;
+}
+
+TEST(OnEarth, DistancesAreTheShortestWays) {
+  EXPECT_NEAR(kilometres("POINT (24 57)", "LINESTRING (24 66, 10 57)"), 629, 2);
+  EXPECT_NEAR(kilometres("POINT (179 0)", "MULTIPOINT ((-179 0), (150 0))"), 222.6, 1);
+  EXPECT_NEAR(kilometres("MULTIPOINT ((-179 0), (150 0))", "POINT (179 0)"), 222.6, 1);
+  EXPECT_NEAR(kilometres("POINT (0 89)", "LINESTRING (170 80, 180 89)"), 223.4, 1);
+  const char* kArea = "POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))";
+  EXPECT_EQ(kilometres("POINT (5 5)", kArea), 0);
+  EXPECT_EQ(kilometres("LINESTRING (-5 5, 5 5)", kArea), 0);
+  EXPECT_NEAR(kilometres("POINT (-175 -5)", kArea), 19231, 20);  // nearly the other end
+}
+
+struct Star {
+  std::string text = "POLYGON ((";
+  std::vector<GX_POINT> border;  // many places on it
+};
+Star star(GX_POINT middle, double size, std::mt19937& random) {
+  std::vector<GX_POINT> corners;
+  for (int i = 0; i < 9; ++i) {
+    const double angle = 2 * M_PI * i / 9;
+    const double radius = size * std::uniform_real_distribution<double>(0.3, 1)(random);
+    corners.push_back({middle.x + radius * std::cos(angle),
+                       std::clamp(middle.y + radius * std::sin(angle), -89.99, 89.99)});
+  }
+  corners.push_back(corners[0]);
+  Star made;
+  for (size_t i = 0; i < corners.size(); ++i) {
+    made.text +=
+        (i ? ", " : "") + std::to_string(corners[i].x) + " " + std::to_string(corners[i].y);
+    for (int step = 0; i > 0 && step < 20; ++step) {
+      made.border.push_back({std::lerp(corners[i - 1].x, corners[i].x, step / 20.0),
+                             std::lerp(corners[i - 1].y, corners[i].y, step / 20.0)});
+    }
+  }
+  made.text += "))";
+  return made;
+}
+
+TEST(OnEarth, DistancesOfAreasAreThoseOfTheirNearestPlaces) {
+  std::mt19937 random(3);
+  const TestShape reference = empty(1e6, 4326);
+  const Earth earth(*reference->coordref);
+  for (int round = 0; round < 40; ++round) {
+    std::uniform_real_distribution<double> x(-180, 180), y(-85, 85), size(0.5, 15);
+    const Star a = star({x(random), y(random)}, size(random), random),
+               b = star({x(random), y(random)}, size(random), random);
+    double found = 0, shortest = HUGE_VAL;
+    const TestShape first = on_earth(a.text), second = on_earth(b.text);
+    ASSERT_EQ(TqShapeCalculateDistanceLU(first.get(), second.get(), "km", &found, 1), 0);
+    if (found == 0) continue;
+    for (const GX_POINT& p : a.border) {
+      for (const GX_POINT& q : b.border) {
+        shortest = std::min(shortest, earth.metres(p, q) / 1000);
+      }
+    }
+    EXPECT_LT(found, shortest * 1.01 + 1) << a.text << b.text;
+    EXPECT_GT(found, shortest * 0.99 - 30) << a.text << b.text;
+  }
+}
+
+TEST(OnEarth, BuffersHoldWhatTheySurround) {
+  std::vector<std::string> texts = {
+      "POINT (10 89.9)", "POINT (0 90)", "POINT (-170 -89.95)", "POINT (179.9 10)",
+      "LINESTRING (0 80, 90 80, 180 80)", "LINESTRING (10 60, 60 60)",
+      // Runs along the pole and the 180th meridian.
+      "POLYGON ((-180 -90, 180 -90, 180 -75, 90 -70, 0 -72, -90 -74, -180 -75, -180 -90))"};
+  std::mt19937 random(5);
+  for (double latitude : {-88.0, -60.0, 0.0, 45.0, 80.0, 87.0}) {
+    texts.push_back(star({20, latitude}, 8, random).text);
+  }
+  for (const std::string& text : texts) {
+    const TestShape inner = on_earth(text), outer = empty(1e6, 4326);
+    ASSERT_EQ(TqShapeGenerateBufferLU(inner.get(), "km", 50, 64, 0, outer.get()), 0) << text;
+    EXPECT_EQ(TqShapeTest(outer.get(), nullptr), 0) << text;
+    // The pole itself lies on the border: in degrees it is the end of everything.
+    EXPECT_TRUE(TqShapeIsPoint(inner.get()) ? !TqShapeIsDisjoint(outer.get(), inner.get())
+                                            : TqShapeIsContaining(outer.get(), inner.get()))
+        << text << text_of(outer);
+  }
+}
+
+TEST(OnEarth, ABufferAroundAPoleIsACap) {
+  const TestShape pole = on_earth("POINT (10 89.9)"), outer = empty(1e6, 4326);
+  ASSERT_EQ(TqShapeGenerateBufferLU(pole.get(), "km", 50, 64, 0, outer.get()), 0);
+  // What lies 40 km away is within it, what lies 60 km away is not.
+  const Earth earth(*outer->coordref);
+  for (int degree = 0; degree < 360; degree += 15) {
+    for (const double distance : {40e3, 60e3}) {
+      GX_POINT place = earth.away({10, 89.9}, distance, degree * M_PI / 180);
+      if (place.x > 190) place.x -= 360;
+      if (place.x < -170) place.x += 360;
+      const TestShape point = empty(1e6, 4326);
+      ASSERT_EQ(TqShapeGeneratePoint(1, &place, nullptr, nullptr, point.get()), 0);
+      EXPECT_EQ(!TqShapeIsDisjoint(outer.get(), point.get()), distance < 50e3) << degree;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kob::shape
