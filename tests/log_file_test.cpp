@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <string>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "tests/support/store.h"
@@ -74,6 +76,48 @@ TEST_F(Logs, AreCombined) {
   EXPECT_EQ(GX_log_combine(handle_, "a", "b", "a", GX_LOGFILE_UNION), 4);
   EXPECT_EQ(GX_log_combine(handle_, "a", "none", "ab", GX_LOGFILE_UNION), GXE_LOGFILE_NOT_FOUND);
   EXPECT_EQ(GX_log_sort(handle_, "none"), GXE_LOGFILE_NOT_FOUND);
+}
+
+TEST_F(Logs, AreFoundByTheirRecordAfterEachChange) {
+  make("a", {2, 1});
+  GX_LOGINFO* info = nullptr;
+  ASSERT_EQ(GX_loginfo_create(&info), GXE_SUCCESS);
+  ASSERT_EQ(GX_log_get_by_name(handle_, "a", info), GXE_SUCCESS);
+  const char* name = "a";
+  for (const auto& [next, is_persistent] : {std::pair{"b", 0}, {"c", 0}, {"c", 1}, {"c", 0}}) {
+    SCOPED_TRACE(next);
+    ASSERT_EQ(GX_loginfo_set_name(info, next), GXE_SUCCESS);
+    ASSERT_EQ(GX_loginfo_set_persistence(info, is_persistent), GXE_SUCCESS);
+    EXPECT_EQ(GX_log_alter(handle_, info), GXE_SUCCESS);
+    EXPECT_EQ(GX_log_count_ids64(handle_, info), 2);
+    EXPECT_EQ(read(name = next), (Ids{2, 1}));
+  }
+  EXPECT_EQ(GX_log_set_type(handle_, name, GX_LOGFILE_PERSISTENT), GXE_SUCCESS);
+  EXPECT_EQ(read(name), (Ids{2, 1}));
+  GX_loginfo_free(info);
+}
+
+// Two programs that write logs wait for each other, as all writers do.
+TEST_F(Logs, AreWrittenByTwoAtOnce) {
+  const auto write = [this](const char* name) {
+    GX_ERROR_A error{};
+    GX_CONNECTION* other = nullptr;
+    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                   nullptr, &error, &other),
+              GXE_SUCCESS);
+    char table[420] = "city";
+    for (int64_t i = 0; i < 60; ++i) {
+      int32_t log = 0;
+      ASSERT_EQ(GX_log_open(other, name, table, GX_LOGFILE_WRITE, GX_LOGFILE_PERSISTENT, &log), 0);
+      ASSERT_EQ(GX_log_add_id_list64(other, log, 1, &i), 0);
+      ASSERT_EQ(GX_log_close(other, log), 0);
+    }
+    GX_connection_free(other);
+  };
+  std::thread first(write, "first"), second(write, "second");
+  first.join();
+  second.join();
+  EXPECT_EQ(read("first"), Ids{59});
 }
 
 TEST_F(Logs, LiveAsLongAsTheirKindSays) {

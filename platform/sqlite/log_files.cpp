@@ -8,6 +8,7 @@
 
 #include "client/protocol/metadata_record.h"
 #include "kob/log_file.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
@@ -53,9 +54,12 @@ int32_t make_tables(Session& s, bool is_temporary) {
   return s.run(sql.c_str());
 }
 
-// All of the work or nothing of it. The file is not locked for what is temporary.
+// All of the work or nothing of it. The file is not locked for what is temporary. Whoever writes
+// into the file has the right to do so before he looks at it, as in Session::whole(): it can't be
+// had any more when somebody else has written in between.
 template <class Work>
-int32_t together(Session& s, Work&& work) {
+int32_t together(Session& s, bool is_persistent, Work&& work) {
+  if (is_persistent) return s.whole(work);
   int32_t status = s.run("SAVEPOINT kob_log");
   if (status) return status;
   status = work();
@@ -70,8 +74,8 @@ LogFile find(Session& s, const char* condition, const Value& value,
              std::u16string* name = nullptr) {
   for (const bool is_temporary : {true, false}) {
     Statement row =
-        s.database.prepare("SELECT logfile_id, table_name, column_name, flags, name FROM " +
-                           prefix(is_temporary) + "logfiles WHERE " + condition + " = ?");
+        ask_catalogue(s, "SELECT logfile_id, table_name, column_name, flags, name FROM " +
+                             prefix(is_temporary) + "logfiles WHERE " + condition + " = ?");
     if (!row.ok() || !row.bind(1, value).step()) continue;
     if (name) *name = row.text(4);
     return {row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))};
@@ -98,6 +102,10 @@ int32_t drop_log(Session& s, int64_t id) {
       ("DELETE FROM " + logs_of(id) + " WHERE logfile_id = " + std::to_string(id)).c_str());
 }
 
+bool is_persistent(const LogFile& log) {
+  return (log.flags & kPersistent) != 0;
+}
+
 int32_t name_log(Session& s, int64_t id, std::u16string_view name) {
   Statement update =
       s.database.prepare("UPDATE " + logs_of(id) + " SET name = ? WHERE logfile_id = ?");
@@ -118,6 +126,16 @@ int32_t fill_log(Session& s, std::u16string_view name, const LogFile& like,
   if (const int64_t old = find_log(s, name).id)
     if (int32_t status = drop_log(s, old)) return status;
   return name_log(s, *id, name);
+}
+
+// To the tables of the other kind. Whoever has it open keeps it.
+int32_t move_log(Session& s, int64_t old, std::u16string_view name, const LogFile& like) {
+  int64_t id = 0;
+  const std::string query = values_of(old) + " ORDER BY place";
+  if (int32_t status = fill_log(s, name, like, query, &id)) return status;
+  for (auto& [handle, log] : s.logs)
+    if (log.id == old) log.id = id;
+  return drop_log(s, old);
 }
 
 int64_t count(Session& s, int64_t id) {
@@ -164,10 +182,11 @@ LogFile described(const GX_LOGINFO& info) {
           info.flags};
 }
 
-// By its id when the record came from here, else by its name.
+// By its id when the record came from here. A log that was made persistent or temporary since has
+// another one, and a new record has none: then by its name.
 LogFile find_log(Session& s, const GX_LOGINFO& info) {
-  return info.logfile_id ? find(s, "logfile_id", int64_t{info.logfile_id})
-                         : find_log(s, view(info.logfile_name));
+  const LogFile log = info.logfile_id ? find(s, "logfile_id", int64_t{info.logfile_id}) : LogFile{};
+  return log.id ? log : find_log(s, view(info.logfile_name));
 }
 
 int32_t add_handle(Session& s, int64_t id) {
@@ -182,11 +201,12 @@ int32_t type_flag(int32_t type) {
 // --- Ids ---
 
 template <class Values>
-void change_values(Session& s, int32_t handle, const std::string& sql_before,
-                   const std::string& sql_after, const Values& values) {
-  const int64_t id = open_log(s, handle).id;
-  if (!id) return s.answer(GXE_LOGFILE_NOT_OPEN);
-  s.answer(together(s, [&]() {
+int32_t change_values(Session& s, int32_t handle, const std::string& sql_before,
+                      const std::string& sql_after, const Values& values) {
+  const LogFile log = open_log(s, handle);
+  const int64_t id = log.id;
+  if (!id) return GXE_LOGFILE_NOT_OPEN;
+  return together(s, is_persistent(log), [&]() {
     Statement statement = s.database.prepare(sql_before + data_of(id) + sql_after);
     if (!statement.ok()) return s.dbms_error();
     for (const auto& value : values) {
@@ -194,15 +214,16 @@ void change_values(Session& s, int32_t handle, const std::string& sql_before,
       statement.reset();
     }
     return GXE_SUCCESS;
-  }));
+  });
 }
 template <class Values>
-void add_values(Session& s, int32_t handle, const Values& values) {
-  change_values(s, handle, "INSERT OR IGNORE INTO ", " (logfile_id, value) VALUES (?, ?)", values);
+int32_t add_values(Session& s, int32_t handle, const Values& values) {
+  return change_values(s, handle, "INSERT OR IGNORE INTO ", " (logfile_id, value) VALUES (?, ?)",
+                       values);
 }
 template <class Values>
-void delete_values(Session& s, int32_t handle, const Values& values) {
-  change_values(s, handle, "DELETE FROM ", " WHERE logfile_id = ? AND value = ?", values);
+int32_t delete_values(Session& s, int32_t handle, const Values& values) {
+  return change_values(s, handle, "DELETE FROM ", " WHERE logfile_id = ? AND value = ?", values);
 }
 
 std::vector<std::u16string_view> read_uuids(Session& s) {
@@ -225,6 +246,10 @@ LogFile open_log(Session& s, int32_t handle) {
   return found == s.logs.end() ? LogFile{} : find(s, "logfile_id", found->second.id);
 }
 
+int32_t add_to_log(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
+  return add_values(s, handle, ids);
+}
+
 std::string is_listed(Session& s, const LogFile& log, const std::string& table) {
   std::string column = "rowid";
   if (log.flags & kColumns) {
@@ -244,12 +269,14 @@ void open_log_by_name(Session& s) {
   const std::u16string table = writes || appends ? read_table(s) : u"";
   const auto type = s.read<int32_t>();
   LogFile log = find_log(s, name);
-  if (!log.id && !writes && !appends) return s.answer(GXE_LOGFILE_NOT_FOUND);
+  if (!log.id && !writes && !appends) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   if (writes || !log.id) {
-    const int32_t status = together(s, [&]() {
-      if (log.id)
-        if (int32_t failure = drop_log(s, log.id)) return failure;
-      return make_log(s, name, {0, table, u"", type_flag(type) | kTable | kImmediate}, &log.id);
+    const LogFile made{0, table, u"", type_flag(type) | kTable | kImmediate};
+    const int32_t status = together(s, is_persistent(made) || is_persistent(log), [&]() {
+      log = find_log(s, name);  // others may have made one
+      if (log.id && !writes) return GXE_SUCCESS;
+      if (int32_t failure = log.id ? drop_log(s, log.id) : 0) return failure;
+      return make_log(s, name, made, &log.id);
     });
     if (status) return s.answer(status);
   }
@@ -264,7 +291,7 @@ void open_log_by_info(Session& s) {
   std::u16string name;
   const int64_t id = find_log(s, info).id;
   const LogFile log = find(s, "logfile_id", id, &name);
-  answer_info(s, log, name, log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_FOUND);
+  answer_info(s, log, name, log.id ? GXE_SUCCESS : why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   if (log.id) s.write(add_handle(s, log.id));
 }
 
@@ -277,41 +304,44 @@ void create_log(Session& s) {
   LogFile log = described(info);
   std::u16string name(view(info.logfile_name));
   int32_t status = name.empty() ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
-  if (!status) status = together(s, [&] { return make_log(s, name, log, &log.id); });
+  if (!status)
+    status = together(s, is_persistent(log), [&] { return make_log(s, name, log, &log.id); });
   answer_info(s, log, name, status);
 }
 
 // Another name, target or life. Its ids stay.
 void alter_log(Session& s) {
   const GX_LOGINFO info = read_info(s);
-  const int64_t old = find_log(s, info).id;
-  if (!old) return s.answer(GXE_LOGFILE_NOT_FOUND);
+  const LogFile old = find_log(s, info), wanted = described(info);
+  if (!old.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   const std::u16string_view name = view(info.logfile_name);
   const int64_t other = find_log(s, name).id;
-  if (other && other != old) return s.answer(GXE_LOGFILE_EXISTS);
-  s.answer(together(s, [&]() {
-    int64_t id = 0;
-    const std::string query = values_of(old) + " ORDER BY place";
-    if (int32_t status = fill_log(s, name, described(info), query, &id)) return status;
-    for (auto& [handle, log] : s.logs)
-      if (log.id == old) log.id = id;
-    return other ? GXE_SUCCESS : drop_log(s, old);
+  if (other && other != old.id) return s.answer(GXE_LOGFILE_EXISTS);
+  s.answer(together(s, is_persistent(old) || is_persistent(wanted), [&]() {
+    if (is_persistent(old) != is_persistent(wanted)) return move_log(s, old.id, name, wanted);
+    Statement update = s.database.prepare(
+        "UPDATE " + logs_of(old.id) +
+        " SET name = ?, table_name = ?, column_name = ?, flags = ? WHERE logfile_id = ?");
+    update.bind(1, name).bind(2, wanted.table).bind(3, wanted.column);
+    update.bind(4, int64_t{wanted.flags}).bind(5, old.id);
+    return update.run() ? GXE_SUCCESS : s.dbms_error();
   }));
 }
 
 void delete_log(Session& s) {
   const int64_t id = find_log(s, s.read_text()).id;
-  s.answer(id ? drop_log(s, id) : GXE_LOGFILE_NOT_FOUND);
+  s.answer(id ? drop_log(s, id) : why_not_found(s, GXE_LOGFILE_NOT_FOUND));
 }
 
 void copy_log(Session& s) {
   const std::u16string from = s.read_text(), to = s.read_text();
   const LogFile log = find_log(s, from);
-  if (!log.id) return s.answer(GXE_LOGFILE_NOT_FOUND);
+  if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   if (find_log(s, to).id) return s.answer(GXE_LOGFILE_EXISTS);
   int64_t id = 0;
-  s.answer(together(
-      s, [&] { return fill_log(s, to, log, values_of(log.id) + " ORDER BY place", &id); }));
+  s.answer(together(s, is_persistent(log), [&] {
+    return fill_log(s, to, log, values_of(log.id) + " ORDER BY place", &id);
+  }));
 }
 
 // The answer is one number: of the ids, or of the failure. The result may be one of the two.
@@ -337,16 +367,17 @@ void combine_logs(Session& s) {
               x + ")";
   }
   int64_t id = 0;
-  const int32_t status = together(s, [&] { return fill_log(s, result, a, query, &id); });
+  const bool writes = is_persistent(a) || is_persistent(find_log(s, result));
+  const int32_t status = together(s, writes, [&] { return fill_log(s, result, a, query, &id); });
   s.write(status ? int64_t{status} : count(s, id));
 }
 
 void sort_log(Session& s) {
   const std::u16string name = s.read_text();
   LogFile log = find_log(s, name);
-  if (!log.id) return s.answer(GXE_LOGFILE_NOT_FOUND);
+  if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   const std::string data = data_of(log.id), id = std::to_string(log.id);
-  const int32_t status = together(s, [&] {
+  const int32_t status = together(s, is_persistent(log), [&] {
     return s.run(("CREATE TEMP TABLE kob_sorted AS " + values_of(log.id) + " ORDER BY value;" +
                   "DELETE FROM " + data + " WHERE logfile_id = " + id + ";INSERT INTO " + data +
                   " (logfile_id, value) SELECT " + id +
@@ -360,15 +391,10 @@ void set_log_type(Session& s) {
   const std::u16string name = s.read_text();
   const int32_t flag = type_flag(s.read<int32_t>());
   LogFile log = find_log(s, name);
-  if (!log.id) return s.answer(GXE_LOGFILE_NOT_FOUND);
+  if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   if ((log.flags & kPersistent) == flag) return s.answer(GXE_SUCCESS);
   log.flags ^= kPersistent;
-  int64_t id = 0;
-  const int32_t status = together(
-      s, [&] { return fill_log(s, name, log, values_of(log.id) + " ORDER BY place", &id); });
-  for (auto& [handle, open] : s.logs)
-    if (!status && open.id == log.id) open.id = id;
-  s.answer(status);
+  s.answer(together(s, true, [&] { return move_log(s, log.id, name, log); }));
 }
 
 void make_log_name(Session& s) {
@@ -395,7 +421,7 @@ void get_open_log(Session& s) {
 void get_log(Session& s) {
   const std::u16string name = s.read_text();
   const LogFile log = find_log(s, name);
-  answer_info(s, log, name, log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_FOUND);
+  answer_info(s, log, name, log.id ? GXE_SUCCESS : why_not_found(s, GXE_LOGFILE_NOT_FOUND));
 }
 
 namespace {
@@ -439,23 +465,23 @@ void create_log_tables(Session& s) {
 
 void add_log_id(Session& s) {
   const auto handle = s.read<int32_t>();
-  add_values(s, handle, std::vector{s.read<int64_t>()});
+  s.answer(add_values(s, handle, std::vector{s.read<int64_t>()}));
 }
 void add_log_ids(Session& s) {
   const auto handle = s.read<int32_t>();
-  add_values(s, handle, read_ids(s));
+  s.answer(add_values(s, handle, read_ids(s)));
 }
 void delete_log_ids(Session& s) {
   const auto handle = s.read<int32_t>();
-  delete_values(s, handle, read_ids(s));
+  s.answer(delete_values(s, handle, read_ids(s)));
 }
 void add_log_uuids(Session& s) {
   const auto handle = s.read<int32_t>();
-  add_values(s, handle, read_uuids(s));
+  s.answer(add_values(s, handle, read_uuids(s)));
 }
 void delete_log_uuids(Session& s) {
   const auto handle = s.read<int32_t>();
-  delete_values(s, handle, read_uuids(s));
+  s.answer(delete_values(s, handle, read_uuids(s)));
 }
 
 // From where the last read ended. After the end it begins anew.
@@ -503,7 +529,7 @@ void get_log_uuids(Session& s) {
 int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_t>& ids,
                  GX_LOGINFO* info) {
   LogFile log{0, table_name(table), u"", kTable | kImmediate};
-  return together(s, [&]() {
+  return together(s, false, [&]() {
     if (int32_t status = make_log(s, u"", log, &log.id)) return status;
     const std::string digits = std::to_string(log.id);
     const std::u16string name = u"LOG_" + std::u16string(digits.begin(), digits.end());

@@ -17,6 +17,8 @@ struct LogFile {
 };
 LogFile find_log(Session& s, std::u16string_view name);
 LogFile open_log(Session& s, int32_t handle);
+// Enters rows into an open log. Those that it lists already stay where they are.
+int32_t add_to_log(Session& s, int32_t handle, const std::vector<int64_t>& ids);
 // The condition that a row of the table, which the statement calls by this name, is in the log.
 std::string is_listed(Session& s, const LogFile& log, const std::string& table);
 // Enters the rows of the cursor's query into the log that it was given.
