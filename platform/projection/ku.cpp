@@ -44,9 +44,17 @@ std::string text_of(const PJ* object, PJ_WKT_TYPE form) {
 }
 
 bool equivalent(const PJ* a, const PJ* b) {
-  return a && b &&
-         proj_is_equivalent_to_with_ctx(context(), a, b,
-                                        PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+  const auto same = [](const PJ* one, const PJ* other) {
+    return one && other &&
+           proj_is_equivalent_to_with_ctx(context(), one, other,
+                                          PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+  };
+  if (!a || !b) return false;
+  if (same(a, b)) return true;
+  // x is east here, even where a definition has the northing first.
+  const Object east_a(proj_normalize_for_visualization(context(), a)),
+      east_b(proj_normalize_for_visualization(context(), b));
+  return same(east_a.get(), east_b.get());
 }
 
 bool reads_back(const PJ* object, const std::string& text) {
@@ -54,8 +62,16 @@ bool reads_back(const PJ* object, const std::string& text) {
   return equivalent(object, again.get());
 }
 
+// Enough to find the object again where PROJ has its database.
+std::string urn_of(const PJ* object, const char* kind) {
+  const char* authority = proj_get_id_auth_name(object, 0);
+  const char* id = proj_get_id_code(object, 0);
+  if (!authority || !id) return {};
+  return std::string("urn:ogc:def:") + kind + ':' + authority + "::" + id;
+}
+
 // The first form that holds all of the object and fits where texts go. The older forms come first:
-// most programs read them.
+// most programs read them. The code is the last resort.
 std::string best_text(const PJ* object) {
   std::string longest;
   for (PJ_WKT_TYPE form : {PJ_WKT1_GDAL, PJ_WKT2_2015_SIMPLIFIED, PJ_WKT1_ESRI, PJ_WKT2_2015}) {
@@ -64,7 +80,8 @@ std::string best_text(const PJ* object) {
     if (text.size() <= kTextLimit) return text;
     if (longest.empty()) longest = std::move(text);
   }
-  return longest;
+  const std::string urn = urn_of(object, "crs");
+  return !urn.empty() && reads_back(object, urn) ? urn : longest;
 }
 
 void read_unit(const PJ* system, KU_UNIT* unit) {
@@ -157,12 +174,8 @@ Shared define(Object object, int32_t code, std::string_view written = {}) {
 
   if (*kind == kTransformation) {
     definition->text = text_of(object.get(), PJ_WKT2_2015_SIMPLIFIED);
-    // A transformation's text names both of its systems in full. Its code is enough to find it.
-    const char* authority = proj_get_id_auth_name(object.get(), 0);
-    const char* id = proj_get_id_code(object.get(), 0);
-    if (authority && id)
-      definition->short_text =
-          std::string("urn:ogc:def:coordinateOperation:") + authority + "::" + id;
+    // A transformation's text names both of its systems in full.
+    definition->short_text = urn_of(object.get(), "coordinateOperation");
     definition->source =
         system_object(define(Object(proj_get_source_crs(context(), object.get())), 0));
     definition->target =
@@ -220,13 +233,21 @@ Cache& cache() {
   return *of_process;
 }
 
-Shared from_database(PJ_CATEGORY category, const char* prefix, int32_t code) {
+bool is_of(const Shared& definition, std::initializer_list<Kind> wanted) {
+  return definition && std::ranges::find(wanted, definition->kind) != wanted.end();
+}
+
+// Authorities give the same number to different objects: the first one that is wanted counts.
+Shared from_database(PJ_CATEGORY category, int32_t code, std::initializer_list<Kind> wanted) {
   if (code <= 0) return nullptr;
-  return cache().find(prefix + std::to_string(code), [&]() -> Shared {
+  std::string key = std::to_string(code);
+  for (const Kind kind : wanted) key += ' ' + std::to_string(kind);
+  return cache().find(key, [&]() -> Shared {
     for (const char* authority : {"EPSG", "ESRI"}) {
       Object object(proj_create_from_database(context(), authority, std::to_string(code).c_str(),
                                               category, false, nullptr));
-      if (object) return define(std::move(object), code);
+      if (!object) continue;
+      if (Shared made = define(std::move(object), code); is_of(made, wanted)) return made;
     }
     return nullptr;
   });
@@ -240,11 +261,15 @@ Shared from_text(const char* text) {
 // No exception leaves the library: an object that there is no memory for is one that is not there.
 template <class Result>
 Result* give(Shared definition, std::initializer_list<Kind> wanted) {
-  if (!definition || std::ranges::find(wanted, definition->kind) == wanted.end()) return nullptr;
+  if (!is_of(definition, wanted)) return nullptr;
   auto* object = new Result;
   object->kind = definition->kind;
   object->definition = std::move(definition);
   return object;
+}
+template <class Result>
+Result* find(PJ_CATEGORY category, int32_t code, std::initializer_list<Kind> wanted) {
+  return give<Result>(from_database(category, code, wanted), wanted);
 }
 
 template <class Make>
@@ -373,27 +398,18 @@ using namespace kob::projection;
 
 KU_COORDSYS* ku_factory_coordsys(int32_t code) {
   return guarded([&] {
-    return give<KU_COORDSYS>(from_database(PJ_CATEGORY_CRS, "crs ", code),
-                             {kGeographic, kProjected});
+    return find<KU_COORDSYS>(PJ_CATEGORY_CRS, code, {kGeographic, kProjected});
   });
 }
-
 KU_COORDSYS* ku_factory_geogcs(int32_t code) {
-  return guarded([&] {
-    return give<KU_COORDSYS>(from_database(PJ_CATEGORY_CRS, "crs ", code), {kGeographic});
-  });
+  return guarded([&] { return find<KU_COORDSYS>(PJ_CATEGORY_CRS, code, {kGeographic}); });
 }
-
 KU_VERTCS* ku_factory_vertcs(int32_t code) {
-  return guarded(
-      [&] { return give<KU_VERTCS>(from_database(PJ_CATEGORY_CRS, "crs ", code), {kVertical}); });
+  return guarded([&] { return find<KU_VERTCS>(PJ_CATEGORY_CRS, code, {kVertical}); });
 }
-
 KU_GEOGTRAN* ku_factory_geogtran(int32_t code) {
-  return guarded([&] {
-    return give<KU_GEOGTRAN>(from_database(PJ_CATEGORY_COORDINATE_OPERATION, "operation ", code),
-                             {kTransformation});
-  });
+  return guarded(
+      [&] { return find<KU_GEOGTRAN>(PJ_CATEGORY_COORDINATE_OPERATION, code, {kTransformation}); });
 }
 
 int32_t ku_factory_code(const void* object) {

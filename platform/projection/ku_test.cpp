@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -16,7 +17,17 @@ Coordsys system(int32_t code) {
 }
 
 TEST(Projection, SystemsAreFoundByCodeAndReadBackFromTheirText) {
-  for (int32_t code : {4326, 3857, 25832, 2263, 4807, 27700, 102100, 54009}) {
+  // Some have no well-known text that is short enough and says all; 20003 and 102060 mean something
+  // else to another authority, or are known to the second alone.
+  std::vector<int32_t> codes{4326,  3857, 25832, 2263,   4807,   27700, 102100, 54009,  2454, 3407,
+                             32600, 3139, 9895,  102060, 102166, 37245, 104009, 104102, 20003};
+  for (const int32_t kind : {KU_CODES_GEOGRAPHIC, KU_CODES_PROJECTED}) {
+    int32_t count = 0;
+    int32_t* all = ku_factory_object_codelist(kind, &count);
+    for (int32_t i = 0; i < count; i += 60) codes.push_back(all[i]);
+    ku_factory_codelist_del(all);
+  }
+  for (int32_t code : codes) {
     const Coordsys made = system(code);
     ASSERT_TRUE(made) << code;
     char text[1024];
@@ -33,6 +44,24 @@ TEST(Projection, SystemsAreFoundByCodeAndReadBackFromTheirText) {
   EXPECT_EQ(ku_factory_geogcs(3857), nullptr);
   EXPECT_EQ(ku_coordsys_from_string("PROJCS[broken"), nullptr);
   EXPECT_FALSE(ku_coordsys_eq(system(4326).get(), system(4258).get()));
+}
+
+// Their definitions name the northing first; texts of other programs have x before y.
+TEST(Projection, SystemsAreEqualWhateverTheOrderOfTheirAxes) {
+  const Coordsys lambert = system(3034), other = system(3035);
+  const Coordsys text(
+      ku_coordsys_from_string(
+          "PROJCS[\"ETRS_1989_LCC\",GEOGCS[\"GCS_ETRS_1989\",DATUM[\"D_ETRS_1989\","
+          "SPHEROID[\"GRS_1980\",6378137.0,298.257222101]],PRIMEM[\"Greenwich\",0.0],"
+          "UNIT[\"Degree\",0.0174532925199433]],PROJECTION[\"Lambert_Conformal_Conic\"],"
+          "PARAMETER[\"False_Easting\",4000000.0],PARAMETER[\"False_Northing\",2800000.0],"
+          "PARAMETER[\"Central_Meridian\",10.0],PARAMETER[\"Standard_Parallel_1\",35.0],"
+          "PARAMETER[\"Standard_Parallel_2\",65.0],PARAMETER[\"Latitude_Of_Origin\",52.0],"
+          "UNIT[\"Meter\",1.0]]"),
+      ku_coordsys_del);
+  ASSERT_TRUE(text);
+  EXPECT_TRUE(ku_coordsys_eq(lambert.get(), text.get()));
+  EXPECT_FALSE(ku_coordsys_eq(other.get(), text.get()));
 }
 
 TEST(Projection, TheTextNeverIsCut) {
