@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <thread>
 #include <vector>
 
@@ -197,6 +198,46 @@ TEST_F(Connections, AreOpenedAnewInTheSameHandle) {
   EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
 }
 
+// Programs wait for a server that way.
+TEST_F(Connections, CanBeTriedAgainWhenTheyCouldNotBeOpenedAnew) {
+  GX_ERROR_A error;
+  const std::string moved = folder_.file("moved");
+  std::filesystem::rename(path_, moved);
+  std::filesystem::create_directory(path_);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(GX_connection_reconnect(handle_, &error), GXE_DBMS_ERROR);
+    EXPECT_NE(std::string(error.err_msg1).find("Is a directory"), std::string::npos);
+  }
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_BAD_CONNECTION);
+  std::filesystem::remove(path_);
+  std::filesystem::rename(moved, path_);
+  EXPECT_EQ(GX_connection_reconnect(handle_, &error), GXE_SUCCESS) << error.err_msg1;
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+}
+
+// Otherwise the rows would be stored where nobody ever finds them.
+TEST_F(Connections, WriteNothingIntoAFileThatIsGone) {
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+  const auto run = [&](const char* sql) {
+    int32_t status = GX_stream_prepare_sql(stream, sql);
+    if (!status) status = GX_stream_execute(stream);
+    GX_stream_close(stream, 1);
+    return status;
+  };
+  ASSERT_EQ(run("CREATE TABLE t (id integer)"), GXE_SUCCESS);
+  std::filesystem::rename(path_, folder_.file("moved"));
+  EXPECT_EQ(run("INSERT INTO t VALUES (1)"), GXE_DBMS_ERROR);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO t VALUES (1)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_DBMS_ERROR);
+  GX_ERROR_A error;
+  ASSERT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+  EXPECT_NE(std::string(error.err_msg1).find("removed or replaced"), std::string::npos)
+      << error.err_msg1;
+  GX_stream_free(stream);
+}
+
 TEST_F(Connections, ServeThreadsByTheirPolicy) {
   const auto from_another_thread = [&] {
     int32_t status = 0, interval = 0;
@@ -267,12 +308,22 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
     std::string instance;
     int32_t status;
     const char* message;
+    const char* reason = "";  // anywhere in the record
   };
   const std::vector<Case> cases = {
-      {"kob:sqlite:/nowhere/at/all.db", GXE_DBMS_ERROR, "unable to open database file"},
+      {"kob:sqlite:/nowhere/at/all.db", GXE_DBMS_ERROR, "unable to open database file",
+       "/nowhere/at/all.db: No such file or directory"},
       {"kob:sqlite:" + folder.file("text.db"), GXE_DBMS_ERROR, "file is not a database"},
-      {"kob:oracle:orcl", GXE_DBMS_CLIENT_NOT_LOADED, "Cannot connect to database"},
-      {"6400", GXE_NOT_ALLOWED, "This operation is not allowed"},
+      {"kob:sqlite:" + folder.path(), GXE_DBMS_ERROR, "unable to open database file",
+       "Is a directory"},
+      {"kob:sqlite:file:" + folder.file("misspelt.db") + "?mode=rw", GXE_DBMS_ERROR,
+       "unable to open database file", "misspelt.db"},
+      {"kob:oracle:orcl", GXE_DBMS_CLIENT_NOT_LOADED, "Cannot connect to database",
+       "vektaora.so does not exist"},
+      {"6400", GXE_NOT_ALLOWED, "This operation is not allowed", "kob:sqlite:/data/x.db"},
+      {folder.file("x.db"), GXE_NOT_ALLOWED, "This operation is not allowed",
+       "kob:sqlite:/data/x.db"},
+      {"kob:sqlite:/" + std::string(510, 'x'), GXE_INVALID_PATH, ""},
       {std::string(1024, 'x'), GXE_INVALID_PARAMETER, "Invalid parameter"},
   };
   for (const Case& c : cases) {
@@ -281,6 +332,8 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
     EXPECT_EQ(opened.handle, nullptr);
     EXPECT_EQ(opened.error.kob_error, c.status);
     EXPECT_EQ(std::string(opened.error.err_msg1).find(c.message), 0u) << opened.error.err_msg1;
+    const std::string texts = std::string(opened.error.err_msg1) + "\n" + opened.error.err_msg2;
+    EXPECT_NE(texts.find(c.reason), texts.npos) << texts;
   }
   const int before = count_descriptors();
   for (int i = 0; i < 300; ++i) open(cases[i % 2].instance);

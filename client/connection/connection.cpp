@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-#include "client/base/system/password.h"
 #include "client/base/system/text.h"
 #include "client/connection/connection_info.h"
 #include "client/connection/failed_connections.h"
@@ -39,6 +38,10 @@ int32_t create(ConnectionTexts* texts, GX_ERROR* error, GX_CONNECTION** handle) 
 void free_connection(GX_CONNECTION* handle) {
   std::unique_ptr<Connection> ended;  // ends behind the lock: those who wait for it needn't wait
                                       // for the server, too
+  if (check_handle(handle, kOfParent) == GXE_SUCCESS) {
+    end_handle(handle);
+    return;
+  }
   const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
   if (lock.status()) return;
   if (handle->state && connection_hooks.before_end) connection_hooks.before_end(handle);
@@ -48,35 +51,49 @@ void free_connection(GX_CONNECTION* handle) {
 
 int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
   if (!handle || !error) return GXE_NULL_POINTER;
-  const ConnectionLock lock(handle, kAnyConnection);
-  if (lock.status()) return lock.status();
-  const Connection& old = *handle->state;
-  ConnectionTexts texts;
-  texts.server = widen(old.server).value_or(Text());
-  texts.instance = old.instance_string;
-  texts.database = old.database;
-  texts.user = old.user_as_passed;
-  texts.no_server = old.driver != nullptr;
-  if (!old.packed_password_as_passed.empty()) {
-    auto password = password::unpack(old.packed_password_as_passed, password::kAes);
-    if (password) texts.password = widen(password->text).value_or(Text());
-    if (password) password::wipe(password->text);
-  }
-  if (connection_hooks.before_end) connection_hooks.before_end(handle);
-  let_go(handle).reset();
   std::memset(static_cast<void*>(error), 0, sizeof *error);
+  const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
+  if (lock.status()) return remember_failure(error, lock.status());
+  if (handle->state) {
+    if (connection_hooks.before_end) connection_hooks.before_end(handle);
+    const std::unique_ptr<Connection> old = let_go(handle);
+    handle->opened_with = std::move(old->opened_with);
+  }
+  if (!handle->opened_with) return remember_failure(error, GXE_BAD_CONNECTION);  // it is parked
+  ConnectionTexts texts;
   std::unique_ptr<Connection> opened;
-  const int32_t status = open_connection(&texts, error, &opened);
-  hold(handle, std::move(opened));
+  int32_t status = handle->opened_with->get(&texts);
+  if (!status) status = open_connection(&texts, error, &opened);
+  if (opened) hold(handle, std::move(opened));
   return status ? remember_failure(error, status) : GXE_SUCCESS;
+}
+
+// As much of the text as has room, in whole characters. Needs no memory: it may be the lack of that
+// which is told.
+void put_start(std::span<char> field, TextView text) {
+  size_t length = 0;
+  for (size_t i = 0; i < text.size(); ++i) {
+    uint32_t c = text[i];
+    const bool is_pair =
+        (c & 0xfc00) == 0xd800 && i + 1 < text.size() && (text[i + 1] & 0xfc00) == 0xdc00;
+    if (is_pair) c = 0x10000 + ((c & 0x3ff) << 10) + (text[++i] & 0x3ff);
+    if (!is_pair && (c & 0xf800) == 0xd800) c = 0xfffd;
+    const size_t bytes = c < 0x80 ? 1 : c < 0x800 ? 2 : c < 0x10000 ? 3 : 4;
+    if (length + bytes >= field.size()) break;
+    constexpr uint8_t kFirst[] = {0, 0, 0xc0, 0xe0, 0xf0};
+    for (size_t rest = bytes - 1; rest > 0; --rest, c >>= 6)
+      field[length + rest] = static_cast<char>(0x80 | (c & 0x3f));
+    field[length] = static_cast<char>(kFirst[bytes] | c);
+    length += bytes;
+  }
+  field[length] = 0;
 }
 
 void narrow_error(const GX_ERROR& wide, GX_ERROR_A* error) {
   error->kob_error = wide.kob_error;
   error->ext_error = wide.ext_error;
-  error->err_msg1[0] = error->err_msg2[0] = 0;
-  put_narrow(error->err_msg1, view(wide.err_msg1));
-  put_narrow(error->err_msg2, view(wide.err_msg2));
+  put_start(error->err_msg1, view(wide.err_msg1));
+  put_start(error->err_msg2, view(wide.err_msg2));
 }
 
 int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
@@ -150,7 +167,10 @@ int32_t get_server_time(GX_CONNECTION* handle) {
 int32_t get_ext_error(GX_CONNECTION* handle, GX_ERROR* err) {
   if (!err) return GXE_NULL_POINTER;
   const ConnectionLock lock(handle, kAnyConnection);
-  if (lock.status()) return lock.status();
+  if (lock.status()) {
+    clear(err);
+    return remember_failure(err, lock.status());
+  }
   return complete_error(
       handle, handle->state->error, err,
       [&](const NoServerDriver& driver) { return driver.get_ext_error(err); },

@@ -23,6 +23,19 @@ struct ConnectionTexts {
   bool no_server = false;
 };
 
+// What is kept of that, to open the connection anew or to find it in the pool. The instance may
+// hold secrets, too.
+struct OpenedWith {
+  OpenedWith() = default;
+  OpenedWith(const OpenedWith&) = default;
+  ~OpenedWith();
+  int32_t get(ConnectionTexts* texts) const;
+
+  Text server, instance, database, user;
+  std::string packed_password;
+  bool no_server = false;
+};
+
 // How the DBMS puts names of tables together. A blank is no separator.
 struct NamingRules {
   bool known = false;
@@ -69,10 +82,10 @@ class Connection {
   int32_t dbms_id = 0;
 
   std::string server, instance;  // as they were used
-  Text instance_string, database, user, user_as_passed;
+  std::unique_ptr<OpenedWith> opened_with;
+  Text database, user;
   Text owner = u"kob";          // schema of the engine's tables
-  std::string packed_password;  // as the server got it; both are wiped at the end
-  std::string packed_password_as_passed;
+  std::string packed_password;  // as the server got it; wiped at the end
   int32_t max_blob_size = 0, pool_size = 0;
   int32_t days_to_expiry = -1;
 
@@ -109,10 +122,12 @@ enum ConnectionKind : uint32_t {
   kWithServer = 1,
   kWithoutServer = 2,
   kAnyConnection = 3,
-  kEmptyHandle = 4  // holds no connection: parked, or after a failed reconnect
+  kEmptyHandle = 4,  // holds no connection: parked, or after a failed reconnect
+  kOfParent = 8      // of the process that forked this one: its server is not here
 };
 
-// 0 for a live handle of a connection of this kind.
+// 0 for a live handle of a connection of this kind. GXE_NETWORK_IO for one of the process that
+// forked this one.
 int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds = kWithServer);
 
 // What streams and other objects of a connection do when it ends or commits. Folders above register
@@ -130,7 +145,8 @@ extern ConnectionHooks connection_hooks;
 // See handles.h.
 struct GX_CONNECTION {
   std::unique_ptr<kob::Connection> state;
-  int32_t pool_id = 0, pool_group = 0;  // of the connection that was parked
+  std::unique_ptr<kob::OpenedWith> opened_with;  // after a reconnect that failed
+  int32_t pool_id = 0, pool_group = 0;           // of the connection that was parked
   kob::Concurrency concurrency;
 
   // What threads may ask that have no right to the connection.

@@ -105,7 +105,8 @@ int32_t get_time(GX_CONNECTION* handle, GX_TM* time) {
 }
 
 const std::vector<std::string>& known_dbms() {
-  static const std::vector<std::string> names = {
+  // Never destroyed: threads may ask while the process ends.
+  static const auto& names = *new std::vector<std::string>{
       "db2",       "db2zos",     "informix",  "netezza",  "oracle",   "oracle10g",
       "oracle11g", "postgresql", "sqlserver", "teradata", "sqlite",   "hana",
       "altibase",  "dameng",     "bigquery",  "redshift", "snowflake"};

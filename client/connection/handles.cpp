@@ -1,5 +1,7 @@
 #include "client/connection/handles.h"
 
+#include <pthread.h>
+
 #include <deque>
 #include <mutex>
 #include <shared_mutex>
@@ -13,7 +15,11 @@ namespace {
 class Handles {
  public:
   static Handles& of_process() {
-    static Handles* handles = new Handles;  // threads may still ask while the process ends
+    static Handles* const handles = [] {
+      pthread_atfork([] { of_process().mutex_.lock(); }, [] { of_process().mutex_.unlock(); },
+                     [] { of_process().begin_anew(); });
+      return new Handles;  // threads may still ask while the process ends
+    }();
     return *handles;
   }
 
@@ -46,6 +52,7 @@ class Handles {
     std::vector<std::unique_ptr<Connection>> ended;  // outside the lock, since it takes its time
     const std::unique_lock guard(mutex_);
     for (GX_CONNECTION& handle : all_) {
+      if (handle.kind == kOfParent) continue;
       if (handle.state && connection_hooks.before_end) connection_hooks.before_end(&handle);
       ended.push_back(let_go(&handle));
     }
@@ -54,6 +61,15 @@ class Handles {
   std::atomic<int32_t> in_use{0};
 
  private:
+  // In a process that was forked: the threads are gone that serve the connections, or that were
+  // just at work with one. Nobody may wait for them.
+  void begin_anew() {
+    for (GX_CONNECTION& handle : all_) {
+      if (handle.kind & kWithServer) handle.kind = kOfParent;
+    }
+    new (&mutex_) std::shared_mutex;  // the thread that holds it has another id now
+  }
+
   std::shared_mutex mutex_;
   std::deque<GX_CONNECTION> all_;
   std::unordered_set<const GX_CONNECTION*> known_;
@@ -68,6 +84,7 @@ int32_t check_kind(const GX_CONNECTION& handle, uint32_t kinds) {
   const uint32_t kind = handle.kind.load(std::memory_order_acquire);
   if (kind & kinds) return GXE_SUCCESS;
   if (kind == kEmptyHandle) return GXE_BAD_CONNECTION;
+  if (kind == kOfParent) return GXE_NETWORK_IO;
   return kind == kWithoutServer ? GXE_NOT_WITHOUT_SERVER : GXE_NOT_ALLOWED;
 }
 
@@ -87,6 +104,7 @@ void hold(GX_CONNECTION* handle, std::unique_ptr<Connection> connection) {
   const uint32_t kind = !connection          ? kEmptyHandle
                         : connection->driver ? kWithoutServer
                                              : kWithServer;
+  if (connection) handle->opened_with.reset();
   handle->state = std::move(connection);
   handle->kind.store(kind, std::memory_order_release);
 }
@@ -100,7 +118,11 @@ bool end_handle(GX_CONNECTION* handle) {
   uint32_t life = handle->life.load();
   if (!is_alive(life) || !handle->life.compare_exchange_strong(life, life + 1)) return false;
   Handles::of_process().in_use.fetch_sub(1, std::memory_order_relaxed);
-  Handles::of_process().give_back(handle);
+  // What belongs to the parent process stays as it is for ever.
+  if (handle->kind != kOfParent) {
+    handle->opened_with.reset();
+    Handles::of_process().give_back(handle);
+  }
   return true;
 }
 

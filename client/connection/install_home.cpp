@@ -3,6 +3,9 @@
 #include <dlfcn.h>
 #include <limits.h>
 
+#include <mutex>
+#include <optional>
+
 #include "client/base/system/config_lines.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/home.h"
@@ -21,10 +24,44 @@ InstallHome home_of_library() {
   return {std::string(path::folder(folder)), false};
 }
 
+namespace {
+
+// What the application has in DUZEDAR. It counts also after the library has written there itself,
+// until the application writes something else.
+struct HomeVariable {
+  std::mutex mutex;
+  std::string written;
+  std::optional<std::string> own;
+
+  void look() {
+    auto now = environment::get_non_empty("DUZEDAR");
+    if (now != written) own = std::move(now);
+  }
+};
+HomeVariable& home_variable() {
+  static auto* const of_process = new HomeVariable;
+  return *of_process;
+}
+
+}  // namespace
+
+void tell_home(const std::string& path) {
+  HomeVariable& variable = home_variable();
+  const std::lock_guard guard(variable.mutex);
+  variable.look();
+  variable.written = path;
+  environment::set("DUZEDAR", path);
+}
+
 int32_t home_of_environment(InstallHome* home) {
   constexpr size_t kMaxHome = 511;
   *home = {};
-  const auto variable = environment::get_non_empty("DUZEDAR");
+  const auto variable = [] {
+    HomeVariable& known = home_variable();
+    const std::lock_guard guard(known.mutex);
+    known.look();
+    return known.own;
+  }();
   if (variable && *variable != "null=kobhome") {
     if (variable->size() > kMaxHome) return GXE_INVALID_PATH;
     home->path = *variable;

@@ -17,9 +17,11 @@ struct InstallHome {
 
 // By the place of this library.
 InstallHome home_of_library();
-// By DUZEDAR, else by the home of the product that the library is part of. GXE_NO_HOME without any,
-// GXE_INVALID_PATH for one that is too long.
+// By what the application has in DUZEDAR, else by the home of the product that the library is part
+// of. GXE_NO_HOME without any, GXE_INVALID_PATH for one that is too long.
 int32_t home_of_environment(InstallHome* home);
+// Writes the home that is used now into DUZEDAR, where server libraries look for it.
+void tell_home(const std::string& path);
 
 }  // namespace kob
 

@@ -19,6 +19,7 @@
 #include "client/connection/name_limits.h"
 #include "client/connection/no_server.h"
 #include "client/connection/pool.h"
+#include "client/connection/request.h"
 #include "client/connection/server_texts.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
@@ -28,6 +29,26 @@ namespace kob {
 
 ConnectionTexts::~ConnectionTexts() {
   password::wipe(password);
+  password::wipe(instance);
+}
+
+OpenedWith::~OpenedWith() {
+  password::wipe(packed_password);
+  password::wipe(instance);
+}
+
+int32_t OpenedWith::get(ConnectionTexts* texts) const {
+  texts->server = server;
+  texts->instance = instance;
+  texts->database = database;
+  texts->user = user;
+  texts->no_server = no_server;
+  if (packed_password.empty()) return GXE_SUCCESS;
+  auto password = password::unpack(packed_password, password::kAes);
+  if (!password) return GXE_FAILED;
+  texts->password = widen(password->text).value_or(Text());
+  password::wipe(password->text);
+  return GXE_SUCCESS;
 }
 
 namespace {
@@ -90,15 +111,25 @@ int32_t pack_password(const Text& password, std::string* packed) {
   return result ? GXE_SUCCESS : GXE_CODEPAGE_CONVERSION;
 }
 
-int32_t pack_passwords(const ConnectString& parts, const Place& place, const ConnectionTexts& texts,
-                       Connection* connection) {
+int32_t keep(const ConnectionTexts& texts, std::unique_ptr<OpenedWith>* kept) {
+  auto made = std::make_unique<OpenedWith>();
+  made->server = texts.server;
+  made->instance = texts.instance;
+  made->database = texts.database;
+  made->user = texts.user;
+  made->no_server = texts.no_server;
+  *kept = std::move(made);
+  return pack_password(texts.password, &(*kept)->packed_password);
+}
+
+int32_t pack_for_server(const ConnectString& parts, const Place& place,
+                        const ConnectionTexts& texts, Connection* connection) {
   constexpr size_t kMaxPassword = 256;
   const bool unlimited = has_long_database_names(parts.dbms) && parts.dbms != "sqlite";
   Text password = password_text(parts, place, texts);
   int32_t status =
       password.size() > kMaxPassword && !unlimited ? GXE_PASSWORD_TOO_LONG : GXE_SUCCESS;
   if (!status) status = pack_password(password, &connection->packed_password);
-  if (!status) status = pack_password(texts.password, &connection->packed_password_as_passed);
   password::wipe(password);
   return status;
 }
@@ -111,7 +142,7 @@ int32_t fill_login(const ConnectionTexts& given, const ConnectString& parts, Con
   if (place.service.size() > kMaxService || place.owner.size() > kMaxUser)
     return GXE_INVALID_PARAMETER;
   const ConnectionTexts texts = with_defaults(given, parts);
-  if (int32_t status = pack_passwords(parts, place, texts, connection)) return status;
+  if (int32_t status = pack_for_server(parts, place, texts, connection)) return status;
   if (!place.owner.empty()) connection->owner = place.owner;
   if (!place.host.empty()) connection->server = narrow(place.host).value_or("");
   login->host = host_name();
@@ -178,8 +209,11 @@ int32_t start(const InstallHome& home, const ConnectString& parts, bool no_serve
   login->home = home.path;
   login->library = server_library(home.path, parts.dbms, home.is_bin, no_server);
   if (login->library.empty()) return GXE_NOT_IMPLEMENTED;
-  if (!path::exists(login->library)) return GXE_DBMS_CLIENT_NOT_LOADED;
-  environment::set("DUZEDAR", home.path);
+  if (!path::exists(login->library)) {
+    add_reason(error, login->library + " does not exist");
+    return GXE_DBMS_CLIENT_NOT_LOADED;
+  }
+  tell_home(home.path);
   Etc_dbinit_set(home.path.c_str(), login->instance.c_str(), 0);
   if (finds_database_in_environment(parts.dbms) && !login->database.empty())
     environment::set("KOB_DATABASE", narrow(login->database).value_or(""));
@@ -269,16 +303,20 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   if (texts->instance.empty()) texts->instance = u"ovra_kob";
 
   ConnectString parts;
-  if (parse_connect_string(texts->instance, &parts) || !parts.direct) return GXE_NOT_ALLOWED;
+  const int32_t parsed = parse_connect_string(texts->instance, &parts);
+  if (parsed == GXE_INVALID_PATH) return parsed;
+  if (parsed || !parts.direct) {
+    put(error->err_msg2, u"an instance looks like kob:sqlite:/data/x.db");
+    return GXE_NOT_ALLOWED;
+  }
   apply_settings(parts);
   const size_t max_database = has_long_database_names(parts.dbms) ? 511 : 128;
   if (texts->database.size() > max_database) return GXE_INVALID_PARAMETER;
 
   if ((*connection = take_pooled(*texts))) return GXE_SUCCESS;
   auto opened = std::make_unique<Connection>();
-  opened->instance_string = texts->instance;
+  if (int32_t status = keep(*texts, &opened->opened_with)) return status;
   opened->database = texts->database;
-  opened->user_as_passed = texts->user;
   opened->server = texts->server.empty()
                        ? environment::get_non_empty("KOBSERVER").value_or(host_name())
                        : narrow(texts->server).value_or("");
@@ -290,6 +328,7 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
           start_in_some_home(parts, texts->no_server, &login, opened.get(), &answer, error)) {
     return status;
   }
+  clear(error);  // a home that was tried in vain
   opened->user = answer.user;
   opened->days_to_expiry = answer.days_to_expiry;
 
@@ -317,7 +356,6 @@ Connection::~Connection() {
   }
   server_thread.reset();  // waits for its end: its files are free then
   password::wipe(packed_password);
-  password::wipe(packed_password_as_passed);
 }
 
 }  // namespace kob

@@ -1,5 +1,7 @@
 #include "client/connection/pool.h"
 
+#include <pthread.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
@@ -9,8 +11,8 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/environment.h"
-#include "client/base/system/password.h"
 #include "client/base/system/record.h"
+#include "client/base/system/password.h"
 #include "client/connection/handles.h"
 #include "client/connection/request.h"
 #include "client/trace/trace_file.h"
@@ -22,33 +24,28 @@ namespace kob {
 namespace {
 
 struct Entry {
-  Entry() = default;
-  Entry(const Entry&) = delete;
-  ~Entry() { password::wipe(packed_password); }
-
   int32_t id = 0, group = 0;  // those of one group were opened with the same texts
   int32_t dbms = 0;
-  Text server, instance, database, user;
-  bool no_server = false;
-  std::string packed_password;
+  OpenedWith key;
   uint8_t signature[64] = {};  // tells a password without unpacking
   time_t released = 0;
   std::unique_ptr<Connection> parked;  // null while an application has it
 };
 
 bool matches(const Entry& entry, const ConnectionTexts& texts) {
-  if (entry.no_server != texts.no_server || entry.instance != texts.instance ||
-      entry.database != texts.database) {
+  const OpenedWith& key = entry.key;
+  if (key.no_server != texts.no_server || key.instance != texts.instance ||
+      key.database != texts.database) {
     return false;
   }
   const bool same_password =
       texts.password.empty()
-          ? entry.packed_password.empty()
-          : !entry.packed_password.empty() &&
+          ? key.packed_password.empty()
+          : !key.packed_password.empty() &&
                 GXS_string_matches_signature(texts.password.c_str(), entry.signature);
   // BigQuery knows no users, and its key may be left out.
   if (entry.dbms == kBigquery) return texts.password.empty() || same_password;
-  return same_password && entry.server == texts.server && entry.user == texts.user;
+  return same_password && key.server == texts.server && key.user == texts.user;
 }
 
 bool is_pooled(int32_t dbms) {
@@ -90,7 +87,11 @@ class Pool {
   using Ended = std::vector<std::unique_ptr<Connection>>;
 
   static Pool& of_process() {
-    static Pool* pool = new Pool;  // threads may still use it while the process ends
+    static Pool* const pool = [] {
+      pthread_atfork([] { of_process().mutex_.lock(); }, [] { of_process().mutex_.unlock(); },
+                     [] { of_process().begin_anew(); });
+      return new Pool;  // threads may still use it while the process ends
+    }();
     return *pool;
   }
 
@@ -143,13 +144,8 @@ class Pool {
     std::list<Entry> made(1);
     Entry& entry = made.front();
     entry.dbms = connection->dbms_id;
-    entry.server = texts.server;
-    entry.instance = texts.instance;
-    entry.database = texts.database;
-    entry.user = texts.user;
-    entry.no_server = texts.no_server;
+    entry.key = *connection->opened_with;
     if (!texts.password.empty()) {
-      entry.packed_password = connection->packed_password_as_passed;
       if (int32_t status = GXS_string_signature(texts.password.c_str(), entry.signature))
         return status;
     }
@@ -233,7 +229,7 @@ class Pool {
       if (!any) return GXE_NO_POOLED_CONNECTION;
       if (idle) taken = take(idle);
       if (!idle) {
-        if (int32_t status = copy_texts(*any, &texts)) return status;
+        if (int32_t status = any->key.get(&texts)) return status;
       }
     }
     if (taken) {
@@ -257,18 +253,16 @@ class Pool {
            std::atoi(environment::get("KOB_CONNPOOL_MAXCONNS").value_or("").c_str()));
   }
 
-  static int32_t copy_texts(const Entry& entry, ConnectionTexts* texts) {
-    texts->server = entry.server;
-    texts->instance = entry.instance;
-    texts->database = entry.database;
-    texts->user = entry.user;
-    texts->no_server = entry.no_server;
-    if (entry.packed_password.empty()) return GXE_SUCCESS;
-    auto password = password::unpack(entry.packed_password, password::kAes);
-    if (!password) return GXE_FAILED;
-    texts->password = widen(password->text).value_or(Text());
-    password::wipe(password->text);
-    return GXE_SUCCESS;
+  // In a process that was forked. The connections are still those of its parent, and their servers
+  // are not here: they can't be used, nor ended.
+  void begin_anew() {
+    static std::list<Entry>* const of_parent = new std::list<Entry>;
+    of_parent->splice(of_parent->end(), entries_);
+    const GX_CONNPOOLINFO old = counts_;
+    counts_ = {};
+    counts_.idle_timeout = old.idle_timeout;
+    counts_.max_connections = old.max_connections;
+    mutex_.unlock();
   }
 
   std::list<Entry>::iterator find(int32_t id) {

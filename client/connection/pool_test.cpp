@@ -22,7 +22,11 @@ class Pooled : public testing::Test {
   }
   static int32_t add(ScriptedConnection& connection, const Text& user) {
     connection.state().dbms_id = kPostgresql;
-    connection.state().packed_password_as_passed = "packed";
+    auto key = std::make_unique<OpenedWith>();
+    key->instance = u"kob:postgresql:h";
+    key->user = user;
+    key->packed_password = "packed";
+    connection.state().opened_with = std::move(key);
     return add_to_pool(texts(user), &connection.state());
   }
   static GX_CONNPOOLINFO info() {

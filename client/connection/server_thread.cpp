@@ -126,12 +126,20 @@ int32_t read_answer(LO_HANDLE pipe, const Login& login, LoginAnswer* answer, GX_
 
 }  // namespace
 
+void add_reason(GX_ERROR* error, const std::string& reason) {
+  Text text(view(error->err_msg2));
+  if (!text.empty()) text += u"; ";
+  put(error->err_msg2, text + widen(reason).value_or(Text()));
+}
+
 int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channel,
                             LoginAnswer* answer, GX_ERROR* error,
                             std::unique_ptr<ServerThread>* thread) {
   // The library is never unloaded: a thread of it may outlive the connection.
   void *module = nullptr, *entry = nullptr;
   if (int32_t status = GXS_load_vekta_dll(&module, login.library.c_str(), "S_vekta_main", &entry)) {
+    const char* reason = dlerror();  // names the path
+    add_reason(error, reason ? reason : login.library + " can't be loaded");
     return status;
   }
   Pipe to_server, to_client;

@@ -46,6 +46,9 @@ struct LoginAnswer {
   int32_t days_to_expiry = -1;  // of the password, when it ends soon
 };
 
+// Puts a reason behind those that the record has: several places may be tried.
+void add_reason(GX_ERROR* error, const std::string& reason);
+
 class ServerThread {
  public:
   // Starts the library and logs in. The status is 0 or an error, with the DBMS's own messages in

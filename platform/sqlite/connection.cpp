@@ -120,9 +120,14 @@ void tell_stream_error(Session& s) {
 }
 
 // SQLite knows one level: what a transaction reads never changes under it.
+constexpr int32_t kSerializable = 5;
+
 void get_isolation_level(Session& s) {
-  constexpr int32_t kSerializable = 5;
   s.answer(GXE_SUCCESS, kSerializable);
+}
+void is_isolation_allowed(Session& s) {
+  const auto level = s.read<int32_t>();
+  s.answer(GXE_SUCCESS, int32_t{level == kSerializable});
 }
 
 void allow_applications(Session& s) {
@@ -165,7 +170,7 @@ const Commands kCommands = {
     {Command::UpdateTableStats, update_statistics},
     {Command::GetCurrentIsolationLevel, get_isolation_level},
     {Command::SetIsolationLevel, refuse<int32_t>},
-    {Command::IsIsolationAllowed, deny<int32_t>},
+    {Command::IsIsolationAllowed, is_isolation_allowed},
     {Command::RestorePrimarySession, refuse<>},
     {Command::ProcessTermntPriv, deny<>},
     {Command::IsPlexformConfigured, deny<>},

@@ -1,6 +1,83 @@
 #include "platform/sqlite/database.h"
 
+#include <pwd.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <system_error>
+
 namespace kob::sqlite {
+namespace {
+
+// SQLite can't read a file in WAL mode where it can't write beside it, unless it is told that the
+// file never changes. On a read-only medium that holds, when no log is left that belongs to it.
+bool is_on_read_only_medium(const std::string& path) {
+  struct statvfs medium {};
+  return statvfs(path.c_str(), &medium) == 0 && (medium.f_flag & ST_RDONLY) != 0 &&
+         access((path + "-wal").c_str(), F_OK) != 0;
+}
+
+std::string unchanging(const std::string& path) {
+  std::string uri = "file:";
+  for (const char c : path) {
+    switch (c) {
+      case '%':
+        uri += "%25";
+        break;
+      case '?':
+        uri += "%3f";
+        break;
+      case '#':
+        uri += "%23";
+        break;
+      default:
+        uri += c;
+    }
+  }
+  return uri + "?immutable=1";
+}
+
+// A file that was removed or replaced still takes rows, which nobody will ever see.
+int refuse_when_moved(void* database) {
+  int has_moved = 0;
+  sqlite3_file_control(static_cast<sqlite3*>(database), "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
+  return has_moved;
+}
+
+std::string owner_of(const std::string& path) {
+  struct stat file {};
+  if (stat(path.c_str(), &file) != 0) return {};
+  char buffer[4096];
+  passwd entry{}, *found = nullptr;
+  getpwuid_r(file.st_uid, &entry, buffer, sizeof buffer, &found);
+  return found ? found->pw_name : std::to_string(file.st_uid);
+}
+
+// What keeps a user from writing a store, though he may write the file itself.
+std::string why_read_only(const std::string& path) {
+  for (const char* ending : {"-wal", "-shm"}) {
+    const std::string beside = path + ending;
+    if (access(beside.c_str(), F_OK) == 0 && access(beside.c_str(), W_OK) != 0) {
+      return beside + " belongs to " + owner_of(beside) + " and can't be written";
+    }
+  }
+  const std::string folder = std::filesystem::path(path).parent_path();
+  if (access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return {};
+  return "the folder of " + path +
+         " can't be written, which the file needs. As long as nobody writes it, it can be read as "
+         "kob:sqlite:file:" +
+         path + "?immutable=1";
+}
+
+bool is_full(sqlite3* database) {
+  const int reason = sqlite3_system_errno(database);
+  return reason == ENOSPC || reason == EDQUOT;
+}
+
+}  // namespace
 
 Database::~Database() {
   cache_.clear();
@@ -10,10 +87,17 @@ Database::~Database() {
 
 bool Database::open(const std::string& path) {
   constexpr int kBusyMilliseconds = 10'000;
-  if (sqlite3_open_v2(path.c_str(), &database_,
-                      SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr)) {
+  path_ = path;
+  const std::string uri = is_on_read_only_medium(path) ? unchanging(path) : path;
+  if (sqlite3_open_v2(
+          uri.c_str(), &database_,
+          SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI,
+          nullptr)) {
     return false;
   }
+  is_inherited_ = !file_.enter(sqlite3_db_filename(database_, "main"));
+  if (is_inherited_) return false;
+  sqlite3_commit_hook(database_, refuse_when_moved, database_);
   sqlite3_busy_timeout(database_, kBusyMilliseconds);
   // Otherwise a misspelt column in quotes is a text, and a condition with it holds for every row.
   sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
@@ -41,10 +125,41 @@ bool Database::run(const char* sql) {
   return sqlite3_exec(database_, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
 }
 
+int Database::number() const {
+  if (!database_) return SQLITE_NOMEM;
+  if (is_inherited_) return SQLITE_CANTOPEN;
+  const int number = sqlite3_extended_errcode(database_);
+  return (number & 0xff) == SQLITE_IOERR && is_full(database_) ? SQLITE_FULL : number;
+}
+
 std::u16string Database::message() const {
-  const auto* text =
-      database_ ? static_cast<const char16_t*>(sqlite3_errmsg16(database_)) : nullptr;
-  return text ? text : u"out of memory";
+  const int code = number();
+  if (code == SQLITE_NOMEM) return u"out of memory";
+  const std::string reason = this->reason();
+  const std::u16string text = code == SQLITE_FULL
+                                  ? u"the disk is full"
+                                  : static_cast<const char16_t*>(sqlite3_errmsg16(database_));
+  return reason.empty() ? text : text + u": " + from_utf8(reason);
+}
+
+// Behind SQLite's text, which says what failed but not why. Empty when there is nothing to add.
+std::string Database::reason() const {
+  if (is_inherited_) {
+    return path_ + " was open in the process that forked this one; close it before the fork";
+  }
+  const int code = number();
+  if (code == SQLITE_CONSTRAINT_COMMITHOOK) {
+    return path_ + " was removed or replaced while it was open, and takes no rows any more";
+  }
+  const int reason = sqlite3_system_errno(database_);
+  switch (code & 0xff) {
+    case SQLITE_CANTOPEN:
+      return reason ? path_ + ": " + std::generic_category().message(reason) : path_;
+    case SQLITE_READONLY:
+      return why_read_only(path_);
+    default:
+      return {};
+  }
 }
 
 }  // namespace kob::sqlite

@@ -2,6 +2,7 @@
 #ifndef KOB_PLATFORM_SQLITE_DATABASE_H_
 #define KOB_PLATFORM_SQLITE_DATABASE_H_
 
+#include "platform/sqlite/open_files.h"
 #include "platform/sqlite/statement.h"
 
 namespace kob::sqlite {
@@ -9,7 +10,8 @@ namespace kob::sqlite {
 class Database {
  public:
   ~Database();
-  // Opens the file, or makes it. False with an error that number() and message() tell.
+  // Opens the file, or makes it. A path may also be a URI as SQLite has them, "file:/data/x.db?..."
+  // False with an error that number() and message() tell.
   bool open(const std::string& path);
   sqlite3* get() const { return database_; }
 
@@ -20,12 +22,18 @@ class Database {
   void notice_changed_tables();
   // Tables may be others again, with a number that was seen before: after a rollback.
   void distrust_tables() { schema_version_ = -1; }
-  int number() const { return database_ ? sqlite3_extended_errcode(database_) : SQLITE_NOMEM; }
+  // Of the last failure: SQLite's number, and its text with the reason where the file has one.
+  int number() const;
   std::u16string message() const;
   bool in_transaction() const { return !sqlite3_get_autocommit(database_); }
   bool is_read_only() const { return sqlite3_db_readonly(database_, "main") == 1; }
 
  private:
+  std::string reason() const;
+
+  std::string path_;
+  OpenFile file_;
+  bool is_inherited_ = false;  // see open_files.h
   sqlite3* database_ = nullptr;
   StatementCache cache_;
   int64_t schema_version_ = -1;

@@ -76,6 +76,7 @@ class LoginPipes {
 // file.
 std::string file_path(const char* given) {
   std::string path = given ? given : "";
+  if (path.starts_with("file:")) return path;  // a URI, whose escapes SQLite resolves itself
   if (path.find('%') == path.npos || std::filesystem::exists(path)) return path;
   std::u16string wide(path.size() + 1, u'\0');
   int32_t length = 0;

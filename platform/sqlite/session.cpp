@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "platform/sqlite/cursor.h"
+
 namespace kob::sqlite {
 namespace {
 
@@ -26,6 +28,8 @@ int32_t status_of(int number, std::u16string_view message) {
       return GXE_LOCK_CONFLICT;
     case SQLITE_READONLY:
       return GXE_READ_ONLY;
+    case SQLITE_NOMEM:
+      return GXE_OUT_OF_SERVER_MEMORY;
     case SQLITE_FULL:
       return GXE_DATABASE_FULL;
     default:
@@ -34,6 +38,15 @@ int32_t status_of(int number, std::u16string_view message) {
 }
 
 }  // namespace
+
+// All that looks into the session ends before its members do. Closing the file would roll back,
+// too, but later: its hook would find members that are gone.
+Session::~Session() {
+  cursors.clear();
+  if (!database.get()) return;
+  sqlite3_rollback_hook(database.get(), nullptr, nullptr);
+  if (database.in_transaction()) database.run("ROLLBACK");
+}
 
 std::u16string Session::read_text(size_t limit) {
   std::u16string text(limit + 1, u'\0');

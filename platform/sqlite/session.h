@@ -40,6 +40,8 @@ struct OpenLog {
 class Session {
  public:
   explicit Session(CHANLSYS* channel) : channel_(channel) {}
+  ~Session();  // what was not committed is rolled back
+  Session(const Session&) = delete;
 
   CHANLSYS* channel() const { return channel_; }
   bool is_lost() const { return lost_; }
@@ -54,6 +56,8 @@ class Session {
   // The status, and the results behind it when it is 0.
   template <class... Results>
   void answer(int32_t status, const Results&... results) {
+    // A failure that SQLite has nothing to say about must not be explained by an older one.
+    if (status != GXE_SUCCESS && !has_failed) forget_error();
     write(status);
     if (status == GXE_SUCCESS) (write(results), ...);
   }
@@ -67,6 +71,10 @@ class Session {
   int32_t dbms_error();
   // The same for what SQLite itself would let pass.
   int32_t error(int32_t status, int number, std::u16string message);
+  void forget_error() {
+    error_status = error_number = 0;
+    error_message.clear();
+  }
   // 0, or the status of the failure.
   int32_t run(const char* sql) { return database.run(sql) ? GXE_SUCCESS : dbms_error(); }
 
