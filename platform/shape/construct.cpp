@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "platform/shape/geos.h"
+#include "platform/shape/simple_ring.h"
 
 namespace kob::shape {
 namespace {
@@ -182,17 +183,17 @@ int32_t check_rings(const GX_SHAPE& shape, bool* wrong_direction) {
   return code;
 }
 
-// Is the ring a rectangle along the axes? Then it needs no further look, and most windows are.
-bool is_rectangle(const GX_SHAPE& shape) {
-  const GX_SYSTEM_POINT* p = shape.points;
-  return shape.num_points == 5 &&
-         ((p[0].y == p[1].y && p[1].x == p[2].x && p[2].y == p[3].y && p[3].x == p[0].x) ||
-          (p[0].x == p[1].x && p[1].y == p[2].y && p[2].x == p[3].x && p[3].y == p[0].y));
+// Most areas are a single ring that touches itself nowhere, which is found out much faster than all
+// that GEOS looks at.
+bool is_plain(const GX_SHAPE& shape) {
+  return !(shape.entity_type & GX_MULTIPART) &&
+         ring_end(shape.points, 0, shape.num_points) == shape.num_points &&
+         is_simple_ring({shape.points, static_cast<size_t>(shape.num_points)});
 }
 
 int32_t check_area(const GX_SHAPE& shape, bool* wrong_direction) {
   if (int32_t code = check_rings(shape, wrong_direction)) return code;
-  if (is_rectangle(shape)) return 0;
+  if (is_plain(shape)) return 0;
   const GX_SYSTEM_POINT offset = geos::offset_of(shape);
   const geos::Geometry whole = geos::make(shape, offset);
   if (!whole) return TQ_OUT_OF_MEMORY;

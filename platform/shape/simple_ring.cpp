@@ -1,0 +1,105 @@
+#include "platform/shape/simple_ring.h"
+
+#include <algorithm>
+
+namespace kob::shape {
+namespace {
+
+using Box = GX_SYSTEM_ENVELOPE;
+
+// Neighbouring edges lie close together, so a tree of their boxes needs no sorting: each node is
+// the box of two neighbours of the level below.
+class RingTree {
+ public:
+  explicit RingTree(std::span<const GX_SYSTEM_POINT> ring)
+      : ring_(ring), edges_(ring.size() - 1), patience_(kPatience * edges_) {
+    boxes_.reserve(2 * edges_ + 64);
+    for (size_t i = 0; i < edges_; ++i) {
+      const GX_SYSTEM_POINT &a = ring[i], &b = ring[i + 1];
+      boxes_.push_back(
+          {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)});
+    }
+    for (size_t size = edges_; size > 1; size = (size + 1) / 2) {
+      levels_.push_back({boxes_.size() - size, size});
+      for (size_t i = 0; i < size; i += 2) {
+        const Box a = boxes_[levels_.back().first + i];
+        const Box b = boxes_[levels_.back().first + std::min(i + 1, size - 1)];
+        boxes_.push_back({std::min(a.minx, b.minx), std::min(a.miny, b.miny),
+                          std::max(a.maxx, b.maxx), std::max(a.maxy, b.maxy)});
+      }
+    }
+  }
+
+  // Each pair of neighbours is looked at on its level; what lies within one of them is on those
+  // below.
+  bool touches_itself() {
+    for (size_t level = 0; level < levels_.size(); ++level) {
+      for (size_t i = 0; i + 1 < levels_[level].size; i += 2) {
+        if (meet(level, i, i + 1)) return true;
+      }
+    }
+    return false;
+  }
+
+ private:
+  struct Level {
+    size_t first, size;
+  };
+  static constexpr size_t kPatience = 50;  // looks for each edge, after which others are faster
+
+  // Does an edge of one node touch one of the other, but for the point that neighbours share?
+  bool meet(size_t level, size_t a, size_t b) {
+    const Box& one = boxes_[levels_[level].first + a];
+    const Box& other = boxes_[levels_[level].first + b];
+    if (one.minx > other.maxx || other.minx > one.maxx || one.miny > other.maxy ||
+        other.miny > one.maxy) {
+      return false;
+    }
+    if (patience_ == 0) return true;
+    --patience_;
+    if (level == 0) return edges_meet(a, b);
+    const size_t below = levels_[level - 1].size;
+    for (const size_t i : {2 * a + 1, 2 * a}) {
+      if (i < below && meet(level - 1, i, 2 * b)) return true;
+      if (i < below && 2 * b + 1 < below && meet(level - 1, i, 2 * b + 1)) return true;
+    }
+    return false;
+  }
+
+  // On which side of a line the point lies. Products of system units take up to 107 bits.
+  static int side(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b, const GX_SYSTEM_POINT& p) {
+    __extension__ typedef __int128 Wide;
+    const Wide left = Wide{b.x - a.x} * (p.y - a.y), right = Wide{b.y - a.y} * (p.x - a.x);
+    return (left > right) - (left < right);
+  }
+
+  // The boxes of these edges meet, and a < b.
+  bool edges_meet(size_t a, size_t b) const {
+    if (b == a + 1) return folds(ring_[a], ring_[b], ring_[b + 1]);
+    if (a == 0 && b == edges_ - 1) return folds(ring_[b], ring_[0], ring_[1]);
+    const GX_SYSTEM_POINT &p = ring_[a], &q = ring_[a + 1], &r = ring_[b], &s = ring_[b + 1];
+    return side(p, q, r) * side(p, q, s) <= 0 && side(r, s, p) * side(r, s, q) <= 0;
+  }
+
+  // Do two edges that follow each other lie on each other? So does one without a length.
+  static bool folds(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b, const GX_SYSTEM_POINT& c) {
+    if (side(a, b, c) != 0) return false;
+    const bool runs_on = a.x != b.x ? (a.x < b.x) == (b.x < c.x) && b.x != c.x
+                                    : a.y != b.y && (a.y < b.y) == (b.y < c.y) && b.y != c.y;
+    return !runs_on;
+  }
+
+  const std::span<const GX_SYSTEM_POINT> ring_;
+  const size_t edges_;
+  size_t patience_;
+  std::vector<Box> boxes_;
+  std::vector<Level> levels_;
+};
+
+}  // namespace
+
+bool is_simple_ring(std::span<const GX_SYSTEM_POINT> ring) {
+  return ring.size() >= 4 && !RingTree(ring).touches_itself();
+}
+
+}  // namespace kob::shape

@@ -1,0 +1,16 @@
+#ifndef KOB_PLATFORM_SHAPE_SIMPLE_RING_H_
+#define KOB_PLATFORM_SHAPE_SIMPLE_RING_H_
+
+#include <span>
+
+#include "platform/shape/geometry.h"
+
+namespace kob::shape {
+
+// Does a closed ring touch itself nowhere? Then it is a valid area. False also for one that repeats
+// points or would take long to look at.
+bool is_simple_ring(std::span<const GX_SYSTEM_POINT> ring);
+
+}  // namespace kob::shape
+
+#endif  // KOB_PLATFORM_SHAPE_SIMPLE_RING_H_
