@@ -648,6 +648,10 @@ int32_t ku_transform(const KU_COORDSYS* from, const KU_COORDSYS* to, const KU_GE
   }
 }
 
+int32_t ku_has_database(void) {
+  return proj_context_get_database_path(context()) != nullptr;
+}
+
 int32_t ku_is_little_endian(void) {
   return std::endian::native == std::endian::little;
 }

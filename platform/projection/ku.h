@@ -129,6 +129,8 @@ GX_API int32_t ku_transform(const KU_COORDSYS* from, const KU_COORDSYS* to,
                             const KU_GEOGTRAN* geogtran, int32_t forward, int32_t count,
                             struct GX_POINT* points, double* z);
 
+// Does PROJ find its database, without which there are no codes?
+int32_t ku_has_database(void);
 GX_API int32_t ku_is_little_endian(void);
 
 #endif  // KOB_PLATFORM_PROJECTION_KU_H_

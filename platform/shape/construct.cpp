@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "platform/shape/geos.h"
+#include "platform/shape/reason.h"
 #include "platform/shape/simple_ring.h"
 
 namespace kob::shape {
@@ -130,11 +131,14 @@ int32_t check_simple(const GX_SHAPE& shape) {
   return GEOSisSimple_r(geos::context(), geometry.get()) == 1 ? 0 : TQ_SELF_INTERSECTING;
 }
 
-// What GEOS has against an area.
-int32_t geos_verdict(const GEOSGeometry* geometry, int32_t self_intersection) {
+// What GEOS has against an area, and where.
+int32_t geos_verdict(const GEOSGeometry* geometry, GX_SYSTEM_POINT offset,
+                     int32_t self_intersection) {
   if (GEOSisValid_r(geos::context(), geometry) == 1) return 0;
   char* reason = nullptr;
-  GEOSisValidDetail_r(geos::context(), geometry, 0, &reason, nullptr);
+  GEOSGeometry* found = nullptr;
+  GEOSisValidDetail_r(geos::context(), geometry, 0, &reason, &found);
+  const geos::Geometry place(found);
   const std::string_view text = reason ? reason : "";
   struct Reason {
     const char* start;
@@ -154,7 +158,12 @@ int32_t geos_verdict(const GEOSGeometry* geometry, int32_t self_intersection) {
     if (text.starts_with(known.start)) code = known.code;
   }
   GEOSFree_r(geos::context(), reason);
-  return code;
+  double x = 0, y = 0;
+  if (!place || GEOSGeomGetX_r(geos::context(), place.get(), &x) != 1 ||
+      GEOSGeomGetY_r(geos::context(), place.get(), &y) != 1) {
+    return code;
+  }
+  return refuse_at(code, {offset.x + std::llrint(x), offset.y + std::llrint(y)});
 }
 
 // Do all points lie in one line? Products of system units take up to 107 bits.
@@ -174,7 +183,8 @@ int32_t check_rings(const GX_SHAPE& shape, bool* wrong_direction) {
     for_each_ring(shape, part, [&](Range ring) {
       const std::span points(shape.points + ring.first, static_cast<size_t>(ring.count));
       const double area = twice_area(points);
-      if (area == 0) code = is_flat(points) ? TQ_SHELL_WITHOUT_AREA : TQ_SELF_INTERSECTING;
+      // Without an area, but not in one line, it crosses itself: GEOS tells where.
+      if (area == 0 && is_flat(points)) code = TQ_SHELL_WITHOUT_AREA;
       if ((area > 0) != (covered == 0)) *wrong_direction = true;
       covered += ring.count;
     });
@@ -197,17 +207,18 @@ int32_t check_area(const GX_SHAPE& shape, bool* wrong_direction) {
   const GX_SYSTEM_POINT offset = geos::offset_of(shape);
   const geos::Geometry whole = geos::make(shape, offset);
   if (!whole) return TQ_OUT_OF_MEMORY;
-  const int32_t verdict = geos_verdict(whole.get(), TQ_SELF_INTERSECTING);
+  const int32_t verdict = geos_verdict(whole.get(), offset, TQ_SELF_INTERSECTING);
   if (verdict != TQ_SELF_INTERSECTING) return verdict;
-  // Parts that are good by themselves cross each other.
   const int parts = GEOSGetNumGeometries_r(geos::context(), whole.get());
   for (int i = 0; i < parts; ++i) {
-    if (int32_t code = geos_verdict(GEOSGetGeometryN_r(geos::context(), whole.get(), i),
+    if (int32_t code = geos_verdict(GEOSGetGeometryN_r(geos::context(), whole.get(), i), offset,
                                     TQ_SELF_INTERSECTING)) {
       return code;
     }
   }
-  return parts > 1 ? TQ_PARTS_OVERLAP : verdict;
+  if (parts < 2) return verdict;
+  // Parts that are good by themselves cross each other, where the first look found it.
+  return geos_verdict(whole.get(), offset, TQ_PARTS_OVERLAP);
 }
 
 int32_t multipart(int32_t type, int32_t num_parts) {
@@ -292,7 +303,10 @@ int32_t check_points(int32_t base_type, Points* points) {
 }
 
 int32_t set_checked(GX_SHAPE* target, int32_t base_type, Points* points) {
-  if (int32_t code = check_points(base_type, points)) return code;
+  if (int32_t code = check_points(base_type, points)) {
+    locate_refusal(target->coordref);
+    return code;
+  }
   return set_points(target, entity_type_of(base_type, *points), *points);
 }
 
@@ -416,6 +430,7 @@ int32_t TqsShapeVerify(const GX_SHAPE* shape) {
   return guarded([&] {
     bool wrong_direction = false;
     const int32_t code = check_geometry(*shape, &wrong_direction);
+    locate_refusal(shape->coordref);
     return code ? code : wrong_direction ? static_cast<int32_t>(TQ_INVALID_SHAPE) : 0;
   });
 }
@@ -425,6 +440,7 @@ int32_t TqShapeTest(const GX_SHAPE* shape, int32_t* needs_reordering) {
   return guarded([&] {
     bool wrong_direction = false;
     const int32_t code = check_geometry(*shape, &wrong_direction);
+    locate_refusal(shape->coordref);
     if (needs_reordering) *needs_reordering = wrong_direction;
     return code ? code : wrong_direction ? static_cast<int32_t>(TQ_NEEDS_REORDERING) : 0;
   });

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "platform/projection/ku.h"
+#include "platform/shape/reason.h"
 #include "platform/shape/units.h"
 
 using namespace kob::shape;
@@ -150,16 +151,20 @@ int32_t TqsSimplePointsToSystem(const GX_COORDREF* coordref, int32_t count, cons
   const Axis x = x_axis(*coordref), y = y_axis(*coordref);
   const Axis z_of = z_axis(*coordref), m_of = m_axis(*coordref);
   for (int32_t i = 0; i < count; ++i) {
-    if (!to_system(x, points[i].x, limit, &system_points[i].x) ||
-        !to_system(y, points[i].y, limit, &system_points[i].y) ||
-        (z && !to_system(z_of, z[i], limit, &system_z[i]))) {
-      return TQ_OUT_OF_RANGE;
+    if (!to_system(x, points[i].x, limit, &system_points[i].x)) {
+      return refuse_value("x", points[i].x, x, limit);
+    }
+    if (!to_system(y, points[i].y, limit, &system_points[i].y)) {
+      return refuse_value("y", points[i].y, y, limit);
+    }
+    if (z && !to_system(z_of, z[i], limit, &system_z[i])) {
+      return refuse_value("z", z[i], z_of, limit);
     }
     if (!m) continue;
     if (std::isnan(m[i])) {
       system_m[i] = TQ_NO_MEASURE;
     } else if (!to_system(m_of, m[i], limit, &system_m[i])) {
-      return TQ_OUT_OF_RANGE;
+      return refuse_value("m", m[i], m_of, limit);
     }
   }
   return 0;
@@ -276,7 +281,7 @@ int32_t TqCoordRefGetId(const GX_COORDREF* coordref, int32_t* id) {
 int32_t TqCoordRefSetById(GX_COORDREF* coordref, int32_t id) {
   if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
   KU_COORDSYS* coordsys = ku_factory_coordsys(id);
-  if (!coordsys) return TQ_BAD_COORDSYS_ID;
+  if (!coordsys) return refuse_id(id);
   ku_coordsys_del(coordref->coordsys);
   coordref->coordsys = coordsys;
   coordref->id = id;
@@ -292,7 +297,7 @@ int32_t TqCoordRefGetVertCsId(const GX_COORDREF* coordref, int32_t* id) {
 int32_t TqCoordRefSetVertCsById(GX_COORDREF* coordref, int32_t id) {
   if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
   KU_VERTCS* vertcs = ku_factory_vertcs(id);
-  if (!vertcs) return TQ_BAD_COORDSYS_ID;
+  if (!vertcs) return refuse_id(id);
   ku_vertcs_del(coordref->vertcs);
   coordref->vertcs = vertcs;
   return 0;
@@ -314,7 +319,7 @@ int32_t TqCoordRefSetByDescription(GX_COORDREF* coordref, const char* descriptio
   KU_COORDSYS* coordsys = nullptr;
   if (*description) {
     coordsys = ku_coordsys_from_string(description);
-    if (!coordsys) return TQ_BAD_DESCRIPTION;
+    if (!coordsys) return refuse_description();
   }
   ku_coordsys_del(coordref->coordsys);
   coordref->coordsys = coordsys;

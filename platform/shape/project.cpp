@@ -4,6 +4,7 @@
 
 #include "platform/projection/ku.h"
 #include "platform/shape/geometry.h"
+#include "platform/shape/reason.h"
 
 namespace kob::shape {
 namespace {
@@ -65,9 +66,11 @@ class Move {
     const GX_POINT* next = plane.data();
     for (GX_SYSTEM_POINT& point : points->xy) {
       if (is_separator(point)) continue;
-      if (!to_system(x_axis(to_), next->x, limit, &point.x) ||
-          !to_system(y_axis(to_), next->y, limit, &point.y)) {
-        return TQ_OUT_OF_RANGE;
+      if (!to_system(x_axis(to_), next->x, limit, &point.x)) {
+        return refuse_value("x", next->x, x_axis(to_), limit);
+      }
+      if (!to_system(y_axis(to_), next->y, limit, &point.y)) {
+        return refuse_value("y", next->y, y_axis(to_), limit);
       }
       ++next;
     }
@@ -82,7 +85,10 @@ class Move {
     for (size_t i = 0; i < values->size(); ++i) {
       int64_t& value = (*values)[i];
       if (is_separator(xy[i]) || (measures && value == TQ_NO_MEASURE)) continue;
-      if (!to_system(to, from.to_plane(value), limit, &value)) return TQ_OUT_OF_RANGE;
+      const double plane = from.to_plane(value);
+      if (!to_system(to, plane, limit, &value)) {
+        return refuse_value(measures ? "m" : "z", plane, to, limit);
+      }
     }
     return 0;
   }

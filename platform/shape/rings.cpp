@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/shape/geometry.h"
+#include "platform/shape/reason.h"
 
 namespace kob::shape {
 namespace {
@@ -54,7 +55,7 @@ int32_t check_ring(std::span<const GX_SYSTEM_POINT> ring) {
     return [&](const GX_SYSTEM_POINT& point) { return point == place; };
   };
   if (std::ranges::all_of(others, is(others[0]))) return TQ_SHELL_WITHOUT_AREA;
-  return std::ranges::any_of(others, is(ring[0])) ? TQ_SELF_INTERSECTING : 0;
+  return std::ranges::any_of(others, is(ring[0])) ? refuse_at(TQ_SELF_INTERSECTING, ring[0]) : 0;
 }
 
 }  // namespace

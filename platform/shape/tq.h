@@ -463,6 +463,17 @@ GX_API int32_t TqsCoordRefIsActive(const GX_COORDREF* coordref);
 GX_API int32_t TqCoordRefIsEqual(const GX_COORDREF* first, const GX_COORDREF* second);
 GX_API int32_t TqCoordRefIsEqualEx(const GX_COORDREF* first, const GX_COORDREF* second,
                                    int32_t older);
+// 0, or TQ_INCOMPATIBLE_COORDREFS with what differs between the shape's reference (here) and that
+// of where it is to go.
+GX_API int32_t TqsCompareCoordRefs(const GX_COORDREF* here, const GX_COORDREF* there,
+                                   int32_t older);
+
+// What the calling thread's last refusal was about, when it led to this status of the interface: "x
+// is 5000; the reference keeps -400 to 1747.48". Empty when that is not known.
+GX_API int32_t TqsGetReason(int32_t status, char* text, int32_t capacity);
+// At the start of a request, so that an old refusal does not explain a new one.
+GX_API void TqsForgetReason();
+
 // 0 when both have the same system and the basic range fits into that of the high-precision one.
 GX_API int32_t TqCoordrefHighBasicCompatible(const GX_COORDREF* basic, const GX_COORDREF* high,
                                              int32_t has_z, int32_t has_m);

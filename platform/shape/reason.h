@@ -1,0 +1,22 @@
+// What a refusal was about. A status tells the rule only; where and with which values it was broken
+// is noted here for the calling thread. The text is made when somebody asks, so refusals stay
+// cheap.
+#ifndef KOB_PLATFORM_SHAPE_REASON_H_
+#define KOB_PLATFORM_SHAPE_REASON_H_
+
+#include "platform/shape/tq.h"
+#include "platform/shape/units.h"
+
+namespace kob::shape {
+
+// These note what they are given and return the code for it.
+int32_t refuse_value(const char* name, double value, const Axis& axis, double limit);
+int32_t refuse_id(int32_t id);
+int32_t refuse_description();
+// A place in system units, until the reference is known in which it lies.
+int32_t refuse_at(int32_t code, const GX_SYSTEM_POINT& place);
+void locate_refusal(const GX_COORDREF* coordref);
+
+}  // namespace kob::shape
+
+#endif  // KOB_PLATFORM_SHAPE_REASON_H_
