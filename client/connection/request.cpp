@@ -34,21 +34,33 @@ void end_request(GX_CONNECTION* handle, int32_t status) {
 
 int32_t Request::begin(Command command) {
   if (!channel()) return GXE_NOT_WITHOUT_SERVER;  // a driver should have been asked
-  if (const int32_t status = CH_write_command(channel(), static_cast<int32_t>(command))) {
-    return status == GXE_FAILED ? GXE_NETWORK_IO : status;
-  }
+  has_begun_ = true;
+  exceptions_before_ = std::uncaught_exceptions();
+  if (!channel()->end->out->hold()) return lose();
+  if (CH_write_command(channel(), static_cast<int32_t>(command))) return lose();
   connection().last_command_time = std::time(nullptr);
   return GXE_SUCCESS;
 }
 
-// Are the surrogates of a text in pairs?
-bool Request::is_text(const WChar* text) {
-  for (; text && *text; ++text) {
-    if ((*text & 0xf800) != 0xd800) continue;
-    if ((*text & 0x400) || (text[1] & 0xfc00) != 0xdc00) return false;
-    ++text;
+int32_t Request::finish(int32_t status) {
+  Slot& out = *channel()->end->out;
+  if (status == GXE_SUCCESS) return out.publish() ? GXE_SUCCESS : lose();
+  if (!out.take_back() || out.is_closed()) return lose(status);
+  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+}
+
+void Request::break_off() {
+  if (channel()->end->out->is_holding()) {
+    finish(kNoMemory);
+  } else {
+    lose();
   }
-  return true;
+}
+
+int32_t Request::lose(int32_t reason) {
+  close_link(channel());
+  connection().channel_lost = true;
+  return reason == kNoMemory || reason == GXE_OUT_OF_MEMORY ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO;
 }
 
 }  // namespace kob

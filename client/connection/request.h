@@ -22,10 +22,14 @@
 //   out(array)                              a text into an array with its real room
 //   received([&](CHANLSYS* channel) { ... })
 //
-// A failure of the channel is GXE_NETWORK_IO, whatever it was.
+// A request goes out whole or not at all: when an argument can't be written, the server hears
+// nothing of it, and the caller gets that argument's own status. When an answer does not come
+// whole, or an exception passes through, the channel is out of step. It is closed then, and every
+// later request is GXE_NETWORK_IO.
 #ifndef KOB_CLIENT_CONNECTION_REQUEST_H_
 #define KOB_CLIENT_CONNECTION_REQUEST_H_
 
+#include <exception>
 #include <span>
 #include <type_traits>
 
@@ -78,6 +82,10 @@ auto out(WChar (&place)[N]) {
 class Request {
  public:
   explicit Request(GX_CONNECTION* handle) : handle_(handle) {}
+  ~Request() {
+    if (has_begun_ && std::uncaught_exceptions() > exceptions_before_) break_off();
+  }
+  Request(const Request&) = delete;
 
   GX_CONNECTION* handle() const { return handle_; }
   Connection& connection() const { return *handle_->state; }
@@ -94,37 +102,33 @@ class Request {
   int32_t call(Command command, const Parts&... parts) {
     if (int32_t status = send(command, parts...)) return status;
     int32_t answer = 0;
-    if (CH_read_long(channel(), &answer)) return GXE_NETWORK_IO;
+    if (CH_read_long(channel(), &answer)) return lose();
     return answer ? answer : receive(parts...);
   }
   // The parts by themselves, for commands with another order.
   template <class... Parts>
   int32_t send(Command command, const Parts&... parts) {
-    // A text that can't be encoded must not stop the request half-way: the server would wait.
-    if (!(is_sendable(parts) && ...)) return GXE_CODEPAGE_CONVERSION;
     if (int32_t status = begin(command)) return status;
     int32_t status = GXE_SUCCESS;
     ((status = status ? status : write(parts)), ...);
-    return status ? GXE_NETWORK_IO : GXE_SUCCESS;
+    return finish(status);
   }
   template <class... Parts>
   int32_t receive(const Parts&... parts) {
     int32_t status = GXE_SUCCESS;
     ((status = status ? status : read(parts)), ...);
-    return status ? GXE_NETWORK_IO : GXE_SUCCESS;
+    return status ? lose(status) : GXE_SUCCESS;
   }
+
+  // For what is written or read by hand behind a call and did not come or go whole: closes the
+  // channel, since all that follows would be taken for something else. Gives the caller's status:
+  // GXE_NETWORK_IO, or GXE_OUT_OF_MEMORY when `reason` tells so.
+  int32_t lose(int32_t reason = GXE_NETWORK_IO);
 
  private:
   int32_t begin(Command command);
-
-  static bool is_text(const WChar* text);
-  static bool is_sendable(const WChar* const& text) { return is_text(text); }
-  static bool is_sendable(const DynamicText& text) { return is_text(text.text); }
-  static bool is_sendable(const SecretText& text) { return is_text(text.text); }
-  template <class T>
-  static bool is_sendable(const T&) {
-    return true;
-  }
+  int32_t finish(int32_t status);  // shows the request to the server, or takes it back
+  void break_off();                // by an exception, at whatever point
 
   int32_t write(const WChar* const& text) { return CH_write_string(channel(), text ? text : u""); }
   int32_t write(const DynamicText& text) { return CH_write_dynamic_string(channel(), text.text); }
@@ -152,6 +156,8 @@ class Request {
   }
 
   GX_CONNECTION* handle_;
+  bool has_begun_ = false;
+  int exceptions_before_ = 0;
 };
 
 void end_request(GX_CONNECTION* handle, int32_t status);  // keeps it with its text
@@ -201,7 +207,7 @@ int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer
   Request r(handle);
   return end.status = body(r);
 }
-// The same for what a driver serves, too.
+// A request that a driver serves, too.
 template <class Body>
 int32_t any_request(GX_CONNECTION* handle, Body&& body) {
   return request(handle, body, kAnyConnection);

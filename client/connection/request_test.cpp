@@ -33,13 +33,41 @@ TEST(Request, FailsWhenTheServerEndsInTheMiddleOfItsAnswer) {
 }
 
 // Half a request would leave the server waiting for the rest.
-TEST(Request, SendsNothingWhenATextCannotTravel) {
+TEST(Request, SendsNothingWhenAnArgumentCannotTravel) {
   ScriptedConnection connection({expects(Command::GetServerTime), sends(77)});
-  const WChar half[] = {0xD800, 0};
-  EXPECT_EQ(
-      request(connection.handle(), [&](Request& r) { return r.call(Command::TableDelete, half); }),
-      GXE_CODEPAGE_CONVERSION);
+  const auto call = [&](const auto& argument) {
+    return request(connection.handle(),
+                   [&](Request& r) { return r.call(Command::TableDelete, u"table", 5, argument); });
+  };
+  const WChar half[] = {u'a', 0xD800, 0};
+  EXPECT_EQ(call(half), GXE_CODEPAGE_CONVERSION);
+  EXPECT_EQ(call(sent([](CHANLSYS*) { return kNoMemory; })), GXE_OUT_OF_MEMORY);
+  EXPECT_THROW(call(sent([](CHANLSYS*) -> int32_t { throw std::bad_alloc(); })), std::bad_alloc);
+  EXPECT_FALSE(connection.state().channel_lost);
   EXPECT_EQ(GX_connection_get_server_time(connection.handle()), 77);
+}
+
+// The rest of an answer must not be taken for the next one.
+TEST(Request, EndsTheChannelWhenAnAnswerIsNotTakenWhole) {
+  const auto call = [](ScriptedConnection& connection, const auto& result) {
+    return request(connection.handle(),
+                   [&](Request& r) { return r.call(Command::GetServerTime, result); });
+  };
+  const auto answer = {expects(Command::GetServerTime), sends(GXE_SUCCESS, u"longer", 0, 0)};
+  WChar room[5];
+  {
+    ScriptedConnection connection(answer);
+    EXPECT_EQ(call(connection, out(room)), GXE_NETWORK_IO);
+    EXPECT_EQ(call(connection, out(room)), GXE_NETWORK_IO);
+    connection.server.finish();
+  }
+  {
+    ScriptedConnection connection(answer);
+    EXPECT_THROW(call(connection, received([](CHANLSYS*) -> int32_t { throw std::bad_alloc(); })),
+                 std::bad_alloc);
+    EXPECT_EQ(call(connection, out(room)), GXE_NETWORK_IO);
+    connection.server.finish();
+  }
 }
 
 }  // namespace

@@ -164,8 +164,8 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
 
   std::thread started([run, entry] {
     reinterpret_cast<Entry>(entry)(&run->arguments);
-    close_link(run->channel.get());  // nobody may wait for a server that is gone
-    run->channel.reset();            // its files are to be closed when the connection is freed
+    end_link(run->channel.get());
+    run->channel.reset();  // its files are to be closed when the connection is freed
     const std::lock_guard guard(run->mutex);
     run->ended = true;
     run->ended_condition.notify_all();

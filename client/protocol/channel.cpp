@@ -15,6 +15,12 @@ void close_link(CHANLSYS* channel) {
   if (channel && channel->end) channel->end->close();
 }
 
+void end_link(CHANLSYS* channel) {
+  if (!channel->end) return;
+  channel->end->out->close();
+  if (channel->end->in) channel->end->in->close();
+}
+
 const char* command_name(int32_t code) {
   static constexpr const char* kNames[] = {
 #define KOB_COMMAND(code, name) #name,

@@ -78,8 +78,11 @@ inline bool speaks(const CHANLSYS* channel, Since since) {
 }
 
 // Fails every item from now on, at both ends, and wakes who waits for one. For a request that was
-// given up and for a server that ends.
+// given up.
 void close_link(CHANLSYS* channel);
+// For the client's channel when its server has ended: nobody may wait for that one any more, but
+// what it said last can still be read.
+void end_link(CHANLSYS* channel);
 
 // The word for a command, or null for a code that is none.
 const char* command_name(int32_t code);

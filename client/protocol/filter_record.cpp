@@ -242,7 +242,7 @@ int32_t write_filters(CMEM_END& end, int16_t count, const GX_FILTER* filters, Fi
     wire::feature(blocks, *filters[i].shape, feature_layout(layout));
     wire::coordref(blocks, filters[i].shape->coordref, coordref_layout(layout));
   }
-  if (blocks.status() != GXE_SUCCESS) end.close();
+  if (blocks.status() != GXE_SUCCESS) end.break_off();
   return blocks.status();
 }
 

@@ -22,6 +22,7 @@ void CMEM_destroy(CMEM_END* end) {
 void CMEM_link_ends(CMEM_END* a, CMEM_END* b) {
   a->in = b->out;
   b->in = a->out;
+  kob::Slot::join(*a->out, *b->out);
 }
 
 void CMEM_set_release(CMEM_END* end, int32_t release) {

@@ -15,8 +15,8 @@ struct CMEM_END {
   explicit CMEM_END(GXS_ERRLOG* error_log) : log(error_log) {}
   ~CMEM_END() { close(); }
 
-  // Whole posts and reads. A post may still be on its way when the call returns. A read fails when there is no peer, when its post is shorter, and like
-  // all others when the link is closed.
+  // Whole posts and reads. A post may still be on its way when the call returns. A read fails when
+  // there is no peer, when its post is shorter, and like all others when the link is closed.
   bool post(const void* bytes, size_t size) { return out->post(bytes, size); }
   bool take(void* to, size_t size) { return size == 0 || (in && in->take(to, size)); }
   bool drop(size_t size) {
@@ -34,6 +34,11 @@ struct CMEM_END {
   // Wakes and fails whoever waits at either end, now and from now on. For a side that goes away,
   // and for one that gives up in the middle of an item, since its peer would wait for the rest.
   void close();
+  // For a writer that gives up in the middle of a record. Posts that are held back are left to the
+  // request that holds them: it can take them back.
+  void break_off() {
+    if (!out->is_holding()) close();
+  }
 
   const std::shared_ptr<kob::Slot> out = std::make_shared_for_overwrite<kob::Slot>();
   std::shared_ptr<kob::Slot> in;  // the peer's `out`, once the ends are linked

@@ -1,8 +1,10 @@
 #include "client/protocol/link.h"
 
+#include <sched.h>
+
 #include <algorithm>
 #include <chrono>
-#include <thread>
+#include <utility>
 
 namespace kob {
 namespace {
@@ -15,23 +17,42 @@ void relax() {
 #endif
 }
 
-// With one processor the other side cannot work while this one looks.
-const bool kCanLook = std::thread::hardware_concurrency() > 1;
-
 }  // namespace
 
-// Waits that were just too long for the last patience are worth more of it.
+// If the wait ended just after we fell asleep, look longer next time.
 void Slot::Patience::learn(int64_t microseconds) {
   constexpr int64_t kShort = 400;
   constexpr int kLeast = 250, kMost = 8000;  // some 10 to 300 microseconds
   looks = microseconds < kShort ? std::min(2 * looks, kMost) : std::max(looks / 2, kLeast);
 }
 
+// The other side of who waits for the counter may sleep in either direction of the link.
+bool Slot::other_side_sleeps(const std::atomic<uint32_t>& counter) const {
+  if (!opposite_) return false;
+  const bool writes = &counter == &read_;
+  const auto& here = writes ? written_ : read_;
+  const auto& there = writes ? opposite_->read_ : opposite_->written_;
+  return (here.load() | there.load()) & kSleeping;
+}
+
+// A process may be bound to one processor of many, and on a busy machine two threads often land on
+// the same one. So each side notes where it is, beside the counter that it writes.
+bool Slot::shares_processor(const std::atomic<uint32_t>& counter) {
+  if (!opposite_) return false;
+  const bool writes = &counter == &read_;
+  auto& mine = (writes ? this : opposite_)->writers_processor_;
+  const auto& others = (writes ? opposite_ : this)->writers_processor_;
+  const int here = sched_getcpu();
+  if (mine.load(std::memory_order_relaxed) != here) mine.store(here, std::memory_order_relaxed);
+  return others.load(std::memory_order_relaxed) == here;
+}
+
 template <class Until>
 uint32_t Slot::wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until) {
   uint32_t now = counter.load(std::memory_order_acquire);
   if (until(now)) return now;
-  for (int look = kCanLook ? patience.looks : 0; look > 0; --look) {
+  const bool can_look = !shares_processor(counter);
+  for (int look = can_look ? patience.looks : 0; look > 0; --look) {
     relax();
     now = counter.load(std::memory_order_acquire);
     if (until(now)) return now;
@@ -39,14 +60,21 @@ uint32_t Slot::wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& 
   const auto start = std::chrono::steady_clock::now();  // most waits don't come so far
   while (!until(now = counter.load(std::memory_order_acquire))) {
     // Only who finds this mark spends a system call on waking.
-    if (!(now & kSleeping) &&
-        !counter.compare_exchange_weak(now, now | kSleeping, std::memory_order_acq_rel))
+    if (!(now & kSleeping) && !counter.compare_exchange_weak(now, now | kSleeping)) continue;
+    // The mark comes before the look at the other side, so that of two who fall asleep at once one
+    // sees the other. What that one wrote before it fell asleep is looked for once more.
+    if (other_side_sleeps(counter) && !until(counter.load())) {
+      close();
+      opposite_->close();
       continue;
+    }
     counter.wait(now | kSleeping, std::memory_order_acquire);
   }
-  patience.learn(std::chrono::duration_cast<std::chrono::microseconds>(
-                     std::chrono::steady_clock::now() - start)
-                     .count());
+  if (can_look) {
+    patience.learn(std::chrono::duration_cast<std::chrono::microseconds>(
+                       std::chrono::steady_clock::now() - start)
+                       .count());
+  }
   return now;
 }
 
@@ -73,7 +101,9 @@ char* Slot::reserve(uint32_t size, uint32_t* total) {
   const uint32_t skipped = at + size > kRing ? kRing - at : 0;
   *total = skipped + size;
   const auto fits = [&](uint32_t read) { return next_ + *total - position(read) <= kRing; };
+  if (!fits(seen_read_)) seen_read_ = read_.load(std::memory_order_acquire);
   if (!fits(seen_read_)) {
+    if (!show()) return nullptr;  // the reader can only make room when it sees what is there
     seen_read_ = wait(read_, writers_patience_,
                       [&](uint32_t read) { return fits(read) || (read & kClosed); });
     if (!fits(seen_read_)) return nullptr;
@@ -101,11 +131,35 @@ bool Slot::post(const void* bytes, size_t size) {
   } else {
     std::memcpy(to + sizeof head, bytes, size);
   }
-  if (add(written_, total) & kClosed) return false;
-  return !is_lent || settle();
+  held_ += total;
+  if (is_holding_ && !is_lent) return true;
+  return show() && (!is_lent || settle());
+}
+
+bool Slot::show() {
+  has_shown_ |= held_ > 0;
+  return !(add(written_, std::exchange(held_, 0)) & kClosed);
+}
+
+bool Slot::hold() {
+  is_holding_ = true;
+  has_shown_ = false;
+  return !is_closed();
+}
+
+bool Slot::publish() {
+  is_holding_ = false;
+  return show();
+}
+
+bool Slot::take_back() {
+  is_holding_ = false;
+  next_ -= std::exchange(held_, 0);
+  return !has_shown_;
 }
 
 bool Slot::settle() {
+  if (held_ > 0 && !show()) return false;
   const uint32_t read = wait(read_, writers_patience_, [this](uint32_t r) {
     return position(r) == next_ || (r & (kClosed | kHeld)) == kClosed;
   });

@@ -7,7 +7,11 @@
 //
 // Whoever waits looks for some microseconds before it sleeps, since to be woken takes longer than
 // most requests. How long, it learns from its last waits. A side that waits for long costs no
-// processor time.
+// processor time, and one that shares its processor with the other side sleeps at once: the other
+// one can't work while this one looks.
+//
+// The two sides of a link take turns. When each waits for the other one, nobody will ever write
+// again, so the second of them closes the link instead of going to sleep.
 //
 // Either side may close the slot at any moment. Whoever waits then wakes up, and all later posts
 // fail. Short posts made before can still be taken, so that the last words of a side that goes away
@@ -30,7 +34,20 @@ class Slot {
   bool post(const void* bytes, size_t size);
   // Waits until everything has been taken. For what lies behind pointers in a post.
   bool settle();
+  // From here on short posts wait in the ring, until publish() shows them to the reader all at once
+  // or take_back() forgets them. False when the slot is closed.
+  bool hold();
+  bool publish();
+  // False when the reader has seen some of them: a lent post, or a full ring, shows what is there.
+  bool take_back();
+  bool is_holding() const { return is_holding_; }
   void close();
+
+  // To be called before two threads use the slots: `a` and `b` are the two directions of one link.
+  static void join(Slot& a, Slot& b) {
+    a.opposite_ = &b;
+    b.opposite_ = &a;
+  }
 
   // --- For the reader ---
 
@@ -87,21 +104,30 @@ class Slot {
     int looks = 1000;
     void learn(int64_t microseconds);  // how long it was when it slept
   };
-  // Waits until the counter is one that the caller can go on from, and gives it.
+  // Waits until the counter is one that the caller can go on from, and gives it. The writer waits
+  // for read_, the reader for written_.
   template <class Until>
-  static uint32_t wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until);
+  uint32_t wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& until);
+  bool other_side_sleeps(const std::atomic<uint32_t>& counter) const;
+  bool shares_processor(const std::atomic<uint32_t>& counter);
   static uint32_t add(std::atomic<uint32_t>& counter, uint32_t difference);
   static void wake(std::atomic<uint32_t>& counter, uint32_t before);
 
   char* reserve(uint32_t size, uint32_t* total);
+  bool show();
   bool find_post();
   const char* begin_take(size_t size);
   void end_take(size_t size);
 
+  Slot* opposite_ = nullptr;  // lives as long: each side has a share in both directions
+
   // Each side writes a line of its own.
   alignas(64) std::atomic<uint32_t> written_{0};
-  uint32_t next_ = 0;       // the writer's place in the ring
-  uint32_t seen_read_ = 0;  // how far the reader was when it mattered last
+  std::atomic<int> writers_processor_{-1};  // where the writer was when it waited last
+  uint32_t next_ = 0;                       // the writer's place in the ring
+  uint32_t seen_read_ = 0;                  // how far the reader was when it mattered last
+  uint32_t held_ = 0;                       // bytes in the ring that the reader does not see yet
+  bool is_holding_ = false, has_shown_ = false;
   Patience writers_patience_;
 
   alignas(64) std::atomic<uint32_t> read_{0};

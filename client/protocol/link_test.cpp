@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 
 namespace kob {
 namespace {
@@ -84,6 +85,98 @@ TEST(Slot, ClosingWakesWhoeverWaits) {
     reader.join();
     EXPECT_FALSE(slot.post("abc", 3));
   }
+}
+
+// A request that can't be written to its end must leave no trace, wherever the ring is.
+TEST(Slot, TakesBackWhatIsHeld) {
+  Slot slot;
+  const std::string filler(1000, 'f');
+  std::string bytes(filler.size(), '\0');
+  for (int round = 0; round < 400; ++round) {  // three times round the ring
+    ASSERT_TRUE(slot.hold());
+    EXPECT_TRUE(slot.post("lost", 4));
+    EXPECT_TRUE(slot.post(filler.data(), round));
+    EXPECT_FALSE(slot.has_data());
+    EXPECT_TRUE(slot.take_back());
+    ASSERT_TRUE(slot.hold());
+    EXPECT_TRUE(slot.post("kept", 4));
+    EXPECT_TRUE(slot.post(filler.data(), filler.size()));
+    EXPECT_FALSE(slot.has_data());
+    EXPECT_TRUE(slot.publish());
+    ASSERT_TRUE(slot.take(bytes.data(), 4));
+    EXPECT_EQ(bytes.substr(0, 4), "kept");
+    ASSERT_TRUE(slot.take(bytes.data(), filler.size()));
+    EXPECT_EQ(bytes, filler);
+  }
+  EXPECT_FALSE(slot.has_data());
+}
+
+// What the reader has seen can't be taken back: a post that is lent, or more than the ring holds.
+TEST(Slot, ShowsWhatCannotWait) {
+  for (const auto& [posts, size] : {std::pair{1, 100'000}, std::pair{20, 30'000}}) {
+    Slot slot;
+    std::thread reader([&, posts = posts, size = size] {
+      std::string bytes(size, '\0');
+      for (int i = 0; i < posts - 1 + (posts == 1); ++i)
+        if (!slot.take(bytes.data(), size)) return;
+    });
+    const std::string bytes(size, 'a');
+    EXPECT_TRUE(slot.hold());
+    for (int i = 0; i < posts; ++i) EXPECT_TRUE(slot.post(bytes.data(), size));
+    EXPECT_FALSE(slot.take_back());
+    slot.close();
+    reader.join();
+  }
+}
+
+// Each side reads while the other one reads, too, or writes more than anybody takes. The pauses let
+// either side fall asleep first.
+TEST(Slot, EndsWhenBothSidesWait) {
+  using namespace std::chrono_literals;
+  const std::string lent(100'000, 'a');
+  for (const auto& [mine, yours] :
+       {std::pair{0ms, 0ms}, std::pair{0ms, 20ms}, std::pair{20ms, 0ms}}) {
+    for (bool writes : {false, true}) {
+      Slot there, back;
+      Slot::join(there, back);
+      std::thread other([&, pause = yours] {
+        std::this_thread::sleep_for(pause);
+        char byte;
+        EXPECT_FALSE(writes ? back.post(lent.data(), lent.size()) : there.take(&byte, 1));
+      });
+      std::this_thread::sleep_for(mine);
+      char byte;
+      EXPECT_FALSE(writes ? there.post(lent.data(), lent.size()) : back.take(&byte, 1));
+      other.join();
+      EXPECT_TRUE(there.is_closed() && back.is_closed());
+    }
+  }
+}
+
+// Two sides that take turns are never taken for two that wait for each other.
+TEST(Slot, GoesOnWhileTheSidesTakeTurns) {
+  Slot there, back;
+  Slot::join(there, back);
+  constexpr int kTurns = 20'000;
+  const std::string lent(40'000, 'a');
+  const auto rest = [](int i) {
+    if (i % 1000 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  std::thread server([&] {
+    std::string bytes(lent.size(), '\0');
+    for (int i = 0; i < kTurns; ++i) {
+      ASSERT_TRUE(there.take(bytes.data(), i % 3 ? 4 : bytes.size())) << i;
+      rest(i);
+      ASSERT_TRUE(back.post(lent.data(), i % 5 ? 4 : lent.size())) << i;
+    }
+  });
+  std::string bytes(lent.size(), '\0');
+  for (int i = 0; i < kTurns; ++i) {
+    ASSERT_TRUE(there.post(lent.data(), i % 3 ? 4 : lent.size())) << i;
+    ASSERT_TRUE(back.take(bytes.data(), i % 5 ? 4 : bytes.size())) << i;
+    rest(i + 500);
+  }
+  server.join();
 }
 
 // The writer's bytes may go as soon as its post returns, so a copy that is under way holds it.

@@ -10,17 +10,30 @@ namespace {
 constexpr WChar kFirstPlain = 0x20, kLastPlain = 0x7E;
 
 template <class Unit>
-bool is_plain(Unit unit) {
+bool is_plain_unit(Unit unit) {
   return unit >= kFirstPlain && unit <= kLastPlain;
+}
+
+// Are the surrogates of a text in pairs?
+bool is_well_formed(TextView text) {
+  const auto is = [&](size_t i, WChar kind) {
+    return i < text.size() && (text[i] & 0xFC00) == kind;
+  };
+  constexpr WChar kFirstHalf = 0xD800, kSecondHalf = 0xDC00;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (is(i, kSecondHalf)) return false;
+    if (is(i, kFirstHalf) && !is(++i, kSecondHalf)) return false;
+  }
+  return true;
 }
 
 }  // namespace
 
-int32_t TextCoder::use(void* converter, FromWide from_wide, ToWide to_wide, bool zeros_inside) try {
+int32_t TextCoder::use(void* converter, FromWide from_wide, ToWide to_wide, Rules rules) try {
   converter_ = converter;
   from_wide_ = from_wide;
   to_wide_ = to_wide;
-  zeros_inside_ = zeros_inside;
+  rules_ = rules;
   ascii_is_plain_ = false;
   // Nearly all texts are names in ASCII, and the converter costs more than the rest of an item. So
   // it is asked once whether it would change any of them.
@@ -48,7 +61,7 @@ char* TextCoder::room(size_t size) try {
 int32_t TextCoder::encode(TextView text, std::span<const char>* bytes) {
   if (!from_wide_) return GXE_FAILED;
   if (text.size() > INT_MAX / 4 - 4) return GXE_FAILED;
-  if (ascii_is_plain_ && std::all_of(text.begin(), text.end(), is_plain<WChar>)) {
+  if (ascii_is_plain_ && std::all_of(text.begin(), text.end(), is_plain_unit<WChar>)) {
     char* to = room(text.size() + 1);
     if (!to) return kNoMemory;
     std::copy(text.begin(), text.end(), to);
@@ -56,6 +69,7 @@ int32_t TextCoder::encode(TextView text, std::span<const char>* bytes) {
     *bytes = {to, text.size() + 1};
     return GXE_SUCCESS;
   }
+  if (rules_.strict && !is_well_formed(text)) return GXE_CODEPAGE_CONVERSION;
   // SCSU and UTF-8 take at most 3 bytes a unit; other converters tell when they want more.
   size_t size = 3 * text.size() + 4;
   for (int attempt = 0;; ++attempt) {
@@ -90,7 +104,7 @@ int32_t TextCoder::decode(std::span<const char> bytes, std::span<WChar> field) {
     field[0] = 0;
     return GXE_SUCCESS;
   }
-  if (ascii_is_plain_ && std::all_of(bytes.begin(), bytes.end(), is_plain<char>)) {
+  if (ascii_is_plain_ && std::all_of(bytes.begin(), bytes.end(), is_plain_unit<char>)) {
     if (bytes.size() >= field.size()) return GXE_BUFFER_TOO_SMALL;
     *std::copy(bytes.begin(), bytes.end(), field.begin()) = 0;
     return GXE_SUCCESS;
@@ -108,25 +122,24 @@ int32_t TextCoder::decode(std::span<const char> bytes, std::span<WChar> field) {
 
 int32_t TextCoder::decode(std::span<const char> bytes, WChar** text) {
   *text = nullptr;
-  int32_t status = GXE_BUFFER_TOO_SMALL;
-  // Nothing that a byte stands for takes more than two units.
-  for (size_t units : {bytes.size() + 1, 2 * bytes.size() + 2}) {
-    auto* made = static_cast<WChar*>(std::malloc(units * sizeof(WChar)));
-    if (!made) return kNoMemory;
-    status = decode(bytes, std::span(made, units));
-    if (status == GXE_SUCCESS) {
-      *text = made;
-      break;
-    }
+  // Nothing that a byte stands for takes more than two units. ASCII, which nearly all texts are,
+  // takes one.
+  const bool is_plain = ascii_is_plain_ && std::ranges::all_of(bytes, is_plain_unit<char>);
+  const size_t units = (is_plain ? 1 : 2) * bytes.size() + 1;
+  auto* made = static_cast<WChar*>(std::malloc(units * sizeof(WChar)));
+  if (!made) return kNoMemory;
+  const int32_t status = decode(bytes, std::span(made, units));
+  if (status == GXE_SUCCESS) {
+    *text = made;
+  } else {
     std::free(made);
-    if (status != GXE_BUFFER_TOO_SMALL) break;
   }
   return status;
 }
 
 int32_t TextCoder::decode_slot(std::span<const char> slot, std::span<WChar> field) try {
   const auto end = std::find(slot.begin(), slot.end(), '\0');
-  if (!zeros_inside_) return decode(slot.first(end - slot.begin()), field);
+  if (!rules_.zeros_inside) return decode(slot.first(end - slot.begin()), field);
   // The whole slot is decoded, and the text ends at its first unit 0.
   Text wide(2 * slot.size() + 1, u'\0');
   if (int32_t status = decode(slot, std::span(wide.data(), wide.size()))) return status;

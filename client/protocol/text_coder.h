@@ -23,9 +23,15 @@ using ToWide = int32_t (*)(void* converter, WChar* to, int32_t capacity, const c
 
 class TextCoder {
  public:
-  // Before this is called no text crosses: every call fails. SCSU has bytes of 0 inside a text; in
-  // a code page they end it.
-  int32_t use(void* converter, FromWide from_wide, ToWide to_wide, bool zeros_inside);
+  struct Rules {
+    bool zeros_inside;  // SCSU has bytes of 0 inside a text; in a code page they end it
+    // Half a surrogate pair is GXE_CODEPAGE_CONVERSION, not a replacement character: a name or a
+    // value must not change on its way into the database. Answers of a server can't stop half-way,
+    // and replace it.
+    bool strict;
+  };
+  // Before this is called no text crosses: every call fails.
+  int32_t use(void* converter, FromWide from_wide, ToWide to_wide, Rules rules);
 
   // The text's bytes, a terminating 0 behind them. They lie here until the next call.
   int32_t encode(TextView text, std::span<const char>* bytes);
@@ -48,7 +54,7 @@ class TextCoder {
   void* converter_ = nullptr;
   FromWide from_wide_ = nullptr;
   ToWide to_wide_ = nullptr;
-  bool zeros_inside_ = false;
+  Rules rules_{};
   bool ascii_is_plain_ = false;  // printable ASCII is its own encoding, as in SCSU and UTF-8
   std::string buffer_;
 };

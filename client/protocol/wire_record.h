@@ -31,8 +31,8 @@
 //     c(r.nFeatures, b.nFeatures);
 //   }
 //
-// A read that fails in the middle closes the link, since the peer would wait for ever for the rest
-// of its item to be taken.
+// A record that fails in the middle closes the link, since the peer would wait for ever for the
+// rest of its item, or for that to be taken. Only a request that holds its posts back survives it.
 #ifndef KOB_CLIENT_PROTOCOL_WIRE_RECORD_H_
 #define KOB_CLIENT_PROTOCOL_WIRE_RECORD_H_
 
@@ -219,7 +219,7 @@ template <class Fields>
 int32_t write_posts(CMEM_END& end, Fields&& fields) {
   Posts f(end, Posts::kWrite);
   fields(f);
-  if (!f.ok()) end.close();
+  if (!f.ok()) end.break_off();
   return f.status();
 }
 template <class Fields>
@@ -264,7 +264,13 @@ int32_t in_process_only(CHANLSYS* channel, Move&& move) {
   if (channel->transport != CH_IN_PROCESS) return GXE_FAILED;
   Blocks blocks(*channel->end);
   move(blocks);
-  if (blocks.status() != GXE_SUCCESS) channel->end->close();
+  if (blocks.status() != GXE_SUCCESS) {
+    if constexpr (Blocks::reading()) {
+      channel->end->close();
+    } else {
+      channel->end->break_off();
+    }
+  }
   return blocks.status();
 }
 
@@ -371,7 +377,7 @@ int32_t write_blocks(CMEM_END& end, const typename Form::Record* records, int64_
   auto* r = const_cast<Record*>(records);
   for (int64_t i = 0; i < count; ++i) Form::blocks(blocks, r[i], layout);
   for (int64_t i = 0; i < count; ++i) rest<Form>(blocks, r[i], layout);
-  if (blocks.status() != GXE_SUCCESS) end.close();  // the peer waits for the rest
+  if (blocks.status() != GXE_SUCCESS) end.break_off();
   return blocks.status();
 }
 
