@@ -112,6 +112,23 @@ TEST_F(EverydayMistakes, WithHalfACharacter) {
   EXPECT_EQ(count("id > 4"), 0);
 }
 
+// The mode of writing stays over a close without reset, on both sides: more than a block fills.
+TEST_F(EverydayMistakes, WithTheModeOfWriting) {
+  constexpr int32_t kRows = 60'000;
+  const char* columns[] = {"n"};
+  const int32_t n = 7;
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+    if (round == 0) ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    for (int32_t i = 0; i < kRows; ++i) {
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 0), GXE_SUCCESS);
+  }
+  EXPECT_EQ(count("n = 7"), 2 * kRows);
+}
+
 // What is wrong stands in the stream's error record.
 TEST_F(EverydayMistakes, AreTold) {
   const char* columns[] = {"s"};

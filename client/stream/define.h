@@ -17,7 +17,7 @@ int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem
 
 // Reads the description to its end, also when something in it is wrong.
 int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind);
-// The same, and the stream is defined. For rows that are written it has room for their values.
+// Reads it, and the stream is defined. For rows that are written it has room for their values.
 int32_t set_up_reading(Stream& stream, Request& r, DescriptionOf kind, StreamOperation operation);
 int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation);
 

@@ -105,7 +105,7 @@ int32_t archive_differences(GX_STREAM* handle, const WChar* archive, double from
       [&](Request&) {
         for (int i = 0; i < 3; ++i)
           if (!counts[i] || !lists[i]) return GXE_NULL_POINTER;
-        return archive ? GXE_SUCCESS : GXE_NULL_POINTER;
+        return check_table(archive, 419);
       },
       [&](Stream& stream, Request& r) {
         const auto dates = sent([&](CHANLSYS* channel) {

@@ -47,7 +47,7 @@ int32_t give_texts(int32_t count, WChar* const* texts, int32_t size, WChar*** co
   return GXE_SUCCESS;
 }
 
-// The same in the process code page, where a name can have more bytes than it has units.
+// A text in the process code page, where a name can have more bytes than it has units.
 int32_t give_narrow(int32_t count, WChar* const* texts, int32_t size, char*** copy) {
   *copy = nullptr;
   if (count < 1 || !texts) return GXE_SUCCESS;

@@ -85,8 +85,7 @@ int32_t copy_document(const GX_XMLDOC& source, GX_XMLDOC* target) {
 }
 
 int32_t copy_timestamp(const GX_DBTIMESTAMPTZINFO* source, void* buffer) {
-  if (GXS_timestamptz_info_ok(source) || !GXS_timestamptz_is_valid(source))
-    return GXE_INVALID_COLUMN_VALUE;
+  if (!GXS_timestamptz_is_valid(source)) return GXE_INVALID_COLUMN_VALUE;
   memcpy(buffer, source, sizeof *source);
   return GXE_SUCCESS;
 }

@@ -186,7 +186,7 @@ int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer
   Request r(stream->connection);
   return end.status = body(*stream, r);
 }
-// The same for what a driver serves, too.
+// A call that a driver serves, too.
 template <class Body>
 int32_t any_stream_call(GX_STREAM* handle, Body&& body) {
   return stream_call(handle, body, kAnyConnection);

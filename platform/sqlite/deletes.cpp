@@ -40,17 +40,17 @@ void delete_where(Session& s) {
 
 void define_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
+  begin_anew(cursor);
   const std::string table = quoted(read_table(s));
   const int32_t status = cursor.prepare(s, deletion_sql(table, Condition(s.read_dynamic_text())));
   cursor.refused = status;  // the client may execute it all the same
   s.answer(status);
 }
 
-// Of the rows that a log file lists.
+// Deletes rows that a log file lists.
 void define_log_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
+  begin_anew(cursor);
   const LogFile log = open_log(s, s.read<int32_t>());
   const std::string table = quoted(read_table(s));
   Condition condition(s.read_dynamic_text());

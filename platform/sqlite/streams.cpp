@@ -91,6 +91,12 @@ int32_t take_parameters(Session& s, Cursor& cursor, int16_t count, GX_INPUT_DESC
 
 }  // namespace
 
+void begin_anew(Cursor& cursor) {
+  const bool buffered = cursor.buffered;
+  cursor.close();
+  cursor.buffered = buffered;
+}
+
 int32_t read_parameters(Session& s, Cursor& cursor) {
   GX_INPUT_DESC* descriptions = nullptr;
   int16_t count = 0;
@@ -173,7 +179,7 @@ void close_stream(Session& s) {
   Cursor& cursor = cursor_of(s);
   const bool reset = s.read<int32_t>() != 0;
   const bool copied = cursor.copies;
-  cursor.close();
+  begin_anew(cursor);
   if (reset) {
     cursor.forget_filters();
     cursor.log = 0;
@@ -214,7 +220,7 @@ int32_t check_only_statement(Session& s, const std::string& sql, const Statement
 
 void prepare_sql(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
+  begin_anew(cursor);
   const std::string sql = to_utf8(s.read_dynamic_text());
   int32_t status = read_parameters(s, cursor);
   if (!status) status = cursor.prepare(s, sql);
@@ -227,7 +233,7 @@ void prepare_sql(Session& s) {
 namespace {
 
 void define_query(Session& s, Cursor& cursor, const std::u16string& log) {
-  cursor.close();
+  begin_anew(cursor);
   const OneLook look(s.database);
   GX_QUERYINFO query{};
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
@@ -330,7 +336,7 @@ void get_last_generated_id(Session& s) {
 
 void fetch_row(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
+  begin_anew(cursor);
   const std::u16string table = read_table(s);
   const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);
@@ -360,7 +366,7 @@ void fetch_row(Session& s) {
 
 void insert_table(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
+  begin_anew(cursor);
   const Target table = read_target(s);
   std::vector<std::u16string> names = read_names(s);
   const OneLook look(s.database);
@@ -382,7 +388,7 @@ void insert_table(Session& s) {
 namespace {
 
 void define_update(Session& s, Cursor& cursor, const LogFile* log) {
-  cursor.close();
+  begin_anew(cursor);
   const Target table = read_target(s);
   const std::vector<std::u16string> names = read_names(s);
   Condition condition(s.read_dynamic_text());
@@ -419,14 +425,14 @@ void prepare_update_by_id(Session& s, Cursor& cursor, const Target& table) {
 
 void update_row(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
+  begin_anew(cursor);
   prepare_update_by_id(s, cursor, read_target(s));
 }
 
 // The rows come in the order of the list; SQLite finds them in any.
 void update_ordered(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
+  begin_anew(cursor);
   const Target table = read_target(s);
   read_ids(s);
   prepare_update_by_id(s, cursor, table);
@@ -434,7 +440,7 @@ void update_ordered(Session& s) {
 
 void set_row(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.close();
+  begin_anew(cursor);
   const Target table = read_target(s);
   const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);

@@ -8,11 +8,14 @@ namespace kob::sqlite {
 
 // What commands on streams take and make.
 Cursor& cursor_of(Session& s);
+// Forgets the definition. Whether rows are written in blocks stays until the client resets the
+// stream.
+void begin_anew(Cursor& cursor);
 std::vector<std::u16string> read_names(Session& s);
 std::vector<int64_t> read_ids(Session& s);            // their number and the ids of rows
 int32_t read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are
 int32_t read_values(Session& s, Cursor& cursor);      // what stands for them this time
-// Those of a statement that finds its rows by a clause: what its markers are, the first time, and
+// Values for a statement that finds its rows by a clause: what its markers are, the first time, and
 // what stands for them.
 int32_t read_searched(Session& s, Cursor& cursor);
 // GXE_COLUMN_NOT_BOUND when the statement has more markers than `known`: they would be NULL, and

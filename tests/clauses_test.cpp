@@ -1,0 +1,122 @@
+// Clauses that try to reach beyond their place, through every function of streams that takes one.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "tests/support/places.h"
+
+namespace {
+
+constexpr const char16_t* kHostile[] = {
+    u"1=0) OR (1=1",
+    u"1=1) --",
+    u"1=1; DELETE FROM towns",
+    u"1=1 /*",
+    u"n = 'x",
+    u"n = $a(')) OR (1=1 OR '')",
+    u"(1=1",
+    u"1=1) UNION SELECT (1",
+    u"; --",
+};
+
+class Clauses : public kob::test::Places {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Places::SetUp());
+    ASSERT_EQ(run("CREATE TABLE towns (id INTEGER PRIMARY KEY, n integer)"), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO towns VALUES (1, 1), (2, 2), (3, 3), (4, 4)"), GXE_SUCCESS);
+    char table[420] = "towns";
+    ASSERT_EQ(GX_log_open(handle_, "one", table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log_), 0);
+    const int64_t id = 1;
+    ASSERT_EQ(GX_log_add_id_list64(handle_, log_, 1, &id), GXE_SUCCESS);
+  }
+  // Executes what the definition made, with a 0 for every row that it reaches.
+  int32_t finish(int32_t status, bool sets_value) {
+    const int32_t zero = 0;
+    if (!status && sets_value) status = GX_stream_set_integer(stream_, 1, &zero);
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status;
+  }
+  int32_t query(const WChar* where, const WChar* order) {
+    GX_QUERYINFO* query = nullptr;
+    const WChar *columns[] = {u"n"}, *tables[] = {u"towns"};
+    EXPECT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+    EXPECT_EQ(GX_queryinfo_set_columnsW(query, 1, columns), GXE_SUCCESS);
+    EXPECT_EQ(GX_queryinfo_set_tablesW(query, 1, tables, nullptr), GXE_SUCCESS);
+    EXPECT_EQ(GX_queryinfo_set_where_clauseW(query, where), GXE_SUCCESS);
+    EXPECT_EQ(GX_queryinfo_set_by_clauseW(query, order), GXE_SUCCESS);
+    const int32_t status = finish(GX_stream_query_with_info(stream_, query), false);
+    GX_queryinfo_free(query);
+    return status;
+  }
+  int64_t sum() {
+    int64_t sum = 0;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT sum(n) FROM towns"), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &sum), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return sum;
+  }
+
+  GX_LOG log_ = 0;
+  const WChar* columns_[1] = {u"n"};
+};
+
+TEST_F(Clauses, ReachNothingBeyondTheirPlace) {
+  const std::function<int32_t(const WChar*)> functions[] = {
+      [&](auto where) { return query(where, u"ORDER BY n"); },
+      [&](auto order) { return query(u"n > 0", order); },
+      [&](auto where) { return GX_stream_delete_from_tableW(stream_, u"towns", where); },
+      [&](auto where) { return finish(GX_stream_delete_tableW(stream_, u"towns", where), false); },
+      [&](auto where) {
+        return finish(GX_stream_delete_table_by_logfile(stream_, log_, u"towns", where), false);
+      },
+      [&](auto where) {
+        return finish(GX_stream_update_tableW(stream_, u"towns", 1, columns_, where), true);
+      },
+      [&](auto where) {
+        return finish(
+            GX_stream_update_table_by_logfile(stream_, log_, u"towns", 1, columns_, where), true);
+      },
+  };
+  for (const auto& function : functions)
+    for (const char16_t* clause : kHostile) {
+      const testing::ScopedTrace trace(__FILE__, __LINE__, testing::PrintToString(clause));
+      EXPECT_EQ(function(clause), GXE_DBMS_ERROR) << &function - functions;
+      ASSERT_EQ(sum(), 10) << &function - functions;
+    }
+}
+
+// An order in the where clause, and a comment at its end, do no harm to the window.
+TEST_F(Clauses, GoTogetherWithAWindow) {
+  for (int32_t id = 1; id <= 3; ++id) insert(id, "POINT (1 1)");
+  insert(4, "POINT (50 50)");
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "places");
+  strcpy(filter.column, "shape");
+  filter.filter_type = GX_ID_FILTER;
+  filter.id = 1;
+  strcpy(filter.id_table, "places");
+  filter.method = SM_AI;
+  filter.truth = 1;
+  const char* columns[] = {"id"};
+  char table[] = "places", where[] = "id > 1 ORDER BY id DESC -- from behind";
+  char* tables[] = {table};
+  const GX_SQL_CONSTRUCT_A construct{1, tables, where};
+  for (const int16_t filters : {0, 1}) {
+    ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
+    if (filters)
+      ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::string ids;
+    for (int32_t id = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; ids += std::to_string(id))
+      ASSERT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+    EXPECT_EQ(ids, filters ? "32" : "432");
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
+}  // namespace
