@@ -117,6 +117,15 @@ int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target
   const Axis x = x_axis(*source.coordref), y = y_axis(*source.coordref);
   const GX_SYSTEM_POINT low{to_unit(x, window.minx), to_unit(y, window.miny)};
   const GX_SYSTEM_POINT high{to_unit(x, window.maxx), to_unit(y, window.maxy)};
+  GX_SHAPE view = source;
+  if (!(view.library_flags & kExtentKnown)) TqsNvelop(&view);
+  const GX_SYSTEM_ENVELOPE& box = view.envelope;
+  if (box.minx >= low.x && box.miny >= low.y && box.maxx <= high.x && box.maxy <= high.y) {
+    return copy_geometry(source, target);
+  }
+  if (box.maxx < low.x || box.maxy < low.y || box.minx > high.x || box.miny > high.y) {
+    return deliver(source, GX_NIL, {}, target);
+  }
   Points corners;
   corners.xy = {low, {high.x, low.y}, high, {low.x, high.y}, low};
   int32_t type = GX_AREA;

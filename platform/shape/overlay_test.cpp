@@ -79,7 +79,7 @@ TEST(Overlay, ClipsToAWindow) {
   for (const Case& c :
        {Case{kSquare, {5, 5, 20, 20}, "POLYGON ((10 10, 5 10, 5 5, 10 5, 10 10))"},
         Case{kSquare, {10, 0, 20, 20}, "nil"},  // only a border in common
-        Case{kSquare, {-1e9, -1e9, 1e99, 1e99}, "POLYGON ((0 10, 0 0, 10 0, 10 10, 0 10))"},
+        Case{kSquare, {-1e9, -1e9, 1e99, 1e99}, "POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))"},
         Case{"POINT (-1000 -1000)", {-5000, -5000, -2000, -2000}, "nil"},
         Case{"MULTIPOINT ((1 1), (2 2), (3 3))", {2, 2, 3, 3}, "MULTIPOINT ((2 2), (3 3))"},
         Case{"MULTIPOINT ((1 1), (2 2))", {2, 2, 2, 2}, "POINT (2 2)"}}) {

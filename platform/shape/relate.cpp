@@ -63,13 +63,34 @@ int dimension(const GX_SHAPE& shape) {
   return base_type(shape) == GX_AREA ? 2 : base_type(shape) == GX_POINT_SHAPE ? 0 : 1;
 }
 
+bool inside(const GX_SYSTEM_ENVELOPE& inner, const GX_SYSTEM_ENVELOPE& outer) {
+  return inner.minx >= outer.minx && inner.miny >= outer.miny && inner.maxx <= outer.maxx &&
+         inner.maxy <= outer.maxy;
+}
+
+// Do the boxes leave the relation open? Most pairs are told by them.
+bool is_possible(int32_t relation, const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
+  switch (relation) {
+    case TQ_RELATION_CONTAINS:
+      return inside(b, a);
+    case TQ_RELATION_WITHIN:
+      return inside(a, b);
+    case TQ_RELATION_EQUALS:
+      return inside(a, b) && inside(b, a);
+    default:
+      return true;
+  }
+}
+
 int32_t ask(const GX_SHAPE* first, const GX_SHAPE* second, int32_t relation) {
   if (check_pair(first, second)) return 0;
   const bool nil = TqShapeIsNil(first) || TqShapeIsNil(second);
   if (nil)
     return relation == TQ_RELATION_DISJOINT ||
            (relation == TQ_RELATION_EQUALS && TqShapeIsNil(first) && TqShapeIsNil(second));
-  if (!boxes_meet(box_of(*first), box_of(*second))) return relation == TQ_RELATION_DISJOINT;
+  const GX_SYSTEM_ENVELOPE a = box_of(*first), b = box_of(*second);
+  if (!boxes_meet(a, b)) return relation == TQ_RELATION_DISJOINT;
+  if (!is_possible(relation, a, b)) return 0;
   try {
     const geos::Matrix matrix = relate(*first, *second);
     return matrix.is_known() && holds(relation, matrix, dimension(*first), dimension(*second));
@@ -190,7 +211,9 @@ struct Filter {
   geos::Geometry geometry;
   geos::Prepared prepared;
   geos::Geometry lines;
-  std::optional<Locator> locator;  // made for the first point that is tested against an area
+  geos::Prepared prepared_lines;
+  std::vector<GX_SYSTEM_POINT> vertices;  // sorted
+  std::optional<Locator> locator;         // made for the first point that is tested against an area
 };
 
 // A window on a map: a ring with one corner on each corner of its box.
@@ -224,29 +247,60 @@ bool prepare_geometry(Filter* filter, const GX_SHAPE& shape) {
   return filter->prepared != nullptr;
 }
 
-bool has_common_vertex(const GX_SHAPE& a, const GX_SHAPE& b) {
-  std::vector<GX_SYSTEM_POINT> vertices(a.points, a.points + a.num_points);
+bool has_common_vertex(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s) {
   const auto less = [](const GX_SYSTEM_POINT& p, const GX_SYSTEM_POINT& q) {
     return p.x != q.x ? p.x < q.x : p.y < q.y;
   };
-  std::ranges::sort(vertices, less);
-  return std::any_of(b.points, b.points + b.num_points, [&](const GX_SYSTEM_POINT& point) {
-    return !is_separator(point) && std::ranges::binary_search(vertices, point, less);
+  if (filter.vertices.empty()) {
+    filter.vertices.assign(f.points, f.points + f.num_points);
+    std::ranges::sort(filter.vertices, less);
+  }
+  return std::any_of(s.points, s.points + s.num_points, [&](const GX_SYSTEM_POINT& point) {
+    return !is_separator(point) && std::ranges::binary_search(filter.vertices, point, less);
   });
 }
 
-// Does the linework of both meet in points (0) or along segments (1)?
-bool lines_meet(Filter& filter, const GX_SHAPE& first, const GX_SHAPE& second, char dimension) {
-  if (!filter.lines) filter.lines = geos::linework(first, filter.offset);
-  const geos::Geometry other = geos::linework(second, filter.offset);
-  if (!filter.lines || !other) return false;
-  const geos::Matrix matrix = geos::relate(filter.lines.get(), other.get());
-  return matrix.is_known() && matrix.cells[0] == dimension;
+bool borders_meet(Filter& filter, const GX_SHAPE& f, const GEOSGeometry* other) {
+  if (!filter.lines) {
+    filter.lines = geos::linework(f, filter.offset);
+    if (!filter.lines) return false;
+    filter.prepared_lines.reset(GEOSPrepare_r(geos::context(), filter.lines.get()));
+  }
+  return GEOSPreparedIntersects_r(geos::context(), filter.prepared_lines.get(), other) == 1;
 }
 
-bool inside(const GX_SYSTEM_ENVELOPE& inner, const GX_SYSTEM_ENVELOPE& outer) {
-  return inner.minx >= outer.minx && inner.miny >= outer.miny && inner.maxx <= outer.maxx &&
-         inner.maxy <= outer.maxy;
+// The lines of a shape near a box, cut only where they are outside of it.
+Points lines_near(const GX_SHAPE& shape, const GX_SYSTEM_ENVELOPE& box) {
+  Points near;
+  const auto add = [&](Range line) {
+    bool runs_on = false;
+    for (int32_t i = line.first + 1; i < line.end(); ++i) {
+      const GX_SYSTEM_POINT &a = shape.points[i - 1], &b = shape.points[i];
+      const bool meets = boxes_meet(
+          {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)}, box);
+      if (meets && !runs_on) {
+        if (near.size()) near.add_separator(false, false);
+        near.xy.push_back(a);
+      }
+      if (meets) near.xy.push_back(b);
+      runs_on = meets;
+    }
+  };
+  for_each_part(shape, [&](Range part) {
+    if (base_type(shape) == GX_POINT_SHAPE) return;
+    base_type(shape) == GX_AREA ? for_each_ring(shape, part, add) : add(part);
+  });
+  return near;
+}
+
+// Does the linework of both meet in points (0) or along segments (1)?
+bool lines_meet(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, char dimension) {
+  const geos::Geometry other = geos::linework(s, filter.offset);
+  if (!other || !borders_meet(filter, f, other.get())) return false;
+  Points near = lines_near(f, box_of(s));
+  const geos::Geometry lines = geos::linework(borrow(near, GX_LINE), filter.offset);
+  const geos::Matrix matrix = lines ? geos::relate(lines.get(), other.get()) : geos::Matrix();
+  return matrix.is_known() && matrix.cells[0] == dimension;
 }
 
 // Does the relation hold for a shape that lies within a rectangle and does not touch its edges?
@@ -261,6 +315,26 @@ bool holds_for_point(int32_t method, Location location) {
   return holds_inside(method) && location == Location::kInside;
 }
 
+// Does a corner of the shape lie within the filter's area? Then their interiors meet.
+bool has_corner_inside(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s) {
+  if (!filter.locator) filter.locator.emplace(f);
+  return std::any_of(s.points, s.points + s.num_points, [&](const GX_SYSTEM_POINT& corner) {
+    return !is_separator(corner) && filter.locator->locate(corner) == Location::kInside;
+  });
+}
+
+// The answer for two areas that are not disjoint, when it can be had without all of their matrix;
+// else -1.
+int without_matrix(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, const GEOSGeometry* tested,
+                   int32_t method) {
+  if (base_type(f) != GX_AREA || base_type(s) != GX_AREA) return -1;
+  if (method != TQ_SM_SC_NO_ET && method != TQ_SM_AI_NO_ET) return -1;
+  if (GEOSPreparedContainsProperly_r(geos::context(), filter.prepared.get(), tested) == 1) return 1;
+  if (method == TQ_SM_SC_NO_ET) return 0;
+  const geos::Geometry border = geos::linework(s, filter.offset);
+  return border && borders_meet(filter, f, border.get()) ? 0 : -1;
+}
+
 // 1 or 0, or -1 when GEOS fails.
 int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method) {
   const GX_SYSTEM_ENVELOPE box = box_of(s);
@@ -272,10 +346,12 @@ int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method)
   }
   if ((method == TQ_SM_SC || method == TQ_SM_SC_NO_ET) && !inside(box, filter.box)) return 0;
   if ((method == TQ_SM_PC || method == TQ_SM_PC_NO_ET) && !inside(filter.box, box)) return 0;
-  if (method == TQ_SM_CP) return has_common_vertex(f, s);
+  if (method == TQ_SM_IDENTICAL && !(inside(box, filter.box) && inside(filter.box, box))) return 0;
+  if (method == TQ_SM_CP) return has_common_vertex(filter, f, s);
   if (method == TQ_SM_LCROSS) return lines_meet(filter, f, s, '0');
   if (method == TQ_SM_COMMON) return lines_meet(filter, f, s, '1');
-  if (method == TQ_SM_CP_OR_LCROSS) return has_common_vertex(f, s) || lines_meet(filter, f, s, '0');
+  if (method == TQ_SM_CP_OR_LCROSS)
+    return has_common_vertex(filter, f, s) || lines_meet(filter, f, s, '0');
 
   if (method == TQ_SM_PIP) {
     return base_type(s) == GX_AREA && locate(s, f.points[0]) != Location::kOutside;
@@ -285,6 +361,8 @@ int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method)
     return holds_for_point(method, filter.locator->locate(s.points[0]));
   }
 
+  if (method == TQ_SM_AI && base_type(f) == GX_AREA && has_corner_inside(filter, f, s)) return 1;
+
   const GEOSContextHandle_t context = geos::context();
   const geos::Geometry tested = geos::make(s, filter.offset);
   if (!tested || !prepare_geometry(&filter, f)) return -1;
@@ -292,6 +370,9 @@ int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method)
   const auto pattern = [&](const char* text) {
     if (answer(GEOSPreparedIntersects_r(context, filter.prepared.get(), tested.get())) == 0)
       return 0;
+    if (const int known = without_matrix(filter, f, s, tested.get(), method); known >= 0) {
+      return known;
+    }
     const geos::Matrix matrix = geos::relate(filter.geometry.get(), tested.get());
     return matrix.is_known() ? static_cast<int>(matrix.matches(text)) : -1;
   };

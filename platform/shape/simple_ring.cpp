@@ -45,7 +45,7 @@ class RingTree {
   struct Level {
     size_t first, size;
   };
-  static constexpr size_t kPatience = 50;  // looks for each edge, after which others are faster
+  static constexpr size_t kPatience = 1000;  // looks for each edge, after which others are faster
 
   // Does an edge of one node touch one of the other, but for the point that neighbours share?
   bool meet(size_t level, size_t a, size_t b) {

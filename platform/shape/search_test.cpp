@@ -1,0 +1,108 @@
+// The search methods answer most shapes by short cuts. Here all of them stand beside full matrices.
+#include <random>
+
+#include "platform/shape/geos.h"
+#include "platform/shape/test_shapes.h"
+
+namespace kob::shape {
+namespace {
+
+std::vector<TestShape> random_shapes(int count) {
+  std::mt19937 random(4);
+  std::uniform_int_distribution<int> place(0, 6), corners(2, 7);
+  std::vector<TestShape> shapes;
+  while (static_cast<int>(shapes.size()) < count) {
+    std::string ring;
+    const int size = corners(random);
+    std::string first;
+    for (int i = 0; i < size; ++i) {
+      const std::string at = std::to_string(place(random)) + " " + std::to_string(place(random));
+      if (i == 0) first = at;
+      ring += (i ? ", " : "") + at;
+    }
+    for (const std::string& text :
+         {"LINESTRING (" + ring + ")", "POLYGON ((" + ring + ", " + first + "))",
+          "POLYGON ((-1 -1, 7 -1, 7 7, -1 7, -1 -1), (" + ring + ", " + first + "))",
+          "MULTIPOINT (" + ring + ")"}) {
+      TestShape made = empty(1);
+      if (TqShapeFromText(0, text.c_str(), nullptr, made.get()) == 0)
+        shapes.push_back(std::move(made));
+    }
+  }
+  return shapes;
+}
+
+bool holds(int32_t method, const GX_SHAPE& f, const GX_SHAPE& s) {
+  const GX_SYSTEM_POINT offset = geos::offset_of(f);
+  const geos::Geometry a = geos::make(f, offset), b = geos::make(s, offset);
+  const geos::Geometry a_lines = geos::linework(f, offset), b_lines = geos::linework(s, offset);
+  const geos::Matrix m = geos::relate(a.get(), b.get());
+  const geos::Matrix lines = geos::relate(a_lines.get(), b_lines.get());
+  switch (method) {
+    case TQ_SM_LCROSS:
+      return lines.cells[0] == '0';
+    case TQ_SM_COMMON:
+      return lines.cells[0] == '1';
+    case TQ_SM_ET_OR_AI:
+      return !m.matches("FF*FF****");
+    case TQ_SM_AI:
+      return m.matches("T********");
+    case TQ_SM_AI_NO_ET:
+      return m.matches("T***F****");
+    case TQ_SM_PC:
+      return m.matches("T*F**F***");
+    case TQ_SM_SC:
+      return m.matches("T*****FF*");
+    case TQ_SM_PC_NO_ET:
+      return m.matches("T*F*FF***");
+    case TQ_SM_SC_NO_ET:
+      return m.matches("T***F*FF*");
+    default:
+      return m.matches("T*F**FFF*");
+  }
+}
+
+TEST(Search, AnswersAsTheMatrixDoes) {
+  const std::vector<TestShape> shapes = random_shapes(50);
+  for (const TestShape& filter : shapes) {
+    if (!TqShapeIsPolygon(filter.get()) && !TqShapeIsLine(filter.get()) &&
+        !TqShapeIsSimpleLine(filter.get())) {
+      continue;
+    }
+    TQ_SEARCH search{filter.get(), nullptr};
+    for (const TestShape& tested : shapes) {
+      for (const int32_t method :
+           {TQ_SM_LCROSS, TQ_SM_COMMON, TQ_SM_ET_OR_AI, TQ_SM_AI, TQ_SM_AI_NO_ET, TQ_SM_PC,
+            TQ_SM_SC, TQ_SM_PC_NO_ET, TQ_SM_SC_NO_ET, TQ_SM_IDENTICAL}) {
+        EXPECT_EQ(TqsSrchComp(&search, tested.get(), method, nullptr, nullptr) == 0,
+                  holds(method, *filter, *tested))
+            << method << " " << text_of(filter) << " " << text_of(tested);
+      }
+    }
+    TqsSrchFree(&search);
+  }
+}
+
+TEST(Search, RelationsAnswerAsTheMatrixDoes) {
+  const std::vector<TestShape> shapes = random_shapes(50);
+  for (const TestShape& a : shapes) {
+    for (const TestShape& b : shapes) {
+      EXPECT_EQ(TqShapeIsContaining(a.get(), b.get()), holds(TQ_SM_SC, *a, *b));
+      EXPECT_EQ(TqShapeIsWithin(a.get(), b.get()), holds(TQ_SM_PC, *a, *b));
+      EXPECT_EQ(TqShapeIsEqual(a.get(), b.get()), holds(TQ_SM_IDENTICAL, *a, *b));
+    }
+  }
+}
+
+TEST(Search, ClipsByTheEnvelopeWhereItIsEnough) {
+  const TestShape area = shape("POLYGON Z ((0 0 1, 4 0 2, 4 4 3, 0 0 1))"), target = empty();
+  for (const auto& [window, text] :
+       {std::pair{GX_ENVELOPE{0, 0, 4, 4}, "POLYGON Z ((0 0 1, 4 0 2, 4 4 3, 0 0 1))"},
+        std::pair{GX_ENVELOPE{4.5, 0, 9, 9}, "nil"}}) {
+    ASSERT_EQ(TqShapeClip(area.get(), &window, target.get()), 0);
+    EXPECT_EQ(text_of(target), text);
+  }
+}
+
+}  // namespace
+}  // namespace kob::shape
