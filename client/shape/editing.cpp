@@ -21,7 +21,7 @@ int32_t edit(GX_SHAPE* shape, Function function, Arguments... arguments) {
   return status_of(function(shape, arguments...));
 }
 
-// The same with another shape in front.
+// Edits the target by a function that takes another shape first.
 template <class Function, class... Arguments>
 int32_t edit_with(const GX_SHAPE* source, GX_SHAPE* target, Function function,
                   Arguments... arguments) {

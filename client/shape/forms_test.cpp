@@ -156,7 +156,7 @@ TEST(SqliteBlob, KeepsTheShapeAndReusesItsBuffer) {
     EXPECT_EQ(text_of(s), text_of(shape(text)));
     ASSERT_EQ(GX_shape_generate_from_sqliteblob(blob, length, read.get()), 0);
     EXPECT_EQ(text_of(read), text_of(s));
-    // Of the shape that it was before nothing is left.
+    // Nothing is left of the shape that it was before.
     GX_ENVELOPE e;
     ASSERT_EQ(TqShapeGetExtent(read.get(), 0, &e), 0);
     EXPECT_LE(e.maxx, 9);

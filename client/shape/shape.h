@@ -33,7 +33,7 @@ struct FreeShape {
 };
 using OwnShape = std::unique_ptr<GX_SHAPE, FreeShape>;
 
-// The same without annotation and CAD data, and coordinate references.
+// Frees shapes of the shape library, which have no annotation and CAD data, and references.
 struct FreeOfLibrary {
   void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
   void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
@@ -50,7 +50,7 @@ inline int32_t copy_coordref(const GX_COORDREF* from, OwnCoordref& copy) {
 
 // Gives the target a copy of the source's annotation, or takes the one that it has.
 int32_t copy_annotation(const GX_SHAPE& source, GX_SHAPE* target);
-// The same for annotation and CAD data.
+// Copies annotation and CAD data, or takes away those that the target has.
 int32_t copy_attachments(const GX_SHAPE& source, GX_SHAPE* target);
 
 // For geometry derived from one source: its annotation goes with it, CAD data don't.
@@ -64,7 +64,7 @@ int32_t ask(const GX_SHAPE* shape, Function function, Arguments... arguments) {
   return shape ? GXS_map_shape_error_to_client(function(shape, arguments...)) : GXE_BAD_SHAPE;
 }
 
-// The same of two shapes.
+// Asks the library about two shapes.
 template <class Function, class... Arguments>
 int32_t ask_both(const GX_SHAPE* first, const GX_SHAPE* second, Function function,
                  Arguments... arguments) {

@@ -106,7 +106,7 @@ void grow(GX_STABLE* table) {
   constexpr int64_t kBytes = 8192;
   const size_t capacity = table->places.size() + GX_STABLE::kGrowth;
   if (capacity > table->reaches.capacity()) {
-    // Both first: one that grew alone would disagree with the other.
+    // Room for both arrays first: one that grew alone would disagree with the other.
     table->places.reserve(2 * capacity);
     table->reaches.reserve(2 * capacity);
   }

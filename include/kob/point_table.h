@@ -30,7 +30,7 @@ GX_API int32_t GX_ptable_add_point(GX_PTABLE* table, const GX_POINT* pt, const d
                                    int32_t count, uint32_t mask);
 GX_API int32_t GX_ptable_delete_point(GX_PTABLE* table, const GX_POINT* pt, const double* zed,
                                       int32_t count, uint32_t mask);
-/* The same for all vertices of a shape. */
+/* Adds or deletes all vertices of a shape. */
 GX_API int32_t GX_ptable_add_shape(GX_PTABLE* table, GX_SHAPE* shape, uint32_t mask);
 GX_API int32_t GX_ptable_delete_shape(GX_PTABLE* table, GX_SHAPE* shape, uint32_t mask);
 

@@ -15,7 +15,7 @@ typedef struct KU_COORDSYS KU_COORDSYS;
 typedef struct KU_VERTCS KU_VERTCS;
 typedef struct KU_GEOGTRAN KU_GEOGTRAN;
 
-/* By its EPSG or ESRI code. */
+/* By a code that PROJ's database has. */
 GX_API KU_COORDSYS* ku_factory_coordsys(int32_t code);
 GX_API KU_VERTCS* ku_factory_vertcs(int32_t code);
 GX_API KU_GEOGTRAN* ku_factory_geogtran(int32_t code);

@@ -22,9 +22,9 @@ GX_API int32_t GX_shape_is_touching(const GX_SHAPE* primary_shape, const GX_SHAP
 GX_API int32_t GX_shape_is_within(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape);
 
 /*
- * The same in one mask: 0x1 disjoint, 0x2 touches, 0x4 crosses, 0x8 overlaps, 0x10 contains, 0x20
- * within, 0x40 equal. The second form also gives the dimensions of the intersections, for which
- * relation texts can be tested then.
+ * All relations in one mask: 0x1 disjoint, 0x2 touches, 0x4 crosses, 0x8 overlaps, 0x10 contains,
+ * 0x20 within, 0x40 equal. The second form also gives the dimensions of the intersections, for
+ * which relation texts can be tested then.
  */
 GX_API int32_t GX_shape_find_relation(const GX_SHAPE* primary_shape,
                                       const GX_SHAPE* secondary_shape, int32_t* mask);

@@ -72,7 +72,7 @@ GX_API int32_t GX_spatialrefinfo_set_auth_nameW(GX_SPATIALREFINFO* spatialrefinf
                                                 const WChar* auth_name);
 GX_API int32_t GX_spatialrefinfo_set_auth_name(GX_SPATIALREFINFO* spatialrefinfo,
                                                const char* auth_name);
-/* Both copy between the record and a reference of the caller's. */
+/* Copies between the record and a reference of the caller's. */
 GX_API int32_t GX_spatialrefinfo_get_coordref(const GX_SPATIALREFINFO* spatialrefinfo,
                                               GX_COORDREF* coordref);
 GX_API int32_t GX_spatialrefinfo_set_coordref(GX_SPATIALREFINFO* spatialrefinfo,

@@ -36,7 +36,7 @@ typedef struct KU_PCSINFO {
 
 // What applications may make and give back themselves stands in kob/projection.h.
 
-// The system with this EPSG or ESRI code, or null when no geographic one has it.
+// The system with a code that PROJ's database has, or null when no geographic one has it.
 GX_API KU_COORDSYS* ku_factory_geogcs(int32_t code);
 
 // The code by which the factory makes this object, or 0.
@@ -81,7 +81,7 @@ GX_API int32_t ku_authority_authcode(const KU_AUTHORITY* authority);
 // The object as text on one line that the _from_string functions turn back into an equal object.
 // Returns the text's length, or -1 when it does not fit into `capacity` bytes with its terminator.
 GX_API int32_t ku_coordsys_to_string(const KU_COORDSYS* coordsys, char* text, int32_t capacity);
-// The same into 1,024 bytes. What the options ask for, other forms of the text, is not needed here:
+// The text into 1,024 bytes. What the options ask for, other forms of the text, is not needed here:
 // every reader takes this one.
 GX_API int32_t ku_coordsys_to_string_ext(const KU_COORDSYS* coordsys, char* text, int32_t options);
 GX_API int32_t ku_vertcs_to_string(const KU_VERTCS* vertcs, char* text, int32_t capacity);

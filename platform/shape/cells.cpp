@@ -228,7 +228,7 @@ int32_t read_triangle(const char* code, int32_t precision, int32_t fault, Triang
 
 // --- Envelopes of whole cells ---
 
-// Both ends moved out to the next multiple of the step.
+// Moves both ends of a range out to the next multiple of the step.
 void widen(double* low, double* high, double origin, double step) {
   *low = origin + std::floor((*low - origin) / step) * step;
   *high = origin +

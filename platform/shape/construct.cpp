@@ -416,7 +416,7 @@ int32_t TqShapeGenerateFromPart(const GX_SHAPE* source, int32_t part, GX_SHAPE* 
     if (TqCoordRefIsEqual(source->coordref, target->coordref)) {
       return set_points(target, base_type(*source), points);
     }
-    // The same units mean another place in the target's reference.
+    // These units mean another place in the target's reference.
     GX_SHAPE view = borrow(points, base_type(*source));
     TqsShapeSetActive(&view);
     view.coordref = source->coordref;

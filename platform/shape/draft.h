@@ -15,7 +15,7 @@ struct Draft {
 
   // Puts the parts together again.
   Points assemble() const;
-  // The same into the shape, when it keeps the rules.
+  // Makes the target what is assembled, when it keeps the rules.
   int32_t store(GX_SHAPE* target) const;
 
   int32_t type;  // without GX_MULTIPART

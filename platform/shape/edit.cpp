@@ -358,7 +358,7 @@ int32_t TqShapeMovePoint(GX_SHAPE* shape, const GX_KOBPOINT* from, const GX_KOBP
   return edit_at(shape, from, [&](Draft::Lines&, Points& line, int32_t index) {
     Points moved;
     if (int32_t code = convert(*shape, to, 1, &moved)) return code;
-    // Both ends of a closed line move.
+    // A closed line moves at its end, too.
     const auto last = static_cast<int32_t>(line.size()) - 1;
     if (index == 0 && last > 0 && line.xy[0] == line.xy[last]) replace(&line, {last, 1}, moved);
     replace(&line, {index, 1}, moved);

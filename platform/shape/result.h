@@ -30,7 +30,7 @@ class Heights {
 
 // Makes the target the points, which lie in the source's reference and are known to be valid.
 int32_t deliver(const GX_SHAPE& source, int32_t base_type, const Points& points, GX_SHAPE* target);
-// The same as a new shape at the end of a result array.
+// Result shapes for a caller, one after the other.
 class ShapeArray {
  public:
   ~ShapeArray();

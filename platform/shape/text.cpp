@@ -158,7 +158,7 @@ class Reader {
     if (!take('(')) return TQ_TEXT_PARENTHESES;
     do {
       if (take_word("EMPTY")) continue;
-      // Both ways of writing points are common: "MULTIPOINT (1 2, 3 4)" and "((1 2), (3 4))".
+      // Points are written in two ways: "MULTIPOINT (1 2, 3 4)" and "((1 2), (3 4))".
       skip();
       const bool bare = kind.base == GX_POINT_SHAPE && at_ < end_ && *at_ != '(';
       if (bare) points_.parts.push_back(static_cast<int32_t>(points_.xy.size()));

@@ -64,7 +64,7 @@ GX_API void TqShapeFreeArray(int32_t count, GX_SHAPE** shapes);
 // is raw, zero-filled memory.
 GX_API int32_t TqShapeDuplicate(const GX_SHAPE* source, GX_SHAPE* target);
 GX_API int32_t TqsShapeDuplicate(const GX_SHAPE* source, GX_SHAPE* target);
-// The same into a shape whose reference and marker stay as they are. The TARGET comes first.
+// Copies all but the reference and the marker. The TARGET comes first.
 GX_API int32_t TqsShapeMemcpy(GX_SHAPE* target, const GX_SHAPE* source);
 
 GX_API int32_t TqsShapeIsActive(const GX_SHAPE* shape);

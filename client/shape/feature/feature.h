@@ -66,7 +66,7 @@ GX_API int32_t GXS_comp_feature_has_3D(const GX_SHAPE* record);
 GX_API int32_t GXS_comp_feature_has_measure(const GX_SHAPE* record);
 GX_API int32_t GXS_comp_feature_has_anno(const GX_SHAPE* record);
 GX_API int32_t GXS_comp_feature_has_cad(const GX_SHAPE* record);
-// Of the bytes alone.
+// Told by the bytes alone, whatever the record has.
 GX_API int32_t GXS_comp_feature_entity_has_cad(const GX_SHAPE* record);
 GX_API int32_t GXS_comp_feature_is_parametric(const GX_SHAPE* record);
 GX_API int32_t GXS_comp_feature_get_parametric_type(const GX_SHAPE* record);
