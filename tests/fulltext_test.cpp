@@ -87,6 +87,7 @@ TEST_F(Fulltext, FollowsItsTable) {
   ASSERT_EQ(run("ALTER TABLE notes RENAME COLUMN body TO words"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO notes VALUES ('x', 'an old bridge', 3)"), GXE_SUCCESS);
   EXPECT_THAT(find(u"bridge", u"notes"), ElementsAre(1, 3));
+  EXPECT_THAT(find(u"words: bridge", u"notes"), ElementsAre(1, 3));
   // Registered tables get a new column of ids, and are made anew for it.
   ASSERT_EQ(run("DELETE FROM notes WHERE n = 1"), GXE_SUCCESS);
   ASSERT_EQ(run("ALTER TABLE notes ADD COLUMN id int32"), GXE_SUCCESS);
@@ -109,6 +110,8 @@ TEST_F(Fulltext, FollowsItsTable) {
   EXPECT_EQ(std::u16string(name), u"words");
   GX_table_free_fulltext_indexes(count, indexes);
 
+  ASSERT_EQ(GX_table_drop_column(handle_, "notes", "title"), GXE_SUCCESS);
+  EXPECT_THAT(find(u"bridge", u"notes"), ElementsAre(3));
   ASSERT_EQ(GX_table_delete(handle_, "notes"), GXE_SUCCESS);
   EXPECT_FALSE(is_indexed(u"notes"));
   int32_t num_tables = -1;

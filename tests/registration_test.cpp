@@ -98,13 +98,19 @@ TEST_F(Registrations, AreKeptAndListed) {
   EXPECT_EQ(GX_reginfo_get_description(&again, name), GXE_SUCCESS);
   EXPECT_STREQ(name, "Orte mit Straßen");
 
-  // A table for branches is told from others while it is empty.
-  ASSERT_EQ(GX_reginfo_set_multibranch(&r, 1), GXE_SUCCESS);
-  ASSERT_EQ(GX_registration_alter(handle_, &r), GXE_SUCCESS);
-  EXPECT_TRUE(info("towns").object_flags & 0x20000000);
-  ASSERT_EQ(run("INSERT INTO towns (name) VALUES ('Ulm')"), GXE_SUCCESS);
-  ASSERT_EQ(GX_registration_alter(handle_, &r), GXE_SUCCESS);
-  EXPECT_FALSE(info("towns").object_flags & 0x20000000);
+  // Nobody shall believe that his edits are apart. What earlier releases have stored is not told.
+  const int64_t flags = r.object_flags;
+  for (const auto& [flag, status] : {std::pair{0x8, GXE_DBMS_UNSUPPORTED},
+                                     {0x2000000, GXE_DBMS_UNSUPPORTED},
+                                     {0x40000, GXE_ARCHIVING_NOT_SETTABLE},
+                                     {0x100000, GXE_ARCHIVING_NOT_SETTABLE}}) {
+    r.object_flags = flags | flag;
+    EXPECT_EQ(GX_registration_alter(handle_, &r), status) << flag;
+    ASSERT_EQ(run(("UPDATE kob_registry SET object_flags = object_flags | " + std::to_string(flag))
+                      .c_str()),
+              GXE_SUCCESS);
+    EXPECT_FALSE(info("towns").object_flags & flag) << flag;
+  }
 
   EXPECT_EQ(GX_registration_get_difference_list(handle_, 3, 3, &list, &count), GXE_SUCCESS);
   EXPECT_EQ(count, 0);

@@ -81,6 +81,28 @@ TEST_F(SchemaChanges, OfOtherProgramsLeaveNothingInTheWay) {
   EXPECT_EQ(insert_point("t", "shape"), 0);
 }
 
+// Tables are dropped that views read, also by other programs. SQLite then refuses every rename.
+TEST_F(SchemaChanges, GoPastViewsWithoutTheirTable) {
+  for (const char* sql :
+       {"CREATE TABLE gone (a int32)", "CREATE TABLE t (a int32, b int32, c int32)",
+        "CREATE VIEW \"a view\" AS SELECT a FROM gone", "CREATE VIEW sound AS SELECT a FROM t",
+        "CREATE VIEW second AS SELECT a FROM \"a view\"",
+        "CREATE TRIGGER late INSTEAD OF INSERT ON \"a view\" BEGIN DELETE FROM gone; END"})
+    ASSERT_EQ(run(sql), 0) << sql;
+  ASSERT_EQ(GX_table_delete(handle_, "gone"), 0);
+  EXPECT_EQ(GX_table_rename(handle_, "t", "u"), 0);
+  EXPECT_EQ(GX_table_rename_column(handle_, "u", "b", "d"), 0);
+  EXPECT_EQ(GX_table_drop_column(handle_, "u", "c"), 0);
+  EXPECT_EQ(run("ALTER TABLE u RENAME COLUMN a TO e"), 0);
+  EXPECT_NE(GX_table_drop_column(handle_, "u", "e"), 0);  // which a sound view reads
+  EXPECT_EQ(run("SELECT e FROM sound"), 0);
+  ASSERT_EQ(run("CREATE TABLE gone (a int32)"), 0);
+  EXPECT_EQ(run("SELECT a FROM second"), 0);
+  EXPECT_EQ(run("INSERT INTO \"a view\" VALUES (1)"), 0);
+  EXPECT_EQ(GX_table_delete(handle_, "second"), 0);
+  EXPECT_NE(run("SELECT a FROM second"), 0);
+}
+
 TEST_F(SchemaChanges, LayersNeedRowIdsOfTheFile) {
   const struct {
     const char* sql;

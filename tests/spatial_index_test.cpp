@@ -35,7 +35,41 @@ TEST_F(SpatialIndex, DescribesTheOneOfALayer) {
   EXPECT_EQ(GX_table_rebuild_spatial_index(handle_, "places", "name"), GXE_INDEX_NOT_FOUND);
   EXPECT_EQ(GX_table_describe_spatial_index(handle_, "places", "name", index_),
             GXE_INDEX_NOT_FOUND);
-  EXPECT_EQ(GX_table_drop_spatial_index(handle_, "places", "shape"), GXE_DBMS_UNSUPPORTED);
+}
+
+TEST_F(SpatialIndex, CanBeDroppedAndMadeAgain) {
+  const auto find = [this](double x) {
+    GX_ENVELOPE e = {x - 1, 0, x + 1, 9}, found{};
+    EXPECT_EQ(GX_table_get_spatial_selection_extent(handle_, u"places", u"shape", &e, &found), 0);
+    return found.minx < found.maxx + 1;
+  };
+  ASSERT_NO_FATAL_FAILURE(insert(1, "POINT (3 4)"));
+  ASSERT_EQ(GX_table_drop_spatial_index(handle_, "places", "shape"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_spatial_index(handle_, "places", "shape"), GXE_INDEX_NOT_FOUND);
+  EXPECT_EQ(GX_table_describe_spatial_index(handle_, "places", "shape", index_),
+            GXE_INDEX_NOT_FOUND);
+  ASSERT_NO_FATAL_FAILURE(insert(2, "POINT (13 4)"));
+  EXPECT_TRUE(find(3));
+  EXPECT_TRUE(find(13));
+  EXPECT_FALSE(find(8));
+  GX_ENVELOPE all{};
+  double zm[4];
+  EXPECT_EQ(GX_table_get_spatial_extent(handle_, "places", "shape", 11, 0, &all, zm), 0);
+  EXPECT_NEAR(all.maxx, 13, 1e-4);
+  EXPECT_EQ(run("VACUUM"), 0);
+
+  ASSERT_EQ(GX_spatial_indexinfo_set_name(index_, "by place"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_spatial_index_with_info(handle_, "places", "shape", index_), 0);
+  ASSERT_EQ(GX_table_describe_spatial_index(handle_, "places", "shape", index_), GXE_SUCCESS);
+  char name[303];
+  EXPECT_EQ(GX_spatial_indexinfo_get_name(index_, name), GXE_SUCCESS);
+  EXPECT_STREQ(name, "by place");
+  EXPECT_TRUE(find(13));
+  EXPECT_FALSE(find(8));
+  ASSERT_EQ(GX_table_drop_spatial_index(handle_, "places", "shape"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_rename(handle_, "places", "orte"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_truncate(handle_, "orte"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete(handle_, "orte"), GXE_SUCCESS);
 }
 
 TEST_F(SpatialIndex, MakesAColumnALayer) {

@@ -123,6 +123,31 @@ TEST_F(TableColumns, AreAddedWithDefaults) {
   GX_column_metadata_free(metadata);
 }
 
+TEST_F(TableColumns, GoWithTheirIndexes) {
+  GX_COLUMN_METADATA* metadata = nullptr;
+  ASSERT_EQ(GX_column_metadata_create(&metadata), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_name(metadata, "key"), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_type(metadata, GX_INT32_TYPE), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_allows_nulls(metadata, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_uniqueness(metadata, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_add_column_with_metadata(handle_, "t", metadata), GXE_SUCCESS);
+  GX_column_metadata_free(metadata);
+  EXPECT_EQ(run("UPDATE t SET key = id"), GXE_SUCCESS);
+  EXPECT_NE(run("UPDATE t SET key = 1"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE INDEX two ON t (id, key)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", "key"), GXE_SUCCESS);
+  EXPECT_EQ(run("UPDATE t SET n = n + 10"), GXE_SUCCESS);
+}
+
+TEST_F(TableColumns, OfUuidsGiveEachRowItsOwn) {
+  ASSERT_EQ(create_layer(), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_add_uuid_column(handle_, "t", "uuid"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t (id, n) VALUES (20, 1), (21, 2)"), GXE_SUCCESS);
+  EXPECT_EQ(
+      text("SELECT count(*) || ' ' || count(DISTINCT uuid) || ' ' || min(length(uuid)) FROM t"),
+      text("SELECT count(*) || ' ' || count(*) || ' ' || 38 FROM t"));
+}
+
 TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
   ASSERT_EQ(create_layer(), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE INDEX by_text ON t (\"a \"\"b\"\"\")"), GXE_SUCCESS);

@@ -37,7 +37,7 @@ TEST_F(Views, ShowTheirTables) {
 
   char *text = nullptr, value[31];
   EXPECT_EQ(GX_table_get_view_definition(handle_, "v", &text), GXE_SUCCESS);
-  EXPECT_THAT(text, testing::MatchesRegex("SELECT .* FROM .* WHERE city.land = land.id"));
+  EXPECT_THAT(text, testing::MatchesRegex("SELECT .* FROM .* WHERE .city.land = land.id."));
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT \"größe\" FROM v"), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);

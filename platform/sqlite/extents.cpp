@@ -8,7 +8,9 @@
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/condition.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/names.h"
@@ -74,15 +76,13 @@ void read(Session& s, Construct* construct) {
   if (!s.is_lost()) s.check(CH_read_construct(s.channel(), &construct->record));
 }
 
-// The tables besides `first`, and the where clause.
-std::string rest_of(const GX_SQL_CONSTRUCT& construct, std::u16string_view first) {
+// The tables besides `first`.
+std::string other_tables(const GX_SQL_CONSTRUCT& construct, std::u16string_view first) {
   std::string sql;
   for (int32_t i = 0; i < construct.num_tables; ++i) {
-    const std::string table = to_utf8(construct.tables[i]);
-    if (sqlite3_stricmp(table.c_str(), to_utf8(first).c_str()) != 0)
-      sql += ", " + table_sql(construct.tables[i]);
+    const std::u16string table = table_name(construct.tables[i]);
+    if (!is_same_name(table, first)) sql += ", " + quoted(table);
   }
-  if (construct.where && *construct.where) sql += " WHERE " + to_utf8(construct.where);
   return sql;
 }
 
@@ -135,7 +135,7 @@ void get_layer_extent(Session& s) {
   const bool by_index = s.read<int32_t>() != 0;
   Construct construct;
   read(s, &construct);
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
   // The index does not know how high shapes reach.
   if (by_index && !(layer->info.eflags & GX_3D_MASK)) {
@@ -143,8 +143,10 @@ void get_layer_extent(Session& s) {
     return answer(s, GXE_SUCCESS, x, Ranges::kZ);
   }
   const std::u16string_view table = view(layer->info.table);
+  const Condition condition(view(construct.record.where));
   Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + quoted(table) +
-                                     rest_of(construct.record, table));
+                                     other_tables(construct.record, table) + condition.where() +
+                                     condition.tail());
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
 }
@@ -155,15 +157,14 @@ void get_log_extent(Session& s) {
   read(s, &construct);
   if (!log.id) return s.answer(GXE_LOGFILE_NOT_FOUND);
   const std::vector<LayerPtr> layers = layers_of(s, log.table);
-  if (layers.empty()) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (layers.empty()) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const LayerPtr named = layer_of(layers, log.column), layer = named ? named : layers[0];
-  const std::string table = quoted(log.table), rest = rest_of(construct.record, log.table);
-  // What the construct brings stands between, with its own condition.
-  const size_t where = std::min(rest.find(" WHERE "), rest.size());
-  Statement row =
-      s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
-                         rest.substr(0, where) + " WHERE " + is_listed(s, log, table) +
-                         (where < rest.size() ? " AND (" + rest.substr(where + 7) + "\n)" : ""));
+  const std::string table = quoted(log.table);
+  Condition condition(view(construct.record.where));
+  condition.also(is_listed(s, log, table));
+  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
+                                     other_tables(construct.record, log.table) + condition.where() +
+                                     condition.tail());
   Extent x;
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
@@ -177,7 +178,7 @@ void get_stream_extent(Session& s) {
   cursor.close();
   int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   LayerPtr layer;
-  cursor.select = to_utf8(view(query.prefixclause)) + " SELECT " + first_layer(s, cursor, &layer);
+  cursor.select = select_sql(view(query.prefixclause)) + first_layer(s, cursor, &layer);
   cursor.tail.clear();
   cursor.has_row_ids = false;
   release(query);
@@ -191,8 +192,8 @@ void get_stream_extent(Session& s) {
 
 // The statement can only be one that reads, since it stands within another.
 void get_query_extent(Session& s) {
-  const std::string sql = to_utf8(s.read_dynamic_text());
-  const std::string column = quoted(s.read_text());
+  const std::string sql = piece_of_sql(s.read_dynamic_text());
+  const std::string column = quoted(new_column_name(u"", s.read_dynamic_text()));
   s.read<int32_t>();  // there is one spatial type, and a column has one reference
   s.read<int32_t>();
   Statement row = s.database.prepare("SELECT " + column + " FROM (" + sql + "\n)");
@@ -200,7 +201,7 @@ void get_query_extent(Session& s) {
   const auto* table = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), 0));
   const auto* origin = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), 0));
   const LayerPtr layer = table && origin ? find_layer(s, table, origin) : nullptr;
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZAndM);
@@ -210,7 +211,7 @@ void get_table_extent(Session& s) {
   const LayerPtr layer = read_layer(s);
   s.read<int32_t>();
   s.read<int32_t>();
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
   int32_t status = GXE_SUCCESS;
   if (!read_stored(s, *layer, &x)) {
@@ -226,7 +227,7 @@ void get_table_extent(Session& s) {
 void get_selection_extent(Session& s) {
   const LayerPtr layer = read_layer(s);
   const GX_ENVELOPE e = read_envelope(s);
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const std::string table = quoted(view(layer->info.table));
   Statement row = s.database.prepare(
       "SELECT " + shape_column(*layer) + " FROM kob_index_" + std::to_string(layer->id()) +
@@ -242,7 +243,7 @@ void store_extent(Session& s) {
   const LayerPtr layer = read_layer(s);
   double values[8];
   for (double& value : values) value = s.read<double>();
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Statement row = s.database.prepare(
       "UPDATE kob_layers SET (minx, miny, maxx, maxy, minz, maxz, minm, maxm) = "
       "(?, ?, ?, ?, ?, ?, ?, ?) WHERE layer_id = ?");
@@ -252,7 +253,7 @@ void store_extent(Session& s) {
 
 void clear_extent(Session& s) {
   const LayerPtr layer = read_layer(s);
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Statement row = s.database.prepare("UPDATE kob_layers SET minx = NULL WHERE layer_id = ?");
   s.answer(row.bind(1, int64_t{layer->id()}).run() ? GXE_SUCCESS : s.dbms_error());
 }

@@ -1,5 +1,6 @@
 #include "platform/sqlite/fulltext.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/schema_changes.h"
 
 namespace kob::sqlite {
 namespace {
@@ -42,12 +44,9 @@ std::string list(const std::vector<std::u16string>& columns, const std::string& 
   return names;
 }
 
-// When a column gets another name later, SQLite changes it in the triggers. The index keeps its
-// own.
 std::string make_sql(std::u16string_view table, const std::vector<std::u16string>& columns,
-                     int64_t id) {
-  const std::string index = quoted(index_table(table)), of = quoted(table),
-                    number = std::to_string(id);
+                     const std::string& number) {
+  const std::string index = quoted(index_table(table)), of = quoted(table);
   const std::string trigger = "; CREATE TRIGGER kob_text_";
   const std::string add = " INSERT INTO " + index + " (rowid, " + list(columns) +
                           ") VALUES (NEW.rowid, " + list(columns, "NEW.") + ");";
@@ -86,6 +85,35 @@ int32_t enter_column(Session& s, std::u16string_view table, std::u16string_view 
   return GXE_SUCCESS;
 }
 
+// From its entries. The last of them gives the triggers their names.
+int32_t make_index(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare("SELECT max(rowid) FROM kob_fulltext WHERE table_name = ?");
+  const std::string id = row.bind(1, table).step() ? std::to_string(row.number(0)) : "0";
+  const int32_t status = s.run(make_sql(table, index_of(s, table).columns, id).c_str());
+  return status ? status : fill_fulltext(s, table);
+}
+
+// Its entries stay.
+int32_t drop_index(Session& s, std::u16string_view table) {
+  std::string sql;
+  Statement row = s.database.prepare(
+      "SELECT type, name FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND name GLOB "
+      "'kob_text_*'");
+  row.bind(1, table);
+  while (row.step()) sql += "DROP " + to_utf8(row.text(0)) + " " + quoted(row.text(1)) + ";";
+  row.reset();
+  return s.run((sql + "DROP TABLE IF EXISTS " + quoted(index_table(table))).c_str());
+}
+
+// The names that the index has for its columns.
+std::vector<std::u16string> own_columns(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare("SELECT name FROM pragma_table_info(?)");
+  row.bind(1, index_table(table));
+  std::vector<std::u16string> names;
+  while (row.step()) names.push_back(row.text(0));
+  return names;
+}
+
 int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO& wanted) {
   if (wanted.num_columns < 1) return GXE_INVALID_PARAMETER;
   Statement found = s.database.prepare(
@@ -99,16 +127,13 @@ int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO&
     if (int32_t status =
             enter_column(s, table, view(wanted.column_names[i]), view(wanted.index_name)))
       return status;
-  const int64_t id = sqlite3_last_insert_rowid(s.database.get());
-  const int32_t status = s.run(make_sql(table, index_of(s, table).columns, id).c_str());
-  return status ? status : fill_fulltext(s, table);
+  return make_index(s, table);
 }
 
-// A name or a value of SQL.
-std::u16string enclosed(std::u16string_view text, char16_t quote) {
-  std::u16string result(1, quote);
-  for (const char16_t c : text) result.append(c == quote ? 2 : 1, c);
-  return result + quote;
+std::string text_value(std::u16string_view text) {
+  std::string result = "'";
+  for (const char c : to_utf8(text)) result.append(c == '\'' ? 2 : 1, c);
+  return result + "'";
 }
 
 void free_names(GX_FULLTEXTINDEXINFO* index) {
@@ -122,13 +147,7 @@ int32_t fill_fulltext(Session& s, std::u16string_view table) {
   const Index index = index_of(s, table);
   if (index.columns.empty()) return GXE_SUCCESS;
   const std::string to = quoted(index_table(table));
-  // The columns of the index may have older names than those of the table.
-  Statement row = s.database.prepare("SELECT name FROM pragma_table_info(?)");
-  row.bind(1, index_table(table));
-  std::vector<std::u16string> own;
-  while (row.step() && own.size() < index.columns.size()) own.push_back(row.text(0));
-  row.reset();
-  return s.run(("DELETE FROM " + to + "; INSERT INTO " + to + " (rowid, " + list(own) +
+  return s.run(("DELETE FROM " + to + "; INSERT INTO " + to + " (rowid, " + list(index.columns) +
                 ") SELECT rowid, " + list(index.columns) + " FROM " + quoted(table))
                    .c_str());
 }
@@ -136,23 +155,54 @@ int32_t fill_fulltext(Session& s, std::u16string_view table) {
 int32_t rename_fulltext(Session& s, std::u16string_view from, std::u16string_view to) {
   // The catalogue has the new name already.
   if (is_same_name(from, to) || index_of(s, to).columns.empty()) return GXE_SUCCESS;
-  return s.run(
-      ("ALTER TABLE " + quoted(index_table(from)) + " RENAME TO " + quoted(index_table(to)))
-          .c_str());
+  const std::string sql =
+      "ALTER TABLE " + quoted(index_table(from)) + " RENAME TO " + quoted(index_table(to));
+  return past_unreadable(s, [&] { return s.run(sql.c_str()); });
 }
 
 int32_t drop_fulltext(Session& s, std::u16string_view table) {
   if (index_of(s, table).columns.empty()) return GXE_SUCCESS;
-  std::string sql;
-  Statement row = s.database.prepare(
-      "SELECT type, name FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND name GLOB "
-      "'kob_text_*'");
-  row.bind(1, table);
-  while (row.step()) sql += "DROP " + to_utf8(row.text(0)) + " " + quoted(row.text(1)) + ";";
-  row.reset();
-  if (int32_t status = s.run((sql + "DROP TABLE IF EXISTS " + quoted(index_table(table))).c_str()))
-    return status;
+  if (int32_t status = drop_index(s, table)) return status;
   return change_catalogue(s, "DELETE FROM kob_fulltext WHERE table_name = ?", table);
+}
+
+int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16string_view column) {
+  const Index index = index_of(s, table);
+  const auto is_it = [&](const std::u16string& name) { return is_same_name(name, column); };
+  if (std::ranges::none_of(index.columns, is_it)) return GXE_SUCCESS;
+  if (int32_t status = drop_index(s, table)) return status;
+  return change_catalogue(
+      s, "DELETE FROM kob_fulltext WHERE table_name = ? AND column_name = ? COLLATE NOCASE", table,
+      column);
+}
+
+int32_t renew_fulltext(Session& s) {
+  std::vector<std::u16string> tables;
+  {
+    Statement row = ask_catalogue(s, "SELECT DISTINCT table_name FROM kob_fulltext");
+    while (row.ok() && row.step()) tables.push_back(row.text(0));
+  }
+  for (const std::u16string& table : tables) {
+    std::vector<std::u16string> own = own_columns(s, table);
+    const Index index = index_of(s, table);
+    if (std::ranges::equal(own, index.columns, is_same_name)) continue;
+    if (int32_t status = own.empty() ? 0 : drop_index(s, table)) return status;
+    if (int32_t status = make_index(s, table)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+std::string fulltext_condition(Session& s, std::u16string_view table, const std::string& called,
+                               std::u16string_view query, int32_t* status) {
+  *status = index_of(s, table).columns.empty() ? why_not_found(s, GXE_NO_FULLTEXT_INDEX) : 0;
+  if (*status) return "";
+  const std::string index = quoted(index_table(table));
+  // A mistake in the query is told now, not when the rows are fetched.
+  Statement trial =
+      s.database.prepare("SELECT 1 FROM " + index + " WHERE " + index + " MATCH ? LIMIT 1");
+  if (!trial.ok() || !trial.bind(1, query).run()) *status = s.dbms_error();
+  return called + ".rowid IN (SELECT rowid FROM " + index + " WHERE " + index + " MATCH " +
+         text_value(query) + ")";
 }
 
 void create_fulltext_index(Session& s) {
@@ -202,16 +252,9 @@ void describe_fulltext_indexes(Session& s) {
 
 void get_fulltext_sql(Session& s) {
   const std::u16string table = read_table(s), query = s.read_dynamic_text();
-  if (index_of(s, table).columns.empty()) return s.answer(why_not_found(s, GXE_NO_FULLTEXT_INDEX));
-  const std::string index = quoted(index_table(table));
-  // A mistake in the query is told now, not when the rows are fetched.
-  Statement trial =
-      s.database.prepare("SELECT 1 FROM " + index + " WHERE " + index + " MATCH ? LIMIT 1");
-  if (!trial.ok() || !trial.bind(1, query).run()) return s.answer(s.dbms_error());
-  const std::u16string name = enclosed(index_table(table), u'"');
-  s.answer(GXE_SUCCESS, (enclosed(table, u'"') + u".rowid IN (SELECT rowid FROM " + name +
-                         u" WHERE " + name + u" MATCH " + enclosed(query, u'\'') + u")")
-                            .c_str());
+  int32_t status = GXE_SUCCESS;
+  const std::string sql = fulltext_condition(s, table, quoted(table), query, &status);
+  s.answer(status, from_utf8(sql).c_str());
 }
 
 const Commands kCommands = {

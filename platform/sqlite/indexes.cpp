@@ -61,11 +61,13 @@ struct Index {
 std::vector<Index> indexes_of(Session& s, std::u16string_view table) {
   std::vector<Index> indexes;
   Statement row = s.database.prepare(
-      "SELECT name, \"unique\" FROM pragma_index_list(?) WHERE name NOT GLOB 'kob_*' ORDER BY seq "
-      "DESC");
-  // Expressions have no name.
+      "SELECT name, \"unique\" FROM pragma_index_list(?) WHERE name NOT GLOB 'kob_*' AND name NOT "
+      "GLOB 'sqlite_autoindex_*' AND NOT partial ORDER BY seq DESC");
+  // A record has room for columns only. Without its expressions or its condition an index would be
+  // another one, which could refuse rows that this one takes.
   Statement column = s.database.prepare(
-      "SELECT name, \"desc\" FROM pragma_index_xinfo(?) WHERE key AND name IS NOT NULL");
+      "SELECT name, \"desc\" FROM pragma_index_xinfo(?1) WHERE key AND NOT EXISTS (SELECT 1 FROM "
+      "pragma_index_xinfo(?1) WHERE key AND name IS NULL)");
   row.bind(1, table);
   while (row.step()) {
     Index index{row.text(0), row.number(1) != 0, {}, {}};

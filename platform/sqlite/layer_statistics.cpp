@@ -8,6 +8,7 @@
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/extents.h"
@@ -124,7 +125,7 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   const std::string column = first_layer(s, cursor, layer);
   const std::string table = column.substr(0, column.rfind('.'));
-  cursor.select = to_utf8(view(query.prefixclause)) + " SELECT " + column + ", " + table + ".rowid";
+  cursor.select = select_sql(view(query.prefixclause)) + column + ", " + table + ".rowid";
   cursor.tail.clear();
   cursor.has_row_ids = false;
   release(query);
@@ -170,7 +171,7 @@ class Cells {
 };
 
 std::vector<GX_EXTENT_STATS_ENVP> read_searched(Session& s) {
-  constexpr int32_t kMost = 10000;
+  constexpr int32_t kMost = 1 << 24;  // a client has them all in its memory
   int32_t count = s.read<int32_t>();
   if (count < 1 || count > kMost) s.check(GXE_INVALID_PARAMETER);
   if (s.is_lost()) return {};
@@ -184,7 +185,7 @@ std::vector<GX_EXTENT_STATS_ENVP> read_searched(Session& s) {
 void count_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
                                      ", rowid FROM " + quoted(view(layer->info.table)));
   Count count(*layer);
@@ -197,7 +198,7 @@ void count_layer(Session& s) {
 void count_index(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   GX_SI_STATS stats{};
   put(stats.table, view(layer->info.table));
   put(stats.column, view(layer->info.spatial_column));

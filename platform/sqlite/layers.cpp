@@ -15,6 +15,7 @@
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/stored_shape.h"
+#include "platform/sqlite/transactions.h"
 
 namespace kob::sqlite {
 namespace {
@@ -29,6 +30,12 @@ constexpr char kColumns[] =
     "creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, zunits, falsem, munits, "
     "xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid)";
 constexpr char kValues[] = "(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
+
+// Says that a layer has no spatial index.
+constexpr uint32_t kNoIndex = 0x40000000;
+bool has_index(const Layer& layer) {
+  return !(layer.info.eflags & kNoIndex);
+}
 
 // Who names no precision leaves the choice to the server. Stores have layers for which earlier
 // releases made none: without the flag they would take no coordinate above 32 bits.
@@ -66,7 +73,8 @@ int32_t store(Session& s, const std::string& sql, const GX_LAYERINFO& info, int6
   statement.bind(1, view(info.table)).bind(2, view(info.spatial_column));
   statement.bind(3, view(info.description)).bind(4, view(info.config_keyword));
   // All shapes are in the one reference.
-  statement.bind(5, int64_t{info.eflags}).bind(6, int64_t{info.options & ~GX_LAYER_HAS_SECONDARY});
+  statement.bind(5, int64_t{info.eflags & ~kNoIndex})
+      .bind(6, int64_t{info.options & ~GX_LAYER_HAS_SECONDARY});
   statement.bind(7, static_cast<int64_t>(info.minimum_id)).bind(8, created);
   for (int i = 0; i < 3; ++i) statement.bind(9 + i, info.grid_sizes[i]);
   bind_coordref(statement, 12, *info.coordref);
@@ -277,8 +285,39 @@ int32_t check_table(Session& s, std::u16string_view table) {
 
 // Another program may have dropped the table, and made it anew.
 bool is_left_over(Session& s, const Layer& layer) {
+  if (!has_index(layer)) return !has_column(s, layer.info);
   Statement trigger = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
   return !trigger.bind(1, "kob_insert_" + std::to_string(layer.id())).step();
+}
+
+// What stands for the layer in the schema, without its entry.
+std::string drop_index_sql(const Layer& layer) {
+  const std::string id = std::to_string(layer.id());
+  if (!has_index(layer)) return "DROP VIEW kob_index_" + id + ";";
+  return "DROP TRIGGER kob_insert_" + id + "; DROP TRIGGER kob_update_" + id +
+         "; DROP TRIGGER kob_delete_" + id + "; DROP TRIGGER kob_replace_" + id +
+         "; DROP INDEX kob_rows_" + id + "; DROP TABLE kob_index_" + id + ";";
+}
+
+// For a layer without an index: the envelopes as the index would have them, from every row.
+std::string view_sql(const Layer& layer) {
+  const std::string id = std::to_string(layer.id()),
+                    column = quoted(view(layer.info.spatial_column));
+  const auto side = [&](const char* which) {
+    return "kob_extent(" + column + ", " + which + ", " + id + ")";
+  };
+  return "CREATE VIEW kob_index_" + id + " AS SELECT rowid AS id, " + side("0") + " AS minx, " +
+         side("2") + " AS maxx, " + side("1") + " AS miny, " + side("3") + " AS maxy FROM " +
+         quoted(view(layer.info.table)) + " WHERE " + column + " IS NOT NULL AND " + side("0") +
+         " IS NOT NULL;";
+}
+
+int32_t set_index_flag(Session& s, const Layer& layer, bool has_index) {
+  Statement update =
+      s.database.prepare("UPDATE kob_layers SET eflags = (eflags & ~?1) | ?2 WHERE layer_id = ?3");
+  update.bind(1, int64_t{kNoIndex}).bind(2, has_index ? 0 : int64_t{kNoIndex});
+  s.layers.clear();
+  return update.bind(3, int64_t{layer.id()}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 int32_t create(Session& s, const GX_LAYERINFO& info) {
@@ -315,6 +354,7 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
                                  " WHERE layer_id = " + id,
                              info, old->info.creation_date))
     return status;
+  if (int32_t status = set_index_flag(s, *old, has_index(*old))) return status;
   s.layers.clear();
   if (!has_same_grid(*old->info.coordref, *info.coordref))
     if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
@@ -328,11 +368,8 @@ int32_t remove(Session& s, const Layer& layer, bool with_column) {
                     id = std::to_string(layer.id());
   if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
   s.layers.erase(layer.id());
-  return s.run(("DROP TRIGGER kob_insert_" + id + "; DROP TRIGGER kob_update_" + id +
-                "; DROP TRIGGER kob_delete_" + id + "; DROP TRIGGER kob_replace_" + id +
-                "; DROP INDEX kob_rows_" + id + "; DROP TABLE kob_index_" + id +
-                "; DELETE FROM kob_layers WHERE layer_id = " + id + "; ALTER TABLE " + table +
-                " DROP COLUMN " + column)
+  return s.run((drop_index_sql(layer) + "DELETE FROM kob_layers WHERE layer_id = " + id +
+                "; ALTER TABLE " + table + " DROP COLUMN " + column)
                    .c_str());
 }
 
@@ -373,12 +410,26 @@ int32_t drop_layer(Session& s, const Layer& layer) {
   return remove(s, layer, true);
 }
 
+bool has_spatial_index(const Layer& layer) {
+  return has_index(layer);
+}
+int32_t drop_spatial_index(Session& s, const Layer& layer) {
+  const int32_t status = s.run((drop_index_sql(layer) + view_sql(layer)).c_str());
+  return status ? status : set_index_flag(s, layer, false);
+}
+int32_t restore_spatial_index(Session& s, const Layer& layer) {
+  const std::string make = index_sql(s, layer.info, layer.id());
+  const int32_t status = s.run((drop_index_sql(layer) + make).c_str());
+  return status ? status : set_index_flag(s, layer, true);
+}
+
 int32_t forget_layers(Session& s, std::u16string_view table) {
   std::string sql;
   for (const LayerPtr& layer : layers_of(s, table)) {
     const std::string id = std::to_string(layer->id());
     s.layers.erase(layer->id());
-    sql += "DROP TABLE kob_index_" + id + "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
+    sql += (has_index(*layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") + id +
+           "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
   }
   return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
 }
@@ -387,7 +438,7 @@ int32_t make_update_triggers(Session& s, std::u16string_view table) {
   std::string sql;
   for (const LayerPtr& layer : layers_of(s, table)) {
     const std::string id = std::to_string(layer->id());
-    if (!is_left_over(s, *layer))
+    if (has_index(*layer) && !is_left_over(s, *layer))
       sql += "DROP TRIGGER kob_update_" + id + ";" + update_trigger_sql(s, layer->info, id);
   }
   if (s.has_failed) return s.error_status;
@@ -398,31 +449,26 @@ int32_t fill_indexes(Session& s, std::u16string_view table) {
   std::string sql;
   for (const LayerPtr& layer : layers_of(s, table)) {
     const std::string id = std::to_string(layer->id());
-    sql += "DELETE FROM kob_index_" + id + ";" + fill_sql(layer->info, id);
+    if (has_index(*layer)) sql += "DELETE FROM kob_index_" + id + ";" + fill_sql(layer->info, id);
   }
   return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
 }
 
 void add_layer_functions(Session& s) {
-  // However a transaction is rolled back: layers made in it are gone, and their ids are free, as
-  // are the row ids that it reserved.
-  const auto forget = [](void* session) {
-    static_cast<Session*>(session)->forget_tables();
-    static_cast<Session*>(session)->bulk.clear();
-    static_cast<Session*>(session)->row_ids.clear();
-    static_cast<Session*>(session)->schema_version = 0;  // its number comes again for another one
-  };
+  const auto forget = [](void* session) { forget_undone(*static_cast<Session*>(session)); };
   sqlite3_rollback_hook(s.database.get(), forget, &s);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
+  // They ask the streams of this session, of which no view or trigger can know.
+  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;
   sqlite3_create_function(s.database.get(), "kob_extent", 3, kFlags, &s, extent, nullptr, nullptr);
   sqlite3_create_function(s.database.get(), "kob_indexed", 3, kFlags, &s, indexed, nullptr,
                           nullptr);
-  sqlite3_create_function(s.database.get(), "kob_matches", 2, kFlags, &s, matches, nullptr,
+  sqlite3_create_function(s.database.get(), "kob_matches", 2, kForQueries, &s, matches, nullptr,
                           nullptr);
-  sqlite3_create_function(s.database.get(), "kob_mask", 3, kFlags, &s, mask, nullptr, nullptr);
+  sqlite3_create_function(s.database.get(), "kob_mask", 3, kForQueries, &s, mask, nullptr, nullptr);
   sqlite3_create_function(s.database.get(), "kob_shape_type", 1, kFlags, nullptr, shape_type,
                           nullptr, nullptr);
-  sqlite3_create_function(s.database.get(), "kob_side", 3, kFlags, &s, side, nullptr, nullptr);
+  sqlite3_create_function(s.database.get(), "kob_side", 3, kForQueries, &s, side, nullptr, nullptr);
 }
 
 namespace {
@@ -510,10 +556,15 @@ void list_layers(Session& s) {
   if (count && !s.is_lost()) s.check(CH_write_layer_list(s.channel(), all.data(), count));
 }
 
-// Making, changing and removing a layer all change the schema.
+// A list also tells how far the shapes of layers reach. So it is old as soon as anybody has changed
+// anything, in this session or outside.
 void get_layers_stamp(Session& s) {
-  Statement row = s.database.prepare("PRAGMA schema_version");
-  const int64_t version = row.step() ? row.number(0) : 0;
+  Statement schema = s.database.prepare("PRAGMA schema_version"),
+            others = s.database.prepare("PRAGMA data_version");
+  const auto number = [](Statement& row) { return row.step() ? row.number(0) : 0; };
+  constexpr int64_t kPrime = 1'000'003;
+  const int64_t version = (number(schema) * kPrime + number(others)) * kPrime +
+                          sqlite3_total_changes64(s.database.get());
   if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
   s.write(int32_t{s.layers_stamp});
 }

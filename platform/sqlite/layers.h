@@ -34,6 +34,10 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 int32_t make_layer(Session& s, const GX_LAYERINFO& info);
 // With its column.
 int32_t drop_layer(Session& s, const Layer& layer);
+// A layer without its index is searched row by row, until the index is there again.
+bool has_spatial_index(const Layer& layer);
+int32_t drop_spatial_index(Session& s, const Layer& layer);
+int32_t restore_spatial_index(Session& s, const Layer& layer);
 // Before a table goes: its layers, whose index would stay.
 int32_t forget_layers(Session& s, std::u16string_view table);
 // After its rows got other ids.

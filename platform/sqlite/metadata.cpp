@@ -6,6 +6,7 @@
 #include "client/protocol/metadata_record.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/condition.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/tables.h"
 
@@ -17,7 +18,7 @@ namespace {
 constexpr char kSelect[] =
     "SELECT * FROM (SELECT record_id, table_name AS object_name, '' AS object_owner, object_type, "
     "class_name, property, value, description, date FROM kob_metadata)";
-constexpr int32_t kMost = 1 << 20;  // entries of one request
+constexpr int32_t kMost = 1 << 24;  // entries of one request, each some KB
 
 // Which entries a request is about: those of a table, or those of the instance.
 struct Object {
@@ -117,11 +118,6 @@ void remove(Session& s, const Object& object) {
   }));
 }
 
-// A clause must be one by itself: "1) OR (1" would reach beyond its own table.
-bool is_clause(Session& s, const std::string& where) {
-  return s.database.prepare(std::string(kSelect) + " WHERE " + where).ok();
-}
-
 GX_METADATAINFO read_row(const Statement& row) {
   GX_METADATAINFO entry{};
   memcpy(entry.tag, "MtD", 4);
@@ -174,14 +170,13 @@ void delete_instance_metadata(Session& s) {
 
 void delete_table_metadata_where(Session& s) {
   const Object object = read_object(s);
-  std::string where = to_utf8(s.read_dynamic_text());
-  if (where.empty()) where = "1";
+  const Condition condition(s.read_dynamic_text());
   s.answer(s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
-    if (!is_clause(s, where)) return s.dbms_error();
-    Statement statement = s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +
-                                             " AND record_id IN (SELECT record_id FROM (" +
-                                             kSelect + ") WHERE (" + where + "\n))");
+    Statement statement =
+        s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +
+                           " AND record_id IN (SELECT record_id FROM (" + kSelect + ")" +
+                           condition.where() + condition.tail() + ")");
     if (!statement.ok() || !statement.bind(1, object.table).run()) return s.dbms_error();
     return GXE_SUCCESS;
   }));
@@ -207,9 +202,9 @@ void get_metadata_by_id(Session& s) {
 }
 
 void list_metadata(Session& s) {
-  const std::string where = to_utf8(s.read_dynamic_text());
+  const Condition condition(s.read_dynamic_text());
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
-  Statement row = s.database.prepare(kSelect + (where.empty() ? "" : " WHERE " + where));
+  Statement row = s.database.prepare(kSelect + condition.where() + condition.tail());
   answer_list(s, row);
 }
 

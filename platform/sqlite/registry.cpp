@@ -19,7 +19,22 @@ constexpr char kSelect[] =
     "SELECT reg_id, table_name, rowid_column, description, object_flags, registration_date, "
     "config_keyword, minimum_id FROM kob_registry";
 
-enum Flag : int64_t { kRowId = 0x1, kMaintained = 0x2, kLayer = 0x4, kRowId64 = 0x10 };
+enum Flag : int64_t {
+  kRowId = 0x1,
+  kMaintained = 0x2,
+  kLayer = 0x4,
+  kVersions = 0x8,
+  kRowId64 = 0x10,
+  kArchives = 0x140000,
+  kBranches = 0x2000000
+};
+// What tables can't have here. Earlier releases have stored these flags all the same.
+constexpr int64_t kUnsupported = kVersions | kArchives | kBranches;
+
+int32_t check_flags(const GX_REGINFO& r) {
+  if (r.object_flags & kArchives) return GXE_ARCHIVING_NOT_SETTABLE;
+  return r.object_flags & kUnsupported ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+}
 
 GX_REGINFO read_row(Session& s, const Statement& row) {
   GX_REGINFO r{};
@@ -29,7 +44,8 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   put(r.table_name, told_name(table));
   put(r.rowid_column, row.text(2));
   put(r.description, row.text(3));
-  r.object_flags = row.number(4) | (layers_of(s, table).empty() ? 0 : int64_t{kLayer});
+  r.object_flags =
+      (row.number(4) & ~kUnsupported) | (layers_of(s, table).empty() ? 0 : int64_t{kLayer});
   r.registration_date = static_cast<uint32_t>(row.number(5));
   r.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
@@ -60,6 +76,7 @@ void answer(Session& s, Statement& row) {
 
 // The names as the database has them: the counter of ids goes by them.
 int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
+  if (int32_t status = check_flags(*r)) return status;
   const std::u16string table = table_name(view(r->table_name));
   if (int32_t status = check_users_table(s, table)) return status;
   Statement row = s.database.prepare(

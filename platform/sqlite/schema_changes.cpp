@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "platform/sqlite/catalogue.h"
+#include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
@@ -89,6 +90,26 @@ int32_t forget_lost_columns(Session& s) {
       "name = column_name COLLATE NOCASE)");
 }
 
+// What SQLite can't read: a view, or a trigger, whose table was dropped. It names them one by one,
+// each time that something is renamed or a column dropped, and refuses.
+struct Unreadable {
+  std::string drop, make_again;
+};
+Unreadable find_unreadable(Session& s) {
+  Statement row = s.database.prepare(
+      "SELECT type, name, sql FROM sqlite_schema WHERE type IN ('view', 'trigger') AND instr(?, "
+      "'error in ' || type || ' ' || name || ': ') = 1 ORDER BY length(name) DESC");
+  if (!row.bind(1, s.error_message).step()) return {};
+  const std::u16string name = row.text(1);
+  Unreadable found{"DROP " + to_utf8(row.text(0)) + " " + quoted(name), to_utf8(row.text(2)) + ";"};
+  if (row.text(0) == u"trigger") return found;
+  Statement trigger = s.database.prepare(  // which go with the view
+      "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE");
+  trigger.bind(1, name);
+  while (trigger.step()) found.make_again += to_utf8(trigger.text(0)) + ";";
+  return found;
+}
+
 }  // namespace
 
 bool changes_schema(std::string_view sql) {
@@ -104,20 +125,35 @@ bool changes_schema(std::string_view sql) {
          sqlite3_strnicmp(sql.data(), "DROP", 4) == 0;
 }
 
+int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
+  std::string make_again;
+  int32_t status = change();
+  while (status) {
+    const Unreadable found = find_unreadable(s);
+    if (found.drop.empty()) return status;
+    if (int32_t failed = s.run(found.drop.c_str())) return failed;
+    make_again += found.make_again;
+    s.has_failed = false;
+    status = change();
+  }
+  return make_again.empty() ? status : s.run(make_again.c_str());
+}
+
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.whole([&] {
     const std::vector<Known> tables = known_tables(s);
     std::vector<std::vector<KnownColumn>> columns;
     for (const auto& [catalogue, field] : kNamedColumns)
       columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
-    int32_t status = change();
+    int32_t status = past_unreadable(s, change);
     if (!status) status = follow_tables(s, tables);
     size_t i = 0;
     for (const auto& [catalogue, field] : kNamedColumns)
       if (!status)
         status = follow_columns(s, std::string(catalogue), std::string(field), columns[i++]);
     s.layers.clear();
-    return status ? status : forget_lost_columns(s);
+    if (!status) status = forget_lost_columns(s);
+    return status ? status : renew_fulltext(s);
   });
 }
 

@@ -11,7 +11,11 @@ namespace kob::sqlite {
 
 // Is it an ALTER or a DROP?
 bool changes_schema(std::string_view sql);
-// Runs one, whole or not at all.
+// Runs a change that SQLite refuses while it can't read a view or a trigger, which others have left
+// behind without their table. Those are taken out of the way, and put back as they were. A view
+// that was sound until now ("error in view v after drop column") stays, and the change is refused.
+int32_t past_unreadable(Session& s, const std::function<int32_t()>& change);
+// Runs one of them, whole or not at all.
 int32_t change_schema(Session& s, const std::function<int32_t()>& change);
 
 }  // namespace kob::sqlite

@@ -7,6 +7,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/primitives.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/names.h"
@@ -36,6 +37,16 @@ LayerPtr read_layer(Session& s) {
   return find_layer(s, table, column);
 }
 
+// Of a layer whose index was dropped: a view takes its place.
+GX_ENVELOPE measured_envelope(Session& s, const Layer& layer) {
+  Statement row =
+      s.database.prepare("SELECT min(minx), min(miny), max(maxx), max(maxy) FROM kob_index_" +
+                         std::to_string(layer.id()));
+  if (!row.ok() || !row.step() || row.is_null(0))
+    return {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  return {row.real(0), row.real(1), row.real(2), row.real(3)};
+}
+
 }  // namespace
 
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
@@ -46,7 +57,8 @@ GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
   constexpr int kHead = 4, kEntry = 24, kId = 8;
   Statement node = s.database.prepare("SELECT data FROM kob_index_" + std::to_string(layer.id()) +
                                       "_node WHERE nodeno = 1");
-  if (!node.ok() || !node.step()) return all;
+  if (!node.ok()) return measured_envelope(s, layer);
+  if (!node.step()) return all;
   const auto* bytes = static_cast<const uint8_t*>(sqlite3_column_blob(node.get(), 0));
   const int size = sqlite3_column_bytes(node.get(), 0);
   const int count = size < kHead ? 0 : bytes[2] << 8 | bytes[3];
@@ -99,7 +111,7 @@ void get_query_properties(Session& s) {
 
 void get_table_properties(Session& s) {
   const LayerPtr layer = read_layer(s);
-  if (!layer) return s.answer(GXE_LAYER_NOT_FOUND);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const GX_LAYERINFO& info = layer->info;
   const GX_ENVELOPE e = indexed_envelope(s, *layer);
   s.answer(GXE_SUCCESS, shape_types(info.eflags), info.coordref->srid, int32_t{0},
@@ -110,7 +122,7 @@ void get_table_properties(Session& s) {
 void get_table_coordref(Session& s) {
   const LayerPtr layer = read_layer(s);
   s.read<int32_t>();  // a column has one reference
-  s.answer(layer ? GXE_SUCCESS : GXE_LAYER_NOT_FOUND);
+  s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
   if (layer && !s.is_lost()) s.check(CH_write_coordref(s.channel(), layer->info.coordref));
 }
 

@@ -5,6 +5,7 @@
 #include "client/base/system/text.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/spatial_indexinfo_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/layers.h"
@@ -14,23 +15,44 @@
 namespace kob::sqlite {
 namespace {
 
+int32_t name_index(Session& s, std::u16string_view table, std::u16string_view column,
+                   std::u16string_view name) {
+  return change_catalogue(
+      s, "UPDATE kob_layers SET index_name = ? WHERE table_name = ? AND spatial_column = ?", name,
+      table, column);
+}
+
 // The extents that callers expect don't matter: the index grows.
 int32_t create(Session& s, Layer* layer, std::u16string_view table, std::u16string_view column,
-               int32_t eflags, const double* grid_sizes) {
+               int32_t eflags, const double* grid_sizes, std::u16string_view name) {
   constexpr uint32_t kTypes =
       GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK;
   GX_LAYERINFO& info = layer->info;
   const std::vector<ColumnOfTable> columns = columns_of(s, table);
   if (columns.empty()) return GXE_TABLE_NOT_FOUND;
   if (place_of(columns, column) < 0) return GXE_COLUMN_NOT_FOUND;
-  if (find_layer(s, table, column)) return GXE_INDEX_EXISTS;
+  if (const LayerPtr present = find_layer(s, table, column)) {
+    if (has_spatial_index(*present)) return GXE_INDEX_EXISTS;
+    const int32_t status = restore_spatial_index(s, *present);
+    return status ? status : name_index(s, table, column, name);
+  }
   if (int32_t status = put(info.table, table)) return status;
   if (int32_t status = put(info.spatial_column, column)) return status;
   info.eflags = static_cast<uint32_t>(eflags) | GX_NIL_TYPE_MASK | GX_HIGH_PRECISION_MASK;
   if (!(info.eflags & kTypes)) info.eflags |= kTypes | GX_MULTIPART_TYPE_MASK;
   info.minimum_id = 1;
   std::copy_n(grid_sizes, 3, info.grid_sizes);
-  return make_layer(s, info);
+  const int32_t status = make_layer(s, info);
+  return status ? status : name_index(s, table, column, name);
+}
+
+// The name that its maker gave it, or that of its table in the store.
+std::u16string name_of_index(Session& s, const Layer& layer) {
+  const std::string id = std::to_string(layer.id());
+  Statement row = ask_catalogue(s, "SELECT index_name FROM kob_layers WHERE layer_id = ?");
+  const std::u16string name =
+      row.ok() && row.bind(1, int64_t{layer.id()}).step() ? row.text(0) : u"";
+  return name.empty() ? u"kob_index_" + std::u16string(id.begin(), id.end()) : name;
 }
 
 }  // namespace
@@ -43,7 +65,7 @@ void create_spatial_index(Session& s) {
   double sizes[11];  // those of the extents, then of the grid
   for (double& size : sizes) size = s.read<double>();
   if (s.is_lost()) return;
-  s.answer(s.whole([&] { return create(s, &layer, table, column, eflags, sizes + 8); }));
+  s.answer(s.whole([&] { return create(s, &layer, table, column, eflags, sizes + 8, u""); }));
 }
 
 void create_described_spatial_index(Session& s) {
@@ -53,18 +75,18 @@ void create_described_spatial_index(Session& s) {
   index.coordref = layer.info.coordref;
   if (!s.is_lost()) s.check(CH_read_spatial_indexinfo(s.channel(), &index));
   if (s.is_lost()) return;
-  s.answer(
-      s.whole([&] { return create(s, &layer, table, column, index.eflags, index.grid_sizes); }));
+  s.answer(s.whole([&] {
+    return create(s, &layer, table, column, index.eflags, index.grid_sizes, view(index.index_name));
+  }));
 }
 
 void describe_spatial_index(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
-  if (!layer) return s.answer(GXE_INDEX_NOT_FOUND);
+  if (!layer || !has_spatial_index(*layer)) return s.answer(why_not_found(s, GXE_INDEX_NOT_FOUND));
   const Extent extent = known_extent(s, *layer);
   GX_SPATIAL_INDEXINFO index{};
-  const std::string id = std::to_string(layer->id());
-  put(index.index_name, u"kob_index_" + std::u16string(id.begin(), id.end()));
+  put(index.index_name, name_of_index(s, *layer));
   index.envelope = extent.envelope;
   index.min_z = extent.min_z, index.max_z = extent.max_z;
   index.min_m = extent.min_m, index.max_m = extent.max_m;
@@ -78,8 +100,17 @@ void describe_spatial_index(Session& s) {
 
 void rebuild_spatial_index(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
-  s.answer(find_layer(s, table, column) ? s.whole([&] { return fill_indexes(s, table); })
-                                        : GXE_INDEX_NOT_FOUND);
+  const LayerPtr layer = find_layer(s, table, column);
+  s.answer(layer && has_spatial_index(*layer) ? s.whole([&] { return fill_indexes(s, table); })
+                                              : why_not_found(s, GXE_INDEX_NOT_FOUND));
+}
+
+void drop_index_of_column(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  const LayerPtr layer = find_layer(s, table, column);
+  s.answer(layer && has_spatial_index(*layer)
+               ? s.whole([&] { return drop_spatial_index(s, *layer); })
+               : why_not_found(s, GXE_INDEX_NOT_FOUND));
 }
 
 const Commands kCommands = {
@@ -87,7 +118,7 @@ const Commands kCommands = {
     {Command::TableCreateSpatialIndexWithInfo, create_described_spatial_index},
     {Command::TableDescribeSpatialIndex, describe_spatial_index},
     {Command::DbmsTableRebuildSidx, rebuild_spatial_index},
-    {Command::TableDropSpatialIndex, refuse<Text, Text>},
+    {Command::TableDropSpatialIndex, drop_index_of_column},
     {Command::TableAlterSpatialIndex, refuse<Text, Text, int32_t>},
 };
 

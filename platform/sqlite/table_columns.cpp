@@ -1,5 +1,7 @@
 #include "platform/sqlite/table_columns.h"
 
+#include <charconv>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -10,6 +12,8 @@
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/condition.h"
+#include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/generated_values.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/row_id_column.h"
@@ -78,6 +82,27 @@ int64_t last_given_id(Session& s, std::u16string_view table) {
   return row.ok() && row.bind(1, table).step() ? row.number(0) : 0;
 }
 
+// The counter of ids and the spatial indexes go along.
+int32_t replace_table(Session& s, std::u16string_view table, const TableDefinition& definition) {
+  const std::string all = names_of_stored(columns_of(s, table));
+  const int64_t last_id = last_given_id(s, table);
+  if (int32_t status = make_table_anew(s, table, definition, all, all + " FROM " + quoted(table)))
+    return status;
+  if (int32_t status = last_id ? count_from(s, table, last_id + 1) : 0) return status;
+  return fill_indexes(s, table);
+}
+
+// SQLite adds no column whose default is an expression. Each row, old or new, gets its own UUID.
+int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table, &definition)) return status;
+  const std::vector<ColumnOfTable> columns = columns_of(s, table);
+  if (place_of(columns, column) >= 0) return GXE_COLUMN_EXISTS;
+  definition.parts.insert(definition.parts.begin() + static_cast<ptrdiff_t>(columns.size()),
+                          quoted(column) + " uuid NOT NULL DEFAULT (" + kNewUuid + ")");
+  return replace_table(s, table, definition);
+}
+
 int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COLUMN_DEF& column) {
   TableDefinition definition;
   if (int32_t status = find_definition(s, table, &definition)) return status;
@@ -85,12 +110,7 @@ int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COL
   if (columns[place].is_key || columns[place].is_computed) return GXE_INVALID_COLUMN_TYPE;
   definition.parts[place] =
       with_type(definition.parts[place], declaration_of(column), column.nulls_allowed);
-  const std::string all = names_of_stored(columns);
-  const int64_t last_id = last_given_id(s, table);
-  if (int32_t status = make_table_anew(s, table, definition, all, all + " FROM " + quoted(table)))
-    return status;
-  if (int32_t status = last_id ? count_from(s, table, last_id + 1) : 0) return status;
-  if (int32_t status = fill_indexes(s, table)) return status;
+  if (int32_t status = replace_table(s, table, definition)) return status;
   const std::string wrong = misfits(column);
   if (wrong.empty()) return GXE_SUCCESS;
   Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + wrong);
@@ -160,26 +180,34 @@ std::optional<std::string> literal(int32_t type, std::u16string_view value) {
   for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
     if (sqlite3_stricmp(text.c_str(), word) == 0) return text;
   if (is_number(type)) {
-    char* end = nullptr;
-    const bool is_plain = text.find_first_not_of("0123456789+-.eE") == text.npos;
-    std::strtod(text.c_str(), &end);
-    if (!is_plain || text.empty() || *end) return std::nullopt;
+    const size_t sign = text.starts_with('+');
+    const char* end = text.data() + text.size();
+    double number = 0;
+    const auto read = std::from_chars(text.data() + sign, end, number);
+    if (read.ec != std::errc() || read.ptr != end || !std::isfinite(number)) return std::nullopt;
     return text;
   }
   for (size_t i = 0; (i = text.find('\'', i)) != text.npos; i += 2) text.insert(i, 1, '\'');
   return "'" + text + "'";
 }
 
-int32_t add(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
+// SQLite adds no column that is declared as unique, but takes an index for it.
+int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column) {
+  const std::u16string index = u"unique_" + std::u16string(table) + u"_" + std::u16string(column);
+  return s.run(("CREATE UNIQUE INDEX " + quoted(index) + " ON " + quoted(table) + " (" +
+                quoted(column) + ")")
+                   .c_str());
+}
+
+int32_t add(Session& s, std::u16string_view table, GX_COLUMN_METADATA column) {
   if (column.auto_incrementing) return GXE_DBMS_UNSUPPORTED;
   if (int32_t status = check_users_table(s, table)) return status;
+  const std::u16string name = new_column_name(table, view(column.column_name));
+  const bool is_unique = std::exchange(column.unique, 0) != 0;
   std::string declaration;
   if (int32_t status = declare(column, &declaration)) return status;
-  // Only one statement is run, whatever the expression of a virtual column holds.
-  Statement statement = s.database.prepare(
-      "ALTER TABLE " + quoted(table) + " ADD COLUMN " +
-      quoted(new_column_name(table, view(column.column_name))) + " " + declaration);
-  return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
+  if (int32_t status = add(s, table, name, declaration)) return status;
+  return is_unique ? make_unique(s, table, name) : GXE_SUCCESS;
 }
 
 class ReceivedMetadata {
@@ -249,7 +277,7 @@ int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
   if (declaration->empty()) return GXE_INVALID_COLUMN_TYPE;
   const std::u16string_view value = view(column.default_value);
   if (!value.empty() && column.is_virtual_column) {
-    *declaration += " AS (" + to_utf8(value) + ")";
+    *declaration += " AS (" + piece_of_sql(value) + ")";
   } else if (!value.empty()) {
     const auto constant = literal(column.kob_type, value);
     if (!constant) return GXE_INVALID_COLUMN_VALUE;
@@ -279,10 +307,13 @@ void add_column(Session& s) {
   if (count == 1 && !s.is_lost()) {
     std::string declaration = declaration_of(*columns);
     if (!declaration.empty() && !columns->nulls_allowed) declaration += " NOT NULL";
-    // The rows that are there need a value.
-    if (columns->kob_type == GX_UUID_TYPE && !columns->nulls_allowed)
-      declaration += std::string(" DEFAULT '") + kNoUuid + "'";
-    status = add(s, table, view(columns->column_name), declaration);
+    const std::u16string name = new_column_name(table, view(columns->column_name));
+    const bool has_uuids = columns->kob_type == GX_UUID_TYPE && !columns->nulls_allowed;
+    status = s.whole([&] {
+      if (!has_uuids) return add(s, table, name, declaration);
+      const int32_t refused = check_users_table(s, table);
+      return refused ? refused : add_uuids(s, table, name);
+    });
   }
   std::free(columns);
   s.answer(status);
@@ -291,7 +322,7 @@ void add_column(Session& s) {
 void add_column_with_metadata(Session& s) {
   const std::u16string table = read_table(s);
   const ReceivedMetadata column(s);
-  if (!s.is_lost()) s.answer(add(s, table, *column));
+  if (!s.is_lost()) s.answer(s.whole([&] { return add(s, table, *column); }));
 }
 
 void alter_column(Session& s) {
@@ -319,13 +350,32 @@ void alter_column_with_metadata(Session& s) {
   if (!s.is_lost()) s.answer(s.whole([&] { return alter(s, table, *from, *to); }));
 }
 
+namespace {
+
+// What is there only for the column goes along. Where a computed column, a constraint, a view or a
+// trigger of the user needs it, SQLite refuses and says which.
+int32_t drop(Session& s, std::u16string_view table, std::u16string_view column) {
+  std::string sql;
+  {
+    Statement index = s.database.prepare(
+        "SELECT i.name FROM pragma_index_list(?) i WHERE origin = 'c' AND EXISTS (SELECT 1 FROM "
+        "pragma_index_info(i.name) WHERE name = ? COLLATE NOCASE)");
+    index.bind(1, table).bind(2, column);
+    while (index.step()) sql += "DROP INDEX " + quoted(index.text(0)) + ";";
+  }
+  if (int32_t status = release_from_fulltext(s, table, column)) return status;
+  if (int32_t status = s.run(sql.c_str())) return status;
+  return s.run(("ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column)).c_str());
+}
+
+}  // namespace
+
 void drop_column(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
-  const std::string sql = "ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column);
   const LayerPtr layer = find_layer(s, table, column);
   if (int32_t status = check_users_table(s, table)) return s.answer(status);
   s.answer(layer ? s.whole([&] { return drop_layer(s, *layer); })
-                 : change_schema(s, [&] { return s.run(sql.c_str()); }));
+                 : change_schema(s, [&] { return drop(s, table, column); }));
 }
 
 void rename_column(Session& s) {

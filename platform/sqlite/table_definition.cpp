@@ -5,63 +5,10 @@
 #include <cstring>
 
 #include "platform/sqlite/fulltext.h"
+#include "platform/sqlite/sql_tokens.h"
 
 namespace kob::sqlite {
 namespace {
-
-// The next word, quoted text or sign from `i` on. The text is one that SQLite has accepted: quotes
-// and comments end.
-std::string_view next_token(std::string_view sql, size_t i) {
-  const auto is_word = [](unsigned char c) { return std::isalnum(c) || c == '_' || c > 127; };
-  while (i < sql.size()) {
-    const std::string_view rest = sql.substr(i);
-    if (std::isspace(static_cast<unsigned char>(rest[0]))) {
-      ++i;
-    } else if (rest.starts_with("--")) {
-      i = std::min(sql.find('\n', i), sql.size());
-    } else if (rest.starts_with("/*")) {
-      i = std::min(sql.find("*/", i + 2), sql.size() - 2) + 2;
-    } else if (strchr("'\"`[", rest[0])) {
-      const char quote = rest[0] == '[' ? ']' : rest[0];
-      size_t end = rest.find(quote, 1);
-      while (quote != ']' && end < rest.size() - 1 && rest[end + 1] == quote)  // one of the text
-        end = rest.find(quote, end + 2);
-      return rest.substr(0, end + 1);
-    } else {
-      size_t length = 0;
-      while (length < rest.size() && is_word(rest[length])) ++length;
-      return rest.substr(0, std::max<size_t>(length, 1));
-    }
-  }
-  return {};
-}
-
-// The tokens of a text, each with its place there.
-class Tokens {
- public:
-  explicit Tokens(std::string_view sql) : sql_(sql) { next(); }
-  std::string_view operator*() const { return token_; }
-  explicit operator bool() const { return !token_.empty(); }
-  size_t begin() const { return token_.data() - sql_.data(); }
-  size_t end() const { return begin() + token_.size(); }
-  void next() { token_ = next_token(sql_, token_.data() ? end() : 0); }
-  // Also the whole of what stands in parentheses.
-  void skip() {
-    int depth = 0;
-    do {
-      depth += (token_ == "(") - (token_ == ")");
-      next();
-    } while (depth > 0 && *this);
-  }
-  bool is(const char* word) const {
-    return token_.size() == strlen(word) &&
-           sqlite3_strnicmp(token_.data(), word, static_cast<int>(token_.size())) == 0;
-  }
-
- private:
-  const std::string_view sql_;
-  std::string_view token_;
-};
 
 TableDefinition parse(std::string_view sql) {
   TableDefinition result;

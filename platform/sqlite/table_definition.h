@@ -35,6 +35,12 @@ std::string with_type(std::string_view column, const std::string& type, bool all
 // Of a computed column; else empty.
 std::string expression_of(std::string_view column);
 
+// A new UUID for each row. Version 4: random but for the digits that say so.
+constexpr char kNewUuid[] =
+    "'{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), "
+    "2) || '-' || substr('89AB', (random() & 3) + 1, 1) || substr(hex(randomblob(2)), 2) || '-' || "
+    "hex(randomblob(6)) || '}'";
+
 // What stands behind the AS of a CREATE VIEW.
 std::string query_of_view(std::string_view sql);
 

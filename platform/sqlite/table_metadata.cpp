@@ -21,12 +21,15 @@ constexpr uint32_t kShapeBits = 0x1f | GX_3D_MASK | GX_MULTIPART_TYPE_MASK | GX_
 
 // --- Tables that are there ---
 
-// The value that a literal stands for; other SQL as it is.
+// The value that a literal stands for; other SQL as it is, also 'x' || 'y'.
 std::u16string value_of(std::u16string text) {
   if (text.size() < 2 || text.front() != u'\'' || text.back() != u'\'') return text;
-  text = text.substr(1, text.size() - 2);
-  for (size_t i = 0; (i = text.find(u"''", i)) != text.npos; ++i) text.erase(i, 1);
-  return text;
+  std::u16string value;
+  for (size_t i = 1; i < text.size() - 1; ++i) {
+    if (text[i] == u'\'' && (++i == text.size() - 1 || text[i] != u'\'')) return text;
+    value += text[i];
+  }
+  return value;
 }
 
 struct Described {

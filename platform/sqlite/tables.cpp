@@ -11,14 +11,22 @@
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
+#include "platform/sqlite/schema_changes.h"
 #include "platform/sqlite/table_columns.h"
 
 namespace kob::sqlite {
 namespace {
 
+bool is_view(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
+  return row.bind(1, table).step();
+}
+
 int32_t drop(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
-  const int32_t status = s.run(("DROP TABLE " + quoted(table)).c_str());
+  const char* kind = is_view(s, table) ? "DROP VIEW " : "DROP TABLE ";
+  const int32_t status = s.run((kind + quoted(table)).c_str());
   return status ? status : forget_what_is_known(s, table);
 }
 
@@ -54,7 +62,8 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
   if (int32_t status = check_users_table(s, from)) return status;
   if (int32_t status = check_new_table(to)) return status;
   const auto alter = [&](std::u16string_view old_name, std::u16string_view new_name) {
-    return s.run(("ALTER TABLE " + quoted(old_name) + " RENAME TO " + quoted(new_name)).c_str());
+    const std::string sql = "ALTER TABLE " + quoted(old_name) + " RENAME TO " + quoted(new_name);
+    return past_unreadable(s, [&] { return s.run(sql.c_str()); });
   };
   // To SQLite a name in other letters is the same name, which is taken.
   constexpr char16_t kBetween[] = u"kob_renamed";

@@ -1,31 +1,125 @@
 #include "platform/sqlite/transactions.h"
 
+#include <algorithm>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "platform/sqlite/bulk_index.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/cursor.h"
 #include "platform/sqlite/registry.h"
 
 namespace kob::sqlite {
+namespace {
 
-void begin_transaction(Session& s) {
-  if (s.database.in_transaction()) return s.answer(GXE_SUCCESS);
+// Rows that were changed since the last commit, for the interval at which the server commits by
+// itself. Each session has a thread of its own.
+thread_local int64_t changed_rows = 0;
+
+int32_t begin(Session& s) {
+  changed_rows = 0;
+  if (s.database.is_read_only()) return s.run("BEGIN");
   // The right to write is taken at once: one that is wanted later can be refused, with the work of
   // the transaction done.
-  s.answer(s.run(s.database.is_read_only() ? "BEGIN" : "BEGIN IMMEDIATE"));
+  const int32_t status = s.run("BEGIN IMMEDIATE");
+  return status ? status : s.run("SAVEPOINT kob_begin");  // for roll_back()
+}
+
+int32_t commit(Session& s) {
+  if (int32_t status = end_bulk(s)) return status;
+  if (!s.database.in_transaction()) return GXE_SUCCESS;
+  give_back_row_ids(s);
+  return s.run("COMMIT");
+}
+
+// How far the row ids of a table were given out.
+struct Counter {
+  std::u16string table;
+  int64_t last;
+  bool operator==(const Counter&) const = default;
+};
+std::vector<Counter> counters(Session& s) {
+  std::vector<Counter> all;
+  Statement row = s.database.prepare(
+      "SELECT name, seq FROM sqlite_sequence WHERE name NOT GLOB 'kob_*' ORDER BY name");
+  while (row.ok() && row.step()) all.push_back({row.text(0), row.number(1)});
+  return all;
+}
+
+// Ids that were given out stay with whoever has them, whatever becomes of the transaction: it is
+// undone to its begin, and then committed with the counters as they were at its end. So nobody else
+// can get the same ids in between.
+int32_t roll_back(Session& s) {
+  give_back_row_ids(s);
+  const std::vector<Counter> given = counters(s);
+  // Transactions that an application has begun by its own SQL have no such savepoint.
+  if (given.empty() || !s.database.run("ROLLBACK TO kob_begin")) return s.run("ROLLBACK");
+  forget_undone(s);
+  if (counters(s) == given) return s.run("ROLLBACK");
+  for (const char* sql : {"UPDATE sqlite_sequence SET seq = max(seq, ?2) WHERE name = ?1",
+                          "INSERT INTO sqlite_sequence (name, seq) SELECT ?1, ?2 WHERE EXISTS "
+                          "(SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?1) AND "
+                          "NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)"}) {
+    Statement change = s.database.prepare(sql);
+    for (const Counter& counter : given) {
+      if (change.ok()) change.bind(1, counter.table).bind(2, counter.last).run();
+      change.reset();
+    }
+  }
+  // Without its counters it is undone all the same.
+  return s.database.run("COMMIT") ? GXE_SUCCESS : s.run("ROLLBACK");
+}
+
+// SQLite has given up the transaction in which the client believes to be. Another one takes its
+// place, which can only end with the status of the failure.
+void replace_lost_transaction(Session& s) {
+  if (!s.has_failed || s.database.in_transaction()) return;
+  s.lost_transaction = s.error_status;
+  s.database.run("BEGIN");
+}
+
+// SQLite tells how many rows a statement has changed, and the sum of all statements with what their
+// triggers did. A block has many statements: there the sum has to do.
+int64_t rows_changed_since(Session& s, int64_t before) {
+  const int64_t all = sqlite3_total_changes64(s.database.get()) - before;
+  const auto is_buffered = [](const auto& cursor) { return cursor.second->buffered; };
+  return std::ranges::any_of(s.cursors, is_buffered)
+             ? all
+             : std::min<int64_t>(all, sqlite3_changes64(s.database.get()));
+}
+
+void commit_at_interval(Session& s, int64_t changes_before) {
+  if (s.autocommit <= 0 || !s.database.in_transaction() || s.lost_transaction) return;
+  changed_rows += rows_changed_since(s, changes_before);
+  if (changed_rows < s.autocommit) return;
+  const int32_t status = commit(s);
+  if (status && s.database.in_transaction()) s.database.run("ROLLBACK");
+  if (status || begin(s)) replace_lost_transaction(s);
+}
+
+}  // namespace
+
+void forget_undone(Session& s) {
+  s.forget_tables();
+  s.bulk.clear();
+  s.row_ids.clear();
+  s.schema_version = 0;  // its number comes again for another one
+}
+
+void begin_transaction(Session& s) {
+  s.answer(s.database.in_transaction() ? GXE_SUCCESS : begin(s));
 }
 void commit_transaction(Session& s) {
   if (const int32_t status = std::exchange(s.lost_transaction, 0)) {
     s.database.run("ROLLBACK");
     return s.answer(status);
   }
-  if (int32_t status = end_bulk(s)) return s.answer(status);
-  if (s.database.in_transaction()) give_back_row_ids(s);
-  s.answer(s.database.in_transaction() ? s.run("COMMIT") : GXE_SUCCESS);
+  s.answer(commit(s));
 }
 void roll_back_transaction(Session& s) {
   s.lost_transaction = 0;
-  s.answer(s.database.in_transaction() ? s.run("ROLLBACK") : GXE_SUCCESS);
+  s.answer(s.database.in_transaction() ? roll_back(s) : GXE_SUCCESS);
 }
 void set_autocommit(Session& s) {
   s.autocommit = s.read<int32_t>();
@@ -33,6 +127,10 @@ void set_autocommit(Session& s) {
 }
 void get_autocommit(Session& s) {
   s.answer(GXE_SUCCESS, s.autocommit);
+}
+
+void end_transaction(Session& s) {
+  if (s.database.in_transaction()) roll_back(s);
 }
 
 void serve_within_transaction(Session& s, Command command, void (*serve)(Session&)) {
@@ -48,14 +146,17 @@ void serve_within_transaction(Session& s, Command command, void (*serve)(Session
     default:
       if (s.copies) s.copy_failure = end_copy(s);
       // A failure is told by the commit.
-      if (command != Command::RollbackTransaction) end_bulk(s);
+      if (command != Command::RollbackTransaction && end_bulk(s) && in_transaction && !in_copy)
+        replace_lost_transaction(s);
+      s.has_failed = false;
   }
+  const int64_t changes = sqlite3_total_changes64(s.database.get());
   serve(s);
-  const bool has_ended = command == Command::CommitTransaction || in_copy != s.copies;
-  if (in_transaction && !has_ended && s.has_failed && !s.database.in_transaction()) {
-    s.lost_transaction = s.error_status;
-    s.database.run("BEGIN");
-  }
+  const bool has_ended = command == Command::CommitTransaction ||
+                         command == Command::RollbackTransaction || in_copy != s.copies;
+  if (!in_transaction || has_ended) return;
+  replace_lost_transaction(s);
+  if (!s.copies) commit_at_interval(s, changes);
 }
 
 const Commands kCommands = {

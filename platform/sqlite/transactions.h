@@ -7,6 +7,11 @@
 
 namespace kob::sqlite {
 
+// After a rollback, of whatever kind: what was made may be gone, and numbers are free again.
+void forget_undone(Session& s);
+// At the end of a session, for what the client has left open.
+void end_transaction(Session& s);
+
 // Ends a load that the command does not belong to, serves the command, and sees to a transaction
 // that SQLite gave up meanwhile.
 void serve_within_transaction(Session& s, Command command, void (*serve)(Session&));

@@ -4,8 +4,10 @@
 
 #include "client/protocol/construct_record.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/condition.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/table_definition.h"
 #include "platform/sqlite/tables.h"
@@ -42,11 +44,18 @@ int32_t create(Session& s, const std::u16string& view, const std::vector<std::u1
                const std::vector<std::u16string>& columns, const GX_SQL_CONSTRUCT& from) {
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
-  const std::vector<std::u16string> tables(from.tables, from.tables + from.num_tables);
+  std::vector<Cursor::Source> tables;
+  for (int32_t i = 0; i < from.num_tables; ++i) {
+    const std::u16string table = table_name(from.tables[i]);
+    tables.push_back({table, quoted(table)});
+  }
+  const Condition condition(kob::view(from.where));
   std::string sql = "CREATE VIEW " + quoted(view);
   if (!names.empty()) sql += " (" + joined(names, quoted) + ")";
-  sql += " AS SELECT " + joined(columns, column_sql) + " FROM " + joined(tables, table_sql);
-  if (from.where && *from.where) sql += " WHERE " + to_utf8(from.where);
+  sql += " AS SELECT " +
+         joined(columns, [&](const auto& column) { return column_to_read(s, tables, column); }) +
+         " FROM " + joined(tables, [](const auto& table) { return table.name; }) +
+         condition.where() + condition.tail();
   Statement statement = s.database.prepare(sql);
   if (!statement.ok() || !statement.run()) return s.dbms_error();
   // SQLite looks at the query only when the view is read.
