@@ -10,18 +10,18 @@
 /*
  * What is wrong with a refused shape, and what helps:
  *
- *   GXE_COORDINATE_OUT_OF_RANGE   a value that the reference can't hold:
- * GX_coordref_get_xy_envelope tells its range, GX_coordref_set_xy_by_envelope sets another one
- *   GXE_TOO_FEW_POINTS            a line at one place, or an area of less than three corners
- *   GXE_POLYGON_NOT_CLOSED        a ring does not end on its first point
- *   GXE_SHELL_HAS_NO_AREA         a ring in one line, or so small that rounding leaves nothing of
- * it GXE_SELF_INTERSECTING         a boundary touches or crosses itself; see below
- *   GXE_RINGS_OVERLAP             holes of one part cross or cut it in two
- *   GXE_SHELL_MISSES_HOLES        a hole lies outside of the shell that comes before it
- *   GXE_PARTS_OVERLAP             parts of one area cross: made as shapes of their own,
- *                                 GX_shape_union joins them
+ *   GXE_COORDINATE_OUT_OF_RANGE  The reference can't hold a value. GX_coordref_get_xy_envelope
+ *                                tells its range, GX_coordref_set_xy_by_envelope changes it.
+ *   GXE_TOO_FEW_POINTS           A line at one place, or an area of less than three corners.
+ *   GXE_POLYGON_NOT_CLOSED       A ring does not end on its first point.
+ *   GXE_SHELL_HAS_NO_AREA        A ring in one line, or one of which rounding leaves nothing.
+ *   GXE_SELF_INTERSECTING        A boundary touches or crosses itself; see below.
+ *   GXE_RINGS_OVERLAP            Holes of one part cross, or cut it in two.
+ *   GXE_SHELL_MISSES_HOLES       A hole lies outside of the shell that comes before it.
+ *   GXE_PARTS_OVERLAP            Parts of one area cross. Made as shapes of their own they can
+ *                                be joined by GX_shape_union.
  *
- * A connection's error record also tells the place or the value when a layer refuses a shape.
+ * When a layer refuses a shape, the error record of the connection tells the place or the value.
  */
 
 /*
