@@ -101,6 +101,9 @@ int32_t convert_area(const Input& in, const GX_COORDREF& coordref, Points* resul
 
 // Was the area valid before its points were rounded? `rounded` tells its rings.
 bool was_valid(const Input& in, const Points& rounded) {
+  bool has_corners = true;
+  for_each_known_ring(rounded, [&](Range ring, bool) { has_corners &= ring.count > 3; });
+  if (!has_corners) return false;
   std::vector<GX_POINT> exact;
   const GX_POINT* next = in.points;
   for (const GX_SYSTEM_POINT& point : rounded.xy) {

@@ -158,7 +158,8 @@ int32_t edit_parts(
     }
     if (int32_t code = work(to.parts, std::move(from.parts))) return code;
     if (checked) return to.store(target);
-    const Points points = to.assemble();
+    Points points = to.assemble();
+    if (to.type == GX_AREA) settle_rings(&points);  // as far as an unchecked shape allows
     return set_points(target, entity_type_of(to.type, points), points);
   });
 }

@@ -115,6 +115,7 @@ TEST(ShapeRules, AreasMustBeValid) {
         Case{"POLYGON ((0 0, 4 0, 4 4, 0 4))", TQ_NOT_CLOSED},
         Case{"POLYGON ((0 0, 4 4, 4 0, 0 4, 0 0))", TQ_SELF_INTERSECTING},
         Case{"POLYGON ((0 0, 4 4, 2 2, 3 3, 0 0))", TQ_SHELL_WITHOUT_AREA},
+        Case{"POLYGON ((0 0, 4 0, 4 4, 0 0), (2 1, 3 1, 2 1))", TQ_SHELL_WITHOUT_AREA},
         Case{"POLYGON ((0 0, 4 4, 4 0, 0 5, 0 0))", TQ_SELF_INTERSECTING},
         Case{"POLYGON ((0 0, 4 0, 4 4, 0 0), (9 9, 9 8, 8 8, 9 9))", TQ_HOLE_OUTSIDE_SHELL},
         Case{"MULTIPOLYGON (((0 0, 4 0, 4 4, 0 0)), ((1 0, 5 0, 5 4, 1 0)))", TQ_PARTS_OVERLAP}}) {
