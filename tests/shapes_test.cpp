@@ -1,0 +1,105 @@
+// Shapes, references and layers together, as a program uses them.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "tests/support/places.h"
+
+namespace {
+
+class Shapes : public kob::test::Places {
+ protected:
+  std::string text_of(const GX_SHAPE* shape) {
+    char text[4000] = "";
+    EXPECT_EQ(GX_shape_as_text(shape, sizeof text, text), GXE_SUCCESS);
+    return text;
+  }
+
+  // The stored shapes, in the order of their ids.
+  template <class Use>
+  void for_each_stored(Use&& use) {
+    GX_SHAPE* read = nullptr;
+    ASSERT_EQ(GX_shape_create(nullptr, &read), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, shape FROM places ORDER BY id"),
+              GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      ASSERT_EQ(GX_stream_get_shape(stream_, 2, read), GXE_SUCCESS);
+      use(read);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    GX_shape_free(read);
+  }
+
+  std::vector<double> areas() {
+    std::vector<double> found;
+    for_each_stored([&](GX_SHAPE* shape) {
+      double area = 0;
+      int32_t needs_reordering = 0;
+      EXPECT_EQ(GX_shape_get_area(shape, 0, &area), GXE_SUCCESS);
+      EXPECT_EQ(GX_shape_test(shape, &needs_reordering), GXE_SUCCESS);
+      found.push_back(area);
+    });
+    return found;
+  }
+
+  int32_t alter_units(double units) {
+    GX_LAYERINFO* layer = nullptr;
+    GX_COORDREF* coarser = nullptr;
+    EXPECT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+    EXPECT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
+    EXPECT_EQ(GX_coordref_create(&coarser), GXE_SUCCESS);
+    EXPECT_EQ(GX_coordref_duplicate(layer->coordref, coarser), GXE_SUCCESS);
+    EXPECT_EQ(GX_coordref_set_xy(coarser, -400, -400, units), GXE_SUCCESS);
+    EXPECT_EQ(GX_layerinfo_set_coordref(layer, coarser), GXE_SUCCESS);
+    const int32_t status = GX_layer_alter(handle_, layer);
+    GX_coordref_free(coarser);
+    GX_layerinfo_free(layer);
+    return status;
+  }
+};
+
+// What anybody writes first: a system by its number, a layer, a point.
+TEST_F(Shapes, NeedNoMoreThanACoordinateSystem) {
+  GX_COORDREF* degrees = nullptr;
+  ASSERT_EQ(GX_coordref_create(&degrees), GXE_SUCCESS);
+  ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  layer_.coordref = degrees;
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  GX_shape_free(shape_);
+  ASSERT_EQ(GX_shape_create(degrees, &shape_), GXE_SUCCESS);
+  insert(1, "POINT (12.7 5.3)");
+  for_each_stored([&](GX_SHAPE* shape) { EXPECT_EQ(text_of(shape), "POINT (12.7 5.3)"); });
+  GX_coordref_free(degrees);
+}
+
+// The first points fall together, a thin neck closes, a hole touches its shell.
+TEST_F(Shapes, StayWholeWhenTheirLayerGetsCoarser) {
+  const char* const kAreas[] = {
+      "POLYGON ((1 1, 1.0001 1, 10 1, 10 10, 1 10, 1 1))",
+      "POLYGON ((0 0, 5 0, 5 5, 5.0001 5, 5.0001 0, 10 0, 10 10, 0 10, 0 0))",
+      "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0), (0.0002 0.0003, 3 5, 5 3, 0.0002 0.0003))"};
+  int32_t id = 0;
+  for (const char* area : kAreas) insert(++id, area);
+  const std::vector<double> before = areas();
+  for (const double units : {1000.0, 100.0, 10.0}) {
+    ASSERT_EQ(alter_units(units), GXE_SUCCESS) << units;
+    const std::vector<double> after = areas();
+    ASSERT_EQ(after.size(), before.size());
+    for (size_t i = 0; i < after.size(); ++i) EXPECT_NEAR(after[i], before[i], 60 / units) << units;
+  }
+}
+
+TEST_F(Shapes, StayAsTheyAreWhenOneOfThemWouldVanish) {
+  insert(1, "POLYGON ((0 0, 9 0, 9 9, 0 0))");
+  insert(2, "POLYGON ((1.1 1.1, 1.2 1.1, 1.2 1.2, 1.1 1.1))");
+  const std::vector<double> before = areas();
+  EXPECT_EQ(alter_units(1), GXE_SHELL_HAS_NO_AREA);
+  EXPECT_EQ(areas(), before);
+}
+
+}  // namespace
