@@ -37,6 +37,39 @@ TEST_F(SqlFragments, PagesOfAResult) {
   EXPECT_EQ(ids, (std::vector<int32_t>{2, 3}));
 }
 
+TEST_F(SqlFragments, ConditionsAndHashesForTheSqlOfClients) {
+  GX_LAYERINFO layer{};
+  memcpy(layer.tag, "LaY", 4);
+  layer.eflags = GX_POINT_TYPE_MASK;
+  std::u16string_view(u"t").copy(layer.table, 159);
+  std::u16string_view(u"shape").copy(layer.spatial_column, 127);
+  ASSERT_EQ(GX_coordref_create(&layer.coordref), 0);
+  ASSERT_EQ(run("CREATE TABLE t (id integer)"), 0);
+  ASSERT_EQ(GX_layer_create(handle_, &layer, 0, 0), 0);
+  GX_coordref_free(layer.coordref);
+  ASSERT_EQ(run("INSERT INTO t (id) VALUES (1), (2)"), 0);
+  const auto count = [this](const WChar* condition) {
+    int32_t found = -1;
+    EXPECT_EQ(GX_stream_prepare_sqlW(
+                  stream_, (u"SELECT count(*) FROM t WHERE " + std::u16string(condition)).c_str()),
+              0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &found), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return found;
+  };
+  WChar sql[2000];
+  ASSERT_EQ(GX_connection_get_entity_filter_sql(handle_, u"shape", 1, 1, sql), 0);
+  EXPECT_EQ(count(sql), 0);  // there are rows, but no shapes
+  ASSERT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"t.shape", 1, 2, 1, sql), 0);
+  EXPECT_EQ(count(sql), 0);
+  const WChar* columns[] = {u"id", u""};
+  ASSERT_EQ(GX_connection_get_oid_hash_sql(handle_, 2, columns, sql), 0);
+  // The number may not change with a release.
+  EXPECT_EQ(count((std::u16string(sql) + u" = -5241303468952199912").c_str()), 1);
+}
+
 // A refusal takes all of the request, so that the next one is understood.
 TEST_F(SqlFragments, WhatSqliteHasNoWordsForIsRefused) {
   std::u16string text(2000, u'\0');
@@ -45,14 +78,8 @@ TEST_F(SqlFragments, WhatSqliteHasNoWordsForIsRefused) {
             GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_connection_get_spatial_filter_sqlW(handle_, u"shape", 1, 8, u"T*********", out),
             GXE_INVALID_PARAMETER);
-  EXPECT_EQ(GX_connection_get_entity_filter_sql(handle_, u"shape", 1, 264, out),
-            GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_connection_get_entity_filter_sql(handle_, u"shape", 1, 16, out),
             GXE_INVALID_PARAMETER);
-  EXPECT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"shape", 1, 2, 1, out),
-            GXE_DBMS_UNSUPPORTED);
-  const WChar* columns[] = {u"id", u""};
-  EXPECT_EQ(GX_connection_get_oid_hash_sql(handle_, 2, columns, out), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_connection_get_cte_filter(handle_, 1, out), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, u"SELECT 1", u"t", 1),
             GXE_DBMS_UNSUPPORTED);

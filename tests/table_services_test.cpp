@@ -88,16 +88,40 @@ TEST_F(TableServices, TellWhetherAnInsertCouldWork) {
   GX_table_metadata_free(t);
 }
 
+TEST_F(TableServices, KeepSetsOfKeys) {
+  char table[420];
+  int32_t first = 0, second = 0;
+  ASSERT_EQ(GX_keysettable_create(handle_, table), GXE_SUCCESS);
+  ASSERT_EQ(GX_keysettable_get_keyset_id(handle_, &first), GXE_SUCCESS);
+  ASSERT_EQ(GX_keysettable_get_keyset_id(handle_, &second), GXE_SUCCESS);
+  EXPECT_NE(first, second);
+  const char* columns[] = {"keyset_id", "number"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, table, 2, columns), GXE_SUCCESS);
+  for (const int32_t set : {first, second}) {
+    const int64_t number = 5'000'000'000;
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &set), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_int64(stream_, 2, &number), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_keysettable_delete_keyset(handle_, first), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT keyset_id FROM kob_keys"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  int32_t left = 0;
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &left), GXE_SUCCESS);
+  EXPECT_EQ(left, second);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_keysettable_remove(handle_, "other"), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_keysettable_remove(handle_, table), GXE_SUCCESS);
+}
+
 // What SQLite has not is refused, and the connection goes on.
 TEST_F(TableServices, RefuseWhatSqliteHasNot) {
   ASSERT_EQ(run("CREATE TABLE t (a blob)"), GXE_SUCCESS);
-  WChar name[420];
-  int32_t id = 0, count = 7;
+  int32_t count = 7;
   double expiration = 0;
-  EXPECT_EQ(GX_keysettable_createW(handle_, name), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_keysettable_get_keyset_id(handle_, &id), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_keysettable_remove(handle_, "k"), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_keysettable_delete_keyset(handle_, 1), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_table_get_expiration(handle_, u"t", &expiration), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_table_migrate_attribute_binary(handle_, "t", "a", "BLOBS"), GXE_DBMS_UNSUPPORTED);
 

@@ -130,12 +130,6 @@ int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO&
   return make_index(s, table);
 }
 
-std::string text_value(std::u16string_view text) {
-  std::string result = "'";
-  for (const char c : to_utf8(text)) result.append(c == '\'' ? 2 : 1, c);
-  return result + "'";
-}
-
 void free_names(GX_FULLTEXTINDEXINFO* index) {
   for (int16_t i = 0; i < index->num_columns; ++i) std::free(index->column_names[i]);
   std::free(index->column_names);
@@ -202,7 +196,7 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
       s.database.prepare("SELECT 1 FROM " + index + " WHERE " + index + " MATCH ? LIMIT 1");
   if (!trial.ok() || !trial.bind(1, query).run()) *status = s.dbms_error();
   return called + ".rowid IN (SELECT rowid FROM " + index + " WHERE " + index + " MATCH " +
-         text_value(query) + ")";
+         as_value(query) + ")";
 }
 
 void create_fulltext_index(Session& s) {

@@ -207,6 +207,26 @@ void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_int(context, type == GX_NIL ? GX_NIL_TYPE_MASK : type << 1);
 }
 
+// kob_hash(value, ...): 64 bits by FNV-1a, over the type, length and text of each value. Clients
+// keep what it gives, so it must never become another.
+void hash(sqlite3_context* context, int count, sqlite3_value** values) {
+  uint64_t result = 14695981039346656037u;
+  const auto add = [&](const void* bytes, size_t length) {
+    for (size_t i = 0; i < length; ++i)
+      result = (result ^ static_cast<const uint8_t*>(bytes)[i]) * 1099511628211u;
+  };
+  for (int i = 0; i < count; ++i) {
+    const int type = sqlite3_value_type(values[i]);
+    const void* bytes =
+        type == SQLITE_BLOB ? sqlite3_value_blob(values[i]) : sqlite3_value_text(values[i]);
+    const int length = bytes ? sqlite3_value_bytes(values[i]) : 0;
+    const std::string head = std::to_string(type) + ":" + std::to_string(length) + ":";
+    add(head.data(), head.size());
+    add(bytes, static_cast<size_t>(length));
+  }
+  sqlite3_result_int64(context, static_cast<int64_t>(result));
+}
+
 // --- Creation ---
 
 bool has_column(Session& s, const GX_LAYERINFO& info) {
@@ -468,6 +488,8 @@ void add_layer_functions(Session& s) {
   sqlite3_create_function(s.database.get(), "kob_mask", 3, kForQueries, &s, mask, nullptr, nullptr);
   sqlite3_create_function(s.database.get(), "kob_shape_type", 1, kFlags, nullptr, shape_type,
                           nullptr, nullptr);
+  sqlite3_create_function(s.database.get(), "kob_hash", -1, kFlags | SQLITE_DETERMINISTIC, nullptr,
+                          hash, nullptr, nullptr);
   sqlite3_create_function(s.database.get(), "kob_side", 3, kForQueries, &s, side, nullptr, nullptr);
 }
 

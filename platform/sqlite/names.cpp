@@ -52,6 +52,12 @@ std::u16string told_name(std::u16string_view table) {
   return told + u'"';
 }
 
+std::string as_value(std::u16string_view text) {
+  std::string result = "'";
+  for (const char c : to_utf8(text)) result.append(c == '\'' ? 2 : 1, c);
+  return result + "'";
+}
+
 // The letters of the name in the store decide, as they do for the lists of tables.
 int32_t check_users_table(Session& s, std::u16string_view table) {
   Statement own = s.database.prepare(

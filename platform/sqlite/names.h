@@ -19,6 +19,9 @@ std::u16string read_table(Session& s);
 // What clients are told, so that table_name() gives the table again.
 std::u16string told_name(std::u16string_view table);
 
+// A text as a value of SQL.
+std::string as_value(std::u16string_view text);
+
 // For commands that make, change, empty, rename or drop tables: what the server keeps for itself is
 // not there for them, and nobody can take such a name.
 int32_t check_users_table(Session& s, std::u16string_view table);

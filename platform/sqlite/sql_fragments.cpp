@@ -3,16 +3,16 @@
 
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
+#include "kob/layer.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/names.h"
+#include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
 namespace {
 
 void refuse(Session& s) {
   s.answer(GXE_DBMS_UNSUPPORTED);
-}
-void skip_numbers(Session& s, int count) {
-  for (; count > 0; --count) s.read<int32_t>();
 }
 
 // Takes a record off the channel with all that it owns.
@@ -43,19 +43,54 @@ void refuse_spatial_filter(Session& s) {
   if (s.read<int32_t>() == kRelation) s.read_text();
   refuse(s);
 }
-void refuse_entity_filter(Session& s) {
-  s.read_text();
-  skip_numbers(s, 2);
-  refuse(s);
+
+namespace {
+
+// `table.column` or `column`, with quotes or without.
+std::string name_in_sql(std::u16string_view given) {
+  const size_t dot = last_unquoted(given, u'.');
+  const std::string column = quoted(table_name(given.substr(dot == given.npos ? 0 : dot + 1)));
+  return dot == given.npos ? column : quoted(table_name(given.substr(0, dot))) + "." + column;
 }
-void refuse_srid_filter(Session& s) {
-  s.read_text();
-  skip_numbers(s, 3);
-  refuse(s);
+
+// Shapes of several parts count as their kind.
+std::string has_type(std::u16string_view column, int32_t type) {
+  const int32_t kind = type & ~GX_MULTIPART, bit = kind == GX_NIL ? GX_NIL_TYPE_MASK : kind << 1;
+  return "kob_shape_type(" + name_in_sql(column) + ") = " + std::to_string(bit);
 }
-void refuse_hash(Session& s) {
-  for (int16_t left = s.read<int16_t>(); left > 0 && !s.is_lost(); --left) s.read_dynamic_text();
-  refuse(s);
+
+}  // namespace
+
+void get_type_filter(Session& s) {
+  const std::u16string column = s.read_text();
+  s.read<int32_t>();  // there is one spatial type
+  s.answer(GXE_SUCCESS, from_utf8(has_type(column, s.read<int32_t>())).c_str());
+}
+
+// All shapes of a column are in the reference of its layer.
+void get_srid_filter(Session& s) {
+  const std::u16string column = s.read_text();
+  s.read<int32_t>();
+  const std::string srid = std::to_string(s.read<int32_t>());
+  const std::string type = has_type(column, s.read<int32_t>());
+  const size_t dot = last_unquoted(column, u'.');
+  const auto text = [](std::u16string_view name) { return as_value(table_name(name)); };
+  const std::string table =
+      dot == column.npos ? "" : " AND table_name = " + text(column.substr(0, dot));
+  const std::string layer =
+      "(SELECT 1 FROM kob_layers WHERE srid = " + srid +
+      " AND spatial_column = " + text(column.substr(dot == column.npos ? 0 : dot + 1)) + table +
+      ")";
+  s.answer(GXE_SUCCESS, from_utf8(type + " AND EXISTS " + layer).c_str());
+}
+
+void get_hash(Session& s) {
+  std::string columns;
+  for (int16_t left = s.read<int16_t>(); left > 0 && !s.is_lost(); --left) {
+    const std::u16string column = s.read_dynamic_text();
+    if (!column.empty()) columns += (columns.empty() ? "" : ", ") + name_in_sql(column);
+  }
+  s.answer(GXE_SUCCESS, from_utf8("kob_hash(" + columns + ")").c_str());
 }
 void refuse_analysis(Session& s) {
   refuse_record<GX_DBANALYSISINFO>(s, CH_read_dbanalysis_info, GXS_free_dbanalysisinfo_struct);
@@ -80,9 +115,9 @@ const Commands kCommands = {
     {Command::GetPaginationSupport, get_paging},
     {Command::GetPaginationSql, get_page_clause},
     {Command::GetSpatialFilterSql, refuse_spatial_filter},
-    {Command::GetEntityFilterSql, refuse_entity_filter},
-    {Command::GetSRIDShapeTypeFilterSql, refuse_srid_filter},
-    {Command::GetOidHashSql, refuse_hash},
+    {Command::GetEntityFilterSql, get_type_filter},
+    {Command::GetSRIDShapeTypeFilterSql, get_srid_filter},
+    {Command::GetOidHashSql, get_hash},
     {Command::GenerateSpatialAnalysisSql, refuse_analysis},
     {Command::GenerateSpatialJoinSql, refuse_join},
     {Command::MaterializeSpatialAnalysisSql, refuse_materializing},
