@@ -129,7 +129,7 @@ int32_t open(GXS_ERRLOG* log, const char* home, const char* name, const char* mo
     made.path = path::join(place.folder, place.base);
     if (made.path.size() >= sizeof log->path) return GXE_SUCCESS;
     is_new = std::strchr(mode, 'a') && !path::exists(made.path);
-    made.file = std::fopen(made.path.c_str(), mode);
+    made.file = log_name::open_file(made.path, mode);
   } else {
     made = log_name::create(place.format, place.folder, place.base, mode);
     if (made.path.empty()) return GXE_FAILED;

@@ -33,6 +33,7 @@ TEST_F(ErrorLog, LiesInTheHome) {
   GXS_print_koberr(log_.get(), 1, "it %s\n", "works");
   close();
   const std::string path = folder_.file("etc/kob_setup.log");
+  EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));
   const std::string first = folder_.read("etc/kob_setup.log");
   EXPECT_THAT(first, StartsWith("\xEF\xBB\xBF\nFile:       " + path +
                                 " \nMode:       Verbose, DB_TRACE_ERROR \nGMT Time:   20"));

@@ -7,6 +7,10 @@
 
 #include "kob.h"
 
+// The names that the trace gives to types; `name` needs 32 bytes.
+GX_API void GXS_apitrace_column_type_name(int32_t type, char* name);
+GX_API void GXS_apitrace_shape_type_name(int32_t type, char* name);
+
 GX_API void GXS_apitrace_long(const char* name, const int32_t* value, uint32_t direction);
 GX_API void GXS_apitrace_ulong(const char* name, const uint32_t* value, uint32_t direction);
 GX_API void GXS_apitrace_short(const char* name, const int16_t* value, uint32_t direction);

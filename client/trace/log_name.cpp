@@ -1,6 +1,8 @@
 #include "client/trace/log_name.h"
 
 #include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/time.h>
 #include <unistd.h>
@@ -111,6 +113,21 @@ std::string next(const Format& chosen, const std::string& folder, const std::str
   return path::join(folder, name);
 }
 
+FILE* open_file(const std::string& path, const char* mode) {
+  const std::string_view letters(mode);
+  const auto flag = [&](char letter, int value) {
+    return letters.find(letter) != letters.npos ? value : 0;
+  };
+  if (flag('r', 1)) return std::fopen(path.c_str(), mode);  // makes none
+  const int file = open(path.c_str(),
+                        O_CREAT | O_CLOEXEC | (flag('+', 1) ? O_RDWR : O_WRONLY) |
+                            flag('a', O_APPEND) | flag('w', O_TRUNC) | flag('x', O_EXCL),
+                        S_IRUSR | S_IWUSR);
+  FILE* stream = file < 0 ? nullptr : fdopen(file, mode);
+  if (file >= 0 && !stream) close(file);
+  return stream;
+}
+
 NewFile create(const Format& format, const std::string& folder, const std::string& base,
                const char* mode) {
   const std::string exclusive = std::string(mode) + 'x';
@@ -120,7 +137,7 @@ NewFile create(const Format& format, const std::string& folder, const std::strin
   // A folder that can't be listed gives the same name each time, so the number is counted here,
   // too.
   for (int attempt = 2; attempt < kMostAttempts && !made.path.empty(); ++attempt) {
-    made.file = std::fopen(made.path.c_str(), exclusive.c_str());
+    made.file = open_file(made.path, exclusive.c_str());
     if (made.file || errno != EEXIST) return made;
     if (format.form == kNumbered) {
       const int32_t taken = number_of(path::file_name(made.path), base);

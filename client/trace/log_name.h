@@ -36,6 +36,10 @@ int32_t split(const std::string& location, std::string* folder, std::string* bas
 // A name for a new file in the folder; empty when no number is left. It may exist already.
 std::string next(const Format& format, const std::string& folder, const std::string& base);
 
+// fopen for diagnostic files. They hold SQL, names and values of rows, so a new one is for its
+// owner alone.
+FILE* open_file(const std::string& path, const char* mode);
+
 // A new file, which no other thread or process has or can take over, and its path. Names by time
 // and process come again: they then get a number, too. Without a path no name was found; without a
 // file it can't be made. `mode` is that of fopen.

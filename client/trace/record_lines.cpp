@@ -55,6 +55,14 @@ void GXS_apitrace_io_label(uint32_t direction, char* label) {
   std::strcpy(label, label_of(direction));
 }
 
+void GXS_apitrace_column_type_name(int32_t type, char* name) {
+  std::strcpy(name, column_type_name(type));
+}
+
+void GXS_apitrace_shape_type_name(int32_t type, char* name) {
+  std::strcpy(name, shape_type_name(type));
+}
+
 void GXS_apitrace_opaque(const char* name, const char* type, const void* pointer,
                          uint32_t direction) {
   if (direction == kInput) direction = kInputAddress;

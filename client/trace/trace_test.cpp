@@ -42,6 +42,8 @@ TEST(Trace, WritesCallsArgumentsAndResults) {
   ASSERT_EQ(GX_trace_off(), 0);
   EXPECT_EQ(GX_trace_off(), GXE_TRACE_ALREADY_OFF);
   const std::string text = folder.read("gx_trace.001");
+  EXPECT_EQ(std::filesystem::status(folder.file("gx_trace.001")).permissions(),
+            std::filesystem::perms(0600));
   EXPECT_TRUE(
       text.starts_with("\n~~Function: GX_divide\n"
                        "Input Value:            LONG a 7\n"

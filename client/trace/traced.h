@@ -34,6 +34,8 @@
 // Each gives a Line; but for the last, .as("*handle") gives it another label than the argument's
 // name. What does not fit any of them, masked texts for instance, is written by hand: before([&] {
 // ... }), after([&] { ... }).
+// Three families of files in this folder show records, each for other readers: *_formatters.cpp for
+// this trace, *_printers.cpp for the intercept file and listings, describe_*.cpp for export tools.
 #ifndef KOB_CLIENT_TRACE_TRACED_H_
 #define KOB_CLIENT_TRACE_TRACED_H_
 
