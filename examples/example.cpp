@@ -47,7 +47,12 @@ void load(GX_STREAM* stream, const char* table, GX_SHAPE* shape) {
   const char* columns[] = {"name", "inhabitants", "shape"};
   check(GX_stream_insert_table(stream, table, 3, columns));
   check(GX_stream_set_write_mode(stream, 1));  // many rows at a time
-  std::ifstream file(DATA_FOLDER + std::string(table) + ".txt");
+  const std::string path = DATA_FOLDER + std::string(table) + ".txt";
+  std::ifstream file(path);
+  if (!file) {
+    std::printf("The example needs its data, but %s can't be opened.\n", path.c_str());
+    std::exit(1);
+  }
   for (std::string name, number, text; std::getline(file, name, '\t');) {
     std::getline(file, number, '\t');
     std::getline(file, text);

@@ -38,8 +38,9 @@ GX_API int32_t GXS_kob_date_to_ISO8601_date(const GX_TM* date, int32_t milliseco
 // The current time.
 GX_API int32_t GXS_get_ISO8601_time_string(int32_t utc, int32_t plus_form, char* text);
 
-// The parts of a time in seconds since 1970, in UTC or local time. For one that has no date the
-// current time is taken and -1 returned.
+// The parts of a time in seconds since 1970, in UTC or local time; the day of the year counts from
+// 1, as in every GX_TM and unlike in the C library. For one that has no date the current time is
+// taken and -1 returned.
 GX_API int32_t GXS_gmtime(const int64_t* seconds, GX_TM* date);
 GX_API int32_t GXS_localtime(const int64_t* seconds, GX_TM* date);
 

@@ -19,8 +19,8 @@ namespace kob {
 namespace {
 
 constexpr size_t kMaxName = 31;
-constexpr size_t kMaxValue = 8000;
-// A value of 8,000 characters, each of three bytes or escaped, with its name.
+constexpr size_t kMaxValue = 8001;  // what the records take
+// The longest value, each character of three bytes or escaped, with its name.
 constexpr size_t kMaxLine = 3 * kMaxValue + 100;
 
 struct Parameter {

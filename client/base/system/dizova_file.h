@@ -23,7 +23,7 @@ typedef struct GX_SYSTEM_STORAGE {
 GX_RECORD_SIZE(GX_SYSTEM_STORAGE, 208028);
 
 // All keywords, or one; null and 0 when there are none. GXE_DIZOVA_FILE_UNREADABLE without the
-// file, GXE_INVALID_DIZOVA_DATA for a name above 31 or a value above 8,000 characters, which is
+// file, GXE_INVALID_DIZOVA_DATA for a name above 31 or a value above 8,001 characters, which is
 // also told on standard error.
 GX_API int32_t GXS_dizovainfo_read_file(GX_DIZOVAKEYWORD*** keywords, int32_t* count,
                                         const WChar* file_name, const WChar* keyword);

@@ -125,7 +125,7 @@ TEST_F(DizovaFile, BadDataIsRefused) {
   EXPECT_EQ(read("##" + std::string(31, 'k') + "\nA 1\nEND\n"), GXE_SUCCESS);
   EXPECT_EQ(read("##" + std::string(32, 'k') + "\nA 1\nEND\n"), GXE_INVALID_DIZOVA_DATA);
   EXPECT_EQ(read("##K\n" + std::string(32, 'p') + " 1\nEND\n"), GXE_INVALID_DIZOVA_DATA);
-  EXPECT_EQ(read("##K\nA " + std::string(8001, 'v') + "\nEND\n"), GXE_INVALID_DIZOVA_DATA);
+  EXPECT_EQ(read("##K\nA " + std::string(8002, 'v') + "\nEND\n"), GXE_INVALID_DIZOVA_DATA);
   EXPECT_EQ(count_, 0);
   EXPECT_EQ(read("## Storage of production\n##DEFAULTS\nA 1\nEND\n"), GXE_SUCCESS);
   EXPECT_EQ(Text(keywords_[0]->keyword), u"DEFAULTS");

@@ -84,6 +84,7 @@ TEST(WideString, NamesHaveNoLanguage) {
   EXPECT_EQ(kob::upper(u"sites"), u"SITES");
   EXPECT_EQ(kob::lower(u"SITES"), u"sites");
   EXPECT_EQ(view(GXS_wstrcasestr(u"IN SITES", u"sites")), u"SITES");
+  EXPECT_EQ(with_option(0), u"S\u0130TES");  // that of who asks for it: tests run in Turkish
   EXPECT_EQ(with_option(1), u"SITES");
 }
 
