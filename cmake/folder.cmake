@@ -6,7 +6,7 @@ set(KOB_TEST_OPTIONS $<$<CONFIG:Debug>:-O0>)
 # Makes the folder that calls it a target of its own, kob_NAME, from every .cpp
 # in it, and NAME_test from every *_test.cpp beside them. USES names the folders
 # below that it includes from; LINKS names outside libraries; TEST_USES what only
-# the tests need. New files need no change here.
+# the tests need. New files need no change here. As a part of another build kob has no tests.
 function(kob_folder name)
   cmake_parse_arguments(FOLDER "" "" "USES;LINKS;TEST_USES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
@@ -27,11 +27,11 @@ function(kob_folder name)
   list(TRANSFORM FOLDER_USES PREPEND kob_)
   target_link_libraries(kob_${name} ${scope} ${FOLDER_USES} ${FOLDER_LINKS})
 
-  if(tests)
+  if(tests AND PROJECT_IS_TOP_LEVEL)
     add_executable(${name}_test ${tests})
     target_compile_options(${name}_test PRIVATE ${KOB_TEST_OPTIONS})
     list(TRANSFORM FOLDER_TEST_USES PREPEND kob_)
-    target_link_libraries(${name}_test PRIVATE kob_${name} ${FOLDER_TEST_USES} GTest::gmock_main)
+    target_link_libraries(${name}_test PRIVATE kob_${name} ${FOLDER_TEST_USES} kob_test_main)
     add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
   endif()
 endfunction()
@@ -44,7 +44,7 @@ function(kob_shared_library)
   add_library(kob SHARED ${objects})
   set_target_properties(kob PROPERTIES LINKER_LANGUAGE CXX)
   target_link_libraries(kob PRIVATE ${links})
-  target_include_directories(kob INTERFACE ${PROJECT_SOURCE_DIR}/include)
+  target_include_directories(kob INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
   # An unresolved name must show when the library is linked, not when an application loads it. The
   # sanitizers' own names come with the program.
   if(NOT KOB_SANITIZE)
