@@ -125,7 +125,14 @@ TEST_F(Mistakes, AreNamed) {
          return status ? status : GX_stream_set_double(stream_, 1, &number);
        },
        GXE_WRONG_COLUMN_TYPE, "Wrong column type"},
-      {"a stored value of another type", [&] { return fetch("SELECT n FROM loose"); },
+      {"a stored value of another type",
+       [&] {
+         int32_t n = 0;
+         EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT n FROM loose"), 0);
+         EXPECT_EQ(GX_stream_execute(stream_), 0);
+         EXPECT_EQ(GX_stream_fetch(stream_), 0);
+         return GX_stream_get_integer(stream_, 1, &n);
+       },
        GXE_INVALID_COLUMN_VALUE, "Invalid column value"},
       {"a shape in another coordinate reference", [&] { return set_foreign_shape(); },
        GXE_INCOMPATIBLE_COORDREFS, ""},

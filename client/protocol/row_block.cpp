@@ -323,13 +323,8 @@ void put_text(Fields& f, const WChar* text) {
   }
 }
 
-// Text into `room` units and a terminator.
 template <class Fields>
-void get_text(Fields& f, WChar* text, int64_t room) {
-  int32_t count = 0;
-  f(count);
-  if (!f.ok()) return;
-  if (!text || count < 0 || count > room + 1) return f.fail(kBadValue);
+void get_units(Fields& f, WChar* text, int32_t count) {
   if constexpr (std::is_same_v<Fields, NativeFields>) {
     f.bytes(text, size_t(count) * sizeof *text);
   } else {
@@ -340,6 +335,29 @@ void get_text(Fields& f, WChar* text, int64_t room) {
     }
   }
   text[count > 0 ? count - 1 : 0] = 0;
+}
+
+// Text into `room` units and a terminator.
+template <class Fields>
+void get_text(Fields& f, WChar* text, int64_t room) {
+  int32_t count = 0;
+  f(count);
+  if (!f.ok()) return;
+  if (!text || count < 0 || count > room + 1) return f.fail(kBadValue);
+  get_units(f, text, count);
+}
+
+// Text into the buffer of its column, which grows.
+template <class Fields>
+void get_text(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column) {
+  int32_t count = 0;
+  f(count);
+  if (!f.ok()) return;
+  if (count < 0 || count > block.bytes_used) return f.fail(kBadValue);
+  if (!make_text_room(row.buffers[column], row.columns[column].size, count))
+    return f.fail(kNoMemory);
+  row.values[column] = row.buffers[column];
+  get_units(f, static_cast<WChar*>(row.buffers[column]), count);
 }
 
 template <class Fields>
@@ -566,7 +584,7 @@ void get_value(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t co
   switch (definition.kob_type) {
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-      return get_text(f, static_cast<WChar*>(buffer), 2 * int64_t{definition.size} + 1);
+      return get_text(f, block, row, column);
     case GX_DATE_TYPE: {
       GX_TM parts{};
       code_date_in_parts(f, parts);

@@ -200,17 +200,31 @@ TEST(RowBlock, ALargeObjectThatDoesNotFitIsMissingOrCut) {
   }
 }
 
+// Databases don't keep to the sizes of columns.
+TEST(RowBlock, TextsCanBeLongerThanTheirColumn) {
+  for (int32_t packing : {SB_NATIVE, SB_XDR}) {
+    ChannelPair pair(CH_KIND_IN_PROCESS);
+    Block out(SB_SEND, 9000, packing, pair.client), in(SB_RECEIVE, 9000, packing, pair.server);
+    Row row({{GX_STRING_TYPE, 1000}}), read({{GX_STRING_TYPE, 10}});
+    for (const size_t length : {100, 1000, 3, 21, 500}) {
+      SB_reset(out);
+      const std::u16string text(length, u'x');
+      row.set_text(0, text);
+      ASSERT_EQ(SB_put_row(&row, 0, out, 0), 0);
+      ASSERT_EQ(pair.exchange([&] { return SB_send_buffer(pair.client, out); },
+                              [&] { return SB_receive_buffer(pair.server, in); }),
+                0);
+      ASSERT_EQ(SB_get_row(in, &read), 0);
+      EXPECT_EQ(static_cast<const WChar*>(read.values[0]), text);
+    }
+  }
+}
+
 TEST(RowBlock, RefusesBlocksOfBrokenPeers) {
   for (int32_t packing : {SB_NATIVE, SB_XDR}) {
     ChannelPair pair(CH_KIND_IN_PROCESS);
     Block out(SB_SEND, 1000, packing, pair.client), in(SB_RECEIVE, 1000, packing, pair.server);
-    // The reader's column holds less than what comes.
-    Row row({{GX_STRING_TYPE, 100}}), small({{GX_STRING_TYPE, 10}});
-    row.set_text(0, std::u16string(100, u'x'));
-    ASSERT_EQ(SB_put_row(&row, 0, out, 0), 0);
     const auto send = [&] { return SB_send_buffer(pair.client, out); };
-    ASSERT_EQ(pair.exchange(send, [&] { return SB_receive_buffer(pair.server, in); }), 0);
-    EXPECT_EQ(SB_get_row(in, &small), GXE_NETWORK_IO);
     // A length that reaches past the end.
     Row number({{GX_INT32_TYPE, 0}});
     for (int32_t length : {1000000, 3, -1}) {

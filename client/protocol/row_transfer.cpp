@@ -37,7 +37,7 @@ int64_t buffer_size(int32_t type, int32_t size) {
       return 8;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-      return std::max(4 * int64_t{size} + 4, int64_t{0});
+      return std::max(2 * (text_room(size) + 1), int64_t{0});
     case GX_BLOB_TYPE:
     case GX_CLOB_TYPE:
     case GX_NCLOB_TYPE:
@@ -82,12 +82,12 @@ void free_array(T*& array) {
   array = nullptr;
 }
 
-bool is_parameter_type(int32_t type) {
+}  // namespace
+
+bool kob::is_parameter_type(int32_t type) {
   return (type >= GX_INT16_TYPE && type <= GX_DATE_TYPE) || type == GX_INT64_TYPE ||
          type == GX_UUID_TYPE || type == GX_NSTRING_TYPE || type == GX_TIMESTAMP_TZ;
 }
-
-}  // namespace
 
 int32_t GXS_allocate_row_pointers(GX_STREAM_ROW* row, int32_t blob_size) {
   GXS_free_row_pointers(row);
@@ -189,7 +189,24 @@ int32_t write_value(CHANLSYS* channel, int32_t type, const void* value) {
   }
 }
 
-int32_t read_value(CHANLSYS* channel, int32_t type, int32_t size, void* value) {
+// Into a buffer that grows, where the transport lets a text be longer than the reader expects.
+int32_t read_text(CHANLSYS* channel, int32_t type, int32_t size, void*& buffer) {
+  if (channel->transport == CH_XDR || (type == GX_NSTRING_TYPE && !speaks(channel, kScsuTexts))) {
+    const auto room = static_cast<int32_t>(text_room(size));
+    auto* text = static_cast<WChar*>(buffer);
+    return type == GX_STRING_TYPE ? CH_read_safe_string(channel, text, room)
+                                  : CH_read_safe_nstring(channel, text, room);
+  }
+  WChar* read = nullptr;
+  if (int32_t status = CH_read_dynamic_string(channel, &read)) return status;
+  const std::unique_ptr<WChar, decltype(&std::free)> owner(read, std::free);
+  const TextView text = view(read);
+  if (!make_text_room(buffer, size, static_cast<int64_t>(text.size()))) return kNoMemory;
+  *std::copy(text.begin(), text.end(), static_cast<WChar*>(buffer)) = 0;
+  return GXE_SUCCESS;
+}
+
+int32_t read_value(CHANLSYS* channel, int32_t type, int32_t size, void*& value) {
   switch (type) {
     case GX_INT16_TYPE:
       return CH_read_short(channel, static_cast<int16_t*>(value));
@@ -202,9 +219,8 @@ int32_t read_value(CHANLSYS* channel, int32_t type, int32_t size, void* value) {
     case GX_INT64_TYPE:
       return CH_read_int64(channel, static_cast<int64_t*>(value));
     case GX_STRING_TYPE:
-      return CH_read_safe_string(channel, static_cast<WChar*>(value), 2 * size + 1);
     case GX_NSTRING_TYPE:
-      return CH_read_safe_nstring(channel, static_cast<WChar*>(value), 2 * size + 1);
+      return read_text(channel, type, size, value);
     case GX_UUID_TYPE:
       return CH_read_uuid(channel, static_cast<WChar*>(value));
     case GX_DATE_TYPE:
@@ -251,8 +267,11 @@ int32_t write_column(CHANLSYS* channel, const GX_STREAM_ROW& row, int16_t column
   if (type == GX_SHAPE_TYPE) return CH_write_compressed_feature(channel, shapes.shape(column));
   if (type == GX_RASTER_TYPE)
     return write_raster(channel, *static_cast<const GX_RASTERATTR*>(value));
-  if (type == GX_XML_TYPE)
-    return CH_write_xmldoc(channel, static_cast<const GX_XMLDOC*>(value), xml_trailer);
+  if (type == GX_XML_TYPE) {
+    const GX_XMLDOC nothing{};  // for a document that isn't there, as in a block
+    return CH_write_xmldoc(channel, value ? static_cast<const GX_XMLDOC*>(value) : &nothing,
+                           xml_trailer);
+  }
   if (type == GX_DATE_TYPE && row.dates_in_parts) {
     GX_TM parts{};
     int32_t milliseconds = 0;
@@ -264,7 +283,7 @@ int32_t write_column(CHANLSYS* channel, const GX_STREAM_ROW& row, int16_t column
 
 int32_t read_column(CHANLSYS* channel, GX_STREAM_ROW& row, int16_t column) {
   const GX_COLUMN_DEF& definition = row.columns[column];
-  void* value = row.values[column];
+  void*& value = row.values[column];
   if (is_large_object(definition.kob_type)) return GXE_SUCCESS;
   if (!value) return GXE_NETWORK_IO;
   if (definition.kob_type == GX_SHAPE_TYPE)
@@ -279,7 +298,10 @@ int32_t read_column(CHANLSYS* channel, GX_STREAM_ROW& row, int16_t column) {
     GXS_OleDateFromTm(&parts, 0, static_cast<double*>(value));
     return GXE_SUCCESS;
   }
-  return read_value(channel, definition.kob_type, definition.size, value);
+  const bool is_in_buffer = value == row.buffers[column];
+  const int32_t status = read_value(channel, definition.kob_type, definition.size, value);
+  if (is_in_buffer) row.buffers[column] = value;
+  return status;
 }
 
 }  // namespace
@@ -377,7 +399,7 @@ int32_t GXS_read_parameter_data(CHANLSYS* channel, GX_STREAM_ROW* row) {
   int32_t result = GXE_SUCCESS;
   for (int16_t i = 0; i < row->num_parameters; ++i) {
     const GX_INPUT_DESC& parameter = row->parameter_descs[i];
-    const GX_PARAMETER_SLOT& slot = row->parameters[i];
+    GX_PARAMETER_SLOT& slot = row->parameters[i];
     int16_t indicator = 0;
     if (CH_read_short(channel, &indicator)) return GXE_NETWORK_IO;
     if (slot.indicator) *slot.indicator = static_cast<uint16_t>(indicator);

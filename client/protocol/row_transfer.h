@@ -35,4 +35,9 @@ GX_API int32_t GXS_write_direct_blob(CHANLSYS* channel, const GX_BLOB_INFO* blob
 GX_API int32_t GXS_read_direct_blob(CHANLSYS* channel, int32_t has_room, int32_t discard,
                                     int32_t file, GX_BLOB_INFO* blob);
 
+namespace kob {
+// Can a marker have a value of this type?
+bool is_parameter_type(int32_t type);
+}  // namespace kob
+
 #endif  // KOB_CLIENT_PROTOCOL_ROW_TRANSFER_H_

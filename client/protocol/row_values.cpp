@@ -20,6 +20,14 @@ bool reads_most_curves(int32_t release) {
 
 }  // namespace
 
+bool make_text_room(void*& buffer, int32_t size, int64_t units) {
+  if (buffer && units <= text_room(size)) return true;
+  // One that has grown before may shrink, but never below what the size gives.
+  void* grown = std::realloc(buffer, 2 * (std::max(units, text_room(size)) + 1));
+  if (grown) buffer = grown;
+  return grown != nullptr;
+}
+
 PeerShapes::PeerShapes(const GX_STREAM_ROW& row, int32_t release) : row_(row) {
   if (reads_all_curves(release)) return;
   for (int16_t i = 0; i < row.num_columns; ++i) {

@@ -2,6 +2,7 @@
 #ifndef KOB_CLIENT_PROTOCOL_ROW_VALUES_H_
 #define KOB_CLIENT_PROTOCOL_ROW_VALUES_H_
 
+#include <algorithm>
 #include <vector>
 
 #include "kob/stream.h"
@@ -9,9 +10,23 @@
 
 namespace kob {
 
+// The indicator of a value that its column can't carry, such as a text in a column of numbers. It
+// stays behind, and its row arrives all the same.
+constexpr uint16_t kUnfitValue = 5;
+
 constexpr bool is_large_object(int32_t type) {
   return type == GX_BLOB_TYPE || type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE;
 }
+
+// How many units the buffer of a text column or marker holds besides the terminator: twice the
+// declared size, which can be anything. Databases need not keep to it, so the buffer grows with
+// what comes.
+constexpr int64_t text_room(int32_t size) {
+  constexpr int32_t kMostAtFirst = 1 << 20;
+  return 2 * int64_t{std::min(size, kMostAtFirst)} + 1;
+}
+// Makes room for so many units and a terminator. False when there is no memory.
+GX_API bool make_text_room(void*& buffer, int32_t size, int64_t units);
 
 // The shapes of a row as the peer can read them: curves become points for peers that know none.
 class PeerShapes {

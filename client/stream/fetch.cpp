@@ -38,30 +38,39 @@ int32_t next_row(Stream& stream, Request& r) {
   return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
 }
 
-// The caller has room for the whole object and a terminator.
+// The caller has room for as much as the column tells, or for the whole object where it tells
+// nothing, and a terminator.
 int32_t copy_long_text(Stream& stream, Request& r, int16_t column, WChar* target) {
   Text text;
   if (int32_t status = read_long_text(stream, r, column, &text)) return status;
+  const int32_t size = stream.definition(column).size;
+  if (size > 0 && text.size() > static_cast<size_t>(size)) {
+    stream.columns[column].object_was_read = false;  // a longer buffer can still get it
+    return GXE_BUFFER_TOO_SMALL;
+  }
   memcpy(target, text.c_str(), 2 * (text.size() + 1));
   return GXE_SUCCESS;
 }
 
+// Each column gets its value. The status is that of the first one that has none to give.
 int32_t copy_to_bindings(Stream& stream, Request& r) {
+  int32_t result = GXE_SUCCESS;
   for (int16_t i = 0; i < stream.row.num_columns; ++i) {
     StreamColumn& column = stream.columns[i];
     column.object_was_read = false;
     if (column.bind != StreamColumn::kBound) continue;
     *column.indicator = stream.row.indicators[i];
     if (stream.row.indicators[i] == GX_VALUE_NULL) continue;
-    const int32_t status = is_string_object(stream, i)
+    const int32_t status = stream.row.indicators[i] == kUnfitValue ? GXE_INVALID_COLUMN_VALUE
+                           : is_string_object(stream, i)
                                ? copy_long_text(stream, r, i, static_cast<WChar*>(column.value))
                                : read_value(stream, r, i, column.form, column.value);
-    if (status != GXE_SUCCESS) return status;
+    if (!result) result = status;
   }
-  return GXE_SUCCESS;
+  return result;
 }
 
-int32_t fetch(Stream& stream, Request& r) {
+int32_t check_fetch(const Stream& stream) {
   switch (stream.operation) {
     case kInsertRow:
     case kUpdateRow:
@@ -78,16 +87,17 @@ int32_t fetch(Stream& stream, Request& r) {
     default:
       return GXE_STREAM_NOT_FOUND;
   }
-  const int32_t status = next_row(stream, r);
-  return status ? status : copy_to_bindings(stream, r);
+  return GXE_SUCCESS;
 }
 
 int32_t fetch(GX_STREAM* handle) {
   return any_stream_call(handle, [](Stream& stream, Request& r) {
     if (stream.status != kExecute && stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
-    const int32_t status = fetch(stream, r);
+    int32_t status = check_fetch(stream);
+    if (!status) status = next_row(stream, r);
     stream.status = status ? kFinished : kFetch;
-    return status;
+    // The row is there even when one of its values can't be copied, and so are those behind it.
+    return status ? status : copy_to_bindings(stream, r);
   });
 }
 
@@ -101,24 +111,27 @@ int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t c
     if (int32_t status = r.call(Command::FetchRow, stream.id, table, row_id_part(id),
                                 column_names(count, columns)))
       return status;
-    int32_t status = read_columns(stream, r, DescriptionOf::kRowById);
-    if (status == GXE_NETWORK_IO) return status;
-    if (status == GXE_SUCCESS) status = stream.allocate_row();
-    if (status != GXE_SUCCESS) {
+    const int32_t described = read_columns(stream, r, DescriptionOf::kRowById);
+    if (described == GXE_NETWORK_IO) return described;
+    if (int32_t status = described == GXE_OUT_OF_MEMORY ? described : stream.allocate_row()) {
       // The row is on its way and can't be taken: nothing that follows would be in step.
       stream.forget_row();
       r.connection().channel_lost = true;
       return status;
     }
-    status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
-    if (status != GXE_SUCCESS) return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+    // It is taken also when its shapes are in a reference that can't be made.
+    const int32_t status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
+    if (described) stream.forget_row();
+    if (status || described)
+      return status == kNoMemory ? GXE_OUT_OF_MEMORY : status ? status : described;
     stream.operation = kFetchRow;
     stream.status = kFetch;
     return GXE_SUCCESS;
   });
 }
 
-int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator) {
+int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator,
+                    StreamColumn::Form form) {
   return any_stream_call(handle, [&](Stream& stream, Request&) {
     if (!data || !indicator) return GXE_NULL_POINTER;
     if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
@@ -134,7 +147,7 @@ int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* ind
         return status;
     StreamColumn& column = stream.columns[number - 1];
     column.bind = StreamColumn::kBound;
-    column.form = StreamColumn::kWide;
+    column.form = form;
     column.value = data;
     column.indicator = indicator;
     return GXE_SUCCESS;
@@ -155,10 +168,16 @@ int32_t check_get(const Stream& stream, int16_t number, int32_t type, const void
   return GXE_SUCCESS;
 }
 
+int32_t check_value(const Stream& stream, int16_t column) {
+  const uint16_t indicator = stream.row.indicators[column];
+  if (indicator == kUnfitValue) return GXE_INVALID_COLUMN_VALUE;
+  return indicator == GX_VALUE_PRESENT ? GXE_SUCCESS : GXE_NULL_VALUE;
+}
+
 int32_t begin_get(Stream& stream, int16_t column) {
   StreamColumn& info = stream.columns[column];
   info.bind = StreamColumn::kSetOrRead;
-  if (stream.row.indicators[column] != GX_VALUE_PRESENT) return GXE_NULL_VALUE;
+  if (int32_t status = check_value(stream, column)) return status;
   if (!is_large_object(stream.definition(column).kob_type)) return GXE_SUCCESS;
   return std::exchange(info.object_was_read, true) ? GXE_OUT_OF_SEQUENCE : GXE_SUCCESS;
 }
@@ -213,12 +232,13 @@ int32_t get_int64(GX_STREAM* handle, int16_t number, int64_t* value) {
       if (found == GX_INT32_TYPE || found == GX_FLOAT64_TYPE) type = found;
     }
     if (int32_t status = check_get(stream, number, type, value)) return status;
-    if (stream.row.indicators[number - 1] != GX_VALUE_PRESENT) return GXE_NULL_VALUE;
+    if (int32_t status = check_value(stream, number - 1)) return status;
     if (type == GX_INT64_TYPE) return read_value(stream, r, number - 1, StreamColumn::kWide, value);
     if (type == GX_INT32_TYPE)
       return read_value(stream, r, number - 1, StreamColumn::k64BitId, value);
     double real = 0;
     memcpy(&real, stream.row.values[number - 1], sizeof real);
+    if (!(real >= -0x1p63 && real < 0x1p63)) return GXE_OVERFLOW_32BIT;  // nor is NaN a number
     *value = static_cast<int64_t>(real);
     return GXE_SUCCESS;
   });
@@ -268,14 +288,13 @@ int32_t GX_stream_fetch_row(GX_STREAM* stream, const char* table, int32_t featur
 }
 int32_t GX_stream_bind_output_columnW(GX_STREAM* stream, int16_t column, void* data,
                                       uint16_t* indicator) {
-  return TRACED(bind_output(stream, column, data, indicator), ADR(stream), IN(column),
-                OPAQUE("void", data), OPAQUE("SHORT", indicator));
+  return TRACED(bind_output(stream, column, data, indicator, StreamColumn::kWide), ADR(stream),
+                IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
 }
 int32_t GX_stream_bind_output_column(GX_STREAM* stream, int16_t column, void* data,
                                      uint16_t* indicator) {
-  const int32_t status = GX_stream_bind_output_columnW(stream, column, data, indicator);
-  if (status == GXE_SUCCESS) find_stream(stream)->columns[column - 1].form = StreamColumn::kNarrow;
-  return status;
+  return TRACED(bind_output(stream, column, data, indicator, StreamColumn::kNarrow), ADR(stream),
+                IN(column), OPAQUE("void", data), OPAQUE("SHORT", indicator));
 }
 
 // The getters differ in the type of column and in how the trace calls the value.

@@ -148,10 +148,11 @@ int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape)
   shape->parametric_flags = feature.parametric_flags;
   TqsShapeSetCalcFlags(shape, 0);
   TqsShapeSortStoreFree(shape);
-  if (int32_t status = take_attachments(feature, shape)) return status;
   if (!TqCoordRefIsEqualEx(shape->coordref, info.coordref.get(), 0))
     if (int32_t code = TqCoordRefDuplicate(info.coordref.get(), shape->coordref))
       return GXS_map_shape_error_to_client(code);
+  // Once it has the reference, which shapes of an annotation must share.
+  if (int32_t status = take_attachments(feature, shape)) return status;
   if (stream.converts_dimensions) return for_client(GXS_feature_convert(shape, layer.eflags));
   // In a column of shapes with heights all have them.
   if (!(layer.eflags & GX_3D_MASK) || shape->z || shape->parametric) return GXE_SUCCESS;

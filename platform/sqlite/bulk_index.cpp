@@ -57,15 +57,18 @@ class TreeWriter {
 
   bool write(std::vector<IndexEntry> entries) {
     if (node_size_ < kHead + 2 * kCell) return false;
-    const size_t capacity = (node_size_ - kHead) / kCell;
+    const size_t most = (node_size_ - kHead) / kCell;
+    // Rows that come later would have to split a node that is full.
+    const size_t capacity = most - most / 5;
     std::vector<std::pair<int64_t, int64_t>> leaves;
     leaves.reserve(entries.size());
     for (int depth = 0;; ++depth) {
-      const bool is_root = entries.size() <= capacity;
+      const bool is_root = entries.size() <= most;
       if (!is_root) sort_into_tiles(entries, capacity);
       std::vector<IndexEntry> above;
-      for (size_t i = 0; i < entries.size(); i += capacity) {
-        const size_t count = std::min(capacity, entries.size() - i);
+      const size_t step = is_root ? most : capacity;
+      for (size_t i = 0; i < entries.size(); i += step) {
+        const size_t count = std::min(step, entries.size() - i);
         const int64_t number = is_root ? 1 : ++last_node_;
         for (size_t j = i; j < i + count; ++j) {
           if (depth == 0) {
@@ -131,6 +134,63 @@ class TreeWriter {
   bool failed_ = false;
 };
 
+// kob_gathered(layer, place, part): the id of a gathered entry, min x, max x, min y, max y.
+void gathered(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto entries = s.bulk.find(sqlite3_value_int(arguments[0]));
+  const auto place = static_cast<size_t>(sqlite3_value_int64(arguments[1]));
+  if (entries == s.bulk.end() || place >= entries->second.size()) return;
+  const IndexEntry& e = entries->second[place];
+  const int part = sqlite3_value_int(arguments[2]);
+  if (part == 0) return sqlite3_result_int64(context, e.id);
+  const float sides[] = {e.min_x, e.max_x, e.min_y, e.max_y};
+  sqlite3_result_double(context, sides[(part - 1) & 3]);
+}
+
+// SQLite keeps the pages that a statement changes, in case that it fails: so one statement, not one
+// for each entry.
+bool add_to_index(Session& s, int32_t layer, std::vector<IndexEntry>& entries) {
+  constexpr size_t kTile = 40;  // about a node
+  sort_into_tiles(entries, kTile);
+  const std::string id = std::to_string(layer);
+  std::string parts;
+  for (int i = 0; i < 5; ++i)
+    parts += (i ? ", kob_gathered(" : "kob_gathered(") + id + ", i, " + std::to_string(i) + ")";
+  const std::string sql =
+      "WITH RECURSIVE place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM place WHERE i + 1 < ?) "
+      "INSERT OR REPLACE INTO kob_index_" +
+      id + " SELECT " + parts + " FROM place";
+  Statement add = s.database.prepare(sql);
+  if (!add.ok()) {  // the first time
+    sqlite3_create_function(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY,
+                            &s, gathered, nullptr, nullptr);
+    add = s.database.prepare(sql);
+  }
+  return add.ok() && add.bind(1, static_cast<int64_t>(entries.size())).run();
+}
+
+bool write_index(Session& s, int32_t layer, std::vector<IndexEntry>& entries) {
+  Statement other =
+      s.database.prepare("SELECT 1 FROM kob_index_" + std::to_string(layer) + "_rowid LIMIT 1");
+  const bool is_empty = !other.step();
+  other.reset();
+  return is_empty ? TreeWriter(s, layer).write(entries) : add_to_index(s, layer, entries);
+}
+
+int32_t write_gathered(Session& s) {
+  while (!s.bulk.empty()) {
+    const auto gathered = s.bulk.begin();
+    if (!gathered->second.empty()) {
+      const int32_t status = s.whole([&] {
+        return write_index(s, gathered->first, gathered->second) ? GXE_SUCCESS : s.dbms_error();
+      });
+      if (status != GXE_SUCCESS) return status;
+    }
+    s.bulk.erase(gathered);
+  }
+  return GXE_SUCCESS;
+}
+
 }  // namespace
 
 IndexEntry index_entry(int64_t id, const double (&envelope)[4]) {
@@ -138,10 +198,11 @@ IndexEntry index_entry(int64_t id, const double (&envelope)[4]) {
 }
 
 void begin_bulk(Session& s, int32_t layer) {
+  // Fails for a layer without a spatial index, which has a view in its place.
   const std::string id = std::to_string(layer);
   Statement others = s.database.prepare(
       "SELECT 1 FROM kob_index_" + id +
-      "_rowid UNION ALL SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
+      "_rowid WHERE 0 UNION ALL SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
       " WHERE type = 'trigger' AND tbl_name = table_name COLLATE NOCASE AND name NOT LIKE 'kob~_%' "
       "ESCAPE '~' LIMIT 1");
   if (others.ok() && !others.step() && others.code() == SQLITE_DONE) s.bulk[layer];
@@ -158,22 +219,19 @@ int32_t end_copy(Session& s) {
   if (!status) status = end_bulk(s);
   if (!status) status = s.run("COMMIT");
   if (status && s.database.in_transaction()) s.database.run("ROLLBACK");
+  s.lost_transaction = 0;
   return status;
 }
 
 int32_t end_bulk(Session& s) {
-  while (!s.bulk.empty()) {
-    const auto gathered = s.bulk.begin();
-    if (!gathered->second.empty()) {
-      const int32_t status = s.whole([&] {
-        const bool written = TreeWriter(s, gathered->first).write(gathered->second);
-        return written ? GXE_SUCCESS : s.dbms_error();
-      });
-      if (status != GXE_SUCCESS) return status;
-    }
-    s.bulk.erase(gathered);
+  const bool in_transaction = s.database.in_transaction();
+  const int32_t status = write_gathered(s);
+  // SQLite has given up the transaction, with all of its rows: the commit has to tell.
+  if (status && in_transaction && !s.database.in_transaction()) {
+    s.lost_transaction = status;
+    s.database.run("BEGIN");
   }
-  return GXE_SUCCESS;
+  return status;
 }
 
 }  // namespace kob::sqlite

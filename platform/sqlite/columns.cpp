@@ -1,5 +1,6 @@
 #include "platform/sqlite/columns.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -7,6 +8,7 @@
 
 #include "client/base/system/date.h"
 #include "client/base/system/wide_string.h"
+#include "client/protocol/row_values.h"
 #include "client/shape/feature/varint.h"
 #include "kob/status.h"
 #include "kob/xml.h"
@@ -136,19 +138,28 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
   }
 }
 
-DeclaredType type_of_value(sqlite3_value* value) {
+int32_t common_type(int32_t type, sqlite3_value* value) {
+  constexpr int32_t kNumbers[] = {GX_INT32_TYPE, GX_INT64_TYPE, GX_FLOAT64_TYPE};
+  int32_t found = GX_STRING_TYPE;
   switch (sqlite3_value_type(value)) {
+    case SQLITE_NULL:
+      return type;
     case SQLITE_INTEGER: {
       const int64_t number = sqlite3_value_int64(value);
-      return {number == static_cast<int32_t>(number) ? GX_INT32_TYPE : GX_INT64_TYPE, 0};
+      found = number == static_cast<int32_t>(number) ? GX_INT32_TYPE : GX_INT64_TYPE;
+      break;
     }
     case SQLITE_FLOAT:
-      return {GX_FLOAT64_TYPE, 0};
+      found = GX_FLOAT64_TYPE;
+      break;
     case SQLITE_BLOB:
-      return {GX_BLOB_TYPE, 0};
-    default:
-      return {GX_STRING_TYPE, kLongestText};
+      found = GX_BLOB_TYPE;
   }
+  if (!type || type == found) return found;
+  const auto* first = std::ranges::find(kNumbers, type);
+  const auto* second = std::ranges::find(kNumbers, found);
+  const auto* greater = std::max(first, second);
+  return greater == std::end(kNumbers) ? GX_STRING_TYPE : *greater;
 }
 
 bool bind_text(sqlite3_stmt* statement, int place, const void* text, int32_t length) {
@@ -255,18 +266,21 @@ bool widen_ascii(const unsigned char* text, int length, WChar* wide) {
   return all < 0x80;
 }
 
-// `value` is a buffer for `size` units, and becomes the place of the text.
-int32_t take_text(sqlite3_value* cell, int32_t size, void** value) {
+// Into the column's buffer, which grows. A text has at most as many units as bytes.
+int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
   const unsigned char* bytes = sqlite3_value_text(cell);
   const int length = sqlite3_value_bytes(cell);
-  if (bytes && length <= size && widen_ascii(bytes, length, static_cast<WChar*>(*value)))
+  if (!bytes || !make_text_room(row->buffers[column], row->columns[column].size, length))
+    return GXE_OUT_OF_MEMORY;
+  auto* text = static_cast<WChar*>(row->buffers[column]);
+  row->values[column] = text;
+  int32_t units = 0;
+  if (widen_ascii(bytes, length, text) ||
+      !GXS_wstrfromUTF8(text, length + 1, reinterpret_cast<const char*>(bytes), length, &units))
     return GXE_SUCCESS;
-  const void* text = sqlite3_value_text16(cell);
-  if (!text) return GXE_OUT_OF_MEMORY;
-  // SQLite does not keep to declared sizes, but the client has room for no more.
-  if (sqlite3_value_bytes16(cell) / 2 > size) return GXE_BUFFER_TOO_SMALL;
-  *value = const_cast<void*>(text);
-  return GXE_SUCCESS;
+  // Bytes that are no UTF-8. All else SQLite must not convert: it knows no U+FFFE and U+FFFF.
+  row->values[column] = const_cast<void*>(sqlite3_value_text16(cell));
+  return row->values[column] ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
 }
 
 }  // namespace
@@ -299,10 +313,12 @@ int32_t take_value(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
       if (!is_number(cell, false)) return take_date_text(cell, buffer);
       *static_cast<double*>(buffer) = sqlite3_value_double(cell) - kOleEpoch;
       return GXE_SUCCESS;
+    case GX_UUID_TYPE:  // which travels in a fixed number of bytes
+      if (sqlite3_value_bytes(cell) > definition.size) return GXE_INVALID_COLUMN_VALUE;
+      [[fallthrough]];
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-    case GX_UUID_TYPE:
-      return take_text(cell, definition.size, &row->values[column]);
+      return take_text(cell, column, row);
     case GX_TIMESTAMP_TZ: {
       const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
       return text

@@ -25,8 +25,9 @@ struct DeclaredType {
 DeclaredType type_of(std::string_view declaration);
 // The reverse, for a table that is made. Empty for a type that can't be stored.
 std::string declaration_of(const GX_COLUMN_DEF& column);
-// Of a column that is computed, by its value in the first row.
-DeclaredType type_of_value(sqlite3_value* value);
+// The least type that holds a value as well as those of `type`, which is 0 while there was none: of
+// columns that are computed.
+int32_t common_type(int32_t type, sqlite3_value* value);
 
 // Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
 // stored.

@@ -28,6 +28,7 @@ Commands::Commands(std::initializer_list<std::pair<Command, Serve>> served) {
 
 bool serve(Session& session, int32_t command) {
   if (command < 0 || command >= static_cast<int32_t>(kRoom) || !commands[command]) return false;
+  ++session.num_commands;
   serve_within_transaction(session, static_cast<Command>(command), commands[command]);
   return true;
 }

@@ -1,6 +1,7 @@
 #include "platform/sqlite/cursor.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <utility>
 
@@ -33,6 +34,8 @@ Cursor::~Cursor() {
 }
 
 void Cursor::close() {
+  result_.close();
+  result_.forget_ahead();
   GXS_free_row_pointers(&row);
   GXS_free_parameter_pointers(&row);
   std::free(row.parameter_descs);
@@ -49,8 +52,9 @@ void Cursor::close() {
   for (GX_BLOB_INFO& object : objects_) std::free(object.blob_buffer);
   objects_.clear();
   statement = {};
-  buffered = copies = knows_parameters = at_row_ = asked_for_bulk_ = block_is_ready_ = false;
+  copies = knows_parameters = block_is_ready_ = false;
   refused = 0;
+  rows_written = failed_row = 0;
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;
   SB_reset(block_.get());
@@ -64,6 +68,8 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
 }
 
 int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
+  result_.close();
+  result_.forget_ahead();
   statement = s.database.prepare(sql);
   // A text that holds nothing but a comment prepares to nothing.
   return statement.ok() ? GXE_SUCCESS : s.dbms_error();
@@ -75,7 +81,7 @@ int32_t Cursor::prepare_query(Session& s) {
     conditions = where.empty() ? filter : "(" + where + ") AND " + filter;
   filters_changed_ = false;
   const size_t joined = joined_filter();
-  const std::string index = joined < filters_.size() ? ", " + box_sql(joined, " AS kob_row") : "";
+  const std::string index = joined < filters_.size() ? ", " + joined_sql(joined) : "";
   return prepare_known(s, select + mask_sql() + from + index +
                               (conditions.empty() ? "" : " WHERE " + conditions) + tail);
 }
@@ -103,8 +109,7 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
     const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
                               : is_clock    ? DeclaredType{GX_DATE_TYPE, 0}
                               : declaration ? type_of(declaration)
-                              : at_row_     ? type_of_value(sqlite3_column_value(result, i))
-                                            : DeclaredType{GX_STRING_TYPE, 4000};
+                                            : computed_type(i);
     column.kob_type = type.kob_type;
     column.size = type.size;
     const auto* table = static_cast<const char16_t*>(sqlite3_column_table_name16(result, i));
@@ -112,6 +117,7 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
     if (table && row_id.table != table) {
       row_id = row_id_column(s, table);
       layers = layers_of(s, table);
+      if (s.has_failed) return s.error_status;  // its shapes must not pass for plain objects
     }
     if (table && origin) layers_[i] = layer_of(layers, origin);
     if (layers_[i]) {
@@ -137,16 +143,29 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
   return GXE_SUCCESS;
 }
 
+// By the values that were read ahead. Where more follow, whole numbers may become large, and the
+// type must not depend on how far one has looked.
+DeclaredType Cursor::computed_type(int column) const {
+  const KeptRows* rows = result_.ahead();
+  int32_t type = 0;
+  for (size_t i = 0; rows && i < rows->num_rows(); ++i)
+    type = common_type(type, rows->cell(i, column));
+  if (type == GX_INT32_TYPE && !is_ahead_whole_) type = GX_INT64_TYPE;
+  return type ? DeclaredType{type, type == GX_STRING_TYPE ? 65535 : 0}
+              : DeclaredType{GX_STRING_TYPE, 4000};
+}
+
 int32_t Cursor::describe_result(Session& s) {
   sqlite3_stmt* result = statement.get();
   bool is_computed = false;
   for (int i = 0; i < sqlite3_column_count(result); ++i)
     is_computed |= !sqlite3_column_decltype(result, i);
   // Only what changes nothing may run ahead of its time.
-  if (is_computed && sqlite3_stmt_readonly(result)) at_row_ = statement.step();
+  if (is_computed && sqlite3_stmt_readonly(result) && !statement.prepared().loads_extension)
+    is_ahead_whole_ = result_.look_ahead();
   const int32_t status = take_columns(s, result);
-  at_row_ = false;
-  statement.reset();
+  if (!is_ahead_whole_ || row.num_parameters > 0) result_.forget_ahead();
+  ahead_since_ = {s.num_commands, std::chrono::steady_clock::now()};
   return status;
 }
 
@@ -172,7 +191,7 @@ void Cursor::write_columns(Session& s, For what) const {
 // --- Shapes -------------------------------------------------------------------------------------
 
 int32_t Cursor::take_shape(int16_t column) {
-  sqlite3_value* cell = sqlite3_column_value(statement.get(), column);
+  sqlite3_value* cell = result_.cell(column);
   const void* blob = sqlite3_value_blob(cell);
   const int length = sqlite3_value_bytes(cell);
   if (!blob && sqlite3_value_type(cell) == SQLITE_NULL) {
@@ -185,8 +204,7 @@ int32_t Cursor::take_shape(int16_t column) {
   uint32_t type = 0;
   if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape, 0, &type)) return status;
   if (shape->anno) take_anno_text(blob, length, shape);
-  shape->feature_id =
-      has_row_ids ? sqlite3_column_int64(statement.get(), row.num_columns) : int64_t{0};
+  shape->feature_id = has_row_ids ? sqlite3_value_int64(result_.cell(row.num_columns)) : int64_t{0};
   return GXE_SUCCESS;
 }
 
@@ -284,14 +302,26 @@ std::string Cursor::filtered_table() const {
   return source == sources.end() ? quoted(table) : source->name;
 }
 
+std::string Cursor::side_sql(size_t filter, int side) const {
+  return "kob_side(" + std::to_string(id) + ", " + std::to_string(filter) + ", " +
+         std::to_string(side) + ")";
+}
+
 // The rows whose envelopes meet that of a filter, from the index, which calls them `id`.
-std::string Cursor::box_sql(size_t filter, const char* as) const {
+std::string Cursor::box_sql(size_t filter) const {
+  return " FROM kob_index_" + std::to_string(filter_layer_->id()) +
+         " WHERE maxx >= " + side_sql(filter, 0) + " AND minx <= " + side_sql(filter, 2) +
+         " AND maxy >= " + side_sql(filter, 1) + " AND miny <= " + side_sql(filter, 3) + ")";
+}
+
+// ... by the shapes themselves: the index has their envelopes rounded outwards.
+std::string Cursor::exact_box_sql(size_t filter, const std::string& shape) const {
   const auto side = [&](const char* which) {
-    return "kob_side(" + std::to_string(id) + ", " + std::to_string(filter) + ", " + which + ")";
+    return "kob_extent(" + shape + ", " + which + ", " + std::to_string(filter_layer_->id()) + ")";
   };
-  return std::string("(SELECT id") + as + " FROM kob_index_" + std::to_string(filter_layer_->id()) +
-         " WHERE maxx >= " + side("0") + " AND minx <= " + side("2") + " AND maxy >= " + side("1") +
-         " AND miny <= " + side("3") + ")";
+  return side("2") + " >= " + side_sql(filter, 0) + " AND " + side("0") +
+         " <= " + side_sql(filter, 2) + " AND " + side("3") + " >= " + side_sql(filter, 1) +
+         " AND " + side("1") + " <= " + side_sql(filter, 3);
 }
 
 // Of a query for one table the first envelope is joined, which is faster than to look for the rows
@@ -301,6 +331,13 @@ size_t Cursor::joined_filter() const {
   size_t i = can_join ? 0 : filters_.size();
   while (i < filters_.size() && !filters_[i]->has_box()) ++i;
   return i;
+}
+
+// With the rows that lie within the window, of which nothing more has to be asked.
+std::string Cursor::joined_sql(size_t filter) const {
+  return "(SELECT id AS kob_row, minx >= " + side_sql(filter, 0) +
+         " AND maxx <= " + side_sql(filter, 2) + " AND miny >= " + side_sql(filter, 1) +
+         " AND maxy <= " + side_sql(filter, 3) + " AS kob_inside" + box_sql(filter);
 }
 
 // The filters as conditions: first the envelopes, by the index, then the shapes themselves.
@@ -315,7 +352,9 @@ std::string Cursor::filter_sql() const {
   const size_t joined = joined_filter();
   for (size_t i = 0; i < filters_.size(); ++i) {
     if (!filters_[i]->has_box()) continue;
-    add(table + ".rowid " + (i == joined ? "= kob_row" : "IN " + box_sql(i)));
+    add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
+    if (filters_[i]->is_box())
+      add((i == joined ? "(kob_inside OR " : "(") + exact_box_sql(i, column) + ")");
   }
   if (!std::ranges::all_of(filters_, [](const auto& filter) { return filter->is_box(); }))
     add(column + " IS NOT NULL AND kob_matches(" + column + ", " + std::to_string(id) + ")");
@@ -325,11 +364,8 @@ std::string Cursor::filter_sql() const {
 // --- Results ------------------------------------------------------------------------------------
 
 void Cursor::step() {
-  at_row_ = statement.step();
+  result_.step();
   row_was_sent_ = false;
-  failure_ = statement.code();
-  // A statement that has ended must not hold back others that want its table.
-  if (!at_row_) statement.reset();
 }
 
 int32_t Cursor::bind_parameters() {
@@ -363,26 +399,57 @@ int32_t Cursor::run(Session& s) {
   masks_.assign(num_masks(), 0);
   row.num_masks = num_masks();
   row.masks = masks_.data();
-  step();
+  row_was_sent_ = false;
+  if (is_ahead_fresh(s)) {
+    result_.take_ahead();
+  } else {
+    result_.run();
+  }
+  if (result_.is_of_other_tables() && !is_as_described()) {
+    result_.close();
+    return s.error(GXE_DBMS_ERROR, SQLITE_SCHEMA,
+                   u"the tables have other columns than when the statement was defined");
+  }
   // Those that give no rows have done their work now.
-  return at_row_ || failure_ == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  return result_.has_failed() ? s.dbms_error() : GXE_SUCCESS;
 }
 
+// Rows that were read to describe the result are the result, if nothing can have happened since.
+// But the time of the day, which statements can ask for, must not grow old.
+bool Cursor::is_ahead_fresh(const Session& s) const {
+  constexpr std::chrono::milliseconds kLongest(100);
+  return result_.ahead() && s.num_commands <= ahead_since_.command + 1 &&
+         std::chrono::steady_clock::now() - ahead_since_.time < kLongest;
+}
+
+bool Cursor::is_as_described() const {
+  if (sqlite3_column_count(statement.get()) != row.num_columns + has_row_ids + row.num_masks)
+    return false;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(statement.get(), i));
+    if (!name || view(columns_[i].column_name) != std::u16string_view(name).substr(0, 128))
+      return false;
+  }
+  return true;
+}
+
+// A value that its column can't carry, such as a text in a column of numbers, does not keep back
+// its row, nor those behind it.
 int32_t Cursor::take_row() {
-  for (int16_t i = 0; i < row.num_columns; ++i)
-    if (int32_t status = layers_[i] ? take_shape(i)
-                                    : take_value(sqlite3_column_value(statement.get(), i), i, &row))
-      return status;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const int32_t status = layers_[i] ? take_shape(i) : take_value(result_.cell(i), i, &row);
+    if (status == GXE_OUT_OF_MEMORY) return status;
+    if (status) row.indicators[i] = kUnfitValue;
+  }
   return GXE_SUCCESS;
 }
 
 // The bytes of a large object in the current row, which stay SQLite's.
 GX_BLOB_INFO Cursor::object_of(int16_t column) {
   const bool is_wide = columns_[column].kob_type != GX_BLOB_TYPE;
-  const void* bytes = is_wide ? sqlite3_column_text16(statement.get(), column)
-                              : sqlite3_column_blob(statement.get(), column);
-  return {is_wide ? sqlite3_column_bytes16(statement.get(), column)
-                  : sqlite3_column_bytes(statement.get(), column),
+  sqlite3_value* cell = result_.cell(column);
+  const void* bytes = is_wide ? sqlite3_value_text16(cell) : sqlite3_value_blob(cell);
+  return {is_wide ? sqlite3_value_bytes16(cell) : sqlite3_value_bytes(cell),
           static_cast<char*>(const_cast<void*>(bytes))};
 }
 
@@ -401,7 +468,7 @@ void Cursor::put_objects() {
 // False when the block is to be sent.
 bool Cursor::put_row() {
   for (int16_t i = 0; i < row.num_masks; ++i)
-    masks_[i] = sqlite3_column_int(statement.get(), row.num_columns + has_row_ids + i);
+    masks_[i] = sqlite3_value_int(result_.cell(row.num_columns + has_row_ids + i));
   const int32_t status = SB_put_row(&row, 0, block_.get(), 0);
   if (status == SB_FULL || status == SB_OUT_OF_BAND) return false;
   row_was_sent_ = true;
@@ -414,20 +481,19 @@ void Cursor::fill_block(Session& s) {
   SB_reset(block);
   objects_are_missing_ = false;
   int32_t status = GXE_SUCCESS;
-  if (at_row_ && row_was_sent_) step();
+  if (is_at_row() && row_was_sent_) step();
   int32_t rows = 0;
-  while (at_row_ && rows++ < rows_in_block_) {
+  while (is_at_row() && rows++ < rows_in_block_) {
     if ((status = take_row()) || !put_row()) break;
     step();
   }
   rows_in_block_ = std::min(rows_in_block_ + rows_in_block_ / 4, kBlockRows);
-  const bool has_failed = !at_row_ && failure_ != SQLITE_DONE;
-  if (has_failed) status = s.dbms_error();
+  if (result_.has_failed()) status = s.dbms_error(result_.code(), result_.message());
   // Rows that went well are given first; the failure comes when the client wants more.
   if (SB_is_empty(block) && !SB_is_out_of_band(block)) {
     if (status == GXE_SUCCESS) status = GXE_STREAM_FINISHED;
     SB_set_error(block, status);
-  } else if (!at_row_ && !has_failed) {
+  } else if (result_.code() == SQLITE_DONE) {
     SB_set_last_buffer(block);
   }
 }
@@ -446,14 +512,14 @@ void Cursor::send_block(Session& s) {
   // asked for, and the statement must stay at their row.
   const bool has_objects =
       std::ranges::any_of(columns_, [](const auto& c) { return is_large_object(c.kob_type); });
-  if (has_objects || !at_row_ || s.is_lost()) return;
+  if (has_objects || !is_at_row() || s.is_lost()) return;
   fill_block(s);
   block_is_ready_ = true;
 }
 
 // An error has no other form than an empty object.
 void Cursor::send_object(Session& s, int16_t column) {
-  const bool is_there = at_row_ && column >= 0 && column < row.num_columns;
+  const bool is_there = is_at_row() && column >= 0 && column < row.num_columns;
   const GX_BLOB_INFO object = is_there ? object_of(column) : GX_BLOB_INFO{};
   s.check(GXS_write_direct_blob(s.channel(), &object));
 }
@@ -521,15 +587,16 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   return when_none && sqlite3_changes(s.database.get()) == 0 ? when_none : GXE_SUCCESS;
 }
 
-// Rows of a transaction can have their index later: nobody else sees them before the commit.
-void Cursor::prepare_bulk(Session& s) {
-  if (s.bulk_is_full) {
-    end_bulk(s);
-    s.bulk_is_full = false;
-  }
-  if (std::exchange(asked_for_bulk_, true) || !s.database.in_transaction()) return;
+// New rows of a transaction can have their index later: nobody else sees them before the commit.
+int32_t Cursor::prepare_bulk(Session& s) {
+  if (std::exchange(s.bulk_is_full, false))
+    if (int32_t status = end_bulk(s)) return status;
+  const bool inserts =
+      statement.ok() && std::string_view(sqlite3_sql(statement.get())).starts_with("INSERT");
   for (const LayerPtr& layer : layers_)
-    if (layer && !s.bulk.contains(layer->id())) begin_bulk(s, layer->id());
+    if (layer && inserts && s.database.in_transaction() && !s.bulk.contains(layer->id()))
+      begin_bulk(s, layer->id());
+  return GXE_SUCCESS;
 }
 
 // All rows of a block or none.
@@ -541,7 +608,7 @@ int32_t Cursor::write_block(Session& s) {
     s.check(received);
     return received;
   }
-  prepare_bulk(s);
+  if (int32_t status = prepare_bulk(s)) return status;
   std::vector<size_t> gathered;
   for (const auto& [layer, entries] : s.bulk) gathered.push_back(entries.size());
   const int32_t status = s.whole([&] { return write_received(s); });
@@ -556,8 +623,10 @@ int32_t Cursor::write_received(Session& s) {
   SB_BUFFER* block = block_.get();
   int32_t status = GXE_SUCCESS;
   const auto write = [&](int32_t got) {
-    if (status == GXE_SUCCESS) status = got;
-    if (status == GXE_SUCCESS) status = write_row(s, 0);
+    ++rows_written;
+    if (status) return;
+    status = got ? got : write_row(s, 0);
+    if (status) failed_row = rows_written;
   };
   if (SB_is_out_of_band(block)) write(read_row(s));
   while (!SB_is_empty(block) && !s.is_lost()) {

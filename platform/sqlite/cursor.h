@@ -2,6 +2,7 @@
 #ifndef KOB_PLATFORM_SQLITE_CURSOR_H_
 #define KOB_PLATFORM_SQLITE_CURSOR_H_
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <vector>
@@ -9,8 +10,10 @@
 #include "client/protocol/row_block.h"
 #include "kob/query.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/columns.h"
 #include "platform/sqlite/database.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/result.h"
 #include "platform/sqlite/spatial_filter.h"
 
 namespace kob::sqlite {
@@ -30,7 +33,7 @@ class Cursor {
   ~Cursor();
   Cursor(const Cursor&) = delete;
 
-  // Forgets statement and columns.
+  // Forgets statement and columns. Whether writes are buffered stays, as the client has it.
   void close();
 
   // Prepares a statement whose columns are those that the client writes or reads. A status of the
@@ -38,7 +41,7 @@ class Cursor {
   int32_t prepare(Session& s, const std::string& sql);
   // The same for the query below, with the filters as they are.
   int32_t prepare_query(Session& s);
-  // The columns of a result. One that is computed takes the type of its first value.
+  // The columns of a result. One that is computed takes the least type that holds its values.
   int32_t describe_result(Session& s);
   // The columns of a table that are written, as a query for them gives them.
   // With `with_id` the id of the row is the last of them.
@@ -70,7 +73,7 @@ class Cursor {
   int32_t run(Session& s);  // to the first row, or to its end
   void send_block(Session& s);
   void send_object(Session& s, int16_t column);
-  bool is_at_row() const { return at_row_; }
+  bool is_at_row() const { return result_.is_at_row(); }
   int32_t take_row();  // the current one into `row`
 
   // --- Rows that are written ---
@@ -96,6 +99,8 @@ class Cursor {
   bool buffered = false;
   bool copies = false;            // rows come in bulk
   int32_t refused = 0;            // what became of rows of a block, told with the next request
+  int64_t rows_written = 0;       // of blocks since the definition, also what was refused
+  int64_t failed_row = 0;         // which of them was refused, from 1
   bool knows_parameters = false;  // the client tells of them until it has had its first success
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
   int32_t parameter_offset = 0;             // markers that stand before them
@@ -105,6 +110,9 @@ class Cursor {
     void operator()(SB_BUFFER* block) const { SB_free(block); }
   };
   int32_t prepare_known(Session& s, const std::string& sql);
+  DeclaredType computed_type(int column) const;
+  bool is_ahead_fresh(const Session& s) const;
+  bool is_as_described() const;
   int32_t take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
   int32_t bind_shape(int16_t column, int place);
@@ -112,7 +120,10 @@ class Cursor {
   int16_t num_masks() const;
   std::string mask_sql() const;
   std::string filter_sql() const;
-  std::string box_sql(size_t filter, const char* as = "") const;
+  std::string side_sql(size_t filter, int side) const;
+  std::string box_sql(size_t filter) const;
+  std::string exact_box_sql(size_t filter, const std::string& shape) const;
+  std::string joined_sql(size_t filter) const;
   size_t joined_filter() const;
   std::string filtered_table() const;
   GX_BLOB_INFO object_of(int16_t column);
@@ -121,11 +132,17 @@ class Cursor {
   int32_t bind_row();
   int32_t read_objects(Session& s, bool from_block);
   void step();
-  void prepare_bulk(Session& s);
+  int32_t prepare_bulk(Session& s);
   void fill_block(Session& s);
   bool put_row();
   void put_objects();
 
+  Result result_{statement};
+  bool is_ahead_whole_ = false;  // the rows that were read to describe the result are all of it
+  struct {
+    int64_t command = 0;
+    std::chrono::steady_clock::time_point time;
+  } ahead_since_;
   std::vector<GX_COLUMN_DEF> columns_;
   std::vector<GX_BLOB_INFO> objects_;
   std::vector<LayerPtr> layers_;  // of shape columns
@@ -135,13 +152,10 @@ class Cursor {
   LayerPtr filter_layer_;
   GX_SHAPE* tested_ = nullptr;  // used for one row after the other
   std::unique_ptr<SB_BUFFER, FreeBlock> block_;
-  bool asked_for_bulk_ = false;
   int32_t rows_in_block_ = kFirstRows;
   bool block_is_ready_ = false;       // filled before it was asked for
-  bool at_row_ = false;               // the statement is at a row ...
-  bool row_was_sent_ = false;         // ... which the client has
+  bool row_was_sent_ = false;         // the client has the row at which the result is
   bool objects_are_missing_ = false;  // of that row, which ends a block
-  int failure_ = SQLITE_DONE;         // why there is no row
 };
 
 }  // namespace kob::sqlite

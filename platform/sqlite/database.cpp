@@ -5,9 +5,12 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <system_error>
+#include <utility>
 
 namespace kob::sqlite {
 namespace {
@@ -117,12 +120,23 @@ void Database::notice_changed_tables() {
   Statement row = prepare("PRAGMA schema_version");
   const int64_t version = row.step() ? row.number(0) : -1;
   row = {};
-  if (version != schema_version_) cache_.clear();
-  schema_version_ = version;
+  if (std::exchange(schema_version_, version) == version) return;
+  cache_.clear();
+  ++cache_.results.schema;
+  // SQLite prepares with the tables that it knows, and compares them with the file only when a
+  // statement runs.
+  prepare("SELECT 1 FROM sqlite_schema LIMIT 1").step();
 }
 
 bool Database::run(const char* sql) {
-  return sqlite3_exec(database_, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
+  // One by one, so that results that are being read are put aside where they must be.
+  for (std::string_view rest = sql;;) {
+    rest.remove_prefix(std::min(rest.find_first_not_of("; \n"), rest.size()));
+    Statement first = prepare(rest);
+    if (!first.ok()) return first.code() == SQLITE_OK;  // nothing is left
+    if (!first.run()) return false;
+    rest.remove_prefix(std::strlen(sqlite3_sql(first.get())));
+  }
 }
 
 int Database::number() const {

@@ -21,7 +21,10 @@ class Database {
   // before one whose columns are not named in its text.
   void notice_changed_tables();
   // Tables may be others again, with a number that was seen before: after a rollback.
-  void distrust_tables() { schema_version_ = -1; }
+  void distrust_tables() {
+    schema_version_ = -1;
+    if (in_transaction()) cache_.results.lose();
+  }
   // Of the last failure: SQLite's number, and its text with the reason where the file has one.
   int number() const;
   std::u16string message() const;

@@ -63,10 +63,9 @@ std::u16string Session::read_dynamic_text() {
   return result;
 }
 
-int32_t Session::dbms_error() {
-  const int number = database.number();
-  const std::u16string message = database.message();
-  return error(status_of(number, message), number, message);
+int32_t Session::dbms_error(int number, std::u16string message) {
+  const int32_t status = status_of(number, message);
+  return error(status, number, std::move(message));
 }
 
 int32_t Session::error(int32_t status, int number, std::u16string message) {

@@ -68,7 +68,8 @@ class Session {
   void write(const char16_t* text) { check(lost_ ? 0 : CH_write_string(channel_, text)); }
 
   // The status for a statement that failed, which the client can ask more about.
-  int32_t dbms_error();
+  int32_t dbms_error() { return dbms_error(database.number(), database.message()); }
+  int32_t dbms_error(int number, std::u16string message);  // of one that failed before
   // The same for what SQLite itself would let pass.
   int32_t error(int32_t status, int number, std::u16string message);
   void forget_error() {
@@ -101,6 +102,7 @@ class Session {
   }
 
   Database database;
+  int64_t num_commands = 0;  // that were served, with the present one
   int32_t autocommit = 0;
   // SQLite gives a transaction up when the disk is full and the like. The client believes that it
   // is in one, and what he does next must not be committed by itself: so another is begun, which

@@ -96,7 +96,7 @@ bool SpatialFilter::meets_box(const GX_SHAPE& stored) const {
 int32_t SpatialFilter::test(const GX_SHAPE& stored, bool* passes, int32_t* wanted_mask) {
   *passes = true;
   if (wanted_mask) *wanted_mask = 0;
-  if (is_box()) return GXE_SUCCESS;  // what the index says is enough
+  if (is_box()) return GXE_SUCCESS;  // the query's conditions say it already
   if (method_ <= SM_ENVP_BY_GRID) {
     *passes = meets_box(stored) == truth_;
     return GXE_SUCCESS;

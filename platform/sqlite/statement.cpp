@@ -1,42 +1,133 @@
 #include "platform/sqlite/statement.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "client/base/system/wide_string.h"
+#include "platform/sqlite/result.h"
 
 namespace kob::sqlite {
 
-sqlite3_stmt* StatementCache::take(std::string_view sql) {
-  const auto found =
-      std::ranges::find_if(statements_, [sql](auto* s) { return sql == sqlite3_sql(s); });
-  if (found == statements_.end()) return nullptr;
-  sqlite3_stmt* statement = *found;
-  statements_.erase(found);
-  return statement;
+namespace {
+
+void add_once(std::vector<std::string>& names, std::string_view name) {
+  if (std::ranges::find(names, name) == names.end()) names.emplace_back(name);
 }
 
-void StatementCache::give_back(sqlite3_stmt* statement) {
-  sqlite3_reset(statement);  // it holds back nobody, and frees its values
-  sqlite3_clear_bindings(statement);
-  if (statements_.size() == kMost) {
-    sqlite3_finalize(statements_.front());
-    statements_.erase(statements_.begin());
+// An R-tree by itself, also for what is written into the tables behind it.
+std::string_view without_part(std::string_view table) {
+  constexpr std::string_view kIndex = "kob_index_";
+  return table.starts_with(kIndex) ? table.substr(0, table.find('_', kIndex.size())) : table;
+}
+
+// Others may change the schema again and again; SQLite gives up sooner or later.
+constexpr int kMostTries = 100;
+
+}  // namespace
+
+// --- Results
+// --------------------------------------------------------------------------------------
+
+int Results::begin(const Prepared& statement) {
+  if (!open_.empty()) put_aside(&statement);
+  int code = sqlite3_step(statement.handle);
+  // A result holds the file as of its first row. Once somebody else has written, SQLite lets this
+  // connection write no more until the result is gone.
+  sqlite3* database = sqlite3_db_handle(statement.handle);
+  if (code == SQLITE_BUSY && !open_.empty() &&
+      sqlite3_extended_errcode(database) == SQLITE_BUSY_SNAPSHOT) {
+    put_aside(nullptr);
+    sqlite3_reset(statement.handle);
+    code = sqlite3_step(statement.handle);
   }
-  statements_.push_back(statement);
+  for (int i = 0; code == SQLITE_SCHEMA && i < kMostTries; ++i) {
+    sqlite3_reset(statement.handle);
+    code = sqlite3_step(statement.handle);
+  }
+  return code;
 }
 
-void StatementCache::clear() {
-  for (sqlite3_stmt* statement : statements_) sqlite3_finalize(statement);
-  statements_.clear();
+void Results::put_aside(const Prepared* before) {
+  const bool is_known = before && before->schema == schema && !before->changes_everything;
+  if (before && !before->changes_everything && sqlite3_stmt_readonly(before->handle)) return;
+  // Each leaves the list.
+  for (size_t i = open_.size(); i-- > 0;)
+    if (!is_known || open_[i]->reads_any(before->writes)) open_[i]->put_aside();
 }
 
-Statement::Statement(sqlite3* database, StatementCache* cache, std::string_view sql)
-    : statement_(cache->take(sql), {cache}), code_(SQLITE_OK) {
-  if (statement_) return;
-  sqlite3_stmt* statement = nullptr;
-  code_ = sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()),
-                             SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
-  statement_.reset(statement);
+void Results::lose() {
+  for (size_t i = open_.size(); i-- > 0;) open_[i]->lose();
+}
+
+// --- Statements
+// -----------------------------------------------------------------------------------
+
+// SQLite tells of each access while it prepares a statement.
+int StatementCache::listen(void* cache, int action, const char* first, const char* second,
+                           const char*, const char*) {
+  Prepared* statement = static_cast<StatementCache*>(cache)->prepared_now_;
+  if (!statement) return SQLITE_OK;  // prepared anew while it is run
+  const std::string_view name = first ? first : "";
+  switch (action) {
+    case SQLITE_READ:
+      add_once(statement->reads, without_part(name));
+      break;
+    case SQLITE_INSERT:
+    case SQLITE_UPDATE:
+    case SQLITE_DELETE:
+      add_once(statement->writes, without_part(name));
+      if (name == "sqlite_master" || name == "sqlite_temp_master")
+        statement->changes_everything = true;
+      break;
+    case SQLITE_TRANSACTION:
+    case SQLITE_SAVEPOINT:
+      statement->is_transaction = true;
+      statement->changes_everything = name == "ROLLBACK";
+      break;
+    case SQLITE_FUNCTION:
+      if (sqlite3_stricmp(second, "load_extension") == 0) statement->loads_extension = true;
+      break;
+    case SQLITE_PRAGMA:
+    case SQLITE_SELECT:
+    case SQLITE_RECURSIVE:
+      break;
+    default:
+      statement->changes_everything = true;
+  }
+  return SQLITE_OK;
+}
+
+Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* code) {
+  *code = SQLITE_OK;
+  const auto found =
+      std::ranges::find_if(statements_, [sql](auto& s) { return sql == sqlite3_sql(s->handle); });
+  if (found != statements_.end()) {
+    Prepared* statement = found->release();
+    statements_.erase(found);
+    return statement;
+  }
+  if (!std::exchange(is_listening_, true)) sqlite3_set_authorizer(database, listen, this);
+  auto made = std::make_unique<Prepared>();
+  made->schema = results.schema;
+  prepared_now_ = made.get();
+  int tries = 0;
+  do {
+    *code = sqlite3_prepare_v3(database, sql.data(), static_cast<int>(sql.size()),
+                               SQLITE_PREPARE_PERSISTENT, &made->handle, nullptr);
+  } while (*code == SQLITE_SCHEMA && ++tries < kMostTries);
+  prepared_now_ = nullptr;
+  if (!made->handle) return nullptr;
+  // VACUUM and some pragmas write, though SQLite tells of no table.
+  if (made->writes.empty() && !made->is_transaction && !sqlite3_stmt_readonly(made->handle))
+    made->changes_everything = true;
+  return made.release();
+}
+
+void StatementCache::give_back(Prepared* statement) noexcept {
+  sqlite3_reset(statement->handle);  // it holds back nobody, and frees its values
+  sqlite3_clear_bindings(statement->handle);
+  if (statements_.size() == kMost) statements_.erase(statements_.begin());
+  statements_.emplace_back(statement);  // there is room from the beginning
 }
 
 std::u16string Statement::text(int column) const {

@@ -12,34 +12,79 @@
 
 namespace kob::sqlite {
 
+class Result;
+
+// A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
+// cascades as well.
+struct Prepared {
+  ~Prepared() { sqlite3_finalize(handle); }
+
+  sqlite3_stmt* handle = nullptr;
+  std::vector<std::string> reads, writes;
+  bool changes_everything = false;  // the schema, or whatever a rollback takes back
+  bool is_transaction = false;      // its begin or end, or a savepoint
+  bool loads_extension = false;
+  int64_t schema = 0;  // by which it was prepared, see Results::schema
+};
+
+// The results of which rows are still to be read from SQLite. Each is as it was when its statement
+// was run: before a statement changes what one reads, the rest of it is put aside.
+class Results {
+ public:
+  bool empty() const { return open_.empty(); }
+  void add(Result* result) { open_.push_back(result); }
+  void remove(Result* result) { std::erase(open_, result); }
+  // Takes the first step of a statement.
+  int begin(const Prepared& statement);
+  // SQLite has rolled back by itself, and what was not committed can't be read any more.
+  void lose();
+
+  // Counts the changes of tables that were seen. Triggers may be among them, so what a statement
+  // does is known for the tables by which it was prepared.
+  int64_t schema = 0;
+
+ private:
+  void put_aside(const Prepared* before);  // or all
+
+  std::vector<Result*> open_;
+};
+
 // Statements that nobody uses now, for the next who asks with the same text: to prepare one takes
 // longer than most of them run.
 class StatementCache {
  public:
-  ~StatementCache() { clear(); }
-  // Null when there is none.
-  sqlite3_stmt* take(std::string_view sql);
-  void give_back(sqlite3_stmt* statement);
-  void clear();
+  StatementCache() { statements_.reserve(kMost); }
+  // The first statement of a text. Null with SQLite's code when it is refused, or says nothing.
+  Prepared* take(sqlite3* database, std::string_view sql, int* code);
+  void give_back(Prepared* statement) noexcept;
+  void clear() { statements_.clear(); }
+
+  Results results;
 
  private:
   static constexpr size_t kMost = 40;
-  std::vector<sqlite3_stmt*> statements_;  // the one that rests longest is the first
+  std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
+  Prepared* prepared_now_ = nullptr;
+  bool is_listening_ = false;
+
+  static int listen(void* cache, int action, const char* first, const char* second, const char*,
+                    const char*);
 };
 
 struct GiveBack {
   StatementCache* cache = nullptr;
-  void operator()(sqlite3_stmt* statement) const { cache->give_back(statement); }
+  void operator()(Prepared* statement) const { cache->give_back(statement); }
 };
 
 // A statement of SQL, with its values bound by their place, counted from 1.
 class Statement {
  public:
   Statement() = default;
-  Statement(sqlite3* database, StatementCache* cache, std::string_view sql);
+  Statement(sqlite3* database, StatementCache* cache, std::string_view sql)
+      : statement_(cache->take(database, sql, &code_), {cache}) {}
 
   bool ok() const { return statement_ != nullptr; }
-  sqlite3_stmt* get() const { return statement_.get(); }
+  sqlite3_stmt* get() const { return statement_ ? statement_->handle : nullptr; }
 
   Statement& bind(int place, int64_t value) {
     sqlite3_bind_int64(get(), place, value);
@@ -60,7 +105,12 @@ class Statement {
   }
 
   // True while there is a row. SQLite's own code tells an end from a failure.
-  bool step() { return (code_ = sqlite3_step(get())) == SQLITE_ROW; }
+  bool step() {
+    if (!statement_) return false;
+    const bool has_begun = sqlite3_stmt_busy(get());
+    code_ = has_begun ? sqlite3_step(get()) : results().begin(*statement_);
+    return code_ == SQLITE_ROW;
+  }
   int code() const { return code_; }
   bool run() {
     while (step()) {
@@ -74,9 +124,13 @@ class Statement {
   std::u16string text(int column) const;
   bool is_null(int column) const { return sqlite3_column_type(get(), column) == SQLITE_NULL; }
 
+  // Of one that is there:
+  const Prepared& prepared() const { return *statement_; }
+  Results& results() const { return statement_.get_deleter().cache->results; }
+
  private:
-  std::unique_ptr<sqlite3_stmt, GiveBack> statement_;
   int code_ = SQLITE_ERROR;
+  std::unique_ptr<Prepared, GiveBack> statement_;
 };
 
 // A name as SQL takes it, whatever characters it holds.

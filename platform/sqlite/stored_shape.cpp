@@ -2,6 +2,7 @@
 
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
+#include "client/stream/input_shape.h"
 #include "kob/shape_relations.h"
 #include "platform/shape/tq.h"
 
@@ -46,12 +47,18 @@ int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
     status = source.read(row, 1);
     if (!status)
       status = GX_shape_change_coordref(source.shape(), to->info.coordref, nullptr, moved);
+    // An area may fall apart, in a layer without multipart shapes.
+    if (!status) status = GXS_verify_allowable_features(nullptr, moved, to->info.eflags);
     if (!status) status = GXS_feature_compress(moved, to->info.eflags);
     if (!status)
       status = GXS_comp_feature_to_sqliteblob(
           moved, 0, [](void* buffer, int64_t size) { return std::realloc(buffer, size); }, &blob,
           &allocated, &length);
-    if (status) break;
+    if (status) {
+      const std::string row_id = std::to_string(row.number(0));
+      s.error(status, 0, u"row " + from_utf8(row_id) + u" can't be moved");
+      break;
+    }
     sqlite3_bind_blob(update.get(), 1, blob, length, SQLITE_STATIC);
     if (!update.bind(2, row.number(0)).run()) status = s.dbms_error();
     update.reset();

@@ -1,0 +1,487 @@
+// What streams read is what was there when they were executed, whatever is written meanwhile.
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <functional>
+#include <map>
+#include <random>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using Rows = std::map<int64_t, int32_t>;  // n by id
+
+// Another program, with a handle of its own.
+class Neighbour {
+ public:
+  explicit Neighbour(const std::string& path) { sqlite3_open(path.c_str(), &database_); }
+  ~Neighbour() { sqlite3_close(database_); }
+  Neighbour(const Neighbour&) = delete;
+  // False when the file is locked.
+  bool run(const std::string& sql) {
+    return sqlite3_exec(database_, sql.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK;
+  }
+
+ private:
+  sqlite3* database_ = nullptr;
+};
+
+class Results : public kob::test::Store {
+ protected:
+  static std::string rows_sql(int32_t count) {
+    return "WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < " +
+           std::to_string(count) +
+           ") INSERT INTO t (id, n, s) SELECT x, x, hex(zeroblob(40)) FROM i";
+  }
+  void fill(int32_t count) {
+    ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, s varchar(80))"), 0);
+    ASSERT_EQ(run("CREATE INDEX by_n ON t (n)"), 0);
+    ASSERT_EQ(run(rows_sql(count).c_str()), 0);
+  }
+  int32_t begin(GX_STREAM* stream, const char* sql) {
+    const int32_t status = GX_stream_prepare_sql(stream, sql);
+    return status ? status : GX_stream_execute(stream);
+  }
+  // Rows of two numbers; the status of the last fetch.
+  int32_t read(GX_STREAM* stream, Rows* rows, size_t most = SIZE_MAX) {
+    for (size_t i = 0; i < most; ++i) {
+      if (int32_t status = GX_stream_fetch(stream)) return status;
+      int64_t id = 0;
+      int32_t n = 0;
+      EXPECT_EQ(GX_stream_get_int64(stream, 1, &id), 0);
+      EXPECT_EQ(GX_stream_get_integer(stream, 2, &n), 0);
+      EXPECT_TRUE(rows->emplace(id, n).second) << "row " << id << " comes twice";
+    }
+    return 0;
+  }
+  int32_t set(GX_STREAM* stream, int64_t id, int32_t n) {
+    const char* column = "n";
+    int32_t status = GX_stream_update_row64(stream, "t", &id, 1, &column);
+    if (!status) status = GX_stream_set_integer(stream, 1, &n);
+    if (!status) status = GX_stream_execute(stream);
+    const int32_t closed = GX_stream_close(stream, 1);
+    return status ? status : closed;
+  }
+};
+
+constexpr char kAll[] = "SELECT id, n FROM t WHERE n > 0";
+
+}  // namespace
+
+TEST_F(Results, AreAsTheyWereAtTheExecution) {
+  fill(1000);
+  Rows all;
+  for (int32_t i = 1; i <= 1000; ++i) all[i] = i;
+  Neighbour neighbour(path_);
+  ASSERT_TRUE(neighbour.run("CREATE TABLE other (n)"));
+  GX_STREAM* writer = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &writer), 0);
+  const struct {
+    const char* what;
+    std::function<int32_t()> write;
+  } kWrites[] = {
+      {"rows that the index finds again", [&] { return set(writer, 5, 100000); }},
+      {"more rows",
+       [&] { return begin(writer, "INSERT INTO t SELECT id + 5000, n, s FROM t LIMIT 900"); }},
+      {"another program first",
+       [&] {
+         return neighbour.run("INSERT INTO other VALUES (1)") ? set(writer, 7, 1) : GXE_FAILED;
+       }},
+      {"a deletion", [&] { return GX_stream_delete_from_table(writer, "t", "id > 500"); }},
+      {"a column", [&] { return begin(writer, "ALTER TABLE t ADD COLUMN more integer"); }},
+      {"a compact file", [&] { return begin(writer, "VACUUM"); }},
+      {"a rollback",
+       [&] {
+         int32_t status = GX_connection_start_transaction(handle_);
+         if (!status) status = begin(writer, "DELETE FROM t");
+         return status ? status : GX_connection_rollback_transaction(handle_);
+       }},
+      {"an emptied table",
+       [&] {
+         const int32_t status = GX_table_truncate(handle_, "t");
+         return status ? status : begin(writer, rows_sql(1000).c_str());
+       }},
+      {"no table", [&] { return GX_table_delete(handle_, "t"); }},
+  };
+  for (const auto& [what, write] : kWrites) {
+    SCOPED_TRACE(what);
+    Rows before, rows;
+    ASSERT_EQ(begin(stream_, kAll), 0);
+    EXPECT_EQ(read(stream_, &before), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    ASSERT_EQ(begin(stream_, kAll), 0);
+    ASSERT_EQ(read(stream_, &rows, 1), 0);
+    EXPECT_EQ(write(), 0);
+    EXPECT_EQ(GX_stream_close(writer, 1), 0);
+    EXPECT_EQ(read(stream_, &rows), GXE_STREAM_FINISHED);
+    EXPECT_EQ(rows, before);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  GX_stream_free(writer);
+}
+
+// Also what no memory holds: 20 MB are put aside here.
+TEST_F(Results, CanBeLongAndHaveObjects) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, b blob)"), 0);
+  ASSERT_EQ(run("WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < 200) "
+                "INSERT INTO t SELECT x, zeroblob(100000 + x) FROM i"),
+            0);
+  ASSERT_EQ(begin(stream_, "SELECT id, b FROM t"), 0);
+  for (int32_t i = 1; i <= 200; ++i) {
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    if (i == 3) {
+      GX_STREAM* writer = nullptr;
+      ASSERT_EQ(GX_stream_create(handle_, &writer), 0);
+      EXPECT_EQ(begin(writer, "DELETE FROM t"), 0);
+      GX_stream_free(writer);
+    }
+    GX_BLOB_INFO blob{};
+    EXPECT_EQ(GX_stream_get_blob(stream_, 2, &blob), 0);
+    EXPECT_EQ(blob.blob_length, 100000 + i);
+    free(blob.blob_buffer);
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+TEST_F(Results, HaveTheColumnsThatTheTableHas) {
+  const auto names = [&] {
+    std::string all;
+    int16_t count = 0;
+    GX_stream_num_result_columns(stream_, &count);
+    for (int16_t i = 1; i <= count; ++i) {
+      GX_COLUMN_DEF_A column{};
+      char text[200] = "";
+      EXPECT_EQ(GX_stream_describe_column(stream_, i, &column), 0);
+      EXPECT_EQ(GX_stream_get_string(stream_, i, text), 0);
+      all += std::string(column.column_name) + "=" + text + " ";
+    }
+    return all;
+  };
+  ASSERT_EQ(run("CREATE TABLE i (a varchar(9), b varchar(9), c varchar(9))"), 0);
+  ASSERT_EQ(run("INSERT INTO i VALUES ('aaa', 'bee', 'cee')"), 0);
+  Neighbour neighbour(path_);
+  ASSERT_EQ(begin(stream_, "SELECT * FROM i"), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(names(), "a=aaa b=bee c=cee ");
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_TRUE(neighbour.run("ALTER TABLE i DROP COLUMN b"));
+  ASSERT_EQ(begin(stream_, "SELECT * FROM i"), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(names(), "a=aaa c=cee ");
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+
+  // In between it can only be told.
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT * FROM i"), 0);
+  ASSERT_TRUE(neighbour.run("ALTER TABLE i DROP COLUMN a"));
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_ERROR);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+
+  int16_t count = 0;
+  GX_COLUMN_DEF_A* columns = nullptr;
+  ASSERT_TRUE(neighbour.run("DROP TABLE i"));
+  EXPECT_EQ(GX_table_describe(handle_, "i", &count, &columns), GXE_TABLE_NOT_FOUND);
+}
+
+TEST_F(Results, ArriveWithValuesThatDoNotFit) {
+  ASSERT_EQ(run("CREATE TABLE loose (i16 smallint, i32 integer, i64 int64, f64 double, s "
+                "varchar(5), d realdate, u uuid)"),
+            0);
+  ASSERT_EQ(
+      run("INSERT INTO loose VALUES (1, 1, 1, 1, 'one', 2451545, '{}'), ('x', 5000000000, "
+          "1.5, 'x', 'longer than five', 'x', 'no uuid that has more than 38 characters'), "
+          "(70000, 'x', 'x', x'00', 'three', x'00', '{}'), (1, 1, 1, 1, 'one', 2451545, '{}')"),
+      0);
+  for (const bool alone : {false, true}) {
+    ASSERT_EQ(begin(stream_, "SELECT * FROM loose"), 0);
+    for (int row = 0; row < 4; ++row) {
+      SCOPED_TRACE(row);
+      if (alone) {
+        ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+        const char* names[] = {"i16", "i32", "i64", "f64", "s", "d", "u"};
+        ASSERT_EQ(GX_stream_fetch_row64(stream_, "loose", row + 1, 7, names), 0);
+      } else {
+        ASSERT_EQ(GX_stream_fetch(stream_), 0);
+      }
+      const bool fits = row == 0 || row == 3;
+      const int32_t expected = fits ? GXE_SUCCESS : GXE_INVALID_COLUMN_VALUE;
+      int16_t i16 = 0;
+      int32_t i32 = 0;
+      int64_t i64 = 0;
+      double f64 = 0, date = 0;
+      char text[80] = "";
+      EXPECT_EQ(GX_stream_get_smallint(stream_, 1, &i16), expected);
+      EXPECT_EQ(GX_stream_get_integer(stream_, 2, &i32), expected);
+      EXPECT_EQ(GX_stream_get_int64(stream_, 3, &i64), expected);
+      EXPECT_EQ(GX_stream_get_double(stream_, 4, &f64), expected);
+      EXPECT_EQ(GX_stream_get_string(stream_, 5, text),
+                row == 1 ? GXE_BUFFER_TOO_SMALL : GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_get_oledate(stream_, 6, &date), expected);
+      EXPECT_EQ(GX_stream_get_uuid(stream_, 7, text), row == 1 ? expected : GXE_SUCCESS);
+      WChar* whole = nullptr;
+      EXPECT_EQ(GX_stream_get_dynamic_string(stream_, 5, &whole), 0);
+      EXPECT_EQ(std::char_traits<char16_t>::length(whole), row == 1 ? 16u : row == 2 ? 5u : 3u);
+      GX_stream_free_dynamic_string(whole);
+    }
+    if (!alone) EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+
+  // Bound storage: the fetch tells, and the next one goes on.
+  int32_t n = 0;
+  uint16_t indicator = 0;
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT i32 FROM loose"), 0);
+  ASSERT_EQ(GX_stream_bind_output_column(stream_, 1, &n, &indicator), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  for (const int32_t status : {0, -41, -41, 0}) EXPECT_EQ(GX_stream_fetch(stream_), status);
+  EXPECT_EQ(n, 1);
+}
+
+TEST_F(Results, HaveTextsAsTheyWereStored) {
+  ASSERT_EQ(run("CREATE TABLE texts (s varchar(20))"), 0);
+  const std::u16string texts[] = {u"a\xFFFE\xFFFF", u"größer", u"\xD83D\xDE00", u"", u"plain"};
+  const char* column = "s";
+  ASSERT_EQ(GX_stream_insert_table(stream_, "texts", 1, &column), 0);
+  for (const std::u16string& text : texts) {
+    ASSERT_EQ(GX_stream_set_stringW(stream_, 1, text.c_str()), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(begin(stream_, "SELECT s FROM texts"), 0);
+  for (const std::u16string& text : texts) {
+    WChar read[30] = {};
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_stringW(stream_, 1, read), 0);
+    EXPECT_EQ(read, text);
+  }
+}
+
+TEST_F(Results, HaveTheLeastTypeThatHoldsTheirValues) {
+  fill(2000);
+  const struct {
+    const char* sql;
+    int32_t type;
+    double last;
+  } kCases[] = {
+      {"SELECT count(*) FROM t", GX_INT32_TYPE, 2000},
+      {"SELECT ifnull(n, 0) FROM t WHERE n < 4", GX_INT32_TYPE, 3},
+      {"SELECT CASE WHEN n < 3 THEN 0 ELSE 2.5 END FROM t WHERE n < 4", GX_FLOAT64_TYPE, 2.5},
+      {"SELECT n * 10000000 FROM t", GX_INT64_TYPE, 2e10},  // not in the rows that come first
+      {"SELECT n * 1000000000 FROM t WHERE n < 4", GX_INT64_TYPE, 3e9},
+      {"SELECT CASE WHEN n < 3 THEN 'x' ELSE n END FROM t WHERE n < 4", GX_STRING_TYPE, 3},
+  };
+  for (const auto& [sql, type, last] : kCases) {
+    SCOPED_TRACE(sql);
+    GX_COLUMN_DEF_A column{};
+    double value = 0;
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
+    ASSERT_EQ(GX_stream_describe_column(stream_, 1, &column), 0);
+    EXPECT_EQ(column.kob_type, type);
+    // The first execution takes the rows that were read for the type, others run the statement.
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+      int32_t status = 0;
+      while (!(status = GX_stream_fetch(stream_))) {
+        int64_t whole = 0;
+        char text[100] = "";
+        if (type == GX_STRING_TYPE) {
+          EXPECT_EQ(GX_stream_get_string(stream_, 1, text), 0);
+          value = std::strtod(text, nullptr);
+        } else if (type == GX_FLOAT64_TYPE) {
+          EXPECT_EQ(GX_stream_get_double(stream_, 1, &value), 0);
+        } else {
+          EXPECT_EQ(GX_stream_get_int64(stream_, 1, &whole), 0);
+          value = static_cast<double>(whole);
+        }
+      }
+      EXPECT_EQ(status, GXE_STREAM_FINISHED);
+      EXPECT_EQ(value, last);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+}
+
+// --- Three streams against a map ---
+
+namespace {
+
+class Model : public Results {
+ protected:
+  struct Reader {
+    GX_STREAM* stream = nullptr;
+    bool was_reset = true, has_marker = false, is_defined = false, reads = false;
+    int32_t least = 0;  // bound to the marker
+    uint16_t present = GX_VALUE_PRESENT;
+    Rows expected;
+  };
+  int32_t random(int32_t most) { return std::uniform_int_distribution<int32_t>(0, most)(random_); }
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Results::SetUp());
+    fill(1500);
+    for (int32_t i = 1; i <= 1500; ++i) rows_[i] = i;
+    for (Reader& reader : readers_) ASSERT_EQ(GX_stream_create(handle_, &reader.stream), 0);
+  }
+  void TearDown() override {
+    for (const Reader& reader : readers_) GX_stream_free(reader.stream);
+    Results::TearDown();
+  }
+
+  void close(Reader& reader) {
+    reader.was_reset = random(1);
+    EXPECT_EQ(GX_stream_close(reader.stream, reader.was_reset), 0);
+    reader.is_defined = reader.reads = false;
+  }
+  // With a marker, which a stream can have after a reset.
+  void define(Reader& reader) {
+    reader.has_marker = reader.was_reset && random(1);
+    std::u16string table = u"t", where = reader.has_marker ? u"n >= ?" : u"n >= 0";
+    WChar* tables[] = {table.data()};
+    const WChar* columns[] = {u"id", u"n"};
+    const GX_SQL_CONSTRUCT construct{1, tables, where.data()};
+    if (reader.has_marker)
+      EXPECT_EQ(GX_stream_set_dynamic_bindW(reader.stream, 1, GX_INT32_TYPE, 4, &reader.least,
+                                            &reader.present),
+                0);
+    EXPECT_EQ(GX_stream_queryW(reader.stream, 2, columns, &construct), 0);
+    reader.is_defined = true;
+  }
+  void execute(Reader& reader) {
+    if (!reader.is_defined || random(3) == 0) {
+      close(reader);
+      define(reader);
+    }
+    reader.least = reader.has_marker ? random(1500) : 0;
+    EXPECT_EQ(GX_stream_execute(reader.stream), 0);
+    reader.reads = true;
+    reader.expected.clear();
+    for (const auto& [id, n] : rows_)
+      if (n >= reader.least) reader.expected[id] = n;
+  }
+  void fetch(Reader& reader) {
+    Rows rows;
+    const bool to_end = random(3) == 0;
+    const int32_t status = read(reader.stream, &rows, to_end ? SIZE_MAX : random(200));
+    for (const auto& [id, n] : rows) {
+      const auto found = reader.expected.find(id);
+      ASSERT_TRUE(found != reader.expected.end()) << "row " << id << " was not there";
+      EXPECT_EQ(found->second, n);
+      reader.expected.erase(found);
+    }
+    if (!status) return;
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    EXPECT_TRUE(reader.expected.empty()) << reader.expected.size() << " rows are missing";
+    reader.reads = false;
+  }
+
+  void insert(int32_t count) {
+    const char* columns[] = {"id", "n"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), 0);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, random(1)), 0);
+    for (int32_t i = 0; i < count; ++i) {
+      const int32_t id = ++last_id_, n = random(1500);
+      EXPECT_EQ(GX_stream_set_integer(stream_, 1, &id), 0);
+      EXPECT_EQ(GX_stream_set_integer(stream_, 2, &n), 0);
+      EXPECT_EQ(GX_stream_execute(stream_), 0);
+      rows_[id] = n;
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  void update() {
+    const auto row = rows_.lower_bound(random(last_id_));
+    if (row == rows_.end()) return;
+    row->second = random(1500);
+    EXPECT_EQ(set(stream_, row->first, row->second), 0);
+  }
+  void remove() {
+    const int32_t first = random(last_id_), last = first + 20;
+    const std::string where =
+        "id BETWEEN " + std::to_string(first) + " AND " + std::to_string(last);
+    EXPECT_EQ(GX_stream_delete_from_table(stream_, "t", where.c_str()), 0);
+    std::erase_if(rows_, [&](const auto& row) { return row.first >= first && row.first <= last; });
+  }
+  void change_transaction() {
+    if (!is_within_) {
+      EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+      committed_ = rows_;
+    } else if (random(1)) {
+      EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+    } else {
+      EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+      rows_ = committed_;
+    }
+    is_within_ = !is_within_;
+  }
+  // While this connection writes nobody else can.
+  void let_neighbour_write() {
+    if (is_within_) return;
+    EXPECT_TRUE(
+        neighbour_.run("CREATE TABLE IF NOT EXISTS other (n); INSERT INTO other VALUES (1)"));
+    if (random(5) == 0) EXPECT_TRUE(neighbour_.run("DROP TABLE other"));
+    // All results of a connection see the file as the first of those that are open.
+    if (std::ranges::any_of(readers_, [](const Reader& reader) { return reader.reads; })) return;
+    const int32_t id = ++last_id_;
+    EXPECT_TRUE(neighbour_.run("INSERT INTO t (id, n) VALUES (" + std::to_string(id) + ", 700)"));
+    rows_[id] = 700;
+  }
+  void make_mistake(Reader& reader) {
+    int32_t n = 0;
+    EXPECT_NE(GX_stream_set_integer(reader.stream, 1, &n), 0);
+    if (!reader.reads) EXPECT_NE(GX_stream_fetch(reader.stream), 0);
+    EXPECT_NE(run("INSERT INTO t (id) SELECT min(id) FROM t"), 0);
+    EXPECT_NE(run("SELECT nothing FROM t"), 0);
+  }
+
+  void step() {
+    Reader& reader = readers_[random(2)];
+    switch (random(11)) {
+      case 0:
+      case 1:
+        return execute(reader);
+      case 2:
+      case 3:
+      case 4:
+        return reader.reads ? fetch(reader) : execute(reader);
+      case 5:
+        return insert(random(3) ? 1 : 300);
+      case 6:
+      case 7:
+        return update();
+      case 8:
+        return remove();
+      case 9:
+        return change_transaction();
+      case 10:
+        return let_neighbour_write();
+      default:
+        return random(1) ? close(reader) : make_mistake(reader);
+    }
+  }
+
+  std::mt19937 random_{7};
+  Neighbour neighbour_{path_};
+  Reader readers_[3];
+  Rows rows_, committed_;
+  int32_t last_id_ = 1500;
+  bool is_within_ = false;
+};
+
+}  // namespace
+
+TEST_F(Model, HoldsForWhateverIsDone) {
+  using std::chrono::steady_clock;
+  for (int i = 0; i < 700 && !HasFailure(); ++i) {
+    SCOPED_TRACE(i);
+    const auto start = steady_clock::now();
+    ASSERT_NO_FATAL_FAILURE(step());
+    EXPECT_LT(steady_clock::now() - start, std::chrono::seconds(9));  // SQLite waits for 10
+  }
+  if (is_within_) EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+  Rows stored;
+  ASSERT_EQ(begin(stream_, "SELECT id, n FROM t"), 0);
+  EXPECT_EQ(read(stream_, &stored), GXE_STREAM_FINISHED);
+  EXPECT_EQ(stored, rows_);
+}
