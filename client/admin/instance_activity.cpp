@@ -10,6 +10,8 @@
 #include "client/admin/server_programs.h"
 #include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
+#include "client/base/system/empty_list.h"
+#include "client/base/system/names.h"
 #include "client/base/system/record.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
@@ -50,10 +52,9 @@ template <class Record>
 int32_t get_list(GX_CONNECTION* handle, Command command, Record** list, int32_t* count,
                  int32_t (*read)(CHANLSYS*, Record*, int32_t*),
                  void (*prepare)(Request& r) = nullptr) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
-    *list = nullptr;
-    *count = 0;
     if (int32_t status = r.needs(kActivity)) return status;
     if (prepare) prepare(r);
     int32_t size = 0;
@@ -92,10 +93,9 @@ int32_t get_tagged_list(Request& r, Command command, Record*** list, int32_t* co
 }
 
 int32_t get_object_locks(GX_CONNECTION* handle, GX_OBJECTLOCKINFO*** list, int32_t* count) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
-    *list = nullptr;
-    *count = 0;
     if (int32_t status = r.needs(kActivity)) return status;
     const int32_t status = get_tagged_list(r, Command::GetAllObjectLocks, list, count,
                                            CH_read_object_lock_list, "ObL");
@@ -104,11 +104,10 @@ int32_t get_object_locks(GX_CONNECTION* handle, GX_OBJECTLOCKINFO*** list, int32
 }
 
 int32_t get_instances(GX_CONNECTION* handle, GX_INSTANCEINFO*** list, int32_t* count) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kInstances)) return status;
     if (!list || !count) return GXE_NULL_POINTER;
-    *list = nullptr;
-    *count = 0;
     return get_tagged_list(r, Command::InstanceGetList, list, count, CH_read_instance_list, "InS");
   });
 }
@@ -129,7 +128,8 @@ void forget_ended_users(Request& r) {
     case kSqlServer: {
       WChar owner[160] = u"";
       if (GX_connection_get_kobdba_nameW(r.handle(), owner)) return;
-      statement = u"{call " + Text(view(owner)) + u".KOB_purge_processes}";
+      statement =
+          u"{call " + as_identifier(NamePart(view(owner)), kSqlServer) + u".KOB_purge_processes}";
       break;
     }
     case kInformix:
@@ -143,10 +143,13 @@ void forget_ended_users(Request& r) {
   clear(&r.connection().error);
 }
 
+// As much of the text as there is room for, in whole characters.
 template <size_t N, size_t M>
-void put_low_bytes(char (&field)[N], const WChar (&text)[M]) {
-  const TextView from = view(text).substr(0, N - 1);
-  *std::copy(from.begin(), from.end(), field) = 0;
+void put_cut(char (&field)[N], const WChar (&text)[M]) {
+  const std::string bytes = narrow(view(text)).value_or("");
+  size_t size = std::min(bytes.size(), N - 1);
+  while (size > 0 && size < bytes.size() && (bytes[size] & 0xC0) == 0x80) --size;
+  *std::copy_n(bytes.begin(), size, field) = 0;
 }
 
 int32_t narrow_user(const GX_INSTANCE_USER& wide, GX_INSTANCE_USER_A* user) {
@@ -155,8 +158,8 @@ int32_t narrow_user(const GX_INSTANCE_USER& wide, GX_INSTANCE_USER_A* user) {
   user->start_time = wide.start_time;
   user->direct_connect = wide.direct_connect;
   user->xdr_needed = wide.xdr_needed;
-  put_low_bytes(user->system_name, wide.system_name);
-  put_low_bytes(user->node_name, wide.node_name);
+  put_cut(user->system_name, wide.system_name);
+  put_cut(user->node_name, wide.node_name);
   return put_narrow(user->user_name, view(wide.user_name));
 }
 
@@ -193,7 +196,7 @@ void kob::narrow_status(const GX_INSTANCE_STATUS& wide, GX_INSTANCE_STATUS_A* st
   *status = {{release.major, release.minor, release.bug, "", release.release, release.extension},
              wide.connections,
              wide.system_mode};
-  put_low_bytes(status->version.desc, release.desc);
+  put_cut(status->version.desc, release.desc);
 }
 
 // The count is 0 also when the call fails at its handle.

@@ -8,6 +8,23 @@
 namespace kob {
 namespace {
 
+// Callers free what they have, also when the connection is refused.
+template <class Item>
+bool gives_empty_list(int32_t (*get)(GX_CONNECTION*, Item**, int32_t*)) {
+  Item never_made{};
+  Item* list = &never_made;
+  int32_t count = 5;
+  return get(nullptr, &list, &count) != GXE_SUCCESS && !list && count == 0;
+}
+
+TEST(InstanceActivity, ListsOfARefusedConnectionAreEmpty) {
+  EXPECT_TRUE(gives_empty_list(GX_connection_get_instance_layerlocks));
+  EXPECT_TRUE(gives_empty_list(GX_connection_get_instance_usersW));
+  EXPECT_TRUE(gives_empty_list(GX_connection_get_instance_users));
+  EXPECT_TRUE(gives_empty_list(GX_connection_get_instance_objectlocks));
+  EXPECT_TRUE(gives_empty_list(GX_connection_get_instance_list));
+}
+
 TEST(InstanceActivity, ListsAreTheCallers) {
   const GX_INSTANCE_STATE_LOCK locks[] = {{7, int64_t{1} << 40, 3}, {8, 2, 1}};
   GX_OBJECTLOCKINFO objects[3] = {};

@@ -92,8 +92,10 @@ int32_t GX_instance_startW(const WChar* kobhome, const WChar* password) {
   return TRACED(refuse_start(kobhome, password), IN(kobhome), IN(hidden).as("password"));
 }
 int32_t GX_instance_start(const char* kobhome, const char* password) {
-  return call_wide([](const WChar* home, const WChar* word) { return refuse_start(home, word); },
-                   NarrowText{kobhome}, NarrowText{password});
+  if (!password) return GXE_NULL_POINTER;
+  if (is_longer(password, kMaxPassword)) return GXE_INVALID_PARAMETER;
+  // There is no second copy of the password to be wiped.
+  return call_wide([](const WChar* home) { return refuse_start(home, u""); }, NarrowText{kobhome});
 }
 
 void GX_instance_free_variablesW(WChar** variables, int32_t var_count) {

@@ -82,7 +82,7 @@ InstallHome find_home(const std::string& dbms, std::string* library) {
 }
 
 Text temporary_folder() {
-  for (const char* name : {"KOBTMP", "TEMP", "TMP"})
+  for (const char* name : {"KOBTMP", "TEMP", "TMP", "TMPDIR"})
     if (const auto folder = environment::get(name)) return widen(*folder).value_or(u"");
   return u"/tmp";
 }

@@ -6,17 +6,9 @@
 namespace kob {
 namespace {
 
-// The text with each `end` twice, between `begin` and `end`.
-Text enclosed(TextView begin, TextView text, WChar end) {
-  Text result(begin);
-  for (const WChar c : text) result.append(c == end ? 2 : 1, c);
-  return result + end;
-}
-Text literal(TextView text) {
-  return enclosed(u"'", text, u'\'');
-}
-Text national(TextView text) {
-  return enclosed(u"N'", text, u'\'');
+// A role or a grantee for the procedures of SQL Server, which take texts.
+Text national(TextView name) {
+  return u"N" + as_literal(NamePart(name).letters);
 }
 
 }  // namespace
@@ -25,9 +17,10 @@ bool RoleSql::is_known() const {
   return dbms == kOracle || dbms == kSqlServer || dbms == kPostgresql;
 }
 
-// A usual name stays without quotes, in which its letters would have another case.
 Text RoleSql::name(TextView text) const {
-  return dbms == kSqlServer ? enclosed(u"[", text, u']') : as_identifiers(text, dbms);
+  NamePart part(text);
+  part.is_exact |= dbms == kSqlServer;  // whose brackets change nothing
+  return as_identifier(part, dbms);
 }
 Text RoleSql::names(const std::vector<TextView>& texts) const {
   Text list;
@@ -36,15 +29,17 @@ Text RoleSql::names(const std::vector<TextView>& texts) const {
 }
 
 Text RoleSql::exists(TextView role) const {
+  const NamePart part(role);
   switch (dbms) {
     case kOracle:
-      return u"select 1 from dba_roles where role = upper(" + literal(role) + u")";
+      return u"select 1 from dba_roles where role = " + as_catalogue_text(part, dbms, u"upper");
     case kSqlServer:
       // What the connection has done so far is committed by it.
       return u"COMMIT;EXEC sp_helprole @rolename = " + national(role) + u";BEGIN TRANSACTION";
     default:
-      return u"select 1 from pg_catalog.pg_roles where lower(rolname) = lower(" + literal(role) +
-             u")";
+      return (part.is_exact ? u"select 1 from pg_catalog.pg_roles where rolname = "
+                            : u"select 1 from pg_catalog.pg_roles where lower(rolname) = ") +
+             as_catalogue_text(part, dbms, u"lower");
   }
 }
 

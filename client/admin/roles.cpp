@@ -2,11 +2,13 @@
 #include "kob/roles.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "client/admin/role_sql.h"
 #include "client/base/system/connect_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
+#include "client/stream/stream.h"
 #include "client/trace/traced.h"
 
 using namespace kob;
@@ -20,15 +22,34 @@ int32_t run(Request& r, const Text& statement) {
   OwnStream stream;
   const int32_t status = run_question(r.handle(), statement.c_str(), &stream);
   if (!status) return GX_stream_close(stream.get(), 1) ? GXE_FAILED : GXE_SUCCESS;
-  if (stream) {
-    const auto error = std::make_unique<GX_ERROR>();
-    if (!GX_stream_get_ext_errorW(stream.get(), error.get())) r.connection().error = *error;
-  }
+  keep_error(r, stream.get());
   return status;
 }
 
+// As long as it lives, neither the trace nor the intercept file shows what is done.
+class Unseen {
+ public:
+  explicit Unseen(CHANLSYS* channel)
+      : channel_(channel),
+        file_(std::exchange(channel->intercept_file, nullptr)),
+        mode_(std::exchange(trace::mode, 0)) {}
+  ~Unseen() {
+    channel_->intercept_file = file_;
+    trace::mode = mode_;
+  }
+  Unseen(const Unseen&) = delete;
+
+ private:
+  CHANLSYS* channel_;
+  FILE* file_;
+  uint32_t mode_;
+};
+
 // GXE_DBMS_OBJECT_EXISTS or GXE_OBJECT_NOT_FOUND, unless something went wrong.
 int32_t find(Request& r, const RoleSql& sql, TextView role) {
+  // SQL Server commits before it answers, and rows that streams still hold would be left out.
+  if (sql.dbms == kSqlServer)
+    if (int32_t status = GXS_flush_write_streams(r.handle(), 1, 0)) return status;
   OwnStream stream;
   int32_t status = run_question(r.handle(), sql.exists(role).c_str(), &stream);
   if (!status) status = GX_stream_fetch(stream.get());
@@ -39,10 +60,13 @@ int32_t find(Request& r, const RoleSql& sql, TextView role) {
   return is_missing ? GXE_OBJECT_NOT_FOUND : GXE_DBMS_OBJECT_EXISTS;
 }
 
-int32_t check(Request& r, const WChar* role, RoleSql* sql) {
+int32_t check_name(const WChar* role) {
   if (!role) return GXE_NULL_POINTER;
   const bool is_blank = view(role).find_first_not_of(u' ') == TextView::npos;
-  if (is_blank || view(role).size() > kMaxRole) return GXE_BAD_LOGIN_USER;
+  return is_blank || view(role).size() > kMaxRole ? GXE_BAD_LOGIN_USER : GXE_SUCCESS;
+}
+int32_t check(Request& r, const WChar* role, RoleSql* sql) {
+  if (int32_t status = check_name(role)) return status;
   if (int32_t status = GXS_get_dbms_id(r.handle(), &sql->dbms)) return status;
   return sql->is_known() ? GXE_SUCCESS : GXE_NOT_IMPLEMENTED;
 }
@@ -50,11 +74,13 @@ int32_t check(Request& r, const WChar* role, RoleSql* sql) {
 int32_t create(GX_CONNECTION* connection, const WChar* role, const WChar* options) {
   return request(connection, [&](Request& r) {
     RoleSql sql{};
-    if (int32_t status = check(r, role, &sql)) return status;
+    if (int32_t status = check_name(role)) return status;
     if (view(options).size() > kMaxOptions) return GXE_INVALID_PARAMETER;
+    if (int32_t status = check(r, role, &sql)) return status;
     const int32_t found = find(r, sql, role);
     if (found != GXE_OBJECT_NOT_FOUND) return found;
-    clear(&r.connection().error);  // that there is none is no failure
+    clear(&r.connection().error);      // that there is none is no failure
+    const Unseen unseen(r.channel());  // the options may hold a password
     const int32_t status = run(r, sql.create(role, view(options)));
     return status == GXE_DBMS_ERROR ? GXE_USER_NOT_CREATED : status;
   });
@@ -118,9 +144,10 @@ int32_t change(GX_CONNECTION* connection, const WChar* role, int32_t count,
 
 template <class Call>
 int32_t call_wide_with(const char* role, int32_t count, const char* const* grantees, Call&& call) {
-  if (grantees && count < 1) return GXE_INVALID_PARAMETER;
   return call_wide(
       [&](const WChar* name) {
+        if (int32_t status = name ? check_name(name) : 0) return status;
+        if (grantees && count < 1) return GXE_INVALID_PARAMETER;
         const WidenedArray names(count, grantees);
         return names.status() ? names.status() : call(name, names.get());
       },

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "client/base/system/dizova_file.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/text_list.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
@@ -24,13 +25,12 @@ bool is_name(const WChar* name) {
 
 int32_t get_keywords(GX_CONNECTION* handle, const WChar* keyword, const WChar* parameter,
                      int32_t* count, GX_DIZOVAKEYWORD*** list) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list) return GXE_BAD_DIZOVAKEYWORD;
     if (!count || (parameter && !keyword)) return GXE_NULL_POINTER;
     if ((keyword && !is_name(keyword)) || (parameter && !is_name(parameter)))
       return GXE_INVALID_PARAMETER;
-    *count = 0;
-    *list = nullptr;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status = r.call(Command::TableDIZovaGetInfo, keyword ? keyword : kNone,
                                 parameter ? parameter : kNone)) {
@@ -74,10 +74,9 @@ int32_t delete_data(GX_CONNECTION* handle, const WChar* keyword, const WChar* pa
 }
 
 int32_t get_names(GX_CONNECTION* handle, Command command, int32_t* count, WChar*** names) {
+  empty_list(count, names);
   return request(handle, [&](Request& r) {
     if (!count || !names) return GXE_NULL_POINTER;
-    *count = 0;
-    *names = nullptr;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     int32_t size = 0;
     if (int32_t status = r.call(command, out(&size))) return status;

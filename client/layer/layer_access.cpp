@@ -1,6 +1,7 @@
 // Locks on layers and areas of them, and who may use a layer.
 #include "kob/layer_access.h"
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/record_list.h"
@@ -57,11 +58,10 @@ int32_t free_all(GX_CONNECTION* handle) {
 
 int32_t get_locks(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t* count,
                   GX_LAYER_LOCKS** locks) {
+  empty_list(count, locks);
   return request(handle, [&](Request& r) {
-    if (count) *count = 0;
     if (!count || !locks) return GXE_NULL_POINTER;
     if (int32_t status = check_names(r, table, column)) return status;
-    *locks = nullptr;
     if (int32_t status = r.call(Command::GetLayerLocks, table, column, out(count))) return status;
     if (*count < 1) return GXE_SUCCESS;
     std::unique_ptr<GX_LAYER_LOCKS, FreeMemory> list(

@@ -2,6 +2,7 @@
 #include <memory>
 #include <utility>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
@@ -76,10 +77,9 @@ int32_t receive(Request& r, int32_t count, Layers* layers) {
 }
 
 int32_t get_list(GX_CONNECTION* handle, GX_LAYERINFO*** list, int32_t* count) {
+  empty_list(count, list);
   return any_request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
-    *list = nullptr;
-    *count = 0;
     if (r.driver()) return get_layers(*r.driver(), list, count);
     std::shared_ptr<void>& kept = layer_facts(r.connection()).layers;
     int32_t stamp = 0;

@@ -276,6 +276,8 @@ int32_t get_info(GX_CONNECTION* handle, const WChar* table, const WChar* column,
     if (int32_t status = record::check(layer)) return status;
     if (!table) return GXE_NULL_POINTER;
     if (!*table) return GXE_LAYER_NOT_FOUND;
+    if (view(table).size() > kMaxTableName || view(column).size() > kMaxColumnName)
+      return GXE_INVALID_PARAMETER;
     if (!column && !r.driver() && r.needs(94000)) return GXE_NULL_POINTER;
     if (int32_t status = check_target(layer)) return status;
     int32_t status = GXE_SUCCESS;

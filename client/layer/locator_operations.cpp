@@ -70,9 +70,9 @@ int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, Locator* locator) {
 
 int32_t get_info_list(GX_CONNECTION* handle, const WChar* where, Locator*** result,
                       int32_t* count) {
+  if (count) *count = 0;
   return request(handle, [&](Request& r) {
     if (!result || !count) return GXE_NULL_POINTER;
-    *count = 0;
     int32_t size = 0;
     if (int32_t status = r.call(Command::LocatorGetInfoList, dynamic(where), out(&size)))
       return status;

@@ -405,7 +405,9 @@ int32_t check_tables(GX_CONNECTION* handle) {
     const bool is_other = std::ranges::find(kOthers, dbms) != std::end(kOthers);
     if (dbms != kOracle && !is_other) return GXE_SUCCESS;
     const Text& user = r.connection().user;
-    const Text table = as_identifiers(user + (is_other ? u"_" : u".") + u"kob_logfile_data", dbms);
+    constexpr const WChar* kTable = u"kob_logfile_data";
+    const Text table = is_other ? as_identifier(NamePart(user + u"_" + kTable), dbms)
+                                : as_identifier(NamePart(user), dbms) + u"." + kTable;
     const int32_t status = run(handle, u"select count(uuid_val) from " + table +
                                            (is_other ? u" LIMIT 0" : u" where ROWNUM=1"));
     const bool is_missing = status == GXE_TABLE_NOT_FOUND || status == GXE_COLUMN_NOT_FOUND;

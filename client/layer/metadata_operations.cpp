@@ -1,4 +1,5 @@
 // Metadata entries on the server: added, changed, deleted and read.
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/no_server.h"
@@ -58,6 +59,7 @@ int32_t remove_where(GX_CONNECTION* handle, const WChar* table, const WChar* whe
 }
 
 int32_t list_table(GX_CONNECTION* handle, const WChar* table, Entry*** list, int32_t* count) {
+  empty_list(count, list);
   return any_request(handle, [&](Request& r) {
     if (int32_t status = check_existing_table(table)) return status;
     if (!list || !count) return GXE_NULL_POINTER;
@@ -76,6 +78,7 @@ int32_t get_by_id(GX_CONNECTION* handle, int32_t id, Entry* entry) {
 }
 
 int32_t list_where(GX_CONNECTION* handle, const WChar* where, Entry*** list, int32_t* count) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_list(r, kReaders, list, count, Command::MetadataGetList,

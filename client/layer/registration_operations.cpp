@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/text_list.h"
@@ -113,6 +114,7 @@ constexpr RecordReaders<GX_REGINFO, uint32_t> kReaders = {CH_read_registration_l
                                                           CH_read_registration};
 
 int32_t get_info_list(GX_CONNECTION* handle, GX_REGINFO*** list, int32_t* count) {
+  empty_list(count, list);
   return any_request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return r.driver() ? r.driver()->get_registrations(list, count)
@@ -122,6 +124,7 @@ int32_t get_info_list(GX_CONNECTION* handle, GX_REGINFO*** list, int32_t* count)
 
 int32_t get_difference_list(GX_CONNECTION* handle, int64_t first, int64_t second,
                             GX_REGINFO*** list, int32_t* count) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     constexpr int32_t kWideStates = 92004;
     if (!list || !count) return GXE_NULL_POINTER;
@@ -136,12 +139,11 @@ int32_t get_difference_list(GX_CONNECTION* handle, int64_t first, int64_t second
 
 int32_t get_modified_list(GX_CONNECTION* handle, int32_t branch, GX_REGINFO*** result,
                           uint32_t** modified_in, int32_t* count) {
+  empty_list(count, result);
+  empty_list(count, modified_in);
   return request(handle, [&](Request& r) {
     if (!result || !modified_in || !count) return GXE_NULL_POINTER;
     if (branch < 1) return GXE_INVALID_BRANCH_ID;
-    *result = nullptr;
-    *modified_in = nullptr;
-    *count = 0;
     int32_t size = 0;
     if (int32_t status = r.call(Command::RegistrationGetModList, branch, out(&size))) return status;
     if (size < 1) return GXE_SUCCESS;
@@ -171,12 +173,11 @@ void free_list(int32_t count, GX_REGINFO** list) {
 
 int32_t get_dependent_tables(GX_CONNECTION* handle, const WChar* table, WChar*** list,
                              int32_t* count) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!table || !list || !count) return GXE_NULL_POINTER;
     if (view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
-    *list = nullptr;
-    *count = 0;
     int32_t size = 0;
     const int32_t status = r.call(Command::RegistrationGetDependentTab, table, out(&size));
     if (status == GXE_NETWORK_IO) return status;

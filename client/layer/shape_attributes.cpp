@@ -83,9 +83,10 @@ int32_t resolve(Request& r, const WChar* table, const WChar* column, int32_t cod
   constexpr int32_t kTellsColumn = 81000;
   if (r.driver()) {
     WChar resolved[420] = {};
-    r.driver()->layer_shape_attribute_name_resolve(table, column, code, resolved);
+    const int32_t status =
+        r.driver()->layer_shape_attribute_name_resolve(table, column, code, resolved);
     *name = view(resolved);
-    return GXE_SUCCESS;
+    return status;
   }
   WChar* text = nullptr;
   const int32_t status =

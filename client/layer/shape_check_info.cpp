@@ -66,6 +66,16 @@ int32_t duplicate(const Info* source, Info* target) {
     free_texts(&copies);
     return GXE_OUT_OF_MEMORY;
   }
+  if (!source->nochange && source->repairshape) {
+    int32_t status = new_shape(&copies.repairshape);
+    if (!status) status = GX_shape_duplicate(source->repairshape, copies.repairshape);
+    if (status) {
+      free_texts(&copies);
+      GX_shape_free(copies.repairshape);
+      return status;
+    }
+  }
+  // Nothing can fail from here on.
   free_texts(target);
   for (const auto text : kTexts) target->*text = copies.*text;
   target->row_id = source->row_id;
@@ -73,15 +83,8 @@ int32_t duplicate(const Info* source, Info* target) {
   target->shapereordered = source->shapereordered;
   target->nochange = source->nochange;
   target->repairresult = source->repairresult;
-  if (target->nochange) return GXE_SUCCESS;
-  if (!source->repairshape) {
-    GX_shape_free(std::exchange(target->repairshape, nullptr));
-    return GXE_SUCCESS;
-  }
-  int32_t status = target->repairshape ? GXE_SUCCESS : new_shape(&target->repairshape);
-  if (!status) status = GX_shape_duplicate(source->repairshape, target->repairshape);
-  if (status) free_texts(target);  // so that nobody takes it for a whole one
-  return status;
+  if (!target->nochange) GX_shape_free(std::exchange(target->repairshape, copies.repairshape));
+  return GXE_SUCCESS;
 }
 
 int32_t get_text(const Info* info, WChar* Info::*field, WChar* text, size_t room) {

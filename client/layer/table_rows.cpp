@@ -47,6 +47,7 @@ using namespace kob;
 int32_t GXS_table_check_empty(GX_CONNECTION* handle, const WChar* table, int32_t dbms_id,
                               int32_t* is_empty) {
   if (!table || !is_empty) return GXE_NULL_POINTER;
+  if (int32_t status = check_identifiers(view(table), dbms_id)) return status;
   GX_STREAM* made = nullptr;
   if (int32_t status = GX_stream_create(handle, &made)) return status;
   const std::unique_ptr<GX_STREAM, decltype(&GX_stream_free)> stream(made, GX_stream_free);

@@ -19,8 +19,7 @@ int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* part
                                parts->table, parts->column);
 }
 
-int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, const WChar* owner,
-                        Text* adds_table) {
+int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, Text* adds_table) {
   GX_REGINFO* made = nullptr;
   adds_table->clear();
   if (int32_t status = GX_reginfo_create(&made)) return status;
@@ -30,8 +29,8 @@ int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, const WChar* 
   Text name = u"A";
   for (const char digit : std::to_string(made->reg_id)) name += static_cast<WChar>(digit);
   WChar qualified[420] = u"";
-  const int32_t status =
-      GX_table_make_qualified_nameW(handle, nullptr, owner, name.c_str(), nullptr, qualified);
+  const int32_t status = GX_table_make_qualified_nameW(handle, made->database, made->owner,
+                                                       name.c_str(), nullptr, qualified);
   *adds_table = qualified;
   return status;
 }
@@ -39,10 +38,7 @@ int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, const WChar* 
 int32_t run_statement(Request& r, const Text& sql) {
   OwnStream stream;
   const int32_t status = run_question(r.handle(), sql.c_str(), &stream);
-  if (status && stream) {
-    const auto error = std::make_unique<GX_ERROR>();
-    if (!GX_stream_get_ext_errorW(stream.get(), error.get())) r.connection().error = *error;
-  }
+  if (status) keep_error(r, stream.get());
   return status;
 }
 
@@ -57,9 +53,9 @@ int32_t GXS_split_column_name(GX_CONNECTION*, const WChar* name, const WChar* de
     return GXE_NULL_POINTER;
   if (database) *database = 0;
   *owner = *table = 0;
-  // Cut to its room, also when capitals take more of it.
-  const auto put_cut = [](WChar* to, TextView text, size_t limit, bool keeps_case = false) {
-    const Text whole = keeps_case ? Text(text) : upper(text.substr(0, limit));
+  // Cut to its room, also when capitals take more of it. In quotes the letters have their case.
+  const auto put_cut = [](WChar* to, TextView text, size_t limit) {
+    const Text whole = text.starts_with(u'"') ? Text(text) : upper(text.substr(0, limit));
     put({to, limit + 1}, TextView(whole).substr(0, limit));
   };
   const TextView all(name);
@@ -74,6 +70,6 @@ int32_t GXS_split_column_name(GX_CONNECTION*, const WChar* name, const WChar* de
   const bool has_owner = before != TextView::npos;
   const TextView own = has_owner ? rest.substr(0, before) : view(default_owner);
   put_cut(table, has_owner ? rest.substr(before + 1) : rest, kMaxTablePart);
-  put_cut(owner, own, kMaxOwnerPart, own.starts_with(u'"'));
+  put_cut(owner, own, kMaxOwnerPart);
   return GXE_SUCCESS;
 }

@@ -4,7 +4,7 @@
 
 #include "client/connection/request.h"
 
-// In capitals, but for an owner in quotes. `database` comes out empty. A table without an owner has
+// In capitals, but for parts in quotes. `database` comes out empty. A table without an owner has
 // the default one, a bare column neither. Rooms: 129, 129, 160 and 129 units.
 int32_t GXS_split_column_name(GX_CONNECTION* connection, const WChar* name,
                               const WChar* default_owner, WChar* database, WChar* owner,
@@ -18,10 +18,9 @@ struct ColumnParts {
 // The default owner is the user of the connection.
 int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* parts);
 
-// A table with versions has a second one, "A" and its registration id, for rows that were added.
-// Empty for a table without versions.
-int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, const WChar* owner,
-                        Text* adds_table);
+// A table with versions has a second one beside it, "A" and its registration id, for rows that were
+// added. Empty for a table without versions.
+int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, Text* adds_table);
 
 // Runs a statement. What the DBMS says of a failure goes into the connection's error record.
 int32_t run_statement(Request& r, const Text& sql);

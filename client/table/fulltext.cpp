@@ -7,6 +7,7 @@
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/connect_string.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
@@ -74,10 +75,9 @@ int32_t create_catalog(GX_CONNECTION* handle, const WChar* catalog, const WChar*
 }
 
 int32_t list_catalogs(GX_CONNECTION* handle, int32_t* count, WChar*** catalogs) {
+  empty_list(count, catalogs);
   return request(handle, [&](Request& r) {
     if (!count || !catalogs) return GXE_NULL_POINTER;
-    *count = 0;
-    *catalogs = nullptr;
     DbmsFacts dbms;
     if (int32_t status = ask(handle, &dbms)) return status;
     if (dbms.id != kSqlServer) return GXE_SUCCESS;
@@ -146,10 +146,9 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
 }
 
 int32_t list_columns(GX_CONNECTION* handle, const WChar* table, int16_t* count, WChar*** columns) {
+  empty_list(count, columns);
   return request(handle, [&](Request& r) {
     if (!table || !count || !columns) return GXE_NULL_POINTER;
-    *count = 0;
-    *columns = nullptr;
     if (int32_t status = check_table_name(table)) return status;
     int16_t found = 0;
     const int32_t status = r.call(Command::TableDescribeFulltextIndexedColumns, table, out(&found));
@@ -166,10 +165,9 @@ void free_indexes(int16_t count, Index** indexes) {
 }
 
 int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count, Index*** indexes) {
+  empty_list(count, indexes);
   return request(handle, [&](Request& r) {
     if (!table || !count || !indexes) return GXE_NULL_POINTER;
-    *count = 0;
-    *indexes = nullptr;
     if (int32_t status = check_table_name(table)) return status;
     int16_t found = 0;
     if (int32_t status = r.call(Command::TableDescribeFulltextIndexes, table, out(&found)))
@@ -233,10 +231,9 @@ int32_t check_search(GX_CONNECTION* handle, const WChar* table, DbmsFacts* dbms)
 
 int32_t list_eligible(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                       GX_COLUMN_DEF** columns) {
+  empty_list(count, columns);
   return request(handle, [&](Request&) {
     if (!count || !columns) return GXE_NULL_POINTER;
-    *count = 0;
-    *columns = nullptr;
     DbmsFacts dbms;
     if (int32_t status = check_search(handle, table, &dbms)) return status;
     int16_t all = 0;
@@ -256,50 +253,41 @@ int32_t list_eligible(GX_CONNECTION* handle, const WChar* table, int16_t* count,
   });
 }
 
-Text literal(TextView value) {
-  Text text;
-  for (const WChar c : value) text.append(c == u'\'' ? 2 : 1, c);
-  return text;
-}
-
-// In PostgreSQL's catalogue names without quotes are in lower case.
-Text postgresql_owner(TextView owner) {
-  if (!owner.starts_with(u'"')) return literal(lower(owner));
-  Text bare(owner);
-  GXS_strip_delimiters(bare.data());
-  return literal(bare.c_str());
-}
-
 // Counts the full-text indexes of a table. Empty for a DBMS that has no such question.
-Text question(const DbmsFacts& dbms, TextView owner_name, TextView table_name) {
-  const Text owner = literal(owner_name), table = literal(table_name);
+Text question(const DbmsFacts& dbms, const NamePart& owner, const NamePart& table) {
+  const auto folded = [&](const NamePart& part) {
+    return as_catalogue_text(part, dbms.id, dbms.id == kPostgresql ? u"LOWER" : u"UPPER");
+  };
   switch (dbms.id) {
     case kOracle:
-      return u"SELECT count(*) FROM (SELECT * FROM user_ind_columns WHERE table_name = UPPER('" +
-             table + u"')) a INNER JOIN (SELECT * FROM user_indexes WHERE table_owner = UPPER('" +
-             owner + u"') AND table_name = UPPER('" + table +
-             u"')  AND index_type = 'DOMAIN' AND ityp_name IN ('CONTEXT', 'CONTEXT_V2')) b ON "
+      return u"SELECT count(*) FROM (SELECT * FROM user_ind_columns WHERE table_name = " +
+             folded(table) + u") a INNER JOIN (SELECT * FROM user_indexes WHERE table_owner = " +
+             folded(owner) + u" AND table_name = " + folded(table) +
+             u"  AND index_type = 'DOMAIN' AND ityp_name IN ('CONTEXT', 'CONTEXT_V2')) b ON "
              u"a.table_name = b.table_name AND a.index_name = b.index_name";
     case kSqlServer:
-      return u"SELECT COUNT_BIG(*) FROM sys.fulltext_indexes where object_id = object_id('" +
-             owner + u"." + table + u"')";
+      return u"SELECT COUNT_BIG(*) FROM sys.fulltext_indexes where object_id = object_id(" +
+             as_literal(as_identifier(owner, dbms.id) + u"." + as_identifier(table, dbms.id),
+                        dbms.id) +
+             u")";
     case kDb2:
-      return u"SELECT COUNT(*) FROM SYSIBMTS.TSINDEXES WHERE TABSCHEMA = UPPER('" + owner +
-             u"') AND TABNAME = UPPER('" + table + u"')";
+      return u"SELECT COUNT(*) FROM SYSIBMTS.TSINDEXES WHERE TABSCHEMA = " + folded(owner) +
+             u" AND TABNAME = " + folded(table);
     case kPostgresql:
-      return u"select count(*) from pg_indexes where schemaname = '" +
-             postgresql_owner(owner_name) + u"' and tablename = LOWER('" + table +
-             u"') AND (indexdef like '%USING gin%to_tsvector%' OR indexdef like "
+      return u"select count(*) from pg_indexes where schemaname = " +
+             as_literal(owner.is_exact ? owner.letters : lower(owner.letters), dbms.id) +
+             u" and tablename = " + folded(table) +
+             u" AND (indexdef like '%USING gin%to_tsvector%' OR indexdef like "
              u"'%USING gist%to_tsvector%')";
     case kSqlite:
-      return u"SELECT COUNT(*) FROM sqlite_schema WHERE name = 'MVL_fts_" + table +
-             u"' COLLATE icufoldcase AND sql LIKE '%USING fts5%'";
+      return u"SELECT COUNT(*) FROM sqlite_schema WHERE name = " +
+             as_literal(u"MVL_fts_" + table.letters) +
+             u" COLLATE icufoldcase AND sql LIKE '%USING fts5%'";
     case kHana:
       return Text(u"SELECT COUNT(*) FROM ") +
              (dbms.flags & kHasFuzzyIndexes ? u"PUBLIC.M_FUZZY_SEARCH_INDEXES"
                                             : u"PUBLIC.FULLTEXT_INDEXES") +
-             u" WHERE SCHEMA_NAME = UPPER('" + owner + u"') AND TABLE_NAME = UPPER('" + table +
-             u"')";
+             u" WHERE SCHEMA_NAME = " + folded(owner) + u" AND TABLE_NAME = " + folded(table);
     default:
       return {};
   }
@@ -317,7 +305,7 @@ int32_t is_indexed(GX_CONNECTION* handle, const WChar* name, int32_t* answer) {
       return status;
     if (!*owner)
       if (int32_t status = GX_connection_get_user_nameW(handle, owner)) return status;
-    const Text sql = question(dbms, view(owner), view(table));
+    const Text sql = question(dbms, NamePart(view(owner)), NamePart(view(table)));
     if (sql.empty()) return GXE_SUCCESS;
     OwnStream stream;
     int64_t count = 0;

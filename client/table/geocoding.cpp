@@ -28,10 +28,10 @@ Text lowered(TextView text) {
 
 // "C:\rules\us_addr.stn" is of the style "us_addr" and the type "stn".
 Rule rule_of(TextView file) {
+  file = file.substr(file.find_last_of(u"/\\") + 1);
   const size_t dot = file.rfind(u'.');
   const TextView type = dot == file.npos ? TextView() : file.substr(dot + 1);
-  file = file.substr(0, dot);
-  return {lowered(file.substr(file.rfind(u'\\') + 1)), lowered(type)};
+  return {lowered(file.substr(0, dot)), lowered(type)};
 }
 
 int32_t define(GX_STREAM* stream, const Text& table, const Rule& rule) {
@@ -62,7 +62,8 @@ int32_t export_rule(GX_CONNECTION* handle, const WChar* file, GXS_RULE_WRITER wr
   status = GX_stream_get_blob(made, 1, &blob);
   const std::unique_ptr<GX_BLOB_INFO, decltype(&GX_blob_free)> owner(&blob, GX_blob_free);
   if (!status) status = GX_stream_fetch(made);
-  if (status != GXE_STREAM_FINISHED) return status;  // only one that is the only one is written
+  if (!status) return GXE_FAILED;  // which of the two is meant?
+  if (status != GXE_STREAM_FINISHED) return status;
   const int32_t written = writer(blob.blob_buffer, 1, blob.blob_length, context);
   return written < blob.blob_length ? GXE_FILE_IO : GXE_SUCCESS;
 }

@@ -1,6 +1,7 @@
 // Object ids and global ids that should belong to each other one to one.
 #include <vector>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/text_list.h"
 #include "client/connection/dbms_id.h"
@@ -58,8 +59,12 @@ int32_t add_pairs(GX_CONNECTION* handle, const Text& sql, bool global_first,
     int64_t object_id = 0;
     Text object, global;
     status = get_number(stream.get(), &object_id);
+    if (status == GXE_NULL_VALUE) {
+      status = GXE_SUCCESS;  // an empty text, like that of a global id
+    } else {
+      for (const char digit : std::to_string(object_id)) object += static_cast<WChar>(digit);
+    }
     if (!status) status = read_global_id(stream.get(), &global);
-    for (const char digit : std::to_string(object_id)) object += static_cast<WChar>(digit);
     if (!status) pairs->push_back(global_first ? global + u"\t" + object : object + u"\t" + global);
   }
   return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
@@ -67,20 +72,21 @@ int32_t add_pairs(GX_CONNECTION* handle, const Text& sql, bool global_first,
 
 int32_t find_invalid(GX_CONNECTION* handle, const WChar* table, const WChar* object_column,
                      const WChar* global_column, int32_t* count, WChar*** list) {
+  empty_list(count, list);
   return request(handle, [&](Request&) {
     constexpr size_t kRoom = 49;
     if (!table || !object_column || !global_column || !count || !list) return GXE_NULL_POINTER;
-    *count = 0;
-    *list = nullptr;
     int32_t dbms = 0;
     ColumnParts object, global;
     Text adds_table;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (int32_t status = split_column(handle, global_column, &global)) return status;
     if (int32_t status = split_column(handle, object_column, &object)) return status;
-    if (int32_t status = name_adds_table(handle, table, object.owner, &adds_table)) return status;
-    const Columns columns = {as_identifiers(view(object.column), dbms),
-                             as_identifiers(view(global.column), dbms)};
+    if (int32_t status = name_adds_table(handle, table, &adds_table)) return status;
+    for (const WChar* name : {table, view(object.column).data(), view(global.column).data()})
+      if (int32_t status = check_identifiers(view(name), dbms)) return status;
+    const Columns columns = {as_identifier(NamePart(view(object.column)), dbms),
+                             as_identifier(NamePart(view(global.column)), dbms)};
     std::vector<Text> tables = {as_identifiers(view(table), dbms)}, pairs;
     if (!adds_table.empty()) tables.push_back(as_identifiers(adds_table, dbms));
     int32_t status = add_pairs(

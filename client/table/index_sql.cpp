@@ -15,7 +15,7 @@ Text column_list(const GX_INDEXINFO& index, int32_t dbms) {
   Text list;
   for (int16_t i = 0; i < index.num_columns; ++i)
     list.append(i ? u", " : u"")
-        .append(as_identifiers(view(index.column_names[i]), dbms))
+        .append(as_identifier(NamePart(view(index.column_names[i])), dbms))
         .append(index.ascending[i] ? u" ASC" : u" DESC");
   return list;
 }
@@ -26,7 +26,8 @@ Text statement(int32_t dbms, const WChar* table, const GX_INDEXINFO& index) {
                      as_identifiers(view(index.index_name), dbms) + u" ON " +
                      as_identifiers(view(table), dbms) + u" (";
   if (!index.filter_expr) return begin + column_list(index, dbms) + u") ";
-  const Text column = as_identifiers(view(index.column_names[0]), dbms), filter = index.filter_expr;
+  const Text column = as_identifier(NamePart(view(index.column_names[0])), dbms),
+             filter = index.filter_expr;
   switch (dbms) {
     case kDb2:
       return begin + u"CASE WHEN (" + filter + u") THEN " + column +
@@ -63,10 +64,7 @@ int32_t create_all(GX_CONNECTION* handle, const WChar* table, int16_t count,
     int32_t status = GXE_SUCCESS;
     for (int16_t i = 0; i < count && !status; ++i)
       status = run_question(handle, statement(dbms, table, *indexes[i]).c_str(), &stream);
-    if (status && stream) {
-      const auto error = std::make_unique<GX_ERROR>();
-      if (!GX_stream_get_ext_errorW(stream.get(), error.get())) r.connection().error = *error;
-    }
+    if (status) keep_error(r, stream.get());
     return status;
   });
 }
@@ -82,10 +80,12 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, const WChar* column, b
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (dbms != kSqlite) return GXE_DBMS_UNSUPPORTED;
-    const auto name = [](const WChar* text) { return as_identifiers(view(text), kSqlite); };
+    const auto name = [](const WChar* text) {
+      return as_identifier(NamePart(view(text)), kSqlite);
+    };
     Text sql = Text(u"CREATE ") + (unique ? u"UNIQUE " : u"") + u"INDEX " +
-               (if_missing ? u"IF NOT EXISTS " : u"") + name(index) + u" ON " + name(table) +
-               u" (" + name(column);
+               (if_missing ? u"IF NOT EXISTS " : u"") + name(index) + u" ON " +
+               as_identifiers(view(table), kSqlite) + u" (" + name(column);
     if (!view(collation).empty()) sql += u" COLLATE " + name(collation);
     OwnStream stream;
     return run_question(handle, (sql + (ascending ? u" ASC)" : u" DESC)")).c_str(), &stream);

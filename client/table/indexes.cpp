@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
@@ -88,10 +89,9 @@ int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
 
 int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                  GX_INDEX_DEF** indexes) {
+  empty_list(count, indexes);
   return any_request(handle, [&](Request& r) {
     if (!table || !count || !indexes) return GXE_NULL_POINTER;
-    *count = 0;
-    *indexes = nullptr;
     if (is_blank(table) || view(table).size() > kMaxTableName) return GXE_TABLE_NOT_FOUND;
     if (r.driver()) return r.driver()->describe_indexes(table, count, indexes);
     if (int32_t status = GXS_verify_table_name_length(table)) return status;

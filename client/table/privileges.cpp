@@ -45,8 +45,9 @@ int32_t is_administrator(GX_CONNECTION* handle, const WChar* user, bool* answer)
   WChar name[130] = {};
   if (int32_t status = GX_connection_get_dbms_info(handle, &dbms, &properties)) return status;
   if (int32_t status = GX_connection_get_kobdba_nameW(handle, name)) return status;
-  *answer = properties & kNamesKeepTheirCase ? view(name) == view(user)
-                                             : GXS_wstrcasecmp(name, user) == 0;
+  const Text asked = NamePart(view(user)).letters, administrator = NamePart(view(name)).letters;
+  *answer = properties & kNamesKeepTheirCase ? asked == administrator
+                                             : equal_ignoring_case(asked, administrator);
   return GXE_SUCCESS;
 }
 
@@ -55,8 +56,9 @@ int32_t has_versions(GX_CONNECTION* handle, const WChar* table, bool* answer) {
   GX_REGINFO* made = nullptr;
   if (int32_t status = GX_reginfo_create(&made)) return status;
   const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
-  *answer = !GX_registration_get_infoW(handle, table, made) && GX_reginfo_is_multiversion(made);
-  return GXE_SUCCESS;
+  const int32_t status = GX_registration_get_infoW(handle, table, made);
+  *answer = !status && GX_reginfo_is_multiversion(made);
+  return status == GXE_TABLE_NOT_REGISTERED ? GXE_SUCCESS : status;
 }
 
 int32_t revoke(GX_CONNECTION* handle, const WChar* table, int32_t privilege, const WChar* user) {

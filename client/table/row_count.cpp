@@ -9,6 +9,7 @@
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
 #include "client/layer/table_rows.h"
+#include "client/protocol/state_record.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
@@ -33,6 +34,16 @@ int32_t is_empty_with_versions(GX_CONNECTION* handle, int32_t dbms, const GX_REG
   return GXS_table_check_empty(handle, name, dbms, is_empty);
 }
 
+int32_t is_empty_with_archive(GX_CONNECTION* handle, const WChar* table, int32_t dbms,
+                              int32_t* is_empty) {
+  GX_ARCHIVEINFO archive{};
+  const int32_t status = request(handle, [&](Request& r) {
+    return r.call(Command::ArchiveGetByArchivingTable, table,
+                  received([&](CHANLSYS* channel) { return CH_read_archive(channel, &archive); }));
+  });
+  return status ? status : GXS_table_check_empty(handle, archive.history_table, dbms, is_empty);
+}
+
 int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {
   if (int32_t status = check_handle(handle)) return status;
   if (int32_t status = check_table_name(table)) return status;
@@ -53,89 +64,15 @@ int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {
   if (status && status != GXE_TABLE_NOT_REGISTERED) return status;
   if (!status && GX_reginfo_is_multiversion(made)) {
     if (int32_t failed = is_empty_with_versions(handle, dbms, *made, &found)) return failed;
-    // Rows that were deleted may still be in the archive, of which nothing is known here yet.
-    if (found && GX_reginfo_is_archiving(made)) return GXE_NOT_IMPLEMENTED;
+    // Rows that were deleted may still be in the archive.
+    if (found && GX_reginfo_is_archiving(made))
+      if (int32_t failed = is_empty_with_archive(handle, table, dbms, &found)) return failed;
   }
   *answer = found;
   return GXE_SUCCESS;
 }
 
 // --- How many rows, by what the DBMS remembers? ---
-
-struct Names {
-  Text full, owner, table;
-};
-
-// Empty for a DBMS that remembers nothing.
-Text estimate(int32_t dbms, const Names& names) {
-  const Text owner = as_literal(names.owner), table = as_literal(names.table);
-  const auto counted = [&] { return as_identifiers(names.full, dbms); };
-  switch (dbms) {
-    case kOracle:
-      return u"SELECT NUM_ROWS FROM ALL_TABLES WHERE OWNER = " + owner + u" AND TABLE_NAME = " +
-             table;
-    case kSqlServer:
-      return u"SELECT CONVERT(bigint, rows) FROM sysindexes WHERE id = OBJECT_ID(" +
-             as_literal(names.full) + u") AND indid < 2";
-    case kDb2:
-      return u"SELECT CARD FROM SYSCAT.TABLES WHERE TABSCHEMA = " + owner + u" AND TABNAME = " +
-             table;
-    case kPostgresql:
-      return u"SELECT reltuples::BIGINT FROM pg_class WHERE oid = to_regclass(" +
-             as_literal(names.owner + u"." + names.table) + u")";
-    case kDb2Zos:
-      return u"SELECT CARD FROM SYSIBM.SYSTABLES WHERE CREATOR = " + owner + u" AND NAME = " +
-             table;
-    case kHana:
-    case kBigquery:
-      return u"SELECT COUNT(*) FROM " + counted();
-    case kRedshift:
-      return u"SELECT reltuples::BIGINT FROM pg_catalog.pg_class AS c JOIN "
-             u"pg_catalog.pg_namespace AS ns ON c.relnamespace = ns.oid WHERE ns.nspname = LOWER(" +
-             owner + u") AND c.relname = LOWER(" + table + u")";
-    case kSnowflake:
-      return u"SELECT CAST(COUNT(*) as BIGINT) from " + counted();
-    default:
-      return u"";
-  }
-}
-
-// A tenth of the rows, ten times. Empty where that can't be had.
-Text sample(int32_t dbms, const Names& names) {
-  switch (dbms) {
-    case kOracle:
-      return u"SELECT COUNT(*) * 10 FROM " + as_identifiers(names.table, dbms) + u" SAMPLE(10)";
-    case kDb2:
-      return u"SELECT COUNT(*) * 10 FROM " + as_identifiers(names.full, dbms) +
-             u" TABLESAMPLE BERNOULLI(10)";
-    default:
-      return u"";
-  }
-}
-
-int32_t estimate(GX_CONNECTION* handle, const WChar* table, int64_t* count) {
-  return request(handle, [&](Request&) {
-    if (!table || !count) return GXE_NULL_POINTER;
-    if (view(table).size() > kMaxTablePart) return GXE_INVALID_PARAMETER;
-    if (int32_t status = check_table_name(table)) return status;
-    constexpr int32_t kAsSqlServerHasIt = 1;
-    WChar full[420] = {}, database[129] = {}, owner[129] = {}, name[160] = {};
-    if (int32_t status = GX_connection_make_dbms_caseW(handle, table, full, kAsSqlServerHasIt))
-      return status;
-    GXS_parse_table_name(handle, full, database, owner, name);
-    const Names names{full, owner, name};
-    int32_t dbms = 0;
-    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    const Text statement = estimate(dbms, names);
-    if (statement.empty()) return GXE_NOT_IMPLEMENTED;
-    const int32_t status = GXS_table_read_row_count(handle, statement.c_str(), count);
-    const bool is_unknown = status == GXE_NULL_VALUE || (!status && *count == -1);
-    if (!is_unknown) return status;
-    const Text sampled = sample(dbms, names);
-    return sampled.empty() ? GXE_NO_STATISTICS
-                           : GXS_table_read_row_count(handle, sampled.c_str(), count);
-  });
-}
 
 int32_t read_count(GX_STREAM* stream, int64_t* count) {
   GX_COLUMN_DEF column{};
@@ -154,8 +91,125 @@ int32_t read_count(GX_STREAM* stream, int64_t* count) {
     case GX_INT64_TYPE:
       return GX_stream_get_int64(stream, 1, count);
     default:
-      return GXE_SUCCESS;
+      return GXE_WRONG_COLUMN_TYPE;
   }
+}
+
+struct Names {
+  Text full;  // as SQL takes it
+  NamePart owner, table;
+};
+
+// Empty for a DBMS that remembers nothing.
+Text estimate(int32_t dbms, const Names& names) {
+  const Text owner = as_catalogue_text(names.owner, dbms, dbms == kRedshift ? u"LOWER" : u""),
+             table = as_catalogue_text(names.table, dbms, dbms == kRedshift ? u"LOWER" : u"");
+  switch (dbms) {
+    case kOracle:
+      return u"SELECT NUM_ROWS FROM ALL_TABLES WHERE OWNER = " + owner + u" AND TABLE_NAME = " +
+             table;
+    case kSqlServer:
+      return u"SELECT CONVERT(bigint, rows) FROM sysindexes WHERE id = OBJECT_ID(" +
+             as_literal(names.full, dbms) + u") AND indid < 2";
+    case kDb2:
+      return u"SELECT CARD FROM SYSCAT.TABLES WHERE TABSCHEMA = " + owner + u" AND TABNAME = " +
+             table;
+    case kPostgresql:
+      return u"SELECT reltuples::BIGINT FROM pg_class WHERE oid = to_regclass(" +
+             as_literal(names.full, dbms) + u")";
+    case kDb2Zos:
+      return u"SELECT CARD FROM SYSIBM.SYSTABLES WHERE CREATOR = " + owner + u" AND NAME = " +
+             table;
+    case kHana:
+    case kBigquery:
+      return u"SELECT COUNT(*) FROM " + names.full;
+    case kRedshift:
+      return u"SELECT reltuples::BIGINT FROM pg_catalog.pg_class AS c JOIN "
+             u"pg_catalog.pg_namespace AS ns ON c.relnamespace = ns.oid WHERE ns.nspname = " +
+             owner + u" AND c.relname = " + table;
+    case kSnowflake:
+      return u"SELECT CAST(COUNT(*) as BIGINT) from " + names.full;
+    default:
+      return u"";
+  }
+}
+
+// A tenth of the rows, ten times. Empty where that can't be had.
+Text sample(int32_t dbms, const Names& names) {
+  switch (dbms) {
+    case kOracle:
+      return u"SELECT COUNT(*) * 10 FROM " + names.full + u" SAMPLE(10)";
+    case kDb2:
+      return u"SELECT COUNT(*) * 10 FROM " + names.full + u" TABLESAMPLE BERNOULLI(10)";
+    default:
+      return u"";
+  }
+}
+
+// Parts without quotes come in the case of the DBMS.
+int32_t take_apart(GX_CONNECTION* handle, int32_t dbms, const WChar* table, Names* names) {
+  constexpr int32_t kAsSqlServerHasIt = 1;
+  struct Parts {
+    WChar database[129] = {}, owner[129] = {}, table[160] = {};
+  } written, folded;
+  WChar full[420] = {};
+  if (int32_t status = GX_connection_make_dbms_caseW(handle, table, full, kAsSqlServerHasIt))
+    return status;
+  for (const auto& [name, parts] : {std::pair{table, &written}, {view(full).data(), &folded}})
+    if (int32_t status =
+            GXS_parse_table_name(handle, name, parts->database, parts->owner, parts->table))
+      return status;
+  const bool asks_by_owner =
+      dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos || dbms == kRedshift;
+  if (!*written.owner && asks_by_owner) {
+    WChar user[130] = {};
+    if (int32_t status = GX_connection_get_user_nameW(handle, user)) return status;
+    if (int32_t status =
+            GX_connection_make_dbms_caseW(handle, user, folded.owner, kAsSqlServerHasIt))
+      return status;
+  }
+  const auto part = [](const WChar* as_written, const WChar* as_folded) {
+    const NamePart exact(view(as_written));
+    return exact.is_exact ? exact : NamePart(view(as_folded));
+  };
+  names->owner = part(written.owner, folded.owner);
+  names->table = part(written.table, folded.table);
+  for (const NamePart& one : {part(written.database, folded.database), names->owner, names->table})
+    if (!one.letters.empty())
+      names->full.append(names->full.empty() ? u"" : u".").append(as_identifier(one, dbms));
+  return GXE_SUCCESS;
+}
+
+// GXE_STREAM_FINISHED without a row, GXE_WRONG_COLUMN_TYPE for what is no number.
+int32_t ask_count(GX_CONNECTION* handle, const Text& statement, int64_t* count) {
+  *count = 0;
+  OwnStream stream;
+  int32_t status = run_question(handle, statement.c_str(), &stream);
+  if (!status) status = GX_stream_fetch(stream.get());
+  return status ? status : read_count(stream.get(), count);
+}
+
+int32_t estimate(GX_CONNECTION* handle, const WChar* table, int64_t* count) {
+  return request(handle, [&](Request&) {
+    if (!table || !count) return GXE_NULL_POINTER;
+    if (view(table).size() > kMaxTablePart) return GXE_INVALID_PARAMETER;
+    if (int32_t status = check_table_name(table)) return status;
+    int32_t dbms = 0;
+    Names names;
+    if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
+    if (int32_t status = take_apart(handle, dbms, table, &names)) return status;
+    const Text statement = estimate(dbms, names), sampled = sample(dbms, names);
+    if (statement.empty()) return GXE_NOT_IMPLEMENTED;
+    int32_t status = ask_count(handle, statement, count);
+    const bool is_unknown = status == GXE_NULL_VALUE || (!status && *count == -1);
+    if (is_unknown && !sampled.empty()) {
+      status = ask_count(handle, sampled, count);
+    } else if (is_unknown) {
+      return GXE_NO_STATISTICS;
+    }
+    // No row is no table that the catalogue knows.
+    return status == GXE_STREAM_FINISHED ? GXE_NO_STATISTICS : status;
+  });
 }
 
 }  // namespace
@@ -172,6 +226,7 @@ int32_t GXS_table_read_row_count(GX_CONNECTION* connection, const WChar* stateme
     *count = 0;
     int32_t status = GX_stream_fetch(stream.get());
     if (!status) status = read_count(stream.get(), count);
+    if (status == GXE_WRONG_COLUMN_TYPE) status = GXE_SUCCESS;  // counts as none
     if (!status) status = GX_stream_fetch(stream.get());
     return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
   });

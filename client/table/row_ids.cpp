@@ -111,53 +111,80 @@ int32_t find_table(GX_CONNECTION* handle, const WChar* table, int32_t id, GX_REG
   return table ? check_same_table(handle, table, found->table_name) : GXE_SUCCESS;
 }
 
-// A row of MVL_Locks, as it is bound to the stream that writes it.
+// What MVL_Locks keeps of the ids that a session got.
 struct Reservation {
-  int32_t type = 1, registration_id = 0, branch_id = 0, num_ids = 0;
-  int32_t old_base_id = 0;
-  int64_t base_id = 0;
-  WChar session_id[40] = u"", user[256] = u"", service[513] = u"";
+  int64_t registration_id, branch_id, num_ids, base_id;
+  const WChar *session_id, *user, *service;  // which may be empty
 };
 
-int32_t define(GX_CONNECTION* handle, GX_STREAM* stream, Reservation* row, bool is_wide) {
+// Engine tables differ in the types of their columns.
+int32_t set_number(GX_STREAM* stream, int16_t column, int64_t number) {
+  GX_COLUMN_DEF definition{};
+  if (int32_t status = GX_stream_describe_columnW(stream, column, &definition)) return status;
+  const auto small = static_cast<int16_t>(number);
+  const auto narrow_number = static_cast<int32_t>(number);
+  const auto real = static_cast<double>(number);
+  switch (definition.kob_type) {
+    case GX_INT16_TYPE:
+      return small == number ? GX_stream_set_smallint(stream, column, &small) : GXE_OVERFLOW_32BIT;
+    case GX_INT32_TYPE:
+      return narrow_number == number ? GX_stream_set_integer(stream, column, &narrow_number)
+                                     : GXE_OVERFLOW_32BIT;
+    case GX_FLOAT64_TYPE:
+      return GX_stream_set_double(stream, column, &real);
+    default:
+      return GX_stream_set_int64(stream, column, &number);
+  }
+}
+int32_t set_text(GX_STREAM* stream, int16_t column, const WChar* text) {
+  GX_COLUMN_DEF definition{};
+  if (int32_t status = GX_stream_describe_columnW(stream, column, &definition)) return status;
+  if (!*text) text = nullptr;
+  switch (definition.kob_type) {
+    case GX_UUID_TYPE:
+      return GX_stream_set_uuidW(stream, column, text);
+    case GX_NSTRING_TYPE:
+      return GX_stream_set_nstring(stream, column, text);
+    default:
+      return GX_stream_set_stringW(stream, column, text);
+  }
+}
+
+int32_t write(GX_CONNECTION* handle, GX_STREAM* stream, const Reservation& row, bool is_wide) {
   WChar database[1025] = u"", owner[1025] = u"", table[420] = u"";
   if (int32_t status = GX_connection_get_admin_databaseW(handle, database)) return status;
   if (int32_t status = GX_connection_get_kobdba_nameW(handle, owner)) return status;
   if (int32_t status =
           GX_table_make_qualified_nameW(handle, database, owner, u"MVL_Locks", nullptr, table))
     return status;
-  static uint16_t present = GX_VALUE_PRESENT, null = GX_VALUE_NULL;
-  const struct {
-    const WChar* name;
-    void* value;
-  } columns[] = {{u"type", &row->type},
-                 {u"registration_id", &row->registration_id},
-                 {u"branch_id", &row->branch_id},
-                 {u"num_ids", &row->num_ids},
-                 is_wide ? std::decay_t<decltype(columns[0])>{u"base_id_64", &row->base_id}
-                         : std::decay_t<decltype(columns[0])>{u"base_id", &row->old_base_id},
-                 {u"session_id", row->session_id},
-                 {u"user_identity", row->user},
-                 {u"service_name", row->service}};
-  constexpr int16_t kColumns = std::size(columns);
-  const WChar* names[kColumns];
-  for (int16_t i = 0; i < kColumns; ++i) names[i] = columns[i].name;
-  int32_t status = GX_stream_insert_tableW(stream, table, kColumns, names);
-  for (int16_t i = 0; i < kColumns && !status; ++i) {
-    const bool is_null = columns[i].value == row->service && !row->service[0];
-    status =
-        GX_stream_bind_input_columnW(stream, i + 1, columns[i].value, is_null ? &null : &present);
-  }
-  return status;
+  const WChar* names[] = {u"type",
+                          u"registration_id",
+                          u"branch_id",
+                          u"num_ids",
+                          is_wide ? u"base_id_64" : u"base_id",
+                          u"session_id",
+                          u"user_identity",
+                          u"service_name"};
+  constexpr int64_t kReservesIds = 1;
+  int32_t status = GX_stream_insert_tableW(stream, table, std::size(names), names);
+  int16_t column = 0;
+  for (const int64_t number :
+       {kReservesIds, row.registration_id, row.branch_id, row.num_ids, row.base_id})
+    if (!status) status = set_number(stream, ++column, number);
+  for (const WChar* text : {row.session_id, row.user, row.service})
+    if (!status) status = set_text(stream, ++column, text);
+  return status ? status : GX_stream_execute(stream);
 }
 
-int32_t store(GX_CONNECTION* handle, Reservation* row, bool is_wide) {
+// In a transaction of its own, or in that of the caller, who ends it.
+int32_t store(GX_CONNECTION* handle, const Reservation& row, bool is_wide) {
   GX_STREAM* made = nullptr;
   if (int32_t status = GX_stream_create(handle, &made)) return status;
   const OwnStream stream(made);
-  if (int32_t status = define(handle, made, row, is_wide)) return status;
-  int32_t status = GX_connection_start_transaction(handle);
-  if (!status) status = GX_stream_execute(made);
+  const int32_t started = GX_connection_start_transaction(handle);
+  if (started && started != GXE_TRANSACTION_IN_PROGRESS) return started;
+  int32_t status = write(handle, made, row, is_wide);
+  if (started) return status;
   if (!status) status = GX_connection_commit_transaction(handle);
   if (status) GX_connection_rollback_transaction(handle);
   return status;
@@ -172,29 +199,29 @@ int32_t get_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t regis
                         int64_t* granted) {
   return request(handle, [&](Request& r) {
     constexpr int32_t kWideBaseIds = 109256;
-    Reservation row;
+    constexpr size_t kMaxSession = 39, kMaxService = 512;
     if (!texts.session_id) return GXE_NULL_POINTER;
-    if (int32_t status = put(row.session_id, view(texts.session_id), GXE_INVALID_PARAMETER))
-      return status;
-    const TextView user = view(r.connection().branch_session.user_name);
-    if (user.empty()) return GXE_NO_SESSION_USER;
-    put(row.user, user);
     // What has no room in the record is told before ids are lost for it.
-    if (int32_t status = put(row.service, view(texts.service), GXE_INVALID_PARAMETER))
-      return status;
+    if (view(texts.session_id).size() > kMaxSession || view(texts.service).size() > kMaxService)
+      return GXE_INVALID_PARAMETER;
+    const Text user(view(r.connection().branch_session.user_name));
+    if (user.empty()) return GXE_NO_SESSION_USER;
     GX_REGINFO* made = nullptr;
     if (int32_t status = GX_reginfo_create(&made)) return status;
     const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> found(made, GX_reginfo_free);
     if (int32_t status = find_table(handle, table, registration_id, made)) return status;
     if (count < 1) return GXE_INVALID_PARAMETER;
+    if (count > INT32_MAX) return GXE_OVERFLOW_32BIT;
     if (int32_t status = GX_table_get_ids64W(handle, made->table_name, count, start, granted))
       return status;
-    row.registration_id = made->reg_id;
-    row.branch_id = branch_id;
-    row.num_ids = static_cast<int32_t>(*granted);
-    row.base_id = *start;
-    row.old_base_id = static_cast<int32_t>(*start);
-    return store(handle, &row, r.connection().instance_release.release >= kWideBaseIds);
+    const Reservation row{made->reg_id,
+                          branch_id,
+                          *granted,
+                          *start,
+                          texts.session_id,
+                          user.c_str(),
+                          texts.service ? texts.service : u""};
+    return store(handle, row, r.connection().instance_release.release >= kWideBaseIds);
   });
 }
 
@@ -229,10 +256,14 @@ int32_t set_counting(GX_CONNECTION* handle, const WChar* table, const WChar* col
 int32_t add_uuids(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
   constexpr int32_t kSize = 40;
   if (!table || !column) return GXE_NULL_POINTER;
-  if (int32_t status = check_handle(handle)) return status;
+  int16_t limit = 0;
+  {
+    const ConnectionLock lock(handle, kWithServer);
+    if (lock.status()) return lock.status();
+    limit = handle->state->column_names.allowed;
+  }
   if (int32_t status = GXS_verify_table_name_length(table)) return status;
-  if (int32_t status = GXS_verify_column_name_length(column, handle->state->column_names.allowed))
-    return status;
+  if (int32_t status = GXS_verify_column_name_length(column, limit)) return status;
   GX_COLUMN_DEF definition{};
   if (int32_t status = put(definition.column_name, view(column), GXE_INVALID_PARAMETER))
     return status;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/host.h"
 #include "client/base/system/names.h"
 #include "client/connection/coordsys_text.h"
@@ -140,13 +141,12 @@ int32_t ask_driver(const NoServerDriver& driver, const WChar* query, const Shape
 
 int32_t get_query_properties(GX_CONNECTION* handle, const WChar* query, int32_t* count,
                              GX_COLUMN_DEF** columns, int32_t** types, const ShapeFacts& facts) {
+  empty_list(count, columns);
   return any_request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (!query || !count || !columns) return GXE_NULL_POINTER;
     if (!*query) return GXE_INVALID_PARAMETER;
     if (int32_t status = facts.check()) return status;
-    *count = 0;
-    *columns = nullptr;
     if (types) *types = nullptr;
     facts.clear();
     QueryColumns found;

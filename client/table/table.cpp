@@ -7,20 +7,20 @@
 #include <utility>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
 #include "client/table/narrow_forms.h"
+#include "client/table/new_column.h"
 #include "client/trace/traced.h"
 
 namespace kob {
 namespace {
 
 constexpr size_t kMaxKeyword = 31;
-constexpr int32_t kNewTypes = 109254;  // the first release of the engine's tables with them
-constexpr int32_t kTypesOfServer = 90000;
 
 int32_t check_count(const Connection& connection, int16_t columns) {
   constexpr int32_t kManyColumns = 106100;  // the first release with more than 500
@@ -29,44 +29,21 @@ int32_t check_count(const Connection& connection, int16_t columns) {
   return columns < 1 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
-int32_t allow(bool allowed) {
-  return allowed ? GXE_SUCCESS : GXE_RELEASE_UNSUPPORTED;
-}
-
-// Whether this database can have a column of the type.
+// A new table is more particular than one that gets a column.
 int32_t check_type(const Request& r, int32_t dbms, const GX_COLUMN_DEF& column) {
-  const bool new_types = dbms == kSqlite || r.connection().instance_release.release >= kNewTypes;
-  const bool new_server = r.connection().release.release >= kTypesOfServer;
   switch (column.kob_type) {
-    case GX_INT16_TYPE:
-    case GX_INT32_TYPE:
-    case GX_FLOAT32_TYPE:
-    case GX_FLOAT64_TYPE:
-    case GX_STRING_TYPE:
-    case GX_BLOB_TYPE:
-      return GXE_SUCCESS;
-    case GX_DATE_TYPE:
-      if (column.size != GX_SIZE_DATE_ONLY && column.size != GX_SIZE_TIME_ONLY) return GXE_SUCCESS;
-      return dbms == kOracle ? GXE_INVALID_COLUMN_TYPE : allow(new_types);
     case GX_XML_TYPE:
-    case GX_INT64_TYPE:
-      return allow(new_types && new_server);
+      if (!has_new_types(r, dbms)) return GXE_RELEASE_UNSUPPORTED;
+      break;
     case GX_CLOB_TYPE:
     case GX_NSTRING_TYPE:
     case GX_NCLOB_TYPE:
       if (r.connection().describes_text_as_one_type) return GXE_INVALID_COLUMN_TYPE;
-      return allow(new_server);
-    case GX_UUID_TYPE:
-      return allow(new_server);
+      break;
     case GX_TIMESTAMP_TZ:
       if (dbms == kDb2 || dbms == kPostgresql) return GXE_INVALID_COLUMN_TYPE;
-      return allow(new_types);
-    default:  // a shape is created by its subtype
-      return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE &&
-                     r.connection().release.release >= 3020
-                 ? GXE_SUCCESS
-                 : GXE_INVALID_COLUMN_TYPE;
   }
+  return check_new_type(r, dbms, column);
 }
 
 int32_t check_columns(const Request& r, int32_t dbms, std::span<const GX_COLUMN_DEF> columns) {
@@ -76,6 +53,7 @@ int32_t check_columns(const Request& r, int32_t dbms, std::span<const GX_COLUMN_
     const int16_t limit = r.connection().column_names.allowed;
     if (!length || length > static_cast<size_t>(limit > 0 ? limit : 128))
       return GXE_INVALID_COLUMN_DEFINITION;
+    if (has_half_character(view(column.column_name))) return GXE_CODEPAGE_CONVERSION;
     if (int32_t status = check_type(r, dbms, column)) return status;
     if (column.kob_type >= GX_POINT_TYPE) {
       if (has_shape) return GXE_ONLY_ONE_SPATIAL_COLUMN;
@@ -107,10 +85,9 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
 
 int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                  GX_COLUMN_DEF** columns) {
+  empty_list(count, columns);
   return any_request(handle, [&](Request& r) {
     if (!count || !columns) return GXE_NULL_POINTER;
-    *count = 0;
-    *columns = nullptr;
     if (int32_t status = check_table_name(table)) return status;
     const auto read = [&](CHANLSYS* channel) {
       return CH_read_column_def(channel, count, columns);
@@ -176,7 +153,11 @@ int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_co
   if (!table || !column_defs) return GXE_NULL_POINTER;
   return call_wide(
       [&](auto keyword, auto name) {
-        if (int32_t status = check_count(*handle->state, num_columns)) return status;
+        {
+          const ConnectionLock lock(handle, kWithServer);
+          if (lock.status()) return lock.status();
+          if (int32_t status = check_count(*handle->state, num_columns)) return status;
+        }
         if (!*name) return GXE_INVALID_PARAMETER;
         GX_COLUMN_DEF* wide = nullptr;
         if (int32_t status =

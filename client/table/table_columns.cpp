@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
@@ -13,26 +14,13 @@
 #include "client/protocol/registration_record.h"
 #include "client/table/column_info.h"
 #include "client/table/narrow_forms.h"
+#include "client/table/new_column.h"
 #include "client/trace/traced.h"
 
 namespace kob {
 namespace {
 
 constexpr int32_t kTypesOfServer = 90000, kWithMetadata = 101000;
-
-int32_t allow(bool allowed) {
-  return allowed ? GXE_SUCCESS : GXE_RELEASE_UNSUPPORTED;
-}
-
-// The newer types, which the engine's tables must have, too.
-bool has_new_types(const Request& r, int32_t dbms) {
-  constexpr int32_t kNewTypes = 109254;
-  return dbms == kSqlite || r.connection().instance_release.release >= kNewTypes;
-}
-
-int32_t check_half_date(const Request& r, int32_t dbms) {
-  return dbms == kOracle ? GXE_INVALID_COLUMN_TYPE : allow(has_new_types(r, dbms));
-}
 
 // The layers of which the library knows may have lost their column.
 int32_t forget_layers_after(Request& r, int32_t status) {
@@ -41,38 +29,6 @@ int32_t forget_layers_after(Request& r, int32_t status) {
 }
 
 // --- New columns ---
-
-int32_t check_new_type(const Request& r, int32_t dbms, const GX_COLUMN_DEF& column) {
-  constexpr int32_t kShapeTypes = 3020;
-  switch (column.kob_type) {
-    case GX_INT16_TYPE:
-    case GX_INT32_TYPE:
-    case GX_FLOAT32_TYPE:
-    case GX_FLOAT64_TYPE:
-    case GX_STRING_TYPE:
-    case GX_BLOB_TYPE:
-      return GXE_SUCCESS;
-    case GX_DATE_TYPE:
-      return column.size == GX_SIZE_DATE_ONLY || column.size == GX_SIZE_TIME_ONLY
-                 ? check_half_date(r, dbms)
-                 : GXE_SUCCESS;
-    case GX_XML_TYPE:
-    case GX_UUID_TYPE:
-    case GX_CLOB_TYPE:
-    case GX_NSTRING_TYPE:
-    case GX_NCLOB_TYPE:
-      return r.needs(kTypesOfServer);
-    case GX_INT64_TYPE:
-      return allow(has_new_types(r, dbms) && !r.needs(kTypesOfServer));
-    case GX_TIMESTAMP_TZ:
-      return allow(has_new_types(r, dbms));
-    default:  // a shape is created by its subtype
-      return column.kob_type >= GX_POINT_TYPE && column.kob_type <= GX_GEOMETRY_TYPE &&
-                     !r.needs(kShapeTypes)
-                 ? GXE_SUCCESS
-                 : GXE_INVALID_COLUMN_TYPE;
-  }
-}
 
 int32_t add(GX_CONNECTION* handle, const WChar* table, const GX_COLUMN_DEF* column) {
   return request(handle, [&](Request& r) {
@@ -136,7 +92,7 @@ int32_t check_altered_type(const Request& r, int32_t dbms, const GX_COLUMNINFO& 
       return column.flags & kHalfDate ? check_half_date(r, dbms) : GXE_SUCCESS;
     case GX_INT64_TYPE:
     case GX_TIMESTAMP_TZ:
-      return allow(has_new_types(r, dbms));
+      return has_new_types(r, dbms) ? GXE_SUCCESS : GXE_RELEASE_UNSUPPORTED;
     default:
       return column.kob_type >= GX_INT16_TYPE && column.kob_type <= GX_NCLOB_TYPE &&
                      column.kob_type != GX_RASTER_TYPE
@@ -207,11 +163,10 @@ int32_t rename(GX_CONNECTION* handle, const WChar* table, const WChar* from, con
 }
 
 int32_t list(GX_CONNECTION* handle, const WChar* table, GX_COLUMNINFO*** list, int16_t* count) {
-  if (count) *count = 0;
+  empty_list(count, list);
   return any_request(handle, [&](Request& r) {
     if (!table || !list || !count) return GXE_NULL_POINTER;
     if (int32_t status = check_table_name(table)) return status;
-    *list = nullptr;
     if (int32_t status = r.needs(kTypesOfServer)) return status;
     if (r.driver()) return r.driver()->get_columns(table, list, count);
     int16_t size = 0;

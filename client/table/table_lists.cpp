@@ -3,6 +3,7 @@
 #include <memory>
 #include <utility>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/text_list.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
@@ -25,11 +26,10 @@ int32_t read_text(CHANLSYS* channel, Text* text) {
 }
 
 int32_t list(GX_CONNECTION* handle, int32_t permissions, int32_t* count, WChar*** tables) {
+  empty_list(count, tables);
   return request(handle, [&](Request& r) {
     constexpr int32_t kPrivileges = 0x1e;
     if (!count || !tables) return GXE_NULL_POINTER;
-    *count = 0;
-    *tables = nullptr;
     if (!(permissions & kPrivileges)) return GXE_INVALID_PARAMETER;
     std::vector<Text> names;
     const auto read = [&](CHANLSYS* channel) {

@@ -32,10 +32,12 @@ constexpr int32_t kFirstRelease = 101000;
 constexpr int32_t kAnyField = 0x1e;
 constexpr size_t kMaxKeyName = 159, kMaxKeyColumn = 550;
 
+void free_columns(int32_t count, GX_COLUMN_METADATA* columns) {
+  for (int32_t i = 0; columns && i < count; ++i) std::free(columns[i].default_value);
+  std::free(columns);
+}
 void drop_columns(Table* table) {
-  for (int32_t i = 0; table->columns && i < table->num_columns; ++i)
-    std::free(table->columns[i].default_value);
-  std::free(std::exchange(table->columns, nullptr));
+  free_columns(table->num_columns, std::exchange(table->columns, nullptr));
   table->num_columns = 0;
 }
 
@@ -148,6 +150,20 @@ int32_t get(GX_CONNECTION* handle, const WChar* name, int32_t mask, Table* table
   });
 }
 
+// A blank at the begin of the database stands for "database:owner.table", one at the begin of the
+// owner for a table without owner.
+int32_t get_name(const Table* table, WChar* name) {
+  if (int32_t status = record::check(table)) return status;
+  if (!name) return GXE_NULL_POINTER;
+  const TextView database = view(table->database), owner = view(table->owner);
+  const bool colon = database.starts_with(u' ');
+  Text text;
+  if (!database.empty()) text.append(database.substr(colon)).append(colon ? u":" : u".");
+  if (colon || (!owner.empty() && (!database.empty() || owner[0] != u' ')))
+    text.append(owner).append(u".");
+  return put({name, kMaxTableName + 1}, text.append(view(table->table_name)));
+}
+
 // --- A new table ---
 
 // More than one shape, and halves of dates where the DBMS has none.
@@ -184,6 +200,8 @@ int32_t create(GX_CONNECTION* handle, const Table* table, GX_COORDREF* coordref)
     if (!table) return GXE_NULL_POINTER;
     if (int32_t status = record::check(table)) return status;
     if (int32_t status = check_columns(r, *table)) return status;
+    WChar name[kMaxTableName + 1] = {};
+    if (int32_t status = get_name(table, name)) return status;
     if (coordref && !TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
     GX_COORDREF* none = nullptr;
     if (!coordref && TqCoordRefCreate(&none)) return GXE_OUT_OF_MEMORY;
@@ -192,8 +210,7 @@ int32_t create(GX_CONNECTION* handle, const Table* table, GX_COORDREF* coordref)
     if (int32_t status = GXS_prepare_coordsys_for_transmission(sent_reference)) return status;
     const int32_t count = table->columns ? table->num_columns : 0;
     const int32_t status =
-        r.call(Command::DbmsTableCreateWithMetadata, table->table_name, count,
-               sent([&](CHANLSYS* channel) {
+        r.call(Command::DbmsTableCreateWithMetadata, name, count, sent([&](CHANLSYS* channel) {
                  int32_t failed = CH_write_column_metadata_list(channel, table->columns,
                                                                 static_cast<int16_t>(count));
                  if (!failed) failed = write_key(channel, *table);
@@ -206,25 +223,13 @@ int32_t create(GX_CONNECTION* handle, const Table* table, GX_COORDREF* coordref)
 
 // --- The record ---
 
-// A blank at the begin of the database stands for "database:owner.table", one at the begin of the
-// owner for a table without owner.
-int32_t get_name(const Table* table, WChar* name) {
-  if (int32_t status = record::check(table)) return status;
-  if (!name) return GXE_NULL_POINTER;
-  const TextView database = view(table->database), owner = view(table->owner);
-  const bool colon = database.starts_with(u' ');
-  Text text;
-  if (!database.empty()) text.append(database.substr(colon)).append(colon ? u":" : u".");
-  if (colon || (!owner.empty() && (!database.empty() || owner[0] != u' ')))
-    text.append(owner).append(u".");
-  return put({name, kMaxTableName + 1}, text.append(view(table->table_name)));
-}
-
 int32_t set_name(Table* table, const WChar* name) {
   if (int32_t status = record::check(table)) return status;
   if (!name) return GXE_NULL_POINTER;
   if (is_blank(name)) return GXE_INVALID_PARAMETER;
   if (int32_t status = check_table_name(name)) return status;
+  // The name may say the other parts itself.
+  if (find_last_unquoted(name, u'.') != TextView::npos) *table->database = *table->owner = 0;
   return put(table->table_name, view(name));
 }
 
@@ -237,6 +242,13 @@ int32_t flag(const Table* table, int32_t Table::*field) {
   return record::is_live(table) ? table->*field : 0;
 }
 
+void free_column_list(int32_t count, GX_COLUMN_METADATA** columns) {
+  if (count < 1 || !columns) return;
+  for (int32_t i = 0; i < count; ++i) std::free(columns[i]->default_value);
+  std::free(columns);
+}
+
+// Each column of the list has a default of its own, so that callers can change it.
 int32_t get_columns(const Table* table, int32_t* count, GX_COLUMN_METADATA*** columns) {
   if (count) *count = 0;
   if (!count || !columns || !table) return GXE_NULL_POINTER;
@@ -246,32 +258,46 @@ int32_t get_columns(const Table* table, int32_t* count, GX_COLUMN_METADATA*** co
   if (table->num_columns < 1) return GXE_SUCCESS;
   auto list = make_record_list<GX_COLUMN_METADATA>(table->num_columns);
   if (!list) return GXE_OUT_OF_MEMORY;
-  std::copy_n(table->columns, table->num_columns, *list.get());
+  for (int32_t i = 0; i < table->num_columns; ++i) {
+    GX_COLUMN_METADATA* const column = list.get()[i];
+    column->original_kob_type = table->columns[i].original_kob_type;
+    if (int32_t status = copy_column(table->columns[i], column)) {
+      free_column_list(i, list.release());
+      return status;
+    }
+  }
   *count = table->num_columns;
   *columns = list.release();
   return GXE_SUCCESS;
 }
 
+int32_t copy_columns(int32_t count, const GX_COLUMN_METADATA* const* columns,
+                     GX_COLUMN_METADATA** copies) {
+  for (int32_t i = 0; i < count; ++i)
+    if (int32_t status = record::check(columns[i])) return status;
+  auto* made = static_cast<GX_COLUMN_METADATA*>(std::calloc(count, sizeof(GX_COLUMN_METADATA)));
+  if (!made) return GXE_OUT_OF_MEMORY;
+  for (int32_t i = 0; i < count; ++i) {
+    if (int32_t status = copy_column(*columns[i], &made[i])) {
+      free_columns(count, made);
+      return status;
+    }
+    if (!has_grids(made[i])) std::ranges::fill(made[i].grid_sizes, 0);
+  }
+  *copies = made;
+  return GXE_SUCCESS;
+}
+
+// After a failure the record has no columns.
 int32_t set_columns(Table* table, int32_t count, const GX_COLUMN_METADATA* const* columns) {
   if (!table || !columns) return GXE_NULL_POINTER;
   if (int32_t status = record::check(table)) return status;
-  drop_columns(table);
-  if (count < 1) return GXE_SUCCESS;
-  for (int32_t i = 0; i < count; ++i)
-    if (int32_t status = record::check(columns[i])) return status;
-  table->columns = static_cast<GX_COLUMN_METADATA*>(std::calloc(count, sizeof(GX_COLUMN_METADATA)));
-  if (!table->columns) return GXE_OUT_OF_MEMORY;
-  table->num_columns = count;
-  for (int32_t i = 0; i < count; ++i) {
-    GX_COLUMN_METADATA& column = table->columns[i];
-    const int32_t status = copy_column(*columns[i], &column);
-    if (!has_grids(column)) std::ranges::fill(column.grid_sizes, 0);
-    if (status) {
-      drop_columns(table);
-      return status;
-    }
-  }
-  return GXE_SUCCESS;
+  GX_COLUMN_METADATA* made = nullptr;
+  const int32_t status = count > 0 ? copy_columns(count, columns, &made) : GXE_SUCCESS;
+  drop_columns(table);  // not before, since the list may lead to these very columns
+  table->columns = made;
+  table->num_columns = made ? count : 0;
+  return status;
 }
 
 int32_t get_key(const Table* table, WChar* name, int32_t* count, WChar*** columns) {
@@ -384,7 +410,7 @@ int32_t GX_table_metadata_get_columns(const GX_TABLE_METADATA* table_md, int32_t
                 OUT_EACH(*column_list, *num_columns));
 }
 void GX_table_metadata_free_columns(int32_t col_count, GX_COLUMN_METADATA** column_md_list) {
-  TRACED(col_count > 0 ? std::free(column_md_list) : void(), IN(col_count), ADR(column_md_list));
+  TRACED(free_column_list(col_count, column_md_list), IN(col_count), ADR(column_md_list));
 }
 int32_t GX_table_metadata_set_columns(GX_TABLE_METADATA* table_md, int32_t num_columns,
                                       const GX_COLUMN_METADATA* const* column_list) {

@@ -62,6 +62,40 @@ TEST_F(TableRecord, OwnsItsKeyAndItsColumns) {
   GX_column_metadata_free(column);
 }
 
+TEST_F(TableRecord, ItsColumnsAreChangedByTheListOfThem) {
+  GX_COLUMN_METADATA *column = nullptr, **list = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_column_metadata_create(&column), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_default_value(column, 0, "x"), GXE_SUCCESS);
+  const GX_COLUMN_METADATA* both[] = {column, column};
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, 2, both), GXE_SUCCESS);
+  GX_column_metadata_free(column);
+
+  ASSERT_EQ(GX_table_metadata_get_columns(table_, &count, &list), GXE_SUCCESS);
+  ASSERT_EQ(count, 2);
+  ASSERT_EQ(GX_column_metadata_set_default_value(list[0], 0, "changed"), GXE_SUCCESS);
+  EXPECT_EQ(view(table_->columns[0].default_value), u"x");
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, count, list), GXE_SUCCESS);
+  GX_table_metadata_free_columns(count, list);
+  EXPECT_EQ(view(table_->columns[0].default_value), u"changed");
+
+  // The record's own columns, which go when others are set.
+  const GX_COLUMN_METADATA* own[] = {&table_->columns[1], &table_->columns[0]};
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, 2, own), GXE_SUCCESS);
+  EXPECT_EQ(view(table_->columns[0].default_value), u"x");
+}
+
+TEST_F(TableRecord, ANameWithAnOwnerReplacesThatOfTheRecord) {
+  char name[420];
+  put(table_->owner, u"gis");
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "copy"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_get_name(table_, name), GXE_SUCCESS);
+  EXPECT_STREQ(name, "gis.copy");
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "gis.copy"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_get_name(table_, name), GXE_SUCCESS);
+  EXPECT_STREQ(name, "gis.copy");
+}
+
 TEST_F(TableRecord, IsNotTouchedByHalfAnAnswer) {
   ScriptedConnection connection({
       expects(Command::DbmsTableMetadataGet, u"t", 8),

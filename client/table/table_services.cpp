@@ -65,7 +65,9 @@ Text lock_sql(int32_t dbms, const Text& table) {
 
 Text update_sql(int32_t dbms, const Side& origin, const Text& from, const Side& destination,
                 const Text& to) {
-  const auto name = [dbms](const WChar* column) { return as_identifiers(view(column), dbms); };
+  const auto name = [dbms](const WChar* column) {
+    return as_identifier(NamePart(view(column)), dbms);
+  };
   const Text og = name(origin.global_parts.column), oo = name(origin.object_parts.column),
              dg = name(destination.global_parts.column),
              key = name(destination.object_parts.column);
@@ -89,12 +91,14 @@ int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
       if (!side.table || !side.objectid || !side.globalid) return GXE_NULL_POINTER;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    for (Side* side : {&origin, &destination})
+    for (Side* side : {&origin, &destination}) {
       if (int32_t status = split_columns(handle, side)) return status;
+      for (const WChar* name : {side->table, view(side->object_parts.column).data(),
+                                view(side->global_parts.column).data()})
+        if (int32_t status = check_identifiers(view(name), dbms)) return status;
+    }
     for (Side* side : {&origin, &destination})
-      if (int32_t status = name_adds_table(handle, side->table, destination.object_parts.owner,
-                                           &side->adds_table))
-        return status;
+      if (int32_t status = name_adds_table(handle, side->table, &side->adds_table)) return status;
     const auto tables = [dbms](const Side& side) {
       std::vector<Text> names = {as_identifiers(view(side.table), dbms)};
       if (!side.adds_table.empty()) names.push_back(as_identifiers(side.adds_table, dbms));
@@ -123,13 +127,10 @@ int32_t check_expiring(const WChar* table) {
   return !*table || view(table).size() > kMaxTableName ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
-Text literal(TextView value) {
-  Text text;
-  for (const WChar c : value) {
-    if (c == u'\'' || c == u'\\') text += u'\\';
-    text += c;
-  }
-  return text;
+// A dataset, which may be that of another project.
+Text in_project(const WChar* project, const WChar* dataset) {
+  const Text name = as_identifier(NamePart(view(dataset)), kBigquery);
+  return *project ? as_identifier(NamePart(view(project)), kBigquery) + u"." + name : name;
 }
 
 // TIMESTAMP "2030-01-31T00:00:00.000Z", as the option is kept.
@@ -161,10 +162,10 @@ int32_t get_expiration(GX_CONNECTION* handle, const WChar* name, double* expirat
     if (!*owner)
       if (int32_t status = GX_connection_get_user_nameW(handle, owner)) return status;
     Text text;
-    const Text sql = u"SELECT option_value FROM " + as_identifiers(view(owner), kBigquery) +
+    const Text sql = u"SELECT option_value FROM " + in_project(database, owner) +
                      u".INFORMATION_SCHEMA.TABLE_OPTIONS WHERE option_name = "
-                     u"'expiration_timestamp' AND NORMALIZE(table_name,NFKC) = NORMALIZE('" +
-                     literal(view(table)) + u"',NFKC)";
+                     u"'expiration_timestamp' AND NORMALIZE(table_name,NFKC) = NORMALIZE(" +
+                     as_literal(NamePart(view(table)).letters, kBigquery) + u",NFKC)";
     const int32_t status = ask_text(r, sql.c_str(), &text);
     return status ? missing(status) : parse_expiration(text, expiration);
   });
@@ -189,9 +190,8 @@ int32_t set_expiration(GX_CONNECTION* handle, const WChar* name, double expirati
     const Text kind = made->is_materialized_view ? u"MATERIALIZED VIEW"
                       : made->is_view            ? u"VIEW"
                                                  : u"TABLE";
-    const auto identifier = [](TextView part) { return as_identifiers(part, kBigquery); };
-    return run_statement(r, u"ALTER " + kind + u" " + identifier(view(made->owner)) + u"." +
-                                identifier(view(made->table_name)) +
+    return run_statement(r, u"ALTER " + kind + u" " + in_project(made->database, made->owner) +
+                                u"." + as_identifier(NamePart(view(made->table_name)), kBigquery) +
                                 u" SET OPTIONS(expiration_timestamp = TIMESTAMP \"" + time +
                                 u"\")");
   });

@@ -85,7 +85,7 @@ int32_t read_all(GX_STREAM* stream, const Text& table, Upgrade*** list, int32_t*
   int32_t status = run(stream, u"SELECT COUNT(RELEASE) FROM " + table + u" t", &column);
   if (!status) status = GX_stream_fetch(stream);
   if (!status) status = get_number(stream, &rows);
-  if (status && status != GXE_WRONG_COLUMN_TYPE) return status;
+  if (status) return status == GXE_WRONG_COLUMN_TYPE ? GXE_INVALID_COLUMN_TYPE : status;
   if (GX_stream_close(stream, 1)) return GXE_FAILED;
   if (rows < 1 || rows > INT32_MAX) return GXE_SUCCESS;
   auto** made = static_cast<Upgrade**>(std::calloc(rows, sizeof(Upgrade*)));

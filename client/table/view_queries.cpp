@@ -1,8 +1,11 @@
 // What hangs on a table or a view, asked for by SQL.
 #include <algorithm>
+#include <cctype>
 #include <memory>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/empty_list.h"
+#include "client/base/system/host.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
@@ -32,50 +35,55 @@ int32_t split(GX_CONNECTION* handle, const WChar* name, TableParts* parts) {
 
 // --- Views above a table ---
 
-// One view with its owner in each row. Names are registered with the quotes that they need in SQL.
-Text dependent_views(const TableParts& of) {
+// One view with its owner in each row. The catalogue has a registered owner without the quotes that
+// it may have. A view hangs on itself, too.
+Text dependent_views(const Text& of) {
   return u"SELECT distinct kobreg.owner as owner, kobreg.table_name as viewname FROM pg_depend d "
          u"JOIN pg_rewrite r on d.objid = r.oid JOIN pg_class c on r.ev_class = c.oid JOIN "
          u"pg_namespace n on c.relnamespace = n.oid JOIN pg_class t on d.refobjid = t.oid JOIN "
          u"kob.KOB_table_registry kobreg on n.nspname = regexp_replace(regexp_replace("
-         u"kobreg.owner, '^\"', ''),'\"$', '') AND c.relname = kobreg.table_name WHERE t.relname "
-         u"= " +
-         as_literal(of.table) + u" AND n.nspname = " + as_literal(of.owner) +
-         u" AND c.relkind in ('v', 'm')";
+         u"kobreg.owner, '^\"', ''),'\"$', '') AND c.relname = kobreg.table_name WHERE t.oid = "
+         u"to_regclass(" +
+         as_literal(of, kPostgresql) + u") AND c.oid <> t.oid AND c.relkind in ('v', 'm')";
 }
 
-int32_t add_views(GX_CONNECTION* handle, const Text& of, std::vector<Text>* views) {
-  TableParts parts;
-  if (int32_t status = split(handle, of.c_str(), &parts)) return status;
+// `of` is a table or a view as SQL takes it.
+int32_t add_views(GX_CONNECTION* handle, const Text& of, std::vector<Text>* views,
+                  std::vector<Text>* identifiers) {
   OwnStream stream;
-  int32_t status = run_question(handle, dependent_views(parts).c_str(), &stream);
+  int32_t status = run_question(handle, dependent_views(of).c_str(), &stream);
   while (!status && !(status = GX_stream_fetch(stream.get()))) {
     WChar owner[420] = {}, name[420] = {};
     if (int32_t failed = GX_stream_get_stringW(stream.get(), 1, owner)) return failed;
     if (int32_t failed = GX_stream_get_stringW(stream.get(), 2, name)) return failed;
     const Text found = Text(owner) + u"." + name;
-    if (equal_ignoring_case(parts.owner + u"." + parts.table, found)) continue;
     // Two ways can lead to a view, which is there only once.
-    if (std::ranges::find(*views, found) == views->end()) views->push_back(found);
+    if (std::ranges::find(*views, found) != views->end()) continue;
+    NamePart schema(view(owner)), table(view(name));
+    schema.is_exact = table.is_exact = true;
+    views->push_back(found);
+    identifiers->push_back(as_identifier(schema, kPostgresql) + u"." +
+                           as_identifier(table, kPostgresql));
   }
   return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
 }
 
 int32_t get_views(GX_CONNECTION* handle, const WChar* table, int32_t* count, WChar*** list) {
+  empty_list(count, list);
   return request(handle, [&](Request&) {
     constexpr size_t kRoom = 421;
     if (!table || !count || !list) return GXE_NULL_POINTER;
-    *count = 0;
-    *list = nullptr;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (dbms != kPostgresql) return GXE_SUCCESS;
     if (int32_t status = check_table_name(table)) return status;
-    std::vector<Text> views;
-    if (int32_t status = add_views(handle, table, &views)) return status;
+    std::vector<Text> views, identifiers;
+    if (int32_t status = add_views(handle, as_identifiers(view(table), dbms), &views, &identifiers))
+      return status;
     const size_t directly = views.size();
     for (size_t i = 0; i < views.size(); ++i)
-      if (int32_t status = add_views(handle, Text(views[i]), &views)) return status;
+      if (int32_t status = add_views(handle, Text(identifiers[i]), &views, &identifiers))
+        return status;
     // Those that hang on others come first: that is the order in which they can be dropped.
     if (views.size() > directly) std::ranges::reverse(views);
     return give_texts(views, count, list, kRoom);
@@ -90,7 +98,9 @@ int32_t dependency_question(GX_CONNECTION* handle, const WChar* table, const Tab
   constexpr int32_t kWithFunction = 109504;
   int32_t dbms = 0;
   if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-  const Text owner = as_literal(parts.owner), name = as_literal(parts.table);
+  const TextView fold = dbms == kHana ? u"UPPER" : u"";
+  const Text owner = as_catalogue_text(NamePart(parts.owner), dbms, fold),
+             name = as_catalogue_text(NamePart(parts.table), dbms, fold);
   if (dbms == kOracle) {
     int32_t has_tables = 0;
     if (int32_t status = GX_connection_is_mvl(handle, &has_tables)) return status;
@@ -98,7 +108,7 @@ int32_t dependency_question(GX_CONNECTION* handle, const WChar* table, const Tab
       *sql = u"SELECT CAST(kob.kob_util.get_table_dependent_objects(" + owner + u", " + name +
              u") AS NUMBER(10)) as fkey_count FROM DUAL";
   } else if (dbms == kSqlServer) {
-    const Text whole = as_literal(table);
+    const Text whole = as_literal(as_identifiers(view(table), dbms), dbms);
     *sql =
         u"select SUM(cnt) total_count from ( select count(*) cnt from "
         u"sys.dm_sql_referencing_entities (" +
@@ -108,10 +118,8 @@ int32_t dependency_question(GX_CONNECTION* handle, const WChar* table, const Tab
         u"referenced_object_id = OBJECT_ID(" +
         whole + u")) a";
   } else if (dbms == kHana) {
-    *sql =
-        u"SELECT TO_INT(COUNT(*)) FROM PUBLIC.OBJECT_DEPENDENCIES WHERE BASE_SCHEMA_NAME = "
-        u"UPPER(" +
-        owner + u") AND BASE_OBJECT_NAME = UPPER(" + name + u") AND DEPENDENCY_TYPE = 5";
+    *sql = u"SELECT TO_INT(COUNT(*)) FROM PUBLIC.OBJECT_DEPENDENCIES WHERE BASE_SCHEMA_NAME = " +
+           owner + u" AND BASE_OBJECT_NAME = " + name + u" AND DEPENDENCY_TYPE = 5";
   }
   return GXE_SUCCESS;
 }
@@ -137,40 +145,53 @@ int32_t verify_dependency(GX_CONNECTION* handle, const WChar* table) {
 
 // --- Queries for views that store their rows ---
 
-// Tries the query in a statement that is only prepared. Snowflake makes the view at once.
+// The view of a trial, as SQL names it. Without a name of the caller's each trial has its own.
+int32_t name_trial(GX_CONNECTION* handle, int32_t dbms, const WChar* wanted, Text* sql) {
+  WChar name[420] = {};
+  if (wanted) {
+    WChar database[129] = {}, owner[129] = {}, table[160] = {}, column[129] = {};
+    if (int32_t status =
+            GX_table_parse_qualified_nameW(handle, wanted, database, owner, table, column, 0))
+      return status;
+    if (int32_t status =
+            GX_table_make_qualified_nameW(handle, database, owner, table, nullptr, name))
+      return status;
+  } else {
+    Text made = u"____ovra_test_materialized_view_name____";
+    for (const char c : host::new_uuid())
+      if (std::isalnum(static_cast<uint8_t>(c))) made += static_cast<WChar>(c);
+    put(name, made);
+  }
+  *sql = as_identifiers(name, dbms);
+  // BigQuery takes a path in one pair of backquotes, which may stand there already.
+  if (dbms != kBigquery) return GXE_SUCCESS;
+  TextView path = name;
+  if (path.size() > 2 && path.starts_with(u'`') && path.ends_with(u'`'))
+    path = path.substr(1, path.size() - 2);
+  if (path.empty() || path.find_first_of(u"`\\") != TextView::npos) return GXE_INVALID_PARAMETER;
+  *sql = u'`' + Text(path) + u'`';
+  return GXE_SUCCESS;
+}
+
+// Tries the query in a statement that is only prepared. Snowflake makes the view at once; what was
+// there before, and made the trial fail, is not ours to drop.
 int32_t validate(GX_CONNECTION* handle, const WChar* view_name, const WChar* query) {
   return request(handle, [&](Request& r) {
     if (!query) return GXE_NULL_POINTER;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (dbms != kBigquery && dbms != kRedshift && dbms != kSnowflake) return GXE_NOT_IMPLEMENTED;
-    WChar name[420] = u"____ovra_test_materialized_view_name____";
-    if (view_name) {
-      WChar database[129] = {}, owner[129] = {}, table[160] = {}, column[129] = {};
-      if (int32_t status =
-              GX_table_parse_qualified_nameW(handle, view_name, database, owner, table, column, 0))
-        return status;
-      if (int32_t status =
-              GX_table_make_qualified_nameW(handle, database, owner, table, nullptr, name))
-        return status;
-    }
-    const bool needs_quotes = dbms == kBigquery && *name != u'`';
-    if (view(name).find(u'`', 1) != TextView::npos && needs_quotes) return GXE_INVALID_PARAMETER;
-    const Text named = needs_quotes        ? u"`" + Text(name) + u"`"
-                       : dbms == kBigquery ? Text(name)
-                                           : as_identifiers(name, dbms);
+    Text name;
+    if (int32_t status = name_trial(handle, dbms, view_name, &name)) return status;
     GX_STREAM* made = nullptr;
     if (int32_t status = GX_stream_create(handle, &made)) return status;
     OwnStream stream(made);
     const int32_t status = GX_stream_prepare_sqlW(
-        made, (u"CREATE MATERIALIZED VIEW " + named + u" AS " + query).c_str());
-    if (status) {
-      const auto error = std::make_unique<GX_ERROR>();
-      if (!GX_stream_get_ext_errorW(made, error.get())) r.connection().error = *error;
-    }
+        made, (u"CREATE MATERIALIZED VIEW " + name + u" AS " + query).c_str());
+    if (status) keep_error(r, made);
     stream.reset();
-    if (dbms == kSnowflake)
-      run_question(handle, (u"DROP MATERIALIZED VIEW " + named).c_str(), &stream);
+    if (!status && dbms == kSnowflake)
+      run_question(handle, (u"DROP MATERIALIZED VIEW " + name).c_str(), &stream);
     return status;
   });
 }

@@ -28,10 +28,13 @@ int32_t check_counts(const Connection& connection, const Columns& columns) {
   return has_few && columns.view && columns.num_view > kFew ? GXE_TOO_MANY_COLUMNS : GXE_SUCCESS;
 }
 
+// A name, or an expression, of which only the server knows how long it may be.
 int32_t check_column(const WChar* column, size_t longest, int16_t limit) {
   if (!column) return GXE_NULL_POINTER;
-  const size_t length = view(column).size();
-  return length < 1 || length > longest || GXS_verify_column_name_length(column, limit)
+  const TextView text = column;
+  const bool is_expression = text.find_first_of(u"() +-*/|'") != TextView::npos;
+  if (text.empty() || text.size() > longest) return GXE_INVALID_COLUMN_DEFINITION;
+  return !is_expression && GXS_verify_column_name_length(column, limit)
              ? GXE_INVALID_COLUMN_DEFINITION
              : GXE_SUCCESS;
 }

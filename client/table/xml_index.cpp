@@ -1,6 +1,7 @@
 // What the server keeps of XML indexes, and what it finds in documents: commands of the server.
 #include <vector>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/request.h"
@@ -156,13 +157,12 @@ int32_t generate(GX_CONNECTION* handle, Index* index, const GX_XMLDOC* document)
 
 int32_t get_conflicts(GX_CONNECTION* handle, const GX_XMLDOC* document, const Index* index,
                       int32_t* count, GX_XMLTAGINFO*** tags) {
+  empty_list(count, tags);
   return request(handle, [&](Request& r) {
     constexpr int32_t kMostTags = 1 << 16;  // a peer that announces more is out of step
     if (int32_t status = record::check(document)) return status;
     if (int32_t status = record::check(index)) return status;
     if (!count || !tags) return GXE_NULL_POINTER;
-    *count = 0;
-    *tags = nullptr;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     int32_t found = 0;
     if (int32_t status = r.call(Command::XmlGetTagConflicts, sent_document(document),

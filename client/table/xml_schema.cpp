@@ -212,7 +212,7 @@ int32_t update(GX_CONNECTION* handle, const WChar* name, const Schema* schema, c
 }
 
 // The reader makes new documents and properties, and forgets the old ones. A schema that comes
-// without properties keeps those that it has.
+// without properties keeps its record of them, emptied.
 int32_t receive(CHANLSYS* channel, Schema* schema) {
   GX_XMLDOC* const before = schema->properties;
   drop_received(schema);
@@ -222,6 +222,7 @@ int32_t receive(CHANLSYS* channel, Schema* schema) {
     GX_xmldoc_free(before);
   } else {
     schema->properties = before;
+    if (!status && before) GX_xmldoc_set_text(before, 0, nullptr);
   }
   return status;
 }

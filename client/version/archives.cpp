@@ -62,6 +62,19 @@ int32_t get_start_time(const GX_ARCHIVEINFO* archive, GX_TM* time) {
   return GXE_SUCCESS;
 }
 
+// Seconds since 1970 of a time that is read as local, or -1.
+int64_t local_seconds(const GX_TM& time) {
+  std::tm local{};
+  local.tm_sec = time.tm_sec;
+  local.tm_min = time.tm_min;
+  local.tm_hour = time.tm_hour;
+  local.tm_mday = time.tm_mday;
+  local.tm_mon = time.tm_mon;
+  local.tm_year = time.tm_year;
+  local.tm_isdst = time.tm_isdst;
+  return std::mktime(&local);
+}
+
 int32_t set_start_time(GX_ARCHIVEINFO* archive, const GX_TM* time) {
   if (int32_t status = record::check(archive)) return status;
   if (!time) return GXE_NULL_POINTER;
@@ -69,15 +82,7 @@ int32_t set_start_time(GX_ARCHIVEINFO* archive, const GX_TM* time) {
                        !time->tm_mon && time->tm_year == 70;
   int64_t seconds = kFromTheStart;
   if (!is_mark) {
-    std::tm local{};
-    local.tm_sec = time->tm_sec;
-    local.tm_min = time->tm_min;
-    local.tm_hour = time->tm_hour;
-    local.tm_mday = time->tm_mday;
-    local.tm_mon = time->tm_mon;
-    local.tm_year = time->tm_year;
-    local.tm_isdst = time->tm_isdst;
-    seconds = std::mktime(&local);
+    seconds = local_seconds(*time);
     if (seconds == -1) return GXE_INVALID_PARAMETER;
   }
   archive->start_time = seconds;
@@ -113,10 +118,13 @@ auto sent_archive(const GX_ARCHIVEINFO* archive) {
   return sent([archive](CHANLSYS* channel) { return CH_write_archive(channel, archive); });
 }
 
+// Without daylight saving, as broken-down times arrive in set_start_time(): what UTC reads is never
+// marked as such.
 int64_t local_offset() {
-  const std::time_t now = std::time(nullptr);
-  std::tm local{};
-  return localtime_r(&now, &local) ? local.tm_gmtoff : 0;
+  const int64_t now = std::time(nullptr);
+  GX_TM utc{};
+  GXS_gmtime(&now, &utc);
+  return now - local_seconds(utc);
 }
 
 int32_t create(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive) {
@@ -196,6 +204,7 @@ int32_t begin_differences(GX_CONNECTION* handle, int32_t count, const WChar* con
     if (!utc_time) return GXE_NULL_POINTER;
     for (int32_t i = 0; i < count; ++i) {
       if (!tables[i]) return GXE_NULL_POINTER;
+      if (view(tables[i]).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
       // The server waits for all of them, so none may fail on the way.
       if (!narrow(view(tables[i]))) return GXE_CODEPAGE_CONVERSION;
     }
@@ -300,6 +309,7 @@ int32_t next_error_32(int32_t* oid, Unit* uuid, Unit* message, Twin&& twin) {
 
 int32_t set_time(GX_STREAM* handle, const WChar* table, double time) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
+    if (!table) return GXE_NULL_POINTER;
     return r.call(Command::SetArchiveEditTime, stream.id, table, julian_day(time));
   });
 }
@@ -307,6 +317,7 @@ int32_t set_time(GX_STREAM* handle, const WChar* table, double time) {
 int32_t get_time(GX_STREAM* handle, const WChar* table, double* utc, GX_TM* local) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
     if (!utc || !local) return GXE_INVALID_PARAMETER;
+    if (!table) return GXE_NULL_POINTER;
     return r.call(Command::GetArchiveEditTime, stream.id, table, julian_day(utc),
                   received([&](CHANLSYS* channel) { return CH_read_date(channel, local); }));
   });

@@ -46,6 +46,27 @@ TEST_F(Archives, TimesWithoutAHistoryTableAreToldInUtc) {
   EXPECT_EQ(time.tm_hour, 0);
 }
 
+// Whoever says noon without daylight saving means noon in UTC, also while that is on.
+TEST_F(Archives, BeginInUtcWhileDaylightSavingIsOn) {
+  setenv("TZ", "XYZ-1ZYX,J1/0,J365/25", 1);  // all the year
+  tzset();
+  GX_TM time{};
+  time.tm_year = 126;
+  time.tm_mon = 6;
+  time.tm_mday = 1;
+  time.tm_hour = 12;
+  constexpr int64_t kNoonInUtc = 1782907200;
+  ASSERT_EQ(GX_archiveinfo_set_start_time(archive_, &time), 0);
+  ScriptedConnection connection({expects(Command::ArchiveCreate, by([](CHANLSYS* c) {
+                                           GX_ARCHIVEINFO read{};
+                                           const int32_t status = CH_read_archive(c, &read);
+                                           return status ? status : read.start_time != kNoonInUtc;
+                                         })),
+                                 sends(0)});
+  connection.state().column_names.allowed = 30;
+  EXPECT_EQ(GX_archive_create(connection.handle(), archive_), 0);
+}
+
 TEST_F(Archives, AreCreatedWithTheTimeShifted) {
   const auto reads = [](int64_t start) {
     return by([start](CHANLSYS* c) {

@@ -81,7 +81,9 @@ int32_t rename(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, const WChar* 
       handle, Command::BranchRename, branch,
       [&]() {
         if (!name) return GXE_NULL_POINTER;
-        return view(name).size() > 63 ? GXE_INVALID_BRANCH_NAME : GXE_SUCCESS;
+        const TextView text = name;
+        return text.empty() || text.ends_with(u'.') || text.size() > 63 ? GXE_INVALID_BRANCH_NAME
+                                                                        : GXE_SUCCESS;
       },
       name);
 }
@@ -199,6 +201,7 @@ int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_BRANCHINFO* branch)
 
 int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_BRANCHINFO*** list, int32_t* count) {
   constexpr RecordReader<GX_BRANCHINFO> kBranches{CH_read_branch_list, GXS_initialize_branchinfo};
+  if (count) *count = 0;
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kBranches, list, count, Command::BranchGetList,
@@ -217,13 +220,14 @@ int32_t last_edit_sql(GX_CONNECTION* handle, int32_t branch_id, Text* sql) {
   if (dbms == kOracle && handle->state->instance_release.release >= kPackageRelease) {
     WChar administrator[130] = {};
     if (int32_t status = GX_connection_get_kobdba_nameW(handle, administrator)) return status;
-    *sql = u"SELECT " + Text(administrator) + u".branch_util.branch_get_last_edit_moment(" + id +
-           u") from dual";
+    *sql = u"SELECT " + as_identifier(NamePart(view(administrator)), dbms) +
+           u".branch_util.branch_get_last_edit_moment(" + id + u") from dual";
     return GXE_SUCCESS;
   }
   WChar table[420] = {};
   if (int32_t status = GXS_branch_tables_modified_name(handle, table)) return status;
-  *sql = u"SELECT MAX (edit_moment) FROM " + Text(table) + u" WHERE branch_id = " + id;
+  *sql = u"SELECT MAX (edit_moment) FROM " + as_identifiers(view(table), dbms) +
+         u" WHERE branch_id = " + id;
   return GXE_SUCCESS;
 }
 

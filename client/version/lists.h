@@ -2,6 +2,7 @@
 #ifndef KOB_CLIENT_VERSION_LISTS_H_
 #define KOB_CLIENT_VERSION_LISTS_H_
 
+#include "client/base/system/record_tags.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 
@@ -26,11 +27,10 @@ struct RecordReader {
 };
 
 // Sends the command and reads the list behind its answer. Without records, the caller's pointer
-// stays as it was; so it does after a failure, with a count of 0.
+// stays as it was; so it does after a failure. The count is 0 already.
 template <class Record, class... Parts>
 int32_t get_records(Request& r, const RecordReader<Record>& reader, Record*** result,
                     int32_t* count, Command command, const Parts&... parts) {
-  *count = 0;
   int32_t size = 0;
   if (int32_t status = r.call(command, parts..., out(&size))) return status;
   if (size < 1) return GXE_SUCCESS;
@@ -39,6 +39,8 @@ int32_t get_records(Request& r, const RecordReader<Record>& reader, Record*** re
   for (int32_t i = 0; i < size; ++i) reader.initialize(list.get()[i]);
   int32_t got = size;
   const int32_t status = reader.read(r.channel(), *list.get(), &got);
+  // Readers take the tag from the channel, too, where a server may have left it empty.
+  for (int32_t i = 0; i < size; ++i) record::set_tag(list.get()[i]);
   if (status == kNoMemory) return GXE_OUT_OF_MEMORY;
   // The count comes twice, and the callers free by the first.
   if (status || got != size) {

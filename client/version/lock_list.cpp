@@ -25,6 +25,7 @@ struct Dialect {
   bool names_database;         // for tables
   bool has_states = true;      // and versions
   const char16_t* fold = u"";  // how names are compared
+  int32_t dbms = 0;
 
   Text as(const Text& value, const char16_t* type) const {
     switch (cast) {
@@ -114,16 +115,16 @@ Text head_sql(const Dialect& d) {
 
 Text conditions_sql(const Dialect& d, const GX_LOCKINFO& filter) {
   Text sql;
-  const auto add = [&](const Text& column, TextView value) {
-    if (value.empty()) return;
-    const Text literal = as_literal(value), fold = d.fold;
+  const auto add = [&](const Text& column, const NamePart& value) {
+    if (value.letters.empty()) return;
     sql += (sql.empty() ? u" WHERE " : u" AND ") + column + u" = " +
-           (fold.empty() ? literal : fold + u"(" + literal + u")");
+           as_catalogue_text(value, d.dbms, d.fold);
   };
   const Text fold = d.fold;
-  add(u"p.owner", view(filter.lock_owner));
-  add(u"j.object_owner", view(filter.object_owner));
-  add(fold.empty() ? Text(u"j.object_name") : fold + u"(j.object_name)", view(filter.object_name));
+  const NamePart object(view(filter.object_name));
+  add(u"p.owner", NamePart(view(filter.lock_owner)));
+  add(u"j.object_owner", NamePart(view(filter.object_owner)));
+  add(fold.empty() || object.is_exact ? Text(u"j.object_name") : fold + u"(j.object_name)", object);
   return sql;
 }
 
@@ -152,7 +153,10 @@ int32_t get_sql_server_dialect(Request& r, Dialect* d) {
   int32_t dbms = 0;
   int64_t properties = 0;
   if (int32_t status = GX_connection_get_dbms_info(r.handle(), &dbms, &properties)) return status;
-  const Text prefix = (*database ? Text(database) + u"." : Text()) + administrator + u".KOB_";
+  const auto part = [](const WChar* name) {
+    return as_identifier(NamePart(view(name)), kSqlServer) + u".";
+  };
+  const Text prefix = (*database ? part(database) : Text()) + part(administrator) + u"KOB_";
   *d = {Dialect::kNone,
         prefix,
         u"",
@@ -340,6 +344,7 @@ int32_t read_locks(GX_STREAM* stream, std::vector<GX_LOCKINFO>* locks) {
 
 int32_t get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter, GX_LOCKINFO*** result,
                  int32_t* count) {
+  if (count) *count = 0;
   return request(handle, [&](Request& r) {
     constexpr int32_t kLockTimes = 101002;
     if (!result || !count) return GXE_NULL_POINTER;
@@ -347,13 +352,13 @@ int32_t get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter, GX_LOCKINFO**
       if (int32_t status = GXS_lock_info_ok(filter)) return status;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    *count = 0;
     if (dbms == kSqlite) {  // which has no tables of locks
       *result = nullptr;
       return GXE_SUCCESS;
     }
     Dialect dialect;
     if (int32_t status = get_dialect(r, dbms, &dialect)) return status;
+    dialect.dbms = dbms;
     const bool has_time =
         !r.needs(kLockTimes) && r.connection().instance_release.release >= kLockTimes;
     const Text sql = list_sql(dialect, filter ? *filter : GX_LOCKINFO{}, has_time);

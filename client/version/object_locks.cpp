@@ -48,6 +48,7 @@ int32_t get_list(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* example, GX_OBJ
                  int32_t* count) {
   constexpr RecordReader<GX_OBJECTLOCKINFO> kLocks{CH_read_object_lock_list,
                                                    GXS_initialize_objectlockinfo};
+  if (count) *count = 0;
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     GX_OBJECTLOCKINFO any{};

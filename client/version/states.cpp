@@ -156,6 +156,7 @@ void free_lineage(GX_STATEINFO* state) {
 int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_STATEINFO*** list, int32_t* count) {
   constexpr RecordReader<GX_STATEINFO> kStates{CH_read_state_list, GXS_initialize_stateinfo,
                                                skip_states, free_lineage};
+  if (count) *count = 0;
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kStates, list, count, Command::StateGetList, dynamic(where));

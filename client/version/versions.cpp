@@ -76,6 +76,8 @@ int32_t rename(GX_CONNECTION* handle, const WChar* old_name, const WChar* new_na
     if (std::max(view(old_name).size(), view(new_name).size()) > kLongestName)
       return GXE_INVALID_VERSION_NAME;
     if (int32_t status = GXS_check_version_name(new_name)) return status;
+    // Nobody could name the version then, not even to rename it back.
+    if (!*new_name || view(new_name).ends_with(u'.')) return GXE_INVALID_VERSION_NAME;
     if (int32_t status = GXS_check_version_name(old_name)) return status;
     return r.call(Command::VersionRename, old_name, new_name);
   });
@@ -112,6 +114,7 @@ int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_VERSIONINFO*** li
                  int32_t* count) {
   constexpr RecordReader<GX_VERSIONINFO> kVersions{CH_read_version_list,
                                                    GXS_initialize_versioninfo};
+  if (count) *count = 0;
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kVersions, list, count, Command::VersionGetList, dynamic(where));
@@ -131,9 +134,9 @@ int32_t lock(GX_CONNECTION* handle, const WChar* name, int16_t mode) {
 
 int32_t get_locks(GX_CONNECTION* handle, const WChar* name, int32_t* count,
                   GX_VERSION_LOCK** locks) {
+  if (count) *count = 0;
   return request(handle, [&](Request& r) {
     if (!name || !count || !locks) return GXE_NULL_POINTER;
-    *count = 0;
     if (int32_t status = check_name(name)) return status;
     int32_t size = 0;
     if (int32_t status = r.call(Command::VersionGetLocks, name, out(&size))) return status;
@@ -180,9 +183,17 @@ int32_t get_narrow_locks(GX_CONNECTION* handle, const WChar* name, int32_t* coun
 
 // --- The current version ---
 
+// In SQL Server's brackets, which change nothing where they aren't needed.
+Text bracketed(const WChar* name) {
+  NamePart part(view(name));
+  part.is_exact = true;
+  return as_identifier(part, kSqlServer);
+}
+
 // The statement that calls the engine's procedure; empty where there is none.
 Text current_version_sql(int32_t dbms, const WChar* administrator, const WChar* version) {
-  const Text name = as_literal(view(version)), schema = administrator;
+  const Text name = as_literal(view(version), dbms == kPostgresql ? dbms : 0),
+             schema = as_identifier(NamePart(view(administrator)), dbms);
   switch (dbms) {
     case kOracle:
       return u"DECLARE PRAGMA AUTONOMOUS_TRANSACTION; BEGIN " + schema +
@@ -190,7 +201,8 @@ Text current_version_sql(int32_t dbms, const WChar* administrator, const WChar* 
     case kInformix:
       return u"EXECUTE FUNCTION KOB.set_current_version(" + name + u")";
     case kSqlServer:
-      return u"EXECUTE [" + schema + u"].set_current_version @version_name = N" + name;
+      return u"EXECUTE " + bracketed(administrator) + u".set_current_version @version_name = N" +
+             name;
     case kDb2:
       return u"SELECT * FROM TABLE(" + schema + u".SET_CURRENT_VERSION(" + name + u")) AS v";
     case kPostgresql:

@@ -115,9 +115,16 @@ GX_API void GX_locator_free_info_list(int32_t count, GX_LOCATORINFO** locator_li
 #else
 #define KOB_ANY_ARGUMENTS ()
 #endif
+#if defined __GNUC__ && !defined __cplusplus
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wstrict-prototypes" /* they are called with whatever they took */
+#endif
 #define KOB_UNSUPPORTED(name) GX_API int32_t name KOB_ANY_ARGUMENTS;
 #define KOB_WITHOUT_WORK(name) GX_API void name KOB_ANY_ARGUMENTS;
 KOB_GONE_FUNCTIONS(KOB_UNSUPPORTED, KOB_WITHOUT_WORK)
+#if defined __GNUC__ && !defined __cplusplus
+#pragma GCC diagnostic pop
+#endif
 #undef KOB_UNSUPPORTED
 #undef KOB_WITHOUT_WORK
 

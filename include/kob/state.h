@@ -36,7 +36,7 @@ enum { GX_VERSION_PUBLIC = 1, GX_VERSION_PROTECTED = 2 }; /* neither: private */
 typedef struct GX_VERSIONINFO {
   char tag[4]; /* "VeR" */
   WChar name[64];
-  WChar owner[129];
+  WChar owner[130];
   int32_t version_id;
   uint32_t flags;
   int64_t state_id;

@@ -25,7 +25,7 @@ GX_API int32_t GX_table_create_with_metadata(GX_CONNECTION* handle,
                                              const GX_TABLE_METADATA* table_md,
                                              GX_COORDREF* coordref);
 
-/* The qualified name; room for 420 units. */
+/* The qualified name; room for 420 units. Setting a name without an owner keeps that of the record. */
 GX_API int32_t GX_table_metadata_get_nameW(const GX_TABLE_METADATA* table_md, WChar* table_name);
 GX_API int32_t GX_table_metadata_get_name(const GX_TABLE_METADATA* table_md, char* table_name);
 GX_API int32_t GX_table_metadata_set_nameW(GX_TABLE_METADATA* table_md, const WChar* name);
@@ -37,7 +37,8 @@ GX_API int32_t GX_table_metadata_is_registered(const GX_TABLE_METADATA* table_md
 GX_API int32_t GX_table_metadata_is_view(const GX_TABLE_METADATA* table_md);
 GX_API int32_t GX_table_metadata_is_materialized_view(const GX_TABLE_METADATA* table_md);
 
-/* A list of copies, whose defaults are the record's: it must not outlive the record. */
+/* A list of copies, which callers may change and hand to the setter. Only the next function frees
+ * them. */
 GX_API int32_t GX_table_metadata_get_columns(const GX_TABLE_METADATA* table_md,
                                              int32_t* num_columns,
                                              GX_COLUMN_METADATA*** column_list);

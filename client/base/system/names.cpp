@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/wide_string.h"
 
 namespace kob {
 namespace {
@@ -53,7 +54,78 @@ void remove_outer_blanks(Unit* text) {
   text[rest.size()] = 0;
 }
 
+// --- Parts in quotes ---
+
+// The length of the quotes with which a text begins, and of what is in them. A quote within is
+// doubled. 0 for a text that begins with none, or whose quotes are never closed.
+size_t quoted_length(TextView text) {
+  if (!text.starts_with(u'"')) return 0;
+  for (size_t i = 1; i < text.size(); ++i) {
+    if (text[i] != u'"') continue;
+    if (text.substr(i + 1).starts_with(u'"')) {
+      ++i;
+    } else {
+      return i + 1;
+    }
+  }
+  return 0;
+}
+
+Text without_quotes(TextView quoted) {
+  Text letters;
+  for (size_t i = 1; i + 1 < quoted.size(); ++i) {
+    letters += quoted[i];
+    if (quoted[i] == u'"') ++i;
+  }
+  return letters;
+}
+
+// Calls with each part and what stands before it. A part in quotes ends with them, any other with
+// the next separator, whatever it holds.
+template <class Call>
+void for_each_part(TextView name, int32_t dbms, Call&& call) {
+  if (dbms == kSqlite) {
+    constexpr size_t kMain = 5;  // "main."
+    const bool has_main =
+        name.size() > kMain && equal_ignoring_case(name.substr(0, kMain), u"main.");
+    return call(has_main ? name.substr(kMain) : name, TextView());
+  }
+  const TextView separators = dbms == kInformix ? u".:" : u".";
+  TextView separator;
+  while (true) {
+    size_t end = quoted_length(name);
+    if (end < name.size() && (!end || separators.find(name[end]) == TextView::npos))
+      end = std::min(name.find_first_of(separators), name.size());
+    call(name.substr(0, end), separator);
+    if (end == name.size()) return;
+    separator = name.substr(end, 1);
+    name = name.substr(end + 1);
+  }
+}
+
+// Can the name stand without quotes?
+bool is_regular(TextView name, int32_t dbms) {
+  const bool has_hash = dbms != kPostgresql && dbms != kRedshift;
+  const auto is_letter = [&](WChar c) {
+    return c > 0x7f || (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || c == u'_' ||
+           (c == u'#' && has_hash);
+  };
+  const auto fits = [&](WChar c) { return is_letter(c) || (c >= u'0' && c <= u'9') || c == u'$'; };
+  return !name.empty() && is_letter(name[0]) && std::ranges::all_of(name, fits);
+}
+
+// `escape` stands before each `end` within, and before itself.
+Text enclosed(WChar begin, TextView text, WChar end, WChar escape) {
+  Text result(1, begin);
+  for (const WChar c : text) {
+    if (c == end || c == escape) result += escape;
+    result += c;
+  }
+  return result + end;
+}
+
 int32_t check_table_name(TextView name) {
+  if (has_half_character(name)) return GXE_CODEPAGE_CONVERSION;
   if (name.size() > kMaxTableName) return GXE_INVALID_PARAMETER;
   const QualifiedName parts = split_name(name);
   return parts.name.size() > kMaxTablePart || parts.owner.size() > kMaxOwnerPart ||
@@ -68,28 +140,74 @@ size_t find_last_unquoted(TextView text, WChar unit) {
   return find_last(text, unit, u'"');
 }
 
-Text as_identifiers(TextView name, int32_t dbms) {
-  const auto is_plain = [](WChar c) {
-    return c > 0x7f || (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') ||
-           (c >= u'A' && c <= u'Z') || c == u'_' || c == u'$' || c == u'#' || c == u'.';
+bool has_half_character(TextView text) {
+  const auto is_half = [&](size_t i, WChar kind) {
+    return i < text.size() && (text[i] & 0xFC00) == kind;
   };
-  const bool is_qualified = dbms != kSqlite;
-  if (is_qualified && std::ranges::all_of(name, is_plain)) return Text(name);
-  Text quoted = u"\"";
-  for (const WChar c : name) {
-    if (c == u'.' && is_qualified) {
-      quoted += u"\".\"";
-    } else {
-      quoted.append(c == u'"' ? 2 : 1, c);
-    }
+  constexpr WChar kFirst = 0xD800, kSecond = 0xDC00;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (is_half(i, kSecond)) return true;
+    if (is_half(i, kFirst) && !is_half(++i, kSecond)) return true;
   }
-  return quoted + u'"';
+  return false;
 }
 
-Text as_literal(TextView text) {
-  Text literal = u"'";
-  for (const WChar unit : text) literal.append(unit == u'\'' ? 2 : 1, unit);
-  return literal += u'\'';
+NamePart::NamePart(TextView written)
+    : letters(written), is_exact(written.size() > 2 && quoted_length(written) == written.size()) {
+  if (is_exact) letters = without_quotes(written);
+}
+
+Text as_identifier(const NamePart& part, int32_t dbms) {
+  if (dbms != kSqlite && !part.is_exact && is_regular(part.letters, dbms)) return part.letters;
+  switch (dbms) {
+    case kSqlServer:
+      return enclosed(u'[', part.letters, u']', u']');
+    case kBigquery:
+      return enclosed(u'`', part.letters, u'`', u'\\');
+    default:
+      return enclosed(u'"', part.letters, u'"', u'"');
+  }
+}
+
+Text as_identifiers(TextView name, int32_t dbms) {
+  Text sql;
+  for_each_part(name, dbms, [&](TextView part, TextView separator) {
+    sql.append(separator).append(as_identifier(NamePart(part), dbms));
+  });
+  return sql;
+}
+
+int32_t check_identifiers(TextView name, int32_t dbms) {
+  int32_t status = GXE_SUCCESS;
+  for_each_part(name, dbms, [&](TextView written, TextView) {
+    const NamePart part(written);
+    if (dbms == kInformix && (part.is_exact || !is_regular(part.letters, dbms)))
+      status = GXE_IRREGULAR_NAME;
+  });
+  return status;
+}
+
+Text as_literal(TextView text, int32_t dbms) {
+  const bool has_backslash = text.find(u'\\') != TextView::npos;
+  const bool is_plain = std::ranges::all_of(text, [](WChar unit) { return unit < 128; });
+  Text literal = dbms == kPostgresql && has_backslash ? u"E'"
+                 : dbms == kSqlServer && !is_plain    ? u"N'"  // else only letters of the code page
+                                                      : u"'";
+  // Where a backslash is one in any text it must be doubled. PostgreSQL leaves that to a setting,
+  // unless the text begins with E.
+  const bool escapes =
+      dbms == kPostgresql || dbms == kBigquery || dbms == kRedshift || dbms == kSnowflake;
+  for (const WChar unit : text) {
+    if (unit == u'\'') literal += dbms == kBigquery ? u'\\' : u'\'';
+    if (unit == u'\\' && escapes) literal += unit;
+    literal += unit;
+  }
+  return literal + u'\'';
+}
+
+Text as_catalogue_text(const NamePart& part, int32_t dbms, TextView fold) {
+  const Text literal = as_literal(part.letters, dbms);
+  return fold.empty() || part.is_exact ? literal : Text(fold) + u'(' + literal + u')';
 }
 
 Text join_name(TextView database, TextView owner, TextView table) {
@@ -127,6 +245,7 @@ int32_t GXS_verify_column_name_length(const WChar* name, int32_t limit) {
   if (!name) return GXE_NULL_POINTER;
   const TextView all(name);
   if (all.empty() || all.size() > kMaxColumnName) return GXE_INVALID_PARAMETER;
+  if (has_half_character(all)) return GXE_CODEPAGE_CONVERSION;
   const size_t dot = find_last_unquoted(all, u'.');
   const TextView column = dot == TextView::npos ? all : all.substr(dot + 1);
   if (static_cast<int64_t>(column.size()) > limit) return GXE_IRREGULAR_NAME;
@@ -163,12 +282,16 @@ void GXS_RemoveSpacesA(char* text) {
   remove_outer_blanks(text);
 }
 
+// ASCII only: what else is a letter depends on the language of the environment, where "i" may have
+// another capital.
 char* GXS_LowerCase(char* text) {
-  for (char* c = text; c && *c; ++c) *c = static_cast<char>(std::tolower(static_cast<uint8_t>(*c)));
+  for (char* c = text; c && *c; ++c)
+    if (*c >= 'A' && *c <= 'Z') *c += 'a' - 'A';
   return text;
 }
 char* GXS_UpperCase(char* text) {
-  for (char* c = text; c && *c; ++c) *c = static_cast<char>(std::toupper(static_cast<uint8_t>(*c)));
+  for (char* c = text; c && *c; ++c)
+    if (*c >= 'a' && *c <= 'z') *c -= 'a' - 'A';
   return text;
 }
 

@@ -25,17 +25,40 @@ Text join_name(TextView database, TextView owner, TextView table);
 // The last occurrence outside of quotes, or npos. A quote that is never closed hides nothing.
 size_t find_last_unquoted(TextView text, WChar unit);
 
-// The name of a table, a column or an index as SQL of this kind of database takes it (Dbms,
-// connect_string.h). Names of the usual kind stand as they are: in quotes some databases tell their
-// letters' case. SQLite does not, nor has it qualified names.
-Text as_identifiers(TextView name, int32_t dbms);
-// A text in single quotes.
-Text as_literal(TextView text);
+// Is a character beyond 16 bits cut in the middle? Such a name can't be sent.
+bool has_half_character(TextView text);
+
+// --- Names in SQL, by the kind of the database (Dbms, connect_string.h) ---
+//
+// What a caller wrote is taken apart and written anew, so that a name is a name wherever it stands.
+// SQLite has no qualified names: there a dot belongs to the name, but for that of "main.".
+
+// One part of a name: a schema, a table, a column, a role. In quotes it is meant to the letter;
+// else the database may know it in another case.
+struct NamePart {
+  NamePart() = default;
+  explicit NamePart(TextView written);  // with its quotes, if it has any; dots belong to it
+  Text letters;
+  bool is_exact = false;
+};
+
+// In the quotes of the database where it needs some. Names of the usual kind stand as they are,
+// since in quotes some databases tell their letters' case.
+Text as_identifier(const NamePart& part, int32_t dbms);
+Text as_identifiers(TextView name, int32_t dbms);  // each part by itself
+// GXE_IRREGULAR_NAME for Informix and a name that needs quotes: those of its SQL make texts.
+int32_t check_identifiers(TextView name, int32_t dbms);
+
+// A text in single quotes. Without a kind of database a backslash is a letter like others.
+Text as_literal(TextView text, int32_t dbms = 0);
+// The text under which a catalogue has the part. `fold` is the SQL function, if it takes one, that
+// gives a name without quotes the case in which the catalogue keeps it.
+Text as_catalogue_text(const NamePart& part, int32_t dbms, TextView fold = {});
 
 }  // namespace kob
 
 // GXE_INVALID_PARAMETER for a part that is too long, GXE_IRREGULAR_NAME for a column part beyond
-// the limit of the DBMS.
+// the limit of the DBMS, GXE_CODEPAGE_CONVERSION for one with half a character.
 GX_API int32_t GXS_verify_table_name_length(const WChar* name);
 GX_API int32_t GXS_verify_column_name_length(const WChar* name, int32_t limit);
 

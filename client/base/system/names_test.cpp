@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "client/base/system/connect_string.h"
 #include "client/base/system/spatial_index.h"
 #include "client/base/system/verify.h"
 #include "platform/shape/tq.h"
@@ -39,6 +40,60 @@ TEST(Names, ACharacterInQuotesIsNotFound) {
   const WChar* unclosed = u"x\"a.b.c";
   EXPECT_EQ(GXS_dstrchr(unclosed, u'.', u'"', u'"') - unclosed, 5);
   EXPECT_EQ(GXS_dstrchrA("\"a.b\"", '.', '"', '"'), nullptr);
+}
+
+TEST(Names, LettersChangeTheirCaseInAnyLanguage) {
+  char upper[] = "sites", lower[] = "SITES";
+  EXPECT_STREQ(GXS_UpperCase(upper), "SITES");
+  EXPECT_STREQ(GXS_LowerCase(lower), "sites");
+}
+
+// A name stays one, and a usual one as it was written.
+TEST(Names, AreWrittenAsTheDbmsReadsThem) {
+  struct Case {
+    int32_t dbms;
+    Text name, identifiers;
+  };
+  const Case cases[] = {
+      {kob::kOracle, u"gis.city", u"gis.city"},
+      {kob::kOracle, u"gis.\"My Table\"", u"gis.\"My Table\""},
+      {kob::kOracle, u"gis.My Table", u"gis.\"My Table\""},
+      {kob::kPostgresql, u"\"Anna\"", u"\"Anna\""},
+      {kob::kPostgresql, u"\"a.b\".\"o\"\"x\"", u"\"a.b\".\"o\"\"x\""},
+      {kob::kPostgresql, u"\"t\" WHERE 1 --\"", u"\"\"\"t\"\" WHERE 1 --\"\"\""},
+      {kob::kPostgresql, u"a\"b.c", u"\"a\"\"b\".c"},
+      {kob::kPostgresql, u"2x.größe", u"\"2x\".größe"},
+      {kob::kSqlServer, u"my-gis.dbo.x]y", u"[my-gis].dbo.[x]]y]"},
+      {kob::kBigquery, u"my-project.ds.t", u"`my-project`.ds.t"},
+      {kob::kBigquery, u"a`; DROP", u"`a\\`; DROP`"},
+      {kob::kInformix, u"db:gis.city", u"db:gis.city"},
+      {kob::kSqlite, u"main.t", u"\"t\""},
+      {kob::kSqlite, u"x.y", u"\"x.y\""},
+      {kob::kSqlite, u"\"q u\"", u"\"q u\""},
+      {kob::kSqlite, u"\"t\" WHERE 1 --\"", u"\"\"\"t\"\" WHERE 1 --\"\"\""},
+  };
+  for (const Case& c : cases) EXPECT_EQ(kob::as_identifiers(c.name, c.dbms), c.identifiers);
+  EXPECT_EQ(kob::check_identifiers(u"db:gis.city", kob::kInformix), GXE_SUCCESS);
+  EXPECT_EQ(kob::check_identifiers(u"gis.\"City\"", kob::kInformix), GXE_IRREGULAR_NAME);
+  EXPECT_EQ(kob::check_identifiers(u"gis.\"City\"", kob::kOracle), GXE_SUCCESS);
+}
+
+TEST(Names, LiteralsEndWhereTheyShould) {
+  struct Case {
+    int32_t dbms;
+    Text text, literal;
+  };
+  const Case cases[] = {{0, u"o'neil\\", u"'o''neil\\'"},
+                        {kob::kPostgresql, u"o'neil", u"'o''neil'"},
+                        {kob::kPostgresql, u"\\' or 1", u"E'\\\\'' or 1'"},
+                        {kob::kSqlServer, u"anna", u"'anna'"},
+                        {kob::kSqlServer, u"Łukasz", u"N'Łukasz'"},
+                        {kob::kSnowflake, u"\\'", u"'\\\\'''"},
+                        {kob::kBigquery, u"\\'", u"'\\\\\\''"}};
+  for (const Case& c : cases) EXPECT_EQ(kob::as_literal(c.text, c.dbms), c.literal);
+  const kob::NamePart plain(u"city"), quoted(u"\"My Table\"");
+  EXPECT_EQ(kob::as_catalogue_text(plain, kob::kHana, u"UPPER"), u"UPPER('city')");
+  EXPECT_EQ(kob::as_catalogue_text(quoted, kob::kHana, u"UPPER"), u"'My Table'");
 }
 
 TEST(Names, TextsAreTrimmedInPlace) {
