@@ -76,7 +76,7 @@ void free_list(Record* list, int32_t count) {
   if (count >= 0) std::free(list);
 }
 
-// The same for records that are reached through pointers, which carry a tag.
+// A list of records that are reached through pointers, and carry a tag.
 template <class Record>
 int32_t get_tagged_list(Request& r, Command command, Record*** list, int32_t* count,
                         int32_t (*read)(CHANLSYS*, Record*, int32_t*), const char (&tag)[4]) {

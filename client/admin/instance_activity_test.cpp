@@ -79,7 +79,7 @@ TEST(InstanceActivity, UsersInNarrowText) {
   ASSERT_EQ(GX_connection_get_instance_users(connection.handle(), &users, &count), GXE_SUCCESS);
   ASSERT_EQ(count, 1);
   EXPECT_EQ(users->server_id, 5);
-  EXPECT_STREQ(users->node_name, "Aodz");
+  EXPECT_STREQ(users->node_name, "Łodz");
   EXPECT_STREQ(users->user_name, "j\xc3\xbcrgen");
   GX_instance_free_users(users, count);
 }

@@ -13,7 +13,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
 #include "client/shape/shape.h"
-#include "client/trace/traced.h"
+#include "client/trace/accessors.h"
 
 using namespace kob;
 
@@ -352,60 +352,70 @@ void GX_layerinfo_free(GX_LAYERINFO* layer) {
   TRACED(release(layer), ADR(layer));
 }
 
-#define TEST(name, result)                                       \
-  int32_t GX_layerinfo_##name(const GX_LAYERINFO* layer) {       \
-    return TRACED_AS("GX_layerinfo_" #name, result, ADR(layer)); \
-  }
-TEST(is_3D, has(layer, &Layer::eflags, GX_3D_MASK))
-TEST(is_measured, has(layer, &Layer::eflags, GX_MEASURE_MASK))
-TEST(has_anno, has(layer, &Layer::eflags, GX_ANNO_MASK))
-TEST(has_cad, has(layer, &Layer::eflags, GX_CAD_MASK))
-TEST(has_autolocking, lacks(layer, &Layer::eflags, kNoAutolocking))
-TEST(is_in_load_mode, has(layer, &Layer::eflags, kLoadMode))
-TEST(has_spatial_index, lacks(layer, &Layer::eflags, kNoSpatialIndex))
-TEST(has_mvltype, has(layer, &Layer::eflags, kMapvaultType))
-TEST(has_allownull, lacks(layer, &Layer::options, GX_LAYER_NO_NULLS))
-TEST(has_sparse_grids, has(layer, &Layer::options, GX_LAYER_SPARSE_GRIDS))
-TEST(is_storage_kobbinary, has(layer, &Layer::eflags, kBinary))
-TEST(is_storage_wkb, has(layer, &Layer::eflags, kWkb))
-TEST(is_storage_sql, has(layer, &Layer::eflags, kSql))
-TEST(is_storage_external, has(layer, &Layer::eflags, kExternal))
-TEST(is_storage_lob, has(layer, &Layer::eflags, kLob))
-TEST(is_storage_normalized, 0)  // a kind that no server has any more
+KOB_TEST(GX_layerinfo_is_3D, GX_LAYERINFO, layer, has(layer, &Layer::eflags, GX_3D_MASK))
+KOB_TEST(GX_layerinfo_is_measured, GX_LAYERINFO, layer, has(layer, &Layer::eflags, GX_MEASURE_MASK))
+KOB_TEST(GX_layerinfo_has_anno, GX_LAYERINFO, layer, has(layer, &Layer::eflags, GX_ANNO_MASK))
+KOB_TEST(GX_layerinfo_has_cad, GX_LAYERINFO, layer, has(layer, &Layer::eflags, GX_CAD_MASK))
+KOB_TEST(GX_layerinfo_has_autolocking, GX_LAYERINFO, layer,
+         lacks(layer, &Layer::eflags, kNoAutolocking))
+KOB_TEST(GX_layerinfo_is_in_load_mode, GX_LAYERINFO, layer, has(layer, &Layer::eflags, kLoadMode))
+KOB_TEST(GX_layerinfo_has_spatial_index, GX_LAYERINFO, layer,
+         lacks(layer, &Layer::eflags, kNoSpatialIndex))
+KOB_TEST(GX_layerinfo_has_mvltype, GX_LAYERINFO, layer, has(layer, &Layer::eflags, kMapvaultType))
+KOB_TEST(GX_layerinfo_has_allownull, GX_LAYERINFO, layer,
+         lacks(layer, &Layer::options, GX_LAYER_NO_NULLS))
+KOB_TEST(GX_layerinfo_has_sparse_grids, GX_LAYERINFO, layer,
+         has(layer, &Layer::options, GX_LAYER_SPARSE_GRIDS))
+KOB_TEST(GX_layerinfo_is_storage_kobbinary, GX_LAYERINFO, layer,
+         has(layer, &Layer::eflags, kBinary))
+KOB_TEST(GX_layerinfo_is_storage_wkb, GX_LAYERINFO, layer, has(layer, &Layer::eflags, kWkb))
+KOB_TEST(GX_layerinfo_is_storage_sql, GX_LAYERINFO, layer, has(layer, &Layer::eflags, kSql))
+KOB_TEST(GX_layerinfo_is_storage_external, GX_LAYERINFO, layer,
+         has(layer, &Layer::eflags, kExternal))
+KOB_TEST(GX_layerinfo_is_storage_lob, GX_LAYERINFO, layer, has(layer, &Layer::eflags, kLob))
+KOB_TEST(GX_layerinfo_is_storage_normalized, GX_LAYERINFO, layer,
+         0)  // a kind that no server has any more
 
-#define SET(name, Type, value, result)                                          \
-  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, Type value) {            \
-    return TRACED_AS("GX_layerinfo_set_" #name, result, ADR(layer), IN(value)); \
-  }
-#define SET_FLAG(name, value, word, flag, inverted) \
-  SET(name, int32_t, value, set_flag(layer, &Layer::word, flag, value, inverted))
-SET_FLAG(3D, is_3D, eflags, GX_3D_MASK, false)
-SET_FLAG(measured, is_measured, eflags, GX_MEASURE_MASK, false)
-SET_FLAG(anno, has_anno, eflags, GX_ANNO_MASK, false)
-SET_FLAG(cad, has_CAD, eflags, GX_CAD_MASK, false)
-SET_FLAG(load_mode, is_in_load_mode, eflags, kLoadMode, false)
-SET_FLAG(autolocking, autolocking_enabled, eflags, kNoAutolocking, true)
-SET_FLAG(allownull, allownull, options, GX_LAYER_NO_NULLS, true)
-SET_FLAG(sparse_grids, sparse_grids, options, GX_LAYER_SPARSE_GRIDS, false)
-SET(mvltype, int32_t, mvltype, set_mvltype(layer, mvltype))
-SET(shape_types, int32_t, shape_types, set_shape_types(layer, shape_types))
-SET(storage_type, int32_t, storage_type, set_storage(layer, storage_type))
-SET(array_size, int32_t, optimal_array_size, set_array_size(layer, optimal_array_size))
-SET(envelope, const GX_ENVELOPE*, envelope, set_envelope(layer, envelope))
-SET(coordref, const GX_COORDREF*, coordref, set_coordref(layer, coordref))
+#define SET_FLAG(function, value, word, flag, inverted)  \
+  KOB_SET(function, GX_LAYERINFO, layer, int32_t, value, \
+          set_flag(layer, &Layer::word, flag, value, inverted))
+SET_FLAG(GX_layerinfo_set_3D, is_3D, eflags, GX_3D_MASK, false)
+SET_FLAG(GX_layerinfo_set_measured, is_measured, eflags, GX_MEASURE_MASK, false)
+SET_FLAG(GX_layerinfo_set_anno, has_anno, eflags, GX_ANNO_MASK, false)
+SET_FLAG(GX_layerinfo_set_cad, has_CAD, eflags, GX_CAD_MASK, false)
+SET_FLAG(GX_layerinfo_set_load_mode, is_in_load_mode, eflags, kLoadMode, false)
+SET_FLAG(GX_layerinfo_set_autolocking, autolocking_enabled, eflags, kNoAutolocking, true)
+SET_FLAG(GX_layerinfo_set_allownull, allownull, options, GX_LAYER_NO_NULLS, true)
+SET_FLAG(GX_layerinfo_set_sparse_grids, sparse_grids, options, GX_LAYER_SPARSE_GRIDS, false)
+KOB_SET(GX_layerinfo_set_mvltype, GX_LAYERINFO, layer, int32_t, mvltype,
+        set_mvltype(layer, mvltype))
+KOB_SET(GX_layerinfo_set_shape_types, GX_LAYERINFO, layer, int32_t, shape_types,
+        set_shape_types(layer, shape_types))
+KOB_SET(GX_layerinfo_set_storage_type, GX_LAYERINFO, layer, int32_t, storage_type,
+        set_storage(layer, storage_type))
+KOB_SET(GX_layerinfo_set_array_size, GX_LAYERINFO, layer, int32_t, optimal_array_size,
+        set_array_size(layer, optimal_array_size))
+KOB_SET(GX_layerinfo_set_envelope, GX_LAYERINFO, layer, const GX_ENVELOPE*, envelope,
+        set_envelope(layer, envelope))
+KOB_SET(GX_layerinfo_set_coordref, GX_LAYERINFO, layer, const GX_COORDREF*, coordref,
+        set_coordref(layer, coordref))
 
-#define GET(name, Type, output, result)                                                        \
-  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, Type* output) {                   \
-    return TRACED_AS("GX_layerinfo_get_" #name, result, ADR(layer), ADR(output), OUT(output)); \
-  }
-GET(id, int32_t, layer_id, record::get(layer, &Layer::layer_id, layer_id))
-GET(envelope, GX_ENVELOPE, envelope, record::get(layer, &Layer::envelope, envelope))
-GET(shape_types, int32_t, shape_types, get_flags(layer, kShapeTypes, shape_types))
-GET(storage_type, int32_t, storage_type, get_storage(layer, storage_type))
-GET(access, int32_t, privileges, record::get(layer, &Layer::privileges, privileges))
-GET(creation_date, GX_TM, date, get_date(layer, &Layer::creation_date, date))
-GET(coordref, GX_COORDREF, coordref, get_coordref(layer, coordref))
-GET(secondary_coordref, GX_COORDREF, coordref, get_secondary(layer, coordref))
+KOB_GET(GX_layerinfo_get_id, GX_LAYERINFO, layer, int32_t, layer_id,
+        record::get(layer, &Layer::layer_id, layer_id))
+KOB_GET(GX_layerinfo_get_envelope, GX_LAYERINFO, layer, GX_ENVELOPE, envelope,
+        record::get(layer, &Layer::envelope, envelope))
+KOB_GET(GX_layerinfo_get_shape_types, GX_LAYERINFO, layer, int32_t, shape_types,
+        get_flags(layer, kShapeTypes, shape_types))
+KOB_GET(GX_layerinfo_get_storage_type, GX_LAYERINFO, layer, int32_t, storage_type,
+        get_storage(layer, storage_type))
+KOB_GET(GX_layerinfo_get_access, GX_LAYERINFO, layer, int32_t, privileges,
+        record::get(layer, &Layer::privileges, privileges))
+KOB_GET(GX_layerinfo_get_creation_date, GX_LAYERINFO, layer, GX_TM, date,
+        get_date(layer, &Layer::creation_date, date))
+KOB_GET(GX_layerinfo_get_coordref, GX_LAYERINFO, layer, GX_COORDREF, coordref,
+        get_coordref(layer, coordref))
+KOB_GET(GX_layerinfo_get_secondary_coordref, GX_LAYERINFO, layer, GX_COORDREF, coordref,
+        get_secondary(layer, coordref))
 
 int32_t GX_layerinfo_get_mvltype(const GX_LAYERINFO* layer, uint8_t* mvltype) {
   return TRACED(get_mvltype(layer, mvltype), ADR(layer), OPAQUE("UCHAR", mvltype));
@@ -435,19 +445,17 @@ int32_t GX_layerinfo_set_minimum_id(GX_LAYERINFO* layer, uint32_t minimum_id) {
   return GX_layerinfo_set_minimum_id64(layer, minimum_id);
 }
 
-#define RANGE(name, min, max, low, high)                                                          \
-  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, double* min, double* max) {          \
-    return TRACED_AS("GX_layerinfo_get_" #name,                                                   \
-                     get_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), OUT(min), \
-                     OUT(max));                                                                   \
-  }                                                                                               \
-  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, double min, double max) {                  \
-    return TRACED_AS("GX_layerinfo_set_" #name,                                                   \
-                     set_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), IN(min),  \
-                     IN(max));                                                                    \
+#define RANGE(getter, setter, min, max, low, high)                                               \
+  int32_t getter(const GX_LAYERINFO* layer, double* min, double* max) {                          \
+    return TRACED_AS(#getter, get_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), \
+                     OUT(min), OUT(max));                                                        \
+  }                                                                                              \
+  int32_t setter(GX_LAYERINFO* layer, double min, double max) {                                  \
+    return TRACED_AS(#setter, set_range(layer, &Layer::low, &Layer::high, min, max), ADR(layer), \
+                     IN(min), IN(max));                                                          \
   }
-RANGE(Zrange, zmin, zmax, min_z, max_z)
-RANGE(Mrange, mmin, mmax, min_m, max_m)
+RANGE(GX_layerinfo_get_Zrange, GX_layerinfo_set_Zrange, zmin, zmax, min_z, max_z)
+RANGE(GX_layerinfo_get_Mrange, GX_layerinfo_set_Mrange, mmin, mmax, min_m, max_m)
 
 int32_t GX_layerinfo_get_grid_sizes(const GX_LAYERINFO* layer, double* grid_size,
                                     double* grid_size2, double* grid_size3) {
@@ -478,27 +486,14 @@ int32_t GX_layerinfo_set_high_precision(GX_CONNECTION*, GX_LAYERINFO* layer,
   return TRACED(set_high_precision(layer, coordref), ADR(layer), IN(coordref));
 }
 
-// Texts: the wide functions, and those without W over them.
-#define TEXT(name, text, field, size, too_long)                                                    \
-  int32_t GX_layerinfo_get_##name##W(const GX_LAYERINFO* layer, WChar* text) {                     \
-    return TRACED_AS("GX_layerinfo_get_" #name, record::get(layer, &Layer::field, text),           \
-                     ADR(layer), ADR(text), OUT(text));                                            \
-  }                                                                                                \
-  int32_t GX_layerinfo_get_##name(const GX_LAYERINFO* layer, char* text) {                         \
-    WChar wide[size];                                                                              \
-    const int32_t status = GX_layerinfo_get_##name##W(layer, text ? wide : nullptr);               \
-    return status ? status : put_narrow({text, size}, view(wide));                                 \
-  }                                                                                                \
-  int32_t GX_layerinfo_set_##name##W(GX_LAYERINFO* layer, const WChar* text) {                     \
-    return TRACED_AS("GX_layerinfo_set_" #name, record::set(layer, &Layer::field, text, too_long), \
-                     ADR(layer), IN(text));                                                        \
-  }                                                                                                \
-  int32_t GX_layerinfo_set_##name(GX_LAYERINFO* layer, const char* text) {                         \
-    return call_wide([&](auto wide) { return GX_layerinfo_set_##name##W(layer, wide); },           \
-                     NarrowText{text});                                                            \
-  }
-TEXT(description, description, description, 65, GXE_INVALID_PARAMETER)
-TEXT(creation_keyword, config_keyword, config_keyword, 32, GXE_INVALID_LAYER_KEYWORD)
+KOB_GET_TEXT(GX_layerinfo_get_description, GX_LAYERINFO, layer, description, 65,
+             record::get(layer, &Layer::description, description))
+KOB_SET_TEXT(GX_layerinfo_set_description, GX_LAYERINFO, layer, description,
+             record::set(layer, &Layer::description, description, GXE_INVALID_PARAMETER))
+KOB_GET_TEXT(GX_layerinfo_get_creation_keyword, GX_LAYERINFO, layer, config_keyword, 32,
+             record::get(layer, &Layer::config_keyword, config_keyword))
+KOB_SET_TEXT(GX_layerinfo_set_creation_keyword, GX_LAYERINFO, layer, config_keyword,
+             record::set(layer, &Layer::config_keyword, config_keyword, GXE_INVALID_LAYER_KEYWORD))
 
 int32_t GX_layerinfo_get_spatial_columnW(const GX_LAYERINFO* layer, WChar* table, WChar* column) {
   return TRACED(get_spatial_column(layer, table, column), ADR(layer), OUT(table), OUT(column));

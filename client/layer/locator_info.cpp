@@ -188,31 +188,30 @@ void GX_locatorinfo_free(GX_LOCATORINFO* locator) {
   TRACED(release(locator), ADR(locator));
 }
 
-#define GET_TEXT(what, size)                                                                  \
-  int32_t GX_locatorinfo_get_##what##W(const GX_LOCATORINFO* locator, WChar* what) {          \
-    return TRACED_AS("GX_locatorinfo_get_" #what, record::get(locator, &Locator::what, what), \
-                     ADR(locator), OUT(what));                                                \
-  }                                                                                           \
-  int32_t GX_locatorinfo_get_##what(const GX_LOCATORINFO* locator, char* what) {              \
-    return call_narrow<size>(                                                                 \
-        what, [&](WChar* wide) { return GX_locatorinfo_get_##what##W(locator, wide); });      \
-  }
-GET_TEXT(name, 32)
-GET_TEXT(owner, 129)
-GET_TEXT(category, 32)
-GET_TEXT(description, 65)
-
-#define SET_TEXT(what, result)                                                               \
-  int32_t GX_locatorinfo_set_##what##W(GX_LOCATORINFO* locator, const WChar* what) {         \
-    return TRACED_AS("GX_locatorinfo_set_" #what, result, ADR(locator), IN(what));           \
+#define GET_TEXT(function, what, size)                                                       \
+  int32_t function##W(const GX_LOCATORINFO* locator, WChar* what) {                          \
+    return TRACED_AS(#function, record::get(locator, &Locator::what, what), ADR(locator),    \
+                     OUT(what));                                                             \
   }                                                                                          \
-  int32_t GX_locatorinfo_set_##what(GX_LOCATORINFO* locator, const char* what) {             \
-    return call_wide([&](auto wide) { return GX_locatorinfo_set_##what##W(locator, wide); }, \
-                     NarrowText{what});                                                      \
+  int32_t function(const GX_LOCATORINFO* locator, char* what) {                              \
+    return call_narrow<size>(what, [&](WChar* wide) { return function##W(locator, wide); }); \
   }
-SET_TEXT(name, set_name(locator, name))
-SET_TEXT(category, record::set(locator, &Locator::category, category))
-SET_TEXT(description, record::set(locator, &Locator::description, description))
+GET_TEXT(GX_locatorinfo_get_name, name, 32)
+GET_TEXT(GX_locatorinfo_get_owner, owner, 129)
+GET_TEXT(GX_locatorinfo_get_category, category, 32)
+GET_TEXT(GX_locatorinfo_get_description, description, 65)
+
+#define SET_TEXT(function, what, result)                                                       \
+  int32_t function##W(GX_LOCATORINFO* locator, const WChar* what) {                            \
+    return TRACED_AS(#function, result, ADR(locator), IN(what));                               \
+  }                                                                                            \
+  int32_t function(GX_LOCATORINFO* locator, const char* what) {                                \
+    return call_wide([&](auto wide) { return function##W(locator, wide); }, NarrowText{what}); \
+  }
+SET_TEXT(GX_locatorinfo_set_name, name, set_name(locator, name))
+SET_TEXT(GX_locatorinfo_set_category, category, record::set(locator, &Locator::category, category))
+SET_TEXT(GX_locatorinfo_set_description, description,
+         record::set(locator, &Locator::description, description))
 
 int32_t GX_locatorinfo_get_type(const GX_LOCATORINFO* locator, int32_t* type) {
   return TRACED(record::get(locator, &Locator::type, type), ADR(locator), OUT(type));

@@ -68,51 +68,50 @@ void GX_metadatainfo_free(GX_METADATAINFO* metadata_record) {
   TRACED(release(metadata_record), ADR(metadata_record));
 }
 
-#define GET(name, Type, output, result)                                                        \
-  int32_t GX_metadatainfo_get_##name(const GX_METADATAINFO* metadata_record, Type* output) {   \
-    return TRACED_AS("GX_metadatainfo_get_" #name, result, ADR(metadata_record), OUT(output)); \
+#define GET(function, Type, output, result)                                 \
+  int32_t function(const GX_METADATAINFO* metadata_record, Type* output) {  \
+    return TRACED_AS(#function, result, ADR(metadata_record), OUT(output)); \
   }
-GET(id, int32_t, id, record::get(metadata_record, &Entry::record_id, id))
-GET(object_type, int32_t, object_type,
+GET(GX_metadatainfo_get_id, int32_t, id, record::get(metadata_record, &Entry::record_id, id))
+GET(GX_metadatainfo_get_object_type, int32_t, object_type,
     record::get(metadata_record, &Entry::object_type, object_type))
-GET(date, GX_TM, date, get_date(metadata_record, date))
+GET(GX_metadatainfo_get_date, GX_TM, date, get_date(metadata_record, date))
 
 int32_t GX_metadatainfo_set_object_type(GX_METADATAINFO* metadata_record, int32_t object_type) {
   return TRACED(set_type(metadata_record, object_type), ADR(metadata_record), IN(object_type));
 }
 
 // Texts: the wide function, and the one without W over it.
-#define GET_TEXT(name, size, result)                                                              \
-  int32_t GX_metadatainfo_get_##name##W(const GX_METADATAINFO* metadata_record, WChar* name) {    \
-    return TRACED_AS("GX_metadatainfo_get_" #name, result, ADR(metadata_record), OUT(name));      \
-  }                                                                                               \
-  int32_t GX_metadatainfo_get_##name(const GX_METADATAINFO* metadata_record, char* name) {        \
-    return call_narrow<size>(                                                                     \
-        name, [&](WChar* wide) { return GX_metadatainfo_get_##name##W(metadata_record, wide); }); \
-  }
-#define GET_FIELD(name, size, field) \
-  GET_TEXT(name, size, record::get(metadata_record, &Entry::field, name))
-GET_TEXT(object_name, 420, get_object_name(metadata_record, object_name))
-GET_FIELD(object_owner, 129, object_owner)
-GET_FIELD(classname, 32, class_name)
-GET_FIELD(property, 32, property)
-GET_FIELD(value, 255, value)
-GET_FIELD(description, 65, description)
-
-#define SET_TEXT(name, limit, field)                                                           \
-  int32_t GX_metadatainfo_set_##name##W(GX_METADATAINFO* metadata_record, const WChar* name) { \
-    return TRACED_AS("GX_metadatainfo_set_" #name,                                             \
-                     record::set(metadata_record, &Entry::field, name), ADR(metadata_record),  \
-                     IN(name));                                                                \
+#define GET_TEXT(function, name, size, result)                                                 \
+  int32_t function##W(const GX_METADATAINFO* metadata_record, WChar* name) {                   \
+    return TRACED_AS(#function, result, ADR(metadata_record), OUT(name));                      \
   }                                                                                            \
-  int32_t GX_metadatainfo_set_##name(GX_METADATAINFO* metadata_record, const char* name) {     \
-    if (!name) return GXE_NULL_POINTER;                                                        \
-    return call_wide(                                                                          \
-        [&](auto wide) { return GX_metadatainfo_set_##name##W(metadata_record, wide); },       \
-        NarrowText{name, limit});                                                              \
+  int32_t function(const GX_METADATAINFO* metadata_record, char* name) {                       \
+    return call_narrow<size>(name,                                                             \
+                             [&](WChar* wide) { return function##W(metadata_record, wide); }); \
   }
-SET_TEXT(object_name, 159, object_name)
-SET_TEXT(classname, 31, class_name)
-SET_TEXT(property, 31, property)
-SET_TEXT(value, 254, value)
-SET_TEXT(description, 64, description)
+#define GET_FIELD(function, name, size, field) \
+  GET_TEXT(function, name, size, record::get(metadata_record, &Entry::field, name))
+GET_TEXT(GX_metadatainfo_get_object_name, object_name, 420,
+         get_object_name(metadata_record, object_name))
+GET_FIELD(GX_metadatainfo_get_object_owner, object_owner, 129, object_owner)
+GET_FIELD(GX_metadatainfo_get_classname, classname, 32, class_name)
+GET_FIELD(GX_metadatainfo_get_property, property, 32, property)
+GET_FIELD(GX_metadatainfo_get_value, value, 255, value)
+GET_FIELD(GX_metadatainfo_get_description, description, 65, description)
+
+#define SET_TEXT(function, name, limit, field)                                      \
+  int32_t function##W(GX_METADATAINFO* metadata_record, const WChar* name) {        \
+    return TRACED_AS(#function, record::set(metadata_record, &Entry::field, name),  \
+                     ADR(metadata_record), IN(name));                               \
+  }                                                                                 \
+  int32_t function(GX_METADATAINFO* metadata_record, const char* name) {            \
+    if (!name) return GXE_NULL_POINTER;                                             \
+    return call_wide([&](auto wide) { return function##W(metadata_record, wide); }, \
+                     NarrowText{name, limit});                                      \
+  }
+SET_TEXT(GX_metadatainfo_set_object_name, object_name, 159, object_name)
+SET_TEXT(GX_metadatainfo_set_classname, classname, 31, class_name)
+SET_TEXT(GX_metadatainfo_set_property, property, 31, property)
+SET_TEXT(GX_metadatainfo_set_value, value, 254, value)
+SET_TEXT(GX_metadatainfo_set_description, description, 64, description)

@@ -4,7 +4,7 @@
 #include "client/base/system/date.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
-#include "client/trace/traced.h"
+#include "client/trace/accessors.h"
 
 using namespace kob;
 
@@ -210,58 +210,56 @@ void GX_reginfo_free(GX_REGINFO* registration) {
          ADR(registration));
 }
 
-#define TEST(name, traced_name, result)                                     \
-  int32_t GX_reginfo_##name(const GX_REGINFO* registration) {               \
-    return TRACED_AS("GX_reginfo_" traced_name, result, ADR(registration)); \
-  }
-#define TEST_FLAG(name, flag) TEST(name, #name, has(registration, flag))
-TEST_FLAG(allow_rowlocks, kRowLocks)
-TEST_FLAG(allows_interioredits, kInteriorEdits)
-TEST_FLAG(has_layer, kLayer)
-TEST_FLAG(has_replica_cols, kReplicaColumns)
-TEST_FLAG(has_track_last_edit_time, kTrackLastEdit)
-TEST_FLAG(has_xml, kXml)
-TEST_FLAG(is_archiving, kArchiving)
-TEST_FLAG(is_base_save, kBaseSave)
-TEST_FLAG(is_hidden, kHidden)
-TEST_FLAG(is_history, kHistory)
-TEST_FLAG(is_in_load_mode, kLoadMode)
-TEST_FLAG(is_multibranch, kMultibranch)
-TEST_FLAG(is_multiversion, kMultiversion)
-TEST_FLAG(is_view, kView)
-TEST(has_raster, "has_rastser", has(registration, kRaster))  // readers of traces know this name
-TEST(allows_undo_redo, "allows_undo_redo", allows_undo_redo(registration))
-TEST(has_locator, "has_locator", 0)
+#define TEST_FLAG(function, flag) \
+  KOB_TEST(function, GX_REGINFO, registration, has(registration, flag))
+TEST_FLAG(GX_reginfo_allow_rowlocks, kRowLocks)
+TEST_FLAG(GX_reginfo_allows_interioredits, kInteriorEdits)
+TEST_FLAG(GX_reginfo_has_layer, kLayer)
+TEST_FLAG(GX_reginfo_has_replica_cols, kReplicaColumns)
+TEST_FLAG(GX_reginfo_has_track_last_edit_time, kTrackLastEdit)
+TEST_FLAG(GX_reginfo_has_xml, kXml)
+TEST_FLAG(GX_reginfo_is_archiving, kArchiving)
+TEST_FLAG(GX_reginfo_is_base_save, kBaseSave)
+TEST_FLAG(GX_reginfo_is_hidden, kHidden)
+TEST_FLAG(GX_reginfo_is_history, kHistory)
+TEST_FLAG(GX_reginfo_is_in_load_mode, kLoadMode)
+TEST_FLAG(GX_reginfo_is_multibranch, kMultibranch)
+TEST_FLAG(GX_reginfo_is_multiversion, kMultiversion)
+TEST_FLAG(GX_reginfo_is_view, kView)
+int32_t GX_reginfo_has_raster(const GX_REGINFO* registration) {
+  // Readers of traces know this name.
+  return TRACED_AS("GX_reginfo_has_rastser", has(registration, kRaster), ADR(registration));
+}
+KOB_TEST(GX_reginfo_allows_undo_redo, GX_REGINFO, registration, allows_undo_redo(registration))
+KOB_TEST(GX_reginfo_has_locator, GX_REGINFO, registration, 0)
 
-#define SET(name, parameter, result)                                                     \
-  int32_t GX_reginfo_set_##name(GX_REGINFO* registration, int32_t parameter) {           \
-    return TRACED_AS("GX_reginfo_set_" #name, result, ADR(registration), IN(parameter)); \
-  }
-#define SET_FLAG(name, parameter, flag) \
-  SET(name, parameter, set_flag(registration, flag, parameter))
-SET_FLAG(base_save, is_base_save, kBaseSave)
-SET_FLAG(has_replica_cols, has_replica_cols, kReplicaColumns)
-SET_FLAG(hidden, is_hidden, kHidden)
-SET_FLAG(interioredits, interioredits_ok, kInteriorEdits)
-SET_FLAG(load_mode, is_in_load_mode, kLoadMode)
-SET_FLAG(multibranch, is_multibranch, kMultibranch)
-SET_FLAG(multiversion, is_multiversion, kMultiversion)
-SET_FLAG(rowlocks, allow_row_lock, kRowLocks)
-SET_FLAG(track_last_edit_time, track_last_edit_time, kTrackLastEdit)
-SET_FLAG(view, is_view, kView)
-SET(locator, has_locator, GXE_UNSUPPORTED)
-SET(rowid_allocation, method, set_allocation(registration, method))
+#define SET_FLAG(function, parameter, flag)                       \
+  KOB_SET(function, GX_REGINFO, registration, int32_t, parameter, \
+          set_flag(registration, flag, parameter))
+SET_FLAG(GX_reginfo_set_base_save, is_base_save, kBaseSave)
+SET_FLAG(GX_reginfo_set_has_replica_cols, has_replica_cols, kReplicaColumns)
+SET_FLAG(GX_reginfo_set_hidden, is_hidden, kHidden)
+SET_FLAG(GX_reginfo_set_interioredits, interioredits_ok, kInteriorEdits)
+SET_FLAG(GX_reginfo_set_load_mode, is_in_load_mode, kLoadMode)
+SET_FLAG(GX_reginfo_set_multibranch, is_multibranch, kMultibranch)
+SET_FLAG(GX_reginfo_set_multiversion, is_multiversion, kMultiversion)
+SET_FLAG(GX_reginfo_set_rowlocks, allow_row_lock, kRowLocks)
+SET_FLAG(GX_reginfo_set_track_last_edit_time, track_last_edit_time, kTrackLastEdit)
+SET_FLAG(GX_reginfo_set_view, is_view, kView)
+KOB_SET(GX_reginfo_set_locator, GX_REGINFO, registration, int32_t, has_locator, GXE_UNSUPPORTED)
+KOB_SET(GX_reginfo_set_rowid_allocation, GX_REGINFO, registration, int32_t, method,
+        set_allocation(registration, method))
 
-#define GET(name, Type, output, result)                                               \
-  int32_t GX_reginfo_get_##name(const GX_REGINFO* registration, Type* output) {       \
-    return TRACED_AS("GX_reginfo_get_" #name, result, ADR(registration), ADR(output), \
-                     OUT(output));                                                    \
-  }
-GET(id, int32_t, reg_id, record::get(registration, &GX_REGINFO::reg_id, reg_id))
-GET(access, int32_t, privileges, record::get(registration, &GX_REGINFO::privileges, privileges))
-GET(reg_date, GX_TM, reg_date, get_date(registration, reg_date))
-GET(minimum_id, uint32_t, minimum_id, get_minimum_id(registration, minimum_id))
-GET(rowid_allocation, int32_t, method, get_allocation(registration, method))
+KOB_GET(GX_reginfo_get_id, GX_REGINFO, registration, int32_t, reg_id,
+        record::get(registration, &GX_REGINFO::reg_id, reg_id))
+KOB_GET(GX_reginfo_get_access, GX_REGINFO, registration, int32_t, privileges,
+        record::get(registration, &GX_REGINFO::privileges, privileges))
+KOB_GET(GX_reginfo_get_reg_date, GX_REGINFO, registration, GX_TM, reg_date,
+        get_date(registration, reg_date))
+KOB_GET(GX_reginfo_get_minimum_id, GX_REGINFO, registration, uint32_t, minimum_id,
+        get_minimum_id(registration, minimum_id))
+KOB_GET(GX_reginfo_get_rowid_allocation, GX_REGINFO, registration, int32_t, method,
+        get_allocation(registration, method))
 
 int32_t GX_reginfo_get_minimum_id64(const GX_REGINFO* registration, uint64_t* minimum_id) {
   return TRACED(get_minimum_id(registration, minimum_id), ADR(registration), ADR(minimum_id),
@@ -285,35 +283,21 @@ int32_t GX_reginfo_set_application_id(GX_REGINFO* registration, int32_t applicat
                 IN(application_id), IN(flag_a), IN(flag_b));
 }
 
-// Texts: the wide function, and the one without W over it.
-#define GET_TEXT(name, output, size, result)                                                \
-  int32_t GX_reginfo_get_##name##W(const GX_REGINFO* registration, WChar* output) {         \
-    return TRACED_AS("GX_reginfo_get_" #name, result, ADR(registration), ADR(output),       \
-                     OUT(output));                                                          \
-  }                                                                                         \
-  int32_t GX_reginfo_get_##name(const GX_REGINFO* registration, char* output) {             \
-    return get_narrow<size>(                                                                \
-        output, [&](WChar* wide) { return GX_reginfo_get_##name##W(registration, wide); }); \
-  }
-GET_TEXT(creation_keyword, config_keyword, 32,
-         record::get(registration, &GX_REGINFO::config_keyword, config_keyword))
-GET_TEXT(description, description, 65,
-         record::get(registration, &GX_REGINFO::description, description))
-GET_TEXT(mv_view_name, mv_view_name, 160,
-         record::get(registration, &GX_REGINFO::imv_view_name, mv_view_name))
-GET_TEXT(table_name, table_name, 420, get_table_name(registration, table_name))
+KOB_GET_TEXT(GX_reginfo_get_creation_keyword, GX_REGINFO, registration, config_keyword, 32,
+             record::get(registration, &GX_REGINFO::config_keyword, config_keyword))
+KOB_GET_TEXT(GX_reginfo_get_description, GX_REGINFO, registration, description, 65,
+             record::get(registration, &GX_REGINFO::description, description))
+KOB_GET_TEXT(GX_reginfo_get_mv_view_name, GX_REGINFO, registration, mv_view_name, 160,
+             record::get(registration, &GX_REGINFO::imv_view_name, mv_view_name))
+KOB_GET_TEXT(GX_reginfo_get_table_name, GX_REGINFO, registration, table_name, 420,
+             get_table_name(registration, table_name))
 
-#define SET_TEXT(name, parameter, result)                                                     \
-  int32_t GX_reginfo_set_##name##W(GX_REGINFO* registration, const WChar* parameter) {        \
-    return TRACED_AS("GX_reginfo_set_" #name, result, ADR(registration), IN(parameter));      \
-  }                                                                                           \
-  int32_t GX_reginfo_set_##name(GX_REGINFO* registration, const char* parameter) {            \
-    return call_wide([&](auto wide) { return GX_reginfo_set_##name##W(registration, wide); }, \
-                     NarrowText{parameter});                                                  \
-  }
-SET_TEXT(creation_keyword, config_keyword, set_keyword(registration, config_keyword))
-SET_TEXT(description, description, record::set(registration, &GX_REGINFO::description, description))
-SET_TEXT(table_name, table_name, set_table_name(registration, table_name))
+KOB_SET_TEXT(GX_reginfo_set_creation_keyword, GX_REGINFO, registration, config_keyword,
+             set_keyword(registration, config_keyword))
+KOB_SET_TEXT(GX_reginfo_set_description, GX_REGINFO, registration, description,
+             record::set(registration, &GX_REGINFO::description, description))
+KOB_SET_TEXT(GX_reginfo_set_table_name, GX_REGINFO, registration, table_name,
+             set_table_name(registration, table_name))
 
 int32_t GX_reginfo_get_rowid_columnW(const GX_REGINFO* registration, WChar* rowid_column,
                                      int32_t* type) {

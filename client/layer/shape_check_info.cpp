@@ -158,21 +158,28 @@ void GX_shapecheckrepairinfo_free_info_list(int64_t count,
   TRACED(free_list(count, shapecheckrepairinfo_list), IN(count), ADR(shapecheckrepairinfo_list));
 }
 
-#define GET(name, Type, result)                                                               \
-  int32_t GX_shapecheckrepairinfo_get_##name(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair, \
-                                             Type* name) {                                    \
-    return TRACED_AS("GX_shapecheckrepairinfo_get_" #name, result, ADR(shapecheckrepair),     \
-                     OUT(name));                                                              \
+#define GET(function, name, Type, result)                                         \
+  int32_t function(const GX_SHAPECHECKREPAIRINFO* shapecheckrepair, Type* name) { \
+    return TRACED_AS(#function, result, ADR(shapecheckrepair), OUT(name));        \
   }
-GET(idcolumn, WChar, get_text(shapecheckrepair, &Info::idcolumn, idcolumn, 129))
-GET(text_id, WChar, get_text(shapecheckrepair, &Info::text_id, text_id, 512))
-GET(geominfo, WChar, get_text(shapecheckrepair, &Info::geominfo, geominfo, 512))
-GET(row_id, int64_t, get(shapecheckrepair, &Info::row_id, row_id))
-GET(checkresult, int32_t, get(shapecheckrepair, &Info::checkresult, checkresult))
-GET(shapereordered, int32_t, get(shapecheckrepair, &Info::shapereordered, shapereordered))
-GET(nochange, int32_t, get(shapecheckrepair, &Info::nochange, nochange))
-GET(repairresult, int32_t, get(shapecheckrepair, &Info::repairresult, repairresult))
-GET(repairshape, GX_SHAPE, get_shape(shapecheckrepair, repairshape))
+GET(GX_shapecheckrepairinfo_get_idcolumn, idcolumn, WChar,
+    get_text(shapecheckrepair, &Info::idcolumn, idcolumn, 129))
+GET(GX_shapecheckrepairinfo_get_text_id, text_id, WChar,
+    get_text(shapecheckrepair, &Info::text_id, text_id, 512))
+GET(GX_shapecheckrepairinfo_get_geominfo, geominfo, WChar,
+    get_text(shapecheckrepair, &Info::geominfo, geominfo, 512))
+GET(GX_shapecheckrepairinfo_get_row_id, row_id, int64_t,
+    get(shapecheckrepair, &Info::row_id, row_id))
+GET(GX_shapecheckrepairinfo_get_checkresult, checkresult, int32_t,
+    get(shapecheckrepair, &Info::checkresult, checkresult))
+GET(GX_shapecheckrepairinfo_get_shapereordered, shapereordered, int32_t,
+    get(shapecheckrepair, &Info::shapereordered, shapereordered))
+GET(GX_shapecheckrepairinfo_get_nochange, nochange, int32_t,
+    get(shapecheckrepair, &Info::nochange, nochange))
+GET(GX_shapecheckrepairinfo_get_repairresult, repairresult, int32_t,
+    get(shapecheckrepair, &Info::repairresult, repairresult))
+GET(GX_shapecheckrepairinfo_get_repairshape, repairshape, GX_SHAPE,
+    get_shape(shapecheckrepair, repairshape))
 
 int32_t GX_shapecheckrepairsummary_create(GX_SHAPESCHECKREPAIRSUMMARY** shapecheckrepairsum) {
   return TRACED_AS("GX_shapecheckrepairsum_create", create(shapecheckrepairsum),
@@ -188,16 +195,14 @@ int32_t GX_shapecheckrepairsummary_get_info_list(
                 ADR(shapecheckrepairsum), OUT(count), OUT_EACH(*shapecheckrepairinfo_list, *count));
 }
 
-#define GET_COUNT(name)                                                        \
-  int32_t GX_shapecheckrepairsummary_get_##name(                               \
-      const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* name) { \
-    return TRACED_AS("GX_shapecheckrepairsummary_get_" #name,                  \
-                     record::get(shapecheckrepairsum, &Summary::name, name),   \
-                     ADR(shapecheckrepairsum), OUT(name));                     \
+#define GET_COUNT(function, name)                                                           \
+  int32_t function(const GX_SHAPESCHECKREPAIRSUMMARY* shapecheckrepairsum, int64_t* name) { \
+    return TRACED_AS(#function, record::get(shapecheckrepairsum, &Summary::name, name),     \
+                     ADR(shapecheckrepairsum), OUT(name));                                  \
   }
-GET_COUNT(rowsfetched)
-GET_COUNT(invalidcount)
-GET_COUNT(shapestested)
-GET_COUNT(shapesreordered)
-GET_COUNT(shapescorrupt)
-GET_COUNT(shapesrepaired)
+GET_COUNT(GX_shapecheckrepairsummary_get_rowsfetched, rowsfetched)
+GET_COUNT(GX_shapecheckrepairsummary_get_invalidcount, invalidcount)
+GET_COUNT(GX_shapecheckrepairsummary_get_shapestested, shapestested)
+GET_COUNT(GX_shapecheckrepairsummary_get_shapesreordered, shapesreordered)
+GET_COUNT(GX_shapecheckrepairsummary_get_shapescorrupt, shapescorrupt)
+GET_COUNT(GX_shapecheckrepairsummary_get_shapesrepaired, shapesrepaired)

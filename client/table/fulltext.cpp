@@ -96,7 +96,7 @@ bool can_index(int32_t dbms) {
          dbms == kSqlite || dbms == kHana;
 }
 
-// Of a table with versions the engine searches only the one that branches have.
+// The engine searches no table with versions but those that branches have.
 int32_t check_kind(GX_CONNECTION* handle, const WChar* table) {
   GX_REGINFO* registration = nullptr;
   if (int32_t status = GX_reginfo_create(&registration)) return status;

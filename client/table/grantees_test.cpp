@@ -46,7 +46,8 @@ TEST(Grantees, RightsAreReadFromTheCatalogue) {
       {makes_stream(),
        answers(begin + u"upper('gis') AND GP.OBJECT_NAME = upper('city')" + end, {{2}}),
        answers(list, {{u"anna", 2}, {u"jörg", 30}}),
-       answers(begin + u"'o''x' AND GP.OBJECT_NAME = 'My Table'" + end, {{0}})});
+       answers(begin + u"'o''x' AND GP.OBJECT_NAME = 'My Table'" + end, {{0}}),
+       expects(Command::CloseStream, kScriptedStream, 1), sends(0)});
   pretend(connection, u"SAP HANA");
   EXPECT_THAT(privileges(connection.handle(), "gis.city"),
               ElementsAre(Pair("anna", 2), Pair("jörg", 30)));

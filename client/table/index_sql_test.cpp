@@ -18,8 +18,7 @@ TEST(IndexSql, LeavesRowsOutInTheWayOfTheDatabase) {
       {u"Oracle", column, u"f",
        u"CREATE UNIQUE INDEX n ON s.t (CASE WHEN ((f) AND 1=1) THEN c END) "},
       {u"PostgreSQL", column, u"f", u"CREATE UNIQUE INDEX n ON s.t (c) WHERE (f)"},
-      {u"Microsoft SQL Server", odd_column, nullptr,
-       u"CREATE UNIQUE INDEX n ON s.t (\"c d\" DESC) "},
+      {u"Microsoft SQL Server", odd_column, nullptr, u"CREATE UNIQUE INDEX n ON s.t ([c d] DESC) "},
   };
   for (const auto& c : cases) {
     ScriptedConnection connection({expects(Command::CreateStream), sends(7, 1000, 1000, 10, 0),

@@ -24,7 +24,7 @@ int32_t copy(const char* from, std::span<WChar> to) {
   return wide ? put(to, *wide) : GXE_CODEPAGE_CONVERSION;
 }
 
-// The same from a field of a record.
+// Copies a field of a record.
 template <class From, size_t N, class To, size_t M>
 int32_t copy_name(const From (&from)[N], size_t limit, int32_t bad_length, To (&to)[M]) {
   const size_t length = std::find(from, from + N, 0) - from;

@@ -171,8 +171,8 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, const WChar* column,
 }
 
 // A command that needs no more than the names.
-int32_t call_with_names(GX_CONNECTION* handle, Command command, const WChar* table,
-                        const WChar* column) {
+int32_t send_names(GX_CONNECTION* handle, Command command, const WChar* table,
+                   const WChar* column) {
   return request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
@@ -349,7 +349,7 @@ int32_t GX_table_describe_spatial_index(GX_CONNECTION* handle, const char* table
 }
 int32_t GX_table_drop_spatial_indexW(GX_CONNECTION* handle, const WChar* table,
                                      const WChar* column) {
-  return TRACED(call_with_names(handle, Command::TableDropSpatialIndex, table, column), ADR(handle),
+  return TRACED(send_names(handle, Command::TableDropSpatialIndex, table, column), ADR(handle),
                 IN(table), IN(column));
 }
 int32_t GX_table_drop_spatial_index(GX_CONNECTION* handle, const char* table, const char* column) {
@@ -382,7 +382,7 @@ int32_t GX_table_alter_spatial_index(GX_CONNECTION* handle, const WChar* table, 
 }
 int32_t GX_table_rebuild_spatial_indexW(GX_CONNECTION* handle, const WChar* table,
                                         const WChar* column) {
-  return TRACED(call_with_names(handle, Command::DbmsTableRebuildSidx, table, column), ADR(handle),
+  return TRACED(send_names(handle, Command::DbmsTableRebuildSidx, table, column), ADR(handle),
                 IN(table), IN(column));
 }
 int32_t GX_table_rebuild_spatial_index(GX_CONNECTION* handle, const char* table,

@@ -2,6 +2,7 @@
 
 #include "kob.h"
 #include "tests/support/scripted_connection.h"
+#include "tests/support/scripted_result.h"
 
 namespace kob {
 namespace {
@@ -24,12 +25,12 @@ TEST(ViewQueries, PutNamesIntoSqlAsTexts) {
 TEST(ViewQueries, ATrialDropsOnlyWhatItMade) {
   constexpr const WChar *kCreate = u"CREATE MATERIALIZED VIEW v AS SELECT 1",
                         *kDrop = u"DROP MATERIALIZED VIEW v";
+  const auto no_columns = by([](CHANLSYS* c) { return CH_write_column_def(c, 0, nullptr); });
   ScriptedConnection connection(
-      {expects(Command::CreateStream), sends(7, 1000, 1000, 10, 0),
-       expects(Command::PrepareSql, 7, kCreate), sends(GXE_DBMS_OBJECT_EXISTS),
-       expects(Command::CloseStream, 7, 1), sends(0),
+      {makes_stream(), expects(Command::PrepareSql, 7, kCreate), sends(GXE_DBMS_OBJECT_EXISTS),
+       expects(Command::GetstreamError, 7), sends(0), expects(Command::CloseStream, 7, 1), sends(0),
        // One that succeeds, and then the view goes.
-       expects(Command::PrepareSql, 7, kCreate), sends(0, int16_t{0}),
+       expects(Command::PrepareSql, 7, kCreate), sends(0, no_columns),
        expects(Command::CloseStream, 7, 1), sends(0), expects(Command::PrepareSql, 7, kDrop)},
       {.server = 94000});
   put(connection.state().release.desc, u"Snowflake");

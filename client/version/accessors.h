@@ -1,12 +1,11 @@
-// How the functions of this folder's records are written. `parameter` is the record's name in the
-// trace; results may use it and the name of the other argument.
+// What the functions of this folder's records have in common.
 #ifndef KOB_CLIENT_VERSION_ACCESSORS_H_
 #define KOB_CLIENT_VERSION_ACCESSORS_H_
 
 #include "client/base/system/names.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
-#include "client/trace/traced.h"
+#include "client/trace/accessors.h"
 
 namespace kob {
 
@@ -32,7 +31,7 @@ int32_t set_text(Record* record, WChar (Record::*field)[N], const WChar* text, s
   return put(record->*field, view(text));
 }
 
-// Of a field that is longer than the room that callers have.
+// The field is longer than the room that callers have.
 template <size_t N, class Record, size_t M>
 int32_t get_text(const Record* record, WChar (Record::*field)[M], WChar* text) {
   if (int32_t status = record::check(record)) return status;
@@ -54,7 +53,7 @@ int32_t duplicate(const Record* from, Record* to) {
   return GXE_SUCCESS;
 }
 
-// Of a caller who may try to free a record twice.
+// A caller may try to free a record twice.
 template <class Record>
 void release_live(Record* record) {
   if (record::is_live(record)) record::release(record);
@@ -116,61 +115,31 @@ int32_t set_mvl(Record* record, uint32_t flag) {
 
 }  // namespace kob
 
-#define KOB_TEST(Record, function, parameter, result)                   \
-  int32_t GX_##function(const Record* parameter) {                      \
-    return TRACED_AS("GX_" #function, int32_t{result}, ADR(parameter)); \
-  }
-#define KOB_GET(Record, function, parameter, Type, output, result)                       \
-  int32_t GX_##function(const Record* parameter, Type* output) {                         \
-    return TRACED_AS("GX_" #function, result, ADR(parameter), ADR(output), OUT(output)); \
-  }
-#define KOB_SET(Record, function, parameter, Type, value, result)         \
-  int32_t GX_##function(Record* parameter, Type value) {                  \
-    return TRACED_AS("GX_" #function, result, ADR(parameter), IN(value)); \
-  }
 // The trace has no line for single bytes.
-#define KOB_MVL_FLAG(Record, name, parameter)                                                 \
-  int32_t GX_##name##_get_mvlflag(const Record* parameter, uint8_t* mvlflag) {                \
-    return TRACED_AS("GX_" #name "_get_mvlflag", get_mvl(parameter, mvlflag), ADR(parameter), \
-                     trace::after([&] {                                                       \
+#define KOB_MVL_FLAG(getter, setter, Record, parameter)                                       \
+  int32_t getter(const Record* parameter, uint8_t* mvlflag) {                                 \
+    return TRACED_AS(#getter, get_mvl(parameter, mvlflag), ADR(parameter), trace::after([&] { \
                        const int32_t value = *mvlflag;                                        \
                        GXS_apitrace_long("mvlflag", &value, trace::kOutput);                  \
                      }));                                                                     \
   }                                                                                           \
-  int32_t GX_##name##_set_mvlflag(Record* parameter, uint8_t mvlflag) {                       \
+  int32_t setter(Record* parameter, uint8_t mvlflag) {                                        \
     const int32_t value = mvlflag;                                                            \
-    return TRACED_AS("GX_" #name "_set_mvlflag", set_mvl(parameter, mvlflag), ADR(parameter), \
+    return TRACED_AS(#setter, set_mvl(parameter, mvlflag), ADR(parameter),                    \
                      IN(value).as("mvlflag"));                                                \
   }
-// Texts: the wide function, and the one without W over it.
-#define KOB_GET_TEXT(Record, function, parameter, output, size, result)                      \
-  int32_t GX_##function##W(const Record* parameter, WChar* output) {                         \
-    return TRACED_AS("GX_" #function, result, ADR(parameter), ADR(output), OUT(output));     \
-  }                                                                                          \
-  int32_t GX_##function(const Record* parameter, char* output) {                             \
-    return get_narrow<size>(output,                                                          \
-                            [&](WChar* wide) { return GX_##function##W(parameter, wide); }); \
-  }
-#define KOB_SET_TEXT(Record, function, parameter, value, result)                   \
-  int32_t GX_##function##W(Record* parameter, const WChar* value) {                \
-    return TRACED_AS("GX_" #function, result, ADR(parameter), IN(value));          \
-  }                                                                                \
-  int32_t GX_##function(Record* parameter, const char* value) {                    \
-    return call_wide([&](auto wide) { return GX_##function##W(parameter, wide); }, \
-                     NarrowText{value});                                           \
-  }
 // Creating, copying and freeing a record that owns nothing.
-#define KOB_CREATE(Record, name, parameter, result)                  \
-  int32_t GX_##name##_create(Record** parameter) {                   \
-    return TRACED_AS("GX_" #name "_create", result, NEW(parameter)); \
+#define KOB_CREATE(function, Record, parameter, result)  \
+  int32_t function(Record** parameter) {                 \
+    return TRACED_AS(#function, result, NEW(parameter)); \
   }
-#define KOB_DUPLICATE(Record, name, source, target, result)                                   \
-  int32_t GX_##name##_duplicate(const Record* source, Record* target) {                       \
-    return TRACED_AS("GX_" #name "_duplicate", result, IN(source), ADR(target), OUT(target)); \
+#define KOB_DUPLICATE(function, Record, source, target, result)                \
+  int32_t function(const Record* source, Record* target) {                     \
+    return TRACED_AS(#function, result, IN(source), ADR(target), OUT(target)); \
   }
-#define KOB_FREE(Record, name, parameter)                                    \
-  void GX_##name##_free(Record* parameter) {                                 \
-    TRACED_AS("GX_" #name "_free", release_live(parameter), ADR(parameter)); \
+#define KOB_FREE(function, Record, parameter)                      \
+  void function(Record* parameter) {                               \
+    TRACED_AS(#function, release_live(parameter), ADR(parameter)); \
   }
 
 #endif  // KOB_CLIENT_VERSION_ACCESSORS_H_

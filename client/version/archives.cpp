@@ -328,25 +328,25 @@ int32_t get_time(GX_STREAM* handle, const WChar* table, double* utc, GX_TM* loca
 
 using namespace kob;
 
-KOB_CREATE(GX_ARCHIVEINFO, archiveinfo, archive, record::create(archive))
-KOB_FREE(GX_ARCHIVEINFO, archiveinfo, archive)
-KOB_GET_TEXT(GX_ARCHIVEINFO, archiveinfo_get_archiving_table, archive, archiving_table, 420,
+KOB_CREATE(GX_archiveinfo_create, GX_ARCHIVEINFO, archive, record::create(archive))
+KOB_FREE(GX_archiveinfo_free, GX_ARCHIVEINFO, archive)
+KOB_GET_TEXT(GX_archiveinfo_get_archiving_table, GX_ARCHIVEINFO, archive, archiving_table, 420,
              get_text<kRoomForTable>(archive, &GX_ARCHIVEINFO::archiving_table, archiving_table))
-KOB_GET_TEXT(GX_ARCHIVEINFO, archiveinfo_get_history_table, archive, history_table, 420,
+KOB_GET_TEXT(GX_archiveinfo_get_history_table, GX_ARCHIVEINFO, archive, history_table, 420,
              get_text<kRoomForTable>(archive, &GX_ARCHIVEINFO::history_table, history_table))
-KOB_GET_TEXT(GX_ARCHIVEINFO, archiveinfo_get_rowid_column, archive, rowid_column, 129,
+KOB_GET_TEXT(GX_archiveinfo_get_rowid_column, GX_ARCHIVEINFO, archive, rowid_column, 129,
              record::get(archive, &GX_ARCHIVEINFO::rowid_column, rowid_column))
-KOB_GET(GX_ARCHIVEINFO, archiveinfo_get_start_time, archive, GX_TM, start_time,
+KOB_GET(GX_archiveinfo_get_start_time, GX_ARCHIVEINFO, archive, GX_TM, start_time,
         get_start_time(archive, start_time))
-KOB_GET(GX_ARCHIVEINFO, archiveinfo_get_undo_redo, archive, int32_t, undo_redo,
+KOB_GET(GX_archiveinfo_get_undo_redo, GX_ARCHIVEINFO, archive, int32_t, undo_redo,
         get_undo_redo(archive, undo_redo))
-KOB_SET_TEXT(GX_ARCHIVEINFO, archiveinfo_set_archiving_table, archive, archiving_table,
+KOB_SET_TEXT(GX_archiveinfo_set_archiving_table, GX_ARCHIVEINFO, archive, archiving_table,
              set_table(archive, &GX_ARCHIVEINFO::archiving_table, archiving_table))
-KOB_SET_TEXT(GX_ARCHIVEINFO, archiveinfo_set_history_table, archive, history_table,
+KOB_SET_TEXT(GX_archiveinfo_set_history_table, GX_ARCHIVEINFO, archive, history_table,
              set_table(archive, &GX_ARCHIVEINFO::history_table, history_table))
-KOB_SET_TEXT(GX_ARCHIVEINFO, archiveinfo_set_rowid_column, archive, rowid_column,
+KOB_SET_TEXT(GX_archiveinfo_set_rowid_column, GX_ARCHIVEINFO, archive, rowid_column,
              set_rowid_column(archive, rowid_column))
-KOB_SET(GX_ARCHIVEINFO, archiveinfo_set_start_time, archive, const GX_TM*, start_time,
+KOB_SET(GX_archiveinfo_set_start_time, GX_ARCHIVEINFO, archive, const GX_TM*, start_time,
         set_start_time(archive, start_time))
 
 int32_t GX_archiveinfo_get_date_columnsW(const GX_ARCHIVEINFO* archive, WChar* from_date_name,

@@ -9,7 +9,7 @@
 GX_API void GXS_initialize_branchinfo(GX_BRANCHINFO* branch);
 GX_API int32_t GXS_branch_info_ok(const GX_BRANCHINFO* branch);
 
-// The same for the session in which a connection edits a branch.
+// A record of the session in which a connection edits a branch.
 GX_API void GXS_initialize_branchsession(GX_BRANCHSESSION* session);
 GX_API int32_t GXS_branch_session_ok(const GX_BRANCHSESSION* session);
 

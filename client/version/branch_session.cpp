@@ -40,24 +40,25 @@ int32_t GXS_branch_session_ok(const GX_BRANCHSESSION* session) {
   return record::check(session);
 }
 
-KOB_CREATE(GX_BRANCHSESSION, branchsession, session,
+KOB_CREATE(GX_branchsession_create, GX_BRANCHSESSION, session,
            record::create(session, GXE_OUT_OF_SERVER_MEMORY))
-KOB_FREE(GX_BRANCHSESSION, branchsession, session)
+KOB_FREE(GX_branchsession_free, GX_BRANCHSESSION, session)
 
 int32_t GX_branchsession_get_edit_moment(const GX_BRANCHSESSION* session, double* edit_moment) {
   return TRACED(record::get(session, &GX_BRANCHSESSION::edit_moment, edit_moment), ADR(session),
                 ADR(edit_moment), OUT_AS(oledate, edit_moment));
 }
 
-#define SET(name, Type, value, result) \
-  KOB_SET(GX_BRANCHSESSION, branchsession_set_##name, session, Type, value, result)
-SET(branch_id, int32_t, branch_id, set_branch_id(session, branch_id))
-SET(edit_moment, double, edit_moment,
+#define SET(function, Type, value, result) \
+  KOB_SET(function, GX_BRANCHSESSION, session, Type, value, result)
+SET(GX_branchsession_set_branch_id, int32_t, branch_id, set_branch_id(session, branch_id))
+SET(GX_branchsession_set_edit_moment, double, edit_moment,
     set_moment(session, &GX_BRANCHSESSION::edit_moment, edit_moment))
-SET(ancestor_moment, double, ancestor_moment,
+SET(GX_branchsession_set_ancestor_moment, double, ancestor_moment,
     set_moment(session, &GX_BRANCHSESSION::ancestor_moment, ancestor_moment))
-SET(editing, int32_t, editing, record::set(session, &GX_BRANCHSESSION::editing, editing))
-SET(user_name, const WChar*, user_name,
+SET(GX_branchsession_set_editing, int32_t, editing,
+    record::set(session, &GX_BRANCHSESSION::editing, editing))
+SET(GX_branchsession_set_user_name, const WChar*, user_name,
     set_user_part(session, &GX_BRANCHSESSION::user_name, user_name, &GX_BRANCHSESSION::realm))
-SET(realm, const WChar*, realm,
+SET(GX_branchsession_set_realm, const WChar*, realm,
     set_user_part(session, &GX_BRANCHSESSION::realm, realm, &GX_BRANCHSESSION::user_name))

@@ -53,7 +53,7 @@ int32_t allowed() {
 int32_t check_moment(bool is_sound) {
   return is_sound ? GXE_SUCCESS : GXE_INVALID_BRANCH_MOMENT;
 }
-// Of an operation that the default branch does not know. A bad moment is told first.
+// For operations that the default branch does not know. A bad moment is told first.
 int32_t check_moment(const GX_BRANCHINFO* branch, bool is_sound) {
   if (int32_t status = check_moment(is_sound)) return status;
   return branch->branch_id ? GXE_SUCCESS : GXE_INVALID_BRANCH_ID;

@@ -50,44 +50,43 @@ int32_t GXS_lock_info_ok(const GX_LOCKINFO* lockinfo) {
   return record::check(lockinfo);
 }
 
-KOB_CREATE(GX_LOCKINFO, lockinfo, lockinfo, record::create(lockinfo))
-KOB_DUPLICATE(GX_LOCKINFO, lockinfo, src_lock, tgt_lock, duplicate(src_lock, tgt_lock))
-KOB_FREE(GX_LOCKINFO, lockinfo, lockinfo)
+KOB_CREATE(GX_lockinfo_create, GX_LOCKINFO, lockinfo, record::create(lockinfo))
+KOB_DUPLICATE(GX_lockinfo_duplicate, GX_LOCKINFO, src_lock, tgt_lock, duplicate(src_lock, tgt_lock))
+KOB_FREE(GX_lockinfo_free, GX_LOCKINFO, lockinfo)
 void GX_lockinfo_free_list(int32_t lockinfo_count, GX_LOCKINFO** lockinfo_list) {
   TRACED(lockinfo_count > 0 ? std::free(lockinfo_list) : void(), IN(lockinfo_count),
          ADR(lockinfo_list));
 }
 
-#define GET(name, Type)                                           \
-  KOB_GET(GX_LOCKINFO, lockinfo_get_##name, lockinfo, Type, name, \
+#define GET(function, name, Type)                      \
+  KOB_GET(function, GX_LOCKINFO, lockinfo, Type, name, \
           record::get(lockinfo, &GX_LOCKINFO::name, name))
-GET(lock_mode, int32_t)
-GET(lock_process_id, int32_t)
-GET(object_id, int64_t)
-GET(object_type, int32_t)
-KOB_GET(GX_LOCKINFO, lockinfo_get_lock_time, lockinfo, GX_TM, lock_time,
+GET(GX_lockinfo_get_lock_mode, lock_mode, int32_t)
+GET(GX_lockinfo_get_lock_process_id, lock_process_id, int32_t)
+GET(GX_lockinfo_get_object_id, object_id, int64_t)
+GET(GX_lockinfo_get_object_type, object_type, int32_t)
+KOB_GET(GX_lockinfo_get_lock_time, GX_LOCKINFO, lockinfo, GX_TM, lock_time,
         get_lock_time(lockinfo, lock_time))
-KOB_SET(GX_LOCKINFO, lockinfo_set_object_type, lockinfo, int32_t, object_type,
+KOB_SET(GX_lockinfo_set_object_type, GX_LOCKINFO, lockinfo, int32_t, object_type,
         set_type(lockinfo, object_type))
 
-#define GET_PART(name, size)                                                                 \
-  int32_t GX_lockinfo_get_##name##W(const GX_LOCKINFO* lockinfo, WChar* name) {              \
-    return TRACED_AS("GX_lockinfo_get_" #name, get_part(lockinfo, &GX_LOCKINFO::name, name), \
-                     ADR(lockinfo), ADR(name), OUT(name));                                   \
-  }                                                                                          \
-  int32_t GX_lockinfo_get_##name(const GX_LOCKINFO* lockinfo, char* name) {                  \
-    return get_narrow_part<size>(                                                            \
-        name, [&](WChar* wide) { return GX_lockinfo_get_##name##W(lockinfo, wide); });       \
+#define GET_PART(function, name, size)                                                            \
+  int32_t function##W(const GX_LOCKINFO* lockinfo, WChar* name) {                                 \
+    return TRACED_AS(#function, get_part(lockinfo, &GX_LOCKINFO::name, name), ADR(lockinfo),      \
+                     ADR(name), OUT(name));                                                       \
+  }                                                                                               \
+  int32_t function(const GX_LOCKINFO* lockinfo, char* name) {                                     \
+    return get_narrow_part<size>(name, [&](WChar* wide) { return function##W(lockinfo, wide); }); \
   }
-GET_PART(lock_owner, 130)
-GET_PART(object_database, 130)
-GET_PART(object_owner, 130)
-GET_PART(object_name, 161)
-GET_PART(object_column, 130)
+GET_PART(GX_lockinfo_get_lock_owner, lock_owner, 130)
+GET_PART(GX_lockinfo_get_object_database, object_database, 130)
+GET_PART(GX_lockinfo_get_object_owner, object_owner, 130)
+GET_PART(GX_lockinfo_get_object_name, object_name, 161)
+GET_PART(GX_lockinfo_get_object_column, object_column, 130)
 
-#define SET_PART(name, longest)                                  \
-  KOB_SET_TEXT(GX_LOCKINFO, lockinfo_set_##name, lockinfo, name, \
+#define SET_PART(function, name, longest)             \
+  KOB_SET_TEXT(function, GX_LOCKINFO, lockinfo, name, \
                set_name(lockinfo, &GX_LOCKINFO::name, name, longest))
-SET_PART(lock_owner, 129)
-SET_PART(object_owner, 129)
-SET_PART(object_name, 160)
+SET_PART(GX_lockinfo_set_lock_owner, lock_owner, 129)
+SET_PART(GX_lockinfo_set_object_owner, object_owner, 129)
+SET_PART(GX_lockinfo_set_object_name, object_name, 160)

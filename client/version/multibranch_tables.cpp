@@ -56,18 +56,18 @@ int32_t get_by_id(GX_CONNECTION* handle, int32_t id, GX_MULTIBRANCHTABLE* table)
 
 using namespace kob;
 
-KOB_CREATE(GX_MULTIBRANCHTABLE, multibranchtable, mbtable, create(mbtable))
-KOB_FREE(GX_MULTIBRANCHTABLE, multibranchtable, mbtable)
-KOB_GET(GX_MULTIBRANCHTABLE, multibranchtable_get_reg_id, mbtable, int32_t, reg_id,
+KOB_CREATE(GX_multibranchtable_create, GX_MULTIBRANCHTABLE, mbtable, create(mbtable))
+KOB_FREE(GX_multibranchtable_free, GX_MULTIBRANCHTABLE, mbtable)
+KOB_GET(GX_multibranchtable_get_reg_id, GX_MULTIBRANCHTABLE, mbtable, int32_t, reg_id,
         record::get(mbtable, &GX_MULTIBRANCHTABLE::registration_id, reg_id))
 int32_t GX_multibranchtable_get_start_moment(const GX_MULTIBRANCHTABLE* mbtable,
                                              double* start_moment) {
   return TRACED(record::get(mbtable, &GX_MULTIBRANCHTABLE::start_moment, start_moment),
                 ADR(mbtable), ADR(start_moment), OUT_AS(oledate, start_moment));
 }
-KOB_GET(GX_MULTIBRANCHTABLE, multibranchtable_get_behavior_map, mbtable, uint64_t, behavior_map,
+KOB_GET(GX_multibranchtable_get_behavior_map, GX_MULTIBRANCHTABLE, mbtable, uint64_t, behavior_map,
         get_map(mbtable, behavior_map))
-KOB_SET(GX_MULTIBRANCHTABLE, multibranchtable_set_behavior_map, mbtable, const uint64_t*,
+KOB_SET(GX_multibranchtable_set_behavior_map, GX_MULTIBRANCHTABLE, mbtable, const uint64_t*,
         behavior_map, set_map(mbtable, behavior_map))
 
 int32_t GX_mbtable_alter(GX_CONNECTION* handle, const GX_MULTIBRANCHTABLE* mbtable) {

@@ -70,24 +70,24 @@ void GXS_initialize_objectlockinfo(GX_OBJECTLOCKINFO* objectlock) {
   objectlock->lock_mode = kNoLock;
 }
 
-KOB_CREATE(GX_OBJECTLOCKINFO, objectlockinfo, objectlock, create(objectlock))
-KOB_DUPLICATE(GX_OBJECTLOCKINFO, objectlockinfo, src_objectlock, tgt_objectlock,
+KOB_CREATE(GX_objectlockinfo_create, GX_OBJECTLOCKINFO, objectlock, create(objectlock))
+KOB_DUPLICATE(GX_objectlockinfo_duplicate, GX_OBJECTLOCKINFO, src_objectlock, tgt_objectlock,
               duplicate(src_objectlock, tgt_objectlock))
-KOB_FREE(GX_OBJECTLOCKINFO, objectlockinfo, objectlock)
+KOB_FREE(GX_objectlockinfo_free, GX_OBJECTLOCKINFO, objectlock)
 
-#define GET(name)                                                                  \
-  KOB_GET(GX_OBJECTLOCKINFO, objectlockinfo_get_##name, objectlock, int32_t, name, \
+#define GET(function, name)                                       \
+  KOB_GET(function, GX_OBJECTLOCKINFO, objectlock, int32_t, name, \
           record::get(objectlock, &GX_OBJECTLOCKINFO::name, name))
-#define SET(name)                                                                  \
-  KOB_SET(GX_OBJECTLOCKINFO, objectlockinfo_set_##name, objectlock, int32_t, name, \
+#define SET(function, name)                                       \
+  KOB_SET(function, GX_OBJECTLOCKINFO, objectlock, int32_t, name, \
           record::set(objectlock, &GX_OBJECTLOCKINFO::name, name))
-GET(application_id)
-GET(lock_mode)
-GET(object_id)
-GET(object_type)
-SET(application_id)
-SET(object_id)
-SET(object_type)
+GET(GX_objectlockinfo_get_application_id, application_id)
+GET(GX_objectlockinfo_get_lock_mode, lock_mode)
+GET(GX_objectlockinfo_get_object_id, object_id)
+GET(GX_objectlockinfo_get_object_type, object_type)
+SET(GX_objectlockinfo_set_application_id, application_id)
+SET(GX_objectlockinfo_set_object_id, object_id)
+SET(GX_objectlockinfo_set_object_type, object_type)
 
 int32_t GX_objectlockinfo_get_ownerW(const GX_OBJECTLOCKINFO* objectlock, WChar* owner,
                                      int32_t* svrpid) {

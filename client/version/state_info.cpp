@@ -154,8 +154,9 @@ int32_t GXS_statecompress_info_ok(const GX_STATECOMPRESSINFO* compressinfo) {
   return record::check(compressinfo);
 }
 
-KOB_CREATE(GX_STATEINFO, stateinfo, state, create_state(state))
-KOB_DUPLICATE(GX_STATEINFO, stateinfo, src_state, tgt_state, duplicate_state(src_state, tgt_state))
+KOB_CREATE(GX_stateinfo_create, GX_STATEINFO, state, create_state(state))
+KOB_DUPLICATE(GX_stateinfo_duplicate, GX_STATEINFO, src_state, tgt_state,
+              duplicate_state(src_state, tgt_state))
 void GX_stateinfo_free(GX_STATEINFO* state) {
   TRACED(free_state(state), ADR(state));
 }
@@ -166,13 +167,13 @@ int32_t GX_stateinfo_get_id64(const GX_STATEINFO* state, int64_t* id) {
 int32_t GX_stateinfo_get_id(const GX_STATEINFO* state, int32_t* id) {
   return get_low(id, [&](int64_t* wide) { return GX_stateinfo_get_id64(state, wide); });
 }
-KOB_GET_TEXT(GX_STATEINFO, stateinfo_get_owner, state, owner, 129,
+KOB_GET_TEXT(GX_stateinfo_get_owner, GX_STATEINFO, state, owner, 129,
              record::get(state, &GX_STATEINFO::owner, owner))
-KOB_GET(GX_STATEINFO, stateinfo_get_creation_time, state, GX_TM, created_time,
+KOB_GET(GX_stateinfo_get_creation_time, GX_STATEINFO, state, GX_TM, created_time,
         get_creation_time(state, created_time))
-KOB_GET(GX_STATEINFO, stateinfo_get_closing_time, state, GX_TM, closing_time,
+KOB_GET(GX_stateinfo_get_closing_time, GX_STATEINFO, state, GX_TM, closing_time,
         get_closing_time(state, closing_time))
-KOB_TEST(GX_STATEINFO, stateinfo_is_open, state, is_open(state))
+KOB_TEST(GX_stateinfo_is_open, GX_STATEINFO, state, is_open(state))
 
 int32_t GX_stateinfo_get_parent64(const GX_STATEINFO* state, int64_t* parent_id) {
   return TRACED(get_parent(state, parent_id), ADR(state), ADR(parent_id), OUT(parent_id));
@@ -197,17 +198,18 @@ void GX_stateinfo_free_lineage(int32_t count, int32_t* lineage) {
 
 // --- Compression ---
 
-KOB_CREATE(GX_STATECOMPRESSINFO, statecompressinfo, compressinfo, record::create(compressinfo))
-KOB_DUPLICATE(GX_STATECOMPRESSINFO, statecompressinfo, src_compressinfo, tgt_compressinfo,
-              duplicate(src_compressinfo, tgt_compressinfo))
-KOB_FREE(GX_STATECOMPRESSINFO, statecompressinfo, compressinfo)
-KOB_GET(GX_STATECOMPRESSINFO, statecompressinfo_get_kob_id, compressinfo, int64_t, kob_id,
+KOB_CREATE(GX_statecompressinfo_create, GX_STATECOMPRESSINFO, compressinfo,
+           record::create(compressinfo))
+KOB_DUPLICATE(GX_statecompressinfo_duplicate, GX_STATECOMPRESSINFO, src_compressinfo,
+              tgt_compressinfo, duplicate(src_compressinfo, tgt_compressinfo))
+KOB_FREE(GX_statecompressinfo_free, GX_STATECOMPRESSINFO, compressinfo)
+KOB_GET(GX_statecompressinfo_get_kob_id, GX_STATECOMPRESSINFO, compressinfo, int64_t, kob_id,
         record::get(compressinfo, &GX_STATECOMPRESSINFO::kob_id, kob_id))
-KOB_GET(GX_STATECOMPRESSINFO, statecompressinfo_get_server_id, compressinfo, int64_t, server_id,
+KOB_GET(GX_statecompressinfo_get_server_id, GX_STATECOMPRESSINFO, compressinfo, int64_t, server_id,
         record::get(compressinfo, &GX_STATECOMPRESSINFO::server_id, server_id))
-KOB_GET_TEXT(GX_STATECOMPRESSINFO, statecompressinfo_get_status, compressinfo, status, 20,
+KOB_GET_TEXT(GX_statecompressinfo_get_status, GX_STATECOMPRESSINFO, compressinfo, status, 20,
              record::get(compressinfo, &GX_STATECOMPRESSINFO::status, status))
-KOB_TEST(GX_STATECOMPRESSINFO, statecompressinfo_used_direct_connect, compressinfo,
+KOB_TEST(GX_statecompressinfo_used_direct_connect, GX_STATECOMPRESSINFO, compressinfo,
          used_direct_connect(compressinfo))
 int32_t GX_statecompressinfo_get_state_counts(const GX_STATECOMPRESSINFO* compressinfo,
                                               int64_t* start_count, int64_t* end_count) {

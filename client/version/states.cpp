@@ -175,7 +175,7 @@ void free_list(int32_t count, GX_STATEINFO** list) {
 
 using namespace kob;
 
-// Both widths of ids. The trace knows the functions without 64.
+// Ids of 64 bits, and of 32. The trace knows the functions without 64.
 #define CHANGE(name, command, ...)                                                          \
   int32_t GX_state_##name##64(GX_CONNECTION * handle, int64_t state_id) {                   \
     return TRACED_AS("GX_state_" #name,                                                     \

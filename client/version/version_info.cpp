@@ -85,27 +85,27 @@ int32_t GXS_check_version_name(const WChar* name) {
   return part > kLongestName || owner > kLongestOwner ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
-KOB_CREATE(GX_VERSIONINFO, versioninfo, version, create(version))
-KOB_DUPLICATE(GX_VERSIONINFO, versioninfo, src_version, tgt_version,
+KOB_CREATE(GX_versioninfo_create, GX_VERSIONINFO, version, create(version))
+KOB_DUPLICATE(GX_versioninfo_duplicate, GX_VERSIONINFO, src_version, tgt_version,
               duplicate(src_version, tgt_version))
-KOB_FREE(GX_VERSIONINFO, versioninfo, version)
+KOB_FREE(GX_versioninfo_free, GX_VERSIONINFO, version)
 
-KOB_GET(GX_VERSIONINFO, versioninfo_get_access, version, int32_t, access,
+KOB_GET(GX_versioninfo_get_access, GX_VERSIONINFO, version, int32_t, access,
         get_access(version, access))
-KOB_GET(GX_VERSIONINFO, versioninfo_get_id, version, int32_t, id,
+KOB_GET(GX_versioninfo_get_id, GX_VERSIONINFO, version, int32_t, id,
         record::get(version, &GX_VERSIONINFO::version_id, id))
-KOB_GET(GX_VERSIONINFO, versioninfo_get_parent_id, version, int32_t, parent_id,
+KOB_GET(GX_versioninfo_get_parent_id, GX_VERSIONINFO, version, int32_t, parent_id,
         record::get(version, &GX_VERSIONINFO::parent_version_id, parent_id))
-KOB_GET(GX_VERSIONINFO, versioninfo_get_creation_time, version, GX_TM, created_time,
+KOB_GET(GX_versioninfo_get_creation_time, GX_VERSIONINFO, version, GX_TM, created_time,
         get_creation_time(version, created_time))
-KOB_GET_TEXT(GX_VERSIONINFO, versioninfo_get_name, version, name, 194, get_name(version, name))
-KOB_GET_TEXT(GX_VERSIONINFO, versioninfo_get_parent_name, version, parent_name, 194,
+KOB_GET_TEXT(GX_versioninfo_get_name, GX_VERSIONINFO, version, name, 194, get_name(version, name))
+KOB_GET_TEXT(GX_versioninfo_get_parent_name, GX_VERSIONINFO, version, parent_name, 194,
              get_parent_name(version, parent_name))
-KOB_GET_TEXT(GX_VERSIONINFO, versioninfo_get_description, version, description, 65,
+KOB_GET_TEXT(GX_versioninfo_get_description, GX_VERSIONINFO, version, description, 65,
              record::get(version, &GX_VERSIONINFO::description, description))
-KOB_TEST(GX_VERSIONINFO, versioninfo_has_mvlflag, version, has_flag(version, kMvlBits))
-KOB_TEST(GX_VERSIONINFO, versioninfo_is_hidden, version, has_flag(version, kHidden))
-KOB_MVL_FLAG(GX_VERSIONINFO, versioninfo, version)
+KOB_TEST(GX_versioninfo_has_mvlflag, GX_VERSIONINFO, version, has_flag(version, kMvlBits))
+KOB_TEST(GX_versioninfo_is_hidden, GX_VERSIONINFO, version, has_flag(version, kHidden))
+KOB_MVL_FLAG(GX_versioninfo_get_mvlflag, GX_versioninfo_set_mvlflag, GX_VERSIONINFO, version)
 
 int32_t GX_versioninfo_get_state_id64(const GX_VERSIONINFO* version, int64_t* state_id) {
   return TRACED(record::get(version, &GX_VERSIONINFO::state_id, state_id), ADR(version),
@@ -122,14 +122,14 @@ int32_t GX_versioninfo_set_state_id(GX_VERSIONINFO* version, int32_t state_id) {
   return GX_versioninfo_set_state_id64(version, state_id);
 }
 
-KOB_SET(GX_VERSIONINFO, versioninfo_set_access, version, int32_t, access,
+KOB_SET(GX_versioninfo_set_access, GX_VERSIONINFO, version, int32_t, access,
         set_access(version, access))
-KOB_SET(GX_VERSIONINFO, versioninfo_set_hidden, version, int32_t, is_hidden,
+KOB_SET(GX_versioninfo_set_hidden, GX_VERSIONINFO, version, int32_t, is_hidden,
         set_flag(version, kHidden, is_hidden))
-KOB_SET_TEXT(GX_VERSIONINFO, versioninfo_set_name, version, name,
+KOB_SET_TEXT(GX_versioninfo_set_name, GX_VERSIONINFO, version, name,
              set_name(version, &GX_VERSIONINFO::name, name, 62))
-KOB_SET_TEXT(GX_VERSIONINFO, versioninfo_set_owner, version, owner, set_owner(version, owner))
-KOB_SET_TEXT(GX_VERSIONINFO, versioninfo_set_parent_name, version, parent_name,
+KOB_SET_TEXT(GX_versioninfo_set_owner, GX_VERSIONINFO, version, owner, set_owner(version, owner))
+KOB_SET_TEXT(GX_versioninfo_set_parent_name, GX_VERSIONINFO, version, parent_name,
              set_parent_name(version, parent_name))
-KOB_SET_TEXT(GX_VERSIONINFO, versioninfo_set_description, version, description,
+KOB_SET_TEXT(GX_versioninfo_set_description, GX_VERSIONINFO, version, description,
              set_text(version, &GX_VERSIONINFO::description, description, 64))

@@ -244,15 +244,15 @@ int32_t set_current(GX_CONNECTION* handle, const WChar* version) {
 
 // Functions without W.
 template <class Call, class... Names>
-int32_t call_with_names(GX_CONNECTION* handle, uint32_t kinds, int32_t too_long, Call&& wide_twin,
-                        Names... names) {
+int32_t call_with_versions(GX_CONNECTION* handle, uint32_t kinds, int32_t too_long,
+                           Call&& wide_twin, Names... names) {
   if (int32_t status = check_handle(handle, kinds)) return status;
   if ((!names || ...)) return GXE_NULL_POINTER;
   return call_wide(wide_twin, NarrowText{names, kLongestName, too_long}...);
 }
 template <class Call>
 int32_t call_with_name(GX_CONNECTION* handle, const char* name, Call&& wide_twin) {
-  return call_with_names(handle, kWithServer, GXE_INVALID_PARAMETER, wide_twin, name);
+  return call_with_versions(handle, kWithServer, GXE_INVALID_PARAMETER, wide_twin, name);
 }
 
 }  // namespace
@@ -300,7 +300,7 @@ int32_t GX_version_renameW(GX_CONNECTION* handle, const WChar* old_name, const W
   return TRACED(rename(handle, old_name, new_name), ADR(handle), IN(old_name), IN(new_name));
 }
 int32_t GX_version_rename(GX_CONNECTION* handle, const char* old_name, const char* new_name) {
-  return call_with_names(
+  return call_with_versions(
       handle, kWithServer, GXE_INVALID_VERSION_NAME,
       [&](auto from, auto to) { return GX_version_renameW(handle, from, to); }, old_name, new_name);
 }
@@ -309,7 +309,7 @@ int32_t GX_version_get_infoW(GX_CONNECTION* handle, const WChar* name, GX_VERSIO
   return TRACED(get_info(handle, name, version), ADR(handle), IN(name), ADR(version), OUT(version));
 }
 int32_t GX_version_get_info(GX_CONNECTION* handle, const char* name, GX_VERSIONINFO* version) {
-  return call_with_names(
+  return call_with_versions(
       handle, kAnyConnection, GXE_INVALID_PARAMETER,
       [&](auto wide) { return GX_version_get_infoW(handle, wide, version); }, name);
 }

@@ -105,8 +105,8 @@ GX_API int32_t GX_log_get_id_list64(GX_CONNECTION* connection, int32_t log, int6
 GX_API int32_t GX_log_get_id_list(GX_CONNECTION* connection, int32_t log, int32_t max_num_ids,
                                   int32_t* num_ids, int32_t* idbuf);
 
-/* The same for tables whose rows have UUIDs, of at most 38 units. A list is given back with one
- * free(). */
+/* Lists of UUIDs, for tables whose rows have them, of at most 38 units. A list is given back with
+ * one free(). */
 GX_API int32_t GX_log_add_uuid_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,
                                       const WChar* const* uuid_list);
 GX_API int32_t GX_log_add_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num_ids,

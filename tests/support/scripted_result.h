@@ -56,8 +56,10 @@ inline int32_t write_rows(CHANLSYS* channel, std::vector<ScriptedRow> rows) {
     for (ScriptedCell& cell : cells)
       values.push_back(std::visit(
           [](auto& value) -> void* {
-            if constexpr (std::is_same_v<std::decay_t<decltype(value)>, Text>) return value.data();
-            else return &value;
+            if constexpr (std::is_same_v<std::decay_t<decltype(value)>, Text>)
+              return value.data();
+            else
+              return &value;
           },
           cell));
     GX_STREAM_ROW row{};

@@ -10,7 +10,8 @@
 namespace kob {
 namespace {
 
-// Both searches in one: over any two iterators, and with delimiters that begin and end a part.
+// The search from either end: over any two iterators, and with delimiters that begin and end a
+// part.
 template <class Iterator, class Unit>
 Iterator find_undelimited(Iterator at, Iterator end, Unit unit, Unit open, Unit close) {
   bool inside = false;

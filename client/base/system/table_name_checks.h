@@ -16,7 +16,7 @@ inline bool is_blank(const WChar* name) {
   return view(name).find_first_not_of(u' ') == TextView::npos;
 }
 
-// Of commands for which a name that can't be one is that of no table.
+// For commands to which a name that can't be one is that of no table.
 inline int32_t check_existing_table(const WChar* table) {
   if (!table) return GXE_NULL_POINTER;
   if (is_blank(table) || view(table).size() > kMaxTableName) return GXE_TABLE_NOT_FOUND;
