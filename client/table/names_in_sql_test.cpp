@@ -56,6 +56,7 @@ Text first_statement(const WChar* dbms, const Call& call, const Text& table) {
   connection.state().naming_rules.known = true;
   connection.state().column_names = {128, 128};
   EXPECT_NE(call(connection.handle(), table.c_str()), GXE_SUCCESS);
+  connection.server.finish();  // what else would come does not matter
   return sql;
 }
 

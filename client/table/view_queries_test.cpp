@@ -31,7 +31,9 @@ TEST(ViewQueries, ATrialDropsOnlyWhatItMade) {
        expects(Command::GetstreamError, 7), sends(0), expects(Command::CloseStream, 7, 1), sends(0),
        // One that succeeds, and then the view goes.
        expects(Command::PrepareSql, 7, kCreate), sends(0, no_columns),
-       expects(Command::CloseStream, 7, 1), sends(0), expects(Command::PrepareSql, 7, kDrop)},
+       expects(Command::CloseStream, 7, 1), sends(0), expects(Command::PrepareSql, 7, kDrop),
+       sends(0, no_columns), expects(Command::ExecuteSql, 7), sends(0),
+       expects(Command::CloseStream, 7, 1), sends(0)},
       {.server = 94000});
   put(connection.state().release.desc, u"Snowflake");
   connection.state().naming_rules = NamingRules::from(0, u"...");
