@@ -88,6 +88,17 @@ TEST_F(Names, InQuotesAndBehindTheSchemaAreTheSameTable) {
     EXPECT_EQ(GX_table_set_comment(handle_, name, u"found"), GXE_SUCCESS);
 }
 
+TEST_F(Names, WithHalfACharacterAreRefused) {
+  ASSERT_EQ(create("t"), GXE_SUCCESS);
+  GX_COLUMN_DEF column{};
+  std::u16string_view(u"caf\xD83D").copy(column.column_name, 128);
+  column.kob_type = GX_INT32_TYPE;
+  column.nulls_allowed = 1;
+  EXPECT_EQ(GX_table_createW(handle_, u"u", 1, &column, nullptr), GXE_CODEPAGE_CONVERSION);
+  EXPECT_EQ(GX_table_add_columnW(handle_, u"t", &column), GXE_CODEPAGE_CONVERSION);
+  EXPECT_EQ(GX_table_renameW(handle_, u"t", u"caf\xD83D"), GXE_CODEPAGE_CONVERSION);
+}
+
 TEST_F(Names, OfTheServersOwnTablesAreNotForOthers) {
   ASSERT_EQ(create("t"), GXE_SUCCESS);
   ASSERT_EQ(GX_table_set_comment(handle_, u"t", u"kept"), GXE_SUCCESS);

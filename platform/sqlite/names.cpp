@@ -68,8 +68,13 @@ int32_t check_users_table(Session& s, std::u16string_view table) {
   return is_own ? GXE_TABLE_NOT_FOUND : GXE_SUCCESS;
 }
 
+int32_t check_text(std::u16string_view name) {
+  return !name.empty() && to_utf8(name).empty() ? GXE_CODEPAGE_CONVERSION : GXE_SUCCESS;
+}
+
 int32_t check_new_table(std::u16string_view table) {
   if (table.empty()) return GXE_INVALID_PARAMETER;
+  if (int32_t status = check_text(table)) return status;
   for (const std::u16string_view own : {u"kob_", u"sqlite_", u"MVL_fts_"})
     if (is_same_name(table.substr(0, own.size()), own)) return GXE_INVALID_PARAMETER;
   return GXE_SUCCESS;

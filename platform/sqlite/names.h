@@ -26,6 +26,8 @@ std::string as_value(std::u16string_view text);
 // not there for them, and nobody can take such a name.
 int32_t check_users_table(Session& s, std::u16string_view table);
 int32_t check_new_table(std::u16string_view table);
+// Half a character can't be stored: a name with one would become an empty one.
+int32_t check_text(std::u16string_view name);
 
 // The column that is meant, as the table has it: by its name as it stands, in quotes, or as
 // `table.column`.

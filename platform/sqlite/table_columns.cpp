@@ -136,6 +136,7 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
 
 int32_t rename(Session& s, std::u16string_view table, std::u16string_view from,
                std::u16string_view to) {
+  if (int32_t status = check_text(to)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
   return change_schema(s, [&] {
     return s.run(("ALTER TABLE " + quoted(table) + " RENAME COLUMN " + quoted(from) + " TO " +
@@ -156,6 +157,7 @@ int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& 
 int32_t add(Session& s, std::u16string_view table, std::u16string_view name,
             const std::string& declaration) {
   if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
+  if (int32_t status = check_text(name)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
   return s.run(("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
                 quoted(new_column_name(table, name)) + " " + declaration)

@@ -78,8 +78,7 @@ void add_defaults(Session& s, std::u16string_view table, std::vector<Described>*
   }
   Statement unique = s.database.prepare(
       "SELECT cid FROM pragma_index_list(?) i, pragma_index_info(i.name) WHERE i.\"unique\" AND "
-      "NOT "
-      "i.partial AND (SELECT count(*) FROM pragma_index_info(i.name)) = 1");
+      "NOT i.partial AND (SELECT count(*) FROM pragma_index_info(i.name)) = 1");
   unique.bind(1, table);
   while (unique.step()) {
     const auto place = static_cast<size_t>(unique.number(0));
@@ -174,6 +173,7 @@ int32_t create(Session& s, const NewTable& table) {
   std::string body, key;
   bool has_counter = false;
   for (const GX_COLUMN_METADATA& column : table.columns) {
+    if (int32_t status = check_text(view(column.column_name))) return status;
     std::string declaration = "INTEGER PRIMARY KEY AUTOINCREMENT";
     if (!column.auto_incrementing) {
       if (int32_t status = declare(column, &declaration)) return status;

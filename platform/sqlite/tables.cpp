@@ -116,8 +116,7 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
   constexpr int32_t kSelect = 0x2, kAll = 0x1e;
   Statement row = s.database.prepare(
       "SELECT type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
-      "COLLATE "
-      "NOCASE");
+      "COLLATE NOCASE");
   if (!row.bind(1, table).step()) return 0;
   return row.number(0) || s.database.is_read_only() ? kSelect : kAll;
 }
@@ -156,6 +155,7 @@ void create_table(Session& s) {
   for (int16_t i = 0; i < count && !s.is_lost(); ++i) {
     const std::string declaration = declaration_of(columns[i]);
     if (declaration.empty()) status = GXE_INVALID_COLUMN_TYPE;
+    if (int32_t refused = check_text(view(columns[i].column_name))) status = refused;
     sql += (i ? ", " : "") + quoted(new_column_name(table, view(columns[i].column_name))) + " " +
            declaration + (columns[i].nulls_allowed ? "" : " NOT NULL");
   }
