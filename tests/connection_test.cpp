@@ -2,9 +2,12 @@
 #include <dirent.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -340,6 +343,75 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
   for (int i = 0; i < 50; ++i)
     GX_connection_free(open("kob:sqlite:" + folder.file("good.db")).handle);
   EXPECT_EQ(count_descriptors(), before);
+}
+
+// Opens a store as another user, in a process of his own, and makes a table if he is to write.
+// Gives the status and what was said.
+std::pair<int32_t, std::string> open_as(uid_t user, const std::string& instance, bool writes) {
+  int ends[2];
+  if (pipe(ends)) return {};
+  if (const pid_t child = fork()) {
+    close(ends[1]);
+    std::string told(4096, '\0');
+    int32_t status = 1;
+    if (read(ends[0], &status, sizeof status) != sizeof status) status = 1;
+    told.resize(static_cast<size_t>(std::max<ssize_t>(read(ends[0], told.data(), 4096), 0)));
+    close(ends[0]);
+    waitpid(child, nullptr, 0);
+    return {status, told};
+  }
+  if (setuid(user)) _exit(1);
+  Opened opened = open(instance);
+  GX_STREAM* stream = nullptr;
+  if (!opened.status && writes) {
+    GX_stream_create(opened.handle, &stream);
+    opened.status = GX_stream_prepare_sql(stream, "CREATE TABLE t (id integer)");
+    if (!opened.status) opened.status = GX_stream_execute(stream);
+    GX_ERROR error{};
+    GX_stream_get_ext_errorW(stream, &error);
+    const std::u16string_view text = error.err_msg1;
+    std::copy(text.begin(), text.end(), opened.error.err_msg1);
+  }
+  GX_connection_free(opened.handle);
+  const std::string told = opened.error.err_msg1;
+  const bool sent = write(ends[1], &opened.status, sizeof opened.status) > 0 &&
+                    write(ends[1], told.data(), told.size()) >= 0;
+  _exit(!sent);
+}
+
+TEST(ConnectionFailures, TellWhatKeepsAUserFromAStore) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can be several users";
+  constexpr uid_t kOwner = 12345, kReader = 12346;
+  const TempFolder folder;
+  const std::string path = folder.file("city.db");
+  GX_connection_free(open("kob:sqlite:" + path).handle);
+  ASSERT_EQ(chmod(folder.path().c_str(), 0755), 0);
+  ASSERT_EQ(chown(path.c_str(), kOwner, kOwner), 0);
+  {
+    const auto [status, told] = open_as(kReader, "kob:sqlite:" + path, false);
+    EXPECT_EQ(status, GXE_DBMS_ERROR);
+    EXPECT_NE(told.find("?immutable=1"), told.npos) << told;
+  }
+  EXPECT_EQ(open_as(kReader, "kob:sqlite:file:" + path + "?immutable=1", false).first, 0);
+  // Whoever looks first leaves files beside the store that are his.
+  ASSERT_EQ(chmod(folder.path().c_str(), 0777), 0);
+  EXPECT_EQ(open_as(kReader, "kob:sqlite:" + path, false).first, 0);
+  const auto [status, told] = open_as(kOwner, "kob:sqlite:" + path, true);
+  EXPECT_EQ(status, GXE_READ_ONLY);
+  EXPECT_NE(told.find("belongs to 12346"), told.npos) << told;
+}
+
+TEST(ConnectionFailures, NameTheLibraryThatIsChosenForSqlServer) {
+  for (const auto& [variable, place, driver, library] :
+       {std::array{"KOBSQLSERVERDRIVER", "h", "ODBC", "vektamssql.so"},
+        std::array{"KOBSQLSERVERDRIVER", "h", "oledb", "vektasql.so"},
+        std::array{"KOBSQLAZUREDRIVER", "h.database.windows.net", "OLEDB", "vektasql.so"}}) {
+    const kob::test::ScopedVariable chosen(variable, driver);
+    const Opened opened = open(std::string("kob:sqlserver:") + place);
+    EXPECT_EQ(opened.status, GXE_DBMS_CLIENT_NOT_LOADED);
+    EXPECT_NE(std::string(opened.error.err_msg2).find(library), std::string::npos)
+        << opened.error.err_msg2;
+  }
 }
 
 TEST(ConnectionTrace, ShowsNoPassword) {

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "client/base/system/path.h"
 #include "client/base/system/text.h"
 #include "client/connection/connection_info.h"
 #include "client/connection/failed_connections.h"
@@ -218,6 +219,11 @@ int32_t traced_create(const char* name, bool no_server, const WChar* server, con
     const Text shown = trace::without_secrets(view(instance));
     GXS_apitrace_string("instance", instance ? shown.c_str() : nullptr, trace::kInput);
   };
+  const auto show_database = [&] {
+    Text shown(view(database));
+    GXS_url_unescape(shown.data());
+    GXS_apitrace_string("database", database ? shown.c_str() : nullptr, trace::kInput);
+  };
   const auto show_handle = [&] {
     GXS_apitrace_connection("*handle", *handle, trace::kOutputAddress);
     trace_connection("*handle", *handle, trace::kOutput, masked((*handle)->state->user.c_str()));
@@ -234,9 +240,9 @@ int32_t traced_create(const char* name, bool no_server, const WChar* server, con
         texts.password = view(password);
         return create(&texts, error, handle);
       }(),
-      IN(server), trace::before(show_instance), IN(database), IN(shown_user).as("username"),
-      IN(shown_password).as("password"), ADR(error), OPAQUE("GX_CONNECTION", handle), OUT(error),
-      trace::after(show_handle));
+      IN(server), trace::before(show_instance), trace::before(show_database),
+      IN(shown_user).as("username"), IN(shown_password).as("password"), ADR(error),
+      OPAQUE("GX_CONNECTION", handle), OUT(error), trace::after(show_handle));
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/no_server.h"
-#include "client/connection/request.h"
+#include "client/connection/quiet_request.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
 
@@ -27,7 +27,7 @@ int32_t ask_version(Request& r, Command command, Text* answer) {
 }
 
 int32_t get_version(GX_CONNECTION* handle, WChar* version) {
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     if (!version) return GXE_NULL_POINTER;
     Text found;
     const int32_t status = ask_version(r, Command::GetDbmsVersion, &found);
@@ -36,7 +36,7 @@ int32_t get_version(GX_CONNECTION* handle, WChar* version) {
 }
 
 int32_t get_version_string(GX_CONNECTION* handle, WChar* version) {
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     if (!version) return GXE_NULL_POINTER;
     Text& known = r.connection().facts.dbms_version;
     if (known.empty()) {
@@ -86,12 +86,12 @@ int32_t get_keywords(GX_CONNECTION* handle, int32_t* count, Unit*** list, Conver
 int32_t get_function(GX_CONNECTION* handle, int32_t id, WChar* name) {
   return any_request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
+    *name = 0;  // or callers take what is there for a name
     std::vector<Text>& known = r.connection().facts.functions;
     if (int32_t status =
             fill(r, Command::GetDbmsFunction, &NoServerDriver::get_dbms_functions, &known)) {
       return status;
     }
-    if (known.empty()) return GXE_SUCCESS;
     if (id < 0 || static_cast<size_t>(id) >= known.size()) return GXE_FUNCTION_ID_OUT_OF_RANGE;
     if (int32_t status = put({name, kWordRoom}, known[id])) return status;
     return known[id] == u"NONE" ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
@@ -186,7 +186,9 @@ int32_t truncate(GX_CONNECTION* handle, WChar* name, int32_t type) {
     if (!name) return GXE_NULL_POINTER;
     if (type < kDatabase || type > kOther) return GXE_SUCCESS;
     const Connection& connection = r.connection();
-    const Limits characters = {128, 159, 31, connection.column_names.allowed, 303};
+    constexpr int32_t kLongestPath = 511;
+    const int32_t database = connection.dbms_id == kSqlite ? kLongestPath : 128;
+    const Limits characters = {database, 159, 31, connection.column_names.allowed, 303};
     auto bytes = narrow(view(name));
     if (!bytes) return GXE_CODEPAGE_CONVERSION;
     cut_utf8(&*bytes, static_cast<size_t>(std::max(byte_limit(connection, type), 0)));

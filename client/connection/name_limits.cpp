@@ -17,7 +17,6 @@ struct Facts {
   int32_t instance_release = 0;
   int32_t dbms_id = 0;
   int64_t dbms_properties = 0;
-  int32_t is_admin = 0;
 };
 
 int32_t command(CHANLSYS* channel, Command code) {
@@ -27,7 +26,6 @@ int32_t command(CHANLSYS* channel, Command code) {
 int32_t ask_driver(const Connection& connection, Facts* facts) {
   facts->has_engine_tables = connection.has_engine_tables;
   facts->instance_release = connection.instance_release.release;
-  facts->is_admin = 1;  // a driver can't tell, and the database may be a long path
   return connection.driver->get_dbms_info(&facts->dbms_id, &facts->dbms_properties);
 }
 
@@ -47,10 +45,24 @@ int32_t ask(Connection* connection, Facts* facts) {
   if (command(channel, Command::GetDbmsInfo) || CH_read_long(channel, &status))
     return GXE_NETWORK_IO;
   if (status) return status;
-  if (CH_read_long(channel, &facts->dbms_id) || CH_read_int64(channel, &facts->dbms_properties) ||
-      command(channel, Command::IsConnectionAdmin) || CH_read_long(channel, &facts->is_admin)) {
+  return CH_read_long(channel, &facts->dbms_id) || CH_read_int64(channel, &facts->dbms_properties)
+             ? GXE_NETWORK_IO
+             : GXE_SUCCESS;
+}
+
+// An administrator may use any name of a database. Only asked when it counts: servers before 92000
+// don't know the question.
+int32_t ask_is_admin(Connection* connection, bool* is_admin) {
+  constexpr int32_t kFirstThatKnows = 92000;
+  *is_admin =
+      connection->driver != nullptr;  // a driver can't tell, and the name may be a long path
+  if (!connection->channel() || connection->release.release < kFirstThatKnows) return GXE_SUCCESS;
+  int32_t answer = 0;
+  if (command(connection->channel(), Command::IsConnectionAdmin) ||
+      CH_read_long(connection->channel(), &answer)) {
     return GXE_NETWORK_IO;
   }
+  *is_admin = answer != 0;
   return GXE_SUCCESS;
 }
 
@@ -105,10 +117,11 @@ int32_t find_name_limits(Connection* connection) {
   const auto too_long = [](const Text& name, const Connection::NameLimit& allowed) {
     return name.size() > static_cast<size_t>(allowed.allowed);
   };
-  const bool refused =
-      too_long(connection->user, connection->user_names) ||
-      (!facts.is_admin && too_long(connection->database, connection->database_names));
-  return refused ? GXE_LONG_NAMES_UNSUPPORTED : GXE_SUCCESS;
+  if (too_long(connection->user, connection->user_names)) return GXE_LONG_NAMES_UNSUPPORTED;
+  if (!too_long(connection->database, connection->database_names)) return GXE_SUCCESS;
+  bool is_admin = false;
+  if (int32_t status = ask_is_admin(connection, &is_admin)) return status;
+  return is_admin ? GXE_SUCCESS : GXE_LONG_NAMES_UNSUPPORTED;
 }
 
 }  // namespace kob

@@ -1,4 +1,5 @@
 // Opening a connection: from the application's texts to a server that answers.
+#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -134,6 +135,17 @@ int32_t pack_for_server(const ConnectString& parts, const Place& place,
   return status;
 }
 
+// SQL Server logs whoever says DOMAIN\\user in as the user of the process: it has to be the one who
+// is named. The domain is that of the machine, which nobody here knows better.
+bool is_process_user(const Text& login) {
+  char buffer[4096];
+  passwd entry{}, *found = nullptr;
+  if (getpwuid_r(geteuid(), &entry, buffer, sizeof buffer, &found) || !found) return true;
+  Text name = login.substr(login.find(u'\\') + 1);
+  if (login.starts_with(u'"') && name.ends_with(u'"')) name.pop_back();
+  return equal_ignoring_case(name, widen(found->pw_name).value_or(Text()));
+}
+
 // What the library is told of the user and the place to connect to.
 int32_t fill_login(const ConnectionTexts& given, const ConnectString& parts, Connection* connection,
                    Login* login) {
@@ -142,6 +154,10 @@ int32_t fill_login(const ConnectionTexts& given, const ConnectString& parts, Con
   if (place.service.size() > kMaxService || place.owner.size() > kMaxUser)
     return GXE_INVALID_PARAMETER;
   const ConnectionTexts texts = with_defaults(given, parts);
+  if (parts.dbms == "sqlserver" && texts.user.find(u'\\') != Text::npos &&
+      !is_process_user(texts.user)) {
+    return GXE_BAD_LOGIN_USER;
+  }
   if (int32_t status = pack_for_server(parts, place, texts, connection)) return status;
   if (!place.owner.empty()) connection->owner = place.owner;
   if (!place.host.empty()) connection->server = narrow(place.host).value_or("");
@@ -202,12 +218,24 @@ int32_t start_server(const ConnectString& parts, const Login& login, Connection*
                              &connection->server_thread);
 }
 
-// Starts the library of one home. A home without it gives GXE_DBMS_CLIENT_NOT_LOADED.
-int32_t start(const InstallHome& home, const ConnectString& parts, bool no_server, Login* login,
-              Connection* connection, LoginAnswer* answer, GX_ERROR* error) {
+// SQL Server has two server libraries, for different drivers: which of them comes first is set for
+// servers in Azure and for others. Everything else has one.
+std::vector<std::string> libraries_for(const ConnectString& parts, bool no_server,
+                                       const Text& database) {
+  if (parts.dbms != "sqlserver" || no_server) return {parts.dbms};
+  const char* variable = is_in_azure(database) ? "KOBSQLAZUREDRIVER" : "KOBSQLSERVERDRIVER";
+  if (equal_ignoring_case(environment::get(variable).value_or(""), "OLEDB"))
+    return {"sqlserver", "mssqlserver"};
+  return {"mssqlserver", "sqlserver"};
+}
+
+// Starts a library of one home. A home without it gives GXE_DBMS_CLIENT_NOT_LOADED.
+int32_t start(const InstallHome& home, const std::string& library, const ConnectString& parts,
+              bool no_server, Login* login, Connection* connection, LoginAnswer* answer,
+              GX_ERROR* error) {
   if (!path::is_folder(home.path)) return GXE_INVALID_PATH;
   login->home = home.path;
-  login->library = server_library(home.path, parts.dbms, home.is_bin, no_server);
+  login->library = server_library(home.path, library, home.is_bin, no_server);
   if (login->library.empty()) return GXE_NOT_IMPLEMENTED;
   if (!path::exists(login->library)) {
     add_reason(error, login->library + " does not exist");
@@ -219,6 +247,16 @@ int32_t start(const InstallHome& home, const ConnectString& parts, bool no_serve
     environment::set("KOB_DATABASE", narrow(login->database).value_or(""));
   return no_server ? start_driver(*login, connection, answer, error)
                    : start_server(parts, *login, connection, answer, error);
+}
+
+int32_t start(const InstallHome& home, const ConnectString& parts, bool no_server, Login* login,
+              Connection* connection, LoginAnswer* answer, GX_ERROR* error) {
+  int32_t status = GXE_SUCCESS;
+  for (const std::string& library : libraries_for(parts, no_server, login->database)) {
+    status = start(home, library, parts, no_server, login, connection, answer, error);
+    if (status != GXE_WRONG_SQL_SERVER_DRIVER) break;
+  }
+  return status;
 }
 
 // The home is sought where the library lies, then where the environment says; the other way round

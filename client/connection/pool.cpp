@@ -11,8 +11,8 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/environment.h"
-#include "client/base/system/record.h"
 #include "client/base/system/password.h"
+#include "client/base/system/record.h"
 #include "client/connection/handles.h"
 #include "client/connection/request.h"
 #include "client/trace/trace_file.h"
@@ -75,6 +75,7 @@ int32_t tell(Connection* connection, Command command) {
   if (!channel) return GXE_SUCCESS;
   int32_t status = 0;
   if (CH_write_command(channel, static_cast<int32_t>(command)) || CH_read_long(channel, &status)) {
+    close_link(channel);  // what is left on it answers nothing else
     connection->channel_lost = true;
     return GXE_NETWORK_IO;
   }

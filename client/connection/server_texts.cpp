@@ -4,6 +4,7 @@
 #include <array>
 
 #include "client/base/system/config_lines.h"
+#include "client/base/system/environment.h"
 #include "client/base/system/wide_string.h"
 
 namespace kob {
@@ -148,6 +149,19 @@ Text password_text(const ConnectString& parts, const Place& place, const Connect
   const bool is_whole = password.find(u'@') != Text::npos;
   if (!is_oracle(parts) || is_whole || (is_path && !place.has_connect_descriptor)) return password;
   return oracle_password(place, texts);
+}
+
+bool is_in_azure(TextView place, size_t* at) {
+  const Text own =
+      widen(environment::get_non_empty("KOBSQLAZUREDATASOURCE").value_or("")).value_or(u"");
+  for (const TextView domain : {TextView(u".database.windows.net"),
+                                TextView(u".database.usgovcloudapi.net"), TextView(own)}) {
+    const size_t found = domain.empty() ? TextView::npos : place.find(domain);
+    if (found == TextView::npos) continue;
+    if (at) *at = found;
+    return true;
+  }
+  return false;
 }
 
 }  // namespace kob

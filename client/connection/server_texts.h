@@ -27,6 +27,9 @@ Text database_text(const ConnectString& parts, const Place& place, const Connect
 // What is sent as the password; to be wiped.
 Text password_text(const ConnectString& parts, const Place& place, const ConnectionTexts& texts);
 
+// Does the place lie in Azure? `at`, if not null, gets where its domain begins in the text.
+bool is_in_azure(TextView place, size_t* at = nullptr);
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_CONNECTION_SERVER_TEXTS_H_

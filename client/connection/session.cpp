@@ -4,7 +4,7 @@
 
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
-#include "client/connection/request.h"
+#include "client/connection/quiet_request.h"
 #include "client/protocol/analysis_record.h"
 #include "client/protocol/state_record.h"
 #include "client/trace/traced.h"
@@ -59,7 +59,7 @@ int32_t set_owner(GX_CONNECTION* handle, const WChar* owner) {
 }
 
 int32_t switch_tlm(GX_CONNECTION* handle, Command command) {
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 90000;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     return r.call(command);

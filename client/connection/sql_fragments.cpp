@@ -8,7 +8,7 @@
 #include "client/base/system/connect_string.h"
 #include "client/base/system/names.h"
 #include "client/connection/no_server.h"
-#include "client/connection/request.h"
+#include "client/connection/quiet_request.h"
 #include "client/protocol/analysis_record.h"
 #include "client/trace/traced.h"
 
@@ -40,7 +40,7 @@ auto out_statement(WChar** statement) {
 
 int32_t get_spatial_filter(GX_CONNECTION* handle, const WChar* column, int32_t spatial_type,
                            int32_t filter_type, const WChar* relation, WChar* filter) {
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 94001;
     constexpr size_t kRelationLength = 9;
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -71,7 +71,7 @@ int32_t get_entity_filter(GX_CONNECTION* handle, const WChar* column, int32_t sp
 
 int32_t get_srid_filter(GX_CONNECTION* handle, const WChar* column, int32_t spatial_type,
                         int32_t srid, int32_t shape_type, WChar* filter) {
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     if (!column || !filter) return GXE_NULL_POINTER;
     if (int32_t status = check_column(r, column)) return status;
     if (!is_shape_type(shape_type)) return GXE_INVALID_PARAMETER;
@@ -83,7 +83,7 @@ int32_t get_srid_filter(GX_CONNECTION* handle, const WChar* column, int32_t spat
 int32_t get_hash(GX_CONNECTION* handle, int16_t count, const WChar* const* columns,
                  WChar* expression) {
   if (!columns) return GXE_NULL_POINTER;
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     if (!expression) return GXE_NULL_POINTER;
     if (count < 1) return GXE_INVALID_PARAMETER;
     for (int16_t i = 0; i < count; ++i) {
@@ -127,18 +127,21 @@ int32_t get_cte_filter(GX_CONNECTION* handle, int32_t type, WChar* filter) {
 
 int32_t get_paging(GX_CONNECTION* handle, int32_t* level) {
   if (level) *level = 0;
-  return any_request(handle, [&](Request& r) {
-    if (!level) return GXE_NULL_POINTER;
-    if (int32_t status = r.needs(kPaging)) return status;
-    if (r.driver()) return r.driver()->get_pagination_support(level);
-    const int32_t status = r.send(Command::GetPaginationSupport);  // the level comes by itself
-    return status ? status : r.receive(out(level));
-  });
+  return quiet_request(
+      handle,
+      [&](Request& r) {
+        if (!level) return GXE_NULL_POINTER;
+        if (int32_t status = r.needs(kPaging)) return status;
+        if (r.driver()) return r.driver()->get_pagination_support(level);
+        const int32_t status = r.send(Command::GetPaginationSupport);  // the level comes by itself
+        return status ? status : r.receive(out(level));
+      },
+      kAnyConnection);
 }
 
 int32_t get_bind_order(GX_CONNECTION* handle, int32_t* order) {
   if (order) *order = 0;
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     constexpr int32_t kNoMarkers = 0, kOffsetFirst = 1, kCountFirst = 2;
     if (!order) return GXE_NULL_POINTER;
     switch (r.connection().dbms_id) {
@@ -169,7 +172,7 @@ int32_t get_bind_order(GX_CONNECTION* handle, int32_t* order) {
 }
 
 int32_t get_page_clause(GX_CONNECTION* handle, const WChar* order_by, WChar* clause) {
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     constexpr size_t kMaxOrder = 559;
     if (!clause) return GXE_NULL_POINTER;
     if (!order_by && r.connection().dbms_id != kPostgresql) return GXE_INVALID_PAGINATION;
@@ -340,20 +343,26 @@ int32_t GX_connection_get_pagination_sql(GX_CONNECTION* handle, const char* orde
       NarrowText{order_by, 559});
 }
 
+// Looks behind the caller's pointer only after a call that has filled it.
+static auto show_statement(WChar** statement) {
+  return [statement] { GXS_apitrace_string("*sql_stmt", *statement, trace::kOutput); };
+}
+
 int32_t GX_connection_get_spatial_analysis_sql(GX_CONNECTION* handle,
                                                const GX_DBANALYSISINFO* db_analysisinfo,
                                                WChar** sql_stmt) {
   return TRACED(
       get_statement(handle, db_analysisinfo, sql_stmt, Command::GenerateSpatialAnalysisSql,
                     check_analysis, CH_write_dbanalysis_info),
-      ADR(handle), ADR(db_analysisinfo), IN(db_analysisinfo), OUT(*sql_stmt));
+      ADR(handle), ADR(db_analysisinfo), IN(db_analysisinfo),
+      trace::after(show_statement(sql_stmt)));
 }
 int32_t GX_connection_get_spatial_join_sql(GX_CONNECTION* handle,
                                            const GX_DBSPATIALJOININFO* db_spatialjoininfo,
                                            WChar** sql_stmt) {
   return TRACED(get_statement(handle, db_spatialjoininfo, sql_stmt, Command::GenerateSpatialJoinSql,
                               check_join, CH_write_dbspatialjoin_info),
-                ADR(handle), IN(db_spatialjoininfo), OUT(*sql_stmt));
+                ADR(handle), IN(db_spatialjoininfo), trace::after(show_statement(sql_stmt)));
 }
 int32_t GX_connection_materialize_spatial_analysis_sql(GX_CONNECTION* handle, const WChar* sql_stmt,
                                                        const WChar* table_name,

@@ -1,6 +1,7 @@
 // The functions of include/kob/connection_user.h.
 #include "client/base/system/connect_string.h"
 #include "client/base/system/password.h"
+#include "client/base/system/wide_string.h"
 #include "client/connection/pool.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
@@ -46,6 +47,12 @@ int32_t pack_for(const Request& r, TextView text, Password* result) {
   return GXE_SUCCESS;
 }
 
+// Another user sees other layers.
+int32_t forget_layers_after(Request& r, int32_t status) {
+  if (!status && connection_hooks.forget_layers) connection_hooks.forget_layers(r.handle());
+  return status;
+}
+
 int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* password,
                     const WChar* const* roles, int32_t count, const WChar* distinguished) {
   return request(handle, [&](Request& r) {
@@ -63,34 +70,45 @@ int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* passw
     for (int32_t i = 0; i < count; ++i) {
       if (view(roles[i]).empty() || view(roles[i]).size() > kMaxName) return GXE_INVALID_PARAMETER;
     }
-    return r.call(
-        Command::SwitchToProxySession, sent([&](CHANLSYS* c) {
-          if (write_optional(c, !name.empty(), [&] { return CH_write_string(c, user); }) ||
-              write_optional(c, has_password,
-                             [&] {
-                               return secret.packed.empty()
-                                          ? write_secret(c, secret.plain)
-                                          : write_secret(c, secret.packed.c_str());
-                             }) ||
-              CH_write_long(c, std::max(count, 0))) {
-            return GXE_NETWORK_IO;
-          }
-          for (int32_t i = 0; i < count; ++i) {
-            if (CH_write_string(c, roles[i])) return GXE_NETWORK_IO;
-          }
-          return write_optional(c, !long_name.empty(), [&] {
-            const int32_t status = CH_write_long(c, static_cast<int32_t>(long_name.size()));
-            return status ? status : CH_write_string(c, distinguished);
-          });
-        }));
+    const int32_t status =
+        r.call(Command::SwitchToProxySession, sent([&](CHANLSYS* c) {
+                 if (write_optional(c, !name.empty(), [&] { return CH_write_string(c, user); }) ||
+                     write_optional(c, has_password,
+                                    [&] {
+                                      return secret.packed.empty()
+                                                 ? write_secret(c, secret.plain)
+                                                 : write_secret(c, secret.packed.c_str());
+                                    }) ||
+                     CH_write_long(c, std::max(count, 0))) {
+                   return GXE_NETWORK_IO;
+                 }
+                 for (int32_t i = 0; i < count; ++i) {
+                   if (CH_write_string(c, roles[i])) return GXE_NETWORK_IO;
+                 }
+                 return write_optional(c, !long_name.empty(), [&] {
+                   const int32_t status = CH_write_long(c, static_cast<int32_t>(long_name.size()));
+                   return status ? status : CH_write_string(c, distinguished);
+                 });
+               }));
+    return forget_layers_after(r, status);
   });
 }
 
 int32_t restore_user(GX_CONNECTION* handle) {
   return request(handle, [&](Request& r) {
     if (int32_t status = needs_proxies(r)) return status;
-    return r.call(Command::RestorePrimarySession);
+    return forget_layers_after(r, r.call(Command::RestorePrimarySession));
   });
+}
+
+// Servers that can't tell know at least the administrator's name. On SQL Server case may count in
+// it, which takes a statement to find out.
+int32_t compare_with_administrator(Request& r, int32_t* answer) {
+  if (r.connection().dbms_id == kSqlServer) return GXE_NOT_IMPLEMENTED;
+  WChar administrator[130] = u"";
+  if (int32_t status = GX_connection_get_kobdba_nameW(r.handle(), administrator)) return status;
+  *answer = r.connection().is_admin = equal_ignoring_case(r.connection().user, view(administrator));
+  return GXE_SUCCESS;
 }
 
 int32_t get_is_admin(GX_CONNECTION* handle, int32_t* answer) {
@@ -99,7 +117,7 @@ int32_t get_is_admin(GX_CONNECTION* handle, int32_t* answer) {
     if (!answer) return GXE_NULL_POINTER;
     int32_t& known = r.connection().is_admin;
     if (known < 0) {
-      if (r.needs(kFirstThatKnows)) return GXE_NOT_IMPLEMENTED;
+      if (r.needs(kFirstThatKnows)) return compare_with_administrator(r, answer);
       // The answer comes without a status.
       if (int32_t status = r.send(Command::IsConnectionAdmin)) return status;
       int32_t told = 0;

@@ -130,6 +130,23 @@ void is_isolation_allowed(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{level == kSerializable});
 }
 
+// A user, a password, roles and a distinguished name: 2 stands before what is there.
+void refuse_proxy(Session& s) {
+  constexpr int32_t kFollows = 2;
+  if (s.read<int32_t>() == kFollows) s.read_text();
+  if (s.read<int32_t>() == kFollows) {
+    char packed[1024];
+    s.check(CH_read_safe_astring(s.channel(), packed, sizeof packed - 1));
+  }
+  const auto roles = s.read<int32_t>();
+  for (int32_t i = 0; i < roles && !s.is_lost(); ++i) s.read_text();
+  if (s.read<int32_t>() == kFollows) {
+    s.read<int32_t>();  // its length
+    s.read_text();
+  }
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
 void allow_applications(Session& s) {
   const auto count = s.read<int32_t>();
   std::vector<int32_t> ids(static_cast<size_t>(std::clamp(count, 0, 1000)));
@@ -171,6 +188,7 @@ const Commands kCommands = {
     {Command::GetCurrentIsolationLevel, get_isolation_level},
     {Command::SetIsolationLevel, refuse<int32_t>},
     {Command::IsIsolationAllowed, is_isolation_allowed},
+    {Command::SwitchToProxySession, refuse_proxy},
     {Command::RestorePrimarySession, refuse<>},
     {Command::ProcessTermntPriv, deny<>},
     {Command::IsPlexformConfigured, deny<>},
