@@ -235,8 +235,8 @@ int32_t check_join(const Request& r, const GX_DBSPATIALJOININFO* info) {
   if (int32_t status = check_list(r, info->num_tgt_columns, info->tgt_column_list)) return status;
   if (info->num_join_columns < 1) return GXE_INVALID_PARAMETER;
   for (int16_t i = 0; i < info->num_join_columns; ++i) {
-    const WChar* column = info->join_columns[i].column_name;
-    if (int32_t status = check_list(r, 1, &column)) return status;
+    const WChar* names[] = {info->join_columns[i].column_name, info->join_columns[i].result_name};
+    if (int32_t status = check_list(r, 2, names)) return status;
   }
   const bool is_known =
       info->join_operation >= 2 && info->join_operation <= 7 && info->join_type == 0;

@@ -9,6 +9,10 @@
  * A connection serves one thread at a time, unless GX_connection_set_concurrency says otherwise.
  * Every function that takes one gives GXE_BAD_CONNECTION for what is none, GXE_NETWORK_IO when its
  * server is gone, and leaves what went wrong in the connection (GX_connection_get_ext_error).
+ *
+ * A connection belongs to the process that opened it. In a process that is forked every call with
+ * it gives GXE_NETWORK_IO, and GX_connection_free only lets go of it. A SQLite file that was open
+ * at the fork can't be opened there: close it before.
  */
 #ifndef KOB_CONNECTION_H
 #define KOB_CONNECTION_H
@@ -19,9 +23,15 @@
 
 /*
  * Opens a connection. Any text may be null or empty:
- *   instance  "kob:sqlite:PATH" and the like; KOBINSTANCE when there is none
- *   database, username, password   where the DBMS wants them; else KOBDATABASE, KOBUSER,
- * KOBPASSWORD GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left.
+ *   instance  "kob:sqlite:PATH" and the like; KOBINSTANCE when there is none. A file that is not
+ *             there is made. "%" in a path begins an escape, as in a URL, unless there is a file of
+ *             just that name. PATH may be a URI of SQLite's: "kob:sqlite:file:/data/x.db?mode=rw"
+ *             makes no file, "?immutable=1" reads one that nobody writes
+ *   database, username, password   where the DBMS wants them; else the variables KOBDATABASE,
+ *             KOBUSER and KOBPASSWORD
+ *
+ * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left. After a failure
+ * the record says what went wrong, and in `err_msg2` why, where that is known.
  */
 GX_API int32_t GX_connection_create(const char* server, const char* instance, const char* database,
                                     const char* username, const char* password, GX_ERROR_A* error,

@@ -114,7 +114,7 @@ enum {
 typedef struct GX_STAT_DESC {
   WChar column_name[130];
   int32_t stat_type;
-  uint8_t reserved264[260];
+  WChar result_name[130]; /* of the column that holds it in the result */
 } GX_STAT_DESC;
 GX_RECORD_SIZE(GX_STAT_DESC, 524);
 
