@@ -94,6 +94,37 @@ TEST_F(Shapes, StayWholeWhenTheirLayerGetsCoarser) {
   }
 }
 
+// Its lines lie in the reference of the column, like the shape itself.
+TEST_F(Shapes, KeepTheLinesOfTheirAnnotation) {
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  layer_.eflags |= GX_ANNO_MASK;
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  insert(1, "POINT (0 0)");
+  GX_ANNO* anno = nullptr;
+  GX_SHAPE* line = nullptr;
+  ASSERT_EQ(GX_anno_create(&anno), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(coordref_, &line), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("LINESTRING (10 21, 12 21)", line), GXE_SUCCESS);
+  ASSERT_EQ(GX_anno_set_placement(anno, line), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("LINESTRING (10 20, 10 21)", line), GXE_SUCCESS);
+  ASSERT_EQ(GX_anno_set_leader(anno, line), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT (10 20)", shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_set_anno(shape_, anno), GXE_SUCCESS);
+  const WChar* columns[] = {u"shape"};
+  ASSERT_EQ(GX_stream_set_row64W(stream_, u"places", 1, 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  for_each_stored([&](GX_SHAPE* read) {
+    EXPECT_EQ(text_of(read), "POINT (10 20)");
+    ASSERT_TRUE(GX_shape_has_anno(read));
+    EXPECT_EQ(text_of(read->anno->placement), "LINESTRING (10 21, 12 21)");
+    EXPECT_EQ(text_of(read->anno->leader_line), "LINESTRING (10 20, 10 21)");
+  });
+  GX_shape_free(line);
+  GX_anno_free(anno);
+}
+
 TEST_F(Shapes, StayAsTheyAreWhenOneOfThemWouldVanish) {
   insert(1, "POLYGON ((0 0, 9 0, 9 9, 0 0))");
   insert(2, "POLYGON ((1.1 1.1, 1.2 1.1, 1.2 1.2, 1.1 1.1))");
