@@ -2,6 +2,7 @@
 #include "platform/shape/earth.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <random>
 
@@ -34,6 +35,13 @@ TEST(OnEarth, DistancesAreTheShortestWays) {
   EXPECT_NEAR(kilometres("POINT (-175 -5)", kArea), 19231, 20);  // nearly the other end
 }
 
+// With a point in every locale.
+std::string number(double value) {
+  char digits[40];
+  return {digits,
+          std::to_chars(digits, digits + sizeof digits, value, std::chars_format::fixed, 6).ptr};
+}
+
 struct Star {
   std::string text = "POLYGON ((";
   std::vector<GX_POINT> border;  // many places on it
@@ -49,8 +57,7 @@ Star star(GX_POINT middle, double size, std::mt19937& random) {
   corners.push_back(corners[0]);
   Star made;
   for (size_t i = 0; i < corners.size(); ++i) {
-    made.text +=
-        (i ? ", " : "") + std::to_string(corners[i].x) + " " + std::to_string(corners[i].y);
+    made.text += (i ? ", " : "") + number(corners[i].x) + " " + number(corners[i].y);
     for (int step = 0; i > 0 && step < 20; ++step) {
       made.border.push_back({std::lerp(corners[i - 1].x, corners[i].x, step / 20.0),
                              std::lerp(corners[i - 1].y, corners[i].y, step / 20.0)});
