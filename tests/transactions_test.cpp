@@ -65,6 +65,6 @@ TEST_F(Transactions, LeaveTheIdsThatTheyGaveOut) {
   }
   EXPECT_EQ(number("SELECT count(*) FROM t"), 3);
   int64_t first = 0, count = 0;
-  EXPECT_NE(GX_table_get_ids64(handle_, "t", INT64_MAX, &first, &count), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_get_ids64(handle_, "t", INT64_MAX, &first, &count), GXE_OVERFLOW_32BIT);
   insert(7, 7);
 }

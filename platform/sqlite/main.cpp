@@ -11,10 +11,12 @@
 #include "client/connection/server_thread.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/release_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/indexes.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
+#include "platform/sqlite/transactions.h"
 
 namespace {
 
@@ -47,8 +49,10 @@ class LoginPipes {
            !LO_write_long(to_client_, 0) && !LO_write_long(to_client_, 0) &&
            !LO_write_nstring(to_client_, u"main");
   }
-  void refuse(int32_t number, const std::u16string& message) {
-    if (LO_write_long(to_client_, GXE_DBMS_ERROR) || LO_write_long(to_client_, number) ||
+  // Only what the DBMS said goes with a text.
+  void refuse(int32_t status, int32_t number, const std::u16string& message) {
+    if (LO_write_long(to_client_, status) || status != GXE_DBMS_ERROR) return;
+    if (LO_write_long(to_client_, number) ||
         LO_write_nstring(to_client_, message.substr(0, 511).c_str())) {
       return;
     }
@@ -125,12 +129,14 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     LoginPipes login(arguments);
     if (!login.read()) return;
     const std::string path = file_path(arguments.texts[3]);
-    if (path.empty()) return login.refuse(SQLITE_CANTOPEN, u"no file is named");
+    if (path.empty()) return login.refuse(GXE_DBMS_ERROR, SQLITE_CANTOPEN, u"no file is named");
     if (!session.database.open(path)) {
-      return login.refuse(session.database.number(), session.database.message());
+      return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     }
     add_layer_functions(session);
     add_collation(session);
+    if (int32_t status = kob::sqlite::open_catalogue(session))
+      return login.refuse(status, session.error_number, session.error_message);
     // Joined before the answer: the client reads from the channel as soon as it has that.
     CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
     if (!login.accept()) return;
@@ -138,6 +144,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   introduce(session);
   serve_commands(session);
   kob::sqlite::end_copy(session);  // a stream that was never closed
+  kob::sqlite::end_transaction(session);
 }
 
 }  // namespace

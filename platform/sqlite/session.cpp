@@ -17,6 +17,7 @@ int32_t status_of(int number, std::u16string_view message) {
       {u" has no column named ", GXE_COLUMN_NOT_FOUND},
       {u"duplicate column name: ", GXE_COLUMN_EXISTS},
       {u"no such index: ", GXE_INDEX_NOT_FOUND},
+      {u"integer overflow", GXE_OVERFLOW_32BIT},
   };
   switch (number & 0xff) {
     case SQLITE_ERROR:
