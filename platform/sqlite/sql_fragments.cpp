@@ -4,9 +4,12 @@
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
 #include "kob/layer.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/streams.h"
+#include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -110,7 +113,26 @@ void refuse_materializing(Session& s) {
   refuse(s);
 }
 
+// No analysis of shapes can be had as SQL yet.
+void is_analysis_possible(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  s.read<int32_t>();
+  const int32_t missing = exists(s, table) ? GXE_LAYER_NOT_FOUND : GXE_TABLE_NOT_FOUND;
+  s.answer(find_layer(s, table, column) ? GXE_SUCCESS : why_not_found(s, missing), int16_t{0});
+}
+
+// The texts of coordinate systems in their second form, and how long they can be.
+void tell_system_texts(Session& s) {
+  constexpr int32_t kLongest = 4095;
+  if (s.read<int32_t>() == 0) s.read_text();
+  s.read<int32_t>();
+  s.answer(GXE_SUCCESS, int16_t{1}, kLongest);
+}
+
 const Commands kCommands = {
+    {Command::IsSpatialOperationAllowed, is_analysis_possible},
+    {Command::GetSpatialFunction, refuse<int32_t, int32_t, int32_t>},
+    {Command::InstanceWkt2Support, tell_system_texts},
     {Command::CalculateFieldValue, refuse_calculation},
     {Command::GetPaginationSupport, get_paging},
     {Command::GetPaginationSql, get_page_clause},
