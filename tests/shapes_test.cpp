@@ -10,7 +10,7 @@
 
 namespace {
 
-class Shapes : public kob::test::Places {
+class ShapesOfALayer : public kob::test::Places {
  protected:
   std::string text_of(const GX_SHAPE* shape) {
     char text[4000] = "";
@@ -63,7 +63,7 @@ class Shapes : public kob::test::Places {
 };
 
 // What anybody writes first: a system by its number, a layer, a point.
-TEST_F(Shapes, NeedNoMoreThanACoordinateSystem) {
+TEST_F(ShapesOfALayer, NeedNoMoreThanACoordinateSystem) {
   GX_COORDREF* degrees = nullptr;
   ASSERT_EQ(GX_coordref_create(&degrees), GXE_SUCCESS);
   ASSERT_EQ(GX_coordref_set_by_id(degrees, 4326), GXE_SUCCESS);
@@ -78,7 +78,7 @@ TEST_F(Shapes, NeedNoMoreThanACoordinateSystem) {
 }
 
 // The first points fall together, a thin neck closes, a hole touches its shell.
-TEST_F(Shapes, StayWholeWhenTheirLayerGetsCoarser) {
+TEST_F(ShapesOfALayer, StayWholeWhenTheirLayerGetsCoarser) {
   const char* const kAreas[] = {
       "POLYGON ((1 1, 1.0001 1, 10 1, 10 10, 1 10, 1 1))",
       "POLYGON ((0 0, 5 0, 5 5, 5.0001 5, 5.0001 0, 10 0, 10 10, 0 10, 0 0))",
@@ -95,7 +95,7 @@ TEST_F(Shapes, StayWholeWhenTheirLayerGetsCoarser) {
 }
 
 // Its lines lie in the reference of the column, like the shape itself.
-TEST_F(Shapes, KeepTheLinesOfTheirAnnotation) {
+TEST_F(ShapesOfALayer, KeepTheLinesOfTheirAnnotation) {
   ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
   layer_.eflags |= GX_ANNO_MASK;
   ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
@@ -125,7 +125,7 @@ TEST_F(Shapes, KeepTheLinesOfTheirAnnotation) {
   GX_anno_free(anno);
 }
 
-TEST_F(Shapes, StayAsTheyAreWhenOneOfThemWouldVanish) {
+TEST_F(ShapesOfALayer, StayAsTheyAreWhenOneOfThemWouldVanish) {
   insert(1, "POLYGON ((0 0, 9 0, 9 9, 0 0))");
   insert(2, "POLYGON ((1.1 1.1, 1.2 1.1, 1.2 1.2, 1.1 1.1))");
   const std::vector<double> before = areas();
