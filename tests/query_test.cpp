@@ -252,6 +252,49 @@ TEST_F(Queries, TellWhatTheyCantDo) {
   EXPECT_EQ(rows(), "Uri, Zug, Bern");
 }
 
+TEST_F(Queries, LookForWords) {
+  GX_FULLTEXTINDEXINFO* index = nullptr;
+  const WChar* names[] = {u"name"};
+  ASSERT_EQ(GX_fulltextindexinfo_create(&index), GXE_SUCCESS);
+  ASSERT_EQ(GX_fulltextindexinfo_set_index_name(index, u"words"), GXE_SUCCESS);
+  ASSERT_EQ(GX_fulltextindexinfo_set_columns(index, 1, names), GXE_SUCCESS);
+  select({"t.id"});
+  from({"old roads r", "towns t"});
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query_, "t.id = r.town"), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_fulltext_query(query_, u"bern OR zug"), GXE_SUCCESS);
+  EXPECT_EQ(rows(), std::to_string(GXE_NO_FULLTEXT_INDEX));
+  ASSERT_EQ(GX_table_create_fulltext_index_with_info(handle_, u"towns", index), GXE_SUCCESS);
+  GX_fulltextindexinfo_free(index);
+  EXPECT_EQ(rows(), "3, 3");
+}
+
+// Rows that a stream writes go into its log, one by one, in blocks, and by a clause.
+TEST_F(Queries, LogWhatIsWritten) {
+  char table[420] = "towns";
+  GX_LOG log = 0;
+  ASSERT_EQ(GX_log_open(handle_, "mine", table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+  const char* columns[] = {"people"};
+  const int32_t people = 5;
+  for (const int32_t buffered : {0, 1}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "towns", 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &people), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_update_table(stream_, "towns", 1, columns, "id = 2"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &people), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  select({"id"});
+  from({"towns"});
+  ASSERT_EQ(GX_queryinfo_set_logfile(query_, "mine"), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_by_clause(query_, "ORDER BY id"), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "2, 4, 5");
+}
+
 TEST_F(Queries, FindShapesOfSomeTypes) {
   insert(1, "POINT (1 1)");
   insert(2, "POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))");

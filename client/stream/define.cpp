@@ -31,12 +31,12 @@ int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
   CHANLSYS* channel = r.channel();
   stream.forget_row();
   if (int32_t status = CH_read_column_def(channel, &stream.row.num_columns, &stream.row.columns))
-    return status == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO;
+    return r.lose(status == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO);
   const int16_t count = stream.row.num_columns;
   stream.columns.resize(count);
   stream.row.entity_flags =
       static_cast<uint32_t*>(std::calloc(std::max<int16_t>(count, 1), sizeof(uint32_t)));
-  if (!stream.row.entity_flags) return GXE_OUT_OF_MEMORY;
+  if (!stream.row.entity_flags) return r.lose(GXE_OUT_OF_MEMORY);
   stream.row.dates_in_parts =
       r.connection().release.release < 103008 &&
       (r.connection().release.release <= 89313 || r.connection().release.release >= 90000);

@@ -251,6 +251,11 @@ int32_t write_objects(Stream& stream, Request& r, int16_t first) {
   return GXE_SUCCESS;
 }
 
+// What was begun must go whole: the server waits for the rest.
+int32_t lose_unless_sent(Request& r, int32_t status) {
+  return status ? r.lose(status) : GXE_SUCCESS;
+}
+
 int32_t write_row(Stream& stream, Request& r) {
   const int32_t status = GXS_write_out_of_band_row(r.channel(), &stream.row, 0);
   return status == SB_OBJECTS_FOLLOW ? write_objects(stream, r, 0) : status;
@@ -259,7 +264,8 @@ int32_t write_row(Stream& stream, Request& r) {
 // Sends the rows of the block and begins it anew. What the server refuses it refuses whole.
 int32_t send_block(Stream& stream, Request& r, Command command) {
   int32_t status = r.call(command, stream.id);
-  if (status == GXE_SUCCESS) status = SB_send_buffer(r.channel(), stream.block.get());
+  if (status == GXE_SUCCESS)
+    status = lose_unless_sent(r, SB_send_buffer(r.channel(), stream.block.get()));
   SB_reset(stream.block.get());
   return status;
 }
@@ -274,7 +280,7 @@ int32_t put_objects(Stream& stream, Request& r, Command command) {
     const int32_t status = SB_put_blob(object->blob_length, object->blob_buffer, i, 3, block);
     if (status == SB_FULL) {
       const int32_t sent = send_block(stream, r, command);
-      return sent ? sent : write_objects(stream, r, i);
+      return sent ? sent : lose_unless_sent(r, write_objects(stream, r, i));
     }
     if (status != GXE_SUCCESS) return status;
   }
@@ -291,7 +297,7 @@ int32_t buffer_row(Stream& stream, Request& r, Command command) {
   }
   if (status == SB_OUT_OF_BAND) {
     const int32_t sent = send_block(stream, r, command);  // only its header
-    return sent ? sent : write_row(stream, r);
+    return sent ? sent : lose_unless_sent(r, write_row(stream, r));
   }
   if (status == SB_OBJECTS_FOLLOW) status = put_objects(stream, r, command);
   return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;

@@ -105,8 +105,9 @@ int32_t kob::put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape) {
   if (!shape || !TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
   constexpr int32_t kFirstWithTolerances = 92007;
   const bool older = stream.connection->state->release.release < kFirstWithTolerances;
-  if (!TqCoordRefIsEqualEx(shape->coordref, stream.columns[column].coordref.get(), older))
-    return GXE_INCOMPATIBLE_COORDREFS;
+  if (int32_t code =
+          TqsCompareCoordRefs(shape->coordref, stream.columns[column].coordref.get(), older))
+    return GXS_map_shape_error_to_client(code);
   const uint32_t mask = stream.row.entity_flags[column];
   if (stream.operation != kAnalysis)
     if (int32_t status = GXS_verify_allowable_features(stream.connection, shape, mask))

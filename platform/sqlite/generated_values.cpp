@@ -1,9 +1,12 @@
 #include "platform/sqlite/generated_values.h"
 
+#include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/row_id_column.h"
+#include "platform/sqlite/table_definition.h"
+#include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -26,6 +29,17 @@ bool has_column(Session& s, std::u16string_view table, std::u16string_view colum
   Statement row =
       s.database.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
   return row.bind(1, table).bind(2, column).step();
+}
+
+// Elsewhere they could be stored, but not read again.
+bool has_room_for_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
+  constexpr int32_t kLength = 38;
+  Statement row =
+      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  if (!row.bind(1, table).bind(2, column).step()) return false;
+  const DeclaredType type = type_of(to_utf8(row.text(0)));
+  const bool is_text = type.kob_type == GX_STRING_TYPE || type.kob_type == GX_NSTRING_TYPE;
+  return type.kob_type == GX_UUID_TYPE || (is_text && (type.size == 0 || type.size >= kLength));
 }
 
 int32_t count_in(Session& s, const std::u16string& table, const std::u16string& column) {
@@ -83,13 +97,11 @@ void set_counting(Session& s) {
 void fill_uuids(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const std::string name = quoted(column);
+  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   if (!has_column(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
-  // Version 4: random but for the digits that say so.
-  s.answer(s.run(("UPDATE " + quoted(table) + " SET " + name +
-                  " = '{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || "
-                  "substr(hex(randomblob(2)), 2) || '-' || substr('89AB', (random() & 3) + 1, 1) "
-                  "|| substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}' WHERE " +
-                  name + " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')")
+  if (!has_room_for_uuids(s, table, column)) return s.answer(GXE_INVALID_COLUMN_TYPE);
+  s.answer(s.run(("UPDATE " + quoted(table) + " SET " + name + " = " + kNewUuid + " WHERE " + name +
+                  " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')")
                      .c_str()));
 }
 

@@ -1,6 +1,7 @@
 #include "platform/sqlite/query_sql.h"
 
 #include "platform/sqlite/condition.h"
+#include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/sql_tokens.h"
@@ -90,6 +91,18 @@ int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
   return GXE_SUCCESS;
 }
 
+// The words are looked for in the first table that is indexed for it.
+int32_t limit_to_words(Session& s, std::u16string_view words, Cursor& cursor) {
+  int32_t status = GXE_NO_FULLTEXT_INDEX;
+  for (const Cursor::Source& source : cursor.sources) {
+    status = GXE_SUCCESS;
+    const std::string condition = fulltext_condition(s, source.table, source.name, words, &status);
+    if (!status) add_condition(condition, cursor);
+    if (status != GXE_NO_FULLTEXT_INDEX) break;
+  }
+  return status;
+}
+
 // Parts of a query that need what a SQLite store doesn't have.
 int32_t check_support(const GX_QUERYINFO& query) {
   if (query.num_xpath_exprs > 0) return GXE_XPATH_UNSUPPORTED;
@@ -98,7 +111,7 @@ int32_t check_support(const GX_QUERYINFO& query) {
     if (join->join_type < 0 || join->join_type > GX_JOIN_WITHOUT_CONSTRAINT)
       return GXE_INVALID_PARAMETER;
   const bool needs_more = query.keyset || query.query_type >= GX_QUERYTYPE_RECURSIVE ||
-                          query.branch_join.num_tables > 0 || !view(query.fulltext_queries).empty();
+                          query.branch_join.num_tables > 0;
   return needs_more ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 
@@ -171,6 +184,8 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   if (cursor.has_row_ids) cursor.select += ", " + cursor.sources[0].name + ".rowid";
   if (!view(query.logfile).empty())
     if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
+  if (!view(query.fulltext_queries).empty())
+    if (int32_t status = limit_to_words(s, view(query.fulltext_queries), cursor)) return status;
   return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : GXE_SUCCESS;
 }
 

@@ -51,10 +51,6 @@ std::vector<int64_t> read_ids(Session& s) {
   return ids;
 }
 
-std::string column_sql(std::u16string_view name) {
-  return name == u"*" || name.find(u'(') != name.npos ? to_utf8(name) : table_sql(name);
-}
-
 bool is_word(std::u16string_view name) {
   const bool is_number = !name.empty() && name[0] >= u'0' && name[0] <= u'9';
   return !is_number && std::ranges::all_of(name, [](char16_t c) {
@@ -67,14 +63,6 @@ size_t last_unquoted(std::u16string_view text, char16_t unit) {
   const std::u16string copy(text);
   const WChar* found = GXS_dstrrchr(copy.c_str(), unit, u'"', u'"');
   return found ? found - copy.c_str() : text.npos;
-}
-
-std::string table_sql(std::u16string_view name) {
-  const size_t dot = last_unquoted(name, u'.');
-  if (dot != name.npos)
-    return table_sql(name.substr(0, dot)) + '.' + table_sql(name.substr(dot + 1));
-  const bool is_quoted = name.size() > 1 && name.front() == u'"' && name.back() == u'"';
-  return is_quoted ? to_utf8(name) : quoted(name);
 }
 
 namespace {
@@ -455,6 +443,47 @@ void set_row(Session& s) {
 
 namespace {
 
+// While it lives, the rows that are written into the log's table are noted by their ids.
+class WrittenRows {
+ public:
+  WrittenRows(Session& s, const LogFile& log)
+      : database_(s.database.get()), table_(to_utf8(log.table)) {
+    sqlite3_update_hook(database_, note, this);
+  }
+  ~WrittenRows() { sqlite3_update_hook(database_, nullptr, nullptr); }
+  WrittenRows(const WrittenRows&) = delete;
+  const std::vector<int64_t>& ids() const { return ids_; }
+
+ private:
+  static void note(void* self, int operation, const char*, const char* table, sqlite3_int64 id) {
+    auto& rows = *static_cast<WrittenRows*>(self);
+    if (operation != SQLITE_DELETE && sqlite3_stricmp(table, rows.table_.c_str()) == 0)
+      rows.ids_.push_back(id);
+  }
+  sqlite3* const database_;
+  const std::string table_;
+  std::vector<int64_t> ids_;
+};
+
+// Rows that a stream writes go into the log file that it was given.
+template <class Write>
+int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
+  if (!cursor.log) return write();
+  const WrittenRows rows(s, open_log(s, cursor.log));
+  const int32_t status = write();
+  return status ? status : add_to_log(s, cursor.log, rows.ids());
+}
+int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {
+  return write_and_log(s, cursor, [&] { return cursor.write_row(s, when_none); });
+}
+int32_t write_block(Session& s, Cursor& cursor) {
+  return write_and_log(s, cursor, [&] { return cursor.write_block(s); });
+}
+
+}  // namespace
+
+namespace {
+
 // A row is answered. A block is announced, and what becomes of it is told with the next one or with
 // the flush.
 void take_rows(Session& s, int32_t when_none) {
@@ -462,11 +491,11 @@ void take_rows(Session& s, int32_t when_none) {
   if (cursor.copies) begin_copy(s);
   if (!cursor.buffered) {
     const int32_t status = cursor.read_row(s);
-    return s.answer(status ? status : cursor.write_row(s, when_none));
+    return s.answer(status ? status : write_row(s, cursor, when_none));
   }
   const int32_t refused = std::exchange(cursor.refused, 0);
   s.answer(refused);
-  if (!refused) cursor.refused = cursor.write_block(s);
+  if (!refused) cursor.refused = write_block(s, cursor);
 }
 
 }  // namespace
@@ -492,7 +521,7 @@ void update_rows(Session& s) {
   int32_t status = read_searched(s, cursor);
   const int32_t read = cursor.read_row(s);
   if (!status) status = read;
-  if (!status) status = cursor.write_row(s, cursor.when_none);
+  if (!status) status = write_row(s, cursor, cursor.when_none);
   cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_UPDATED;
   s.answer(status);
 }
@@ -515,7 +544,7 @@ void flush_rows(Session& s) {
   s.answer(status);
   if (!status) {
     if (cursor.copies) begin_copy(s);
-    status = cursor.write_block(s);
+    status = write_block(s, cursor);
   }
   const int32_t ended = cursor.copies ? end_copy(s) : GXE_SUCCESS;
   s.answer(status ? status : ended);

@@ -25,9 +25,6 @@ int32_t check_markers(Session& s, const Statement& statement, int32_t known);
 bool is_word(std::u16string_view name);
 // The last place outside of double quotes, or npos.
 size_t last_unquoted(std::u16string_view text, char16_t unit);
-std::string table_sql(std::u16string_view name);
-// A column, with its table or without, or an expression such as COUNT(*).
-std::string column_sql(std::u16string_view name);
 
 }  // namespace kob::sqlite
 
