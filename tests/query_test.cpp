@@ -1,6 +1,7 @@
 // Queries by their description, from end to end.
 #include <gtest/gtest.h>
 
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -84,7 +85,10 @@ class Queries : public kob::test::Places {
     double real = 0;
     if (definition.kob_type != GX_FLOAT64_TYPE)
       return GX_stream_get_int64(stream_, column, &number) ? "-" : std::to_string(number);
-    return GX_stream_get_double(stream_, column, &real) ? "-" : std::to_string(real).substr(0, 3);
+    if (GX_stream_get_double(stream_, column, &real)) return "-";
+    std::ostringstream text;  // std::to_string writes as the process's language wants it
+    text << std::fixed << real;
+    return text.str().substr(0, 3);
   }
 
   GX_QUERYINFO* query_ = nullptr;
