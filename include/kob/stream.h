@@ -19,24 +19,24 @@ enum { GX_SHAPE_FILTER = 1, GX_ID_FILTER = 2 };
 /* A log file that is open. */
 typedef int32_t GX_LOG;
 
-/* How a filter shape and a stored one must lie to each other. */
+/* How a filter's shape F and a stored shape S must lie to each other. */
 enum {
-  SM_ENVP = 0,
-  SM_ENVP_BY_GRID = 1,
-  SM_CP = 2,
-  SM_LCROSS = 3,
-  SM_COMMON = 4,
-  SM_CP_OR_LCROSS = 5,
-  SM_ET_OR_AI = 6,
-  SM_AI = 7,
-  SM_AI_NO_ET = 8,
-  SM_PC = 9,
-  SM_SC = 10,
-  SM_PC_NO_ET = 11,
-  SM_SC_NO_ET = 12,
-  SM_PIP = 13,
-  SM_IDENTICAL = 15,
-  SM_CBM = 16 /* by a relation text */
+  SM_ENVP = 0,         /* their envelopes meet */
+  SM_ENVP_BY_GRID = 1, /* their envelopes meet */
+  SM_CP = 2,           /* they have a vertex in common */
+  SM_LCROSS = 3,       /* their lines or boundaries cross */
+  SM_COMMON = 4,       /* they have a segment in common */
+  SM_CP_OR_LCROSS = 5, /* SM_CP or SM_LCROSS */
+  SM_ET_OR_AI = 6,     /* they have any point in common */
+  SM_AI = 7,           /* their interiors meet: the usual window */
+  SM_AI_NO_ET = 8,     /* their interiors meet, their boundaries don't */
+  SM_PC = 9,           /* F lies in S */
+  SM_SC = 10,          /* S lies in F */
+  SM_PC_NO_ET = 11,    /* F lies in S, and their boundaries don't meet */
+  SM_SC_NO_ET = 12,    /* S lies in F, and their boundaries don't meet */
+  SM_PIP = 13,         /* the first point of F lies in the area S */
+  SM_IDENTICAL = 15,   /* they are equal */
+  SM_CBM = 16          /* as the relation text says */
 };
 
 typedef struct GX_FILTER {
@@ -57,7 +57,7 @@ GX_RECORD_SIZE(GX_FILTER, 1976);
 GX_FIELD_AT(GX_FILTER, shape, 1104);
 GX_FIELD_AT(GX_FILTER, method, 1952);
 
-/* The same for functions without W, which take texts in the process code page, and for functions
+/* Filters for functions without W, which take texts in the process code page, and for functions
  * without 64, whose rows have ids of 32 bits. */
 typedef struct GX_FILTER_32 {
   WChar table[420];
@@ -166,7 +166,8 @@ typedef struct GX_STREAM_ROW {
 
 /*
  * Functions. A status is GXE_SUCCESS or a GXE_ code, which the stream keeps with its text for
- * GX_stream_get_ext_errorW. Names without W take text in the process code page.
+ * GX_stream_get_ext_errorW; the connection's own error record doesn't have it. Names without W take
+ * text in the process code page.
  *
  * A stream is defined (what to write or to read), executed, and, for a result, fetched from until
  * GXE_STREAM_FINISHED. GX_stream_close makes it ready for another definition, and sends the rows
@@ -204,7 +205,7 @@ GX_API int32_t GX_stream_last_inserted_row_id64(GX_STREAM* stream, int64_t* last
 GX_API int32_t GX_stream_last_inserted_row_id(GX_STREAM* stream, int32_t* last_row_id);
 
 /*
- * The same definitions without W, and for ids of the other width. An ordered update names all rows
+ * Definitions without W, and for ids of the other width. An ordered update names all rows
  * that it will write, in their order.
  */
 GX_API int32_t GX_stream_set_row64(GX_STREAM* stream, const char* table, int64_t feature_id,
@@ -399,6 +400,11 @@ GX_API int32_t GX_stream_bind_input_columnW(GX_STREAM* stream, int16_t column, v
                                             uint16_t* indicator);
 GX_API int32_t GX_stream_bind_input_column(GX_STREAM* stream, int16_t column, void* data,
                                            uint16_t* indicator);
+/*
+ * Values for the markers ("?") of a clause or a statement, by their place, from 1. Each execution
+ * reads them anew. Queries and statements want them before they are defined, updates and deletions
+ * before they first run. From then on a marker takes another variable, but no other type or length.
+ */
 GX_API int32_t GX_stream_set_dynamic_bindW(GX_STREAM* stream, int16_t position, int32_t kob_type,
                                            int32_t length, void* data, uint16_t* indicator);
 GX_API int32_t GX_stream_set_dynamic_bind(GX_STREAM* stream, int16_t position, int32_t kob_type,
@@ -451,7 +457,10 @@ GX_API int32_t GX_stream_set_branch_moment(GX_STREAM* stream, int32_t branch_id,
                                            double to_moment, int32_t query_type);
 /* Only shapes in this spatial reference; -1 for all. */
 GX_API int32_t GX_stream_set_srid_filter(GX_STREAM* stream, int32_t srid);
-/* An open log file takes the ids of the rows; with `logfile_only` there are no other results. */
+/*
+ * An open log file takes the ids of the rows that are read or written; with `logfile_only` a query
+ * has no other results.
+ */
 GX_API int32_t GX_stream_set_logfile(GX_STREAM* stream, GX_LOG fdes, int32_t logfile_only);
 /* The reference of a column that is written, or that a statement gives. */
 GX_API int32_t GX_stream_set_coordref(GX_STREAM* stream, int16_t column, GX_COORDREF* coordref);
@@ -465,8 +474,9 @@ GX_API int32_t GX_stream_set_raster_constraint(GX_STREAM* stream,
                                                const struct GX_RASCONSTRAINT* constraint);
 
 /*
- * Execution. With buffered writes rows travel many at a time, and the status of one may come with a
- * later row or with the flush.
+ * Execution. With buffered writes rows travel many at a time, in blocks. A block is stored as a
+ * whole or not at all, and what became of it is the status of a later row, of the flush or of the
+ * close.
  */
 GX_API int32_t GX_stream_execute(GX_STREAM* stream);
 GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);
@@ -474,8 +484,10 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
 
 /*
  * Results. Bound storage is filled by each fetch; getters read the current row. GXE_NULL_VALUE for
- * NULL. A text needs room for the size of its column and a terminator. Buffers of large objects are
- * malloc's, or null to get one; an object is given once for each row.
+ * NULL. A text needs room for the size of its column and a terminator; without W the size counts in
+ * bytes, so that 40 characters of a varchar(40) may need GX_stream_get_stringW or
+ * GX_stream_get_dynamic_string. GX_stream_get_int64 takes any column of whole numbers. Buffers of
+ * large objects are malloc's, or null to get one; an object is given once for each row.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
