@@ -1,18 +1,30 @@
 /*
  * kob: geographic data in an ordinary relational database. This header brings the whole interface;
- * each header under kob/ can be included alone.
+ * each header under kob/ can be included alone. Most applications need no more than these:
+ *
+ *   Open a store                 connection.h   GX_connection_create
+ *   Make a table                 table.h        GX_table_create
+ *   Give it a column of shapes   layer.h        GX_layer_create
+ *   Write rows                   stream.h       GX_stream_insert_table, _set_..., _execute, _close
+ *   Load a million rows          stream.h       GX_stream_set_write_mode, within a transaction
+ *   Read rows                    stream.h       GX_stream_query, _execute, _fetch, _get_...
+ *   Read them by SQL             stream.h       GX_stream_prepare_sql
+ *   Only those in an area        stream.h       GX_stream_set_spatial_constraints
+ *   Say what coordinates mean    coordref.h     GX_coordref_create, GX_coordref_set_by_id
+ *   Make, measure and overlay    shape_constructors.h, shape_queries.h, shape_relations.h
+ *
+ * Rules that hold everywhere:
+ *
+ *   - A function answers with a status: 0 is success, -1000 and below a warning, all else a
+ *     failure. error.h has the texts, and the record with what the database said.
+ *   - With W texts are UTF-16, without it UTF-8. With 64 ids of rows have 64 bits.
+ *   - What X_create or X_get_list gives, X_free or X_free_list takes back.
+ *   - Null where something is needed gives a status, never a crash.
  */
 #ifndef KOB_H
 #define KOB_H
 
-#include "kob/aggregate_lod.h"
-#include "kob/analysis.h"
-#include "kob/analysis_info.h"
-#include "kob/archive.h"
-#include "kob/branch.h"
-#include "kob/cell_codes.h"
-#include "kob/column.h"
-#include "kob/column_spatial_index.h"
+/* Connections, and what is known of them */
 #include "kob/connection.h"
 #include "kob/connection_info.h"
 #include "kob/connection_names.h"
@@ -20,47 +32,59 @@
 #include "kob/connection_session.h"
 #include "kob/connection_settings.h"
 #include "kob/connection_user.h"
-#include "kob/constraint.h"
-#include "kob/coordref.h"
 #include "kob/database.h"
-#include "kob/date.h"
-#include "kob/dizova.h"
 #include "kob/error.h"
+#include "kob/release.h"
+#include "kob/trace.h"
+
+/* Tables */
+#include "kob/column.h"
+#include "kob/fulltext.h"
+#include "kob/key_set.h"
+#include "kob/locator.h"
+#include "kob/log_file.h"
+#include "kob/metadata.h"
+#include "kob/privileges.h"
+#include "kob/registration.h"
+#include "kob/roles.h"
+#include "kob/row_ids.h"
+#include "kob/table.h"
+#include "kob/table_index.h"
+#include "kob/table_metadata.h"
+#include "kob/table_services.h"
+#include "kob/view.h"
+
+/* Layers: columns of shapes */
+#include "kob/column_spatial_index.h"
 #include "kob/extent.h"
 #include "kob/extent_stats_query.h"
-#include "kob/file.h"
-#include "kob/fulltext.h"
-#include "kob/instance.h"
-#include "kob/instance_manager.h"
-#include "kob/instance_text.h"
-#include "kob/key_set.h"
 #include "kob/layer.h"
 #include "kob/layer_access.h"
 #include "kob/layer_attributes.h"
 #include "kob/layer_grid.h"
 #include "kob/layer_statistics.h"
-#include "kob/locator.h"
-#include "kob/lock.h"
-#include "kob/log_file.h"
-#include "kob/metadata.h"
-#include "kob/point_table.h"
-#include "kob/privileges.h"
-#include "kob/projection.h"
-#include "kob/query.h"
-#include "kob/raster.h"
-#include "kob/raster_band.h"
-#include "kob/raster_column.h"
-#include "kob/raster_info.h"
-#include "kob/raster_query.h"
-#include "kob/raster_transform.h"
-#include "kob/raster_value.h"
-#include "kob/registration.h"
-#include "kob/release.h"
-#include "kob/roles.h"
-#include "kob/row_ids.h"
-#include "kob/server.h"
-#include "kob/shape.h"
 #include "kob/shape_check.h"
+#include "kob/spatial_index.h"
+#include "kob/spatial_reference.h"
+#include "kob/statistics.h"
+
+/* Rows: written, read, searched */
+#include "kob/analysis.h"
+#include "kob/analysis_info.h"
+#include "kob/constraint.h"
+#include "kob/file.h"
+#include "kob/query.h"
+#include "kob/sql_fragments.h"
+#include "kob/stream.h"
+
+/* Shapes, without a database */
+#include "kob/aggregate_lod.h"
+#include "kob/cell_codes.h"
+#include "kob/coordref.h"
+#include "kob/date.h"
+#include "kob/point_table.h"
+#include "kob/projection.h"
+#include "kob/shape.h"
 #include "kob/shape_constructors.h"
 #include "kob/shape_editing.h"
 #include "kob/shape_forms.h"
@@ -68,24 +92,38 @@
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "kob/shape_table.h"
-#include "kob/spatial_index.h"
-#include "kob/spatial_reference.h"
-#include "kob/sql_fragments.h"
-#include "kob/state.h"
-#include "kob/statistics.h"
-#include "kob/stream.h"
-#include "kob/table.h"
-#include "kob/table_index.h"
-#include "kob/table_metadata.h"
-#include "kob/table_services.h"
-#include "kob/trace.h"
-#include "kob/types.h"
-#include "kob/version.h"
-#include "kob/version_history.h"
-#include "kob/view.h"
+
+/* Rasters */
+#include "kob/raster.h"
+#include "kob/raster_band.h"
+#include "kob/raster_column.h"
+#include "kob/raster_info.h"
+#include "kob/raster_query.h"
+#include "kob/raster_transform.h"
+#include "kob/raster_value.h"
+
+/* XML documents */
 #include "kob/xml.h"
 #include "kob/xml_column.h"
 #include "kob/xml_index.h"
 #include "kob/xml_schema.h"
+
+/* Versions of tables */
+#include "kob/archive.h"
+#include "kob/branch.h"
+#include "kob/lock.h"
+#include "kob/state.h"
+#include "kob/version.h"
+
+/* For administrators */
+#include "kob/dizova.h"
+#include "kob/instance.h"
+#include "kob/instance_manager.h"
+#include "kob/instance_text.h"
+#include "kob/server.h"
+#include "kob/version_history.h"
+
+/* What all of them start from */
+#include "kob/types.h"
 
 #endif

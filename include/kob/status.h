@@ -7,7 +7,7 @@
 #ifdef __cplusplus
 #include <cstdint>
 using GX_STATUS = int32_t;
-#define KOB_STATUS(name, number, text) inline constexpr int32_t GXE_##name = number;
+#define KOB_STATUS(name, number, text) constexpr int32_t GXE_##name = number;
 #include "kob/status_codes.inc"
 #undef KOB_STATUS
 #else

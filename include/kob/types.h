@@ -15,8 +15,9 @@ typedef char16_t WChar;
 /* A class that applications and server programs may use and derive from. */
 #define GX_CLASS __attribute__((visibility("default")))
 /* Records cross the channel as they lie in memory, so their sizes and offsets bind. */
-#define GX_RECORD_SIZE(record, size) static_assert(sizeof(record) == (size))
-#define GX_FIELD_AT(record, field, offset) static_assert(offsetof(record, field) == (offset))
+#define GX_RECORD_SIZE(record, size) static_assert(sizeof(record) == (size), #record)
+#define GX_FIELD_AT(record, field, offset) \
+  static_assert(offsetof(record, field) == (offset), #record)
 #else
 #include <uchar.h>
 #define GX_API extern
