@@ -1,0 +1,120 @@
+// What an application may do to each function of the library: call it with nothing at all.
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <fstream>
+#include <sstream>
+
+#include "kob.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using kob::test::TempFolder;
+
+// The functions that applications see, as the library itself tells them: new ones are in by
+// themselves.
+std::vector<std::string> exported_functions() {
+  Dl_info library{};
+  dladdr(reinterpret_cast<void*>(&GX_connection_free), &library);
+  const std::string command = std::string("nm -D --defined-only ") + library.dli_fname;
+  const std::unique_ptr<FILE, int (*)(FILE*)> symbols(popen(command.c_str(), "r"), pclose);
+  std::vector<std::string> names;
+  char kind = 0, name[256];
+  while (std::fscanf(symbols.get(), "%*s %c %255s", &kind, name) == 2) {
+    if (kind == 'T' && std::string_view(name).starts_with("GX_")) names.emplace_back(name);
+  }
+  return names;
+}
+
+// Those whose first argument is a connection, by the headers.
+std::vector<std::string> functions_of_connections() {
+  std::ostringstream headers;
+  const auto folder = std::filesystem::path(__FILE__).parent_path().parent_path() / "include/kob";
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    headers << std::ifstream(file.path()).rdbuf();
+  }
+  const std::string text = headers.str();
+  std::vector<std::string> names = exported_functions();
+  std::erase_if(names, [&](const std::string& name) {
+    return text.find(' ' + name + "(GX_CONNECTION*") == text.npos &&
+           text.find(' ' + name + "(const GX_CONNECTION*") == text.npos;
+  });
+  return names;
+}
+
+// Any function takes this: integers and pointers have their registers and the stack, doubles have
+// registers of their own.
+void call_with_nulls(void* function, void* first) {
+  using Any = int64_t(void*, void*, void*, void*, void*, void*, double, double, double, double,
+                      double, double, double, double, void*, void*, void*, void*, void*, void*,
+                      void*, void*, void*, void*, void*, void*);
+  void* const null = nullptr;
+  reinterpret_cast<Any*>(function)(first, null, null, null, null, null, 0, 0, 0, 0, 0, 0, 0, 0,
+                                   null, null, null, null, null, null, null, null, null, null, null,
+                                   null);
+}
+
+class Nulls : public testing::TestWithParam<bool> {
+ protected:
+  // Calls one after the other in a child process, which says where it is. Where it dies the next
+  // child goes on behind that. Returns the functions that ended a process, or did not end.
+  std::vector<std::string> fatal(const std::vector<std::string>& names, bool with_connection) {
+    auto* at = static_cast<volatile size_t*>(
+        mmap(nullptr, sizeof(size_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    std::vector<std::string> found;
+    for (size_t next = 0; next < names.size(); next = *at + 1) {
+      *at = next;
+      const pid_t child = fork();
+      if (child == 0) call_all(names, at, with_connection);
+      int status = 0;
+      waitpid(child, &status, 0);
+      if (*at < names.size()) found.push_back(names[*at]);
+    }
+    munmap(const_cast<size_t*>(at), sizeof(size_t));
+    return found;
+  }
+
+ private:
+  [[noreturn]] void call_all(const std::vector<std::string>& names, volatile size_t* at,
+                             bool with_connection) {
+    const std::string instance = "kob:sqlite:" + folder_.file("store.db");
+    GX_CONNECTION* connection = nullptr;
+    std::freopen("/dev/null", "w", stdout);
+    if (!std::getenv("KOB_TEST_SHOW")) std::freopen("/dev/null", "w", stderr);
+    for (size_t i = *at; i < names.size();) {
+      alarm(20);
+      GX_ERROR_A error;
+      int32_t interval = 0;
+      if (with_connection &&
+          (!connection || GX_connection_get_transaction_autocommit(connection, &interval))) {
+        GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
+                             &connection);
+      }
+      if (GetParam()) GX_trace_on(folder_.path().c_str(), "v");
+      call_with_nulls(dlsym(RTLD_DEFAULT, names[i].c_str()), connection);
+      *at = ++i;
+    }
+    _exit(0);
+  }
+
+  const TempFolder folder_;
+};
+
+TEST_P(Nulls, EndNoProcess) {
+  const std::vector<std::string> all = exported_functions(), some = functions_of_connections();
+  EXPECT_GT(all.size(), 1000u);
+  EXPECT_GT(some.size(), 100u);
+  EXPECT_THAT(fatal(all, false), testing::IsEmpty());
+  EXPECT_THAT(fatal(some, true), testing::IsEmpty());
+}
+
+INSTANTIATE_TEST_SUITE_P(WithTheTrace, Nulls, testing::Values(false, true),
+                         [](const auto& info) { return info.param ? "On" : "Off"; });
+
+}  // namespace
