@@ -170,7 +170,7 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
   EXPECT_EQ(GX_columninfo_set_type(&altered, GX_STRING_TYPE), GXE_SUCCESS);
   EXPECT_EQ(GX_columninfo_set_size(&altered, 20), GXE_SUCCESS);
   EXPECT_EQ(GX_table_alter_column(handle_, "t", &altered), GXE_SUCCESS);
-  EXPECT_THAT(columns(), ElementsAre("id 2", "a \"b\" 1", "n 5/20", "shape 8"));
+  EXPECT_THAT(columns(), ElementsAre("id 2", "a \"b\" 1/200", "n 5/20", "shape 8"));
 
   // The rest of the table is as it was.
   EXPECT_EQ(run("INSERT INTO t (n) VALUES (NULL)"), GXE_SUCCESS);

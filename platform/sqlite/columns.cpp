@@ -42,12 +42,15 @@ constexpr Name kNames[] = {
     {"xml", GX_XML_TYPE},          {"timestamptz", GX_TIMESTAMP_TZ},
 };
 
-int32_t size_in(std::string_view declaration) {
-  const size_t open = declaration.find('(');
-  int32_t size = 0;
-  if (open != declaration.npos)
-    std::from_chars(declaration.data() + open + 1, declaration.data() + declaration.size(), size);
-  return size;
+// What stands behind the first "(" or ",", or 0.
+template <class T>
+T number_behind(char sign, std::string_view declaration) {
+  const size_t place = declaration.find(sign);
+  if (place == declaration.npos) return 0;
+  const size_t start = std::min(declaration.find_first_not_of(' ', place + 1), declaration.size());
+  T number = 0;
+  std::from_chars(declaration.data() + start, declaration.data() + declaration.size(), number);
+  return number;
 }
 
 // Columns of SQLite hold what they are given. What is no number must not pass for 0, nor a part of
@@ -90,28 +93,31 @@ DeclaredType type_of(std::string_view declaration) {
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
   for (const Name& known : kNames) {
     if (!name.starts_with(known.word)) continue;
-    int32_t size = size_in(name);
+    int32_t size = number_behind<int32_t>('(', name);
     if (is_text(known.type) && size < 1) size = kLongestText;
-    return {known.type, known.type == GX_UUID_TYPE ? 38 : size};
+    return {known.type, known.type == GX_UUID_TYPE ? 38 : size, number_behind<int16_t>(',', name)};
   }
   return {GX_STRING_TYPE, kLongestText};
 }
 
 std::string declaration_of(const GX_COLUMN_DEF& column) {
   const auto sized = [&](const char* name) {
-    return column.size > 0 ? name + ("(" + std::to_string(column.size) + ")") : std::string(name);
+    const std::string digits =
+        column.decimal_digits > 0 ? ", " + std::to_string(column.decimal_digits) : "";
+    return column.size > 0 ? name + ("(" + std::to_string(column.size) + digits + ")")
+                           : std::string(name);
   };
   switch (column.kob_type) {
     case GX_INT16_TYPE:
-      return "int16";
+      return sized("int16");
     case GX_INT32_TYPE:
-      return "int32";
+      return sized("int32");
     case GX_INT64_TYPE:
-      return "int64";
+      return sized("int64");
     case GX_FLOAT32_TYPE:
-      return "float32";
+      return sized("float32");
     case GX_FLOAT64_TYPE:
-      return "double";
+      return sized("double");
     case GX_DATE_TYPE:
       // With a size that tells a date alone or a time alone, as clients know them.
       return column.size < 0 ? "realdate(" + std::to_string(column.size) + ")" : "realdate";
@@ -122,11 +128,11 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
     case GX_NSTRING_TYPE:
       return sized("nvarchar");
     case GX_BLOB_TYPE:
-      return "blob";
+      return sized("blob");
     case GX_CLOB_TYPE:
-      return "clob";
+      return sized("clob");
     case GX_NCLOB_TYPE:
-      return "nclob";
+      return sized("nclob");
     case GX_TIMESTAMP_TZ:
       return "timestamptz";
     case GX_XML_TYPE:

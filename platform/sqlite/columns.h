@@ -18,6 +18,7 @@ namespace kob::sqlite {
 struct DeclaredType {
   int32_t kob_type;
   int32_t size;
+  int16_t decimal_digits = 0;
 };
 
 // What a declaration such as "varchar(50)" means. Texts without a size may have 65,535 units, which

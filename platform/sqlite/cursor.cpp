@@ -112,6 +112,7 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
                                             : computed_type(i);
     column.kob_type = type.kob_type;
     column.size = type.size;
+    column.decimal_digits = type.decimal_digits;
     const auto* table = static_cast<const char16_t*>(sqlite3_column_table_name16(result, i));
     const auto* origin = static_cast<const char16_t*>(sqlite3_column_origin_name16(result, i));
     if (table && row_id.table != table) {
