@@ -35,6 +35,7 @@ TEST(SpatialTypes, AreThoseThatTheDatabaseTellsOf) {
   int32_t count = 0;
   WChar** list = nullptr;
   EXPECT_EQ(GX_connection_get_spatial_typesW(connection.handle(), &count, &list), GXE_NETWORK_IO);
+  connection.server.finish();
 }
 
 TEST(SpatialTypes, HaveANumberAndAName) {
