@@ -74,11 +74,11 @@ bool has_library(const InstallHome& home, const std::string& dbms, std::string* 
 // The home with the server library of a DBMS: that of this library, or else that of the
 // environment, where the settings of the string are by now.
 InstallHome find_home(const std::string& dbms, std::string* library) {
-  InstallHome home = home_of_library();
-  if (has_library(home, dbms, library)) return home;
-  if (home_of_environment(&home)) home = {};
-  has_library(home, dbms, library);
-  return home;
+  const InstallHome own = home_of_library();
+  InstallHome other;
+  if (has_library(own, dbms, library) || home_of_environment(&other)) return own;
+  has_library(other, dbms, library);
+  return other;
 }
 
 Text temporary_folder() {
