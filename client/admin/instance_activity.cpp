@@ -37,13 +37,10 @@ constexpr int32_t kActivity = 90000, kTidyUsers = 93000, kInstances = 92004;
 template <class List, class Record>
 int32_t receive_list(Request& r, int32_t count, List list, Record* records,
                      int32_t (*read)(CHANLSYS*, Record*, int32_t*), List* result) {
-  if (!list) {
-    close_link(r.channel());
-    return GXE_OUT_OF_MEMORY;
-  }
+  if (!list) return r.lose(GXE_OUT_OF_MEMORY);
   int32_t got = count;
   const int32_t status = read(r.channel(), records, &got);
-  if (status == GXE_FAILED || (!status && got != count)) return GXE_NETWORK_IO;
+  if (status == GXE_FAILED || (!status && got != count)) return r.lose();
   if (!status) *result = std::move(list);
   return status;
 }

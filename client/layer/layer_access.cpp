@@ -67,13 +67,11 @@ int32_t get_locks(GX_CONNECTION* handle, const WChar* table, const WChar* column
     std::unique_ptr<GX_LAYER_LOCKS, FreeMemory> list(
         static_cast<GX_LAYER_LOCKS*>(std::calloc(*count, sizeof(GX_LAYER_LOCKS))));
     if (!list) {
-      // What nobody can take ends with the channel.
-      r.connection().channel_lost = true;
-      return GXE_OUT_OF_MEMORY;
+      return r.lose(GXE_OUT_OF_MEMORY);  // what nobody can take ends with the channel
     }
     int32_t got = *count;
     if (CH_read_gx_layer_locks_list(r.channel(), list.get(), &got) || got != *count)
-      return GXE_NETWORK_IO;
+      return r.lose();
     *locks = list.release();
     return GXE_SUCCESS;
   });

@@ -64,10 +64,11 @@ int32_t receive(Request& r, int32_t count, Layers* layers) {
   for (int32_t i = 0; *layers && i < count; ++i)
     if (TqCoordRefCreate(&layers->get()[i]->secondary_coordref)) layers->reset();
   GX_LAYERINFO scratch{};
-  if (!*layers && GXS_initialize_layerinfo(&scratch)) return GXE_NETWORK_IO;
+  if (!*layers && GXS_initialize_layerinfo(&scratch)) return r.lose(GXE_OUT_OF_MEMORY);
   const int32_t status = receive_records(r.channel(), layers->get(), count, CH_read_layer_list,
                                          CH_read_layer, &scratch);
   const OwnCoordref used(scratch.coordref);
+  if (status == GXE_NETWORK_IO) return r.lose();
   for (int32_t i = 0; !status && i < count; ++i) {
     // One whose system nobody knows must not hide all others.
     const int32_t finished = finish_coordrefs(layers->get()[i]);

@@ -72,7 +72,7 @@ int32_t of_extents(GX_STREAM* handle, const GX_QUERYINFO* query, uint32_t flags,
     GX_EXTENT_STATS scratch{}, *first = list.get();
     if (int32_t status = receive_records(r.channel(), list ? &first : nullptr, size,
                                          CH_read_extent_stats_list, CH_read_extent_stats, &scratch))
-      return status;
+      return status == GXE_NETWORK_IO ? r.lose() : status;
     *extents = list.release();
     *count = size;
     return GXE_SUCCESS;

@@ -271,7 +271,7 @@ int32_t get_uuids(GX_CONNECTION* handle, int32_t log, Count* num_ids, WChar*** u
     int64_t count = 0;
     if (r.receive(received_number(r, &count))) return GXE_NETWORK_IO;
     if (count < 1) return status;
-    if (count > INT32_MAX) return GXE_NETWORK_IO;
+    if (count > INT32_MAX) return r.lose();
     WChar** made = nullptr;
     *uuids = nullptr;
     const bool has_room = !GXS_allocate_wstring_array(&made, static_cast<int32_t>(count), kRoom);
@@ -279,7 +279,7 @@ int32_t get_uuids(GX_CONNECTION* handle, int32_t log, Count* num_ids, WChar*** u
     std::vector<const WChar*> texts(count);
     int32_t unused = 0;
     // They are the server's own, which waits until the last word is taken.
-    if (CH_read_wcharptr_array(r.channel(), texts.data(), count)) return GXE_NETWORK_IO;
+    if (CH_read_wcharptr_array(r.channel(), texts.data(), count)) return r.lose();
     for (int64_t i = 0; has_room && i < count; ++i)
       put({made[i], kRoom}, view(texts[i]).substr(0, kRoom - 1));
     if (r.receive(out(&unused))) return GXE_NETWORK_IO;

@@ -22,7 +22,9 @@ int32_t receive_list(Request& r, int32_t count, const RecordReaders<Record, Coun
   *list = make_record_list<Record>(count);
   for (int32_t i = 0; *list && i < count; ++i) record::set_tag(list->get()[i]);
   Record scratch{};
-  return receive_records(r.channel(), list->get(), count, readers.list, readers.one, &scratch);
+  const int32_t status =
+      receive_records(r.channel(), list->get(), count, readers.list, readers.one, &scratch);
+  return status == GXE_NETWORK_IO ? r.lose() : status;
 }
 
 // Null and 0 when there are none, and after a failure.

@@ -155,7 +155,7 @@ int32_t get_modified_list(GX_CONNECTION* handle, int32_t branch, GX_REGINFO*** r
     // Without memory for them they are read all the same, over a list that nobody will get.
     void* place = values ? static_cast<void*>(values.get()) : list ? *list.get() : nullptr;
     if (!place || CH_read_long_array(r.channel(), static_cast<int32_t*>(place), size))
-      return GXE_NETWORK_IO;
+      return r.lose();
     if (!values) return GXE_OUT_OF_MEMORY;
     if (status) return status;
     *result = list.release();
@@ -187,7 +187,7 @@ int32_t get_dependent_tables(GX_CONNECTION* handle, const WChar* table, WChar***
       WChar* name = nullptr;
       const int32_t read = CH_read_dynamic_string(r.channel(), &name);
       const std::unique_ptr<WChar, FreeMemory> owner(name);
-      if (read) return read == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO;
+      if (read) return r.lose(read == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO);
       names.emplace_back(view(name));
     }
     return give_texts(names, count, list);

@@ -65,13 +65,13 @@ int32_t ask_server(Request& r, LayerFacts* facts) {
   if (naming == kPlainNames) return GXE_SUCCESS;
   if (int32_t status = r.receive(out(&count))) return status;
   if (count < 1) return GXE_FAILED;
-  if (count > kMost) return GXE_NETWORK_IO;
+  if (count > kMost) return r.lose();
   std::vector<Text> names(count);
   for (Text& name : names) {
     WChar* text = nullptr;
     const int32_t status = CH_read_dynamic_string(r.channel(), &text);
     const std::unique_ptr<WChar, FreeMemory> owner(text);
-    if (status) return GXE_NETWORK_IO;
+    if (status) return r.lose();
     name = view(text);
   }
   facts->names = std::move(names);
