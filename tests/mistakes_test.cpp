@@ -129,6 +129,19 @@ TEST_F(EverydayMistakes, WithTheModeOfWriting) {
   EXPECT_EQ(count("n = 7"), 2 * kRows);
 }
 
+TEST_F(EverydayMistakes, WithOneRowOfABlock) {
+  ASSERT_EQ(run("CREATE TABLE strict (n integer NOT NULL)"), GXE_SUCCESS);
+  const char* columns[] = {"n"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "strict", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  for (int32_t i = 1; i <= 10; ++i) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, i == 7 ? nullptr : &i), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
+  EXPECT_EQ(error(), "rows 1 to 10 were not stored; row 7: NOT NULL constraint failed: strict.n");
+}
+
 // What is wrong stands in the stream's error record.
 TEST_F(EverydayMistakes, AreTold) {
   const char* columns[] = {"s"};

@@ -476,8 +476,20 @@ int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
 int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {
   return write_and_log(s, cursor, [&] { return cursor.write_row(s, when_none); });
 }
+
+// A block that is refused takes good rows along. Its status is told with a later request; which
+// rows are missing, and for the sake of which one, stands in the error record from now on.
 int32_t write_block(Session& s, Cursor& cursor) {
-  return write_and_log(s, cursor, [&] { return cursor.write_block(s); });
+  const int64_t before = cursor.rows_written;
+  cursor.failed_row = 0;
+  s.has_failed = false;
+  const int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s); });
+  if (!status || !cursor.failed_row) return status;
+  const std::string rows = "rows " + std::to_string(before + 1) + " to " +
+                           std::to_string(cursor.rows_written) + " were not stored; row " +
+                           std::to_string(cursor.failed_row);
+  const std::u16string reason = s.has_failed ? u": " + s.error_message : u"";
+  return s.error(status, s.has_failed ? s.error_number : 0, from_utf8(rows) + reason);
 }
 
 }  // namespace
