@@ -196,8 +196,16 @@ struct ColumnMetadata {
     f.flag(r.auto_incrementing);
     f.flag(r.unique);
     if (layout == k101) return;
-    f.dynamic(r.default_value);
+    default_value(f, r);
     f.each(r.shape_types, r.original_kob_type);
+  }
+  // The text that comes takes the place of the one that the reader's record has.
+  template <class Fields>
+  static void default_value(Fields& f, Record& r) {
+    if (!f.reading()) return f.dynamic(r.default_value);
+    WChar* text = nullptr;
+    f.dynamic(text);
+    if (f.ok()) std::free(std::exchange(r.default_value, text));
   }
   template <class Blocks>
   static void blocks(Blocks& blocks, Record& r, Layout layout) {

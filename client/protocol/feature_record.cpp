@@ -102,7 +102,7 @@ struct CompressedFeature {
     int32_t size = f.reading() ? 0 : std::max(GXS_get_compressed_buffer_size(&r), 0);
     f(size);
     if (!f.ok() || size <= 0) return false;
-    if (f.reading() && !make_room(r, size)) f.fail(kNoMemory);
+    if (f.reading() && f.can_come(size) && !make_room(r, size)) f.fail(kNoMemory);
     f.bytes(r.compressed, size);
     return f.ok();
   }

@@ -28,6 +28,7 @@ bool XdrFields::read_encoded(bool counted, uint32_t limit, std::span<const char>
     check(false);
     return false;
   }
+  if (!can_come(size)) return false;
   char* room = stream->text.room(size);
   if (!room) {
     fail(kNoMemory);
@@ -102,9 +103,10 @@ void XdrFields::dynamic(WChar*& x) {
   if (old_strings_) {
     if (!read_encoded(false, static_cast<uint32_t>(size), &bytes)) return;
   } else {
-    char* room = stream && static_cast<uint32_t>(size) <= kLargestXdrItem ? stream->text.room(size)
-                                                                          : nullptr;
-    if (!room) return fail(stream ? kNoMemory : GXE_FAILED);
+    if (!stream) return fail(GXE_FAILED);
+    if (!can_come(size)) return;
+    char* room = stream->text.room(size);
+    if (!room) return fail(kNoMemory);
     this->bytes(room, size);
     bytes = {room, static_cast<size_t>(size) - 1};
   }

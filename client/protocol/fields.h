@@ -12,8 +12,7 @@
 //   f.each(x, y)     several of them
 //   f.flag(x)        a boolean in 32 bits
 //   f.low(x)         only the low 32 bits of a 64-bit value, for old peers. Read back, a signed
-//   value
-//                    gets its sign from them
+//                    value gets its sign from them
 //   f.string(x, l)   a text in the form of CH_write_string
 //   f.dynamic(x)     a text or null; the reader allocates it
 //
@@ -31,7 +30,7 @@
 
 namespace kob {
 
-// What both kinds have in common. Self brings number(), read_text() and so on.
+// What XdrFields and Posts have in common. Self brings number(), read_text() and so on.
 template <class Self>
 class FieldsBase {
  public:
@@ -110,6 +109,12 @@ class XdrFields : public FieldsBase<XdrFields> {
   void flag(int32_t& x) {
     if (ok()) check(xdr_bool(xdr_, &x));
   }
+  // To be asked before room is made for what a peer announces: a few bytes must not take all
+  // memory. A size that no item has leaves the stream out of step.
+  bool can_come(int64_t size) {
+    if (ok()) check(size >= 0 && size <= int64_t{kLargestXdrItem});
+    return ok();
+  }
   // Padded to a multiple of 4, without a count.
   void bytes(void* x, size_t size) {
     if (ok()) check(size <= kLargestXdrItem && xdr_opaque(xdr_, static_cast<char*>(x), size));
@@ -151,6 +156,11 @@ class Posts : public FieldsBase<Posts> {
     bytes(&x, sizeof x);
   }
   void flag(int32_t& x) { (*this)(x); }
+  // Within a process what is announced lies in memory already.
+  bool can_come(int64_t size) {
+    if (size < 0) fail(GXE_FAILED);
+    return ok();
+  }
   void bytes(void* x, size_t size) {
     if (!ok() || size == 0) return;
     if (!(reading_ ? end_.take(x, size) : end_.post(x, size))) fail(GXE_FAILED);

@@ -158,7 +158,10 @@ struct Layer {
     if (layout == k91) return;
     int32_t follows = carries_secondary(r);
     f.flag(follows);
-    if (f.reading() && follows) r.options |= GX_LAYER_SECONDARY_FOLLOWS;
+    if (!f.reading()) return;
+    // Older readers leave the bit in the options that they keep and send on.
+    r.options &= ~GX_LAYER_SECONDARY_FOLLOWS;
+    if (follows) r.options |= GX_LAYER_SECONDARY_FOLLOWS;
   }
 
   static void rest(XdrFields& f, Record& r, Layout layout) {

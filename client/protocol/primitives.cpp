@@ -349,7 +349,8 @@ int32_t read_new_narrow(XDR* xdr, char** text) {
     if (!f.ok() || size <= 0) return;
     f(length);
     if (!f.ok()) return;
-    if (length >= static_cast<uint32_t>(size) || length > kLargestXdrItem) return f.check(false);
+    if (length >= static_cast<uint32_t>(size)) return f.check(false);
+    if (!f.can_come(size)) return;
     *text = static_cast<char*>(std::calloc(size, 1));
     if (!*text) return f.fail(kNoMemory);
     f.bytes(*text, length);
