@@ -3,6 +3,8 @@
 #include <cstring>
 #include <ctime>
 
+#include "platform/shape/tq.h"
+
 namespace kob {
 
 ConnectionHooks connection_hooks;
@@ -10,6 +12,19 @@ ConnectionHooks connection_hooks;
 void clear(GX_ERROR* error) {
   error->kob_error = error->ext_error = 0;
   error->err_msg1[0] = error->err_msg2[0] = 0;  // the rest of 9 KB is nobody's business
+  TqsForgetReason();
+}
+
+void add_refusal(GX_ERROR* error, int32_t status) {
+  char reason[256] = "";
+  if (error->err_msg2[0] || TqsGetReason(status, reason, sizeof reason)) return;
+  put(error->err_msg2, widen(reason).value_or(Text()));
+}
+
+int64_t steady_seconds() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return now.tv_sec + 1;  // 0 has a meaning of its own
 }
 
 void note_outcome(Connection* connection, int32_t status) {
@@ -23,13 +38,18 @@ void note_outcome(Connection* connection, int32_t status) {
   }
 }
 
+void keep_error(Connection* connection, int32_t status) {
+  if (status >= 0) return;
+  GX_ERROR& error = connection->error;
+  error.kob_error = status;
+  if (error.err_msg1[0]) return;
+  GX_error_get_stringW(status, error.err_msg1);
+  add_refusal(&error, status);
+}
+
 void end_request(GX_CONNECTION* handle, int32_t status) {
-  Connection& connection = *handle->state;
-  if (status < 0) {
-    connection.error.kob_error = status;
-    if (!connection.error.err_msg1[0]) GX_error_get_stringW(status, connection.error.err_msg1);
-  }
-  note_outcome(&connection, status);
+  keep_error(handle->state.get(), status);
+  note_outcome(handle->state.get(), status);
 }
 
 int32_t Request::begin(Command command) {
@@ -38,7 +58,7 @@ int32_t Request::begin(Command command) {
   exceptions_before_ = std::uncaught_exceptions();
   if (!channel()->end->out->hold()) return lose();
   if (CH_write_command(channel(), static_cast<int32_t>(command))) return lose();
-  connection().last_command_time = std::time(nullptr);
+  connection().last_command_time = steady_seconds();
   return GXE_SUCCESS;
 }
 

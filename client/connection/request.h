@@ -160,8 +160,13 @@ class Request {
   int exceptions_before_ = 0;
 };
 
-void end_request(GX_CONNECTION* handle, int32_t status);  // keeps it with its text
+// A failure with its text, unless the server's own message is there already.
+void keep_error(Connection* connection, int32_t status);
+void end_request(GX_CONNECTION* handle, int32_t status);
+// At the start of a request. What a shape was refused for before explains nothing any more.
 void clear(GX_ERROR* error);
+// What the shape library refused, and with which values, when the status comes from there.
+void add_refusal(GX_ERROR* error, int32_t status);
 
 // The error record with what the server knows of the failure: the DBMS's own number and message.
 // `which` is the command and its argument; `ask_driver` gets the driver of a connection that has
@@ -190,6 +195,9 @@ int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* e
   if (!error->err_msg1[0]) GX_error_get_stringW(error->kob_error, error->err_msg1);
   return failure;
 }
+
+// For Connection::last_command_time: never 0, and the same whatever happens to the machine's clock.
+int64_t steady_seconds();
 
 // What a status tells of the connection itself: whether it is lost.
 void note_outcome(Connection* connection, int32_t status);

@@ -19,6 +19,35 @@ namespace kob {
 
 constexpr size_t kTexts = 9;
 
+namespace {
+
+using Entry = void (*)(GXS_SERVER_ARGUMENTS*);
+
+// Two ends of a pipe: one for the client, one for the server.
+class Pipe {
+ public:
+  bool open() { return socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends_) == 0; }
+  ~Pipe() { close(); }
+  void close() {
+    for (int& end : ends_) {
+      if (end >= 0) ::close(end);
+      end = -1;
+    }
+  }
+  int mine() const { return ends_[0]; }
+  int servers() const { return ends_[1]; }
+  void give_away() { ends_[1] = -1; }
+  // Whoever reads at the client's end gets what was sent, and then the end of it.
+  void end_reading() {
+    if (ends_[0] >= 0) shutdown(ends_[0], SHUT_RD);
+  }
+
+ private:
+  int ends_[2] = {-1, -1};
+};
+
+}  // namespace
+
 // What the thread works with. It may outlive the connection, when its DBMS hangs.
 struct ServerThread::Run {
   std::shared_ptr<CHANLSYS> channel;
@@ -29,37 +58,33 @@ struct ServerThread::Run {
   std::mutex mutex;
   std::condition_variable ended_condition;
   bool ended = false;
+  Pipe to_client;  // open while the login lasts
 
+  void work(Entry entry) {
+    entry(&arguments);
+    end_link(channel.get());
+    channel.reset();  // its files are to be closed when the connection is freed
+    const std::lock_guard guard(mutex);
+    ended = true;
+    // It may have ended in the middle of its answer and left its own end open.
+    to_client.end_reading();
+    ended_condition.notify_all();
+  }
   bool wait(std::chrono::milliseconds time) {
     std::unique_lock guard(mutex);
     return ended_condition.wait_for(guard, time, [&] { return ended; });
+  }
+  void end_login() {
+    const std::lock_guard guard(mutex);
+    to_client.close();
   }
 };
 
 namespace {
 
-using Entry = void (*)(GXS_SERVER_ARGUMENTS*);
-
 // Stands for "no password" in the login.
 constexpr const char* kNoPassword = "apvt=jxauxqdv";
 constexpr uint32_t kFirstWideRelease = 92;  // older servers take 8-bit names
-
-// Two ends of a pipe: one for the client, one for the server.
-class Pipe {
- public:
-  bool open() { return socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends_) == 0; }
-  ~Pipe() {
-    for (int end : ends_) {
-      if (end >= 0) close(end);
-    }
-  }
-  int mine() const { return ends_[0]; }
-  int servers() const { return ends_[1]; }
-  void give_away() { ends_[1] = -1; }
-
- private:
-  int ends_[2] = {-1, -1};
-};
 
 bool takes_wide_names(const Login& login) {
   return login.release == 0 || login.release >= kFirstWideRelease;
@@ -142,10 +167,14 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
     add_reason(error, reason ? reason : login.library + " can't be loaded");
     return status;
   }
-  Pipe to_server, to_client;
-  if (!to_server.open() || !to_client.open()) return GXE_FAILED;
-
   const auto run = std::make_shared<Run>();
+  Pipe to_server;
+  Pipe& to_client = run->to_client;
+  struct EndLogin {
+    Run& run;
+    ~EndLogin() { run.end_login(); }
+  } const end_login{*run};
+  if (!to_server.open() || !to_client.open()) return GXE_FAILED;
   run->texts = {login.library,
                 login.instance,
                 login.host,
@@ -162,34 +191,25 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
   run->arguments = {kTexts, run->pointers.data(), channel.get()};
   run->channel = std::move(channel);
 
-  std::thread started([run, entry] {
-    reinterpret_cast<Entry>(entry)(&run->arguments);
-    end_link(run->channel.get());
-    run->channel.reset();  // its files are to be closed when the connection is freed
-    const std::lock_guard guard(run->mutex);
-    run->ended = true;
-    run->ended_condition.notify_all();
-  });
+  // A thread that could not be kept would end the process.
+  thread->reset(new ServerThread(run));
+  (*thread)->thread_ = std::thread([run, entry] { run->work(reinterpret_cast<Entry>(entry)); });
   to_server.give_away();
   to_client.give_away();
-  thread->reset(new ServerThread(run, std::move(started)));
 
   if (!write_login(to_server.mine(), login)) return GXE_NETWORK_IO;
-  // A server that ends without an answer may leave its pipes open.
   constexpr int kLook = 100;
   int64_t patience = environment::get("KOBDEBUG") ? 1'800'000 : 180'000;
   while (!pipe::wait_readable(to_client.mine(), kLook)) {
-    patience -= kLook;
-    if (run->wait({}) && !pipe::wait_readable(to_client.mine(), 0)) return GXE_NETWORK_IO;
-    if (patience <= 0) {
-      std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n", 180);
-      return GXE_FAILED;
-    }
+    if ((patience -= kLook) > 0) continue;
+    std::fprintf(stderr, "Unable to communicate with vekta, giving up after %d seconds.\n", 180);
+    return GXE_FAILED;
   }
   return read_answer(to_client.mine(), login, answer, error);
 }
 
 ServerThread::~ServerThread() {
+  if (!thread_.joinable()) return;  // it could not be started
   // To its very end, where it can be: an application without connections may fork, and a thread
   // that is about to go may hold any lock of the process.
   if (run_->wait(std::chrono::seconds(5))) {

@@ -61,8 +61,7 @@ class ServerThread {
 
  private:
   struct Run;
-  ServerThread(std::shared_ptr<Run> run, std::thread thread)
-      : run_(std::move(run)), thread_(std::move(thread)) {}
+  explicit ServerThread(std::shared_ptr<Run> run) : run_(std::move(run)) {}
   std::shared_ptr<Run> run_;
   std::thread thread_;
 };

@@ -1,5 +1,6 @@
 #include "client/protocol/column_record.h"
 
+#include <utility>
 #include <vector>
 
 #include "client/base/system/arrays.h"

@@ -98,7 +98,7 @@ TEST(ColumnMetadataRecord, CrossesWithItsDefault) {
       const bool is_now = releases.server == kNow.server;
       ChannelPair pair(kind, releases);
       GX_COLUMN_METADATA one{}, list[2] = {};
-      if (!is_now) one.default_value = own;
+      one.default_value = is_now ? static_cast<WChar*>(calloc(5, 2)) : own;
       int16_t count = 2;
       ASSERT_EQ(pair.exchange(
                     [&] {

@@ -26,6 +26,7 @@ constexpr char kTag[4] = "CrS";
 // What a reader knows of a reference once it has come.
 void set_read(GX_COORDREF& r, Coordref layout) {
   memcpy(r.tag, kTag, sizeof r.tag);
+  r.open = 0;
   r.flags = layout == Coordref::kNow ? 0 : GX_COORDREF_NO_CLUSTER_TOL;
   if (layout == Coordref::k83 || layout == Coordref::k30) r.srid = 0;
   if (layout == Coordref::k30) r.id = 0;

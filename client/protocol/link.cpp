@@ -132,8 +132,9 @@ bool Slot::post(const void* bytes, size_t size) {
     std::memcpy(to + sizeof head, bytes, size);
   }
   held_ += total;
-  if (is_holding_ && !is_lent) return true;
-  return show() && (!is_lent || settle());
+  const bool waits = std::exchange(settles_next_, false) || is_lent;
+  if (is_holding_ && !waits) return true;
+  return show() && (!waits || settle());
 }
 
 bool Slot::show() {
@@ -144,6 +145,7 @@ bool Slot::show() {
 bool Slot::hold() {
   is_holding_ = true;
   has_shown_ = false;
+  settles_next_ = false;  // whoever begins a request has the answer to the last one
   return !is_closed();
 }
 

@@ -34,6 +34,8 @@ class Slot {
   bool post(const void* bytes, size_t size);
   // Waits until everything has been taken. For what lies behind pointers in a post.
   bool settle();
+  // Has the next post wait until it was taken: for a writer whose last one points to its memory.
+  void settle_next() { settles_next_ = true; }
   // From here on short posts wait in the ring, until publish() shows them to the reader all at once
   // or take_back() forgets them. False when the slot is closed.
   bool hold();
@@ -127,7 +129,7 @@ class Slot {
   uint32_t next_ = 0;                       // the writer's place in the ring
   uint32_t seen_read_ = 0;                  // how far the reader was when it mattered last
   uint32_t held_ = 0;                       // bytes in the ring that the reader does not see yet
-  bool is_holding_ = false, has_shown_ = false;
+  bool is_holding_ = false, has_shown_ = false, settles_next_ = false;
   Patience writers_patience_;
 
   alignas(64) std::atomic<uint32_t> read_{0};

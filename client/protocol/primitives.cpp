@@ -595,7 +595,9 @@ int32_t CH_read_lfloat_array(CHANLSYS* channel, double* values, uint32_t count) 
 int32_t CH_write_wcharptr_array(CHANLSYS* channel, const WChar* const* values, int64_t count) {
   show_write(channel, Item::kWcharptrArray, values, count);
   if (channel->transport != CH_IN_PROCESS || count < 0) return GXE_FAILED;
-  return status_of(move_pieces(*channel->end, values, count, Posts::kWrite));
+  const bool sent = move_pieces(*channel->end, values, count, Posts::kWrite);
+  channel->end->out->settle_next();
+  return status_of(sent);
 }
 
 int32_t CH_read_wcharptr_array(CHANLSYS* channel, const WChar** values, int64_t count) {

@@ -70,7 +70,8 @@ GX_API int32_t CH_write_fid_array(CHANLSYS* channel, const int64_t* values, int6
 GX_API int32_t CH_read_fid_array(CHANLSYS* channel, int64_t* values, int64_t count);
 int32_t CH_write_int64_array(CHANLSYS* channel, const int64_t* values, int64_t count);
 int32_t CH_read_int64_array(CHANLSYS* channel, int64_t* values, int64_t count);
-// The pointers themselves, within a process; the texts must outlive their use.
+// The pointers themselves, within a process. The texts must live until the writer's next item is
+// written, and the reader copies them before it takes that one.
 GX_API int32_t CH_write_wcharptr_array(CHANLSYS* channel, const WChar* const* values,
                                        int64_t count);
 GX_API int32_t CH_read_wcharptr_array(CHANLSYS* channel, const WChar** values, int64_t count);

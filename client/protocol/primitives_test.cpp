@@ -2,7 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+#include <memory>
+#include <thread>
+
 #include "client/base/system/text.h"
+#include "client/protocol/xdr_items.h"
 #include "tests/support/channel_pair.h"
 
 namespace kob {
@@ -130,6 +135,69 @@ TEST(Primitives, ArraysGoInChunks) {
       EXPECT_EQ(read.back(), server == 103001 ? 5 : ids.back());
     }
   }
+}
+
+// The writer frees its texts after its next item.
+TEST(Primitives, TextsBehindPointersLiveUntilTheyAreCopied) {
+  ChannelPair pair(CH_KIND_IN_PROCESS);
+  const WChar* texts[2] = {};
+  int32_t next = 0;
+  EXPECT_EQ(pair.exchange(
+                [&] {
+                  const auto owned = std::make_unique<std::array<Text, 2>>();
+                  *owned = {Text(100, u'a'), Text(100, u'b')};
+                  const WChar* pointers[] = {(*owned)[0].c_str(), (*owned)[1].c_str()};
+                  CH_write_wcharptr_array(pair.client, pointers, 2);
+                  return CH_write_long(pair.client, 5);
+                },
+                [&] {
+                  CH_read_wcharptr_array(pair.server, texts, 2);
+                  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                  EXPECT_EQ(Text(texts[1]), Text(100, u'b'));
+                  return CH_read_long(pair.server, &next);
+                }),
+            GXE_SUCCESS);
+  EXPECT_EQ(next, 5);
+}
+
+// Eight bytes must not have the reader fill a gigabyte.
+TEST(Primitives, NoRoomIsMadeForWhatCannotCome) {
+  for (const Releases& releases : kPeers) {
+    ChannelPair pair(CH_KIND_XDR, releases);
+    const int32_t announced[] = {INT32_MAX, INT32_MAX - 1};
+    WChar* text = nullptr;
+    EXPECT_EQ(pair.exchange(
+                  [&] {
+                    return CH_write_block(pair.client, announced, 0) ||
+                           write_xdr(pair.client->xdr, [&](XdrFields& f) {
+                             for (int32_t number : announced) f(number);
+                           });
+                  },
+                  [&] {
+                    CH_read_block(pair.server, text, 0);
+                    return CH_read_dynamic_string(pair.server, &text);
+                  }),
+              GXE_FAILED);
+    EXPECT_EQ(text, nullptr);
+  }
+}
+
+TEST(Primitives, GoOverAStreamWithoutAChannel) {
+  ChannelPair pair(CH_KIND_XDR);
+  WChar text[10];
+  int32_t value = 0;
+  EXPECT_EQ(pair.exchange(
+                [&] {
+                  XDR_write_long(pair.client->xdr, 7);
+                  return XDR_write_string(pair.client->xdr, u"citt\u00e0");
+                },
+                [&] {
+                  EXPECT_EQ(XDR_read_long(pair.server->xdr, &value), GXE_SUCCESS);
+                  return CH_read_safe_string(pair.server, text, 9);
+                }),
+            GXE_SUCCESS);
+  EXPECT_EQ(value, 7);
+  EXPECT_EQ(view(text), u"citt\u00e0");
 }
 
 TEST(Primitives, BlobsCrossInSegments) {

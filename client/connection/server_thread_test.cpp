@@ -1,0 +1,75 @@
+#include "client/connection/server_thread.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
+
+#include "client/base/system/pipe.h"
+#include "client/protocol/primitives.h"
+
+namespace {
+std::function<void(const GXS_SERVER_ARGUMENTS&)> serve;
+}
+
+// The test program is its own server library.
+extern "C" GX_API void S_vekta_main(GXS_SERVER_ARGUMENTS* arguments) {
+  serve(*arguments);
+}
+
+namespace kob {
+namespace {
+
+struct DestroyChannel {
+  void operator()(CHANLSYS* channel) const { CH_destroy(channel); }
+};
+
+class ServerThreads : public testing::Test {
+ protected:
+  int32_t start() {
+    Login login;  // whose texts may not be empty; the library without a path is this program
+    login.home = "/home";
+    login.host = "here";
+    login.owner = u"kob";
+    LoginAnswer answer;
+    GX_ERROR error{};
+    return ServerThread::start(login, channel_, &answer, &error, &thread_);
+  }
+  static LO_HANDLE to_client(const GXS_SERVER_ARGUMENTS& arguments) {
+    return std::atoll(arguments.texts[7]);
+  }
+
+  std::shared_ptr<CHANLSYS> channel_{CH_create(CH_KIND_IN_PROCESS, 0, nullptr, 1, nullptr, nullptr),
+                                     DestroyChannel()};
+  std::unique_ptr<ServerThread> thread_;
+};
+
+// The server's ends of the pipes stay open, so nothing else would end the wait.
+TEST_F(ServerThreads, TellWhenTheLoginAnswerBreaksOff) {
+  for (int numbers = 0; numbers < 4; ++numbers) {
+    serve = [&](const GXS_SERVER_ARGUMENTS& arguments) {
+      for (int i = 0; i < numbers; ++i) LO_write_long(to_client(arguments), 0);
+    };
+    EXPECT_EQ(start(), GXE_NETWORK_IO) << numbers;
+  }
+}
+
+TEST_F(ServerThreads, AreHeardToTheirLastWord) {
+  serve = [](const GXS_SERVER_ARGUMENTS& arguments) {
+    const std::unique_ptr<CHANLSYS, DestroyChannel> channel(
+        CH_create(CH_KIND_IN_PROCESS, 0, nullptr, 1, nullptr, nullptr));
+    CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
+    for (int i = 0; i < 4; ++i) LO_write_long(to_client(arguments), 0);
+    LO_write_nstring(to_client(arguments), u"anna");
+    CH_write_long(channel.get(), GXE_DBMS_UNREACHABLE);
+  };
+  ASSERT_EQ(start(), GXE_SUCCESS);
+  thread_.reset();  // it is over before anybody listens
+  int32_t status = 0;
+  EXPECT_EQ(CH_read_long(channel_.get(), &status), GXE_SUCCESS);
+  EXPECT_EQ(status, GXE_DBMS_UNREACHABLE);
+  EXPECT_EQ(CH_read_long(channel_.get(), &status), GXE_FAILED);
+}
+
+}  // namespace
+}  // namespace kob
