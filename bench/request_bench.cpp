@@ -28,6 +28,8 @@ void stay_on_processor(int which) {
   sched_setaffinity(0, sizeof one, &one);
 }
 
+int clients_processor = 1;  // 0: the server's own, as in a small container
+
 template <class Server, class Client>
 void together(Server&& server, Client&& client) {
   std::thread server_thread([&] {
@@ -35,7 +37,7 @@ void together(Server&& server, Client&& client) {
     server();
   });
   std::thread client_thread([&] {
-    stay_on_processor(1);
+    stay_on_processor(clients_processor);
     client();
   });
   server_thread.join();
@@ -68,11 +70,14 @@ void requests() {
 // One side makes the word odd, the other even again.
 void words() {
   alignas(64) std::atomic<uint32_t> word{0};
+  const bool is_shared = clients_processor == 0;  // who waits must sleep then
+  const uint32_t trips = is_shared ? kRequests : kItems * kRequests;
   const auto pass = [&](uint32_t first) {
-    for (uint32_t i = first; i < 2 * kItems * kRequests; i += 2) {
-      while (word.load(std::memory_order_acquire) != i) {
-      }
+    for (uint32_t i = first; i < 2 * trips; i += 2) {
+      for (uint32_t now; (now = word.load(std::memory_order_acquire)) != i;)
+        if (is_shared) word.wait(now, std::memory_order_acquire);
       word.store(i + 1, std::memory_order_release);
+      if (is_shared) word.notify_one();
     }
   };
   together([&] { pass(1); }, [&] { pass(0); });
@@ -82,4 +87,6 @@ void words() {
 
 int main() {
   bench::compare("request", "bare words", requests, words);
+  clients_processor = 0;
+  bench::compare("request on one processor", "one sleep and wake-up each", requests, words);
 }

@@ -91,7 +91,7 @@ class Connection {
 
   // Marks that stay: the channel, or the DBMS behind it, is lost.
   bool channel_lost = false, dbms_broken = false;
-  int64_t last_command_time = 0;  // seconds since 1970; 0 after a failure
+  int64_t last_command_time = 0;  // by steady_seconds(); 0 after a failure
 
   // How long names may be: what the DBMS takes, and what is allowed.
   struct NameLimit {

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include <ctime>
 
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
@@ -73,7 +72,8 @@ int32_t test_server(GX_CONNECTION* handle, int32_t interval) {
     if (connection.channel_lost) return GXE_NETWORK_IO;
     if (connection.dbms_broken) return GXE_DBMS_UNREACHABLE;
     if (int32_t status = r.needs(kFirstRelease)) return status;
-    if (std::time(nullptr) - connection.last_command_time < interval) return GXE_SUCCESS;
+    const int64_t last = connection.last_command_time;
+    if (last && steady_seconds() - last < interval) return GXE_SUCCESS;
     return r.call(Command::ServerTest);
   });
 }
