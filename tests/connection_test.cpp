@@ -10,6 +10,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <thread>
 #include <vector>
@@ -209,7 +210,7 @@ TEST_F(Connections, CanBeTriedAgainWhenTheyCouldNotBeOpenedAnew) {
   std::filesystem::create_directory(path_);
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(GX_connection_reconnect(handle_, &error), GXE_DBMS_ERROR);
-    EXPECT_NE(std::string(error.err_msg1).find("Is a directory"), std::string::npos);
+    EXPECT_NE(std::string(error.err_msg1).find(std::strerror(EISDIR)), std::string::npos);
   }
   EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_BAD_CONNECTION);
   std::filesystem::remove(path_);
@@ -311,14 +312,14 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
     std::string instance;
     int32_t status;
     const char* message;
-    const char* reason = "";  // anywhere in the record
+    std::string reason = "";  // anywhere in the record
   };
   const std::vector<Case> cases = {
       {"kob:sqlite:/nowhere/at/all.db", GXE_DBMS_ERROR, "unable to open database file",
-       "/nowhere/at/all.db: No such file or directory"},
+       std::string("/nowhere/at/all.db: ") + std::strerror(ENOENT)},
       {"kob:sqlite:" + folder.file("text.db"), GXE_DBMS_ERROR, "file is not a database"},
       {"kob:sqlite:" + folder.path(), GXE_DBMS_ERROR, "unable to open database file",
-       "Is a directory"},
+       std::strerror(EISDIR)},
       {"kob:sqlite:file:" + folder.file("misspelt.db") + "?mode=rw", GXE_DBMS_ERROR,
        "unable to open database file", "misspelt.db"},
       {"kob:oracle:orcl", GXE_DBMS_CLIENT_NOT_LOADED, "Cannot connect to database",

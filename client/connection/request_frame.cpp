@@ -16,7 +16,7 @@ thread_local const CHANLSYS* asked = nullptr;
 }  // namespace
 
 void GXS_clear_connection_error(GX_CONNECTION* connection) {
-  if (connection && connection->state) connection->state->error = {};
+  if (!check_handle(connection, kAnyConnection)) clear(&connection->state->error);
 }
 
 int32_t GXS_srvr_command(CHANLSYS* channel, int32_t command) {
@@ -27,7 +27,7 @@ int32_t GXS_srvr_command(CHANLSYS* channel, int32_t command) {
 }
 
 int32_t GXS_connection_return(GX_CONNECTION* connection, int32_t status, int32_t flag) {
-  if (status == GXE_BAD_CONNECTION || !connection || !connection->state) return status;
+  if (status == GXE_BAD_CONNECTION || check_handle(connection, kAnyConnection)) return status;
   Connection& state = *connection->state;
   if (std::exchange(asked, nullptr) == state.channel()) state.last_command_time = steady_seconds();
   keep_error(&state, status);

@@ -43,25 +43,6 @@ int32_t GXS_connection_get_chanlsys(GX_CONNECTION* connection, CHANLSYS** channe
   return GXE_SUCCESS;
 }
 
-void GXS_clear_connection_error(GX_CONNECTION* connection) {
-  if (!check_handle(connection, kAnyConnection)) clear(&connection->state->error);
-}
-int32_t GXS_srvr_command(CHANLSYS* channel, int32_t command) {
-  const int32_t status = CH_write_command(channel, command);
-  return status == GXE_FAILED ? GXE_NETWORK_IO : status;
-}
-int32_t GXS_connection_return(GX_CONNECTION* connection, int32_t status, int32_t flag) {
-  if (status == GXE_BAD_CONNECTION || check_handle(connection, kAnyConnection)) return status;
-  GX_ERROR& error = connection->state->error;
-  if (status < 0) {
-    error.kob_error = status;
-    if (!error.err_msg1[0]) GX_error_get_stringW(status, error.err_msg1);
-  }
-  if (flag) note_outcome(connection->state.get(), status);
-  connection->concurrency.leave();
-  return status;
-}
-
 int32_t GXS_ssa_connection_create(GX_CONNECTION** connection, GX_ERROR* error,
                                   const GX_RELEASE* release, int32_t max_blob_size) {
   if (!error) return GXE_NULL_POINTER;

@@ -21,14 +21,6 @@ GX_API int32_t GXS_connections_num();
 GX_API void GXS_connections_free_all();
 GX_API int32_t GXS_connection_get_chanlsys(GX_CONNECTION* connection, CHANLSYS** channel);
 
-// What a request is made of: it begins with GXS_connection_ok and GXS_clear_connection_error, sends
-// its command, GXE_NETWORK_IO when that fails, and ends with GXS_connection_return, which keeps the
-// status with its text, gives the lock back, and gives the status. `flag`: it also tells of the
-// connection itself, whether it is lost.
-GX_API void GXS_clear_connection_error(GX_CONNECTION* connection);
-GX_API int32_t GXS_srvr_command(CHANLSYS* channel, int32_t command);
-GX_API int32_t GXS_connection_return(GX_CONNECTION* connection, int32_t status, int32_t flag);
-
 // A connection whose server the program itself joins to the channel.
 GX_API int32_t GXS_ssa_connection_create(GX_CONNECTION** connection, GX_ERROR* error,
                                          const GX_RELEASE* release, int32_t max_blob_size);
