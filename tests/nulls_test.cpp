@@ -35,7 +35,7 @@ std::vector<std::string> exported_functions() {
 // Those whose first argument is a connection, by the headers.
 std::vector<std::string> functions_of_connections() {
   std::ostringstream headers;
-  const auto folder = std::filesystem::path(__FILE__).parent_path().parent_path() / "include/kob";
+  const std::filesystem::path folder = KOB_HEADERS;
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
     headers << std::ifstream(file.path()).rdbuf();
   }

@@ -34,6 +34,7 @@ int32_t add(GX_CONNECTION* handle, const WChar* table, const GX_COLUMN_DEF* colu
   return request(handle, [&](Request& r) {
     if (!table || !column) return GXE_NULL_POINTER;
     if (int32_t status = check_existing_table(table)) return status;
+    if (has_half_character(view(column->column_name))) return GXE_CODEPAGE_CONVERSION;
     if (GXS_verify_column_name_length(column->column_name, r.connection().column_names.allowed))
       return GXE_INVALID_COLUMN_DEFINITION;
     int32_t dbms = 0;
