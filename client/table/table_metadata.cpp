@@ -275,7 +275,8 @@ int32_t copy_columns(int32_t count, const GX_COLUMN_METADATA* const* columns,
                      GX_COLUMN_METADATA** copies) {
   for (int32_t i = 0; i < count; ++i)
     if (int32_t status = record::check(columns[i])) return status;
-  auto* made = static_cast<GX_COLUMN_METADATA*>(std::calloc(count, sizeof(GX_COLUMN_METADATA)));
+  auto* made = static_cast<GX_COLUMN_METADATA*>(
+      std::calloc(static_cast<uint32_t>(count), sizeof(GX_COLUMN_METADATA)));
   if (!made) return GXE_OUT_OF_MEMORY;
   for (int32_t i = 0; i < count; ++i) {
     if (int32_t status = copy_column(*columns[i], &made[i])) {

@@ -73,7 +73,9 @@ class StatementCache {
 
 struct GiveBack {
   StatementCache* cache = nullptr;
-  void operator()(Prepared* statement) const { cache->give_back(statement); }
+  void operator()(Prepared* statement) const {
+    if (cache) cache->give_back(statement);
+  }
 };
 
 // A statement of SQL, with its values bound by their place, counted from 1.
