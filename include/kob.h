@@ -99,6 +99,7 @@
 #include "kob/raster_column.h"
 #include "kob/raster_info.h"
 #include "kob/raster_query.h"
+#include "kob/raster_stream.h"
 #include "kob/raster_transform.h"
 #include "kob/raster_value.h"
 

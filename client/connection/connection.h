@@ -91,6 +91,7 @@ class Connection {
 
   // Marks that stay: the channel, or the DBMS behind it, is lost.
   bool channel_lost = false, dbms_broken = false;
+  bool is_in_transfer = false;    // pixels follow a row: no other command may come between them
   int64_t last_command_time = 0;  // by steady_seconds(); 0 after a failure
 
   // How long names may be: what the DBMS takes, and what is allowed.

@@ -214,7 +214,7 @@ int32_t whole(CHANLSYS* channel, Work&& work) {
   } catch (int code) {
     status = code == MemBuffer::kNoMemory ? kNoMemory : GXE_NETWORK_IO;
   }
-  if (status != GXE_SUCCESS) close_link(channel);
+  if (status != GXE_SUCCESS && channel->end) channel->end->break_off();
   return status;
 }
 

@@ -30,7 +30,7 @@ GX_CLASS int32_t read_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 // are its own, in place of those that it had. Only whether the sender has callbacks comes along.
 int32_t write_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);
 int32_t write_old_attributes(CHANLSYS* channel, const GX_RASTERATTR& raster);  // for before 10.1
-int32_t read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);
+GX_CLASS int32_t read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);
 }  // namespace kob
 
 // The reader makes the constraint, to be given back with GXS_rasconstraint_free.

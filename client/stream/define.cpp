@@ -44,19 +44,19 @@ int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
   if (kind == DescriptionOf::kColumnsAlone) return GXE_SUCCESS;
 
   int32_t problem = GXE_SUCCESS;
-  bool raster_id_was_read = false;
-  const auto read_raster_id = [&] {
-    return CH_read_long(channel, &stream.raster_column_id) ? GXE_NETWORK_IO : GXE_SUCCESS;
+  const auto read_raster_id = [&](int16_t i) {
+    return CH_read_long(channel, &stream.columns[i].raster_column_id) ? GXE_NETWORK_IO
+                                                                      : GXE_SUCCESS;
   };
   if (kind == DescriptionOf::kRowsToWrite) {
-    for (int16_t i = 0; i < count && !raster_id_was_read; ++i)
-      raster_id_was_read = stream.definition(i).kob_type == GX_RASTER_TYPE;
-    if (raster_id_was_read && read_raster_id()) return GXE_NETWORK_IO;
+    int16_t first = 0;
+    while (first < count && stream.definition(first).kob_type != GX_RASTER_TYPE) ++first;
+    if (first < count && read_raster_id(first)) return GXE_NETWORK_IO;
   }
   for (int16_t i = 0; i < count; ++i) {
     StreamColumn& column = stream.columns[i];
     if (stream.definition(i).kob_type == GX_RASTER_TYPE && kind == DescriptionOf::kQuery) {
-      if (read_raster_id()) return GXE_NETWORK_IO;
+      if (read_raster_id(i)) return GXE_NETWORK_IO;
     }
     if (stream.definition(i).kob_type != GX_SHAPE_TYPE) continue;
     if (CH_read_ulong(channel, &stream.row.entity_flags[i])) return GXE_NETWORK_IO;

@@ -114,10 +114,13 @@ int32_t prepare_with_driver(Stream& stream, const NoServerDriver& driver, const 
 
 int32_t query_with_driver(Stream& stream, const NoServerDriver& driver, const GX_QUERYINFO& query) {
   Description told;
+  int32_t raster_column = 0;
   if (int32_t status = driver.stream_query_with_info(stream.id, &query, &told.count, &told.columns,
-                                                     &told.layers, &stream.raster_column_id))
+                                                     &told.layers, &raster_column))
     return status;
-  return finish(stream, driver, told, kLayerQuery);
+  const int32_t status = finish(stream, driver, told, kLayerQuery);
+  for (StreamColumn& column : stream.columns) column.raster_column_id = raster_column;
+  return status;
 }
 
 int32_t fetch_from_driver(Stream& stream, const NoServerDriver& driver) {

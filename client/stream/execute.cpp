@@ -13,6 +13,7 @@
 #include "client/protocol/row_values.h"
 #include "client/stream/define.h"
 #include "client/stream/input_shape.h"
+#include "client/stream/raster_rows.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "kob/xml.h"
@@ -123,7 +124,7 @@ int32_t take_clob(Stream& stream, int16_t column) {
   return hold_text(stream, column, *wide);
 }
 
-int32_t take_bound(Stream& stream, int16_t column) {
+int32_t take_bound(Stream& stream, Request& r, int16_t column) {
   const StreamColumn& info = stream.columns[column];
   const GX_COLUMN_DEF& definition = stream.definition(column);
   if (*info.indicator != GX_VALUE_NULL && *info.indicator != GX_VALUE_PRESENT)
@@ -155,6 +156,8 @@ int32_t take_bound(Stream& stream, int16_t column) {
     case GX_BLOB_TYPE:
     case GX_NCLOB_TYPE:
       return check_object(stream, column, *static_cast<const GX_BLOB_INFO*>(info.value));
+    case GX_RASTER_TYPE:
+      return raster_rows ? raster_rows->check(stream, r, column) : GXE_UNSUPPORTED;
     case GX_XML_TYPE: {
       const auto& document = *static_cast<const GX_XMLDOC*>(info.value);
       return document.length < 0 || (document.length > 0 && !document.text)
@@ -198,10 +201,10 @@ bool can_be_stored(const Stream& stream, int16_t column) {
   }
 }
 
-int32_t gather_value(Stream& stream, int16_t column) {
+int32_t gather_value(Stream& stream, Request& r, int16_t column) {
   if (stream.columns[column].bind == StreamColumn::kUntouched) return GXE_COLUMN_NOT_BOUND;
   if (stream.columns[column].bind == StreamColumn::kBound)
-    if (int32_t status = take_bound(stream, column)) return status;
+    if (int32_t status = take_bound(stream, r, column)) return status;
   const bool is_there = stream.row.indicators[column] == GX_VALUE_PRESENT;
   return is_there && !can_be_stored(stream, column) ? GXE_CODEPAGE_CONVERSION : GXE_SUCCESS;
 }
@@ -211,7 +214,7 @@ int32_t gather_value(Stream& stream, int16_t column) {
 int32_t gather_row(Stream& stream, Request& r) {
   for (int16_t i = 0; i < stream.row.num_columns; ++i)
     if (!wants_row_id(stream, i))
-      if (int32_t status = gather_value(stream, i)) return status;
+      if (int32_t status = gather_value(stream, r, i)) return status;
   // Ids come last, so that a row that is refused uses none up.
   for (int16_t i = 0; i < stream.row.num_columns; ++i)
     if (wants_row_id(stream, i))
@@ -379,16 +382,31 @@ auto parameters_part(const Stream& stream, const ParameterValues& values) {
 
 // --- What execute does ---
 
+// Pixels travel behind the row, and its status comes when the server has them.
+template <class... Parts>
+int32_t send_with_raster(Stream& stream, Request& r, int16_t raster, Command command,
+                         const Parts&... parts) {
+  if (int32_t status = r.send(command, stream.id, parts...)) return status;
+  if (int32_t status = raster_rows->send(stream, r, raster)) return status;
+  int32_t answer = 0;
+  const int32_t status = r.receive(out(&answer));
+  return status ? status : answer;
+}
+
 int32_t send_row(Stream& stream, Request& r) {
   const Command command = command_of(stream);
   if (stream.buffered_write && (stream.operation == kInsertRow || stream.operation == kUpdateRow))
     return buffer_row(stream, r, command);
   const auto row = sent([&](CHANLSYS*) { return write_row(stream, r); });
+  const int16_t raster = find_raster(stream);
   if (stream.operation == kInsertRow || stream.operation == kUpdateRow)
-    return r.call(command, stream.id, row);
+    return raster < 0 ? r.call(command, stream.id, row)
+                      : send_with_raster(stream, r, raster, command, row);
   ParameterValues values;
   if (int32_t status = values.gather(stream)) return status;
-  const int32_t status = r.call(command, stream.id, parameters_part(stream, values), row);
+  const auto parameters = parameters_part(stream, values);
+  const int32_t status = raster < 0 ? r.call(command, stream.id, parameters, row)
+                                    : send_with_raster(stream, r, raster, command, parameters, row);
   return status == GXE_NO_ROWS_UPDATED && stream.operation == kSetRow ? GXE_ROW_NOT_FOUND : status;
 }
 
@@ -437,6 +455,7 @@ int32_t run_between_moments(Stream& stream, Request& r) {
 }
 
 int32_t execute(Stream& stream, Request& r) {
+  if (stream.raster) stream.raster->end_query();
   const bool is_ready = stream.status == kInitialize || stream.status == kExecute;
   switch (stream.operation) {
     case kInsertRow:
@@ -515,6 +534,15 @@ int32_t flush(GX_STREAM* handle) {
 }
 
 }  // namespace
+
+int16_t find_raster(const Stream& stream) {
+  for (int16_t i = 0; i < stream.row.num_columns; ++i)
+    if (stream.definition(i).kob_type == GX_RASTER_TYPE &&
+        stream.row.indicators[i] == GX_VALUE_PRESENT)
+      return i;
+  return -1;
+}
+
 }  // namespace kob
 
 using namespace kob;

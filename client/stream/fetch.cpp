@@ -9,6 +9,7 @@
 #include "client/shape/shape.h"
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
+#include "client/stream/raster_rows.h"
 #include "client/stream/read_values.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
@@ -29,6 +30,7 @@ int32_t next_block(Stream& stream, Request& r) {
 }
 
 int32_t next_row(Stream& stream, Request& r) {
+  if (stream.raster) stream.raster->end_query();
   if (r.driver()) return fetch_from_driver(stream, *r.driver());
   SB_BUFFER* block = stream.block.get();
   if (SB_is_empty(block))
@@ -61,10 +63,13 @@ int32_t copy_to_bindings(Stream& stream, Request& r) {
     if (column.bind != StreamColumn::kBound) continue;
     *column.indicator = stream.row.indicators[i];
     if (stream.row.indicators[i] == GX_VALUE_NULL) continue;
-    const int32_t status = stream.row.indicators[i] == kUnfitValue ? GXE_INVALID_COLUMN_VALUE
-                           : is_string_object(stream, i)
-                               ? copy_long_text(stream, r, i, static_cast<WChar*>(column.value))
-                               : read_value(stream, r, i, column.form, column.value);
+    const int32_t status =
+        stream.row.indicators[i] == kUnfitValue ? GXE_INVALID_COLUMN_VALUE
+        : stream.definition(i).kob_type == GX_RASTER_TYPE
+            ? raster_rows->copy(stream, i, static_cast<GX_RASTERATTR*>(column.value))
+        : is_string_object(stream, i)
+            ? copy_long_text(stream, r, i, static_cast<WChar*>(column.value))
+            : read_value(stream, r, i, column.form, column.value);
     if (!result) result = status;
   }
   return result;

@@ -70,6 +70,7 @@ int32_t open_stream(Request& r, GX_STREAM** result) {
     if (int32_t status = make_block(*state, r.channel(), threshold, size, rows)) return status;
   }
   state->id = id;
+  state->raster_buffer_size = raster_size;
   GX_STREAM* handle = spare_handles().take();
   handle->state = std::move(state);
   handle->connection = r.handle();
@@ -328,6 +329,7 @@ int32_t return_row_ids(Stream& stream, Request& r) {
 }
 
 int32_t close_stream(Stream& stream, Request& r, bool reset) {
+  if (stream.raster) stream.raster->end_query();
   const int32_t flushed = flush_pending_writes(stream, r);
   if (flushed == GXE_NETWORK_IO) return flushed;
   if (return_row_ids(stream, r)) return GXE_NETWORK_IO;

@@ -70,6 +70,14 @@ struct StreamColumn {
   OwnCoordref coordref, second_coordref;
   int32_t shape_flags = 0;  // 8: shapes may be in the second reference
   int32_t spatial_type = 0;
+
+  int32_t raster_column_id = 0;  // where the server told it
+};
+
+// What the folder of rasters keeps with a stream.
+struct RasterState {
+  virtual ~RasterState() = default;
+  virtual void end_query() = 0;  // the row that it reads goes
 };
 
 struct FreeBlock {
@@ -114,7 +122,10 @@ struct Stream {
   bool reads_state = false;  // the server was told of another than the base state
   bool is_stale = false;     // the stream specification has changed: not to be used again
   int32_t predefined_query = 0;
-  int32_t raster_column_id = 0;
+
+  int32_t raster_buffer_size = 0;  // for tiles, as the server wants it
+  int32_t last_raster_id = 0;      // of the row that was inserted last
+  std::unique_ptr<RasterState> raster;
 
   // Row ids that the server has reserved for rows to come.
   int32_t registration_id = 0;

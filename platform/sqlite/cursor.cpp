@@ -17,6 +17,8 @@
 #include "platform/sqlite/anno_text.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/query_sql.h"
+#include "platform/sqlite/raster_columns.h"
+#include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/session.h"
 
@@ -43,6 +45,7 @@ void Cursor::close() {
   row = {};
   columns_.clear();
   layers_.clear();
+  rasters_.clear();
   select.clear();
   from.clear();
   where.clear();
@@ -93,6 +96,7 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
   const int count = sqlite3_column_count(result) - has_row_ids - num_masks();
   columns_.assign(count, {});
   layers_.assign(count, nullptr);
+  rasters_.assign(count, 0);
   std::free(row.entity_flags);
   row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
   if (!row.entity_flags) return GXE_OUT_OF_MEMORY;
@@ -124,6 +128,13 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
     if (layers_[i]) {
       column.kob_type = GX_SHAPE_TYPE;
       row.entity_flags[i] = layers_[i]->info.eflags;
+    }
+    if (column.kob_type == GX_RASTER_TYPE) {
+      const auto known = table && origin ? find_raster_column(s, table, origin) : std::nullopt;
+      if (s.has_failed) return s.error_status;
+      // In a copy of a table they are mere numbers.
+      if (known) rasters_[i] = static_cast<int32_t>(known->id);
+      if (!known) column.kob_type = GX_INT32_TYPE;
     }
     column.nulls_allowed = 1;
     column.row_id_type = GX_ROWID_NONE;
@@ -180,7 +191,9 @@ int32_t Cursor::describe_target(Session& s, const std::string& columns, const st
 
 void Cursor::write_columns(Session& s, For what) const {
   s.check(CH_write_column_def(s.channel(), row.num_columns, row.columns));
+  if (what == For::kWriting && raster_column()) s.write(raster_column());
   for (int16_t i = 0; i < row.num_columns; ++i) {
+    if (what == For::kQuery && rasters_[i]) s.write(rasters_[i]);
     if (!layers_[i] || s.is_lost()) continue;
     s.check(CH_write_ulong(s.channel(), row.entity_flags[i]));
     if (what != For::kWriting) s.write(int32_t{0});    // no second reference follows
@@ -227,6 +240,37 @@ int32_t Cursor::bind_shape(int16_t column, int place) {
     sqlite3_bind_blob(statement.get(), place, blob.blob_buffer, length, SQLITE_STATIC);
   return status;
 }
+
+// --- Rasters ------------------------------------------------------------------------------------
+
+int32_t Cursor::raster_column() const {
+  const auto first = std::ranges::find_if(rasters_, [](int32_t id) { return id != 0; });
+  return first == rasters_.end() ? 0 : *first;
+}
+
+bool Cursor::has_raster() const {
+  for (int16_t i = 0; i < row.num_columns; ++i)
+    if (rasters_[i] && row.indicators[i] == GX_VALUE_PRESENT) return true;
+  return false;
+}
+
+// A row that is changed keeps the id of its raster.
+std::string Cursor::new_value(size_t column, const std::string& name) const {
+  return rasters_[column] ? "kob_raster(?, " + name + ", " + std::to_string(rasters_[column]) + ")"
+                          : "?";
+}
+
+int32_t Cursor::take_raster(Session& s, int16_t column) {
+  sqlite3_value* cell = result_.cell(column);
+  const bool is_there = sqlite3_value_type(cell) != SQLITE_NULL;
+  row.indicators[column] = is_there ? GX_VALUE_PRESENT : GX_VALUE_NULL;
+  if (!is_there) return GXE_SUCCESS;
+  row.values[column] = row.buffers[column];
+  return tell_raster(s, rasters_[column], sqlite3_value_int64(cell),
+                     static_cast<GX_RASTERATTR*>(row.buffers[column]));
+}
+
+// --- Filters ------------------------------------------------------------------------------------
 
 void Cursor::forget_filters() {
   filters_.clear();
@@ -436,9 +480,11 @@ bool Cursor::is_as_described() const {
 
 // A value that its column can't carry, such as a text in a column of numbers, does not keep back
 // its row, nor those behind it.
-int32_t Cursor::take_row() {
+int32_t Cursor::take_row(Session& s) {
   for (int16_t i = 0; i < row.num_columns; ++i) {
-    const int32_t status = layers_[i] ? take_shape(i) : take_value(result_.cell(i), i, &row);
+    const int32_t status = layers_[i]    ? take_shape(i)
+                           : rasters_[i] ? take_raster(s, i)
+                                         : take_value(result_.cell(i), i, &row);
     if (status == GXE_OUT_OF_MEMORY) return status;
     if (status) row.indicators[i] = kUnfitValue;
   }
@@ -485,7 +531,7 @@ void Cursor::fill_block(Session& s) {
   if (is_at_row() && row_was_sent_) step();
   int32_t rows = 0;
   while (is_at_row() && rows++ < rows_in_block_) {
-    if ((status = take_row()) || !put_row()) break;
+    if ((status = take_row(s)) || !put_row()) break;
     step();
   }
   rows_in_block_ = std::min(rows_in_block_ + rows_in_block_ / 4, kBlockRows);
@@ -561,6 +607,8 @@ int32_t Cursor::bind_row() {
     }
     if (layers_[i]) {
       if (int32_t status = bind_shape(i, place)) return status;
+    } else if (rasters_[i]) {
+      sqlite3_bind_int64(statement.get(), place, raster_);
     } else if (is_large_object(columns_[i].kob_type)) {
       const GX_BLOB_INFO& object = objects_[i];
       if (columns_[i].kob_type == GX_BLOB_TYPE) {
@@ -588,14 +636,16 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   return when_none && sqlite3_changes(s.database.get()) == 0 ? when_none : GXE_SUCCESS;
 }
 
+bool Cursor::inserts() const {
+  return statement.ok() && std::string_view(sqlite3_sql(statement.get())).starts_with("INSERT");
+}
+
 // New rows of a transaction can have their index later: nobody else sees them before the commit.
 int32_t Cursor::prepare_bulk(Session& s) {
   if (std::exchange(s.bulk_is_full, false))
     if (int32_t status = end_bulk(s)) return status;
-  const bool inserts =
-      statement.ok() && std::string_view(sqlite3_sql(statement.get())).starts_with("INSERT");
   for (const LayerPtr& layer : layers_)
-    if (layer && inserts && s.database.in_transaction() && !s.bulk.contains(layer->id()))
+    if (layer && inserts() && s.database.in_transaction() && !s.bulk.contains(layer->id()))
       begin_bulk(s, layer->id());
   return GXE_SUCCESS;
 }

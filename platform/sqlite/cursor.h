@@ -56,6 +56,16 @@ class Cursor {
     return is_there ? layers_[column]->info.coordref : nullptr;
   }
 
+  // --- Rasters ---
+  // The id of the first column of rasters; 0 without one.
+  int32_t raster_column() const;
+  bool inserts() const;  // rows, and does not change them
+  // Does the row that the client writes bring one?
+  bool has_raster() const;
+  void set_raster(int32_t id) { raster_ = id; }  // by which the store knows it
+  // What UPDATE puts into a column of describe_target(), which SQL calls `name`.
+  std::string new_value(size_t column, const std::string& name) const;
+
   // --- Spatial filters ---
   // All must hold. They count from the next execution on, and stay when the cursor is closed.
   int32_t set_filters(Session& s, std::vector<GX_FILTER> filters);
@@ -74,7 +84,7 @@ class Cursor {
   void send_block(Session& s);
   void send_object(Session& s, int16_t column);
   bool is_at_row() const { return result_.is_at_row(); }
-  int32_t take_row();  // the current one into `row`
+  int32_t take_row(Session& s);  // the current one into `row`
 
   // --- Rows that are written ---
   // Takes a row with its large objects off the channel.
@@ -115,6 +125,7 @@ class Cursor {
   bool is_as_described() const;
   int32_t take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
+  int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t take_tested(const void* blob, int32_t length);
   int16_t num_masks() const;
@@ -146,6 +157,8 @@ class Cursor {
   std::vector<GX_COLUMN_DEF> columns_;
   std::vector<GX_BLOB_INFO> objects_;
   std::vector<LayerPtr> layers_;  // of shape columns
+  std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
+  int32_t raster_ = 0;
   std::vector<std::unique_ptr<SpatialFilter>> filters_;
   std::vector<int32_t> masks_;
   bool filters_changed_ = false;

@@ -14,6 +14,7 @@
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/indexes.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/transactions.h"
@@ -134,6 +135,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
       return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     }
     add_layer_functions(session);
+    add_raster_functions(session);
     add_collation(session);
     if (int32_t status = kob::sqlite::open_catalogue(session))
       return login.refuse(status, session.error_number, session.error_message);

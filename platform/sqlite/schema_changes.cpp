@@ -32,7 +32,8 @@ constexpr struct {
 } kNamedColumns[] = {{"kob_layers", "spatial_column"},
                      {"kob_registry", "rowid_column"},
                      {"kob_columns", "column_name"},
-                     {"kob_fulltext", "column_name"}};
+                     {"kob_fulltext", "column_name"},
+                     {"kob_raster_columns", "column_name"}};
 
 // A column that is named in such a row, by its place in the table.
 struct KnownColumn {

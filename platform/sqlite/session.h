@@ -23,6 +23,7 @@
 namespace kob::sqlite {
 
 class Cursor;
+class RasterTiles;
 struct Layer;
 
 // Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
@@ -125,6 +126,12 @@ class Session {
   bool copies = false;                               // a transaction is open that no client began
   int32_t copy_failure = 0;                          // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
+  std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream
+  struct {
+    int32_t rows = 0;
+    int32_t kept = 0;    // the raster of the row, which takes what is new
+    int32_t shared = 0;  // ... of which other rows have their part: this one gets a copy
+  } raster_update;
   std::unordered_map<int32_t, OpenLog> logs;         // by the handles that clients have
   int32_t last_log = 0;
   int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};

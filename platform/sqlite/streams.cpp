@@ -18,6 +18,7 @@
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
+#include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/schema_changes.h"
 
@@ -114,13 +115,12 @@ namespace {
 struct Target {
   Target(Session& s, std::u16string_view table) : session(s), name(table), sql(quoted(table)) {}
 
-  std::string columns(const std::vector<std::u16string>& names, const char* after = "") const {
+  std::string column(const std::u16string& given) const {
+    return is_word(given) ? quoted(given) : quoted(column_name(session, name, given));
+  }
+  std::string columns(const std::vector<std::u16string>& names) const {
     std::string list;
-    for (const std::u16string& given : names) {
-      const std::string column =
-          is_word(given) ? quoted(given) : quoted(column_name(session, name, given));
-      list += (list.empty() ? "" : ", ") + column + after;
-    }
+    for (const std::u16string& given : names) list += (list.empty() ? "" : ", ") + column(given);
     return list;
   }
 
@@ -141,11 +141,14 @@ void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor:
 int32_t prepare_update(Session& s, Cursor& cursor, const Target& table,
                        const std::vector<std::u16string>& names, const std::string& end,
                        bool with_id = false) {
-  int32_t status = cursor.describe_target(s, table.columns(names), table.sql, with_id);
-  if (!status)
-    status =
-        cursor.prepare(s, "UPDATE " + table.sql + " SET " + table.columns(names, " = ?") + end);
-  return status;
+  if (int32_t status = cursor.describe_target(s, table.columns(names), table.sql, with_id))
+    return status;
+  std::string values;
+  for (size_t i = 0; i < names.size(); ++i) {
+    const std::string column = table.column(names[i]);
+    values += (i ? ", " : "") + column + " = " + cursor.new_value(i, column);
+  }
+  return cursor.prepare(s, "UPDATE " + table.sql + " SET " + values + end);
 }
 
 }  // namespace
@@ -160,7 +163,7 @@ void create_stream(Session& s) {
   s.write(Cursor::kBlockSize);
   s.write(Cursor::kBlockSize);
   s.write(Cursor::kBlockRows);
-  s.write(int32_t{0});  // no rasters
+  s.write(kRasterBufferSize);
 }
 
 void close_stream(Session& s) {
@@ -342,7 +345,7 @@ void fetch_row(Session& s) {
     status = cursor.describe_result(s);
   }
   if (!status) status = cursor.run(s);
-  if (!status) status = cursor.is_at_row() ? cursor.take_row() : GXE_ROW_NOT_FOUND;
+  if (!status) status = cursor.is_at_row() ? cursor.take_row(s) : GXE_ROW_NOT_FOUND;
   s.answer(status);
   if (status) return;
   cursor.write_columns(s, Cursor::For::kQuery);
@@ -492,9 +495,14 @@ int32_t write_block(Session& s, Cursor& cursor) {
   return s.error(status, s.has_failed ? s.error_number : 0, from_utf8(rows) + reason);
 }
 
-}  // namespace
-
-namespace {
+// With the raster behind it, if it has one. Gives what it has answered.
+int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
+  const auto write = [&] { return write_row(s, cursor, when_none); };
+  if (cursor.has_raster()) return take_row_with_raster(s, cursor, read, write);
+  const int32_t status = read ? read : write();
+  s.answer(status);
+  return status;
+}
 
 // A row is answered. A block is announced, and what becomes of it is told with the next one or with
 // the flush.
@@ -502,8 +510,9 @@ void take_rows(Session& s, int32_t when_none) {
   Cursor& cursor = cursor_of(s);
   if (cursor.copies) begin_copy(s);
   if (!cursor.buffered) {
-    const int32_t status = cursor.read_row(s);
-    return s.answer(status ? status : write_row(s, cursor, when_none));
+    const int32_t read = cursor.read_row(s);
+    write_one(s, cursor, read, when_none);
+    return;
   }
   const int32_t refused = std::exchange(cursor.refused, 0);
   s.answer(refused);
@@ -532,10 +541,8 @@ void update_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_searched(s, cursor);
   const int32_t read = cursor.read_row(s);
-  if (!status) status = read;
-  if (!status) status = write_row(s, cursor, cursor.when_none);
+  status = write_one(s, cursor, status ? status : read, cursor.when_none);
   cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_UPDATED;
-  s.answer(status);
 }
 
 void set_write_mode(Session& s) {

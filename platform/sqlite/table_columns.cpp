@@ -16,6 +16,7 @@
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/generated_values.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/raster_columns.h"
 #include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/schema_changes.h"
 #include "platform/sqlite/table_definition.h"
@@ -357,6 +358,8 @@ namespace {
 // What is there only for the column goes along. Where a computed column, a constraint, a view or a
 // trigger of the user needs it, SQLite refuses and says which.
 int32_t drop(Session& s, std::u16string_view table, std::u16string_view column) {
+  if (const auto rasters = find_raster_column(s, table, column))
+    if (int32_t status = forget_raster_column(s, *rasters)) return status;
   std::string sql;
   {
     Statement index = s.database.prepare(

@@ -10,6 +10,7 @@
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/raster_columns.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/schema_changes.h"
 #include "platform/sqlite/table_columns.h"
@@ -124,6 +125,8 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (int32_t status = forget_layers(s, table)) return status;
   if (int32_t status = drop_fulltext(s, table)) return status;
+  for (const RasterColumn& column : raster_columns_of(s, table))
+    if (int32_t status = forget_raster_column(s, column)) return status;
   for (const std::string catalogue : kCatalogues)
     if (int32_t status = change_catalogue(
             s, "DELETE FROM " + catalogue + " WHERE table_name = ?" + of_tables(catalogue), table))

@@ -57,6 +57,9 @@ int32_t release_of_server(GX_CONNECTION* connection, int32_t* release);
 int32_t check_to_send(const GX_RASBANDINFO* band);
 // A request for statistics must fit the type of the pixels.
 GX_CLASS int32_t check_bin_function(const GX_RASBANDINFO& band);
+// What can't be made flat must be refused before a command goes out: GXE_INVALID_COLORMAP and its
+// like.
+int32_t check_flat_forms(const GX_RASBANDINFO& band);
 // Changes the statistics that an application gives for a band. A change that fails leaves them as
 // they were.
 int32_t change_statistics(GX_RASBANDINFO* band, const std::function<void(GxStatistics&)>& change);

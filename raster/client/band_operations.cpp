@@ -15,16 +15,7 @@ using namespace kob::raster;
 
 using Band = GX_RASBANDINFO;
 
-namespace {
-
-constexpr int32_t kTakesObjects = 101011;  // with the band; older ones get it alone
-
-auto sent_band(const Band* band) {
-  return sent([band](CHANLSYS* channel) { return write_band(channel, const_cast<Band&>(*band)); });
-}
-
-// What can't be made flat must be refused before the command goes out.
-int32_t check_objects(const Band& band) {
+int32_t kob::raster::check_flat_forms(const Band& band) {
   const auto can_travel = [&](int32_t flag, auto* object) {
     return !(band.band_flags & flag) || !object || object->serialize();
   };
@@ -32,6 +23,14 @@ int32_t check_objects(const Band& band) {
   const bool is_given = band.statistics && !raster_objects::is_request(band);
   if (is_given && !can_travel(kHasStatistics, band.statistics)) return GXE_INVALID_BAND_STATISTICS;
   return can_travel(kHasTransforms, band.transforms) ? GXE_SUCCESS : GXE_INVALID_TRANSFORM_LIST;
+}
+
+namespace {
+
+constexpr int32_t kTakesObjects = 101011;  // with the band; older ones get it alone
+
+auto sent_band(const Band* band) {
+  return sent([band](CHANLSYS* channel) { return write_band(channel, const_cast<Band&>(*band)); });
 }
 
 // --- For old servers ----------------------------------------------------------------------------
@@ -104,7 +103,7 @@ int32_t create_band(GX_CONNECTION* handle, const Band* band, int32_t* id) {
   return request(handle, [&](Request& r) {
     if (!id) return GXE_NULL_POINTER;
     if (int32_t status = check_to_send(band)) return status;
-    if (int32_t status = check_objects(*band)) return status;
+    if (int32_t status = check_flat_forms(*band)) return status;
     if (!r.needs(kTakesObjects)) return r.call(Command::RasterBandCreate, sent_band(band), out(id));
     Flat colormap;
     if (band->band_flags & kHasColormap)
@@ -117,7 +116,7 @@ int32_t alter_band(GX_CONNECTION* handle, const Band* band) {
   return request(handle, [&](Request& r) {
     if (int32_t status = check_to_send(band)) return status;
     if (int32_t status = check_bin_function(*band)) return status;
-    if (int32_t status = check_objects(*band)) return status;
+    if (int32_t status = check_flat_forms(*band)) return status;
     return r.needs(kTakesObjects) ? alter_on_old_server(r, *band)
                                   : r.call(Command::RasterBandAlter, sent_band(band));
   });

@@ -1,0 +1,432 @@
+#include "platform/sqlite/raster_tiles.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <thread>
+
+#include "raster/codec/pixel_word.h"
+#include "raster/data/pyramid.h"
+#include "raster/data/statistics.h"
+
+namespace kob::sqlite {
+
+using namespace raster;
+
+// --- Stored tiles -------------------------------------------------------------------------------
+
+TileStore::TileStore(Session& s)
+    : s_(s),
+      put_(s.database.prepare("INSERT OR REPLACE INTO kob_raster_tiles VALUES (?, ?, ?, ?, ?, ?)")),
+      remove_(s.database.prepare("DELETE FROM kob_raster_tiles WHERE band_id = ? AND level = ? AND "
+                                 "row = ? AND col = ?")),
+      get_(s.database.prepare(
+          "SELECT data FROM kob_raster_tiles WHERE band_id = ? AND level = ? AND "
+          "row = ? AND col = ?")) {}
+
+namespace {
+
+Statement& bind(Statement& statement, const TileKey& key) {
+  statement.reset();
+  return statement.bind(1, key.band)
+      .bind(2, int64_t{key.level})
+      .bind(3, int64_t{key.row})
+      .bind(4, int64_t{key.column});
+}
+
+}  // namespace
+
+int32_t TileStore::put(const TileKey& key, int32_t pixels, std::string_view encoded) {
+  if (!put_.ok()) return s_.dbms_error();
+  bind(put_, key).bind(5, int64_t{pixels});
+  sqlite3_bind_blob64(put_.get(), 6, encoded.data(), encoded.size(), SQLITE_STATIC);
+  const bool done = put_.run();
+  const int32_t status = done ? GXE_SUCCESS : s_.dbms_error();
+  put_.reset();
+  return status;
+}
+
+int32_t TileStore::remove(const TileKey& key) {
+  return remove_.ok() && bind(remove_, key).run() ? GXE_SUCCESS : s_.dbms_error();
+}
+
+const char* TileStore::get(const TileKey& key, int32_t* length) {
+  *length = 0;
+  if (!get_.ok() || !bind(get_, key).step()) return nullptr;
+  *length = sqlite3_column_bytes(get_.get(), 0);
+  return static_cast<const char*>(sqlite3_column_blob(get_.get(), 0));
+}
+
+// --- New tiles ----------------------------------------------------------------------------------
+
+namespace {
+
+int32_t quality_of(const GxRasterBand& band) {
+  const SerializedObject* properties = band.compression_properties;
+  return properties && properties->getObjectLength() == sizeof(int32_t)
+             ? Serialize::getSerializedLength(
+                   properties->getObject())  // big-endian, as a length is
+             : 0;
+}
+
+int32_t merge(TileStore& store, const TileKey& key, const GxRasterBand& band,
+              const GxRasterTile& tile, std::string_view stored, Mosaic mode) {
+  RasterTile fresh{RasterBand(&band)}, old{RasterBand(&band)};
+  RasterBitmap* bitmap = nullptr;
+  int size = tile.length;
+  fresh.decode(static_cast<char*>(tile.pixel_data), size, static_cast<RasterBitmap**>(nullptr));
+  int old_size = static_cast<int>(stored.size());
+  char* pixels = old.decode(const_cast<char*>(stored.data()), old_size, &bitmap);
+  fresh.setMergeMode(mode == kDelete ? 2 : 1);
+  fresh.merge(pixels, bitmap, size);
+  const auto is_set = [](char byte) { return byte != 0; };
+  const char* mask = fresh.getDecodedData() + fresh.getDataSize();
+  const bool is_gone = size == 0 || (size == fresh.getSize() &&
+                                     std::none_of(mask, mask + fresh.getBitmapSize(), is_set));
+  if (is_gone) return store.remove(key);
+  const int length = fresh.encode(fresh.getDecodedData(), size, quality_of(band));
+  return store.put(key, tile.num_pixels, {fresh.getEncodedData() + 4, static_cast<size_t>(length)});
+}
+
+}  // namespace
+
+int32_t store_tile(TileStore& store, const GxRasterBand& band, const GxRasterTile& tile,
+                   Mosaic mode) {
+  const TileKey key{band.band_id, 0, tile.row, tile.column};
+  int32_t length = 0;
+  const char* stored = mode == kReplace ? nullptr : store.get(key, &length);
+  if (tile.length == 0) return mode == kFillHoles ? GXE_SUCCESS : store.remove(key);
+  if (stored) {
+    const std::string copy(stored, length);  // the statement is used again
+    return merge(store, key, band, tile, copy, mode);
+  }
+  if (mode == kDelete) return GXE_SUCCESS;
+  return store.put(key, tile.num_pixels,
+                   {static_cast<char*>(tile.pixel_data), static_cast<size_t>(tile.length)});
+}
+
+// --- Pyramids -----------------------------------------------------------------------------------
+
+namespace {
+
+using Place = std::pair<int32_t, int32_t>;  // row and column
+using Tiles = std::map<Place, std::string>;
+
+struct Made {
+  int32_t level, row, column;
+  std::string data;
+};
+
+// The levels over tiles that are given, in memory. For one thread.
+class Levels : public Pyramid {
+ public:
+  explicit Levels(const GxRasterBand& band)
+      : Pyramid(&band), tile_{RasterBand(&band)}, quality_(quality_of(band)) {}
+
+  std::vector<Made> build_square(const IntEnvelope& square, int top, const Tiles& tiles) {
+    tiles_ = &tiles;
+    made_.clear();
+    build(square, 0, top, levelTiles(top)[0]);
+    return std::move(made_);
+  }
+  std::vector<Made> build_from(int base, const Tiles& tiles) {
+    tiles_ = &tiles;
+    made_.clear();
+    Pyramid::build(base);
+    return std::move(made_);
+  }
+
+ private:
+  using Pyramid::build;
+  int checkBlock(const IntEnvelope&, int, int) override { return GXE_SUCCESS; }
+
+  void writeTile(RasterTileData& out, RasterBand*, int row, int column, int level) override {
+    if (out.size == 0) return;
+    const int length = tile_.encode(out.data, out.size, quality_);
+    made_.push_back({level, row, column, std::string(tile_.getEncodedData() + 4, length)});
+  }
+
+  RasterTileData* readTiles(const IntEnvelope& block, int level) override {
+    if (level > getBaseLevel()) return levelTiles(level);
+    bool has_any = false;
+    for (int i = 0; i < 4; ++i) {
+      RasterTileData& out = blockTiles()[i];
+      out.size = 0;
+      const auto found = tiles_->find({block.miny + i / 2, block.minx + i % 2});
+      if (found == tiles_->end()) continue;
+      out.size = tile_.decode(const_cast<char*>(found->second.data()),
+                              static_cast<int>(found->second.size()), out.data);
+      has_any = true;
+    }
+    return has_any ? blockTiles() : nullptr;
+  }
+
+  RasterTile tile_;
+  const int quality_;
+  const Tiles* tiles_ = nullptr;
+  std::vector<Made> made_;
+};
+
+// The band as pyramids see it: their tiles begin at 0, 0. A grid with an origin right of or below
+// the band has numbers below that; there the copy's origin lies as far away as all levels can be
+// halved.
+struct Grid {
+  explicit Grid(const GxRasterBand& stored, GxRasterBand& copy) {
+    static_cast<GX_RASBANDINFO&>(copy) = stored;
+    forget_objects(copy);
+    copy.compression_properties = stored.compression_properties
+                                      ? new SerializedObject(*stored.compression_properties)
+                                      : nullptr;
+    top = stored.band_flags >> 16 & 255;
+    RasterBand view(&stored);
+    const ENVELOPE all = *view.getBlockExtent();
+    if (!(stored.band_flags & kOriginSet)) {
+      first_column = static_cast<int32_t>(all.minx);
+      first_row = static_cast<int32_t>(all.miny);
+      return;
+    }
+    const int64_t step = int64_t{1} << std::min(top, 30);
+    const auto shift = [step](int64_t least) {
+      return least < 0 ? (-least + step - 1) / step * step : 0;
+    };
+    const int64_t columns = shift(all.minx), rows = shift(all.miny);
+    double cell_x, cell_y;
+    GxEnvelope(stored.envelope)
+        .getCellSizeCenter(stored.band_width, stored.band_height, cell_x, cell_y);
+    copy.block_origin_x -= static_cast<double>(columns * stored.tile_width) * cell_x;
+    copy.block_origin_y += static_cast<double>(rows * stored.tile_height) * cell_y;
+    shift_column = static_cast<int32_t>(columns);
+    shift_row = static_cast<int32_t>(rows);
+  }
+
+  // Between the pyramid's numbers and those of the store.
+  int32_t row(int32_t row, int32_t level) const {
+    return row + (level == 0 ? first_row : 0) - (shift_row >> level);
+  }
+  int32_t column(int32_t column, int32_t level) const {
+    return column + (level == 0 ? first_column : 0) - (shift_column >> level);
+  }
+
+  int32_t top = 0;
+  int32_t first_row = 0, first_column = 0;  // of the band in its own grid
+  int32_t shift_row = 0, shift_column = 0;
+};
+
+int32_t read_tiles(Session& s, const GxRasterBand& band, const Grid& grid, const IntEnvelope& part,
+                   int32_t level, Tiles* tiles) {
+  Statement row = s.database.prepare(
+      "SELECT row, col, data FROM kob_raster_tiles WHERE band_id = ? AND level = ? AND row BETWEEN "
+      "? AND ? AND col BETWEEN ? AND ?");
+  if (!row.ok()) return s.dbms_error();
+  row.bind(1, int64_t{band.band_id}).bind(2, int64_t{level});
+  row.bind(3, int64_t{grid.row(part.miny, level)}).bind(4, int64_t{grid.row(part.maxy, level)});
+  row.bind(5, int64_t{grid.column(part.minx, level)})
+      .bind(6, int64_t{grid.column(part.maxx, level)});
+  const int32_t row_shift = grid.row(0, level), column_shift = grid.column(0, level);
+  while (row.step()) {
+    const auto* data = static_cast<const char*>(sqlite3_column_blob(row.get(), 2));
+    (*tiles)[{static_cast<int32_t>(row.number(0)) - row_shift,
+              static_cast<int32_t>(row.number(1)) - column_shift}]
+        .assign(data ? data : "", sqlite3_column_bytes(row.get(), 2));
+  }
+  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+}
+
+// Works on pieces in batches: this thread reads them from the store and writes what was made,
+// others do the rest.
+template <class Piece, class Read, class Work, class Write>
+int32_t work_through(size_t count, Read&& read, Work&& work, Write&& write) {
+  const size_t threads = std::max(2u, std::thread::hardware_concurrency());
+  for (size_t first = 0; first < count; first += threads) {
+    std::vector<Piece> pieces(std::min(threads, count - first));
+    for (size_t i = 0; i < pieces.size(); ++i)
+      if (int32_t status = read(first + i, pieces[i])) return status;
+    std::atomic<int> failure = 0;
+    std::vector<std::thread> workers;
+    for (Piece& piece : pieces)
+      workers.emplace_back([&] {
+        try {
+          work(piece);
+        } catch (int code) {
+          failure = code;
+        } catch (const std::exception&) {
+          failure = MemBuffer::kNoMemory;
+        }
+      });
+    for (std::thread& worker : workers) worker.join();
+    if (failure) throw int{failure};
+    for (Piece& piece : pieces)
+      if (int32_t status = write(piece)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t build_pyramid(Session& s, const GxRasterBand& band) {
+  constexpr int kSquare = 3;  // levels that one thread makes of eight by eight tiles
+  Statement old =
+      s.database.prepare("DELETE FROM kob_raster_tiles WHERE band_id = ? AND level > 0");
+  if (!old.ok() || !old.bind(1, int64_t{band.band_id}).run()) return s.dbms_error();
+  GxRasterBand seen;
+  const Grid grid(band, seen);
+  if (grid.top == 0 || (band.band_flags & 7) == 0) return GXE_SUCCESS;
+
+  TileStore store(s);
+  const auto write = [&](const std::vector<Made>& made) {
+    for (const Made& tile : made) {
+      if (tile.level == 1 && band.band_flags & 0x4000)
+        continue;  // the band goes without that level
+      const TileKey key{band.band_id, tile.level, grid.row(tile.row, tile.level),
+                        grid.column(tile.column, tile.level)};
+      if (int32_t status = store.put(key, band.tile_width * band.tile_height, tile.data))
+        return status;
+    }
+    return GXE_SUCCESS;
+  };
+
+  const IntEnvelope all(RasterBand(&seen).getBlockExtentByLevel(0));
+  const int top = std::min(kSquare, grid.top);
+  if (Pyramid::getMaxLevel(all) <= kSquare) {  // small: all at once
+    Tiles tiles;
+    if (int32_t status = read_tiles(s, band, grid, all, 0, &tiles)) return status;
+    return write(Levels(seen).build_from(0, tiles));
+  }
+
+  struct Square {
+    IntEnvelope place;
+    Tiles tiles;
+    std::vector<Made> made;
+  };
+  const int32_t side = 1 << top, across = (all.maxx >> top) + 1, down = (all.maxy >> top) + 1;
+  Tiles above;  // the tiles of the highest level so far, from which the rest is made
+  const int32_t status = work_through<Square>(
+      size_t(across) * down,
+      [&](size_t i, Square& square) {
+        const auto x = static_cast<int32_t>(i % across) * side,
+                   y = static_cast<int32_t>(i / across) * side;
+        square.place = {x, y, x + side - 1, y + side - 1};
+        return read_tiles(s, band, grid, square.place, 0, &square.tiles);
+      },
+      [&](Square& square) {
+        if (!square.tiles.empty())
+          square.made = Levels(seen).build_square(square.place, top, square.tiles);
+      },
+      [&](Square& square) {
+        if (int32_t failed = write(square.made)) return failed;
+        for (Made& tile : square.made)
+          if (tile.level == top) above[{tile.row, tile.column}] = std::move(tile.data);
+        return GXE_SUCCESS;
+      });
+  if (status || grid.top <= top) return status;
+  return write(Levels(seen).build_from(top, above));
+}
+
+// --- Statistics ---------------------------------------------------------------------------------
+
+namespace {
+
+constexpr int32_t kByteBins = 256;
+
+struct Row {
+  std::vector<std::string> tiles;
+  GxStatistics statistics;
+  std::vector<double> histogram;
+};
+
+// Calls `count` for each tile of the band with a piece of the result, and `add` for each piece.
+template <class Count, class Add>
+int32_t count_tiles(Session& s, const GxRasterBand& band, Count&& count, Add&& add) {
+  std::vector<int64_t> rows;
+  {
+    Statement row = s.database.prepare(
+        "SELECT DISTINCT row FROM kob_raster_tiles WHERE band_id = ? AND level = 0");
+    if (!row.ok()) return s.dbms_error();
+    row.bind(1, int64_t{band.band_id});
+    while (row.step()) rows.push_back(row.number(0));
+  }
+  return work_through<Row>(
+      rows.size(),
+      [&](size_t i, Row& piece) {
+        Statement tile = s.database.prepare(
+            "SELECT data FROM kob_raster_tiles WHERE band_id = ? AND level = 0 AND row = ?");
+        if (!tile.ok()) return s.dbms_error();
+        tile.bind(1, int64_t{band.band_id}).bind(2, rows[i]);
+        while (tile.step()) {
+          const auto* data = static_cast<const char*>(sqlite3_column_blob(tile.get(), 0));
+          piece.tiles.emplace_back(data ? data : "", sqlite3_column_bytes(tile.get(), 0));
+        }
+        return GXE_SUCCESS;
+      },
+      [&](Row& piece) {
+        RasterTile tile{RasterBand(&band)};
+        for (std::string& data : piece.tiles) {
+          RasterBitmap* bitmap = nullptr;
+          int size = static_cast<int>(data.size());
+          tile.decode(data.data(), size, &bitmap);
+          count(tile, piece);
+        }
+      },
+      [&](Row& piece) {
+        add(piece);
+        return GXE_SUCCESS;
+      });
+}
+
+}  // namespace
+
+int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
+                        std::unique_ptr<GxStatistics>* found) {
+  const bool is_byte = PixelWord(band.band_types).bits_per_sample() <= 8;
+  auto result = std::make_unique<GxStatistics>();
+  result->setIgnoreValues(&wanted);
+  bool has_pixels = false;
+  int32_t status = count_tiles(
+      s, band,
+      [&](RasterTile& tile, Row& piece) {
+        if (piece.statistics.getNumIgnoreValues() == 0) piece.statistics.setIgnoreValues(&wanted);
+        tile.calculateStats(piece.statistics, nullptr);
+      },
+      [&](Row& piece) {
+        result->add(piece.statistics);
+        has_pixels = true;
+      });
+  if (status || !has_pixels) return status;
+
+  // A bin for each value where there are few of them, else as many of the same width.
+  const int32_t asked = wanted.getBinType();
+  const bool chooses = asked == GxStatistics::BinFunction_AUTO || asked == 0;
+  const int32_t function =
+      chooses ? is_byte ? GxStatistics::BinFunction_DIRECT : GxStatistics::BinFunction_LINEAR
+              : asked;
+  const int32_t bins =
+      function == GxStatistics::BinFunction_DIRECT || chooses ? kByteBins : wanted.getNumBins();
+  const double low = function == GxStatistics::BinFunction_DIRECT
+                         ? PixelWord(band.band_types).type() == PixelType::int8 ? -128 : 0
+                         : result->getMin();
+  result->setBins(function, bins);
+  if (function == GxStatistics::BinFunction_EXPLICIT) result->setBinTable(wanted.getBinTable());
+  std::vector<double> histogram(bins);
+  status = count_tiles(
+      s, band,
+      [&](RasterTile& tile, Row& piece) {
+        if (piece.histogram.empty()) {
+          piece.histogram.resize(bins);
+          piece.statistics.setBins(function, bins);
+          piece.statistics.setMin(low);
+          piece.statistics.setMax(result->getMax());
+        }
+        tile.getHistogram(piece.statistics, piece.histogram.data(), result->getBinTable());
+      },
+      [&](Row& piece) {
+        for (size_t i = 0; i < piece.histogram.size(); ++i) histogram[i] += piece.histogram[i];
+      });
+  if (status) return status;
+  result->setHistogram(histogram.data());
+  *found = std::move(result);
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,62 @@
+// The tiles of a band: stored as clients send them, joined with those that are there, and made into
+// the levels of a pyramid and into statistics, on all processors.
+//
+// A tile lies under its level, row and column. Those of level 0 are counted in the band's grid.
+// Higher levels count from the band's first tile, unless the grid has an origin of its own.
+#ifndef KOB_PLATFORM_SQLITE_RASTER_TILES_H_
+#define KOB_PLATFORM_SQLITE_RASTER_TILES_H_
+
+#include <string_view>
+
+#include "client/base/system/mem_buffer.h"
+#include "platform/sqlite/raster_bands.h"
+
+namespace kob::sqlite {
+
+struct TileKey {
+  int64_t band;
+  int32_t level, row, column;
+};
+
+class TileStore {
+ public:
+  explicit TileStore(Session& s);
+  // A status of the session when SQLite refuses it.
+  int32_t put(const TileKey& key, int32_t pixels, std::string_view encoded);
+  int32_t remove(const TileKey& key);
+  // Null without a tile. The bytes are valid until the next call.
+  const char* get(const TileKey& key, int32_t* length);
+
+ private:
+  Session& s_;
+  Statement put_, remove_, get_;
+};
+
+// How a tile of a mosaic meets what is stored.
+enum Mosaic : int32_t { kReplace, kFillHoles, kDelete };
+int32_t store_tile(TileStore& store, const GxRasterBand& band, const GxRasterTile& tile,
+                   Mosaic mode);
+
+// All levels above the pixels, anew.
+int32_t build_pyramid(Session& s, const GxRasterBand& band);
+
+// Of the pixels that are stored, with the bins that `wanted` asks for. Null for a band without
+// pixels.
+int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
+                        std::unique_ptr<GxStatistics>* found);
+
+// Runs `work`, which may throw what the classes of rasters throw, and gives the status.
+template <class Work>
+int32_t with_rasters(Session& s, Work&& work) {
+  try {
+    return work();
+  } catch (int code) {
+    return code == MemBuffer::kNoMemory
+               ? s.error(GXE_OUT_OF_SERVER_MEMORY, SQLITE_NOMEM, u"out of memory")
+               : s.error(GXE_INVALID_RASTER, SQLITE_CORRUPT, u"a tile can't be read");
+  }
+}
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_RASTER_TILES_H_

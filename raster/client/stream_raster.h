@@ -1,0 +1,30 @@
+// What a stream has for its rasters: the buffer in which tiles cross, and the query for tiles of
+// the row that it has fetched.
+#ifndef KOB_RASTER_CLIENT_STREAM_RASTER_H_
+#define KOB_RASTER_CLIENT_STREAM_RASTER_H_
+
+#include "client/stream/stream.h"
+#include "raster/client/tile_query.h"
+#include "raster/client/transfer_buffer.h"
+
+namespace kob::raster {
+
+struct StreamRaster : RasterState {
+  StreamRaster(int32_t size, CHANLSYS* channel) : buffer(size, channel) {}
+
+  void end_query() override { query.reset(); }
+
+  GxRasterBuffer buffer;
+  std::unique_ptr<TileQuery> query;  // started on the present row
+};
+
+// Made at first use. GXE_RASTER_BUFFER_TOO_SMALL from a server that told no room for tiles.
+int32_t open_raster(Stream& stream, Request& r, StreamRaster** state);
+
+// The id of the raster column to which a row's raster belongs. Rows of some queries come without
+// it.
+int32_t column_of(const Stream& stream, int16_t column, const GX_RASTERATTR& raster);
+
+}  // namespace kob::raster
+
+#endif  // KOB_RASTER_CLIENT_STREAM_RASTER_H_

@@ -1,0 +1,491 @@
+#include "raster/client/tile_query.h"
+
+#include <algorithm>
+#include <climits>
+#include <condition_variable>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "client/protocol/raster_buffer.h"
+#include "client/protocol/raster_record.h"
+#include "client/trace/traced.h"
+#include "raster/client/record_checks.h"
+#include "raster/client/stream_raster.h"
+#include "raster/client/tile_source.h"
+#include "raster/codec/pixel_word.h"
+#include "raster/data/band.h"
+
+namespace kob::raster {
+
+// --- The order of tiles -------------------------------------------------------------------------
+
+TileOrder::TileOrder(int32_t interleave, int64_t bands, const GX_RASCONSTRAINT& part)
+    : interleave_(interleave),
+      bands_(bands),
+      minx_(part.minx),
+      miny_(part.miny),
+      maxx_(part.maxx),
+      maxy_(part.maxy),
+      at_{0, part.miny, part.minx},
+      is_through_(bands < 1) {}
+
+// Each steps on, and says whether it began anew.
+bool TileOrder::next_band() {
+  return ++at_.band == bands_ && (at_.band = 0, true);
+}
+bool TileOrder::next_column() {
+  return at_.column++ == maxx_ && (at_.column = minx_, true);
+}
+bool TileOrder::next_row() {
+  return at_.row++ == maxy_ && (at_.row = miny_, true);
+}
+
+void TileOrder::advance() {
+  switch (interleave_) {
+    case kByPixel:
+      is_through_ = next_band() && next_column() && next_row();
+      return;
+    case kByLine:
+      is_through_ = next_column() && next_band() && next_row();
+      return;
+    default:
+      is_through_ = next_column() && next_row() && next_band();
+  }
+}
+
+// --- Memory for callers that have none ----------------------------------------------------------
+
+namespace {
+
+// An application's record keeps the address that it got, and may come with it again when its query
+// is long gone. So this memory is used again but never given back.
+class OwnPixels {
+ public:
+  static OwnPixels& of_process() {
+    static OwnPixels* pixels = new OwnPixels;
+    return *pixels;
+  }
+  void* take(size_t size) {
+    const std::lock_guard guard(mutex_);
+    for (auto& [address, block] : blocks_)
+      if (!block.is_used && block.size >= size) return block.is_used = true, address;
+    void* address = std::malloc(size);
+    if (!address) throw int{MemBuffer::kNoMemory};
+    blocks_[address] = {size, true};
+    return address;
+  }
+  void give_back(void* address) {
+    const std::lock_guard guard(mutex_);
+    if (address) blocks_[address].is_used = false;
+  }
+  bool has(void* address) {
+    const std::lock_guard guard(mutex_);
+    return blocks_.contains(address);
+  }
+
+ private:
+  struct Block {
+    size_t size;
+    bool is_used;
+  };
+  std::mutex mutex_;
+  std::map<void*, Block> blocks_;
+};
+
+}  // namespace
+
+// --- Threads that decode ------------------------------------------------------------------------
+
+// Takes blocks of tiles, and gives the tiles out in their order.
+class TileDecoder {
+ public:
+  explicit TileDecoder(int32_t tile_size)
+      : tile_size_(tile_size), slots_(std::max(2u, std::thread::hardware_concurrency()) * 4) {}
+  ~TileDecoder() {
+    {
+      const std::lock_guard guard(mutex_);
+      is_over_ = true;
+      changed_.notify_all();
+    }
+    for (std::thread& thread : threads_) thread.join();
+  }
+
+  // How many tiles of the block nobody has begun with, and whether all of it is decoded.
+  int32_t waiting() {
+    const std::lock_guard guard(mutex_);
+    return block_.header.count;
+  }
+  bool is_free() {
+    const std::lock_guard guard(mutex_);
+    return block_.header.count == 0 && busy_ == 0;
+  }
+
+  // Copies the block, once all of the one before is decoded. With one that never ends: the caller
+  // must have made room for its tiles.
+  void take(GxRasterBuffer& buffer) {
+    const std::lock_guard guard(mutex_);
+    block_.receive(&buffer);
+    const size_t wanted = std::min<size_t>(slots_.size() / 4, block_.header.count);
+    while (threads_.size() < wanted) threads_.emplace_back([this] { decode(); });
+    changed_.notify_all();
+  }
+
+  // Null when all tiles that came were given out. The tile is valid until the next call.
+  const GxRasterTile* next() {
+    std::unique_lock lock(mutex_);
+    if (is_given_) {
+      slots_[given_ % slots_.size()].is_ready = false;
+      ++given_;
+      is_given_ = false;
+      changed_.notify_all();
+    }
+    Slot& slot = slots_[given_ % slots_.size()];
+    changed_.wait(lock, [&] { return failure_ || slot.is_ready || given_ == came(); });
+    if (failure_) throw int{failure_};
+    if (!slot.is_ready) return nullptr;
+    is_given_ = true;
+    return &slot.tile;
+  }
+
+ private:
+  struct Slot {
+    GxRasterTile tile{};
+    std::unique_ptr<char[]> pixels;
+    bool is_ready = false;
+  };
+
+  int64_t came() const { return begun_ + block_.header.count; }
+
+  void decode() try {
+    RasterCodec codec;
+    const std::unique_ptr<char[]> scratch(new char[tile_size_]);
+    std::unique_lock lock(mutex_);
+    while (true) {
+      changed_.wait(lock, [&] {
+        return is_over_ || failure_ ||
+               (block_.header.count > 0 && begun_ < given_ + static_cast<int64_t>(slots_.size()));
+      });
+      if (is_over_ || failure_) return;
+      int32_t ignored;
+      const GxRasterTile stored = *block_.nextTile(&ignored);
+      Slot& slot = slots_[begun_++ % slots_.size()];
+      ++busy_;
+      lock.unlock();
+      decode(codec, stored, slot, scratch.get());
+      lock.lock();
+      --busy_;
+      slot.is_ready = true;
+      changed_.notify_all();
+    }
+  } catch (int code) {
+    fail(code);
+  } catch (const std::exception&) {
+    fail(MemBuffer::kNoMemory);
+  }
+
+  void decode(RasterCodec& codec, const GxRasterTile& stored, Slot& slot, char* scratch) const {
+    slot.tile = stored;
+    if (stored.length == 0) return;
+    // The number of pixels comes from the other end of the channel.
+    const PixelWord word(stored.pixel_type);
+    if (!RasterCodec::decodes(stored.pixel_type) || stored.num_pixels < 1 ||
+        word.tile_size(stored.num_pixels) > tile_size_)
+      throw int{RasterCodec::kFailed};
+    if (!slot.pixels) slot.pixels.reset(new char[tile_size_]);
+    slot.tile.pixel_data = slot.pixels.get();
+    slot.tile.raw_length = static_cast<int32_t>(word.pixels_size(stored.num_pixels));
+    codec.decode(slot.pixels.get(), static_cast<const char*>(stored.pixel_data), slot.tile.length,
+                 stored.num_pixels, 0, 0, stored.pixel_type, scratch, tile_size_);
+  }
+
+  void fail(int32_t code) {
+    const std::lock_guard guard(mutex_);
+    if (!failure_) failure_ = code;
+    changed_.notify_all();
+  }
+
+  const int32_t tile_size_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  GxRasterBufferLocal block_;
+  std::vector<Slot> slots_;        // by the number of the tile, again and again
+  int64_t begun_ = 0, given_ = 0;  // tiles
+  int32_t busy_ = 0;
+  bool is_given_ = false;  // the caller still reads the tile `given_`
+  bool is_over_ = false;
+  int32_t failure_ = 0;
+  std::vector<std::thread> threads_;
+};
+
+// --- What is wanted -----------------------------------------------------------------------------
+
+namespace {
+
+int32_t refuse(Stream& stream, int32_t status, const char* text, int32_t number) {
+  put(stream.error.err_msg2, *widen(std::string(text) + " (" + std::to_string(number) + ")"));
+  return status;
+}
+
+// Tiles of several bands come side by side only when they cover the same ground.
+bool agree(const GX_RASBANDINFO& a, const GX_RASBANDINFO& b) {
+  const auto sides = [](const GX_RASBANDINFO& x) {
+    return std::tie(x.band_width, x.band_height, x.tile_width, x.tile_height, x.block_origin_x,
+                    x.block_origin_y, x.envelope.minx, x.envelope.miny, x.envelope.maxx,
+                    x.envelope.maxy);
+  };
+  return sides(a) == sides(b);
+}
+
+}  // namespace
+
+int32_t TileQuery::choose_bands(const GX_RASTERATTR& raster) {
+  const std::span all(raster.bands, static_cast<size_t>(raster.num_bands));
+  const auto by_number = [&](int32_t number) {
+    return std::ranges::find_if(all, [&](const auto& b) { return b.sequence_number == number; });
+  };
+  const int32_t named = wanted_.bands ? std::max(wanted_.num_bands, 0) : 0;
+  if (named) std::sort(wanted_.bands, wanted_.bands + named);  // the caller's own list
+  for (int32_t i = 0; i < named; ++i)
+    if (by_number(wanted_.bands[i]) == all.end()) return GXE_BAND_SEQUENCE_NOT_FOUND;
+  if (named != 1)
+    for (const GX_RASBANDINFO& band : all)
+      if (!agree(band, all[0])) return GXE_NOT_ALLOWED;
+  chosen_ = named == 1 ? &*by_number(wanted_.bands[0]) : &all[0];
+
+  const bool shares_tiles = PixelWord(chosen_->band_types).conversion() == TileOrder::kByPixel;
+  if (shares_tiles) {
+    // One tile has all bands, and goes by the first one's name.
+    if (named > 1 && named != raster.num_bands) return GXE_NOT_ALLOWED;
+    const auto first = std::ranges::min_element(all, {}, &GX_RASBANDINFO::sequence_number);
+    first_number_ = first->sequence_number;
+    bands_ = {{first->band_id, first->sequence_number}};
+    if (named == 1) wanted_.bands = &first_number_;
+  } else if (named) {
+    for (int32_t i = 0; i < named; ++i)
+      bands_.push_back({by_number(wanted_.bands[i])->band_id, wanted_.bands[i]});
+  } else {
+    for (const GX_RASBANDINFO& band : all) bands_.push_back({band.band_id, band.sequence_number});
+  }
+  if (named == raster.num_bands && named >= 2) {  // none named means all
+    wanted_.bands = nullptr;
+    wanted_.num_bands = 0;
+  }
+  return GXE_SUCCESS;
+}
+
+void TileQuery::measure(const GX_RASBANDINFO& band, int32_t level) {
+  tile_size_ = tile_size(band);
+  RasterBand view(static_cast<const GxRasterBand*>(&band));
+  // From the raster's first tile on, but for a band whose grid has an origin of its own.
+  const ENVELOPE* tiles = view.getBlockExtentByLevel(level);
+  across_ = static_cast<int32_t>(tiles->maxx - tiles->minx + 1);
+  down_ = static_cast<int32_t>(tiles->maxy - tiles->miny + 1);
+  if (band.band_flags & kOriginSet) {
+    first_column_ = static_cast<int32_t>(tiles->minx);
+    first_row_ = static_cast<int32_t>(tiles->miny);
+  } else if (level == 0) {
+    const ENVELOPE* stored = view.getBlockExtent();
+    first_column_ = static_cast<int32_t>(stored->minx);
+    first_row_ = static_cast<int32_t>(stored->miny);
+  }
+}
+
+int32_t TileQuery::open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint,
+                        const GX_RASTERATTR& raster) {
+  wanted_.num_bands = -1;
+  if (constraint) wanted_ = *constraint;
+  if (raster.num_bands < 1 || !raster.bands) return GXE_RASTER_BAND_NOT_FOUND;
+  const int32_t id = raster.bands[0].raster_id;
+  if (id < 1) return GXE_RASTER_OUT_OF_RANGE;
+  if (wanted_.num_bands > raster.num_bands)
+    return refuse(stream, GXE_INVALID_PARAMETER, "Invalid number of bands in raster constraint",
+                  wanted_.num_bands);
+  if (int32_t status = choose_bands(raster)) return status;
+  measure(*chosen_, wanted_.level);
+  if (!wanted_.has_envelope) {
+    wanted_.minx = wanted_.miny = 0;
+    wanted_.maxx = across_ - 1;
+    wanted_.maxy = down_ - 1;
+  }
+  if (wanted_.minx < 0 || wanted_.miny < 0 || wanted_.maxx >= across_ || wanted_.maxy >= down_)
+    return GXE_INVALID_ENVELOPE;
+  order_ = TileOrder(wanted_.interleave, static_cast<int64_t>(bands_.size()), wanted_);
+
+  GX_RASCONSTRAINT sent_part = wanted_;  // in the numbers of the band's grid
+  sent_part.minx += first_column_;
+  sent_part.maxx += first_column_;
+  sent_part.miny += first_row_;
+  sent_part.maxy += first_row_;
+  const int32_t largest = RasterCodec::safeZipBufSize(tile_size_) + 8;
+  const auto part =
+      sent([&](CHANLSYS* channel) { return CH_write_rasconstraint(channel, &sent_part); });
+  return r.call(Command::StreamQueryRasterTile, stream.id, id, part, first_column_, first_row_,
+                largest);
+}
+
+int32_t TileQuery::start(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint,
+                         GxRasterBuffer& buffer, const GX_RASTERATTR& raster,
+                         std::unique_ptr<TileQuery>* query) {
+  std::unique_ptr<TileQuery> made(new TileQuery(buffer));
+  RB_reset(&buffer);
+  if (int32_t status = made->open(stream, r, constraint, raster)) return status;
+  *query = std::move(made);
+  return GXE_SUCCESS;
+}
+
+TileQuery::TileQuery(GxRasterBuffer& buffer) : buffer_(buffer) {}
+TileQuery::~TileQuery() {
+  OwnPixels::of_process().give_back(own_pixels_);
+}
+
+// --- Tiles --------------------------------------------------------------------------------------
+
+// GXE_STREAM_FINISHED when the last block has come.
+int32_t TileQuery::fetch_block(Stream& stream, Request& r) {
+  if (failure_ || is_last_block_) return failure_ ? failure_ : GXE_STREAM_FINISHED;
+  if (int32_t status = r.send(Command::StreamNextRasterBuffer, stream.id)) return failure_ = status;
+  buffer_.reset();
+  try {
+    buffer_.receive();
+  } catch (int) {
+    return failure_ = r.lose();
+  }
+  is_last_block_ = buffer_.header.last;
+  return failure_ = buffer_.header.status;
+}
+
+// The next block is fetched while half of the present one is still to be decoded.
+int32_t TileQuery::next_decoded(Stream& stream, Request& r, const GxRasterTile** tile) {
+  if (!decoder_) decoder_ = std::make_unique<TileDecoder>(tile_size_);
+  while (true) {
+    if (!has_block_ && decoder_->waiting() <= last_count_ / 2) {
+      const int32_t status = fetch_block(stream, r);
+      if (status && status != GXE_STREAM_FINISHED) return status;
+      has_block_ = status == GXE_SUCCESS;
+    }
+    if (has_block_ && decoder_->is_free()) {
+      last_count_ = buffer_.header.count;
+      decoder_->take(buffer_);
+      has_block_ = false;
+      continue;
+    }
+    *tile = decoder_->next();
+    if (*tile || (is_last_block_ && !has_block_)) return GXE_SUCCESS;
+  }
+}
+
+void TileQuery::give(const GxRasterTile& from, GX_RASTILEINFO& tile) {
+  char tag[sizeof tile.tag];
+  memcpy(tag, tile.tag, sizeof tag);
+  void* pixels = tile.pixel_data;
+  // What this library gave for "none" is none.
+  if (!pixels || OwnPixels::of_process().has(pixels)) {
+    const size_t size = std::max<size_t>(tile_size_, RasterCodec::safeZipBufSize(tile_size_));
+    if (!own_pixels_) own_pixels_ = OwnPixels::of_process().take(size);
+    pixels = own_pixels_;
+  }
+  tile = from;
+  memcpy(tile.tag, tag, sizeof tag);
+  tile.pixel_data = pixels;
+  if (from.length > 0) memcpy(pixels, from.pixel_data, from.length);
+}
+
+void TileQuery::give_empty(GX_RASTILEINFO& tile) {
+  GxRasterTile empty{};
+  empty.band_id = bands_[order_.place().band].id;
+  empty.row = order_.place().row;
+  empty.column = order_.place().column;
+  empty.level = wanted_.level;
+  give(empty, tile);
+}
+
+int32_t TileQuery::next(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
+  const bool is_ordered = wanted_.interleave != TileOrder::kAny;
+  if (is_ordered && order_.is_through()) return held_ ? GXE_INVALID_RASTER : GXE_STREAM_FINISHED;
+  if (!held_)
+    if (int32_t status = next_decoded(stream, r, &held_)) return status;
+  if (!is_ordered) {
+    if (!held_) return GXE_STREAM_FINISHED;
+    give(*std::exchange(held_, nullptr), tile);
+    return GXE_SUCCESS;
+  }
+  const TilePlace& place = order_.place();
+  const bool is_here = held_ && held_->row == place.row && held_->column == place.column &&
+                       held_->band_id == bands_[place.band].id;
+  is_here ? give(*std::exchange(held_, nullptr), tile) : give_empty(tile);
+  order_.advance();
+  return GXE_SUCCESS;
+} catch (int code) {
+  return failure_ = code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code;
+}
+
+int32_t TileQuery::next_raw(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
+  while (local_.header.count < 1) {
+    if (int32_t status = fetch_block(stream, r)) return status;
+    local_.receive(&buffer_);
+  }
+  int32_t ignored;
+  GxRasterTile stored = *local_.nextTile(&ignored);
+  stored.row += first_row_;
+  stored.column += first_column_;
+  give(stored, tile);
+  return GXE_SUCCESS;
+} catch (int code) {
+  return failure_ = code;
+}
+
+// --- For streams --------------------------------------------------------------------------------
+
+namespace {
+
+int32_t start(GX_STREAM* handle, GX_RASCONSTRAINT* constraint) {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
+    if (constraint)
+      if (int32_t status = check(constraint)) return status;
+    if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
+    if (int32_t status = r.needs(90000)) return status;
+    int16_t column = 0;
+    while (column < stream.row.num_columns &&
+           (stream.definition(column).kob_type != GX_RASTER_TYPE ||
+            stream.row.indicators[column] != GX_VALUE_PRESENT))
+      ++column;
+    if (column == stream.row.num_columns) return GXE_NULL_VALUE;
+    StreamRaster* state = nullptr;
+    if (int32_t status = open_raster(stream, r, &state)) return status;
+    state->query.reset();
+    return TileQuery::start(stream, r, constraint, state->buffer,
+                            *static_cast<const GX_RASTERATTR*>(stream.row.buffers[column]),
+                            &state->query);
+  });
+}
+
+int32_t get_tile(GX_STREAM* handle, GX_RASTILEINFO* tile,
+                 int32_t (TileQuery::*next)(Stream&, Request&, GX_RASTILEINFO&)) {
+  return stream_call(handle, [&](Stream& stream, Request& r) {
+    auto* state = static_cast<StreamRaster*>(stream.raster.get());
+    if (!state || !state->query || stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
+    if (stream.operation != kLayerQuery) return GXE_STREAM_NOT_FOUND;
+    if (!tile) return GXE_NULL_POINTER;
+    return (state->query.get()->*next)(stream, r, *tile);
+  });
+}
+
+}  // namespace
+}  // namespace kob::raster
+
+using namespace kob::raster;
+
+int32_t GX_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* query_constraint) {
+  return TRACED(start(stream, query_constraint), ADR(stream), IN(query_constraint));
+}
+int32_t GXS_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* constraint) {
+  return kob::trace::detail::guarded([&] { return start(stream, constraint); });
+}
+int32_t GX_stream_get_raster_tile(GX_STREAM* stream, GX_RASTILEINFO* tile_ptr) {
+  return TRACED(get_tile(stream, tile_ptr, &TileQuery::next), ADR(stream), OUT(tile_ptr));
+}
+int32_t GXS_stream_get_raster_tile(GX_STREAM* stream, GX_RASTILEINFO* tile) {
+  return kob::trace::detail::guarded([&] { return get_tile(stream, tile, &TileQuery::next_raw); });
+}

@@ -1,0 +1,45 @@
+// Sends the tiles of a new image behind its row. The thread that writes the row reads the source,
+// since callbacks belong to it; some compress the tiles; and one sends each block while the next
+// one fills.
+#ifndef KOB_RASTER_CLIENT_TILE_SENDER_H_
+#define KOB_RASTER_CLIENT_TILE_SENDER_H_
+
+#include "raster/client/tile_source.h"
+#include "raster/client/transfer_buffer.h"
+
+namespace kob::raster {
+
+// The client's half of the exchange around the blocks. Each is answered with a number before the
+// next one goes: 0, or why the server takes no more. Then an insert has one number more to read.
+class BlockExchange : public chObject {
+ public:
+  BlockExchange(CHANLSYS* channel, GxRasterBuffer& buffer, bool is_insert)
+      : chObject(channel), buffer_(buffer), is_insert_(is_insert) {}
+
+  // The block that the buffer has flushed. Throws TransferFailure when the server refuses the one
+  // before.
+  void send();
+  // The last block, with why the transfer failed, or 0. Gives the first failure of both sides.
+  // After 0 the answer to it is still to come: it is that to the row.
+  int32_t end(int32_t status);
+  // The server has refused pixels before the first block.
+  void refuse();
+
+ private:
+  void take_answer();
+
+  GxRasterBuffer& buffer_;
+  const bool is_insert_;
+  bool is_answer_due_ = false;
+  bool is_over_ = false;
+  int32_t refusal_ = 0;
+};
+
+// `quality` as the codec takes it. Throws TransferFailure and integers; the last block is still to
+// be sent.
+void send_tiles(TileSource& source, const GX_RASBANDINFO& band, int32_t quality, bool skips_empty,
+                GxRasterBuffer& buffer, BlockExchange& exchange);
+
+}  // namespace kob::raster
+
+#endif  // KOB_RASTER_CLIENT_TILE_SENDER_H_
