@@ -4,6 +4,7 @@
 #include "client/base/system/config_lines.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/wide_string.h"
+#include "client/connection/server_texts.h"
 
 using namespace kob;
 
@@ -29,16 +30,10 @@ int32_t choose(const char* variable, const char* driver, char* current) {
 
 int32_t GXS_datasource_is_sqlazure(const WChar* data_source, WChar* server_part) {
   const TextView text = view(data_source);
-  const Text own =
-      widen(environment::get_non_empty("KOBSQLAZUREDATASOURCE").value_or("")).value_or(u"");
-  for (const TextView domain : {TextView(u".database.windows.net"),
-                                TextView(u".database.usgovcloudapi.net"), TextView(own)}) {
-    const size_t found = domain.empty() ? TextView::npos : text.find(domain);
-    if (found == TextView::npos) continue;
-    if (server_part) server_part[text.copy(server_part, found)] = 0;
-    return 1;
-  }
-  return 0;
+  size_t server_length = 0;
+  if (!is_in_azure(text, &server_length)) return 0;
+  if (server_part) server_part[text.copy(server_part, server_length)] = 0;
+  return 1;
 }
 int32_t GXS_putenv_sqlazure_driver(const char* driver, char* current) {
   return choose("KOBSQLAZUREDRIVER", driver, current);

@@ -4,6 +4,8 @@
 #include <climits>
 #include <cstdlib>
 
+#include "client/base/system/names.h"
+
 namespace kob {
 namespace {
 
@@ -12,19 +14,6 @@ constexpr WChar kFirstPlain = 0x20, kLastPlain = 0x7E;
 template <class Unit>
 bool is_plain_unit(Unit unit) {
   return unit >= kFirstPlain && unit <= kLastPlain;
-}
-
-// Are the surrogates of a text in pairs?
-bool is_well_formed(TextView text) {
-  const auto is = [&](size_t i, WChar kind) {
-    return i < text.size() && (text[i] & 0xFC00) == kind;
-  };
-  constexpr WChar kFirstHalf = 0xD800, kSecondHalf = 0xDC00;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (is(i, kSecondHalf)) return false;
-    if (is(i, kFirstHalf) && !is(++i, kSecondHalf)) return false;
-  }
-  return true;
 }
 
 }  // namespace
@@ -69,7 +58,7 @@ int32_t TextCoder::encode(TextView text, std::span<const char>* bytes) {
     *bytes = {to, text.size() + 1};
     return GXE_SUCCESS;
   }
-  if (rules_.strict && !is_well_formed(text)) return GXE_CODEPAGE_CONVERSION;
+  if (rules_.strict && has_half_character(text)) return GXE_CODEPAGE_CONVERSION;
   // SCSU and UTF-8 take at most 3 bytes a unit; other converters tell when they want more.
   size_t size = 3 * text.size() + 4;
   for (int attempt = 0;; ++attempt) {
