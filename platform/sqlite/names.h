@@ -16,6 +16,12 @@ namespace kob::sqlite {
 // it says where every table is. Other dots are letters of the name.
 std::u16string table_name(std::u16string_view given);
 std::u16string read_table(Session& s);
+// A table that is the argument of a command.
+struct TableName : std::u16string {};
+template <>
+inline TableName Session::read<TableName>() {
+  return {read_table(*this)};
+}
 // What clients are told, so that table_name() gives the table again.
 std::u16string told_name(std::u16string_view table);
 

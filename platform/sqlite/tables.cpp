@@ -177,14 +177,12 @@ void delete_table(Session& s) {
     return is_reading(s) ? s.run(("DELETE FROM " + quoted(table)).c_str()) : truncate(s, table);
   }));
 }
-void delete_table_by_force(Session& s) {
-  const std::u16string table = read_table(s);
-  s.answer(s.whole([&] { return drop(s, table); }));
+int32_t delete_table_by_force(Session& s, const TableName& table) {
+  return s.whole([&] { return drop(s, table); });
 }
 
-void rename_table(Session& s) {
-  const std::u16string from = read_table(s), to = read_table(s);
-  s.answer(s.whole([&] { return rename(s, from, to); }));
+int32_t rename_table(Session& s, const TableName& from, const TableName& to) {
+  return s.whole([&] { return rename(s, from, to); });
 }
 
 void describe_table(Session& s) {
@@ -217,26 +215,16 @@ void list_tables_with_shapes(Session& s) {
   }
 }
 
-void get_permissions(Session& s) {
-  const int32_t permissions = permissions_on(s, read_table(s));
+void get_permissions(Session& s, const TableName& table) {
+  const int32_t permissions = permissions_on(s, table);
   s.answer(permissions ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, permissions);
 }
-void get_user_permissions(Session& s) {
-  s.read_dynamic_text();
-  get_permissions(s);
+void get_user_permissions(Session& s, const Text&, const TableName& table) {
+  get_permissions(s, table);
 }
-void grant_access(Session& s) {
-  const std::u16string table = read_table(s);
-  s.read<int32_t>();
-  s.read<int16_t>();
-  s.read_dynamic_text();
-  s.answer(exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND);
-}
-void revoke_access(Session& s) {
-  s.read_dynamic_text();
-  s.read<int32_t>();
-  s.read_dynamic_text();
-  s.answer(GXE_DBMS_UNSUPPORTED);
+// Everybody has all rights.
+int32_t grant_access(Session& s, const TableName& table, int32_t, int16_t, const Text&) {
+  return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
 }
 void duplicate_privileges(Session& s) {
   s.read_dynamic_text();
@@ -245,53 +233,45 @@ void duplicate_privileges(Session& s) {
   s.answer(GXE_SUCCESS);
 }
 
-void get_comment(Session& s) {
-  const std::u16string table = read_table(s);
+void get_comment(Session& s, const TableName& table) {
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   Statement row = ask_catalogue(s, "SELECT comment FROM kob_comments WHERE table_name = ?");
   const bool found = row.ok() && row.bind(1, table).step();
   s.answer(why_not_found(s, GXE_SUCCESS), found ? row.text(0).c_str() : u"");
 }
 
-void set_comment(Session& s) {
-  const std::u16string table = read_table(s), comment = s.read_dynamic_text();
-  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
-  s.answer(s.whole([&]() {
+int32_t set_comment(Session& s, const TableName& table, const Text& comment) {
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  return s.whole([&]() {
     if (int32_t status = make_catalogue(s)) return status;
     Statement row = s.database.prepare("INSERT OR REPLACE INTO kob_comments VALUES (?, ?)");
     return row.bind(1, table).bind(2, comment).run() ? GXE_SUCCESS : s.dbms_error();
-  }));
+  });
 }
 
 // Others may have changed the table.
-void clear_caches(Session& s) {
-  s.read_dynamic_text();
+int32_t clear_caches(Session& s, const Text&) {
   s.layers.clear();
-  s.answer(GXE_SUCCESS);
-}
-
-void list_locators(Session& s) {
-  s.read_dynamic_text();
-  s.answer(GXE_SUCCESS, int32_t{0});
+  return GXE_SUCCESS;
 }
 
 const Commands kCommands = {
     {Command::TableCreate, create_table},
     {Command::TableDelete, delete_table},  // or only its rows
     {Command::TableDescribe, describe_table},
-    {Command::TableDeleteForce, delete_table_by_force},
-    {Command::TableGetPermissions, get_permissions},
-    {Command::TableGetUserPermissions, get_user_permissions},
-    {Command::TableGrantAccess, grant_access},
-    {Command::TableRevokeAccess, revoke_access},  // can't be done
+    {Command::TableDeleteForce, served<delete_table_by_force>},
+    {Command::TableGetPermissions, served<get_permissions>},
+    {Command::TableGetUserPermissions, served<get_user_permissions>},
+    {Command::TableGrantAccess, served<grant_access>},
+    {Command::TableRevokeAccess, refuse<Text, int32_t, Text>},
     {Command::TableDuplicatePrivileges, duplicate_privileges},
-    {Command::TableRename, rename_table},  // with all that the server knows it by
+    {Command::TableRename, served<rename_table>},  // with all that the server knows it by
     {Command::TableList, list_tables},
     {Command::TableListTables, list_tables_with_shapes},
-    {Command::TableGetLocator, list_locators},  // none
-    {Command::TableGetComment, get_comment},
-    {Command::TableSetComment, set_comment},
-    {Command::TableClearCaches, clear_caches},
+    {Command::TableGetLocator, list_nothing<Text>},
+    {Command::TableGetComment, served<get_comment>},
+    {Command::TableSetComment, served<set_comment>},
+    {Command::TableClearCaches, served<clear_caches>},
     {Command::TableSchemaAlter, refuse<Text, Text>},
     {Command::ConvertBinaryTable, refuse<Text, int32_t>},
     {Command::MigrateAttributeBinaryStorage, refuse<Text, Text, Text>},
