@@ -100,8 +100,7 @@ TEST_F(Registrations, AreKeptAndListed) {
 
   // Nobody shall believe that his edits are apart. What earlier releases have stored is not told.
   const int64_t flags = r.object_flags;
-  for (const auto& [flag, status] : {std::pair{0x8, GXE_DBMS_UNSUPPORTED},
-                                     {0x2000000, GXE_DBMS_UNSUPPORTED},
+  for (const auto& [flag, status] : {std::pair{0x2000000, GXE_DBMS_UNSUPPORTED},
                                      {0x40000, GXE_ARCHIVING_NOT_SETTABLE},
                                      {0x100000, GXE_ARCHIVING_NOT_SETTABLE}}) {
     r.object_flags = flags | flag;
@@ -112,14 +111,14 @@ TEST_F(Registrations, AreKeptAndListed) {
     EXPECT_FALSE(info("towns").object_flags & flag) << flag;
   }
 
-  EXPECT_EQ(GX_registration_get_difference_list(handle_, 3, 3, &list, &count), GXE_SUCCESS);
+  EXPECT_EQ(GX_registration_get_difference_list(handle_, 0, 0, &list, &count), GXE_SUCCESS);
   EXPECT_EQ(count, 0);
   EXPECT_EQ(GX_registration_get_modified_list(handle_, 1, &list, nullptr, &count),
             GXE_NULL_POINTER);
   uint32_t* modified = nullptr;
   EXPECT_EQ(GX_registration_get_modified_list(handle_, 1, &list, &modified, &count),
             GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_registration_make_single_version(handle_, "v", "towns"), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_registration_make_single_version(handle_, "v", "towns"), GXE_TABLE_NOT_MULTIVERSION);
 
   EXPECT_EQ(GX_registration_delete(handle_, "towns"), GXE_SUCCESS);
   EXPECT_EQ(GX_registration_delete(handle_, "towns"), GXE_TABLE_NOT_REGISTERED);

@@ -1,5 +1,5 @@
-// A store without versions: it has its base state, and whoever asks for more learns so and can go
-// on.
+// A store in which nothing was ever versioned: it has its base state, and whoever asks for more
+// learns so and can go on.
 #include <functional>
 
 #include "tests/support/store.h"
@@ -41,7 +41,7 @@ TEST_F(Versions, TheConnectionOutlivesARefusal) {
   ASSERT_EQ(GX_objectlockinfo_create(&lock), 0);
   ASSERT_EQ(GX_multibranchtable_create(&table), 0);
   GX_versioninfo_set_name(version, "v");
-  GX_versioninfo_set_state_id(version, 0);
+  GX_versioninfo_set_state_id(version, 99);
   GX_branchinfo_set_name(branch, u"b");
   branch->branch_id = 1;
   GX_archiveinfo_set_archiving_table(archive, "t");
@@ -57,8 +57,8 @@ TEST_F(Versions, TheConnectionOutlivesARefusal) {
       [&] { return GX_state_open(handle_, 5); },
       [&] { return GX_state_lock(handle_, 5); },
       [&] { return GX_state_save_to_base(handle_, 5, 1); },
-      [&] { return GX_state_create(handle_, state, 0, state); },
-      [&] { return GX_state_new_edit(handle_, state, 0, state); },
+      [&] { return GX_state_create(handle_, state, 99, state); },
+      [&] { return GX_state_new_edit(handle_, state, 99, state); },
       [&] { return GX_state_merge(handle_, 1, 2, state); },
       [&] { return GX_state_trim_tree(handle_, 1, 2); },
       [&] { return GX_state_archive_tables(handle_, 1, 2, &time); },

@@ -41,7 +41,7 @@ int32_t set_state(GX_STREAM* handle, int64_t source, int64_t differences, int32_
     if (int32_t status = check_differences(r, source, differences, type)) return status;
     if (int32_t status = check_undefined(stream)) return status;
     const bool is_base = source == 0 || source == -1;
-    if (has_base_only && is_base) {
+    if (has_base_only && is_base && type == 0) {
       if (!stream.reads_state) return GXE_SUCCESS;
       source = 0;  // the server still has the state of before
     }

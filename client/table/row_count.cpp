@@ -25,7 +25,7 @@ namespace {
 int32_t is_empty_with_versions(GX_CONNECTION* handle, int32_t dbms, const GX_REGINFO& registration,
                                int32_t* is_empty) {
   const bool in_capitals = dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos;
-  Text added = in_capitals ? u"A" : u"a";
+  Text added = dbms == kSqlite ? u"kob_v" : in_capitals ? u"A" : u"a";
   for (const char digit : std::to_string(registration.reg_id)) added += static_cast<WChar>(digit);
   WChar name[420] = {};
   if (int32_t status = GX_table_make_qualified_nameW(
@@ -52,7 +52,7 @@ int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {
   int32_t dbms = 0, found = 0;
   if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
   if (int32_t status = GXS_table_check_empty(handle, table, dbms, &found)) return status;
-  const bool has_versions = dbms < kTeradata || dbms > kSnowflake;
+  const bool has_versions = dbms < kTeradata || dbms > kSnowflake || dbms == kSqlite;
   if (!found || !has_versions) {
     *answer = found;
     return GXE_SUCCESS;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 #include <string>
 #include <utility>
@@ -36,6 +37,10 @@ void sort_into_tiles(std::vector<IndexEntry>& entries, size_t capacity) {
   }
 }
 
+std::string index_name(int32_t index) {
+  return index < 0 ? "kob_vindex_" + std::to_string(-index) : "kob_index_" + std::to_string(index);
+}
+
 // Writes the tables behind an R-tree.
 //
 //   _node    by number, the root is 1: depth of the tree (only in the root) and number of cells, 2
@@ -45,8 +50,8 @@ void sort_into_tiles(std::vector<IndexEntry>& entries, size_t capacity) {
 //   _rowid   the leaf of each row
 class TreeWriter {
  public:
-  TreeWriter(Session& s, int32_t layer)
-      : table_("kob_index_" + std::to_string(layer)),
+  TreeWriter(Session& s, int32_t index)
+      : table_(index_name(index)),
         node_(s.database.prepare("INSERT OR REPLACE INTO " + table_ + "_node VALUES (?, ?)")),
         parent_(s.database.prepare("INSERT INTO " + table_ + "_parent VALUES (?, ?)")),
         leaf_(s.database.prepare("INSERT INTO " + table_ + "_rowid VALUES (?, ?)")) {
@@ -149,17 +154,17 @@ void gathered(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 // SQLite keeps the pages that a statement changes, in case that it fails: so one statement, not one
 // for each entry.
-bool add_to_index(Session& s, int32_t layer, std::vector<IndexEntry>& entries) {
+bool add_to_index(Session& s, int32_t index, std::vector<IndexEntry>& entries) {
   constexpr size_t kTile = 40;  // about a node
   sort_into_tiles(entries, kTile);
-  const std::string id = std::to_string(layer);
+  const std::string id = std::to_string(index);
   std::string parts;
   for (int i = 0; i < 5; ++i)
     parts += (i ? ", kob_gathered(" : "kob_gathered(") + id + ", i, " + std::to_string(i) + ")";
   const std::string sql =
       "WITH RECURSIVE place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM place WHERE i + 1 < ?) "
-      "INSERT OR REPLACE INTO kob_index_" +
-      id + " SELECT " + parts + " FROM place";
+      "INSERT OR REPLACE INTO " +
+      index_name(index) + " SELECT " + parts + " FROM place";
   Statement add = s.database.prepare(sql);
   if (!add.ok()) {  // the first time
     sqlite3_create_function(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY,
@@ -169,12 +174,11 @@ bool add_to_index(Session& s, int32_t layer, std::vector<IndexEntry>& entries) {
   return add.ok() && add.bind(1, static_cast<int64_t>(entries.size())).run();
 }
 
-bool write_index(Session& s, int32_t layer, std::vector<IndexEntry>& entries) {
-  Statement other =
-      s.database.prepare("SELECT 1 FROM kob_index_" + std::to_string(layer) + "_rowid LIMIT 1");
+bool write_index(Session& s, int32_t index, std::vector<IndexEntry>& entries) {
+  Statement other = s.database.prepare("SELECT 1 FROM " + index_name(index) + "_rowid LIMIT 1");
   const bool is_empty = !other.step();
   other.reset();
-  return is_empty ? TreeWriter(s, layer).write(entries) : add_to_index(s, layer, entries);
+  return is_empty ? TreeWriter(s, index).write(entries) : add_to_index(s, index, entries);
 }
 
 int32_t write_gathered(Session& s) {
@@ -197,15 +201,15 @@ IndexEntry index_entry(int64_t id, const double (&envelope)[4]) {
   return {id, down(envelope[0]), up(envelope[2]), down(envelope[1]), up(envelope[3])};
 }
 
-void begin_bulk(Session& s, int32_t layer) {
+void begin_bulk(Session& s, int32_t index) {
   // Fails for a layer without a spatial index, which has a view in its place.
-  const std::string id = std::to_string(layer);
+  const std::string id = std::to_string(std::abs(index));
   Statement others = s.database.prepare(
-      "SELECT 1 FROM kob_index_" + id +
+      "SELECT 1 FROM " + index_name(index) +
       "_rowid WHERE 0 UNION ALL SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
       " WHERE type = 'trigger' AND tbl_name = table_name COLLATE NOCASE AND name NOT LIKE 'kob~_%' "
       "ESCAPE '~' LIMIT 1");
-  if (others.ok() && !others.step() && others.code() == SQLITE_DONE) s.bulk[layer];
+  if (others.ok() && !others.step() && others.code() == SQLITE_DONE) s.bulk[index];
 }
 
 void begin_copy(Session& s) {

@@ -23,9 +23,9 @@ struct IndexEntry {
 };
 IndexEntry index_entry(int64_t id, const double (&envelope)[4]);
 
-// Begins to gather the entries of a layer, when nothing but the engine's own triggers watches the
-// table.
-void begin_bulk(Session& s, int32_t layer);
+// Begins to gather the entries of an index (Session::bulk), when nothing but the engine's own
+// triggers watches the table.
+void begin_bulk(Session& s, int32_t index);
 // A stream that copies rows in bulk has a transaction for all of them when its client began none.
 // It lasts until the stream is flushed or closed, or the client wants anything else.
 void begin_copy(Session& s);

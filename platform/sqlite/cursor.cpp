@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "client/base/system/wide_string.h"
@@ -56,6 +57,7 @@ void Cursor::close() {
   objects_.clear();
   statement = {};
   copies = knows_parameters = block_is_ready_ = false;
+  inserts_at_state = has_callers_id = false;
   refused = 0;
   rows_written = failed_row = 0;
   parameter_offset = 0;
@@ -79,14 +81,25 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
 }
 
 int32_t Cursor::prepare_query(Session& s) {
+  if (int32_t status = look_at_state(s)) return status;
   std::string conditions = where;
   if (const std::string filter = filter_sql(); !filter.empty())
     conditions = where.empty() ? filter : "(" + where + ") AND " + filter;
   filters_changed_ = false;
   const size_t joined = joined_filter();
   const std::string index = joined < filters_.size() ? ", " + joined_sql(joined) : "";
-  return prepare_known(s, select + mask_sql() + from + index +
-                              (conditions.empty() ? "" : " WHERE " + conditions) + tail);
+  const std::string sql = select + mask_sql() + from + index +
+                          (conditions.empty() ? "" : " WHERE " + conditions) + tail;
+  return prepare_known(s, with_states(s, *this, sql));
+}
+
+int32_t Cursor::look_at_state(Session& s) const {
+  if (seen.is_file()) return GXE_SUCCESS;
+  Line here, there;
+  int32_t status = find_line(s, seen.state, &here);
+  if (!status && seen.differences) status = find_line(s, seen.other, &there);
+  if (!status) s.lines[id] = std::make_shared<const Lines>(std::move(here), std::move(there));
+  return status;
 }
 
 // How clients ask for the time, as a date. Other Julian days are numbers.
@@ -181,11 +194,13 @@ int32_t Cursor::describe_result(Session& s) {
   return status;
 }
 
-int32_t Cursor::describe_target(Session& s, const std::string& columns, const std::string& table,
-                                bool with_id) {
+int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& columns,
+                                const std::string& table, bool with_id) {
   s.database.notice_changed_tables();
-  const Statement target =
-      s.database.prepare("SELECT " + columns + (with_id ? ", rowid" : "") + " FROM " + table);
+  std::string list;
+  for (const std::string& column : columns) list += (list.empty() ? "" : ", ") + column;
+  if (with_id) list += ", rowid";
+  const Statement target = s.database.prepare("SELECT " + list + " FROM " + table);
   return target.ok() ? take_columns(s, target.get(), with_id) : s.dbms_error();
 }
 
@@ -340,11 +355,29 @@ std::string Cursor::mask_sql() const {
   return sql;
 }
 
+size_t Cursor::filtered_source() const {
+  size_t i = 0;
+  while (i < sources.size() && !is_same_name(sources[i].table, view(filter_layer_->info.table)))
+    ++i;
+  return i;
+}
+
 std::string Cursor::filtered_table() const {
-  const std::u16string table(view(filter_layer_->info.table));
-  const auto source = std::ranges::find_if(
-      sources, [&](const Source& source) { return is_same_name(source.table, table); });
-  return source == sources.end() ? quoted(table) : source->name;
+  const size_t source = filtered_source();
+  return source == sources.size() ? quoted(view(filter_layer_->info.table)) : sources[source].name;
+}
+
+bool Cursor::filters_at_state() const {
+  const size_t source = filters_.empty() ? sources.size() : filtered_source();
+  return source < sources.size() && sources[source].versions;
+}
+
+std::vector<Window> Cursor::windows_of(size_t source) const {
+  std::vector<Window> windows;
+  if (filters_.empty() || source != filtered_source()) return windows;
+  for (size_t i = 0; i < filters_.size(); ++i)
+    if (filters_[i]->has_box()) windows.push_back(window_of(i));
+  return windows;
 }
 
 std::string Cursor::side_sql(size_t filter, int side) const {
@@ -352,11 +385,16 @@ std::string Cursor::side_sql(size_t filter, int side) const {
          std::to_string(side) + ")";
 }
 
+Window Cursor::window_of(size_t filter) const {
+  return {filter_layer_->id(),
+          " WHERE maxx >= " + side_sql(filter, 0) + " AND minx <= " + side_sql(filter, 2) +
+              " AND maxy >= " + side_sql(filter, 1) + " AND miny <= " + side_sql(filter, 3)};
+}
+
 // The rows whose envelopes meet that of a filter, from the index, which calls them `id`.
 std::string Cursor::box_sql(size_t filter) const {
-  return " FROM kob_index_" + std::to_string(filter_layer_->id()) +
-         " WHERE maxx >= " + side_sql(filter, 0) + " AND minx <= " + side_sql(filter, 2) +
-         " AND maxy >= " + side_sql(filter, 1) + " AND miny <= " + side_sql(filter, 3) + ")";
+  const Window window = window_of(filter);
+  return " FROM kob_index_" + std::to_string(window.layer) + window.condition + ")";
 }
 
 // ... by the shapes themselves: the index has their envelopes rounded outwards.
@@ -372,7 +410,7 @@ std::string Cursor::exact_box_sql(size_t filter, const std::string& shape) const
 // Of a query for one table the first envelope is joined, which is faster than to look for the rows
 // in a list. But not where the client would get the index's column as well.
 size_t Cursor::joined_filter() const {
-  const bool can_join = has_row_ids && select.find('*') == select.npos;
+  const bool can_join = has_row_ids && select.find('*') == select.npos && !filters_at_state();
   size_t i = can_join ? 0 : filters_.size();
   while (i < filters_.size() && !filters_[i]->has_box()) ++i;
   return i;
@@ -395,9 +433,11 @@ std::string Cursor::filter_sql() const {
     sql += (sql.empty() ? "" : " AND ") + condition;
   };
   const size_t joined = joined_filter();
+  const bool is_at_state = filters_at_state();  // there its rows are those of the windows
   for (size_t i = 0; i < filters_.size(); ++i) {
     if (!filters_[i]->has_box()) continue;
-    add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
+    if (!is_at_state)
+      add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
     if (filters_[i]->is_box())
       add((i == joined ? "(kob_inside OR " : "(") + exact_box_sql(i, column) + ")");
   }
@@ -438,6 +478,10 @@ int32_t Cursor::run(Session& s) {
   rows_in_block_ = kFirstRows;
   if (filters_changed_ && !select.empty())
     if (int32_t status = prepare_query(s)) return status;
+  // Others may write meanwhile: the state and its rows are read as of one moment.
+  std::optional<OneLook> look;
+  if (!seen.is_file()) look.emplace(s.database);
+  if (int32_t status = look_at_state(s)) return status;
   SB_reset(block_.get());
   SB_set_type(block_.get(), SB_SEND);
   if (int32_t status = bind_parameters()) return status;
@@ -633,7 +677,10 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   if (!done) status = s.dbms_error();
   statement.reset();
   if (status) return status;
-  return when_none && sqlite3_changes(s.database.get()) == 0 ? when_none : GXE_SUCCESS;
+  if (sqlite3_changes(s.database.get()) > 0) return GXE_SUCCESS;
+  return has_callers_id ? s.error(GXE_DBMS_ERROR, SQLITE_CONSTRAINT_PRIMARYKEY,
+                                  u"UNIQUE constraint failed: the id of the row is taken")
+                        : when_none;
 }
 
 bool Cursor::inserts() const {
@@ -645,8 +692,10 @@ int32_t Cursor::prepare_bulk(Session& s) {
   if (std::exchange(s.bulk_is_full, false))
     if (int32_t status = end_bulk(s)) return status;
   for (const LayerPtr& layer : layers_)
-    if (layer && inserts() && s.database.in_transaction() && !s.bulk.contains(layer->id()))
-      begin_bulk(s, layer->id());
+    if (layer && inserts() && s.database.in_transaction()) {
+      const int32_t index = inserts_at_state ? -layer->id() : layer->id();
+      if (!s.bulk.contains(index)) begin_bulk(s, index);
+    }
   return GXE_SUCCESS;
 }
 

@@ -15,6 +15,7 @@
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/result.h"
 #include "platform/sqlite/spatial_filter.h"
+#include "platform/sqlite/stream_table.h"
 
 namespace kob::sqlite {
 
@@ -45,8 +46,8 @@ class Cursor {
   int32_t describe_result(Session& s);
   // The columns of a table that are written, as a query for them gives them.
   // With `with_id` the id of the row is the last of them.
-  int32_t describe_target(Session& s, const std::string& columns, const std::string& table,
-                          bool with_id = false);
+  int32_t describe_target(Session& s, const std::vector<std::string>& columns,
+                          const std::string& table, bool with_id = false);
   // With what the client must know of shapes; it wants more of them for rows that it reads.
   enum class For { kWriting, kQuery, kStatement };
   void write_columns(Session& s, For what) const;
@@ -78,6 +79,15 @@ class Cursor {
   // How the shape lies to that of a filter, which the client may want to know of every row.
   int32_t mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask);
   bool wants_masks = false;
+  // What the index has to find of a table whose rows are those of a state.
+  std::vector<Window> windows_of(size_t source) const;
+
+  // --- States ---
+  // Of tables with versions it reads and changes the rows as they are at a state. That counts from
+  // the next definition on, and stays when the cursor is closed.
+  Seen seen;
+  // What there is of the state by now: GXE_STATE_NOT_FOUND when it has gone.
+  int32_t look_at_state(Session& s) const;
 
   // --- Results ---
   int32_t run(Session& s);  // to the first row, or to its end
@@ -100,6 +110,7 @@ class Cursor {
   struct Source {
     std::u16string table;
     std::string name;
+    VersionedPtr versions;  // when its rows are those of a state
   };
   std::vector<Source> sources;
   bool has_row_ids = false;  // as a last column of which the client does not know
@@ -114,6 +125,8 @@ class Cursor {
   bool knows_parameters = false;  // the client tells of them until it has had its first success
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
   int32_t parameter_offset = 0;             // markers that stand before them
+  // Rows are inserted at a state, perhaps with an id that is taken.
+  bool inserts_at_state = false, has_callers_id = false;
 
  private:
   struct FreeBlock {
@@ -132,11 +145,14 @@ class Cursor {
   std::string mask_sql() const;
   std::string filter_sql() const;
   std::string side_sql(size_t filter, int side) const;
+  Window window_of(size_t filter) const;
   std::string box_sql(size_t filter) const;
   std::string exact_box_sql(size_t filter, const std::string& shape) const;
   std::string joined_sql(size_t filter) const;
   size_t joined_filter() const;
+  size_t filtered_source() const;
   std::string filtered_table() const;
+  bool filters_at_state() const;
   GX_BLOB_INFO object_of(int16_t column);
   int32_t write_received(Session& s);
   int32_t bind_parameters();

@@ -12,6 +12,7 @@
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -23,9 +24,12 @@ int32_t create(Session& s, std::u16string_view table, std::u16string_view index,
       "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE");
   if (found.bind(1, index).step()) return GXE_INDEX_EXISTS;
   found.reset();
-  return s.run((std::string("CREATE ") + (unique ? "UNIQUE " : "") + "INDEX " + quoted(index) +
-                " ON " + quoted(table) + " (" + columns + ")")
-                   .c_str());
+  const VersionedPtr versions = versioned_table(s, table);
+  if (versions && unique) return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
+  const int32_t status = s.run((std::string("CREATE ") + (unique ? "UNIQUE " : "") + "INDEX " +
+                                quoted(index) + " ON " + quoted(table) + " (" + columns + ")")
+                                   .c_str());
+  return status || !versions ? status : copy_index(s, *versions, index);
 }
 
 std::string ordered(std::u16string_view column, bool ascending) {
@@ -144,7 +148,10 @@ void delete_index(Session& s) {
       "GLOB 'kob_*' AND (?2 = '' OR tbl_name = ?2 COLLATE NOCASE)");
   if (!found.bind(1, index).bind(2, table).step()) return s.answer(GXE_INDEX_NOT_FOUND);
   found.reset();
-  s.answer(s.run(("DROP INDEX " + quoted(index)).c_str()));
+  const VersionedPtr versions = versioned_table(s, table);
+  const std::string copy =
+      versions ? "DROP INDEX IF EXISTS " + quoted(index_of_changes(*versions, index)) + ";" : "";
+  s.answer(s.run((copy + "DROP INDEX " + quoted(index)).c_str()));
 }
 
 void describe_indexes(Session& s) {

@@ -16,6 +16,7 @@
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/stored_shape.h"
 #include "platform/sqlite/transactions.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -143,16 +144,16 @@ void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
 }
 
-// kob_indexed(shape, row, layer): must the trigger enter the row into the index? Not an empty
-// shape, and not while entries are gathered.
+// kob_indexed(shape, row, index): must the trigger enter the row into the index (Session::bulk)?
+// Not an empty shape, and not while entries are gathered.
 void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
   constexpr size_t kMostGathered = 4'000'000;  // 100 MB; the rest goes the slow way
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const int32_t id = sqlite3_value_int(arguments[2]);
+  const int32_t index = sqlite3_value_int(arguments[2]);
   double envelope[4];
-  if (!read_extent(s, arguments[0], id, envelope))
+  if (!read_extent(s, arguments[0], std::abs(index), envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
-  const auto gathered = s.bulk.find(id);
+  const auto gathered = s.bulk.find(index);
   const bool is_empty = envelope[0] > envelope[2];
   const bool gathers = gathered != s.bulk.end();
   if (gathers && !is_empty)
@@ -291,6 +292,23 @@ std::string index_sql(Session& s, const GX_LAYERINFO& info, int64_t number) {
          "CREATE INDEX kob_rows_" + id + " ON " + table + " (1) WHERE 0;";
 }
 
+// The index over the changes of a table with versions, in which rows that are gone have no place.
+std::string changes_index_sql(const std::string& changes, const GX_LAYERINFO& info,
+                              const std::string& id) {
+  const std::string column = quoted(view(info.spatial_column)), index = "kob_vindex_" + id;
+  const std::string enter = "INSERT INTO " + index + " SELECT " + entry_sql(info, id, "NEW") +
+                            " WHERE NEW.kob_gone = 0 AND NEW." + column +
+                            " IS NOT NULL AND kob_indexed(NEW." + column + ", NEW.rowid, -" + id +
+                            "); ",
+                    remove = "DELETE FROM " + index + " WHERE id = OLD.rowid; ";
+  return "CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy);" +
+         "CREATE TRIGGER kob_vinsert_" + id + " AFTER INSERT ON " + changes + " BEGIN " + enter +
+         "END; CREATE TRIGGER kob_vupdate_" + id + " AFTER UPDATE OF kob_gone, " + column + " ON " +
+         changes + " WHEN OLD.kob_gone <> NEW.kob_gone OR OLD." + column + " IS NOT NEW." + column +
+         " BEGIN " + remove + enter + "END; CREATE TRIGGER kob_vdelete_" + id +
+         " AFTER DELETE ON " + changes + " BEGIN " + remove + "END;";
+}
+
 // The index goes by the row ids of the file's own tables.
 int32_t check_table(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
@@ -356,7 +374,12 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
           store(s, std::string("INSERT INTO kob_layers ") + kColumns + " VALUES " + kValues, info,
                 std::time(nullptr)))
     return status;
-  return s.run(index_sql(s, info, sqlite3_last_insert_rowid(s.database.get())).c_str());
+  const int64_t id = sqlite3_last_insert_rowid(s.database.get());
+  if (int32_t status = s.run(index_sql(s, info, id).c_str())) return status;
+  const VersionedPtr versions = versioned_table(s, view(info.table));
+  if (!versions) return GXE_SUCCESS;
+  const int32_t status = follow_versioned_tables(s);  // which gives it the column
+  return status ? status : index_changes(s, *versions, *layer_by_id(s, id));
 }
 
 bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
@@ -376,13 +399,16 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
     return status;
   if (int32_t status = set_index_flag(s, *old, has_index(*old))) return status;
   s.layers.clear();
-  if (!has_same_grid(*old->info.coordref, *info.coordref))
+  const bool moves = !has_same_grid(*old->info.coordref, *info.coordref);
+  if (moves && versioned_table(s, view(info.table))) return GXE_NOT_ON_MULTIVERSION;
+  if (moves)
     if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
   // Clients and other sessions see by the schema that something about layers is new.
   return s.run("CREATE VIEW kob_changed AS SELECT 1; DROP VIEW kob_changed");
 }
 
 int32_t remove(Session& s, const Layer& layer, bool with_column) {
+  if (versioned_table(s, view(layer.info.table))) return GXE_NOT_ON_MULTIVERSION;
   const std::string table = quoted(view(layer.info.table)),
                     column = quoted(view(layer.info.spatial_column)),
                     id = std::to_string(layer.id());
@@ -421,6 +447,10 @@ std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
   if (!row.ok()) return {};
   forget_if_changed(s);
   return read_layers(s, row.bind(1, table));
+}
+
+int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer) {
+  return s.run(changes_index_sql(table.changes(), layer.info, std::to_string(layer.id())).c_str());
 }
 
 int32_t make_layer(Session& s, const GX_LAYERINFO& info) {

@@ -17,6 +17,7 @@
 #include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/session.h"
+#include "platform/sqlite/state_lines.h"
 #include "platform/sqlite/transactions.h"
 
 namespace {
@@ -135,6 +136,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
       return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     }
     add_layer_functions(session);
+    add_state_functions(session);
     add_raster_functions(session);
     add_collation(session);
     if (int32_t status = kob::sqlite::open_catalogue(session))

@@ -17,7 +17,8 @@ bool is_valid(Session& s, const std::string& sql) {
 // A FROM part as it is built, and the tables in it.
 class FromPart {
  public:
-  FromPart(Session& s, Cursor& cursor) : session_(s), sources_(cursor.sources), sql_(cursor.from) {}
+  FromPart(Session& s, Cursor& cursor)
+      : session_(s), cursor_(cursor), sources_(cursor.sources), sql_(cursor.from) {}
 
   // "table" or "table alias". A table may have blanks in its own name.
   void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
@@ -28,8 +29,14 @@ class FromPart {
       text = text.substr(0, blank);
     }
     const std::u16string table = table_name(text);
-    add_sql(joint, quoted(table), alias);
-    sources_.push_back({table, quoted(alias.empty() ? table : table_name(alias))});
+    const VersionedPtr versions =
+        cursor_.seen.is_file() ? nullptr : versioned_table(session_, table);
+    if (versions) {
+      add_sql(joint, at_state(sources_.size()), alias.empty() ? told_name(table) : alias);
+    } else {
+      add_sql(joint, quoted(table), alias);
+    }
+    sources_.push_back({table, quoted(alias.empty() ? table : table_name(alias)), versions});
   }
   void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
     sql_ += (sql_.empty() ? " FROM " : joint) + table;
@@ -53,9 +60,28 @@ class FromPart {
 
  private:
   Session& session_;
+  const Cursor& cursor_;
   std::vector<Cursor::Source>& sources_;
   std::string& sql_;
 };
+
+bool has_versions(const std::vector<Cursor::Source>& sources) {
+  return std::ranges::any_of(sources,
+                             [](const auto& source) { return source.versions != nullptr; });
+}
+
+// "*" of tables whose rows are those of a state has a column more.
+std::string all_columns(const std::vector<Cursor::Source>& sources) {
+  std::string sql;
+  for (const Cursor::Source& source : sources) {
+    if (!source.versions)
+      sql += (sql.empty() ? "" : ", ") + source.name + ".*";
+    else
+      for (const ColumnOfTable& column : source.versions->columns)
+        sql += (sql.empty() ? "" : ", ") + source.name + "." + quoted(column.name);
+  }
+  return sql;
+}
 
 // The column of a table that is meant, as the statement calls it.
 std::optional<std::string> find_column(Session& s, const std::vector<Cursor::Source>& sources,
@@ -172,7 +198,9 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   for (int32_t i = 0; i < query.num_columns; ++i) {
     const std::u16string_view given = query.columns[i];
     const auto column = find_column(s, cursor.sources, given);
-    cursor.select += (i ? ", " : "") + column.value_or(piece_of_sql(given));
+    const bool is_all = given == u"*" && has_versions(cursor.sources);
+    cursor.select += (i ? ", " : "") +
+                     (is_all ? all_columns(cursor.sources) : column.value_or(piece_of_sql(given)));
     is_plain &= column || given == u"*";
   }
   take_tail(query, cursor.tail);

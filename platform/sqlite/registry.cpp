@@ -11,6 +11,7 @@
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/row_id_column.h"
+#include "platform/sqlite/states.h"
 
 namespace kob::sqlite {
 namespace {
@@ -28,12 +29,13 @@ enum Flag : int64_t {
   kArchives = 0x140000,
   kBranches = 0x2000000
 };
-// What tables can't have here. Earlier releases have stored these flags all the same.
-constexpr int64_t kUnsupported = kVersions | kArchives | kBranches;
+// What the table itself tells better, and what it can't have here. Earlier releases have stored
+// these flags all the same.
+constexpr int64_t kNotStored = kLayer | kVersions | kArchives | kBranches;
 
 int32_t check_flags(const GX_REGINFO& r) {
   if (r.object_flags & kArchives) return GXE_ARCHIVING_NOT_SETTABLE;
-  return r.object_flags & kUnsupported ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+  return r.object_flags & kBranches ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 
 GX_REGINFO read_row(Session& s, const Statement& row) {
@@ -44,8 +46,12 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   put(r.table_name, told_name(table));
   put(r.rowid_column, row.text(2));
   put(r.description, row.text(3));
-  r.object_flags =
-      (row.number(4) & ~kUnsupported) | (layers_of(s, table).empty() ? 0 : int64_t{kLayer});
+  r.object_flags = row.number(4) & ~kNotStored;
+  if (!layers_of(s, table).empty()) r.object_flags |= kLayer;
+  if (const VersionedPtr versions = versioned_table(s, table)) {
+    r.object_flags |= kVersions;
+    put(r.imv_view_name, told_name(multiversion_view(s, *versions)));
+  }
   r.registration_date = static_cast<uint32_t>(row.number(5));
   r.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
@@ -56,7 +62,7 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
 
 void bind(Statement& statement, const GX_REGINFO& r) {
   statement.bind(1, view(r.table_name)).bind(2, view(r.rowid_column)).bind(3, view(r.description));
-  statement.bind(4, r.object_flags & ~kLayer).bind(5, view(r.config_keyword));
+  statement.bind(4, r.object_flags & ~kNotStored).bind(5, view(r.config_keyword));
   statement.bind(6, static_cast<int64_t>(r.minimum_id));
 }
 
@@ -72,6 +78,13 @@ void answer(Session& s, Statement& row) {
   if (s.has_failed) return s.answer(s.error_status);
   s.answer(GXE_SUCCESS);
   if (!s.is_lost()) s.check(CH_write_registration(s.channel(), &r));
+}
+
+void answer(Session& s, const std::vector<GX_REGINFO>& all) {
+  if (s.has_failed) return s.answer(s.error_status);
+  const auto count = static_cast<int32_t>(all.size());
+  s.answer(GXE_SUCCESS, count);
+  if (count && !s.is_lost()) s.check(CH_write_registration_list(s.channel(), all.data(), count));
 }
 
 // The names as the database has them: the counter of ids goes by them.
@@ -96,6 +109,14 @@ int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool is_view) {
       (r.object_flags & kMaintained) != 0, static_cast<int64_t>(r.minimum_id));
 }
 
+// After the registration itself, by which the changes of the table are named.
+int32_t set_versions(Session& s, const GX_REGINFO& r) {
+  const VersionedPtr versions = versioned_table(s, view(r.table_name));
+  const bool wants_them = r.object_flags & kVersions;
+  if (wants_them == (versions != nullptr)) return GXE_SUCCESS;
+  return wants_them ? give_versions(s, r.reg_id, view(r.table_name)) : take_versions(s, *versions);
+}
+
 int32_t create(Session& s, GX_REGINFO* r) {
   if (int32_t status = make_catalogue(s)) return status;
   bool is_view = false;
@@ -107,7 +128,9 @@ int32_t create(Session& s, GX_REGINFO* r) {
       "config_keyword, minimum_id, registration_date) VALUES (?, ?, ?, ?, ?, ?, ?)");
   if (!statement.ok()) return s.dbms_error();
   bind(statement, *r);
-  return statement.bind(7, int64_t{std::time(nullptr)}).run() ? GXE_SUCCESS : s.dbms_error();
+  if (!statement.bind(7, int64_t{std::time(nullptr)}).run()) return s.dbms_error();
+  r->reg_id = static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get()));
+  return set_versions(s, *r);
 }
 
 int32_t alter(Session& s, GX_REGINFO* r) {
@@ -122,7 +145,7 @@ int32_t alter(Session& s, GX_REGINFO* r) {
       "config_keyword = ?5, minimum_id = ?6 WHERE table_name = ?1");
   if (!statement.ok()) return s.dbms_error();
   bind(statement, *r);
-  return statement.run() ? GXE_SUCCESS : s.dbms_error();
+  return statement.run() ? set_versions(s, *r) : s.dbms_error();
 }
 
 std::u16string table_of(Session& s, int32_t registration_id) {
@@ -169,7 +192,12 @@ void delete_registration(Session& s) {
   const std::u16string table = read_table(s);
   const int32_t id = row_id_column(s, table).registration_id;
   s.row_ids.erase(id);
-  s.answer(id ? forget_registration(s, table) : why_not_found(s, GXE_TABLE_NOT_REGISTERED));
+  if (!id) return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
+  s.answer(s.whole([&] {
+    const VersionedPtr versions = versioned_table(s, table);
+    const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;
+    return status ? status : forget_registration(s, table);
+  }));
 }
 
 void get_registration(Session& s) {
@@ -187,16 +215,22 @@ void list_registrations(Session& s) {
   std::vector<GX_REGINFO> all;
   Statement row = ask_catalogue(s, std::string(kSelect) + " ORDER BY reg_id");
   while (row.ok() && row.step()) all.push_back(read_row(s, row));
-  if (s.has_failed) return s.answer(s.error_status);
-  const auto count = static_cast<int32_t>(all.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_registration_list(s.channel(), all.data(), count));
+  answer(s, all);
 }
 
-// Between two states. Here a table has only the one in which it is.
-void list_differing_registrations(Session& s) {
-  const auto first = s.read<int64_t>(), second = s.read<int64_t>();
-  s.answer(first == second ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED, int32_t{0});
+// Tables with a change on the line of one state that the other does not see.
+void list_differing_registrations(Session& s, int64_t first, int64_t second) {
+  if (int32_t status = take_lines(s, first, second)) return s.answer(status);
+  std::vector<GX_REGINFO> all;
+  for (const VersionedPtr& table : versioned_tables(s)) {
+    Statement change = s.database.prepare("SELECT 1 FROM " + table->changes() +
+                                          " WHERE kob_sees(0, kob_state, 2) OR "
+                                          "kob_sees(0, kob_state, 3) LIMIT 1");
+    if (!change.step()) continue;
+    Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE reg_id = ?");
+    if (row.bind(1, int64_t{table->registration}).step()) all.push_back(read_row(s, row));
+  }
+  answer(s, all);
 }
 
 // The tables that the engine keeps beside it.
@@ -212,10 +246,18 @@ void list_dependent_tables(Session& s) {
   }
 }
 
+// The client takes the flag of versions off the registration by itself.
 void make_single_version(Session& s) {
-  s.read_text();
-  receive(s);
-  s.answer(GXE_DBMS_UNSUPPORTED);  // no table has several
+  const std::u16string version = s.read_text();
+  const GX_REGINFO r = receive(s);
+  s.answer(s.whole([&] {
+    const VersionedPtr versions = versioned_table(s, table_name(view(r.table_name)));
+    if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
+    int64_t state = 0;
+    if (int32_t status = find_version_state(s, version, &state)) return status;
+    const int32_t status = save_to_base(s, *versions, state);
+    return status ? status : drop_changes(s, *versions);
+  }));
 }
 
 // --- Row ids ------------------------------------------------------------------------------------
@@ -263,7 +305,7 @@ const Commands kCommands = {
     {Command::RegistrationGetByName, get_registration},
     {Command::RegistrationGetById, get_registration_by_id},
     {Command::RegistrationGetList, list_registrations},
-    {Command::RegistrationGetDiffList, list_differing_registrations},
+    {Command::RegistrationGetDiffList, served<list_differing_registrations>},
     {Command::RegistrationGetDependentTab, list_dependent_tables},
     {Command::RegistrationGetModList, refuse<int32_t>},
     {Command::RegistrationMakeSingleVersion, make_single_version},

@@ -5,6 +5,7 @@
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/tables.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -154,6 +155,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
         status = follow_columns(s, std::string(catalogue), std::string(field), columns[i++]);
     s.layers.clear();
     if (!status) status = forget_lost_columns(s);
+    if (!status) status = follow_versioned_tables(s);
     return status ? status : renew_fulltext(s);
   });
 }

@@ -18,9 +18,13 @@ int32_t status_of(int number, std::u16string_view message) {
       {u"duplicate column name: ", GXE_COLUMN_EXISTS},
       {u"no such index: ", GXE_INDEX_NOT_FOUND},
       {u"integer overflow", GXE_OVERFLOW_32BIT},
+      // What triggers of tables with versions raise.
+      {u"kob: the state is closed", GXE_STATE_IS_CLOSED},
+      {u"kob: a state must be set", GXE_STREAM_HAS_NO_STATE},
   };
   switch (number & 0xff) {
     case SQLITE_ERROR:
+    case SQLITE_CONSTRAINT:
       for (const auto& [text, status] : kMistakes)
         if (message.find(text) != message.npos) return status;
       return GXE_DBMS_ERROR;

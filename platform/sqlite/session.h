@@ -23,12 +23,19 @@
 namespace kob::sqlite {
 
 class Cursor;
+class Lines;
 class RasterTiles;
 struct Layer;
+struct VersionedTable;
 
 // Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
 struct ReservedIds {
   int64_t first = 1, next = 1, last = 0;
+};
+
+// What tidying the tree of states did last.
+struct TreeCompression {
+  int64_t begin = 0, states_before = 0, end = 0, states_after = 0;
 };
 
 // A log file that is open.
@@ -99,6 +106,7 @@ class Session {
   // After a rollback: what was made may be gone.
   void forget_tables() {
     layers.clear();
+    versioned.clear();
     database.distrust_tables();
   }
 
@@ -119,9 +127,16 @@ class Session {
   int32_t last_cursor = 0;
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   int64_t layers_version = 0;
+  // The tables with versions, and what streams see of them, see state_lines.h.
+  std::vector<std::shared_ptr<const VersionedTable>> versioned;
+  int64_t versioned_schema = -1;
+  std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
+  TreeCompression last_compression;
   int64_t schema_version = 0;
-  int32_t layers_stamp = 0;                                   // another one whenever the schema was
-  std::unordered_map<int32_t, std::vector<IndexEntry>> bulk;  // by layer, while one is loaded
+  int32_t layers_stamp = 0;  // another one whenever the schema was
+  // Entries for spatial indexes, by layer, while one is loaded. Below 0 for the changes of a table
+  // with versions.
+  std::unordered_map<int32_t, std::vector<IndexEntry>> bulk;
   bool bulk_is_full = false;
   bool copies = false;                               // a transaction is open that no client began
   int32_t copy_failure = 0;                          // of one that ended while nobody could be told
@@ -132,7 +147,7 @@ class Session {
     int32_t kept = 0;    // the raster of the row, which takes what is new
     int32_t shared = 0;  // ... of which other rows have their part: this one gets a copy
   } raster_update;
-  std::unordered_map<int32_t, OpenLog> logs;         // by the handles that clients have
+  std::unordered_map<int32_t, OpenLog> logs;  // by the handles that clients have
   int32_t last_log = 0;
   int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
 

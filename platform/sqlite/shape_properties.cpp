@@ -11,6 +11,7 @@
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -47,18 +48,15 @@ GX_ENVELOPE measured_envelope(Session& s, const Layer& layer) {
   return {row.real(0), row.real(1), row.real(2), row.real(3)};
 }
 
-}  // namespace
-
-GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
-  GX_ENVELOPE all = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+// Extends an envelope by the root of an R-tree. False when there is none.
+bool add_root(Session& s, const std::string& index, GX_ENVELOPE* envelope) {
+  GX_ENVELOPE& all = *envelope;
   // A node of SQLite's R-tree: 2 bytes, the number of entries in 2, and for each entry an id of 8
   // bytes and least x, greatest x, least y, greatest y as floats, all big-endian. Node 1 is the
   // root.
   constexpr int kHead = 4, kEntry = 24, kId = 8;
-  Statement node = s.database.prepare("SELECT data FROM kob_index_" + std::to_string(layer.id()) +
-                                      "_node WHERE nodeno = 1");
-  if (!node.ok()) return measured_envelope(s, layer);
-  if (!node.step()) return all;
+  Statement node = s.database.prepare("SELECT data FROM " + index + "_node WHERE nodeno = 1");
+  if (!node.ok() || !node.step()) return node.ok();
   const auto* bytes = static_cast<const uint8_t*>(sqlite3_column_blob(node.get(), 0));
   const int size = sqlite3_column_bytes(node.get(), 0);
   const int count = size < kHead ? 0 : bytes[2] << 8 | bytes[3];
@@ -69,6 +67,17 @@ GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
     all.miny = std::min<double>(all.miny, big_endian_float(sides + 8));
     all.maxy = std::max<double>(all.maxy, big_endian_float(sides + 12));
   }
+  return true;
+}
+
+}  // namespace
+
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
+  GX_ENVELOPE all = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  const std::string id = std::to_string(layer.id());
+  if (!add_root(s, "kob_index_" + id, &all)) all = measured_envelope(s, layer);
+  // What is new at a state must not lie outside of the map.
+  if (versioned_table(s, view(layer.info.table))) add_root(s, "kob_vindex_" + id, &all);
   return all;
 }
 

@@ -25,11 +25,14 @@ double read_moment(Session& s) {
 }  // namespace
 
 void set_state(Session& s) {
-  cursor_of(s);
-  const int64_t state = s.read<int64_t>();
-  s.read<int64_t>();
-  const bool wants_differences = s.read<int32_t>() != 0;
-  answer_whether(s, (state == 0 || state == -1) && !wants_differences);
+  Cursor& cursor = cursor_of(s);
+  const auto state = s.read<int64_t>(), other = s.read<int64_t>();
+  const auto differences = s.read<int32_t>();
+  if (differences > kLastDifference) return answer_whether(s, false);
+  const Seen before = std::exchange(cursor.seen, {state, other, differences});
+  const int32_t status = cursor.look_at_state(s);
+  if (status) cursor.seen = before;
+  s.answer(status);
 }
 
 void set_branch_moment(Session& s) {

@@ -21,6 +21,7 @@
 #include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/schema_changes.h"
+#include "platform/sqlite/stream_table.h"
 
 namespace kob::sqlite {
 
@@ -111,25 +112,13 @@ int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
 
 namespace {
 
-// The table whose columns are written. They are no expressions, whatever their names hold.
-struct Target {
-  Target(Session& s, std::u16string_view table) : session(s), name(table), sql(quoted(table)) {}
-
-  std::string column(const std::u16string& given) const {
-    return is_word(given) ? quoted(given) : quoted(column_name(session, name, given));
-  }
-  std::string columns(const std::vector<std::u16string>& names) const {
-    std::string list;
-    for (const std::u16string& given : names) list += (list.empty() ? "" : ", ") + column(given);
-    return list;
-  }
-
-  Session& session;
-  const std::u16string name;
-  const std::string sql;
-};
-Target read_target(Session& s) {
-  return {s, read_table(s)};
+// The columns that are written. They are no expressions, whatever their names hold.
+std::vector<std::string> columns_sql(Session& s, const StreamTable& table,
+                                     const std::vector<std::u16string>& names) {
+  std::vector<std::string> columns;
+  for (const std::u16string& given : names)
+    columns.push_back(quoted(is_word(given) ? given : column_name(s, table.name(), given)));
+  return columns;
 }
 
 void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what) {
@@ -138,17 +127,17 @@ void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor:
 }
 
 // Columns, statement, and what the client must know of them.
-int32_t prepare_update(Session& s, Cursor& cursor, const Target& table,
-                       const std::vector<std::u16string>& names, const std::string& end,
+int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
+                       const std::vector<std::u16string>& names, const std::string& where,
                        bool with_id = false) {
-  if (int32_t status = cursor.describe_target(s, table.columns(names), table.sql, with_id))
-    return status;
-  std::string values;
-  for (size_t i = 0; i < names.size(); ++i) {
-    const std::string column = table.column(names[i]);
-    values += (i ? ", " : "") + column + " = " + cursor.new_value(i, column);
-  }
-  return cursor.prepare(s, "UPDATE " + table.sql + " SET " + values + end);
+  const std::vector<std::string> columns = columns_sql(s, table, names);
+  if (int32_t status = cursor.look_at_state(s)) return status;
+  if (int32_t status = cursor.describe_target(s, columns, table.sql(), with_id)) return status;
+  if (int32_t status = table.check_update(columns)) return status;
+  std::vector<std::string> values;
+  for (const std::string& column : columns)
+    values.push_back(cursor.new_value(values.size(), column));
+  return cursor.prepare(s, table.update(columns, values, where));
 }
 
 }  // namespace
@@ -175,6 +164,7 @@ void close_stream(Session& s) {
     cursor.forget_filters();
     cursor.log = 0;
     cursor.buffered = false;
+    cursor.seen = {};
   }
   s.answer(copied ? end_copy(s) : GXE_SUCCESS);
 }
@@ -334,12 +324,15 @@ void fetch_row(Session& s) {
   const OneLook look(s.database);
   std::string columns;
   for (const std::u16string& name : names)
-    columns += (columns.empty() ? "" : ", ") + column_to_read(s, {{table, quoted(table)}}, name);
+    columns +=
+        (columns.empty() ? "" : ", ") + column_to_read(s, {{table, quoted(table), {}}}, name);
   // Views can have registered ids, too, but no rowid.
   const RowIdColumn ids = row_id_column(s, table);
   const std::string key = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
-  int32_t status =
-      cursor.prepare(s, "SELECT " + columns + " FROM " + quoted(table) + " WHERE " + key + " = ?1");
+  int32_t status = cursor.look_at_state(s);
+  if (!status)
+    status = cursor.prepare(
+        s, StreamTable(s, cursor, table).selection(columns, " WHERE " + key + " = ?1"));
   if (!status) {
     cursor.statement.bind(1, id);  // a computed column is described by its value
     status = cursor.describe_result(s);
@@ -358,20 +351,19 @@ void fetch_row(Session& s) {
 void insert_table(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);
-  const Target table = read_target(s);
+  const StreamTable table(s, cursor, read_table(s));
   std::vector<std::u16string> names = read_names(s);
   const OneLook look(s.database);
   // An id that the caller does not give is taken from those that are reserved for his client.
-  const RowIdColumn id = row_id_column(s, table.name);
-  if (id.is_maintained() && std::ranges::none_of(names, [&](const auto& n) { return id.is(n); }))
-    names.push_back(id.name);
-  const std::string columns = table.columns(names);
-  std::string values;
-  for (size_t i = 0; i < names.size(); ++i) values += i ? ", ?" : "?";
-  int32_t status = cursor.describe_target(s, columns, table.sql);
-  if (!status)
-    status = cursor.prepare(
-        s, "INSERT INTO " + table.sql + " (" + columns + ") VALUES (" + values + ")");
+  const RowIdColumn id = row_id_column(s, table.name());
+  const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
+  if (id.is_maintained() && !gives_id) names.push_back(id.name);
+  const std::vector<std::string> columns = columns_sql(s, table, names);
+  int32_t status = cursor.look_at_state(s);
+  if (!status) status = cursor.describe_target(s, columns, table.sql());
+  if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
+  cursor.inserts_at_state = table.is_at_state();
+  cursor.has_callers_id = table.is_at_state() && gives_id;
   s.answer(status, id.registration_id);
   if (!status) cursor.write_columns(s, Cursor::For::kWriting);
 }
@@ -380,11 +372,11 @@ namespace {
 
 void define_update(Session& s, Cursor& cursor, const LogFile* log) {
   begin_anew(cursor);
-  const Target table = read_target(s);
+  const StreamTable table(s, cursor, read_table(s));
   const std::vector<std::u16string> names = read_names(s);
   Condition condition(s.read_dynamic_text());
   int32_t status = log && !log->id ? GXE_LOGFILE_NOT_OPEN : GXE_SUCCESS;
-  if (log && log->id) condition.also(is_listed(s, *log, table.sql));
+  if (log && log->id) condition.also(is_listed(s, *log, table.sql()));
   if (!status)
     status = prepare_update(s, cursor, table, names, condition.where() + condition.tail());
   cursor.parameter_offset = static_cast<int32_t>(names.size());
@@ -405,7 +397,7 @@ void update_log_rows(Session& s) {
 namespace {
 
 // The id of the row is the last value.
-void prepare_update_by_id(Session& s, Cursor& cursor, const Target& table) {
+void prepare_update_by_id(Session& s, Cursor& cursor, const StreamTable& table) {
   const std::vector<std::u16string> names = read_names(s);
   const OneLook look(s.database);
   const int32_t status = prepare_update(s, cursor, table, names, " WHERE rowid = ?", true);
@@ -417,14 +409,14 @@ void prepare_update_by_id(Session& s, Cursor& cursor, const Target& table) {
 void update_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);
-  prepare_update_by_id(s, cursor, read_target(s));
+  prepare_update_by_id(s, cursor, StreamTable(s, cursor, read_table(s)));
 }
 
 // The rows come in the order of the list; SQLite finds them in any.
 void update_ordered(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);
-  const Target table = read_target(s);
+  const StreamTable table(s, cursor, read_table(s));
   read_ids(s);
   prepare_update_by_id(s, cursor, table);
 }
@@ -432,7 +424,7 @@ void update_ordered(Session& s) {
 void set_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);
-  const Target table = read_target(s);
+  const StreamTable table(s, cursor, read_table(s));
   const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);
   const OneLook look(s.database);
@@ -570,10 +562,11 @@ void flush_rows(Session& s) {
 }
 
 void delete_row(Session& s) {
-  cursor_of(s);
-  const std::string table = quoted(read_table(s));
+  const Cursor& cursor = cursor_of(s);
+  const StreamTable table(s, cursor, read_table(s));
   const int64_t id = s.read<int64_t>();
-  Statement statement = s.database.prepare("DELETE FROM " + table + " WHERE rowid = ?");
+  if (int32_t status = cursor.look_at_state(s)) return s.answer(status);
+  Statement statement = s.database.prepare(table.deletion(" WHERE rowid = ?"));
   if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());
   s.answer(sqlite3_changes(s.database.get()) ? GXE_SUCCESS : GXE_ROW_NOT_FOUND);
 }

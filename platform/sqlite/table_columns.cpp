@@ -20,6 +20,7 @@
 #include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/schema_changes.h"
 #include "platform/sqlite/table_definition.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -160,9 +161,10 @@ int32_t add(Session& s, std::u16string_view table, std::u16string_view name,
   if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
   if (int32_t status = check_text(name)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
-  return s.run(("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
-                quoted(new_column_name(table, name)) + " " + declaration)
-                   .c_str());
+  const int32_t status = s.run(("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
+                                quoted(new_column_name(table, name)) + " " + declaration)
+                                   .c_str());
+  return status ? status : follow_versioned_tables(s);
 }
 
 GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
@@ -292,7 +294,7 @@ int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
 }
 
 int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor) {
-  if (int32_t status = cursor->describe_target(s, "*", quoted(table))) return status;
+  if (int32_t status = cursor->describe_target(s, {"*"}, quoted(table))) return status;
   Statement row = s.database.prepare("SELECT cid FROM pragma_table_xinfo(?) WHERE \"notnull\"");
   row.bind(1, table);
   while (row.step())

@@ -14,6 +14,7 @@
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/schema_changes.h"
 #include "platform/sqlite/table_columns.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -35,6 +36,8 @@ int32_t drop(Session& s, std::u16string_view table) {
 // made anew, and their triggers wait meanwhile.
 int32_t truncate(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
+  const VersionedPtr versions = versioned_table(s, table);
+  if (versions && has_changes(s, *versions)) return GXE_DELTA_TABLES_NOT_EMPTY;
   std::string before, after;
   Statement indexes = ask_catalogue(
       s,
@@ -123,6 +126,8 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
 }
 
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
+  if (const VersionedPtr versions = versioned_table(s, table))
+    if (int32_t status = drop_changes(s, *versions)) return status;
   if (int32_t status = forget_layers(s, table)) return status;
   if (int32_t status = drop_fulltext(s, table)) return status;
   for (const RasterColumn& column : raster_columns_of(s, table))

@@ -1,5 +1,4 @@
-// States, versions, branches, archives and the locks on them. Tables are not versioned here: there
-// is the base state, which nobody can change, and nothing else.
+// Branches and archives, which tables have none of here, and locks on states, versions and objects.
 #include <cstdlib>
 
 #include "client/base/system/record_tags.h"
@@ -25,14 +24,6 @@ void skip_record(Session& s, int32_t (*read)(CHANLSYS*, Record*)) {
 }  // namespace
 
 template <>
-void skip<GX_STATEINFO>(Session& s) {
-  skip_record(s, CH_read_state);
-}
-template <>
-void skip<GX_VERSIONINFO>(Session& s) {
-  skip_record(s, CH_read_version);
-}
-template <>
 void skip<GX_BRANCHINFO>(Session& s) {
   skip_record(s, CH_read_branch);
 }
@@ -47,25 +38,6 @@ void skip<GX_OBJECTLOCKINFO>(Session& s) {
 template <>
 void skip<GX_MULTIBRANCHTABLE>(Session& s) {
   skip_record(s, CH_read_mbtable);
-}
-
-// -1 asks for the base state, too: negative ids are those of states whose base information is
-// wanted, less one.
-void get_state(Session& s) {
-  const auto id = s.read<int64_t>();
-  if (id != 0 && id != -1) return s.answer(GXE_STATE_NOT_FOUND);
-  s.answer(GXE_SUCCESS);
-  GX_STATEINFO state{};
-  record::set_tag(&state);
-  state.closing_time = 1;  // it is never open
-  if (!s.is_lost()) s.check(CH_write_state(s.channel(), &state));
-}
-
-// There is nothing that the tree could do without.
-void compress_states(Session& s) {
-  constexpr int32_t kOneTable = 2;
-  if (s.read<int32_t>() & kOneTable) s.read_text();
-  s.answer(GXE_SUCCESS);
 }
 
 void post_to_branch(Session& s) {
@@ -90,33 +62,8 @@ void begin_archive_differences(Session& s) {
 
 const Commands kCommands = {
     {Command::BranchGetById, refuse<int32_t>},
-    {Command::StateGet, get_state},
-    {Command::StateGetList, list_nothing<Text>},
-    {Command::StateCompressTree, compress_states},
-    {Command::StateTreeGetCompressInfo, refuse<int32_t>},
-    {Command::StateOpen, refuse_with<GXE_STATE_NOT_FOUND, int64_t>},
-    {Command::StateClose, refuse_with<GXE_STATE_NOT_FOUND, int64_t>},
-    {Command::StateDelete, refuse_with<GXE_STATE_NOT_FOUND, int64_t>},
     {Command::StateUnlock, refuse_with<GXE_STATE_NOT_FOUND, int64_t>},
     {Command::StateLock, refuse_with<GXE_STATE_NOT_FOUND, int64_t, int32_t>},
-    {Command::StateSaveToBase, refuse_with<GXE_STATE_NOT_FOUND, int64_t, int32_t>},
-    {Command::StateCreate, refuse<int64_t, GX_STATEINFO>},
-    {Command::StateNewEdit, refuse<int64_t, GX_STATEINFO>},
-    {Command::StateMerge, refuse_with<GXE_STATE_NOT_FOUND, int64_t, int64_t>},
-    {Command::StateDeleteLayer, refuse_with<GXE_STATE_NOT_FOUND, int64_t, int64_t>},
-    {Command::StateTrimTree, refuse_with<GXE_STATE_NOT_FOUND, int64_t, int64_t>},
-    {Command::StateArchiveTables, refuse<int64_t, int64_t>},
-    {Command::VersionCreate, refuse<GX_VERSIONINFO, int16_t>},
-    {Command::VersionCreateInTrans, refuse<GX_VERSIONINFO, int16_t>},
-    {Command::VersionAlter, refuse_with<GXE_VERSION_NOT_FOUND, GX_VERSIONINFO>},
-    {Command::VersionChangeState, refuse_with<GXE_VERSION_NOT_FOUND, GX_VERSIONINFO, int64_t>},
-    {Command::VersionChangeStateInTrans,
-     refuse_with<GXE_VERSION_NOT_FOUND, GX_VERSIONINFO, int64_t>},
-    {Command::VersionDelete, refuse_with<GXE_VERSION_NOT_FOUND, Text>},
-    {Command::VersionRename, refuse_with<GXE_VERSION_NOT_FOUND, Text, Text>},
-    {Command::VersionGet, refuse_with<GXE_VERSION_NOT_FOUND, Text>},
-    {Command::VersionGetById, refuse_with<GXE_VERSION_NOT_FOUND, int32_t>},
-    {Command::VersionGetList, list_nothing<Text>},
     {Command::VersionLock, refuse_with<GXE_VERSION_NOT_FOUND, Text, int16_t>},
     {Command::VersionUnlock, refuse_with<GXE_VERSION_NOT_FOUND, Text>},
     {Command::VersionGetLocks, refuse_with<GXE_VERSION_NOT_FOUND, Text>},

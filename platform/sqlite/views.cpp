@@ -3,11 +3,13 @@
 #include <vector>
 
 #include "client/protocol/construct_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
+#include "platform/sqlite/stream_table.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/table_definition.h"
 #include "platform/sqlite/tables.h"
@@ -47,7 +49,7 @@ int32_t create(Session& s, const std::u16string& view, const std::vector<std::u1
   std::vector<Cursor::Source> tables;
   for (int32_t i = 0; i < from.num_tables; ++i) {
     const std::u16string table = table_name(from.tables[i]);
-    tables.push_back({table, quoted(table)});
+    tables.push_back({table, quoted(table), {}});
   }
   const Condition condition(kob::view(from.where));
   std::string sql = "CREATE VIEW " + quoted(view);
@@ -99,12 +101,52 @@ void get_base_layer(Session& s) {
   s.answer(GXE_LAYER_NOT_FOUND);
 }
 
+// --- Versions for programs that know nothing of them ---
+
+namespace {
+
+// By this the view is known again.
+std::string mark_of(const VersionedTable& table) {
+  return "/* " + table.changes() + " */";
+}
+
+int32_t create(Session& s, std::u16string_view table, std::u16string_view view) {
+  const VersionedPtr versions = versioned_table(s, table);
+  if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
+  if (int32_t status = check_new_table(view)) return status;
+  if (exists(s, view)) return GXE_TABLE_EXISTS;
+  return s.run(("CREATE VIEW " + quoted(view) + " AS " + mark_of(*versions) + " " +
+                rows_of_default(*versions))
+                   .c_str());
+}
+
+}  // namespace
+
+std::u16string multiversion_view(Session& s, const VersionedTable& table) {
+  Statement row =
+      s.database.prepare("SELECT name FROM sqlite_schema WHERE type = 'view' AND instr(sql, ?)");
+  return row.bind(1, mark_of(table)).step() ? row.text(0) : u"";
+}
+
+int32_t create_multiversion_view(Session& s, const TableName& table, const TableName& view) {
+  return s.whole([&] { return create(s, table, view); });
+}
+
+int32_t delete_multiversion_view(Session& s, const TableName& table) {
+  return s.whole([&]() -> int32_t {
+    const VersionedPtr versions = versioned_table(s, table);
+    if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
+    const std::u16string view = multiversion_view(s, *versions);
+    return view.empty() ? GXE_TABLE_NOT_FOUND : s.run(("DROP VIEW " + quoted(view)).c_str());
+  });
+}
+
 const Commands kCommands = {
     {Command::TableCreateView, create_view},
     {Command::DbmsTableGetViewDefinition, get_view_definition},
     {Command::DbmsViewGetBaseLyrName, get_base_layer},
-    {Command::TableCreateIMVView, refuse<Text, Text>},
-    {Command::TableDeleteIMVView, refuse<Text>},
+    {Command::TableCreateIMVView, served<create_multiversion_view>},
+    {Command::TableDeleteIMVView, served<delete_multiversion_view>},
     {Command::MaterializedViewCreate, refuse<Text, Text>},
 };
 

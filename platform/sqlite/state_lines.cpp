@@ -1,0 +1,67 @@
+#include "platform/sqlite/state_lines.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "platform/sqlite/catalogue.h"
+#include "platform/sqlite/cursor.h"
+
+namespace kob::sqlite {
+namespace {
+
+Line without(const Line& line, const Line& other) {
+  Line rest;
+  std::ranges::set_difference(line, other, std::back_inserter(rest));
+  return rest;
+}
+
+void sees(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto lines = s.lines.find(sqlite3_value_int(arguments[0]));
+  sqlite3_result_int(
+      context, lines != s.lines.end() && lines->second->has(sqlite3_value_int(arguments[2]),
+                                                            sqlite3_value_int64(arguments[1])));
+}
+
+void state(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor != s.cursors.end()) sqlite3_result_int64(context, cursor->second->seen.state);
+}
+
+}  // namespace
+
+int32_t find_line(Session& s, int64_t state, Line* line) {
+  line->clear();
+  if (state == 0) return GXE_SUCCESS;
+  Statement row = ask_catalogue(
+      s,
+      "WITH RECURSIVE line(id, parent) AS (SELECT state_id, parent_state_id FROM kob_states WHERE "
+      "state_id = ? UNION ALL SELECT state_id, parent_state_id FROM line JOIN kob_states ON "
+      "state_id = parent) SELECT id FROM line");
+  if (row.ok()) row.bind(1, state);
+  while (row.ok() && row.step()) line->push_back(row.number(0));
+  std::ranges::reverse(*line);
+  return line->empty() ? why_not_found(s, GXE_STATE_NOT_FOUND) : GXE_SUCCESS;
+}
+
+Lines::Lines(Line here, Line there) {
+  lines_[2] = without(here, there);
+  lines_[3] = without(there, here);
+  lines_[0] = std::move(here);
+  lines_[1] = std::move(there);
+}
+
+bool Lines::has(int which, int64_t state) const {
+  return std::ranges::binary_search(lines_[which & 3], state);
+}
+
+void add_state_functions(Session& s) {
+  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
+  sqlite3_create_function(s.database.get(), "kob_sees", 3, kForQueries, &s, sees, nullptr, nullptr);
+  sqlite3_create_function(s.database.get(), "kob_state", 1, kForQueries, &s, state, nullptr,
+                          nullptr);
+}
+
+}  // namespace kob::sqlite

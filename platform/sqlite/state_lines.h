@@ -1,0 +1,49 @@
+// Edit states, and which changes a stream sees by them.
+//
+// States form a tree. Each holds changes of tables with versions (versioned_tables.h), and shows
+// the changes on its line: its own, and those of the states from which it grew. The base state, 0,
+// is the root: the tables as they lie in the file. Ids only grow, so of two changes on one line the
+// one with the greater state is the later.
+#ifndef KOB_PLATFORM_SQLITE_STATE_LINES_H_
+#define KOB_PLATFORM_SQLITE_STATE_LINES_H_
+
+#include <array>
+#include <vector>
+
+#include "platform/sqlite/session.h"
+
+namespace kob::sqlite {
+
+// A state and all from which it grew, without the base, by their ids.
+using Line = std::vector<int64_t>;
+// GXE_STATE_NOT_FOUND for one that is not there.
+int32_t find_line(Session& s, int64_t state, Line* line);
+
+// The lines of two states, or of one. Number 0 in SQL means the line of the first, 1 that of the
+// second, 2 and 3 what only the first or only the second has.
+class Lines {
+ public:
+  Lines() = default;
+  Lines(Line here, Line there);
+  bool has(int which, int64_t state) const;
+  const Line& operator[](int which) const { return lines_[which & 3]; }
+
+ private:
+  std::array<Line, 4> lines_;
+};
+
+// Which rows a stream sees of tables with versions.
+struct Seen {
+  int64_t state = 0;        // 0 and less: the tables of the file
+  int64_t other = -1;       // for differences
+  int32_t differences = 0;  // their type, see rows_at_state.h
+  bool is_file() const { return state <= 0 && !differences; }
+};
+
+// The SQL functions kob_sees(stream, state, which) and kob_state(stream). They ask Session::lines,
+// which has a line for each stream that was set to a state; number 0 is the command's at work.
+void add_state_functions(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_PLATFORM_SQLITE_STATE_LINES_H_

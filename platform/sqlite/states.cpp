@@ -1,0 +1,487 @@
+// The commands on states.
+#include "platform/sqlite/states.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <utility>
+
+#include "client/base/system/record_tags.h"
+#include "client/protocol/state_record.h"
+#include "client/shape/feature/varint.h"
+#include "platform/sqlite/catalogue.h"
+#include "platform/sqlite/commands.h"
+#include "platform/sqlite/condition.h"
+#include "platform/sqlite/held_states.h"
+#include "platform/sqlite/stream_table.h"
+#include "platform/sqlite/tables.h"
+
+namespace kob::sqlite {
+
+// What clients send of a state that they want: the server needs nothing of it.
+template <>
+GX_STATEINFO Session::read<GX_STATEINFO>() {
+  GX_STATEINFO state{};
+  if (!lost_) check(CH_read_state(channel_, &state));
+  std::free(std::exchange(state.lineage, nullptr));
+  return state;
+}
+
+int32_t take_lines(Session& s, int64_t first, int64_t second) {
+  Line here, there;
+  int32_t status = find_line(s, first, &here);
+  if (!status) status = find_line(s, second, &there);
+  if (!status) s.lines[0] = std::make_shared<const Lines>(std::move(here), std::move(there));
+  return status;
+}
+
+int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
+  const BaseIsOpen open(s);
+  const std::string name = "main." + quoted(table.name), id = quoted(table.row_id),
+                    columns = names_of_stored(table.columns),
+                    changes = " FROM " + table.changes() + " v WHERE (" + condition +
+                              ") AND v.kob_gone = ";
+  std::string set;
+  for (const ColumnOfTable& column : table.columns)
+    if (!column.is_computed && !table.is_row_id(column.name))
+      set += (set.empty() ? "" : ", ") + quoted(column.name) + " = excluded." + quoted(column.name);
+  const std::string when_there = set.empty() ? "NOTHING" : "UPDATE SET " + set;
+  int32_t status = s.run(
+      ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + "1)").c_str());
+  if (!status)
+    status = s.run(("INSERT INTO " + name + " (" + columns + ") SELECT " + columns + changes +
+                    "0 ON CONFLICT (" + id + ") DO " + when_there)
+                       .c_str());
+  return status;
+}
+
+int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state) {
+  if (int32_t status = take_lines(s, state)) return status;
+  const std::string id = quoted(table.row_id);
+  return write_to_base(s, table,
+                       "kob_sees(0, v.kob_state, 0) AND NOT EXISTS (SELECT 1 FROM " +
+                           table.changes() + " w WHERE w." + id + " = v." + id +
+                           " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 0))");
+}
+
+namespace {
+
+constexpr int64_t kNothing = -1;
+
+struct State {
+  int64_t id = 0, parent = 0;
+  std::u16string owner;
+  int64_t created = 0, closed = 1;  // the base is never open
+  int64_t lineage = 0;
+  bool is_open() const { return closed == 0; }
+};
+
+constexpr char kColumns[] =
+    "state_id, parent_state_id, owner, creation_time, closing_time, lineage_name";
+
+State read_row(const Statement& row) {
+  return {row.number(0), row.number(1), row.text(2), row.number(3), row.number(4), row.number(5)};
+}
+
+int32_t find_state(Session& s, int64_t id, State* state) {
+  *state = {};
+  if (id == 0) return GXE_SUCCESS;
+  Statement row =
+      ask_catalogue(s, std::string("SELECT ") + kColumns + " FROM kob_states WHERE state_id = ?");
+  if (!row.ok() || id < 0 || !row.bind(1, id).step()) return why_not_found(s, GXE_STATE_NOT_FOUND);
+  *state = read_row(row);
+  return GXE_SUCCESS;
+}
+
+// The ids behind the number of their bytes, see state_info.cpp of the client.
+std::vector<uint8_t> packed(const std::vector<int64_t>& ids) {
+  std::vector<uint8_t> bytes((ids.size() + 1) * varint::kLongest), numbers(bytes.size());
+  uint8_t* end = numbers.data();
+  for (const int64_t id : ids) end = varint::write(end, id);
+  uint8_t* at = varint::write(bytes.data(), end - numbers.data());
+  bytes.resize(std::copy(numbers.data(), end, at) - bytes.data());
+  return bytes;
+}
+
+// A record with the lineage that it points to.
+struct Told {
+  GX_STATEINFO record{};
+  std::vector<uint8_t> lineage;
+};
+
+int32_t tell(Session& s, const State& state, Told* told) {
+  Line line;
+  if (int32_t status = find_line(s, state.id, &line)) return status;
+  if (!line.empty()) {
+    line.pop_back();  // its own id
+    line.insert(line.begin(), 0);
+  }
+  told->lineage = packed(line);
+  GX_STATEINFO& r = told->record;
+  record::set_tag(&r);
+  r.state_id = state.id;
+  put(r.owner, state.owner);
+  r.creation_time = static_cast<uint32_t>(state.created);
+  r.closing_time = static_cast<uint32_t>(state.closed);
+  r.lineage_name = state.lineage;
+  r.lineage_length = static_cast<int32_t>(line.size());
+  r.lineage = told->lineage.data();
+  return GXE_SUCCESS;
+}
+
+void answer(Session& s, int32_t status, int64_t id) {
+  State state;
+  Told told;
+  if (!status) status = find_state(s, id, &state);
+  if (!status) status = tell(s, state, &told);
+  s.answer(status);
+  if (!status && !s.is_lost()) s.check(CH_write_state(s.channel(), &told.record));
+}
+
+bool finds(Session& s, const char* sql, int64_t id) {
+  Statement row = s.database.prepare(sql);
+  return row.ok() && row.bind(1, id).step();
+}
+bool has_children(Session& s, int64_t id) {
+  return finds(s, "SELECT 1 FROM kob_states WHERE parent_state_id = ? AND state_id > 0", id);
+}
+bool has_version(Session& s, int64_t id) {
+  return finds(s, "SELECT 1 FROM kob_versions WHERE state_id = ?", id);
+}
+
+// For what changes a state or makes it go.
+int32_t check_unused(Session& s, int64_t id) {
+  if (has_children(s, id)) return GXE_STATE_HAS_CHILDREN;
+  if (has_version(s, id)) return GXE_STATE_USED_BY_VERSION;
+  return is_held_by_others(s, id) ? GXE_STATE_IN_USE : GXE_SUCCESS;
+}
+
+int32_t set_closing_time(Session& s, int64_t id, int64_t time) {
+  return change_catalogue(s, "UPDATE kob_states SET closing_time = ? WHERE state_id = ?", time, id);
+}
+
+int32_t close(Session& s, int64_t id) {
+  State state;
+  if (int32_t status = find_state(s, id, &state)) return status;
+  if (!state.is_open()) return GXE_STATE_IS_CLOSED;
+  return set_closing_time(s, id, std::time(nullptr));
+}
+
+int32_t make_state(Session& s, int64_t parent, int64_t* id) {
+  Statement row = s.database.prepare(
+      "INSERT INTO kob_states (parent_state_id, owner, creation_time, closing_time, lineage_name) "
+      "SELECT ?1, ?2, unixepoch(), 0, ifnull((SELECT lineage_name FROM kob_states WHERE state_id = "
+      "?1 AND NOT EXISTS (SELECT 1 FROM kob_states WHERE parent_state_id = ?1 AND state_id > 0)), "
+      "1 + ifnull((SELECT max(lineage_name) FROM kob_states), 0))");
+  if (!row.ok() || !row.bind(1, parent).bind(2, user_of(s)).run()) return s.dbms_error();
+  *id = sqlite3_last_insert_rowid(s.database.get());
+  return hold_state(s, *id);
+}
+
+template <class Work>
+void make_and_answer(Session& s, Work&& work) {
+  int64_t id = kNothing;
+  const int32_t status = s.whole([&] {
+    const int32_t made = make_states(s);
+    return made ? made : work(&id);
+  });
+  answer(s, status, id);
+}
+
+// --- States that go ---
+
+template <class Change>
+int32_t for_each_table(Session& s, Change&& change) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables)
+    if (int32_t status = change(*table)) return status;
+  return GXE_SUCCESS;
+}
+
+int32_t drop_state(Session& s, int64_t id) {
+  const std::string number = std::to_string(id);
+  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
+    return s.run(("DELETE FROM " + table.changes() + " WHERE kob_state = " + number).c_str());
+  });
+  return status ? status : s.run(("DELETE FROM kob_states WHERE state_id = " + number).c_str());
+}
+
+// A state goes into its only child, which has changed later what both have changed.
+int32_t pass_on(Session& s, const State& state, int64_t child) {
+  const std::string from = std::to_string(state.id), to = std::to_string(child);
+  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
+    const std::string changes = table.changes(), id = quoted(table.row_id);
+    return s.run(("DELETE FROM " + changes + " WHERE kob_state = " + from + " AND " + id +
+                  " IN (SELECT " + id + " FROM " + changes + " WHERE kob_state = " + to +
+                  "); UPDATE " + changes + " SET kob_state = " + to + " WHERE kob_state = " + from)
+                     .c_str());
+  });
+  if (status) return status;
+  return s.run(("UPDATE kob_states SET parent_state_id = " + std::to_string(state.parent) +
+                " WHERE state_id = " + to + "; DELETE FROM kob_states WHERE state_id = " + from)
+                   .c_str());
+}
+
+// The states from `high` up to `low`, the highest first. `low` may be the base.
+int32_t find_chain(Session& s, int64_t low, int64_t high, std::vector<State>* chain) {
+  State state;
+  for (int64_t id = high; id >= low && id > 0; id = state.parent) {
+    if (int32_t status = find_state(s, id, &state)) return status;
+    chain->push_back(state);
+    if (id == low) return GXE_SUCCESS;
+  }
+  return low == 0 ? GXE_SUCCESS : GXE_STATES_ON_OTHER_BRANCHES;
+}
+
+int32_t delete_range(Session& s, int64_t low, int64_t high) {
+  std::vector<State> chain;
+  if (int32_t status = find_chain(s, low, high, &chain)) return status;
+  for (const State& state : chain) {  // each has no child any more when its turn comes
+    if (int32_t status = check_unused(s, state.id)) return status;
+    if (int32_t status = drop_state(s, state.id)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int64_t only_child(Session& s, int64_t id) {
+  Statement row = s.database.prepare(
+      "SELECT min(state_id), count(*) FROM kob_states WHERE parent_state_id = ? AND state_id > 0");
+  return row.bind(1, id).step() && row.number(1) == 1 ? row.number(0) : kNothing;
+}
+
+int32_t trim(Session& s, int64_t low, int64_t high) {
+  std::vector<State> chain;
+  if (int32_t status = find_chain(s, low, high, &chain)) return status;
+  if (chain.size() > 1 && low > 0) chain.pop_back();
+  for (size_t i = 1; i < chain.size(); ++i) {
+    const int64_t id = chain[i].id;
+    if (only_child(s, id) != high) return GXE_STATE_HAS_CHILDREN;
+    if (has_version(s, id)) return GXE_STATE_USED_BY_VERSION;
+    if (is_held_by_others(s, id)) return GXE_STATE_IN_USE;
+    if (int32_t status = pass_on(s, chain[i], high)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+// --- Merging ---
+
+// What both have changed, unless it has gone on both sides.
+bool has_conflicts(Session& s) {
+  bool found = false;
+  for_each_table(s, [&](const VersionedTable& table) {
+    for (const int32_t type : {3, 4, 6})
+      found = found || s.database.prepare(differing_rows(table, 0, type) + " LIMIT 1").step();
+    return GXE_SUCCESS;
+  });
+  return found;
+}
+
+int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
+  State state;
+  if (int32_t status = find_state(s, parent, &state)) return status;
+  if (state.is_open()) return GXE_PARENT_STATE_OPEN;
+  if (int32_t status = take_lines(s, changes, parent)) return status;
+  if (has_conflicts(s)) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
+  if (int32_t status = make_state(s, parent, merged)) return status;
+  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
+    const std::string columns = names_of_stored(table.columns), id = quoted(table.row_id),
+                      from = table.changes();
+    return s.run(("INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
+                  std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +
+                  " v WHERE kob_sees(0, v.kob_state, 2) AND NOT EXISTS (SELECT 1 FROM " + from +
+                  " w WHERE w." + id + " = v." + id +
+                  " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 2))")
+                     .c_str());
+  });
+  return status ? status : close(s, *merged);
+}
+
+// --- Tidying ---
+
+std::vector<State> all_states(Session& s) {
+  std::vector<State> states;
+  Statement row = ask_catalogue(
+      s, std::string("SELECT ") + kColumns + " FROM kob_states WHERE state_id > 0 ORDER BY 1 DESC");
+  while (row.ok() && row.step()) states.push_back(read_row(row));
+  return states;
+}
+
+// The youngest first, so that a whole branch can go.
+int32_t drop_unused(Session& s) {
+  for (const State& state : all_states(s))
+    if (!has_children(s, state.id) && !has_version(s, state.id) && !is_held(s, state.id))
+      if (int32_t status = drop_state(s, state.id)) return status;
+  return GXE_SUCCESS;
+}
+
+int32_t join_chains(Session& s) {
+  for (const State& state : all_states(s)) {
+    const int64_t child = only_child(s, state.id);
+    if (child != kNothing && !has_version(s, state.id) && !is_held(s, state.id))
+      if (int32_t status = pass_on(s, state, child)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+// What all versions have in common goes into the tables, some rows at a time: readers see no
+// difference between the portions, and others can write in between.
+int32_t save_common(Session& s) {
+  constexpr int64_t kPortion = 10000;
+  bool is_done = false;
+  while (!is_done) {
+    const int32_t status = s.whole([&]() -> int32_t {
+      is_done = true;
+      const int64_t child = only_child(s, 0);
+      State state;
+      if (child == kNothing || has_version(s, 0) || find_state(s, child, &state) || state.is_open())
+        return GXE_SUCCESS;
+      return for_each_table(s, [&](const VersionedTable& table) -> int32_t {
+        const std::string of_state = "kob_state = " + std::to_string(child);
+        Statement last = s.database.prepare(
+            "SELECT max(kob_vid), count(*) FROM (SELECT kob_vid FROM " + table.changes() +
+            " WHERE " + of_state + " ORDER BY kob_vid LIMIT " + std::to_string(kPortion) + ")");
+        if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
+        is_done = is_done && last.number(1) < kPortion;
+        const std::string portion = of_state + " AND kob_vid <= " + std::to_string(last.number(0));
+        last.reset();
+        if (int32_t failed = write_to_base(s, table, portion)) return failed;
+        return s.run(("DELETE FROM " + table.changes() + " WHERE " + portion).c_str());
+      });
+    });
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int64_t count_states(Session& s) {
+  Statement row = ask_catalogue(s, "SELECT count(*) FROM kob_states WHERE state_id > 0");
+  return row.ok() && row.step() ? row.number(0) + 1 : 1;  // with the base
+}
+
+}  // namespace
+
+void get_state(Session& s, int64_t id) {
+  answer(s, GXE_SUCCESS, id < 0 ? ~id : id);  // a negative one asks for the base information
+}
+
+void list_states(Session& s, const Text& clause) {
+  const Condition condition(clause);
+  std::vector<State> states;
+  const std::string base =
+      "SELECT 0 AS state_id, 0 AS parent_state_id, '' AS owner, 0 AS "
+      "creation_time, 1 AS closing_time, 0 AS lineage_name";
+  const bool has_states = ask_catalogue(s, "SELECT 1 FROM kob_states").ok();
+  Statement row = s.database.prepare(
+      std::string("SELECT ") + kColumns + " FROM (" + base +
+      (has_states ? std::string(" UNION ALL SELECT ") + kColumns + " FROM kob_states" : "") + ")" +
+      condition.where() + condition.tail());
+  if (!row.ok()) return s.answer(s.dbms_error());
+  while (row.step()) states.push_back(read_row(row));
+  std::vector<Told> told(states.size());
+  std::vector<GX_STATEINFO> records;
+  for (size_t i = 0; i < states.size(); ++i) {
+    if (int32_t status = tell(s, states[i], &told[i])) return s.answer(status);
+    records.push_back(told[i].record);
+  }
+  const auto count = static_cast<int32_t>(records.size());
+  s.answer(GXE_SUCCESS, count);
+  if (count && !s.is_lost()) s.check(CH_write_state_list(s.channel(), records.data(), count));
+}
+
+void create_state(Session& s, int64_t parent, const GX_STATEINFO&) {
+  make_and_answer(s, [&](int64_t* id) {
+    State state;
+    const int32_t status = find_state(s, parent, &state);
+    if (!status && state.is_open()) return int32_t{GXE_PARENT_STATE_OPEN};
+    return status ? status : make_state(s, parent, id);
+  });
+}
+
+void begin_edit(Session& s, int64_t parent, const GX_STATEINFO&) {
+  make_and_answer(s, [&](int64_t* id) {
+    State state;
+    int32_t status = find_state(s, parent, &state);
+    if (!status && state.is_open())
+      status = is_held_by_others(s, parent) ? int32_t{GXE_STATE_IN_USE} : close(s, parent);
+    return status ? status : make_state(s, parent, id);
+  });
+}
+
+int32_t close_state(Session& s, int64_t id) {
+  return s.whole([&] { return close(s, id); });
+}
+
+int32_t open_state(Session& s, int64_t id) {
+  return s.whole([&] {
+    State state;
+    int32_t status = find_state(s, id, &state);
+    if (!status) status = check_unused(s, id);
+    if (!status) status = set_closing_time(s, id, 0);
+    return status ? status : hold_state(s, id);
+  });
+}
+
+int32_t delete_state(Session& s, int64_t id) {
+  return s.whole([&] { return delete_range(s, id, id); });
+}
+int32_t delete_states(Session& s, int64_t low, int64_t high) {
+  return s.whole([&] { return delete_range(s, low, high); });
+}
+int32_t trim_tree(Session& s, int64_t low, int64_t high) {
+  return s.whole([&] { return trim(s, low, high); });
+}
+
+void merge_states(Session& s, int64_t parent, int64_t changes) {
+  make_and_answer(s, [&](int64_t* id) { return merge(s, parent, changes, id); });
+}
+
+void compress_tree(Session& s) {
+  constexpr int32_t kOneTable = 2;
+  const bool has_table = s.read<int32_t>() & kOneTable;
+  if (has_table) s.read_text();
+  if (!exists(s, u"kob_states")) return s.answer(GXE_SUCCESS);
+  TreeCompression& last = s.last_compression;
+  last = {std::time(nullptr), count_states(s), 0, 0};
+  int32_t status = s.whole([&] {
+    const int32_t dropped = drop_unused(s);
+    return dropped ? dropped : join_chains(s);
+  });
+  if (!status) status = save_common(s);
+  last.end = std::time(nullptr);
+  last.states_after = count_states(s);
+  s.answer(status);
+}
+
+void tell_compression(Session& s, int32_t) {
+  const TreeCompression& last = s.last_compression;
+  GX_STATECOMPRESSINFO info{};
+  record::set_tag(&info);
+  info.direct_connect = 1;
+  info.start_time = last.begin;
+  info.start_count = last.states_before;
+  info.end_time = last.end;
+  info.end_count = last.states_after;
+  put(info.status, last.end ? u"SUCCESS" : u"");
+  s.answer(GXE_SUCCESS);
+  if (!s.is_lost()) s.check(CH_write_statecompressinfo(s.channel(), &info));
+}
+
+const Commands kCommands = {
+    {Command::StateGet, served<get_state>},
+    {Command::StateGetList, served<list_states>},
+    {Command::StateCreate, served<create_state>},
+    {Command::StateNewEdit, served<begin_edit>},
+    {Command::StateClose, served<close_state>},
+    {Command::StateOpen, served<open_state>},
+    {Command::StateDelete, served<delete_state>},
+    {Command::StateDeleteLayer, served<delete_states>},
+    {Command::StateTrimTree, served<trim_tree>},
+    {Command::StateMerge, served<merge_states>},
+    {Command::StateCompressTree, compress_tree},
+    {Command::StateTreeGetCompressInfo, served<tell_compression>},
+    // Compressing the tree does the useful half of these.
+    {Command::StateSaveToBase, refuse<int64_t, int32_t>},
+    {Command::StateArchiveTables, refuse<int64_t, int64_t>},
+};
+
+}  // namespace kob::sqlite

@@ -1,0 +1,365 @@
+// Tables with versions, from end to end: what one edits at a state nobody else sees, until a
+// version points there.
+#include <algorithm>
+#include <map>
+#include <random>
+#include <set>
+
+#include "tests/support/store.h"
+
+namespace {
+
+struct Parcel {
+  int32_t n = 0;
+  double x = 0;
+  bool operator==(const Parcel&) const = default;
+};
+using Rows = std::map<int32_t, Parcel>;
+
+class States : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(
+        run("CREATE TABLE parcels (id INTEGER PRIMARY KEY, n int32 NOT NULL, place geometry)"), 0);
+    GX_COORDREF* plane = nullptr;
+    ASSERT_EQ(GX_coordref_create(&plane), 0);
+    ASSERT_EQ(GX_coordref_set_xy(plane, 0, 0, 1000), 0);
+    GX_LAYERINFO* layer = nullptr;
+    ASSERT_EQ(GX_layerinfo_create(plane, &layer), 0);
+    ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "parcels", "place"), 0);
+    ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK), 0);
+    ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), 0);
+    GX_layerinfo_free(layer);
+    plane_ = plane;
+    ASSERT_EQ(GX_reginfo_create(&registration_), 0);
+    ASSERT_EQ(GX_reginfo_set_table_name(registration_, "parcels"), 0);
+    ASSERT_EQ(GX_reginfo_set_rowid_column(registration_, "id", 1), 0);
+    ASSERT_EQ(GX_registration_create(handle_, registration_), 0);
+    ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
+    ASSERT_EQ(GX_stateinfo_create(&state_), 0);
+    ASSERT_EQ(GX_versioninfo_create(&version_), 0);
+  }
+  void TearDown() override {
+    GX_coordref_free(plane_);
+    GX_reginfo_free(registration_);
+    GX_stateinfo_free(state_);
+    GX_versioninfo_free(version_);
+    Store::TearDown();
+  }
+
+  void give_versions() {
+    ASSERT_EQ(GX_reginfo_set_multiversion(registration_, 1), 0);
+    ASSERT_EQ(GX_registration_alter(handle_, registration_), 0);
+  }
+  // A new edit under a state.
+  int64_t edit(int64_t parent) {
+    EXPECT_EQ(GX_state_new_edit64(handle_, state_, parent, state_), 0);
+    return state_->state_id;
+  }
+  int32_t see(int64_t state, int64_t other = -1, int32_t differences = 0) {
+    GX_stream_close(stream_, 1);
+    return GX_stream_set_state64(stream_, state, other, differences);
+  }
+
+  int32_t set_values(const Parcel& parcel) {
+    GX_SHAPE* point = nullptr;
+    const GX_POINT at{parcel.x, 1};
+    GX_shape_create(plane_, &point);
+    GX_shape_generate_point(1, &at, nullptr, nullptr, point);
+    GX_stream_set_integer(stream_, 1, &parcel.n);
+    GX_stream_set_shape(stream_, 2, point);
+    GX_shape_free(point);
+    return GX_stream_execute(stream_);
+  }
+  int32_t insert(int64_t state, const Parcel& parcel) {
+    static const char* kColumns[] = {"n", "place"};
+    if (int32_t status = see(state)) return status;
+    if (int32_t status = GX_stream_insert_table(stream_, "parcels", 2, kColumns)) return status;
+    const int32_t status = set_values(parcel);
+    int32_t id = 0;
+    if (!status) EXPECT_EQ(GX_stream_last_inserted_row_id(stream_, &id), 0);
+    GX_stream_close(stream_, 1);
+    return status ? status : id;
+  }
+  int32_t update(int64_t state, int32_t id, const Parcel& parcel) {
+    static const char* kColumns[] = {"n", "place"};
+    if (int32_t status = see(state)) return status;
+    const std::string where = "id = " + std::to_string(id);
+    if (int32_t status = GX_stream_update_table(stream_, "parcels", 2, kColumns, where.c_str()))
+      return status;
+    const int32_t status = set_values(parcel);
+    GX_stream_close(stream_, 1);
+    return status;
+  }
+  int32_t remove(int64_t state, int32_t id) {
+    const int32_t status = see(state);
+    return status ? status : GX_stream_delete_row(stream_, "parcels", id);
+  }
+
+  // All rows that the stream sees, or those in a window from x to 1000.
+  Rows read(int64_t state, double from = -1, int64_t other = -1, int32_t differences = 0) {
+    Rows rows;
+    EXPECT_EQ(see(state, other, differences), 0);
+    const char *columns[] = {"id", "n", "place"}, *tables[] = {"parcels"};
+    GX_SQL_CONSTRUCT_A construct{};
+    construct.num_tables = 1;
+    construct.tables = const_cast<char**>(tables);
+    EXPECT_EQ(GX_stream_query(stream_, 3, columns, &construct), 0);
+    if (from >= 0) {
+      GX_FILTER_32_A filter{};
+      GX_SHAPE* window = nullptr;
+      const GX_ENVELOPE envelope{from, 0, 1000, 10};
+      GX_shape_create(plane_, &window);
+      GX_shape_generate_rectangle(&envelope, window);
+      std::copy_n("parcels", 8, filter.table);
+      std::copy_n("place", 6, filter.column);
+      filter.filter_type = GX_SHAPE_FILTER;
+      filter.shape = window;
+      filter.method = SM_ENVP;
+      filter.truth = 1;
+      EXPECT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &filter), 0);
+      GX_shape_free(window);
+    }
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    GX_SHAPE* shape = nullptr;
+    GX_shape_create(nullptr, &shape);
+    int32_t status = 0;
+    while (!(status = GX_stream_fetch(stream_))) {
+      int32_t id = 0;
+      Parcel parcel;
+      GX_ENVELOPE at{};
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), 0);
+      EXPECT_EQ(GX_stream_get_integer(stream_, 2, &parcel.n), 0);
+      EXPECT_EQ(GX_stream_get_shape(stream_, 3, shape), 0);
+      EXPECT_EQ(GX_shape_get_extent(shape, 0, &at), 0);
+      parcel.x = at.minx;
+      rows[id] = parcel;
+    }
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    GX_shape_free(shape);
+    GX_stream_close(stream_, 1);
+    return rows;
+  }
+
+  void make_version(const std::string& name, int64_t state) {
+    ASSERT_EQ(GX_versioninfo_set_name(version_, name.c_str()), 0);
+    ASSERT_EQ(GX_versioninfo_set_state_id64(version_, state), 0);
+    version_->version_id = 0;
+    ASSERT_EQ(GX_version_create(handle_, version_, 0, version_), 0);
+  }
+  std::set<int64_t> states() {
+    GX_STATEINFO** list = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(GX_state_get_info_list(handle_, nullptr, &list, &count), 0);
+    std::set<int64_t> ids;
+    for (int32_t i = 0; i < count; ++i) ids.insert(list[i]->state_id);
+    GX_state_free_info_list(count, list);
+    return ids;
+  }
+
+  GX_COORDREF* plane_ = nullptr;
+  GX_REGINFO* registration_ = nullptr;
+  GX_STATEINFO* state_ = nullptr;
+  GX_VERSIONINFO* version_ = nullptr;
+};
+
+TEST_F(States, EditsAreSeenAtTheirStateAlone) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_versions();
+  const Rows base = {{a, {1, 10}}, {b, {2, 20}}};
+  const int64_t state = edit(0);
+  const int32_t c = insert(state, {3, 30});
+  ASSERT_GT(c, b);
+  EXPECT_EQ(update(state, a, {4, 40}), 0);
+  EXPECT_EQ(remove(state, b), 0);
+  EXPECT_EQ(remove(state, b), GXE_ROW_NOT_FOUND);
+  EXPECT_EQ(read(0), base);
+  EXPECT_EQ(read(state), (Rows{{a, {4, 40}}, {c, {3, 30}}}));
+  EXPECT_EQ(read(state, 35), (Rows{{a, {4, 40}}}));
+  EXPECT_EQ(read(0, 15), (Rows{{b, {2, 20}}}));
+  // Without a state the edit would show in all versions.
+  EXPECT_EQ(insert(0, {5, 50}), GXE_STREAM_HAS_NO_STATE);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  EXPECT_EQ(insert(state, {5, 50}), GXE_STATE_IS_CLOSED);
+  EXPECT_EQ(see(99), GXE_STATE_NOT_FOUND);
+}
+
+// Rows of a query in plain SQL, as any program would ask.
+TEST_F(States, AnyProgramReadsTheVersionDefault) {
+  const int32_t a = insert(0, {1, 10});
+  give_versions();
+  ASSERT_EQ(GX_table_create_mv_view(handle_, "parcels", "parcels_now"), 0);
+  const int64_t state = edit(0);
+  EXPECT_EQ(update(state, a, {7, 70}), 0);
+  EXPECT_GT(insert(state, {8, 80}), 0);
+  const auto sum = [&] {
+    int32_t n = 0;
+    EXPECT_EQ(see(0), 0);
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT CAST(sum(n) AS int32) FROM parcels_now"), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+    GX_stream_close(stream_, 1);
+    return n;
+  };
+  EXPECT_EQ(sum(), 1);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  EXPECT_EQ(sum(), 15);
+  // Somebody else has moved it meanwhile.
+  EXPECT_EQ(GX_version_change_state64(handle_, version_, 0), GXE_VERSION_HAS_MOVED);
+  ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
+  char view[160];
+  ASSERT_EQ(GX_reginfo_get_mv_view_name(registration_, view), 0);
+  EXPECT_STREQ(view, "parcels_now");
+  int32_t is_empty = 1;
+  EXPECT_EQ(GX_table_is_empty(handle_, u"parcels", &is_empty), 0);
+  EXPECT_EQ(is_empty, 0);
+  EXPECT_EQ(GX_table_delete_mv_view(handle_, "parcels"), 0);
+  // A single version again, as DEFAULT shows the table.
+  EXPECT_EQ(GX_registration_make_single_version(handle_, "DEFAULT", "parcels"), 0);
+  EXPECT_EQ(read(0).at(a), (Parcel{7, 70}));
+  EXPECT_EQ(read(0, 75).size(), 1u);
+}
+
+// What there is, by a plain map for each state.
+struct Model {
+  struct State {
+    int64_t parent = 0;
+    Rows rows;
+    std::set<int32_t> changed;
+  };
+
+  std::set<int64_t> line(int64_t id) const {
+    std::set<int64_t> ids;
+    for (; id; id = states.at(id).parent) ids.insert(id);
+    return ids;
+  }
+  // The one that is left directly under the base, or -1.
+  int64_t only_root(const std::set<int64_t>& alive) const {
+    std::set<int64_t> roots;
+    for (const int64_t state : alive) {
+      const std::set<int64_t> ids = line(state);
+      const auto root = std::ranges::find_if(ids, [&](int64_t id) { return alive.contains(id); });
+      if (root != ids.end()) roots.insert(*root);
+    }
+    return roots.size() == 1 ? *roots.begin() : -1;
+  }
+  // On the line of one state and not on that of the other.
+  std::set<int32_t> changed(int64_t here, int64_t there) const {
+    const std::set<int64_t> others = line(there);
+    std::set<int32_t> rows;
+    for (const int64_t id : line(here))
+      if (!others.contains(id))
+        rows.insert(states.at(id).changed.begin(), states.at(id).changed.end());
+    return rows;
+  }
+  // The rows of a type of differences, see GX_stream_set_state64.
+  Rows differences(int64_t here, int64_t there, int32_t type) const {
+    const std::set<int32_t> theirs = changed(there, here);
+    const Rows &a = states.at(here).rows, &b = states.at(there).rows;
+    Rows rows;
+    for (const int32_t id : changed(here, there)) {
+      const bool is_here = a.contains(id), is_there = b.contains(id), both = theirs.contains(id);
+      const int32_t found = is_here && is_there ? (both ? 3 : 2)
+                            : is_here           ? (both ? 4 : 1)
+                            : is_there          ? (both ? 6 : 5)
+                                                : 0;
+      if (found == type) rows[id] = is_here ? a.at(id) : b.at(id);
+    }
+    return rows;
+  }
+
+  std::map<int64_t, State> states;
+};
+
+TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
+  Model model;
+  for (int32_t i = 1; i <= 12; ++i) model.states[0].rows[insert(0, {i, 8.0 * i})] = {i, 8.0 * i};
+  give_versions();
+  std::mt19937 random(20);
+  const auto below = [&](size_t n) { return static_cast<int32_t>(random() % n); };
+  std::set<int64_t> alive = {0}, open;
+  const auto any_of = [&](const std::set<int64_t>& ids) {
+    return *std::next(ids.begin(), below(ids.size()));
+  };
+  int versions = 0;
+  for (int step = 0; step < 1500 && !HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    const int64_t here = any_of(alive), there = any_of(alive);
+    const int what = below(20);
+    if (what < 2 && alive.size() < 9) {
+      const int64_t id = edit(here);
+      ASSERT_GT(id, 0);
+      open.erase(here);
+      open.insert(id);
+      alive.insert(id);
+      model.states[id] = {here, model.states[here].rows, {}};
+      make_version("v" + std::to_string(++versions), id);
+    } else if (what < 12 && !open.empty()) {
+      Model::State& state = model.states[any_of(open)];
+      const int64_t id = std::ranges::find_if(model.states, [&](const auto& s) {
+                           return &s.second == &state;
+                         })->first;
+      const Parcel parcel{below(100), static_cast<double>(below(100))};
+      int32_t row = below(15) + 1;
+      if (what < 6) {
+        row = insert(id, parcel);
+        ASSERT_GT(row, 0);
+        state.rows[row] = parcel;
+      } else if (what < 9) {
+        const bool is_there = state.rows.contains(row);
+        EXPECT_EQ(update(id, row, parcel), is_there ? 0 : GXE_NO_ROWS_UPDATED);
+        if (!is_there) continue;
+        state.rows[row] = parcel;
+      } else {
+        const bool is_there = state.rows.erase(row);
+        EXPECT_EQ(remove(id, row), is_there ? 0 : GXE_ROW_NOT_FOUND);
+        if (!is_there) continue;
+      }
+      state.changed.insert(row);
+    } else if (what < 14) {
+      const double from = below(100);
+      Rows inside = model.states[here].rows;
+      std::erase_if(inside, [&](const auto& row) { return row.second.x < from; });
+      EXPECT_EQ(read(here), model.states[here].rows);
+      EXPECT_EQ(read(here, from), inside);
+    } else if (what < 17 && here != there) {
+      const int32_t type = below(6) + 1;
+      EXPECT_EQ(read(here, -1, there, type), model.differences(here, there, type)) << type;
+    } else if (what < 19 && here != there && !open.contains(there)) {
+      Rows conflicts;
+      for (const int32_t type : {3, 4, 6}) conflicts.merge(model.differences(here, there, type));
+      const int32_t status = GX_state_merge64(handle_, there, here, state_);
+      EXPECT_EQ(status, conflicts.empty() ? 0 : GXE_ROWS_UPDATED_SINCE_RECONCILE);
+      if (status) continue;
+      Model::State merged{there, model.states[there].rows, model.changed(here, there)};
+      for (const int32_t id : merged.changed) {
+        merged.rows.erase(id);
+        const auto row = model.states[here].rows.find(id);
+        if (row != model.states[here].rows.end()) merged.rows.insert(*row);
+      }
+      const int64_t id = state_->state_id;
+      model.states[id] = merged;
+      alive.insert(id);
+    } else if (what == 19) {
+      for (int i = 0; i < 3 && versions; ++i)
+        GX_version_delete(handle_, ("v" + std::to_string(versions - below(9))).c_str());
+      // What all versions have in common goes into the table when none needs the base.
+      ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+      ASSERT_EQ(GX_version_change_state64(handle_, version_, here), 0);
+      ASSERT_EQ(GX_state_compress_tree(handle_), 0);
+      alive = states();
+      std::erase_if(open, [&](int64_t id) { return !alive.contains(id); });
+      const int64_t root = model.only_root(alive);
+      if (here == 0 || root < 0 || open.contains(root)) continue;
+      model.states[0].rows = model.states[root].rows;
+      for (const int64_t id : model.line(root)) model.states[id].changed.clear();
+    }
+  }
+  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
+  for (const int64_t id : alive) EXPECT_EQ(read(id), model.states[id].rows) << id;
+}
+
+}  // namespace
