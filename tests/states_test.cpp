@@ -58,7 +58,7 @@ class States : public kob::test::Store {
     return state_->state_id;
   }
   int32_t see(int64_t state, int64_t other = -1, int32_t differences = 0) {
-    GX_stream_close(stream_, 1);
+    if (!keeps_moment_) GX_stream_close(stream_, 1);
     return GX_stream_set_state64(stream_, state, other, differences);
   }
 
@@ -158,6 +158,7 @@ class States : public kob::test::Store {
     return ids;
   }
 
+  bool keeps_moment_ = false;
   GX_COORDREF* plane_ = nullptr;
   GX_REGINFO* registration_ = nullptr;
   GX_STATEINFO* state_ = nullptr;
@@ -360,6 +361,136 @@ TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
   }
   EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
   for (const int64_t id : alive) EXPECT_EQ(read(id), model.states[id].rows) << id;
+}
+
+// --- Archives ---
+
+class Archives : public States {
+ protected:
+  void SetUp() override {
+    States::SetUp();
+    for (int32_t i = 1; i <= 5; ++i) rows_[insert(0, {i, 10.0 * i})] = {i, 10.0 * i};
+    GX_ARCHIVEINFO* archive = nullptr;
+    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+    ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
+    ASSERT_EQ(GX_archiveinfo_set_history_table(archive, "parcels_past"), 0);
+    ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
+    ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "oid"), 0);
+    ASSERT_EQ(GX_archive_create(handle_, archive), 0);
+    EXPECT_EQ(GX_archive_create(handle_, archive), GXE_ARCHIVING_ENABLED);
+    GX_archiveinfo_free(archive);
+  }
+  // The last moment of a change, as streams take it.
+  double moment() {
+    const WChar* tables[] = {u"parcels"};
+    double now = 0;
+    EXPECT_EQ(GX_archive_differences_init(handle_, 1, tables, &now), 0);
+    return now;
+  }
+  Rows read_at(double moment, double from = -1) {
+    GX_stream_close(stream_, 1);
+    EXPECT_EQ(GX_stream_set_branch_moment(stream_, 0, moment, 0, 0), 0);
+    keeps_moment_ = true;
+    const Rows rows = read(0, from);
+    keeps_moment_ = false;
+    return rows;
+  }
+  Rows rows_;
+};
+
+TEST_F(Archives, ShowTheTableAsItWasAtAnyMoment) {
+  std::mt19937 random(9);
+  const auto below = [&](size_t n) { return static_cast<int32_t>(random() % n); };
+  std::vector<std::pair<double, Rows>> past = {{moment(), rows_}};
+  for (int step = 0; step < 60 && !HasFailure(); ++step) {
+    const bool in_transaction = below(2);
+    const Rows before = rows_;
+    if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    for (int i = below(6); i >= 0; --i) {
+      const Parcel parcel{below(100), static_cast<double>(below(100))};
+      const int32_t id = std::next(rows_.begin(), below(rows_.size()))->first;
+      switch (below(4)) {
+        case 0:
+          EXPECT_EQ(remove(0, id), 0);
+          rows_.erase(id);
+          [[fallthrough]];
+        case 1:
+          rows_[insert(0, parcel)] = parcel;
+          break;
+        case 2:
+          EXPECT_EQ(update(0, id, parcel), 0);
+          rows_[id] = parcel;
+          break;
+        default:  // takes a row away of which no trigger hears
+          ASSERT_EQ(
+              run(("INSERT OR REPLACE INTO parcels SELECT id, 7, place FROM parcels WHERE id = " +
+                   std::to_string(id))
+                      .c_str()),
+              0);
+          rows_[id].n = 7;
+      }
+    }
+    if (in_transaction && below(4) == 0) {
+      ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+      rows_ = before;
+    } else if (in_transaction) {
+      ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    }
+    past.push_back({moment(), rows_});
+  }
+  for (const auto& [at, rows] : past) {
+    EXPECT_EQ(read_at(at), rows);
+    Rows inside = rows;
+    std::erase_if(inside, [](const auto& row) { return row.second.x < 50; });
+    EXPECT_EQ(read_at(at, 50), inside);
+  }
+  EXPECT_EQ(read(0), rows_);
+
+  // What two moments tell apart.
+  const auto& [from, old_rows] = past[10];
+  const auto& [to, new_rows] = past[40];
+  int64_t counts[3], *ids[3];
+  ASSERT_EQ(
+      GX_stream_query_archive_differences64(stream_, u"parcels", from, to, &counts[0], &ids[0],
+                                            &counts[1], &ids[1], &counts[2], &ids[2]),
+      0);
+  std::set<int64_t> inserted(ids[0], ids[0] + counts[0]), updated(ids[1], ids[1] + counts[1]),
+      deleted(ids[2], ids[2] + counts[2]);
+  for (const auto& [id, row] : new_rows) {
+    EXPECT_EQ(inserted.contains(id), !old_rows.contains(id)) << id;
+    if (old_rows.contains(id) && old_rows.at(id) != row) EXPECT_TRUE(updated.contains(id)) << id;
+  }
+  for (const auto& [id, row] : old_rows)
+    EXPECT_EQ(deleted.contains(id), !new_rows.contains(id)) << id;
+  GX_archive_differences_free64(ids[0], ids[1], ids[2]);
+}
+
+TEST_F(Archives, TakeALoadAndRefuseAnotherForm) {
+  const double before = moment();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  const char* columns[] = {"n", "place"};
+  ASSERT_EQ(see(0), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "parcels", 2, columns), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+  for (int32_t i = 0; i < 3000; ++i) ASSERT_EQ(set_values({i, i / 30.0}), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  const double after = moment();
+  EXPECT_EQ(read_at(before), rows_);
+  const Rows all = read(0);
+  EXPECT_EQ(all.size(), 3005u);
+  EXPECT_EQ(read_at(after), all);
+  EXPECT_EQ(read_at(after, 99).size(), read(0, 99).size());
+
+  EXPECT_EQ(run("ALTER TABLE parcels DROP COLUMN n"), GXE_NOT_ON_ARCHIVING_TABLE);
+  EXPECT_EQ(GX_reginfo_set_multiversion(registration_, 1), 0);
+  EXPECT_NE(GX_registration_alter(handle_, registration_), 0);
+  ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
+  EXPECT_TRUE(GX_reginfo_is_archiving(registration_));
+  ASSERT_EQ(GX_archive_delete(handle_, "parcels", 1), 0);
+  EXPECT_EQ(GX_archive_delete(handle_, "parcels", 1), GXE_ARCHIVING_DISABLED);
+  EXPECT_EQ(run("SELECT 1 FROM parcels_past"), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(read(0), all);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/layers.h"
 
 namespace kob::sqlite {
@@ -229,7 +230,8 @@ int32_t end_copy(Session& s) {
 
 int32_t end_bulk(Session& s) {
   const bool in_transaction = s.database.in_transaction();
-  const int32_t status = write_gathered(s);
+  int32_t status = end_archive_loads(s);  // whose indexes are then written with the others
+  if (!status) status = write_gathered(s);
   // SQLite has given up the transaction, with all of its rows: the commit has to tell.
   if (status && in_transaction && !s.database.in_transaction()) {
     s.lost_transaction = status;

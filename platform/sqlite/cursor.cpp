@@ -58,6 +58,7 @@ void Cursor::close() {
   statement = {};
   copies = knows_parameters = block_is_ready_ = false;
   inserts_at_state = has_callers_id = false;
+  target.clear();
   refused = 0;
   rows_written = failed_row = 0;
   parameter_offset = 0;
@@ -369,7 +370,7 @@ std::string Cursor::filtered_table() const {
 
 bool Cursor::filters_at_state() const {
   const size_t source = filters_.empty() ? sources.size() : filtered_source();
-  return source < sources.size() && sources[source].versions;
+  return source < sources.size() && bool{sources[source].others};
 }
 
 std::vector<Window> Cursor::windows_of(size_t source) const {
@@ -696,6 +697,7 @@ int32_t Cursor::prepare_bulk(Session& s) {
       const int32_t index = inserts_at_state ? -layer->id() : layer->id();
       if (!s.bulk.contains(index)) begin_bulk(s, index);
     }
+  if (inserts() && s.database.in_transaction() && !target.empty()) begin_archive_load(s, target);
   return GXE_SUCCESS;
 }
 

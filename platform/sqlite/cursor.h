@@ -110,7 +110,7 @@ class Cursor {
   struct Source {
     std::u16string table;
     std::string name;
-    VersionedPtr versions;  // when its rows are those of a state
+    OtherRows others;
   };
   std::vector<Source> sources;
   bool has_row_ids = false;  // as a last column of which the client does not know
@@ -125,6 +125,7 @@ class Cursor {
   bool knows_parameters = false;  // the client tells of them until it has had its first success
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
   int32_t parameter_offset = 0;             // markers that stand before them
+  std::u16string target;                    // the table into which rows are inserted
   // Rows are inserted at a state, perhaps with an id that is taken.
   bool inserts_at_state = false, has_callers_id = false;
 

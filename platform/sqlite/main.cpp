@@ -11,6 +11,7 @@
 #include "client/connection/server_thread.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/release_record.h"
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/indexes.h"
 #include "platform/sqlite/layers.h"
@@ -137,6 +138,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     }
     add_layer_functions(session);
     add_state_functions(session);
+    add_archive_functions(session);
     add_raster_functions(session);
     add_collation(session);
     if (int32_t status = kob::sqlite::open_catalogue(session))

@@ -29,14 +29,14 @@ class FromPart {
       text = text.substr(0, blank);
     }
     const std::u16string table = table_name(text);
-    const VersionedPtr versions =
-        cursor_.seen.is_file() ? nullptr : versioned_table(session_, table);
-    if (versions) {
+    OtherRows others = other_rows(session_, cursor_.seen, table);
+    if (others) {
       add_sql(joint, at_state(sources_.size()), alias.empty() ? told_name(table) : alias);
     } else {
       add_sql(joint, quoted(table), alias);
     }
-    sources_.push_back({table, quoted(alias.empty() ? table : table_name(alias)), versions});
+    sources_.push_back(
+        {table, quoted(alias.empty() ? table : table_name(alias)), std::move(others)});
   }
   void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
     sql_ += (sql_.empty() ? " FROM " : joint) + table;
@@ -66,18 +66,17 @@ class FromPart {
 };
 
 bool has_versions(const std::vector<Cursor::Source>& sources) {
-  return std::ranges::any_of(sources,
-                             [](const auto& source) { return source.versions != nullptr; });
+  return std::ranges::any_of(sources, [](const auto& source) { return bool{source.others}; });
 }
 
 // "*" of tables whose rows are those of a state has a column more.
 std::string all_columns(const std::vector<Cursor::Source>& sources) {
   std::string sql;
   for (const Cursor::Source& source : sources) {
-    if (!source.versions)
+    if (!source.others)
       sql += (sql.empty() ? "" : ", ") + source.name + ".*";
     else
-      for (const ColumnOfTable& column : source.versions->columns)
+      for (const ColumnOfTable& column : source.others.columns())
         sql += (sql.empty() ? "" : ", ") + source.name + "." + quoted(column.name);
   }
   return sql;

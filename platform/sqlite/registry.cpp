@@ -6,6 +6,7 @@
 
 #include "client/base/system/wide_string.h"
 #include "client/protocol/registration_record.h"
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
@@ -26,15 +27,19 @@ enum Flag : int64_t {
   kLayer = 0x4,
   kVersions = 0x8,
   kRowId64 = 0x10,
-  kArchives = 0x140000,
+  kArchiving = 0x40000,
+  kHistory = 0x100000,
   kBranches = 0x2000000
 };
 // What the table itself tells better, and what it can't have here. Earlier releases have stored
 // these flags all the same.
-constexpr int64_t kNotStored = kLayer | kVersions | kArchives | kBranches;
+constexpr int64_t kNotStored = kLayer | kVersions | kArchiving | kHistory | kBranches;
 
-int32_t check_flags(const GX_REGINFO& r) {
-  if (r.object_flags & kArchives) return GXE_ARCHIVING_NOT_SETTABLE;
+int32_t check_flags(Session& s, const GX_REGINFO& r) {
+  const std::u16string table = table_name(view(r.table_name));
+  const int64_t present = (archived_table(s, table) ? int64_t{kArchiving} : 0) |
+                          (archive_in(s, table) ? int64_t{kHistory} : 0);
+  if ((r.object_flags & (kArchiving | kHistory)) != present) return GXE_ARCHIVING_NOT_SETTABLE;
   return r.object_flags & kBranches ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 
@@ -52,6 +57,8 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
     r.object_flags |= kVersions;
     put(r.imv_view_name, told_name(multiversion_view(s, *versions)));
   }
+  if (archived_table(s, table)) r.object_flags |= kArchiving;
+  if (archive_in(s, table)) r.object_flags |= kHistory;
   r.registration_date = static_cast<uint32_t>(row.number(5));
   r.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
@@ -89,7 +96,7 @@ void answer(Session& s, const std::vector<GX_REGINFO>& all) {
 
 // The names as the database has them: the counter of ids goes by them.
 int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
-  if (int32_t status = check_flags(*r)) return status;
+  if (int32_t status = check_flags(s, *r)) return status;
   const std::u16string table = table_name(view(r->table_name));
   if (int32_t status = check_users_table(s, table)) return status;
   Statement row = s.database.prepare(

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/tables.h"
@@ -148,6 +149,9 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
     for (const auto& [catalogue, field] : kNamedColumns)
       columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
     int32_t status = past_unreadable(s, change);
+    // SQLite itself refuses what the triggers of an archive could not bear.
+    if (status && s.error_message.starts_with(u"error in trigger kob_archive_"))
+      status = GXE_NOT_ON_ARCHIVING_TABLE;
     if (!status) status = follow_tables(s, tables);
     size_t i = 0;
     for (const auto& [catalogue, field] : kNamedColumns)
@@ -156,6 +160,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
     s.layers.clear();
     if (!status) status = forget_lost_columns(s);
     if (!status) status = follow_versioned_tables(s);
+    if (!status) status = check_archives(s);
     return status ? status : renew_fulltext(s);
   });
 }

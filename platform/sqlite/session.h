@@ -132,6 +132,10 @@ class Session {
   int64_t versioned_schema = -1;
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
   TreeCompression last_compression;
+  // Of archives (archives.h): the moment of this transaction, the one that the next shall have, and
+  // the ids of rows whose history is yet to be written, from and to, by registration.
+  double moment = 0, wanted_moment = 0;
+  std::unordered_map<int32_t, std::vector<std::pair<int64_t, int64_t>>> archive_loads;
   int64_t schema_version = 0;
   int32_t layers_stamp = 0;  // another one whenever the schema was
   // Entries for spatial indexes, by layer, while one is loaded. Below 0 for the changes of a table

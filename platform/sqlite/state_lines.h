@@ -36,8 +36,9 @@ class Lines {
 struct Seen {
   int64_t state = 0;        // 0 and less: the tables of the file
   int64_t other = -1;       // for differences
-  int32_t differences = 0;  // their type, see rows_at_state.h
-  bool is_file() const { return state <= 0 && !differences; }
+  int32_t differences = 0;  // their type, see stream_table.h
+  double moment = 0;        // archived tables are read as of it
+  bool is_file() const { return state <= 0 && !differences && !moment; }
 };
 
 // The SQL functions kob_sees(stream, state, which) and kob_state(stream). They ask Session::lines,

@@ -29,18 +29,21 @@ void set_state(Session& s) {
   const auto state = s.read<int64_t>(), other = s.read<int64_t>();
   const auto differences = s.read<int32_t>();
   if (differences > kLastDifference) return answer_whether(s, false);
-  const Seen before = std::exchange(cursor.seen, {state, other, differences});
+  const Seen before = std::exchange(cursor.seen, {state, other, differences, cursor.seen.moment});
   const int32_t status = cursor.look_at_state(s);
   if (status) cursor.seen = before;
   s.answer(status);
 }
 
 void set_branch_moment(Session& s) {
-  cursor_of(s);
+  Cursor& cursor = cursor_of(s);
   const auto branch = s.read<int32_t>();
   const double from = read_moment(s), to = read_moment(s);
   const auto type = s.read<int32_t>();
-  answer_whether(s, branch == 0 && from == 0 && to == 0 && type == 0);
+  const bool is_possible = branch == 0 && to == 0 && type == 0 && from >= 0;
+  constexpr double kOleToJulian = 2415018.5;
+  if (is_possible) cursor.seen.moment = from ? from + kOleToJulian : 0;
+  answer_whether(s, is_possible);
 }
 
 // All shapes of a column are in one reference.
@@ -72,14 +75,6 @@ void refuse_predefined_query(Session& s) {
   cursor_of(s);
   for (int32_t left = s.read<int32_t>(); left > 0 && !s.is_lost(); --left) s.read_text();
   s.read<int32_t>();
-  answer_whether(s, false);
-}
-
-void refuse_archive_query(Session& s) {
-  cursor_of(s);
-  s.read_text();
-  read_moment(s);
-  read_moment(s);
   answer_whether(s, false);
 }
 
@@ -157,7 +152,6 @@ const Commands kCommands = {
     {Command::StreamSetCoordref, set_column_coordref},
     {Command::StreamSetShpDims, refuse_dimensions},
     {Command::QueryUsingPredefined, refuse_predefined_query},
-    {Command::QueryArchiveDifferences, refuse_archive_query},
     {Command::QueryRowidByUuid, log_rows_by_uuid},
     {Command::QueryRowidByUuidArray, list_rows_by_uuid},
 };

@@ -117,11 +117,42 @@ std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t t
          exists_on(table, lines, 1 - t.read, "r.rowid");
 }
 
-std::string rows_for(const Cursor& cursor, const VersionedTable& table,
-                     const std::vector<Window>& windows) {
+namespace {
+
+// As the table was at the moment of the stream. The table itself comes last with no rows, so that
+// SQLite tells its name and columns as those of the result.
+std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
+                           std::vector<Window> windows) {
+  for (Window& window : windows)
+    for (const auto& [layer, of_history] : table.layers)
+      if (window.layer == layer) window.layer = of_history;
+  const auto columns = [&](const std::string& row) {
+    std::string sql = row + quoted(table.row_id);
+    if (row == "h.") sql += " AS rowid";
+    for (const ColumnOfTable& column : table.columns) sql += ", " + row + quoted(column.name);
+    return sql;
+  };
+  const Limits limits(windows, "kob_index_", "h.rowid");
+  const std::string moment = "kob_seen_moment(" + std::to_string(stream) + ")";
+  return "SELECT " + columns("h.") + " FROM " + quoted(table.history) + " h" + limits.from +
+         " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment + " AND h." +
+         quoted(table.to) + " > " + moment + " UNION ALL SELECT " + columns("p.") + " FROM main." +
+         quoted(table.name) + " p WHERE 0";
+}
+
+}  // namespace
+
+std::string OtherRows::select(const Cursor& cursor, const std::vector<Window>& windows) const {
+  if (archive) return rows_at_moment(*archive, cursor.id, windows);
   return cursor.seen.differences
-             ? differing_rows(table, cursor.id, cursor.seen.differences, windows)
-             : rows_on_line(table, cursor.id, 0, windows);
+             ? differing_rows(*versions, cursor.id, cursor.seen.differences, windows)
+             : rows_on_line(*versions, cursor.id, 0, windows);
+}
+
+OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
+  if (seen.state > 0 || seen.differences)
+    if (VersionedPtr versions = versioned_table(s, table)) return {std::move(versions), {}};
+  return {{}, seen.moment ? archived_table(s, table) : nullptr};
 }
 
 std::string with_states(Session& s, const Cursor& cursor, const std::string& query) {
@@ -132,12 +163,18 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   };
   const std::vector<Cursor::Source>& sources = cursor.sources;
   for (size_t i = 0; i < sources.size(); ++i)
-    if (sources[i].versions)
-      add(at_state(i), rows_for(cursor, *sources[i].versions, cursor.windows_of(i)));
+    if (sources[i].others) add(at_state(i), sources[i].others.select(cursor, cursor.windows_of(i)));
   // Sub-selects see all rows, not those of a window.
-  for (const VersionedPtr& table : versioned_tables(s))
-    if (sqlite3_strlike(("%" + to_utf8(table->name) + "%").c_str(), query.c_str(), 0) == 0)
-      add(quoted(table->name), rows_for(cursor, *table));
+  const auto add_named = [&](const std::u16string& table) {
+    if (sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), query.c_str(), 0) == 0)
+      add(quoted(table), other_rows(s, cursor.seen, table).select(cursor));
+  };
+  if (cursor.seen.state > 0 || cursor.seen.differences) {
+    for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);
+  }
+  if (cursor.seen.moment) {
+    for (const std::u16string& table : archived_tables(s)) add_named(table);
+  }
   if (sql.empty()) return query;
   Tokens first(query);  // the caller may have expressions of his own
   if (!first.is("WITH")) return sql + " " + query;
@@ -147,12 +184,14 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
 }
 
 StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view table)
-    : cursor_(cursor), name_(table), sql_(quoted(table)) {
-  if (!cursor.seen.is_file()) versions_ = versioned_table(s, table);
-}
+    : cursor_(cursor),
+      name_(table),
+      sql_(quoted(table)),
+      others_(other_rows(s, cursor.seen, table)),
+      versions_(others_.versions) {}
 
 std::string StreamTable::with() const {
-  return versions_ ? "WITH " + sql_ + " AS (" + rows_for(cursor_, *versions_) + ") " : "";
+  return others_ ? "WITH " + sql_ + " AS (" + others_.select(cursor_) + ") " : "";
 }
 
 std::string StreamTable::selection(const std::string& columns, const std::string& where) const {

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
@@ -25,9 +26,20 @@ struct Window {
   std::string condition;  // " WHERE ..."
 };
 
-// A SELECT of all columns, with the row id before them as `rowid`, of a stream that sees a state.
-std::string rows_for(const Cursor& cursor, const VersionedTable& table,
-                     const std::vector<Window>& windows = {});
+// A table whose rows are not those of the file for a stream: it sees a state, or a moment.
+struct OtherRows {
+  VersionedPtr versions;
+  ArchivedPtr archive;
+
+  explicit operator bool() const { return versions || archive; }
+  const std::vector<ColumnOfTable>& columns() const {
+    return versions ? versions->columns : archive->columns;
+  }
+  // A SELECT of all columns, with the row id before them as `rowid`.
+  std::string select(const Cursor& cursor, const std::vector<Window>& windows = {}) const;
+};
+OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
+
 // The rows on a line of Session::lines.
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
                          const std::vector<Window>& windows = {});
@@ -78,7 +90,8 @@ class StreamTable {
   const Cursor& cursor_;
   const std::u16string name_;
   const std::string sql_;
-  VersionedPtr versions_;  // when its rows are those of a state
+  const OtherRows others_;
+  const VersionedPtr versions_;  // when it is changed at a state
 };
 
 }  // namespace kob::sqlite

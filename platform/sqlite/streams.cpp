@@ -362,6 +362,7 @@ void insert_table(Session& s) {
   int32_t status = cursor.look_at_state(s);
   if (!status) status = cursor.describe_target(s, columns, table.sql());
   if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
+  cursor.target = table.name();
   cursor.inserts_at_state = table.is_at_state();
   cursor.has_callers_id = table.is_at_state() && gives_id;
   s.answer(status, id.registration_id);

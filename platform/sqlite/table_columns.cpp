@@ -9,6 +9,7 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/registration_record.h"
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
@@ -164,7 +165,9 @@ int32_t add(Session& s, std::u16string_view table, std::u16string_view name,
   const int32_t status = s.run(("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
                                 quoted(new_column_name(table, name)) + " " + declaration)
                                    .c_str());
-  return status ? status : follow_versioned_tables(s);
+  if (status) return status;
+  const int32_t archived = check_archives(s);
+  return archived ? archived : follow_versioned_tables(s);
 }
 
 GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {

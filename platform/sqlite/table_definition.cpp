@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstring>
 
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/sql_tokens.h"
 #include "platform/sqlite/versioned_tables.h"
@@ -143,6 +144,7 @@ std::string query_of_view(std::string_view sql) {
 int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefinition& definition,
                         const std::string& to, const std::string& from) {
   if (versioned_table(s, table)) return GXE_NOT_ON_MULTIVERSION;  // its changes would not follow
+  if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;
   const std::string made = "\"kob_new_table\"", old = quoted(table),
                     rest = indexes_and_triggers(s, table);
   std::string body;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/protocol/column_record.h"
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
@@ -128,6 +129,7 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (const VersionedPtr versions = versioned_table(s, table))
     if (int32_t status = drop_changes(s, *versions)) return status;
+  if (int32_t status = forget_archive(s, table)) return status;
   if (int32_t status = forget_layers(s, table)) return status;
   if (int32_t status = drop_fulltext(s, table)) return status;
   for (const RasterColumn& column : raster_columns_of(s, table))

@@ -103,6 +103,8 @@ void commit_at_interval(Session& s, int64_t changes_before) {
 void forget_undone(Session& s) {
   s.forget_tables();
   s.bulk.clear();
+  s.archive_loads.clear();
+  s.moment = 0;
   s.row_ids.clear();
   s.schema_version = 0;  // its number comes again for another one
 }

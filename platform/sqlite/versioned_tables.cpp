@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/raster_columns.h"
 #include "platform/sqlite/registry.h"
@@ -37,6 +38,7 @@ int32_t check_suitable(Session& s, std::u16string_view table) {
             table) ||
       finds(s, "SELECT 1 FROM kob_fulltext WHERE table_name = ?", table) ||
       !raster_columns_of(s, table).empty();
+  if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;
   return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
 }
 

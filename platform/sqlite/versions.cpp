@@ -1,4 +1,4 @@
-// Branches and archives, which tables have none of here, and locks on states, versions and objects.
+// Branches, which tables have none of here, and locks on states, versions and objects.
 #include <cstdlib>
 
 #include "client/base/system/record_tags.h"
@@ -28,10 +28,6 @@ void skip<GX_BRANCHINFO>(Session& s) {
   skip_record(s, CH_read_branch);
 }
 template <>
-void skip<GX_ARCHIVEINFO>(Session& s) {
-  skip_record(s, CH_read_archive);
-}
-template <>
 void skip<GX_OBJECTLOCKINFO>(Session& s) {
   skip_record(s, CH_read_object_lock);
 }
@@ -51,12 +47,6 @@ void post_to_branch(Session& s) {
     }
   }
   s.read<double>();
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
-void begin_archive_differences(Session& s) {
-  const auto count = s.read<int32_t>();
-  for (int32_t i = 0; i < count && !s.is_lost(); ++i) s.read_text();
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
 
@@ -82,14 +72,6 @@ const Commands kCommands = {
     {Command::BranchPostRows, post_to_branch},
     {Command::BranchGet, refuse_with<GXE_BRANCH_NOT_FOUND, Text, Text>},
     {Command::BranchGetList, list_nothing<Text>},
-    {Command::ArchiveCreate, refuse<GX_ARCHIVEINFO>},
-    {Command::ArchiveAlter, refuse<GX_ARCHIVEINFO>},
-    {Command::ArchiveDelete, refuse<Text, int32_t>},
-    {Command::ArchiveGetByArchivingTable, refuse<Text>},
-    {Command::ArchiveGetByHistoryTable, refuse<Text>},
-    {Command::ArchiveDifferencesInit, begin_archive_differences},
-    {Command::SetArchiveEditTime, refuse<int32_t, Text, double>},
-    {Command::GetArchiveEditTime, refuse<int32_t, Text>},
     {Command::ArchiveImportEdit, refuse<int32_t>},
     {Command::ArchiveImportError, refuse<int32_t>},
     {Command::ArchiveErrorNext, refuse<int32_t>},
