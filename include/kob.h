@@ -113,6 +113,7 @@
 #include "kob/archive.h"
 #include "kob/branch.h"
 #include "kob/lock.h"
+#include "kob/table_lock.h"
 #include "kob/state.h"
 #include "kob/version.h"
 

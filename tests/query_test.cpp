@@ -353,7 +353,7 @@ TEST_F(Queries, TakeTheSettingsThatMeanTheRowsAsTheyAre) {
       {GX_stream_query_using_predefinedW(stream_, 1, tables, 2), GXE_DBMS_UNSUPPORTED},
       {GX_stream_query_archive_differences64(stream_, u"a", 1, 2, &counts[0], &lists[0], &counts[1],
                                              &lists[1], &counts[2], &lists[2]),
-       GXE_DBMS_UNSUPPORTED},
+       GXE_ARCHIVING_DISABLED},
   };
   for (const auto& c : cases) EXPECT_EQ(c.status, c.expected) << &c - cases;
   select({"name"});

@@ -275,6 +275,31 @@ struct Model {
   std::map<int64_t, State> states;
 };
 
+TEST_F(States, WhatSomebodyWorksOnStays) {
+  give_versions();
+  const int64_t state = edit(0);
+  const int32_t id = insert(state, {1, 10});
+  GX_CONNECTION* other = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            0);
+  EXPECT_EQ(GX_state_compress_tree(other), 0);
+  EXPECT_EQ(GX_state_delete64(other, state), GXE_STATE_IN_USE);
+  EXPECT_EQ(GX_state_lock64(other, state), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(read(state), (Rows{{id, {1, 10}}}));
+  make_version("work", state);
+  EXPECT_EQ(GX_version_lock(handle_, "work", GX_VERSION_EXCLUSIVE_LOCK), 0);
+  EXPECT_EQ(GX_version_delete(other, "work"), GXE_VERSION_IN_USE);
+  EXPECT_EQ(GX_version_free_lock(handle_, "work"), 0);
+  EXPECT_EQ(GX_version_delete(other, "work"), 0);
+  kob::test::Store::TearDown();  // now nobody needs it
+  EXPECT_EQ(GX_state_compress_tree(other), 0);
+  EXPECT_EQ(GX_state_get_info64(other, state, state_), GXE_STATE_NOT_FOUND);
+  GX_connection_free(other);
+  kob::test::Store::SetUp();
+}
+
 TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
   Model model;
   for (int32_t i = 1; i <= 12; ++i) model.states[0].rows[insert(0, {i, 8.0 * i})] = {i, 8.0 * i};
@@ -345,6 +370,9 @@ TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
       model.states[id] = merged;
       alive.insert(id);
     } else if (what == 19) {
+      // A session holds the states that it has made.
+      kob::test::Store::TearDown();
+      kob::test::Store::SetUp();
       for (int i = 0; i < 3 && versions; ++i)
         GX_version_delete(handle_, ("v" + std::to_string(versions - below(9))).c_str());
       // What all versions have in common goes into the table when none needs the base.

@@ -81,7 +81,7 @@ TEST_F(Versions, TheConnectionOutlivesARefusal) {
       [&] { return GX_archive_differences_init(handle_, 2, tables, &moment); },
       [&] { return GX_stream_set_archive_time(stream_, u"t", 5); },
       [&] { return GX_stream_get_archive_time(stream_, u"t", &moment, &time); },
-      [&] { return GX_objectlock_lock(handle_, lock, 1); },
+      [&] { return GX_objectlock_free_lock(handle_, lock); },
       [&] { return GX_mbtable_alter(handle_, table); },
       [&] { return GX_mbtable_get_by_id(handle_, 1, table); },
   };

@@ -289,14 +289,10 @@ int32_t next_error(GX_STREAM* handle, int64_t* oid, char* uuid, char* message) {
   int64_t id = 0;
   if (int32_t status = GX_stream_archive_error_next64W(handle, &id, wide_uuid, wide_message))
     return status;
-  const auto text = narrow(view(wide_message));
-  if (!text) return GXE_CODEPAGE_CONVERSION;
   if (int32_t status = put_narrow({uuid, kRoomForUuid}, view(wide_uuid))) return status;
   // The error is gone from the server, so what fits of a long message is better than a failure.
-  size_t size = std::min(text->size(), kRoomForMessage - 1);
-  while (size < text->size() && size && ((*text)[size] & 0xC0) == 0x80) --size;
-  text->copy(message, size);
-  message[size] = 0;
+  if (int32_t status = put_narrow_part({message, kRoomForMessage}, view(wide_message)))
+    return status;
   *oid = id;
   return GXE_SUCCESS;
 }

@@ -73,11 +73,6 @@ void archived(sqlite3_context* context, int, sqlite3_value** arguments) {
   }
 }
 
-int forget_moment(void* session) {
-  static_cast<Session*>(session)->moment = 0;
-  return 0;
-}
-
 // --- What there is ---
 
 constexpr char kSelect[] =
@@ -316,7 +311,6 @@ int32_t end_archive_loads(Session& s) {
 }
 
 void add_archive_functions(Session& s) {
-  sqlite3_commit_hook(s.database.get(), forget_moment, &s);
   constexpr int kInTriggers = SQLITE_UTF8 | SQLITE_INNOCUOUS;
   sqlite3_create_function(s.database.get(), "kob_moment", 0, kInTriggers, &s, moment, nullptr,
                           nullptr);

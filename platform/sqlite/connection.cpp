@@ -77,6 +77,12 @@ void list_functions(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{0});
 }
 
+// The connection rests until somebody else takes it.
+int32_t release_connection(Session& s) {
+  s.locks.free_all();
+  return GXE_SUCCESS;
+}
+
 // Each session has a thread of its own.
 void get_session_id(Session& s) {
   s.write(int32_t{gettid()});
@@ -193,7 +199,7 @@ const Commands kCommands = {
     {Command::ProcessTermntPriv, deny<>},
     {Command::IsPlexformConfigured, deny<>},
     {Command::AcquireConnection, allow<>},
-    {Command::ReleaseConnection, allow<>},
+    {Command::ReleaseConnection, served<release_connection>},
     {Command::ServerTest, allow<>},
     {Command::DisableTLMCheck, allow<>},
     {Command::EnableTLMCheck, allow<>},

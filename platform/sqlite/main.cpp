@@ -136,6 +136,10 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     if (!session.database.open(path)) {
       return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     }
+    const char* store = sqlite3_db_filename(session.database.get(), "main");
+    session.presence.enter(store ? store : "", kob::sqlite::user_of_session(kob::sqlite::from_utf8(
+                                                   arguments.texts[4] ? arguments.texts[4] : "")));
+    session.locks.begin(session.presence);
     add_layer_functions(session);
     add_state_functions(session);
     add_archive_functions(session);

@@ -1,5 +1,6 @@
 // The commands on versions: names, each with an owner, for states. A store in which nothing was
 // ever versioned has one, DEFAULT, at the base state.
+#include <algorithm>
 #include <ctime>
 #include <optional>
 
@@ -138,6 +139,18 @@ int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
   return find(s, static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get())), version);
 }
 
+// What others have locked stays as it is. A shared lock keeps the name alone.
+int32_t check_locks(Session& s, const GX_VERSIONINFO& version, bool changes_name) {
+  Lock on;
+  on.row = version.version_id;
+  std::vector<Lock> locks;
+  if (int32_t status = s.locks.list(LockKind::kVersion, &on, &locks)) return status;
+  const bool is_locked = std::ranges::any_of(locks, [&](const Lock& lock) {
+    return lock.place != s.presence.place() && (changes_name || lock.is_exclusive);
+  });
+  return is_locked ? GXE_VERSION_IN_USE : GXE_SUCCESS;
+}
+
 // A record that the caller has read, or one that he has filled with a name.
 int32_t find_again(Session& s, const GX_VERSIONINFO& given, GX_VERSIONINFO* version) {
   if (given.version_id > 0) return find(s, given.version_id, version);
@@ -150,6 +163,7 @@ int32_t alter(Session& s, const GX_VERSIONINFO& given) {
   if (int32_t status = make_states(s)) return status;
   GX_VERSIONINFO version{};
   if (int32_t status = find_again(s, given, &version)) return status;
+  if (int32_t status = check_locks(s, version, false)) return status;
   return change_catalogue(
       s, "UPDATE kob_versions SET flags = ?, description = ? WHERE version_id = ?",
       int64_t{given.flags}, view(given.description), int64_t{version.version_id});
@@ -160,6 +174,7 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
   if (int32_t status = make_states(s)) return status;
   GX_VERSIONINFO version{};
   if (int32_t status = find_again(s, given, &version)) return status;
+  if (int32_t status = check_locks(s, version, false)) return status;
   Line line;
   if (int32_t status = find_line(s, state, &line)) return status;
   if (version.state_id != given.state_id) return GXE_VERSION_HAS_MOVED;
@@ -169,7 +184,7 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
 
 int32_t check_changeable(Session& s, std::u16string_view name, GX_VERSIONINFO* version) {
   if (int32_t status = find(s, name, version)) return status;
-  return version->version_id == kDefault ? GXE_NOT_ALLOWED : GXE_SUCCESS;
+  return version->version_id == kDefault ? GXE_NOT_ALLOWED : check_locks(s, *version, true);
 }
 
 int32_t drop(Session& s, std::u16string_view name) {
@@ -198,6 +213,13 @@ int32_t rename(Session& s, std::u16string_view from, std::u16string_view to) {
 }
 
 }  // namespace
+
+int32_t find_version_id(Session& s, std::u16string_view name, int32_t* id) {
+  GX_VERSIONINFO version{};
+  const int32_t status = find(s, name, &version);
+  *id = version.version_id;
+  return status;
+}
 
 int32_t find_version_state(Session& s, std::u16string_view name, int64_t* state) {
   GX_VERSIONINFO version{};

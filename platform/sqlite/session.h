@@ -19,6 +19,7 @@
 #include "client/protocol/primitives.h"
 #include "platform/sqlite/bulk_index.h"
 #include "platform/sqlite/database.h"
+#include "platform/sqlite/lock_store.h"
 
 namespace kob::sqlite {
 
@@ -110,6 +111,8 @@ class Session {
     database.distrust_tables();
   }
 
+  Presence presence;
+  LockStore locks;
   Database database;
   int64_t num_commands = 0;  // that were served, with the present one
   int32_t autocommit = 0;

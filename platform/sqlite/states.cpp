@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <optional>
 #include <utility>
 
 #include "client/base/system/record_tags.h"
@@ -421,14 +422,22 @@ int32_t open_state(Session& s, int64_t id) {
   });
 }
 
-int32_t delete_state(Session& s, int64_t id) {
-  return s.whole([&] { return delete_range(s, id, id); });
-}
 int32_t delete_states(Session& s, int64_t low, int64_t high) {
-  return s.whole([&] { return delete_range(s, low, high); });
+  std::optional<LockStore::Hold> hold;
+  return s.whole([&] {
+    hold.emplace(s.locks);
+    return delete_range(s, low, high);
+  });
+}
+int32_t delete_state(Session& s, int64_t id) {
+  return delete_states(s, id, id);
 }
 int32_t trim_tree(Session& s, int64_t low, int64_t high) {
-  return s.whole([&] { return trim(s, low, high); });
+  std::optional<LockStore::Hold> hold;
+  return s.whole([&] {
+    hold.emplace(s.locks);
+    return trim(s, low, high);
+  });
 }
 
 void merge_states(Session& s, int64_t parent, int64_t changes) {
@@ -442,10 +451,16 @@ void compress_tree(Session& s) {
   if (!exists(s, u"kob_states")) return s.answer(GXE_SUCCESS);
   TreeCompression& last = s.last_compression;
   last = {std::time(nullptr), count_states(s), 0, 0};
-  int32_t status = s.whole([&] {
-    const int32_t dropped = drop_unused(s);
-    return dropped ? dropped : join_chains(s);
-  });
+  int32_t status = GXE_SUCCESS;
+  {
+    std::optional<LockStore::Hold>
+        hold;  // until the commit, so that no state goes under a new lock
+    status = s.whole([&] {
+      hold.emplace(s.locks);
+      const int32_t dropped = drop_unused(s);
+      return dropped ? dropped : join_chains(s);
+    });
+  }
   if (!status) status = save_common(s);
   last.end = std::time(nullptr);
   last.states_after = count_states(s);

@@ -30,6 +30,7 @@ int32_t commit(Session& s) {
   if (int32_t status = end_bulk(s)) return status;
   if (!s.database.in_transaction()) return GXE_SUCCESS;
   give_back_row_ids(s);
+  s.moment = 0;
   return s.run("COMMIT");
 }
 
@@ -138,6 +139,7 @@ void end_transaction(Session& s) {
 void serve_within_transaction(Session& s, Command command, void (*serve)(Session&)) {
   const bool in_transaction = s.database.in_transaction(), in_copy = s.copies;
   s.has_failed = false;
+  if (!in_transaction) s.moment = 0;  // a transaction may have ended by the client's SQL
   switch (command) {
     case Command::ExecuteInsertTable:
     case Command::FlushBufferedWrites:

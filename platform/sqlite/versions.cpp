@@ -1,4 +1,4 @@
-// Branches, which tables have none of here, and locks on states, versions and objects.
+// Branches, which tables have none of here.
 #include <cstdlib>
 
 #include "client/base/system/record_tags.h"
@@ -28,10 +28,6 @@ void skip<GX_BRANCHINFO>(Session& s) {
   skip_record(s, CH_read_branch);
 }
 template <>
-void skip<GX_OBJECTLOCKINFO>(Session& s) {
-  skip_record(s, CH_read_object_lock);
-}
-template <>
 void skip<GX_MULTIBRANCHTABLE>(Session& s) {
   skip_record(s, CH_read_mbtable);
 }
@@ -52,11 +48,6 @@ void post_to_branch(Session& s) {
 
 const Commands kCommands = {
     {Command::BranchGetById, refuse<int32_t>},
-    {Command::StateUnlock, refuse_with<GXE_STATE_NOT_FOUND, int64_t>},
-    {Command::StateLock, refuse_with<GXE_STATE_NOT_FOUND, int64_t, int32_t>},
-    {Command::VersionLock, refuse_with<GXE_VERSION_NOT_FOUND, Text, int16_t>},
-    {Command::VersionUnlock, refuse_with<GXE_VERSION_NOT_FOUND, Text>},
-    {Command::VersionGetLocks, refuse_with<GXE_VERSION_NOT_FOUND, Text>},
     {Command::BranchCreate, refuse<GX_BRANCHINFO>},
     {Command::BranchAlter, refuse<GX_BRANCHINFO>},
     {Command::BranchDelete, refuse<GX_BRANCHINFO>},
@@ -75,9 +66,6 @@ const Commands kCommands = {
     {Command::ArchiveImportEdit, refuse<int32_t>},
     {Command::ArchiveImportError, refuse<int32_t>},
     {Command::ArchiveErrorNext, refuse<int32_t>},
-    {Command::ObjectLockLock, refuse<GX_OBJECTLOCKINFO, int16_t>},
-    {Command::ObjectLockUnlock, refuse<GX_OBJECTLOCKINFO>},
-    {Command::ObjectLockGetList, list_nothing<GX_OBJECTLOCKINFO>},
     {Command::MBTableAlter, refuse_with<GXE_TABLE_NOT_MULTIBRANCH, GX_MULTIBRANCHTABLE>},
     {Command::MBTableGetById, refuse_with<GXE_TABLE_NOT_MULTIBRANCH, int32_t>},
 };

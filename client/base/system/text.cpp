@@ -39,6 +39,17 @@ int32_t put_narrow(std::span<char> buffer, TextView text) {
   return GXE_SUCCESS;
 }
 
+int32_t put_narrow_part(std::span<char> buffer, TextView text) {
+  const std::optional<std::string> bytes = narrow(text);
+  if (!bytes) return GXE_CODEPAGE_CONVERSION;
+  size_t size = std::min(bytes->size(), buffer.size() - 1);
+  // The bytes of a character behind its first begin with 10.
+  while (size && size < bytes->size() && ((*bytes)[size] & 0xC0) == 0x80) --size;
+  bytes->copy(buffer.data(), size);
+  buffer[size] = '\0';
+  return GXE_SUCCESS;
+}
+
 Widened::Widened(NarrowText argument) {
   if (!argument.text) return;
   // Longer than the limit is told without looking for the end of what may be no text at all.

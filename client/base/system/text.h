@@ -54,6 +54,9 @@ std::optional<std::string> narrow(TextView text);
 // Copies a wide text into an 8-bit buffer with its terminator: GXE_BUFFER_TOO_SMALL when it does
 // not fit, GXE_CODEPAGE_CONVERSION when it is no valid UTF-16. The buffer then stays as it was.
 int32_t put_narrow(std::span<char> buffer, TextView text);
+// ... or as many of its characters as there is room for: in a list one long name must not cost all
+// others.
+int32_t put_narrow_part(std::span<char> buffer, TextView text);
 
 // A text argument of a function without W: what it holds, how many bytes it may have, and the
 // status for one that is longer.

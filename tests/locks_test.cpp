@@ -1,0 +1,142 @@
+// Locks between editors: two connections, two processes, and one that dies.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <functional>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class Locks : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE parcels (id INTEGER PRIMARY KEY, n int32)"), 0);
+    other_ = connect();
+  }
+  void TearDown() override {
+    GX_connection_free(other_);
+    Store::TearDown();
+  }
+  GX_CONNECTION* connect() {
+    GX_ERROR_A error{};
+    GX_CONNECTION* handle = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, "anna",
+                                   nullptr, &error, &handle),
+              0)
+        << error.err_msg1;
+    return handle;
+  }
+  // Runs in a process of its own, which then waits to be killed.
+  pid_t start(const std::function<int32_t(GX_CONNECTION*)>& work) {
+    int ready[2];
+    EXPECT_EQ(pipe(ready), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+      const char status = work(connect()) ? 'x' : '0';
+      (void)!write(ready[1], &status, 1);
+      while (true) pause();
+    }
+    char status = 0;
+    EXPECT_EQ(read(ready[0], &status, 1), 1);
+    EXPECT_EQ(status, '0');
+    close(ready[0]);
+    close(ready[1]);
+    return child;
+  }
+  static void kill_and_wait(pid_t child) {
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+  }
+
+  GX_CONNECTION* other_ = nullptr;
+};
+
+TEST_F(Locks, RowsAreTakenWholeAndOutliveARollback) {
+  const int64_t mine[] = {1, 2, 3}, theirs[] = {7, 3, 8};
+  int64_t failed = -1;
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(GX_table_add_rowlocks64(handle_, "parcels", 3, mine, 0, &failed), 0);
+  EXPECT_EQ(GX_table_add_rowlocks64(other_, "parcels", 3, theirs, 0, &failed), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(failed, 3);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(GX_table_add_rowlocks64(other_, "parcels", 3, theirs, 0, &failed), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_table_remove_rowlocks64(handle_, "parcels", 1, mine + 2, 0, &failed), 0);
+  EXPECT_EQ(GX_table_remove_rowlocks64(handle_, "parcels", 3, mine, 0, &failed), GXE_NO_LOCKS);
+  EXPECT_EQ(failed, 3);
+  EXPECT_EQ(GX_table_add_rowlocks64(other_, "parcels", 3, theirs, 0, &failed), 0);
+
+  int32_t count = 0, *ids = nullptr;
+  char** users = nullptr;
+  ASSERT_EQ(GX_table_get_rowlocks(handle_, "parcels", &count, &ids, &users), 0);
+  ASSERT_EQ(count, 5);
+  EXPECT_EQ(ids[2], 3);
+  EXPECT_STREQ(users[2], "anna");
+  EXPECT_NE(users[0][0], 0);
+  GX_table_free_rowlocks_list(count, ids, users);
+  int64_t num = 0, *wide = nullptr;
+  ASSERT_EQ(GX_table_get_rowlocks_by_user64(handle_, "parcels", "anna", &num, &wide), 0);
+  EXPECT_EQ(num, 3);
+  GX_table_free_rowlocks_list64(num, wide, nullptr);
+  EXPECT_EQ(GX_table_add_rowlocks64(handle_, "nowhere", 1, mine, 0, &failed), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(failed, 0);
+  EXPECT_EQ(GX_table_add_rowlocks64(handle_, "parcels", 1, mine, 5, &failed), GXE_STATE_NOT_FOUND);
+}
+
+TEST_F(Locks, TablesAreSharedOrTaken) {
+  ASSERT_EQ(run("CREATE TABLE roads (n int32)"), 0);
+  EXPECT_EQ(GX_table_free_lock(handle_, "parcels"), GXE_NO_LOCKS);
+  EXPECT_EQ(GX_table_lock(handle_, "parcels", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
+  EXPECT_EQ(GX_table_lock(other_, "PARCELS", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
+  EXPECT_EQ(GX_table_lock(other_, "parcels", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_table_lock(other_, "roads", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK), 0);
+  const WChar* both[] = {u"parcels", u"roads"};
+  EXPECT_EQ(GX_table_free_lock(handle_, "parcels"), 0);
+  EXPECT_EQ(GX_table_shared_schema_lock(handle_, 2, both), GXE_LOCK_CONFLICT);
+  GX_TABLE_LOCK_A* locks = nullptr;
+  int32_t count = -1;
+  ASSERT_EQ(GX_table_get_locks(handle_, "parcels", &count, &locks), 0);
+  ASSERT_EQ(count, 1);  // none of the two was taken
+  EXPECT_STREQ(locks->username, "anna");
+  GX_table_free_locks(locks, count);
+  EXPECT_EQ(GX_table_lock(handle_, "parcels", 3), GXE_INVALID_LOCK_MODE);
+}
+
+TEST_F(Locks, GoWithTheProcessThatHasThem) {
+  const int64_t row = 5;
+  int64_t failed = 0;
+  const auto lock_row = [&](GX_CONNECTION* handle) {
+    return GX_table_add_rowlocks64(handle, "parcels", 1, &row, 0, &failed);
+  };
+  // A process that is forked can't go on with what its parent has open.
+  GX_connection_free(std::exchange(other_, nullptr));
+  Store::TearDown();
+  const pid_t child = start([&](GX_CONNECTION* handle) { return lock_row(handle); });
+  Store::SetUp();
+  other_ = connect();
+  EXPECT_EQ(lock_row(handle_), GXE_LOCK_CONFLICT);
+  // What a program starts must not keep its locks.
+  EXPECT_EQ(lock_row(other_), GXE_LOCK_CONFLICT);
+  kill_and_wait(child);
+  EXPECT_EQ(lock_row(handle_), 0);
+  GX_connection_free(std::exchange(other_, connect()));
+  EXPECT_EQ(lock_row(other_), GXE_LOCK_CONFLICT);
+}
+
+TEST_F(Locks, LeaveNothingButTheStore) {
+  const int64_t row = 5;
+  int64_t failed = 0;
+  ASSERT_EQ(GX_table_add_rowlocks64(handle_, "parcels", 1, &row, 0, &failed), 0);
+  EXPECT_TRUE(std::filesystem::exists(path_ + "-locks"));
+  GX_connection_free(std::exchange(other_, nullptr));
+  Store::TearDown();
+  EXPECT_FALSE(std::filesystem::exists(path_ + "-locks"));
+  EXPECT_FALSE(std::filesystem::exists(path_ + "-sessions"));
+  Store::SetUp();
+  other_ = connect();
+}
+
+}  // namespace
