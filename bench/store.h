@@ -102,9 +102,9 @@ class ByHand {
 
 class Library {
  public:
-  Library() {
+  explicit Library(const char* name = "kob-bench.db") {
     GX_ERROR_A error{};
-    const std::string instance = "kob:sqlite:" + store_path("kob-bench.db");
+    const std::string instance = "kob:sqlite:" + store_path(name);
     check(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
                                &connection_));
     check(GX_stream_create(connection_, &stream_));
@@ -135,8 +135,13 @@ class Library {
 
   void load(int32_t count) {
     run("DELETE FROM t");
+    add(1, count);
+  }
+  // Rows from `first` on, in one transaction.
+  void add(int32_t first, int32_t count) {
     check(GX_connection_start_transaction(connection_));
     const char* columns[] = {"id", "name", "number", "shape"};
+    check(GX_stream_set_state64(stream_, state, -1, 0));
     check(GX_stream_insert_table(stream_, "t", 4, columns));
     check(GX_stream_set_write_mode(stream_, 1));
     int32_t id = 0;
@@ -146,7 +151,7 @@ class Library {
     check(GX_stream_bind_input_column(stream_, 2, p.name, &present));
     check(GX_stream_bind_input_column(stream_, 3, &p.number, &present));
     check(GX_stream_bind_input_column(stream_, 4, shape_, &present));
-    for (id = 1; id <= count; ++id) {
+    for (id = first; id < first + count; ++id) {
       p = place(id);
       const GX_POINT point{p.x, p.y};
       check(GX_shape_generate_point(1, &point, nullptr, nullptr, shape_));
@@ -162,6 +167,7 @@ class Library {
     WChar table[] = u"t";
     WChar* tables[] = {table};
     const GX_SQL_CONSTRUCT construct{1, tables, nullptr};
+    check(GX_stream_set_state64(stream_, state, -1, 0));
     check(GX_stream_queryW(stream_, 4, columns, &construct));
     if (window) {
       GX_FILTER filter{};
@@ -186,6 +192,10 @@ class Library {
     check(GX_stream_close(stream_, 1));
     return count;
   }
+
+  GX_CONNECTION* connection() { return connection_; }
+  GX_STREAM* stream() { return stream_; }
+  int64_t state = 0;  // at which rows are read and written
 
  private:
   GX_CONNECTION* connection_ = nullptr;

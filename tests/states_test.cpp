@@ -1,5 +1,8 @@
 // Tables with versions, from end to end: what one edits at a state nobody else sees, until a
 // version points there.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <map>
 #include <random>
@@ -389,6 +392,66 @@ TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
   }
   EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
   for (const int64_t id : alive) EXPECT_EQ(read(id), model.states[id].rows) << id;
+}
+
+// Several editors at once, each with a process of his own. Every edit that was told as done counts.
+class Editors : public States {
+ protected:
+  static constexpr int kEditors = 4, kEdits = 12, kRows = 8;
+
+  // One more for a row, from the state where DEFAULT is to wherever it has gone meanwhile.
+  void count_up(int32_t id) {
+    while (true) {
+      ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+      const int64_t begin = version_->state_id, mine = edit(begin);
+      Parcel parcel = read(mine).at(id);
+      ++parcel.n;
+      ASSERT_EQ(update(mine, id, parcel), 0);
+      ASSERT_EQ(GX_state_close64(handle_, mine), 0);
+      int64_t result = mine;
+      int32_t status = 0;
+      while ((status = GX_version_change_state64(handle_, version_, result)) ==
+             GXE_VERSION_HAS_MOVED) {
+        ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+        status = GX_state_merge64(handle_, version_->state_id, mine, state_);
+        if (status) break;
+        result = state_->state_id;
+      }
+      if (status == 0) return;
+      ASSERT_EQ(status, GXE_ROWS_UPDATED_SINCE_RECONCILE);  // done again, on what is there now
+    }
+  }
+};
+
+TEST_F(Editors, LoseNoEdit) {
+  std::vector<int32_t> ids;
+  for (int32_t i = 0; i < kRows; ++i) ids.push_back(insert(0, {0, 10.0 * i}));
+  give_versions();
+  kob::test::Store::TearDown();
+  std::vector<pid_t> children;
+  for (int editor = 0; editor < kEditors; ++editor) {
+    children.push_back(fork());
+    if (children.back()) continue;
+    kob::test::Store::SetUp();
+    for (int i = 0; i < kEdits && !HasFatalFailure(); ++i) {
+      count_up(ids[(i * (editor + 1)) % kRows]);
+      if (i % 5 == 4) EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+    }
+    kob::test::Store::TearDown();
+    _exit(HasFailure());
+  }
+  for (const pid_t child : children) {
+    int state = 0;
+    waitpid(child, &state, 0);
+    EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 0);
+  }
+  kob::test::Store::SetUp();
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  int32_t edits = 0;
+  for (const auto& [id, parcel] : read(version_->state_id)) edits += parcel.n;
+  EXPECT_EQ(edits, kEditors * kEdits);
+  ASSERT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(states(), (std::set<int64_t>{0, version_->state_id}));
 }
 
 // --- Archives ---

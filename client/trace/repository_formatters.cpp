@@ -15,7 +15,7 @@ constexpr NamedValue kPrivileges[] = {
 constexpr NamedValue kShapeTypes[] = {{0x1, "NIL "},   {0x2, "POINT "},
                                       {0x4, "LINE "},  {0x8, "SIMPLE_LINE "},
                                       {0x10, "AREA "}, {0x40000, "MULTI_PART "}};
-constexpr NamedValue kLayerLocks[] = {{1, "GX_WRITE_LOCK"}, {2, "GX_READ_LOCK"}};
+constexpr NamedValue kLayerLocks[] = {{1, "GX_READ_LOCK"}, {2, "GX_WRITE_LOCK"}};
 constexpr NamedValue kTableLocks[] = {{1, "GX_TABLE_SHARED_SCHEMA_LOCK"},
                                       {2, "GX_TABLE_EXCLUSIVE_SCHEMA_LOCK"}};
 constexpr NamedValue kVersionLocks[] = {{0, "GX_VERSION_SHARED_LOCK"},

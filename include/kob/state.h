@@ -1,4 +1,36 @@
-/* Edit states of tables and the versions that point at them. */
+/*
+ * Edit states of tables, and the versions that point at them. People change one table for days without
+ * seeing each other's half-done work, and nobody overwrites what another has done.
+ *
+ * A table takes part when its registration is multiversion (GX_reginfo_set_multiversion) and the
+ * engine gives its row ids. From then on rows are changed at a state. States form a tree: each sees
+ * what was done in those from which it grew. A version is a name for one of them; what everybody works
+ * with is the version "DEFAULT". An editor does this:
+ *
+ *   GX_version_get_info(store, "DEFAULT", version);                     1. begin where DEFAULT is
+ *   GX_versioninfo_get_state_id64(version, &seen);
+ *   GX_state_new_edit64(store, state, seen, state);
+ *   GX_stateinfo_get_id64(state, &mine);
+ *   GX_stream_set_state64(stream, mine, -1, 0);                            and edit with the stream
+ *   ...
+ *   GX_state_close64(store, mine);                                      2. hand it over
+ *   status = GX_version_change_state64(store, version, mine);
+ *
+ * GXE_VERSION_HAS_MOVED: somebody else was faster. Read DEFAULT again, which is at `theirs` now, and
+ * merge, which gives a state to which DEFAULT can move:
+ *
+ *   status = GX_state_merge64(store, theirs, mine, state);              3. bring both together
+ *
+ * GXE_ROWS_UPDATED_SINCE_RECONCILE: both have changed the same rows. A stream that is set to (mine,
+ * theirs, type) reads them, see GX_stream_set_state64. Begin a new edit under `theirs`, and take over
+ * what shall win with GX_stream_copy_state_rows.
+ *
+ * Whoever makes or opens a state holds it until his connection ends: nobody else can delete or tidy
+ * it away. GX_state_compress_tree takes out what nobody needs any more; call it now and then.
+ *
+ * Statements of SQL see the tables as they lie in the file, which are those of the base state. For SQL
+ * there is a view of DEFAULT (GX_table_create_mv_view).
+ */
 #ifndef KOB_STATE_H
 #define KOB_STATE_H
 

@@ -447,7 +447,15 @@ GX_API int32_t GX_stream_set_spatial_constraints(GX_STREAM* stream, int16_t sear
 /*
  * Settings, which stay until the stream is closed with a reset. The first two choose what versioned
  * tables hold: the rows of a state, or how they differ from those of another one (a type other than
- * 0); the rows of a branch at a moment, an OLE date.
+ * 0); the rows of a branch at a moment, an OLE date. In a SQLite store these are the types, for rows
+ * that were changed on the way to `source_id` and not on that to `differences`:
+ *
+ *                    there unchanged   there changed   there deleted
+ *     new here              1
+ *     changed here          2                3               4
+ *     deleted here          5                6
+ *
+ * 3, 4 and 6 are conflicts. The rows are as they are here, for 5 and 6 as they are there.
  */
 GX_API int32_t GX_stream_set_state64(GX_STREAM* stream, int64_t source_id, int64_t differences,
                                      int32_t difference_type);

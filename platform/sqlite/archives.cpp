@@ -13,6 +13,7 @@
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/raster_columns.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/tables.h"
@@ -199,6 +200,8 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   if (id.type == GX_ROWID_NONE) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
   if (permissions_on(s, table.name) == GX_SELECT_PRIVILEGE) return GXE_NOT_ON_A_VIEW;
   if (versioned_table(s, table.name)) return GXE_NOT_ON_MULTIVERSION;
+  // Rasters go with the last row of their table.
+  if (!raster_columns_of(s, table.name).empty()) return GXE_DBMS_UNSUPPORTED;
   table.registration = id.registration_id;
   table.row_id = id.name;
   const std::u16string history = table_name(view(archive.history_table));

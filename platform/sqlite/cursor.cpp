@@ -58,6 +58,7 @@ void Cursor::close() {
   statement = {};
   copies = knows_parameters = block_is_ready_ = false;
   inserts_at_state = has_callers_id = false;
+  changed_rows_.clear();
   target.clear();
   refused = 0;
   rows_written = failed_row = 0;
@@ -94,13 +95,32 @@ int32_t Cursor::prepare_query(Session& s) {
   return prepare_known(s, with_states(s, *this, sql));
 }
 
-int32_t Cursor::look_at_state(Session& s) const {
+ChangedRows& Cursor::changed_rows(Session& s, int32_t registration) {
+  const auto known = changed_rows_.find(registration);
+  if (known != changed_rows_.end()) return known->second;
+  VersionedTable none;
+  const VersionedTable* table = &none;
+  for (const VersionedPtr& versions : versioned_tables(s))
+    if (versions->registration == registration) table = versions.get();
+  return changed_rows_.try_emplace(registration, s, id, *table).first->second;
+}
+
+int32_t Cursor::look_at_state(Session& s) {
   if (seen.is_file()) return GXE_SUCCESS;
+  Statement others = s.database.prepare("PRAGMA data_version");  // of what others have committed
+  const int64_t version = others.step() ? others.number(0) : 0;
+  if (looked_at_ == seen && looked_at_version_ == version && looked_at_stamp_ == s.states_stamp)
+    return GXE_SUCCESS;
+  looked_at_stamp_ = -1;
   Line here, there;
   int32_t status = find_line(s, seen.state, &here);
   if (!status && seen.differences) status = find_line(s, seen.other, &there);
-  if (!status) s.lines[id] = std::make_shared<const Lines>(std::move(here), std::move(there));
-  return status;
+  if (status) return status;
+  s.lines[id] = std::make_shared<const Lines>(std::move(here), std::move(there));
+  looked_at_ = seen;
+  looked_at_version_ = version;
+  looked_at_stamp_ = s.states_stamp;
+  return GXE_SUCCESS;
 }
 
 // How clients ask for the time, as a date. Other Julian days are numbers.
@@ -483,6 +503,7 @@ int32_t Cursor::run(Session& s) {
   std::optional<OneLook> look;
   if (!seen.is_file()) look.emplace(s.database);
   if (int32_t status = look_at_state(s)) return status;
+  changed_rows_.clear();
   SB_reset(block_.get());
   SB_set_type(block_.get(), SB_SEND);
   if (int32_t status = bind_parameters()) return status;

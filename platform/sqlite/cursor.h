@@ -5,6 +5,7 @@
 #include <chrono>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "client/protocol/row_block.h"
@@ -87,7 +88,9 @@ class Cursor {
   // the next definition on, and stays when the cursor is closed.
   Seen seen;
   // What there is of the state by now: GXE_STATE_NOT_FOUND when it has gone.
-  int32_t look_at_state(Session& s) const;
+  int32_t look_at_state(Session& s);
+  // Of a table with versions, since the result was run.
+  ChangedRows& changed_rows(Session& s, int32_t registration);
 
   // --- Results ---
   int32_t run(Session& s);  // to the first row, or to its end
@@ -179,6 +182,9 @@ class Cursor {
   std::vector<std::unique_ptr<SpatialFilter>> filters_;
   std::vector<int32_t> masks_;
   bool filters_changed_ = false;
+  std::unordered_map<int32_t, ChangedRows> changed_rows_;
+  Seen looked_at_;  // when the lines were read, and what the store was then
+  int64_t looked_at_version_ = -1, looked_at_stamp_ = -1;
   LayerPtr filter_layer_;
   GX_SHAPE* tested_ = nullptr;  // used for one row after the other
   std::unique_ptr<SB_BUFFER, FreeBlock> block_;

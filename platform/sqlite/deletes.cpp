@@ -20,7 +20,7 @@ std::string deletion_sql(const StreamTable& table, const Condition& condition) {
 
 // Rows that are gone already are no failure: the list holds what shall not be there.
 void delete_by_ids(Session& s) {
-  const Cursor& cursor = cursor_of(s);
+  Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const std::vector<int64_t> ids = read_ids(s);
   s.answer(s.whole([&]() {
@@ -36,7 +36,7 @@ void delete_by_ids(Session& s) {
 }
 
 void delete_where(Session& s) {
-  const Cursor& cursor = cursor_of(s);
+  Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const Condition condition(s.read_dynamic_text());
   if (int32_t status = cursor.look_at_state(s)) return s.answer(status);

@@ -108,6 +108,7 @@ class Session {
   void forget_tables() {
     layers.clear();
     versioned.clear();
+    ++states_stamp;
     database.distrust_tables();
   }
 
@@ -134,6 +135,7 @@ class Session {
   std::vector<std::shared_ptr<const VersionedTable>> versioned;
   int64_t versioned_schema = -1;
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
+  int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   TreeCompression last_compression;
   // Of archives (archives.h): the moment of this transaction, the one that the next shall have, and
   // the ids of rows whose history is yet to be written, from and to, by registration.

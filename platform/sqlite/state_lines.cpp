@@ -24,6 +24,14 @@ void sees(sqlite3_context* context, int, sqlite3_value** arguments) {
                                                             sqlite3_value_int64(arguments[1])));
 }
 
+void changed(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor == s.cursors.end()) return;
+  sqlite3_result_int(context, cursor->second->changed_rows(s, sqlite3_value_int(arguments[1]))
+                                  .has(sqlite3_value_int64(arguments[2])));
+}
+
 void state(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
@@ -57,8 +65,29 @@ bool Lines::has(int which, int64_t state) const {
   return std::ranges::binary_search(lines_[which & 3], state);
 }
 
+ChangedRows::ChangedRows(Session& s, int32_t stream, const VersionedTable& table)
+    : session_(s),
+      id_(quoted(table.row_id)),
+      from_(" FROM " + table.changes() + " WHERE kob_sees(" + std::to_string(stream) +
+            ", kob_state, 0)"),
+      one_(s.database.prepare("SELECT 1" + from_ + " AND " + id_ + " = ?")) {}
+
+bool ChangedRows::has(int64_t row) {
+  constexpr int kFew = 1000;
+  if (looked_up_ == kFew) {
+    Statement all = session_.database.prepare("SELECT " + id_ + from_);
+    while (all.step()) all_.insert(all.number(0));
+  }
+  if (looked_up_++ >= kFew) return all_.contains(row);
+  const bool found = one_.bind(1, row).step();
+  one_.reset();  // it must not keep the file
+  return found;
+}
+
 void add_state_functions(Session& s) {
   constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
+  sqlite3_create_function(s.database.get(), "kob_changed", 3, kForQueries, &s, changed, nullptr,
+                          nullptr);
   sqlite3_create_function(s.database.get(), "kob_sees", 3, kForQueries, &s, sees, nullptr, nullptr);
   sqlite3_create_function(s.database.get(), "kob_state", 1, kForQueries, &s, state, nullptr,
                           nullptr);

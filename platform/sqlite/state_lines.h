@@ -8,6 +8,8 @@
 #define KOB_PLATFORM_SQLITE_STATE_LINES_H_
 
 #include <array>
+#include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "platform/sqlite/session.h"
@@ -38,7 +40,23 @@ struct Seen {
   int64_t other = -1;       // for differences
   int32_t differences = 0;  // their type, see stream_table.h
   double moment = 0;        // archived tables are read as of it
+  bool operator==(const Seen&) const = default;
   bool is_file() const { return state <= 0 && !differences && !moment; }
+};
+
+// Which rows of a table were changed on the line that a stream reads. Few rows are looked up one by
+// one; for a whole table it pays to have them all at hand.
+class ChangedRows {
+ public:
+  ChangedRows(Session& s, int32_t stream, const VersionedTable& table);
+  bool has(int64_t row);
+
+ private:
+  Session& session_;
+  const std::string id_, from_;
+  Statement one_;
+  int64_t looked_up_ = 0;
+  std::unordered_set<int64_t> all_;
 };
 
 // The SQL functions kob_sees(stream, state, which) and kob_state(stream). They ask Session::lines,

@@ -176,6 +176,7 @@ int32_t make_state(Session& s, int64_t parent, int64_t* id) {
       "1 + ifnull((SELECT max(lineage_name) FROM kob_states), 0))");
   if (!row.ok() || !row.bind(1, parent).bind(2, user_of(s)).run()) return s.dbms_error();
   *id = sqlite3_last_insert_rowid(s.database.get());
+  ++s.states_stamp;
   return hold_state(s, *id);
 }
 
@@ -200,6 +201,7 @@ int32_t for_each_table(Session& s, Change&& change) {
 }
 
 int32_t drop_state(Session& s, int64_t id) {
+  ++s.states_stamp;
   const std::string number = std::to_string(id);
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
     return s.run(("DELETE FROM " + table.changes() + " WHERE kob_state = " + number).c_str());
@@ -209,6 +211,7 @@ int32_t drop_state(Session& s, int64_t id) {
 
 // A state goes into its only child, which has changed later what both have changed.
 int32_t pass_on(Session& s, const State& state, int64_t child) {
+  ++s.states_stamp;
   const std::string from = std::to_string(state.id), to = std::to_string(child);
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
     const std::string changes = table.changes(), id = quoted(table.row_id);

@@ -61,10 +61,12 @@ std::string at_state(size_t source) {
 
 namespace {
 
-// `sees` gives the condition that a state is on the line, for a row of the changes.
+// `sees` gives the condition that a state is on the line, for a row of the changes. `is_unchanged`
+// is the one for a row of the table, when there is a faster one than to look for its changes.
 template <class Sees>
 std::string rows_by(const VersionedTable& table, const std::string& columns_of_changes,
-                    const std::string& columns, const std::vector<Window>& windows, Sees&& sees) {
+                    const std::string& columns, const std::vector<Window>& windows, Sees&& sees,
+                    const std::string& is_unchanged = "") {
   const std::string key = quoted(table.row_id), changes = table.changes();
   const auto changed = [&](const std::string& row, const std::string& later) {
     return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + "." + key +
@@ -77,16 +79,23 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
          " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " + sees("v") + " AND " +
          changed("v", " AND w.kob_state > v.kob_state") + " UNION ALL SELECT " + columns +
          " FROM main." + quoted(table.name) + " p" + other_rows.from + " WHERE " +
-         other_rows.where + changed("p", "");
+         other_rows.where + (is_unchanged.empty() ? changed("p", "") : is_unchanged);
+}
+
+// For the rows on the line of a stream.
+std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
+                         const std::vector<Window>& windows, const std::string& is_unchanged) {
+  return rows_by(
+      table, "v." + quoted(table.row_id) + " AS rowid" + columns_sql(table, "v"),
+      "p." + quoted(table.row_id) + columns_sql(table, "p"), windows,
+      [&](const char* row) { return kob::sqlite::sees(lines, row, which); }, is_unchanged);
 }
 
 }  // namespace
 
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
                          const std::vector<Window>& windows) {
-  return rows_by(table, "v." + quoted(table.row_id) + " AS rowid" + columns_sql(table, "v"),
-                 "p." + quoted(table.row_id) + columns_sql(table, "p"), windows,
-                 [&](const char* row) { return kob::sqlite::sees(lines, row, which); });
+  return rows_on_line(table, lines, which, windows, "");
 }
 
 std::string rows_of_default(const VersionedTable& table) {
@@ -142,11 +151,17 @@ std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
 
 }  // namespace
 
-std::string OtherRows::select(const Cursor& cursor, const std::vector<Window>& windows) const {
+std::string OtherRows::select(const Cursor& cursor, For what,
+                              const std::vector<Window>& windows) const {
   if (archive) return rows_at_moment(*archive, cursor.id, windows);
-  return cursor.seen.differences
-             ? differing_rows(*versions, cursor.id, cursor.seen.differences, windows)
-             : rows_on_line(*versions, cursor.id, 0, windows);
+  if (cursor.seen.differences)
+    return differing_rows(*versions, cursor.id, cursor.seen.differences, windows);
+  // What a query knows of the changes does not follow those that its own statement makes.
+  const std::string changed = "NOT kob_changed(" + std::to_string(cursor.id) + ", " +
+                              std::to_string(versions->registration) + ", p." +
+                              quoted(versions->row_id) + ")";
+  const bool is_large = what == For::kQuery && windows.empty();
+  return rows_on_line(*versions, cursor.id, 0, windows, is_large ? changed : "");
 }
 
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
@@ -163,11 +178,13 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   };
   const std::vector<Cursor::Source>& sources = cursor.sources;
   for (size_t i = 0; i < sources.size(); ++i)
-    if (sources[i].others) add(at_state(i), sources[i].others.select(cursor, cursor.windows_of(i)));
+    if (sources[i].others)
+      add(at_state(i),
+          sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.windows_of(i)));
   // Sub-selects see all rows, not those of a window.
   const auto add_named = [&](const std::u16string& table) {
     if (sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), query.c_str(), 0) == 0)
-      add(quoted(table), other_rows(s, cursor.seen, table).select(cursor));
+      add(quoted(table), other_rows(s, cursor.seen, table).select(cursor, OtherRows::For::kQuery));
   };
   if (cursor.seen.state > 0 || cursor.seen.differences) {
     for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);
@@ -191,7 +208,9 @@ StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view t
       versions_(others_.versions) {}
 
 std::string StreamTable::with() const {
-  return others_ ? "WITH " + sql_ + " AS (" + others_.select(cursor_) + ") " : "";
+  return others_
+             ? "WITH " + sql_ + " AS (" + others_.select(cursor_, OtherRows::For::kChange) + ") "
+             : "";
 }
 
 std::string StreamTable::selection(const std::string& columns, const std::string& where) const {

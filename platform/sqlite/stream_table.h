@@ -36,7 +36,8 @@ struct OtherRows {
     return versions ? versions->columns : archive->columns;
   }
   // A SELECT of all columns, with the row id before them as `rowid`.
-  std::string select(const Cursor& cursor, const std::vector<Window>& windows = {}) const;
+  enum class For { kQuery, kChange };
+  std::string select(const Cursor& cursor, For what, const std::vector<Window>& windows = {}) const;
 };
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
 

@@ -563,7 +563,7 @@ void flush_rows(Session& s) {
 }
 
 void delete_row(Session& s) {
-  const Cursor& cursor = cursor_of(s);
+  Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const int64_t id = s.read<int64_t>();
   if (int32_t status = cursor.look_at_state(s)) return s.answer(status);

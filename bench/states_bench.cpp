@@ -1,0 +1,94 @@
+// A million points with ten thousand changes in twenty states, beside the same table without states:
+// windows, rows by their ids, all rows, and a load.
+#include "bench/store.h"
+
+namespace {
+
+using namespace kob::bench;
+
+constexpr int32_t kCount = 1'000'000, kStates = 20, kChanges = 500, kNew = 100'000;
+
+void give_versions(Library& store) {
+  GX_REGINFO* registration = nullptr;
+  Library::check(GX_reginfo_create(&registration));
+  Library::check(GX_reginfo_set_table_name(registration, "t"));
+  Library::check(GX_reginfo_set_rowid_column(registration, "id", 1));
+  Library::check(GX_reginfo_set_multiversion(registration, 1));
+  Library::check(GX_registration_create(store.connection(), registration));
+  GX_reginfo_free(registration);
+}
+
+int64_t begin_edit(Library& store, int64_t parent) {
+  GX_STATEINFO* state = nullptr;
+  Library::check(GX_stateinfo_create(&state));
+  Library::check(GX_state_new_edit64(store.connection(), state, parent, state));
+  const int64_t id = state->state_id;
+  GX_stateinfo_free(state);
+  return id;
+}
+
+void change(Library& store, int32_t first) {
+  GX_STREAM* stream = store.stream();
+  Library::check(GX_connection_start_transaction(store.connection()));
+  Library::check(GX_stream_set_state64(stream, store.state, -1, 0));
+  const char* columns[] = {"number"};
+  const std::string where =
+      "id >= " + std::to_string(first) + " AND id < " + std::to_string(first + kChanges);
+  Library::check(GX_stream_update_table(stream, "t", 1, columns, where.c_str()));
+  const int32_t number = 7;
+  Library::check(GX_stream_set_integer(stream, 1, &number));
+  Library::check(GX_stream_execute(stream));
+  Library::check(GX_stream_close(stream, 1));
+  Library::check(GX_connection_commit_transaction(store.connection()));
+}
+
+void fetch(Library& store, int64_t id) {
+  GX_STREAM* stream = store.stream();
+  const char* columns[] = {"name", "number", "shape"};
+  Library::check(GX_stream_set_state64(stream, store.state, -1, 0));
+  Library::check(GX_stream_fetch_row64(stream, "t", id, 3, columns));
+  Library::check(GX_stream_close(stream, 1));
+}
+
+}  // namespace
+
+int main() {
+  Library store;
+  store.load(kCount);
+  give_versions(store);
+  for (int32_t i = 0; i < kStates; ++i) {
+    store.state = begin_edit(store, store.state);
+    change(store, 1 + i * (kCount / kStates));
+  }
+  const int64_t state = store.state;
+  const auto by_turns = [&](const char* name, int rounds, auto&& work) {
+    const auto at = [&](int64_t where) {
+      return [&work, &store, where] {
+        store.state = where;
+        work();
+      };
+    };
+    compare(name, "without states", at(state), at(0), rounds);
+  };
+  by_turns("states: windows", 5, [&] {
+    for (int i = 0; i < 300; ++i) {
+      const Place corner = place(i + 1);
+      const GX_ENVELOPE w{corner.x, corner.y, corner.x + 4, corner.y + 4};
+      keep(store.read(&w));
+    }
+  });
+  by_turns("states: rows by id", 5, [&] {
+    for (int i = 0; i < 2000; ++i) fetch(store, 1 + i * 499);
+  });
+  by_turns("states: all rows", 3, [&] { keep(store.read(nullptr)); });
+
+  // The table of another store takes the same rows.
+  int32_t first = kCount + 1;
+  store.state = state;
+  const double with = seconds([&] { store.add(first, kNew); });
+  Library plain("kob-bench-plain.db");
+  plain.load(kCount);
+  const double without = seconds([&] { plain.add(first, kNew); });
+  std::printf("states: load ratio %.2f (%.3g s, without states %.3g s)\n", with / without, with,
+              without);
+}
