@@ -28,15 +28,6 @@ int32_t copy_coordref(const GX_COORDREF* from, OwnCoordref* copy) {
   return rebuild_copy(from, made);
 }
 
-int32_t take_layer(const GX_LAYERINFO& layer, uint32_t* entity_flags, StreamColumn* column) {
-  *entity_flags = layer.eflags;
-  column->shape_flags = static_cast<int32_t>(layer.options);
-  if (int32_t status = copy_coordref(layer.coordref, &column->coordref)) return status;
-  return layer.options & GX_LAYER_HAS_SECONDARY
-             ? copy_coordref(layer.secondary_coordref, &column->second_coordref)
-             : GXE_SUCCESS;
-}
-
 int32_t take_columns(Stream& stream, const Description& told) {
   if (told.count < 0 || told.count > INT16_MAX || (told.count > 0 && !told.columns))
     return GXE_FAILED;
@@ -89,7 +80,18 @@ int32_t copy_feature(const GX_SHAPE& from, uint32_t entity_flags, GX_SHAPE* to) 
   return GXE_SUCCESS;
 }
 
-int32_t append(const char* bytes, int32_t length, GX_BLOB_INFO* object) {
+}  // namespace
+
+int32_t take_layer(const GX_LAYERINFO& layer, uint32_t* entity_flags, StreamColumn* column) {
+  *entity_flags = layer.eflags;
+  column->shape_flags = static_cast<int32_t>(layer.options);
+  if (int32_t status = copy_coordref(layer.coordref, &column->coordref)) return status;
+  return layer.options & GX_LAYER_HAS_SECONDARY
+             ? copy_coordref(layer.secondary_coordref, &column->second_coordref)
+             : GXE_SUCCESS;
+}
+
+int32_t append_object(const char* bytes, int32_t length, GX_BLOB_INFO* object) {
   if (length < 0 || length > INT32_MAX - object->blob_length) return GXE_FAILED;
   const size_t size = static_cast<size_t>(object->blob_length) + length;
   void* buffer = std::realloc(object->blob_buffer, std::max<size_t>(size, 1));
@@ -99,8 +101,6 @@ int32_t append(const char* bytes, int32_t length, GX_BLOB_INFO* object) {
   object->blob_length = static_cast<int32_t>(size);
   return GXE_SUCCESS;
 }
-
-}  // namespace
 
 int32_t prepare_with_driver(Stream& stream, const NoServerDriver& driver, const WChar* statement) {
   Description told;
@@ -147,7 +147,7 @@ int32_t read_driver_object(const Stream& stream, const NoServerDriver& driver, i
                            GX_BLOB_INFO* object) {
   constexpr int32_t kSegment = 60'000;  // a piece of this size is not the last
   const auto& first = *static_cast<const GX_BLOB_INFO*>(stream.row.values[column]);
-  if (int32_t status = append(first.blob_buffer, first.blob_length, object)) return status;
+  if (int32_t status = append_object(first.blob_buffer, first.blob_length, object)) return status;
   if (first.blob_length != kSegment) return GXE_SUCCESS;
   const auto bytes = std::make_unique<char[]>(kSegment);
   for (int32_t length = kSegment; length == kSegment;) {
@@ -156,7 +156,7 @@ int32_t read_driver_object(const Stream& stream, const NoServerDriver& driver, i
             stream.id, column, kSegment, stream.definition(column).kob_type, &length, bytes.get()))
       return status;
     if (length > kSegment) return GXE_FAILED;
-    if (int32_t status = append(bytes.get(), length, object)) return status;
+    if (int32_t status = append_object(bytes.get(), length, object)) return status;
   }
   return GXE_SUCCESS;
 }

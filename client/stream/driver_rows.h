@@ -11,12 +11,16 @@ namespace kob {
 int32_t prepare_with_driver(Stream& stream, const NoServerDriver& driver, const WChar* statement);
 int32_t query_with_driver(Stream& stream, const NoServerDriver& driver, const GX_QUERYINFO& query);
 
+// What a shape column has of its layer.
+int32_t take_layer(const GX_LAYERINFO& layer, uint32_t* entity_flags, StreamColumn* column);
+
 // The next row. Its values stay where the driver has them, but for shapes, whose record is written
 // to when it is read.
 int32_t fetch_from_driver(Stream& stream, const NoServerDriver& driver);
 // A large object of that row, behind what is already in the record.
 int32_t read_driver_object(const Stream& stream, const NoServerDriver& driver, int16_t column,
                            GX_BLOB_INFO* object);
+int32_t append_object(const char* bytes, int32_t length, GX_BLOB_INFO* object);
 
 }  // namespace kob
 

@@ -12,6 +12,7 @@
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
 #include "client/stream/define.h"
+#include "client/stream/file_rows.h"
 #include "client/stream/input_shape.h"
 #include "client/stream/raster_rows.h"
 #include "client/stream/values.h"
@@ -454,7 +455,23 @@ int32_t run_between_moments(Stream& stream, Request& r) {
   return status;
 }
 
+int32_t execute_on_file(Stream& stream, Request& r) {
+  const bool is_ready = stream.status == kInitialize || stream.status == kExecute;
+  if (stream.operation == kInsertRow) {
+    if (!is_ready) return GXE_OUT_OF_SEQUENCE;
+    if (int32_t status = gather_row(stream, r)) return status;
+    const int32_t status = file_rows->write(stream);
+    reset_row(stream);
+    return status;
+  }
+  if (stream.operation != kFileQuery) return GXE_INVALID_STREAM_OPERATION;
+  if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
+  const int32_t status = stream.allocate_row();
+  return status ? status : file_rows->begin(stream);
+}
+
 int32_t execute(Stream& stream, Request& r) {
+  if (stream.file) return execute_on_file(stream, r);
   if (stream.raster) stream.raster->end_query();
   const bool is_ready = stream.status == kInitialize || stream.status == kExecute;
   switch (stream.operation) {
@@ -504,7 +521,7 @@ int32_t set_write_mode(GX_STREAM* handle, int32_t buffered) {
     if (stream.operation != kInsertRow && stream.operation != kAnalysis &&
         stream.operation != kUpdateRow)
       return GXE_INVALID_STREAM_OPERATION;
-    if (stream.buffered_write == (buffered != 0)) return GXE_SUCCESS;
+    if (stream.file || stream.buffered_write == (buffered != 0)) return GXE_SUCCESS;
     const int32_t status = r.call(Command::SetWriteMode, stream.id, buffered);
     if (status == GXE_SUCCESS) stream.buffered_write = buffered != 0;
     return status;
@@ -515,6 +532,7 @@ int32_t set_bulk_copy_mode(GX_STREAM* handle, int32_t copies) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
     if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation != kInsertRow) return GXE_INVALID_STREAM_OPERATION;
+    if (stream.file) return GXE_SUCCESS;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(stream.connection, &dbms)) return status;
     if ((dbms != kPostgresql && dbms != kSqlite) || GXS_getenv("KOB_DISABLE_BULK_COPY"))
@@ -527,6 +545,7 @@ int32_t set_bulk_copy_mode(GX_STREAM* handle, int32_t copies) {
 
 int32_t flush(GX_STREAM* handle) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
+    if (stream.file) return GXE_SUCCESS;
     if (!stream.buffered_write) return GXE_INVALID_STREAM_OPERATION;
     if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
     return flush_pending_writes(stream, r);

@@ -9,6 +9,7 @@
 #include "client/shape/shape.h"
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
+#include "client/stream/file_rows.h"
 #include "client/stream/raster_rows.h"
 #include "client/stream/read_values.h"
 #include "client/stream/values.h"
@@ -30,6 +31,7 @@ int32_t next_block(Stream& stream, Request& r) {
 }
 
 int32_t next_row(Stream& stream, Request& r) {
+  if (stream.file) return file_rows->read(stream);
   if (stream.raster) stream.raster->end_query();
   if (r.driver()) return fetch_from_driver(stream, *r.driver());
   SB_BUFFER* block = stream.block.get();
@@ -88,6 +90,7 @@ int32_t check_fetch(const Stream& stream) {
     case kLayerQuery:
     case kLogQuery:
     case kAnalysis:
+    case kFileQuery:
       break;
     default:
       return GXE_STREAM_NOT_FOUND;

@@ -28,6 +28,10 @@ int32_t read_text(TextView text, int32_t size, StreamColumn::Form form, void* ta
 // The object from the block, and from the server what the block did not hold.
 int32_t read_object(Stream& stream, Request& r, int16_t column, GX_BLOB_INFO* object) {
   if (!object->blob_buffer) object->blob_length = 0;
+  if (stream.file) {
+    const auto& whole = *static_cast<const GX_BLOB_INFO*>(stream.row.values[column]);
+    return append_object(whole.blob_buffer, whole.blob_length, object);
+  }
   if (r.driver()) return read_driver_object(stream, *r.driver(), column, object);
   int32_t status = SB_NOT_IN_BLOCK;
   if (stream.operation == kFetchRow) {
@@ -154,8 +158,9 @@ int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape)
   // Once it has the reference, which shapes of an annotation must share.
   if (int32_t status = take_attachments(feature, shape)) return status;
   if (stream.converts_dimensions) return for_client(GXS_feature_convert(shape, layer.eflags));
-  // In a column of shapes with heights all have them.
-  if (!(layer.eflags & GX_3D_MASK) || shape->z || shape->parametric) return GXE_SUCCESS;
+  // In a column of shapes with heights all have them. Files hold what was put in.
+  if (stream.file || !(layer.eflags & GX_3D_MASK) || shape->z || shape->parametric)
+    return GXE_SUCCESS;
   return for_client(
       GXS_feature_convert(shape, GX_3D_MASK | (shape->m ? uint32_t{GX_MEASURE_MASK} : 0)));
 }

@@ -22,6 +22,7 @@
 #include "client/connection/request.h"
 #include "client/protocol/row_block.h"
 #include "client/shape/shape.h"
+#include "kob/file.h"
 #include "kob/projection.h"
 #include "kob/stream.h"
 #include "raster/codec/zip_stream.h"
@@ -139,6 +140,8 @@ struct Stream {
   bool converts_dimensions = false;                    // to those of the column's entity flags
   std::unique_ptr<ZIPC_STREAM, EndInflater> inflater;  // once there was a compressed document
 
+  GX_FILEINFO* file = nullptr;  // whose rows it writes or reads, see file_rows.h
+
   bool is_definable() const { return status == kClosed || status == kInactive; }
   bool writes_rows() const {
     return operation == kInsertRow || operation == kSetRow || operation == kUpdateRow ||
@@ -153,6 +156,7 @@ struct Stream {
   void forget_row();  // and its columns
   void forget_definition() {
     forget_row();
+    file = nullptr;
     parameters.clear();
   }
 };

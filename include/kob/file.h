@@ -1,14 +1,33 @@
-/* Files outside the store that rows are written to and read from. */
+/*
+ * Files outside the store: rows go into them and come back by the usual calls of streams.
+ *
+ * An export file holds one table with its shapes, for any store of any database to take in again.
+ * Parquet files are read by everybody; they need the Parquet plug-in (see the README).
+ *
+ *   GX_fileinfo_create(&file);
+ *   GX_fileinfo_set_name(file, "roads.kbx");
+ *   GX_fileinfo_set_type(file, GX_FILEINFO_OBJECT_TYPE_EXPORT_FMT, "");
+ *   GX_fileinfo_set_layerinfo(file, layer);             what the shapes of the file are
+ *   GX_file_create(file, 3, columns);
+ *   GX_stream_insert_into_file(stream, file, 3, names);  then set or bind values, and execute
+ *   GX_stream_close(stream, 1);
+ *   status = GX_file_close(file);                       only now everything is on the disk
+ *
+ * To read: name and type as above, GX_file_open, GX_stream_query_from_file, execute, fetch until
+ * GXE_STREAM_FINISHED, GX_file_close. The record must live, and the file stay open, as long as a
+ * stream is defined on it. A record has no lock: one thread uses it at a time.
+ */
 #ifndef KOB_FILE_H
 #define KOB_FILE_H
 
 #include "kob/column.h"
 #include "kob/layer.h"
+#include "kob/stream.h"
 #include "kob/types.h"
 
 enum {
   GX_FILEINFO_OBJECT_TYPE_EXPORT_FMT = 1,
-  GX_FILEINFO_OBJECT_TYPE_QUILLFORM = 2,
+  GX_FILEINFO_OBJECT_TYPE_QUILLFORM = 2, /* this and the next can't be read or written */
   GX_FILEINFO_OBJECT_TYPE_COVERAGE = 3,
   GX_FILEINFO_OBJECT_TYPE_PARQUET = 4
 };
@@ -28,9 +47,79 @@ typedef struct GX_FILEINFO {
   GX_LAYERINFO layer;
   int16_t num_columns;
   GX_COLUMN_DEF* column_defs; /* owned */
-  void* extfile_handle;       /* while an export file is open, or null */
+  void* extfile_handle;       /* while a file is open, or null */
   int32_t num_key_values;
   GX_FILE_KEY_VALUE* key_values; /* owned */
 } GX_FILEINFO;
+GX_RECORD_SIZE(GX_FILEINFO, 3184);
+
+/* Free ignores null, and closes the file. Duplicate copies onto a live record, which never has the
+ * open file. */
+GX_API int32_t GX_fileinfo_create(GX_FILEINFO** fileinfo);
+GX_API int32_t GX_fileinfo_duplicate(const GX_FILEINFO* src_fileinfo, GX_FILEINFO* tgt_fileinfo);
+GX_API void GX_fileinfo_free(GX_FILEINFO* fileinfo);
+
+/* What the shapes of the file are. For Parquet it names one kind of them: points, lines or areas.
+ */
+GX_API int32_t GX_fileinfo_get_layerinfo(const GX_FILEINFO* fileinfo, GX_LAYERINFO* layerInfo);
+GX_API int32_t GX_fileinfo_set_layerinfo(GX_FILEINFO* fileinfo, const GX_LAYERINFO* layerInfo);
+
+/* Buffers: names 512, feature classes 128. The feature class of an export file is the letters of
+ * its shapes, such as "pa3", or empty: then the layer tells. The type can be set once. */
+GX_API int32_t GX_fileinfo_get_nameW(const GX_FILEINFO* fileinfo, WChar* name);
+GX_API int32_t GX_fileinfo_set_nameW(GX_FILEINFO* fileinfo, const WChar* name);
+GX_API int32_t GX_fileinfo_get_typeW(const GX_FILEINFO* fileinfo, int32_t* file_type,
+                                     WChar* feat_class);
+GX_API int32_t GX_fileinfo_set_typeW(GX_FILEINFO* fileinfo, int32_t file_type,
+                                     const WChar* feat_class);
+GX_API int32_t GX_fileinfo_get_name(const GX_FILEINFO* fileinfo, char* name);
+GX_API int32_t GX_fileinfo_set_name(GX_FILEINFO* fileinfo, const char* name);
+GX_API int32_t GX_fileinfo_get_type(const GX_FILEINFO* fileinfo, int32_t* file_type,
+                                    char* feat_class);
+GX_API int32_t GX_fileinfo_set_type(GX_FILEINFO* fileinfo, int32_t file_type,
+                                    const char* feat_class);
+
+/* Free texts about the file, in the order in which they were added. Keys need not differ: the first
+ * one is found. Each text that is handed out, and the list, is the caller's, for free(). */
+GX_API int32_t GX_fileinfo_add_metadata_pair(GX_FILEINFO* fileinfo, const WChar* key,
+                                             const WChar* value);
+GX_API int32_t GX_fileinfo_get_metadata_list(const GX_FILEINFO* fileinfo, WChar*** keys,
+                                             int32_t* num_keys);
+GX_API int32_t GX_fileinfo_get_metadata_value(const GX_FILEINFO* fileinfo, const WChar* key,
+                                              WChar** value);
+
+/*
+ * The file itself. Create refuses to write over one that is there. With 0 columns it takes those of
+ * the record. Close tells whether everything has reached the disk. Exist gives 1 or 0; the status
+ * says the same as GXE_EXTERNAL_FILE_EXISTS or _NOT_FOUND, or why nobody can know. The name "-" of
+ * an export file stands for standard input and output.
+ */
+GX_API int32_t GX_file_createW(GX_FILEINFO* fileinfo, int16_t num_columns,
+                               const GX_COLUMN_DEF* column_defs);
+GX_API int32_t GX_file_create(GX_FILEINFO* fileinfo, int16_t num_columns,
+                              const GX_COLUMN_DEF_A* column_defs);
+GX_API int32_t GX_file_open(GX_FILEINFO* fileinfo);
+GX_API int32_t GX_file_close(GX_FILEINFO* fileinfo);
+GX_API int32_t GX_file_exist(const GX_FILEINFO* fileinfo, int32_t* status);
+GX_API int32_t GX_file_describeW(const GX_FILEINFO* fileinfo, int16_t* num_columns,
+                                 GX_COLUMN_DEF** column_defs);
+GX_API void GX_file_free_descriptionsW(GX_COLUMN_DEF* column_defs);
+GX_API int32_t GX_file_describe(const GX_FILEINFO* fileinfo, int16_t* num_columns,
+                                GX_COLUMN_DEF_A** column_defs);
+GX_API void GX_file_free_descriptions(GX_COLUMN_DEF_A* column_defs);
+/* Of Parquet files. */
+GX_API int32_t GX_file_get_row_count(const GX_FILEINFO* fileinfo, int64_t* row_count);
+GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncompressed_size);
+
+/* Defines a stream, of any connection, on an open file. Columns that an insert leaves out are null.
+ */
+GX_API int32_t GX_stream_insert_into_fileW(GX_STREAM* stream, GX_FILEINFO* fileinfo,
+                                           int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_insert_into_file(GX_STREAM* stream, GX_FILEINFO* fileinfo,
+                                          int16_t num_attributes, const char* const* columns);
+GX_API int32_t GX_stream_query_from_fileW(GX_STREAM* stream, GX_FILEINFO* fileinfo,
+                                          int16_t num_attributes, const WChar* const* columns);
+GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinfo,
+                                         int16_t num_attributes, const char* const* columns);
 
 #endif

@@ -1,0 +1,130 @@
+#include "client/files/export_file.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "client/base/system/large_file.h"
+#include "client/base/system/text.h"
+#include "client/base/system/verify.h"
+#include "client/base/system/wide_string.h"
+#include "client/trace/describe.h"
+
+namespace kob {
+namespace {
+
+// A column with exactly this name comes before one that differs in case.
+int16_t find_column(const GX_STREAM_ROW& row, const WChar* name) {
+  for (int16_t i = 0; i < row.num_columns; ++i)
+    if (view(row.columns[i].column_name) == view(name)) return i;
+  for (int16_t i = 0; i < row.num_columns; ++i)
+    if (GXS_wstrcasecmp(row.columns[i].column_name, name) == 0) return i;
+  return kNowhere;
+}
+
+int32_t make_map(const GXS_kobxfile& file, const GX_STREAM_ROW& row, ColumnMap* map) {
+  ColumnMap made;
+  for (const GX_COLUMN_DEF& column : file.columns) {
+    const int16_t place = find_column(row, column.column_name);
+    if (place != kNowhere && row.columns[place].kob_type != column.kob_type)
+      return GXE_SHAPE_TEXT_OTHER_TYPE;
+    // Two columns of the file may differ in case alone.
+    const bool is_taken = place != kNowhere && std::ranges::find(made, place) != made.end();
+    made.push_back(is_taken ? kNowhere : place);
+  }
+  *map = std::move(made);
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+GXS_kobxfile::GXS_kobxfile() = default;
+GXS_kobxfile::~GXS_kobxfile() {
+  if (volume) KBXVOLINFO_destroy(volume);
+  GX_layerinfo_free(layer);
+}
+
+int32_t GXS_kobxfile_alloc(std::unique_ptr<GXS_kobxfile>* file) {
+  *file = std::make_unique<GXS_kobxfile>();
+  return GX_layerinfo_create(nullptr, &(*file)->layer);
+}
+
+int32_t GXS_kobxfile_set_layerinfo(GXS_kobxfile* file, const GX_LAYERINFO* layer) {
+  return layer ? GX_layerinfo_duplicate(layer, file->layer) : GXE_NULL_POINTER;
+}
+
+int32_t GXS_kobxfile_set_column_defs(GXS_kobxfile* file, int16_t count,
+                                     const GX_COLUMN_DEF* columns) {
+  if (count < 1) return GXE_INVALID_PARAMETER;
+  if (!columns) return GXE_NULL_POINTER;
+  for (int16_t i = 0; i < count; ++i)
+    if (columns[i].kob_type == GX_RASTER_TYPE || columns[i].kob_type == GX_TIMESTAMP_TZ)
+      return GXE_INVALID_COLUMN_TYPE;
+  if (int32_t status = GXS_verify_column_def(count, columns)) return status;
+  file->columns.assign(columns, columns + count);
+  return GXE_SUCCESS;
+}
+
+int32_t GXS_kobxfile_create(GXS_kobxfile* file, const char* name) {
+  struct stat status {};
+  const bool is_standard = std::string_view(name) == "-";
+  if (!is_standard && GXS_lfstat(name, &status) == 0) return GXE_EXTERNAL_FILE_EXISTS;
+  // Programs that list a file count on it.
+  GXS_list_set_output(is_standard ? stderr : stdout);
+  return KBXVOLINFO_create(&file->volume, name, KBXVOLINFO::kWrite);
+}
+
+int32_t GXS_kobxfile_write_schema(GXS_kobxfile* file) {
+  KBXVOLINFO& volume = *file->volume;
+  int32_t status = GXS_kobxfile_XDR_write_layer(volume, *file->layer);
+  if (!status) status = GXS_kobxfile_XDR_write_coordref(volume, *file->layer->coordref);
+  if (!status)
+    status = GXS_kobxfile_XDR_write_column_defs(volume, static_cast<int16_t>(file->columns.size()),
+                                                file->columns.data());
+  if (!status) status = KBXVOLINFO_flush(&volume);
+  if (!status) return GXE_SUCCESS;
+  // Half a schema is no file. The rest must not make it anew.
+  volume.has_failed = true;
+  const std::string made = volume.was_made ? volume.name : "";
+  KBXVOLINFO_destroy(std::exchange(file->volume, nullptr));
+  if (!made.empty()) GXS_lfunlink(made.c_str());
+  return status;
+}
+
+int32_t GXS_kobxfile_open_read(GXS_kobxfile* file, const char* name, ExportVersion* version) {
+  const std::string found = std::string_view(name) == "-" ? name : find_export_file(name);
+  if (found.empty()) return GXE_EXTERNAL_FILE_NOT_FOUND;
+  GXS_list_set_output(stdout);
+  const int32_t status = KBXVOLINFO_create(&file->volume, found.c_str(), KBXVOLINFO::kRead);
+  if (file->volume) *version = file->volume->version;
+  return status;
+}
+
+int32_t GXS_kobxfile_read_schema(GXS_kobxfile* file) {
+  KBXVOLINFO& volume = *file->volume;
+  int32_t status = GXS_kobxfile_XDR_read_layer(volume, file->layer);
+  if (!status) status = GXS_kobxfile_XDR_read_coordref(volume, file->layer->coordref);
+  if (!status) status = GXS_kobxfile_XDR_read_column_defs(volume, &file->columns);
+  return status ? GXE_INVALID_EXPORT_FILE : GXE_SUCCESS;
+}
+
+int32_t GXS_kobxfile_init_insert(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
+  return make_map(*file, row, &file->map);
+}
+int32_t GXS_kobxfile_init_query(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
+  return make_map(*file, row, &file->map);
+}
+
+int32_t GXS_kobxfile_write_stream_row(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
+  if (file->volume->has_failed) return GXE_FAILED;
+  return GXS_kobxfile_XDR_write_row(*file->volume, file->columns, file->map, row);
+}
+int32_t GXS_kobxfile_read_stream_row(GXS_kobxfile* file, GX_STREAM_ROW* row) {
+  return GXS_kobxfile_XDR_read_row(*file->volume, file->columns, file->map, row);
+}
+
+int32_t GXS_kobxfile_close(std::unique_ptr<GXS_kobxfile> file) {
+  KBXVOLINFO* volume = std::exchange(file->volume, nullptr);
+  return volume ? KBXVOLINFO_destroy(volume) : GXE_SUCCESS;
+}
+
+}  // namespace kob

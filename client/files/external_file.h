@@ -1,0 +1,31 @@
+// What the parts of this folder share. A file is one of these: an export file (export_file.h), or
+// what the Parquet plug-in serves (parquet_plugin.h).
+#ifndef KOB_CLIENT_FILES_EXTERNAL_FILE_H_
+#define KOB_CLIENT_FILES_EXTERNAL_FILE_H_
+
+#include <string>
+
+#include "client/base/system/text.h"
+#include "kob/file.h"
+
+namespace kob {
+
+constexpr int32_t kExportVersion = 3;  // of export files, the only one that is written
+
+// The value of the first pair with this key, or null.
+const WChar* metadata_value(const GX_FILEINFO& file, TextView key);
+
+}  // namespace kob
+
+// GXE_INVALID_PARAMETER below one column, else what is wrong with them. The record gets a copy.
+GX_API int32_t GXS_fileinfo_set_column_defs(GX_FILEINFO* file, int16_t count,
+                                            const GX_COLUMN_DEF* columns);
+
+// Of a stream that is defined on a file; GXE_INVALID_STREAM_OPERATION for others. The row is the
+// stream's own.
+GX_API int32_t GXS_stream_is_external_file(const GX_STREAM* stream);
+GX_API int32_t GXS_stream_execute_init_file_query(GX_STREAM* stream);
+GX_API int32_t GXS_stream_read_row_from_file(GX_STREAM* stream);
+GX_API int32_t GXS_stream_write_row_to_file(GX_STREAM* stream);
+
+#endif  // KOB_CLIENT_FILES_EXTERNAL_FILE_H_

@@ -1,0 +1,275 @@
+// Export files: a table goes out with all it has and comes back the same; nothing is lost in
+// silence.
+#include <sys/resource.h>
+
+#include <csignal>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "tests/support/store.h"
+#include "tests/support/test_shape.h"
+
+namespace {
+
+using kob::testing::shape;
+using kob::testing::text_of;
+
+class Files : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(GX_fileinfo_create(&file_), 0);
+    ASSERT_EQ(GX_fileinfo_set_name(file_, name_.c_str()), 0);
+    ASSERT_EQ(GX_fileinfo_set_type(file_, GX_FILEINFO_OBJECT_TYPE_EXPORT_FMT, ""), 0);
+    reference_ = kob::testing::coordref(1000, 32632);
+    ASSERT_EQ(GX_layerinfo_create(reference_.get(), &layer_), 0);
+    ASSERT_EQ(GX_layerinfo_set_spatial_column(layer_, "roads", "line"), 0);
+    ASSERT_EQ(GX_layerinfo_set_shape_types(layer_, 0x1f | GX_MULTIPART_TYPE_MASK), 0);
+    ASSERT_EQ(GX_layerinfo_set_3D(layer_, 1), 0);
+    layer_->eflags |= GX_HIGH_PRECISION_MASK;
+    ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer_), 0);
+  }
+  void TearDown() override {
+    GX_fileinfo_free(file_);
+    GX_layerinfo_free(layer_);
+    Store::TearDown();
+  }
+  static GX_COLUMN_DEF_A column(const char* name, int32_t type, int32_t size = 0) {
+    GX_COLUMN_DEF_A column{};
+    std::strncpy(column.column_name, name, sizeof column.column_name - 1);
+    column.kob_type = type;
+    column.size = size;
+    column.nulls_allowed = 1;
+    return column;
+  }
+  static constexpr const char* kNames[] = {"small", "id",   "large", "single", "real",
+                                           "name",  "wide", "date",  "uuid",   "bytes",
+                                           "text",  "note", "xml",   "line",   "area"};
+  void create() {
+    const GX_COLUMN_DEF_A columns[] = {
+        column("small", GX_INT16_TYPE),      column("id", GX_INT32_TYPE),
+        column("large", GX_INT64_TYPE),      column("single", GX_FLOAT32_TYPE),
+        column("real", GX_FLOAT64_TYPE),     column("name", GX_STRING_TYPE, 20),
+        column("wide", GX_NSTRING_TYPE, 20), column("date", GX_DATE_TYPE),
+        column("uuid", GX_UUID_TYPE, 38),    column("bytes", GX_BLOB_TYPE),
+        column("text", GX_CLOB_TYPE),        column("note", GX_NCLOB_TYPE),
+        column("xml", GX_XML_TYPE),          column("line", GX_SHAPE_TYPE),
+        column("area", GX_SHAPE_TYPE)};
+    ASSERT_EQ(GX_file_create(file_, std::size(columns), columns), 0);
+    ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, std::size(columns), kNames), 0);
+  }
+  // Row n; the odd ones have nothing but their number.
+  void write(int32_t n) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 2, &n), 0);
+    const bool is_empty = n % 2;
+    const int16_t small = -7;
+    const int64_t large = int64_t{1} << 40;
+    const float single = 1.5f;
+    const double real = n / 3.0, date = 40000 + n;
+    WChar text[] = u"Zürich ünd Ω", note[] = u"Ω🎈";
+    const GX_BLOB_INFO bytes = {5, const_cast<char*>("\0\1\2\3\4")};
+    const GX_CLOB_INFO clob = {24, reinterpret_cast<char*>(text)};
+    const GX_NCLOB_INFO nclob = {6, note};
+    GX_XMLDOC* document = nullptr;
+    ASSERT_EQ(GX_xmldoc_create(&document), 0);
+    ASSERT_EQ(GX_xmldoc_set_text(document, 9, "<a>ü</a>"), 0);
+    const auto line = shape("LINESTRING Z (1 1 5, 2 2 6, 3 1 7)", reference_.get()),
+               area = shape("POLYGON Z ((0 0 1, 9 0 1, 9 9 1, 0 9 1, 0 0 1))", reference_.get());
+    const int32_t set[] = {
+        GX_stream_set_smallint(stream_, 1, is_empty ? nullptr : &small),
+        GX_stream_set_int64(stream_, 3, is_empty ? nullptr : &large),
+        GX_stream_set_float(stream_, 4, is_empty ? nullptr : &single),
+        GX_stream_set_double(stream_, 5, is_empty ? nullptr : &real),
+        GX_stream_set_stringW(stream_, 6, is_empty ? nullptr : u"Zürich"),
+        GX_stream_set_nstring(stream_, 7, is_empty ? nullptr : u"東京  "),
+        GX_stream_set_oledate(stream_, 8, is_empty ? nullptr : &date),
+        GX_stream_set_uuid(stream_, 9,
+                           is_empty ? nullptr : "{00112233-4455-6677-8899-AABBCCDDEEFF}"),
+        GX_stream_set_blob(stream_, 10, is_empty ? nullptr : &bytes),
+        GX_stream_set_clobW(stream_, 11, is_empty ? nullptr : &clob),
+        GX_stream_set_nclob(stream_, 12, is_empty ? nullptr : &nclob),
+        GX_stream_set_xml(stream_, 13, is_empty ? nullptr : document),
+        GX_stream_set_shape(stream_, 14, is_empty ? nullptr : line.get()),
+        GX_stream_set_shape(stream_, 15, is_empty ? nullptr : area.get())};
+    for (const int32_t& status : set) EXPECT_EQ(status, 0) << &status - set;
+    GX_xmldoc_free(document);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  void read(int32_t n) {
+    ASSERT_EQ(GX_stream_fetch(stream_), 0) << n;
+    const bool is_empty = n % 2;
+    int32_t id = -1;
+    EXPECT_EQ(GX_stream_get_integer(stream_, 2, &id), 0);
+    EXPECT_EQ(id, n);
+    int16_t small = 0;
+    ASSERT_EQ(GX_stream_get_smallint(stream_, 1, &small), is_empty ? GXE_NULL_VALUE : 0);
+    if (is_empty) return;
+    int64_t large = 0;
+    float single = 0;
+    double real = 0, date = 0;
+    WChar name[21], wide[21], uuid[39];
+    GX_BLOB_INFO bytes{}, clob{}, nclob{};
+    const int32_t got[] = {
+        GX_stream_get_int64(stream_, 3, &large),
+        GX_stream_get_float(stream_, 4, &single),
+        GX_stream_get_double(stream_, 5, &real),
+        GX_stream_get_stringW(stream_, 6, name),
+        GX_stream_get_nstring(stream_, 7, wide),
+        GX_stream_get_oledate(stream_, 8, &date),
+        GX_stream_get_uuidW(stream_, 9, uuid),
+        GX_stream_get_blob(stream_, 10, &bytes),
+        GX_stream_get_clobW(stream_, 11, reinterpret_cast<GX_CLOB_INFO*>(&clob)),
+        GX_stream_get_nclob(stream_, 12, reinterpret_cast<GX_NCLOB_INFO*>(&nclob))};
+    for (const int32_t& status : got) EXPECT_EQ(status, 0) << &status - got;
+    EXPECT_EQ(small, -7);
+    EXPECT_EQ(large, int64_t{1} << 40);
+    EXPECT_EQ(single, 1.5f);
+    EXPECT_EQ(real, n / 3.0);
+    EXPECT_EQ(date, 40000 + n);
+    EXPECT_EQ(std::u16string(name), u"Zürich");
+    EXPECT_EQ(std::u16string(wide), u"東京");
+    EXPECT_EQ(std::u16string(uuid), u"{00112233-4455-6677-8899-AABBCCDDEEFF}");
+    EXPECT_EQ(std::string(bytes.blob_buffer, bytes.blob_length), std::string("\0\1\2\3\4", 5));
+    EXPECT_EQ(clob.blob_length, 24);
+    EXPECT_EQ(std::u16string(reinterpret_cast<const WChar*>(nclob.blob_buffer), 3), u"Ω🎈");
+    for (GX_BLOB_INFO* object : {&bytes, &clob, &nclob}) free(object->blob_buffer);
+    GX_XMLDOC* document = nullptr;
+    ASSERT_EQ(GX_xmldoc_create(&document), 0);
+    EXPECT_EQ(GX_stream_get_xml(stream_, 13, document), 0);
+    EXPECT_EQ(std::string(document->text, document->length), "<a>ü</a>");
+    GX_xmldoc_free(document);
+    const auto line = shape(), area = shape();
+    EXPECT_EQ(GX_stream_get_shape(stream_, 14, line.get()), 0);
+    EXPECT_EQ(GX_stream_get_shape(stream_, 15, area.get()), 0);
+    EXPECT_EQ(text_of(line),
+              text_of(shape("LINESTRING Z (1 1 5, 2 2 6, 3 1 7)", reference_.get())));
+    EXPECT_EQ(text_of(area),
+              text_of(shape("POLYGON Z ((0 0 1, 9 0 1, 9 9 1, 0 9 1, 0 0 1))", reference_.get())));
+  }
+  void write_rows(int32_t count) {
+    create();
+    for (int32_t n = 0; n < count; ++n) write(n);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    ASSERT_EQ(GX_file_close(file_), 0);
+  }
+
+  const std::string name_ = folder_.file("roads.kbx");
+  GX_FILEINFO* file_ = nullptr;
+  GX_LAYERINFO* layer_ = nullptr;
+  kob::testing::Coordref reference_;
+};
+
+TEST_F(Files, KeepAllThatATableHas) {
+  write_rows(4);
+  int32_t status = 0;
+  EXPECT_EQ(GX_file_exist(file_, &status), 1);
+  EXPECT_EQ(status, GXE_EXTERNAL_FILE_EXISTS);
+  const GX_COLUMN_DEF_A one = column("id", GX_INT32_TYPE);
+  EXPECT_EQ(GX_file_create(file_, 1, &one), GXE_EXTERNAL_FILE_EXISTS);
+  GX_FILEINFO* other = nullptr;  // knows nothing but the name, without its ending
+  ASSERT_EQ(GX_fileinfo_create(&other), 0);
+  ASSERT_EQ(GX_fileinfo_set_name(other, folder_.file("roads").c_str()), 0);
+  ASSERT_EQ(GX_fileinfo_set_type(other, GX_FILEINFO_OBJECT_TYPE_EXPORT_FMT, ""), 0);
+  ASSERT_EQ(GX_file_open(other), 0);
+  EXPECT_EQ(GX_file_open(other), GXE_OUT_OF_SEQUENCE);
+  EXPECT_EQ(other->num_columns, 15);
+  EXPECT_TRUE(GX_layerinfo_is_3D(&other->layer));
+  ASSERT_EQ(GX_stream_query_from_file(stream_, other, std::size(kNames), kNames), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  for (int32_t n = 0; n < 4; ++n) read(n);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+
+  // Some of the columns, named in another case.
+  const char* some[] = {"ID", "AREA"};
+  ASSERT_EQ(GX_file_close(other), 0);
+  ASSERT_EQ(GX_file_open(other), 0);
+  ASSERT_EQ(GX_stream_query_from_file(stream_, other, 2, some), 0);
+  ASSERT_EQ(GX_file_close(other), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_OUT_OF_SEQUENCE);  // closed under the stream
+  GX_stream_close(stream_, 1);
+  GX_fileinfo_free(other);
+  // The store still answers.
+  EXPECT_EQ(run("CREATE TABLE t (n int32)"), 0);
+}
+
+// Whoever cuts or changes a file gets a status, and never a row that was not there.
+TEST_F(Files, TellWhatIsDamaged) {
+  write_rows(3);
+  std::ifstream whole(name_, std::ios::binary);
+  const std::string bytes((std::istreambuf_iterator<char>(whole)), {});
+  ASSERT_EQ(bytes.substr(0, 8), std::string("KOBX\3\0\2\12", 8));
+  const auto count_rows = [&](const std::string& content, int32_t* end) {
+    std::ofstream(name_, std::ios::binary).write(content.data(), content.size());
+    *end = GX_file_open(file_);
+    if (*end) return 0;
+    const char* columns[] = {"id"};
+    int rows = 0;
+    *end = GX_stream_query_from_file(stream_, file_, 1, columns);
+    if (!*end) *end = GX_stream_execute(stream_);
+    while (!*end && !(*end = GX_stream_fetch(stream_))) ++rows;
+    GX_stream_close(stream_, 1);
+    GX_file_close(file_);
+    return rows;
+  };
+  int32_t end = 0;
+  EXPECT_EQ(count_rows(bytes, &end), 3);
+  EXPECT_EQ(end, GXE_STREAM_FINISHED);
+  int whole_rows = 0;
+  for (size_t length = 0; length < bytes.size(); ++length) {
+    const int rows = count_rows(bytes.substr(0, length), &end);
+    EXPECT_LE(rows, 2);
+    whole_rows += end == GXE_STREAM_FINISHED;
+    EXPECT_NE(end, 0);
+  }
+  EXPECT_EQ(whole_rows, 3);  // the ends of the schema and of two rows
+  for (size_t i = 0; i < bytes.size(); i += 3) {
+    std::string changed = bytes;
+    changed[i] = static_cast<char>(changed[i] ^ 0xC3);
+    count_rows(changed, &end);
+    EXPECT_NE(end, 0) << i;
+  }
+}
+
+TEST_F(Files, TellOfAFullDisk) {
+  const GX_COLUMN_DEF_A name = column("name", GX_STRING_TYPE, 20);
+  const char* names[] = {"name"};
+  ASSERT_EQ(GX_file_create(file_, 1, &name), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 1, names), 0);
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{100'000, before.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  int32_t status = 0;
+  for (int n = 0; n < 20000 && !status; ++n) {
+    ASSERT_EQ(GX_stream_set_string(stream_, 1, "twenty characters..."), 0);
+    status = GX_stream_execute(stream_);
+  }
+  EXPECT_EQ(status, GXE_FAILED);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(GX_file_close(file_), GXE_FAILED);
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+}
+
+TEST_F(Files, RefuseWhatTheyCannotHold) {
+  int16_t columns = 5;
+  GX_COLUMN_DEF* described = nullptr;
+  EXPECT_EQ(GX_file_describeW(file_, &columns, &described), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(columns, 0);
+  const GX_COLUMN_DEF_A raster = column("r", GX_RASTER_TYPE), moment = column("m", GX_TIMESTAMP_TZ);
+  EXPECT_NE(GX_file_create(file_, 1, &raster), 0);
+  EXPECT_EQ(GX_file_create(file_, 1, &moment), GXE_INVALID_COLUMN_TYPE);
+  EXPECT_FALSE(std::filesystem::exists(name_));
+  EXPECT_EQ(GX_fileinfo_set_type(file_, GX_FILEINFO_OBJECT_TYPE_PARQUET, ""),
+            GXE_ANNO_CAD_NOT_REMOVABLE);
+  EXPECT_EQ(GX_file_open(file_), GXE_EXTERNAL_FILE_NOT_FOUND);
+  EXPECT_EQ(GX_file_close(file_), GXE_NULL_POINTER);
+  int64_t count = 0;
+  EXPECT_EQ(GX_file_get_row_count(file_, &count), GXE_NOT_IMPLEMENTED);
+}
+
+}  // namespace
