@@ -35,14 +35,14 @@ int32_t ask(Connection* connection, Facts* facts) {
   int32_t status = 0, answer = 1;
   if (connection->release.release >= kFirstThatKnows) {
     if (command(channel, Command::ConnectionIsMVL) || CH_write_long(channel, 1) ||
-        CH_read_long(channel, &status) || (!status && CH_read_long(channel, &answer))) {
+        read_status(channel, &status) || (!status && CH_read_long(channel, &answer))) {
       return GXE_NETWORK_IO;
     }
     if (status) return status;
   }
   facts->has_engine_tables = answer != 0;
   facts->instance_release = connection->instance_release.release;
-  if (command(channel, Command::GetDbmsInfo) || CH_read_long(channel, &status))
+  if (command(channel, Command::GetDbmsInfo) || read_status(channel, &status))
     return GXE_NETWORK_IO;
   if (status) return status;
   return CH_read_long(channel, &facts->dbms_id) || CH_read_int64(channel, &facts->dbms_properties)

@@ -308,7 +308,7 @@ int32_t shake_hands(Connection* connection) {
   }
   int32_t status = 0;
   if (CH_write_command(channel, static_cast<int32_t>(Command::ConnectionGetInstanceRelease)) ||
-      CH_read_long(channel, &status) ||
+      read_status(channel, &status) ||
       (status == GXE_SUCCESS && CH_read_release(channel, &connection->instance_release))) {
     return GXE_NETWORK_IO;
   }

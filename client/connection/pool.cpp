@@ -74,7 +74,7 @@ int32_t tell(Connection* connection, Command command) {
   CHANLSYS* channel = connection->channel();
   if (!channel) return GXE_SUCCESS;
   int32_t status = 0;
-  if (CH_write_command(channel, static_cast<int32_t>(command)) || CH_read_long(channel, &status)) {
+  if (CH_write_command(channel, static_cast<int32_t>(command)) || read_status(channel, &status)) {
     close_link(channel);  // what is left on it answers nothing else
     connection->channel_lost = true;
     return GXE_NETWORK_IO;

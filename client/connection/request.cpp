@@ -57,7 +57,8 @@ int32_t Request::begin(Command command) {
   if (connection().is_in_transfer) return GXE_CONNECTION_BUSY;
   has_begun_ = true;
   exceptions_before_ = std::uncaught_exceptions();
-  if (!channel()->end->out->hold()) return lose();
+  // What is left of an answer would be taken for the next one.
+  if (!channel()->end->out->hold() || CMEM_data_waiting(channel()->end)) return lose();
   if (CH_write_command(channel(), static_cast<int32_t>(command))) return lose();
   connection().last_command_time = steady_seconds();
   return GXE_SUCCESS;

@@ -25,7 +25,8 @@
 // A request goes out whole or not at all: when an argument can't be written, the server hears
 // nothing of it, and the caller gets that argument's own status. When an answer does not come
 // whole, or an exception passes through, the channel is out of step. It is closed then, and every
-// later request is GXE_NETWORK_IO.
+// later request is GXE_NETWORK_IO. That also holds for what a body writes or reads by hand: a body
+// that gives GXE_NETWORK_IO, and an answer of which something is left, close the channel.
 #ifndef KOB_CLIENT_CONNECTION_REQUEST_H_
 #define KOB_CLIENT_CONNECTION_REQUEST_H_
 
@@ -102,7 +103,8 @@ class Request {
   int32_t call(Command command, const Parts&... parts) {
     if (int32_t status = send(command, parts...)) return status;
     int32_t answer = 0;
-    if (CH_read_long(channel(), &answer)) return lose();
+    if (read_status(channel(), &answer)) return lose();
+    answered_ = answer;
     return answer ? answer : receive(parts...);
   }
   // The parts by themselves, for commands with another order.
@@ -124,6 +126,12 @@ class Request {
   // channel, since all that follows would be taken for something else. Gives the caller's status:
   // GXE_NETWORK_IO, or GXE_OUT_OF_MEMORY when `reason` tells so.
   int32_t lose(int32_t reason = GXE_NETWORK_IO);
+
+  // For the frame: what the body gave. GXE_NETWORK_IO that is not the server's own answer says that
+  // something did not come or go whole, whoever found it.
+  int32_t end(int32_t status) {
+    return status == GXE_NETWORK_IO && answered_ != status ? lose() : status;
+  }
 
  private:
   int32_t begin(Command command);
@@ -158,6 +166,7 @@ class Request {
   GX_CONNECTION* handle_;
   bool has_begun_ = false;
   int exceptions_before_ = 0;
+  int32_t answered_ = GXE_SUCCESS;
 };
 
 // A failure with its text, unless the server's own message is there already.
@@ -213,7 +222,7 @@ int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer
     ~End() { end_request(handle, status); }
   } end{handle};
   Request r(handle);
-  return end.status = body(r);
+  return end.status = r.end(body(r));
 }
 // A request that a driver serves, too.
 template <class Body>

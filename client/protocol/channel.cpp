@@ -207,6 +207,11 @@ int32_t CH_write_command(CHANLSYS* channel, int32_t code) {
 }
 
 int32_t CH_read_command(CHANLSYS* channel, int32_t* code) {
+  // What is left of the command before would be taken for this one.
+  if (channel->end && channel->end->in && channel->end->in->left() > 0) {
+    kob::close_link(channel);
+    return GXE_FAILED;
+  }
   const int32_t status = kob::read_value(channel, code);
   if (status == GXE_SUCCESS && channel->intercept_file &&
       (channel->intercept_flags & (CH_INTERCEPT_READS | CH_INTERCEPT_COMMANDS)))

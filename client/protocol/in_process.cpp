@@ -9,6 +9,11 @@ void CMEM_END::close() {
   if (in) in->abandon();
 }
 
+bool CMEM_END::lose_place() {
+  if (in) close();
+  return false;
+}
+
 CMEM_END* CMEM_create(GXS_ERRLOG* log) try {
   return new CMEM_END(log);
 } catch (const std::bad_alloc&) {

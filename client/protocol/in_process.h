@@ -16,11 +16,14 @@ struct CMEM_END {
   ~CMEM_END() { close(); }
 
   // Whole posts and reads. A post may still be on its way when the call returns. A read fails when
-  // there is no peer, when its post is shorter, and like all others when the link is closed.
+  // there is no peer, when its post is shorter, and like all others when the link is closed. Nobody
+  // can say where the next item begins behind a read that failed, so it closes the link.
   bool post(const void* bytes, size_t size) { return out->post(bytes, size); }
-  bool take(void* to, size_t size) { return size == 0 || (in && in->take(to, size)); }
+  bool take(void* to, size_t size) {
+    return size == 0 || (in && in->take(to, size)) || lose_place();
+  }
   bool drop(size_t size) {
-    return size == 0 || (in && in->take_with(size, [](const char*) {}));
+    return size == 0 || (in && in->take_with(size, [](const char*) {})) || lose_place();
   }
   template <class T>
   bool post(const T& value) {
@@ -46,6 +49,9 @@ struct CMEM_END {
   int32_t release = 0;
   uint32_t side = 1;
   kob::TextCoder text;
+
+ private:
+  bool lose_place();  // false
 };
 
 CMEM_END* CMEM_create(GXS_ERRLOG* log);

@@ -221,6 +221,15 @@ inline int32_t read_number(CHANLSYS* channel, double* value) {
   return CH_read_lfloat(channel, value);
 }
 
+// The status with which a server begins its answer. None is positive: where one is, the two sides
+// are out of step.
+inline int32_t read_status(CHANLSYS* channel, int32_t* status) {
+  if (CH_read_long(channel, status)) return GXE_FAILED;
+  if (*status <= 0) return GXE_SUCCESS;
+  close_link(channel);
+  return GXE_FAILED;
+}
+
 int32_t data_waiting(XDR* xdr);
 
 }  // namespace kob

@@ -210,7 +210,7 @@ int32_t SB_receive_buffer(CHANLSYS* channel, SB_BUFFER* block) {
   if (!channel || !block) return GXE_INVALID_PARAMETER;
   SB_reset(block);
   if (!block->allocate()) return kNoMemory;
-  if (CH_read_long(channel, &block->status)) return GXE_NETWORK_IO;
+  if (read_status(channel, &block->status)) return GXE_NETWORK_IO;
   if (block->status != GXE_SUCCESS) return block->status;
   int32_t used = 0, rows = 0;
   int16_t partial = -1;

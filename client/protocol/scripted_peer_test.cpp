@@ -58,10 +58,9 @@ TEST(ScriptedPeer, TellsWhatCameInstead) {
        "Step 3, the server sends 0: the client does not read, but sends 7 in 2 bytes"},
       {[](CHANLSYS* c) { ask(c, u"city"); }, "Step 3, the server sends 0: nobody read it"},
       {[](CHANLSYS* c) {
-         int32_t status, more;
+         int32_t status;
          ask(c, u"city");
          CH_read_long(c, &status);
-         EXPECT_EQ(CH_read_long(c, &more), GXE_FAILED);
          CH_write_short(c, 7);
        },
        "After the last step the client sends 7 in 2 bytes"},

@@ -124,8 +124,7 @@ int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t c
     if (int32_t status = described == GXE_OUT_OF_MEMORY ? described : stream.allocate_row()) {
       // The row is on its way and can't be taken: nothing that follows would be in step.
       stream.forget_row();
-      r.connection().channel_lost = true;
-      return status;
+      return r.lose(status);
     }
     // It is taken also when its shapes are in a reference that can't be made.
     const int32_t status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);

@@ -199,7 +199,7 @@ int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer
     ~End() { end_stream_call(stream, status); }
   } end{stream};
   Request r(stream->connection);
-  return end.status = body(*stream, r);
+  return end.status = r.end(body(*stream, r));
 }
 // A call that a driver serves, too.
 template <class Body>

@@ -499,6 +499,8 @@ int32_t Cursor::run(Session& s) {
   rows_in_block_ = kFirstRows;
   if (filters_changed_ && !select.empty())
     if (int32_t status = prepare_query(s)) return status;
+  if (!statement.get())
+    return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
   // Others may write meanwhile: the state and its rows are read as of one moment.
   std::optional<OneLook> look;
   if (!seen.is_file()) look.emplace(s.database);
@@ -646,9 +648,11 @@ int32_t Cursor::read_objects(Session& s, bool from_block) {
     GX_BLOB_INFO& object = objects_[i];
     int32_t status = from_block ? SB_get_blob(block_.get(), &row, i, &object) : SB_NOT_IN_BLOCK;
     if (status == SB_NOT_IN_BLOCK) {
-      s.read<int32_t>();  // its length, which the segments tell as well
+      const int32_t length = s.read<int32_t>();
       object.blob_length = 0;
       if (!s.is_lost()) status = GXS_read_direct_blob(s.channel(), 0, 0, -1, &object);
+      // An object that lacks a piece must not be stored as if it were whole.
+      if (!status && object.blob_length != length) status = GXE_NETWORK_IO;
       if (status == GXE_NETWORK_IO) s.check(status);
     }
     if (status != GXE_SUCCESS) return status;

@@ -60,13 +60,14 @@ TEST(Raster, IsRefusedBeforeAnythingIsSent) {
 
 TEST(Raster, AddsAndDropsBands) {
   ScriptedConnection connection({expects(Command::RasterAddBand, 3, 5, 7), sends(0),
-                                 expects(Command::RasterDropBand, 3, 5, 0), sends(17)});
+                                 expects(Command::RasterDropBand, 3, 5, 0),
+                                 sends(GXE_RASTER_COLUMN_IN_USE)});
   GX_RASTERINFO raster = raster_of(3, 7);
   LiveBand band;
   band.column_id = 3;
   band.band_id = 5;
   EXPECT_EQ(GX_raster_add_band(connection.handle(), &raster, &band), GXE_SUCCESS);
-  EXPECT_EQ(GX_raster_drop_band(connection.handle(), &raster, &band), 17);
+  EXPECT_EQ(GX_raster_drop_band(connection.handle(), &raster, &band), GXE_RASTER_COLUMN_IN_USE);
 }
 
 TEST(Raster, GivesBandsThatKnowTheirConnection) {
