@@ -39,6 +39,7 @@
 
 /* Tables */
 #include "kob/column.h"
+#include "kob/column_statistics.h"
 #include "kob/fulltext.h"
 #include "kob/key_set.h"
 #include "kob/locator.h"

@@ -79,6 +79,15 @@ typedef struct GX_EXTENT_STATS_ENVP {
 } GX_EXTENT_STATS_ENVP;
 GX_RECORD_SIZE(GX_EXTENT_STATS_ENVP, 40);
 
+/* What can be asked of a column. */
+enum {
+  GX_STATS_MIN = 1,
+  GX_STATS_AVERAGE = 2,
+  GX_STATS_MAX = 4,
+  GX_STATS_STD_DEV = 8,
+  GX_STATS_COUNT = 16,
+  GX_STATS_FREQUENCIES = 32 /* of each value */
+};
 /* Statistics of a column over the rows that were selected. What was not asked for is 0. */
 typedef struct GX_STATS_DISTINCT_VALUE {
   int32_t frequency;

@@ -1,0 +1,278 @@
+// Statistics of a column over the rows that a query selects, and those by which SQLite plans.
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <variant>
+
+#include "client/base/system/date.h"
+#include "client/protocol/construct_record.h"
+#include "client/protocol/query_record.h"
+#include "client/protocol/release_query.h"
+#include "kob/statistics.h"
+#include "platform/sqlite/columns.h"
+#include "platform/sqlite/commands.h"
+#include "platform/sqlite/names.h"
+#include "platform/sqlite/query_sql.h"
+#include "platform/sqlite/streams.h"
+#include "platform/sqlite/tables.h"
+
+namespace kob::sqlite {
+namespace {
+
+constexpr int32_t kOfNumbers = GX_STATS_MIN | GX_STATS_AVERAGE | GX_STATS_MAX | GX_STATS_STD_DEV;
+
+// What is asked of which rows. The description of the query goes with it.
+struct Asked {
+  ~Asked() { release(query); }
+  bool wants(int32_t statistic) const { return mask & statistic; }
+
+  std::u16string column;  // empty: only the rows are counted
+  int32_t mask = 0;
+  GX_QUERYINFO query{};
+  int32_t most = 0;  // distinct values; 0 for all of them
+};
+
+// With a running mean, which stays exact where a sum of squares would lose its digits.
+class Summary {
+ public:
+  void add(double value) {
+    min_ = count_ ? std::min(min_, value) : value;
+    max_ = count_ ? std::max(max_, value) : value;
+    const double difference = value - mean_;
+    mean_ += difference / static_cast<double>(++count_);
+    squares_ += difference * (value - mean_);
+  }
+  void add_row() { ++count_; }
+
+  double min() const { return min_; }
+  double max() const { return max_; }
+  double mean() const { return mean_; }
+  int64_t count() const { return count_; }
+  // Of a sample.
+  double deviation() const {
+    return count_ > 1 ? std::sqrt(squares_ / static_cast<double>(count_ - 1)) : 0;
+  }
+
+ private:
+  int64_t count_ = 0;
+  double min_ = 0, max_ = 0, mean_ = 0, squares_ = 0;
+};
+
+// Nothing for values of which clients learn only the frequency, such as objects.
+using Value = std::variant<std::monostate, int32_t, int64_t, double, GX_TM, std::u16string>;
+struct Distinct {
+  int32_t frequency;
+  Value value;
+};
+
+struct Found {
+  Summary summary;
+  int32_t type = 0;
+  std::vector<Distinct> distinct;
+};
+
+// Values travel in the widest form of their kind.
+int32_t sent_type(int32_t type) {
+  switch (type) {
+    case GX_INT16_TYPE:
+      return GX_INT32_TYPE;
+    case GX_FLOAT32_TYPE:
+      return GX_FLOAT64_TYPE;
+    case GX_UUID_TYPE:
+      return GX_STRING_TYPE;
+    default:
+      return type;
+  }
+}
+
+// The value that take_value() has put into the first column of a row.
+Value value_of(const GX_STREAM_ROW& row) {
+  const void* value = row.values[0];
+  switch (row.columns[0].kob_type) {
+    case GX_INT16_TYPE:
+      return int32_t{*static_cast<const int16_t*>(value)};
+    case GX_INT32_TYPE:
+      return *static_cast<const int32_t*>(value);
+    case GX_INT64_TYPE:
+      return *static_cast<const int64_t*>(value);
+    case GX_FLOAT32_TYPE:
+      return double{*static_cast<const float*>(value)};
+    case GX_FLOAT64_TYPE:
+      return *static_cast<const double*>(value);
+    case GX_DATE_TYPE: {
+      GX_TM date{};
+      int32_t milliseconds = 0;
+      GXS_TmFromOleDate(*static_cast<const double*>(value), &milliseconds, &date);
+      return date;
+    }
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+    case GX_UUID_TYPE:
+      return std::u16string(static_cast<const WChar*>(value));
+    default:
+      return {};
+  }
+}
+
+bool is_number(int32_t type) {
+  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
+         type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE || type == GX_DATE_TYPE;
+}
+
+int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summary) {
+  Statement& rows = cursor.statement;
+  const int32_t type = asked.column.empty() ? 0 : cursor.row.columns[0].kob_type;
+  const bool wants_numbers = asked.wants(kOfNumbers);
+  if (wants_numbers && !is_number(type)) return GXE_INVALID_COLUMN_TYPE;
+  rows.reset();  // it may have run ahead to describe its column
+  while (rows.step()) {
+    sqlite3_value* cell = sqlite3_column_value(rows.get(), 0);
+    const int stored = sqlite3_value_type(cell);
+    if (stored == SQLITE_NULL) continue;
+    if (!wants_numbers) {
+      summary->add_row();
+    } else if (type != GX_DATE_TYPE && (stored == SQLITE_INTEGER || stored == SQLITE_FLOAT)) {
+      summary->add(sqlite3_value_double(cell));
+    } else {
+      // Dates have another begin in the store, and a text among numbers is refused as in a query.
+      if (int32_t status = take_value(cell, 0, &cursor.row)) return status;
+      summary->add(*static_cast<const double*>(cursor.row.values[0]));
+    }
+  }
+  return rows.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+}
+
+// The most frequent ones first. GXE_STATISTICS_TRUNCATED when there are more than were asked for.
+int32_t find_distinct(Session& s, Cursor& cursor, const std::string& query, int32_t most,
+                      std::vector<Distinct>* distinct) {
+  const int64_t limit = most > 0 ? int64_t{most} + 1 : -1;
+  Statement row = s.database.prepare("WITH kob_values(value) AS (" + query +
+                                     ") SELECT value, count(*) FROM kob_values WHERE value IS NOT "
+                                     "NULL GROUP BY 1 ORDER BY 2 DESC, 1 LIMIT ?");
+  if (!row.ok()) return s.dbms_error();
+  row.bind(1, limit);
+  while (row.step()) {
+    if (most > 0 && distinct->size() == static_cast<size_t>(most)) return GXE_STATISTICS_TRUNCATED;
+    if (int32_t status = take_value(sqlite3_column_value(row.get(), 0), 0, &cursor.row))
+      return status;
+    const auto frequency = static_cast<int32_t>(std::min<int64_t>(row.number(1), INT32_MAX));
+    distinct->push_back({frequency, value_of(cursor.row)});
+  }
+  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
+  const OneLook look(s.database);
+  if (asked.column.empty() && asked.mask != GX_STATS_COUNT) return GXE_INVALID_PARAMETER;
+  if (int32_t status = take_query(s, asked.query, cursor)) return status;
+  cursor.select = select_sql(view(asked.query.prefixclause)) +
+                  (asked.column.empty() ? "1" : column_to_read(s, cursor.sources, asked.column));
+  cursor.has_row_ids = false;
+  const bool wants_masks = std::exchange(cursor.wants_masks, false);
+  int32_t status = cursor.prepare_query(s);
+  cursor.wants_masks = wants_masks;
+  if (!status) status = check_markers(s, cursor.statement, 0);
+  if (!status) status = cursor.describe_result(s);
+  if (status) return status;
+  found->type = sent_type(cursor.row.columns[0].kob_type);
+  const std::string query = sqlite3_sql(cursor.statement.get());
+  if (asked.wants(kOfNumbers | GX_STATS_COUNT))
+    status = summarize(s, cursor, asked, &found->summary);
+  if (!status && asked.wants(GX_STATS_FREQUENCIES))
+    status = find_distinct(s, cursor, query, asked.most, &found->distinct);
+  return status;
+}
+
+// --- The answer ---
+
+void write_value(Session&, std::monostate, int32_t) {}
+void write_value(Session& s, const GX_TM& date, int32_t) {
+  if (!s.is_lost()) s.check(CH_write_date(s.channel(), &date));
+}
+void write_value(Session& s, const std::u16string& text, int32_t type) {
+  const auto write = type == GX_NSTRING_TYPE ? CH_write_nstring : CH_write_string;
+  if (!s.is_lost()) s.check(write(s.channel(), text.c_str()));
+}
+template <class Number>
+void write_value(Session& s, Number number, int32_t) {
+  s.write(number);
+}
+
+// Behind the number and the type of the values stands how long the longest text is.
+void write_distinct(Session& s, const Found& found) {
+  s.write(static_cast<int32_t>(found.distinct.size()));
+  s.write(found.type);
+  if (found.distinct.empty()) return;
+  if (found.type == GX_STRING_TYPE || found.type == GX_NSTRING_TYPE) {
+    size_t longest = 0;
+    for (const Distinct& one : found.distinct)
+      longest = std::max(longest, std::get<std::u16string>(one.value).size());
+    s.write(static_cast<int32_t>(longest));
+  }
+  for (const Distinct& one : found.distinct) {
+    s.write(one.frequency);
+    std::visit([&](const auto& value) { write_value(s, value, found.type); }, one.value);
+  }
+}
+
+// Only what was asked for, in this order.
+void answer(Session& s, Cursor& cursor, const Asked& asked) {
+  Found found;
+  const int32_t status = s.is_lost() ? GXE_NETWORK_IO : calculate(s, cursor, asked, &found);
+  cursor.close();
+  s.answer(status);
+  if (status && status != GXE_STATISTICS_TRUNCATED) return;
+  if (asked.wants(GX_STATS_MIN)) s.write(found.summary.min());
+  if (asked.wants(GX_STATS_AVERAGE)) s.write(found.summary.mean());
+  if (asked.wants(GX_STATS_MAX)) s.write(found.summary.max());
+  if (asked.wants(GX_STATS_STD_DEV)) s.write(found.summary.deviation());
+  if (asked.wants(GX_STATS_COUNT)) s.write(found.summary.count());
+  if (asked.wants(GX_STATS_FREQUENCIES)) write_distinct(s, found);
+}
+
+}  // namespace
+
+void calculate_of_tables(Session& s) {
+  Asked asked;
+  asked.column = s.read_dynamic_text();
+  asked.mask = s.read<int32_t>();
+  asked.query.construct = static_cast<GX_SQL_CONSTRUCT*>(std::calloc(1, sizeof(GX_SQL_CONSTRUCT)));
+  if (!asked.query.construct) s.check(GXE_OUT_OF_MEMORY);
+  if (!s.is_lost()) s.check(CH_read_construct(s.channel(), asked.query.construct));
+  asked.most = s.read<int32_t>();
+  Cursor cursor(s.channel());
+  answer(s, cursor, asked);
+}
+
+// With the spatial filters and the state of the stream.
+void calculate_of_stream(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  Asked asked;
+  asked.column = s.read_dynamic_text();
+  asked.mask = s.read<int32_t>();
+  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &asked.query));
+  asked.most = s.read<int32_t>();
+  cursor.close();
+  answer(s, cursor, asked);
+}
+
+// SQLite has one kind of statistics, whatever the mode and the mask say.
+int32_t analyze(Session& s, const TableName& table, const Text& index, const Text&, int32_t) {
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  if (index.empty()) return s.run(("ANALYZE main." + quoted(table)).c_str());
+  Statement row = s.database.prepare(
+      "SELECT name FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE AND "
+      "tbl_name = ? COLLATE NOCASE");
+  if (!row.bind(1, table_name(index)).bind(2, table).step()) return GXE_INDEX_NOT_FOUND;
+  const std::string name = quoted(row.text(0));
+  row.reset();
+  return s.run(("ANALYZE main." + name).c_str());
+}
+
+const Commands kCommands = {
+    {Command::AttributeStats, calculate_of_tables},
+    {Command::StreamCalcAttributeStats, calculate_of_stream},
+    {Command::TableUpdateDbmsStats, served<analyze>},
+};
+
+}  // namespace kob::sqlite
