@@ -1,6 +1,8 @@
 // Codes of cells for applications.
 #include "kob/cell_codes.h"
 
+#include <algorithm>
+
 #include "client/base/system/wide_string.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
@@ -15,15 +17,20 @@ constexpr size_t kUnitNameSize = 32;
 
 static_assert(+GX_GEOHASH_SIZE == +TQ_GEOHASH_SIZE && +GX_CELL_CODE_SIZE == +TQ_CELL_CODE_SIZE);
 
+// Only the low byte of a unit would be left.
+bool is_no_letter(WChar unit) {
+  return unit > 127;
+}
+
 // An argument as the shape library takes it. A code that is too long is refused: cut off, it would
-// name another cell.
+// name another cell. So would one with letters that no code has.
 template <size_t N>
 class Code {
  public:
   explicit Code(const WChar* code) {
     if (!code) {
       status_ = GXE_NULL_POINTER;
-    } else if (view(code).size() >= N) {
+    } else if (view(code).size() >= N || std::ranges::any_of(view(code), is_no_letter)) {
       status_ = GXE_INVALID_PARAMETER;
     } else {
       GXS_ACharsFromWChars(text_, code, -1);
@@ -102,6 +109,17 @@ int32_t triangle_envelope(const CellCode& code, const TqGeoShapeInfo* info,
   return status_of(TqShapeGetExtent(made, 0, envelope));
 }
 
+int32_t triangles_from_hex(const Code<GX_HEX_CODE_SIZE>& code, const TqGeoShapeInfo* info,
+                           int16_t precision, int32_t orientation, WChar* triangles) {
+  if (code.status()) return code.status();
+  if (!info || !triangles) return GXE_NULL_POINTER;
+  char found[GX_TRIANGLE_LIST_SIZE] = "";
+  const int32_t fault =
+      TqTriangleCodeFromGeohexCodeTri(code.text(), info, precision, orientation, found);
+  if (!fault) GXS_WCharsFromAChars(triangles, found, -1);
+  return status_of(fault);
+}
+
 int32_t calc_top_edge(const GX_COORDREF* coordref, int16_t precision, const WChar* unit_name,
                       double* length) {
   if (!unit_name) return GXE_NULL_POINTER;
@@ -167,4 +185,11 @@ int32_t GX_coordref_calc_geohash_topedge(const GX_COORDREF* coordref, int16_t pr
                                          const WChar* unit_name, double* top_edge_length) {
   return TRACED(calc_top_edge(coordref, precision, unit_name, top_edge_length), ADR(coordref),
                 IN(precision), IN(unit_name), ADR(top_edge_length), OUT(top_edge_length));
+}
+
+int32_t GX_lod_triangles_from_hex(const WChar* hex_bin, const TqGeoShapeInfo* gs_info,
+                                  int16_t precision, int32_t orientation, WChar* triangle_bins) {
+  return TRACED(triangles_from_hex(Code<GX_HEX_CODE_SIZE>(hex_bin), gs_info, precision, orientation,
+                                   triangle_bins),
+                IN(hex_bin), IN(gs_info), IN(precision), IN(orientation), OUT(triangle_bins));
 }

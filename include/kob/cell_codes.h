@@ -11,7 +11,12 @@
 #include "kob/shape.h"
 
 /* Buffers for codes, terminators included. A longer code is refused with GXE_INVALID_PARAMETER. */
-enum { GX_GEOHASH_SIZE = 40, GX_CELL_CODE_SIZE = 56 };
+enum {
+  GX_GEOHASH_SIZE = 40,
+  GX_CELL_CODE_SIZE = 56,
+  GX_HEX_CODE_SIZE = 64,
+  GX_TRIANGLE_LIST_SIZE = 360
+};
 
 /*
  * The cell in which the centre of a shape lies. A geohash is made from WGS 84: for a shape in
@@ -38,5 +43,10 @@ GX_API int32_t GX_zidariroz_get_envelope(const WChar* zidariroz, const TqGeoShap
 GX_API int32_t GX_triangle_get_envelope(const WChar* triangle, const TqGeoShapeInfo* gs_info,
                                         const GX_COORDREF* coord_ref, int16_t precision,
                                         int16_t orientation, GX_ENVELOPE* p_ext);
+
+/* The triangles of a hexagon, as one text. */
+GX_API int32_t GX_lod_triangles_from_hex(const WChar* hex_bin, const TqGeoShapeInfo* gs_info,
+                                         int16_t precision, int32_t orientation,
+                                         WChar* triangle_bins);
 
 #endif

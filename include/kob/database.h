@@ -33,6 +33,10 @@ GX_API int32_t GX_connection_get_database_time(GX_CONNECTION* handle, GX_TM* db_
 GX_API int32_t GX_connection_get_database_time_in_utc(GX_CONNECTION* handle, GX_TM* db_time);
 GX_API int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time);
 
+/* Gives the room that deleted rows have left in a SQLite store back to the disk. No transaction may
+ * be open. */
+GX_API int32_t GX_database_compact(GX_CONNECTION* handle);
+
 /* The schemas of users in a database of SQL Server, in one block; none for any other DBMS. */
 GX_API int32_t GX_database_schema_list(GX_CONNECTION* handle, int32_t* count, WChar*** schema_list);
 GX_API void GX_free_database_schema_list(WChar** schema_list);

@@ -2,6 +2,7 @@
 #ifndef KOB_SHAPE_CHECK_H
 #define KOB_SHAPE_CHECK_H
 
+#include "kob/connection.h"
 #include "kob/shape.h"
 #include "kob/types.h"
 
@@ -25,6 +26,21 @@ typedef struct GX_SHAPESCHECKREPAIRSUMMARY {
   int64_t num_infos;
   GX_SHAPECHECKREPAIRINFO** infos;
 } GX_SHAPESCHECKREPAIRSUMMARY;
+
+/*
+ * Tests every shape of a table, and lists the rows whose shapes break a rule or have their points
+ * in another order than expected. A repair stores what it could mend; in a SQLite store within one
+ * transaction, that of the caller when he has begun one. What becomes of a row is told in its
+ * entry, and the first failure is the result. The summary is there when the check came to its end,
+ * else null.
+ *
+ * The table needs row ids, a key of one column or another column without equal values. Both
+ * functions write two lines on their progress to standard output when rows can't be read at once.
+ */
+GX_API int32_t GX_table_check_shapes(GX_CONNECTION* handle, const WChar* tablename,
+                                     GX_SHAPESCHECKREPAIRSUMMARY** shapeschecksummary);
+GX_API int32_t GX_table_repair_shapes(GX_CONNECTION* handle, const WChar* tablename,
+                                      GX_SHAPESCHECKREPAIRSUMMARY** shapeschecksummary);
 
 GX_API int32_t GX_shapecheckrepairinfo_create(GX_SHAPECHECKREPAIRINFO** shapecheckrepair);
 GX_API int32_t

@@ -52,6 +52,21 @@ void set_srid_filter(Session& s) {
   answer_whether(s, s.read<int32_t>() == -1);
 }
 
+namespace {
+
+// The reference of a layer has its system only as a text while nobody has needed more of it.
+bool is_reference_of(const GX_COORDREF* stored, const GX_COORDREF* wanted) {
+  GX_COORDREF* made = nullptr;
+  if (!stored || TqCoordRefCreate(&made)) return false;
+  const std::unique_ptr<GX_COORDREF, decltype(&TqCoordRefFree)> whole(made, TqCoordRefFree);
+  if (TqCoordRefDuplicate(stored, made)) return false;
+  if (!made->coordsys && stored->description)
+    if (TqCoordRefSetByDescription(made, stored->description)) return false;
+  return TqCoordRefIsEqualEx(wanted, made, 0);
+}
+
+}  // namespace
+
 // Shapes are stored in the reference of their layer, and only there.
 void set_column_coordref(Session& s) {
   const Cursor& cursor = cursor_of(s);
@@ -59,7 +74,7 @@ void set_column_coordref(Session& s) {
   GX_COORDREF* wanted = nullptr;
   if (TqCoordRefCreate(&wanted)) s.check(GXE_OUT_OF_MEMORY);
   if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), wanted));
-  const bool is_same = !s.is_lost() && stored && TqCoordRefIsEqualEx(wanted, stored, 0);
+  const bool is_same = !s.is_lost() && is_reference_of(stored, wanted);
   TqCoordRefFree(wanted);
   s.answer(is_same ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS);
 }

@@ -21,6 +21,7 @@
 #include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/schema_changes.h"
+#include "platform/sqlite/sql_tokens.h"
 #include "platform/sqlite/stream_table.h"
 
 namespace kob::sqlite {
@@ -282,6 +283,8 @@ void run_query(Session& s) {
   if (!status)
     status = sql && changes_schema(sql) ? change_schema(s, [&] { return cursor.run(s); })
                                         : cursor.run(s);
+  // What VACUUM frees lies in the write-ahead log until then, and the file stays as long as it was.
+  if (!status && sql && Tokens(sql).is("VACUUM")) s.database.run("PRAGMA wal_checkpoint(TRUNCATE)");
   s.answer(status);
 }
 

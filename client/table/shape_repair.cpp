@@ -1,0 +1,155 @@
+// Repaired shapes go back into their table.
+#include <algorithm>
+#include <vector>
+
+#include "client/base/system/connect_string.h"
+#include "client/base/system/names.h"
+#include "client/shape/shape.h"
+#include "client/stream/sql_question.h"
+#include "client/table/shape_check.h"
+#include "platform/shape/tq.h"
+
+namespace kob {
+namespace {
+
+using Info = GX_SHAPECHECKREPAIRINFO;
+
+bool is_repaired(const Info& info) {
+  return !info.repairresult && !info.nochange;
+}
+
+// --- SQLite: by one stream, since SQL has no function that knows the grid of a layer ---
+
+class ShapeUpdate {
+ public:
+  int32_t define(const CheckedTable& table, std::span<Info* const> infos) {
+    GX_STREAM* made = nullptr;
+    if (int32_t status = GX_stream_create(table.handle, &made)) return status;
+    stream_.reset(made);
+    const WChar* column = table.shape_column.c_str();
+    const Text where = table.id_sql + u" = ?";
+    if (int32_t status =
+            GX_stream_update_tableW(made, table.table.c_str(), 1, &column, where.c_str()))
+      return status;
+    if (!table.has_text_ids())
+      return GX_stream_set_dynamic_bindW(made, 1, GX_INT64_TYPE, 0, &number_, &indicator_);
+    size_t longest = 1;
+    for (const Info* info : infos) longest = std::max(longest, view(info->text_id).size());
+    text_.resize(longest + 1);
+    return GX_stream_set_dynamic_bindW(made, 1, GX_STRING_TYPE, static_cast<int32_t>(longest),
+                                       text_.data(), &indicator_);
+  }
+  int32_t store(const Info& info) {
+    number_ = info.row_id;
+    if (!text_.empty()) put(text_, view(info.text_id));
+    const int32_t status = GX_stream_set_shape(stream_.get(), 1, info.repairshape);
+    return status ? status : GX_stream_execute(stream_.get());
+  }
+  GX_STREAM* stream() const { return stream_.get(); }
+
+ private:
+  std::vector<WChar> text_;  // these two outlive the stream, which reads them
+  int64_t number_ = 0;
+  uint16_t indicator_ = GX_VALUE_PRESENT;
+  OwnStream stream_;
+};
+
+// --- Other databases: by the text of the shape ---
+
+int32_t text_of(const CheckedTable& table, const GX_SHAPE* shape, Text* text) {
+  constexpr int32_t kPoint = 4, kForSqlServer = 4;
+  int32_t size = 0;
+  if (int32_t fault = TqShapeGetTextSize(shape, &size)) return GXS_map_shape_error_to_client(fault);
+  std::string bytes(static_cast<size_t>(std::max(size, 4000)) + 1, '\0');
+  const int32_t type = TqShapeIsNil(shape) ? kPoint : 0, room = static_cast<int32_t>(bytes.size());
+  const int32_t fault = table.dbms == kSqlServer
+                            ? TqShapeToTextEx(shape, type, room, kForSqlServer, bytes.data())
+                            : TqShapeToText(shape, type, room, bytes.data());
+  if (fault) return GXS_map_shape_error_to_client(fault);
+  bytes.resize(std::strlen(bytes.c_str()));
+  text->assign(bytes.begin(), bytes.end());  // words and numbers
+  return GXE_SUCCESS;
+}
+
+// By the numbers that spatial types have (kob/spatial_type.h).
+int32_t constructor_of(const CheckedTable& table, const Text& schema, const Text& text, Text* sql) {
+  const std::string digits = std::to_string(table.srid);
+  const Text srid(digits.begin(), digits.end()), arguments = u"('" + text + u"', " + srid + u")";
+  switch (table.spatial_type) {
+    case 0:
+      return GXE_INVALID_GEOMETRY_TYPE;
+    case 1:
+      *sql = u"geography::STGeomFromText" + arguments;
+      break;
+    case 2:
+      *sql = u"geometry::STGeomFromText" + arguments;
+      break;
+    case 4:
+      *sql = u"SDO_GEOMETRY" + arguments;
+      break;
+    case 8:
+      *sql = schema + u".ST_GeomFromText" + arguments;
+      break;
+    case 15:
+      *sql = schema + u".ST_GeogFromText('SRID=" + srid + u";" + text + u"')";
+      break;
+    default:
+      *sql = u"ST_GeomFromText" + arguments;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t store_by_text(const CheckedTable& table, const Text& schema, const Info& info,
+                      GX_ERROR* error) {
+  Text text, constructor;
+  if (int32_t status = text_of(table, info.repairshape, &text)) return status;
+  if (int32_t status = constructor_of(table, schema, text, &constructor)) return status;
+  const Text id = id_as_sql(table, info.row_id, view(info.text_id));
+  const Text sql = u"UPDATE " + table.table_sql + u" SET " + table.shape_sql + u" = " +
+                   constructor + u" WHERE " + table.id_sql + u" = " + id;
+  GX_STREAM* made = nullptr;
+  if (int32_t status = GX_stream_create(table.handle, &made)) return status;
+  const OwnStream stream(made);
+  if (int32_t status = GX_stream_prepare_sqlW(made, sql.c_str())) {
+    GX_stream_get_ext_errorW(made, error);
+    const Text what =
+        u"Error in preparing the update geometry SQL for " + table.id_sql + u": " + id + u".";
+    put(error->err_msg2, TextView(what).substr(0, std::size(error->err_msg2) - 1));
+    return status;
+  }
+  const int32_t status = GX_stream_execute(made);
+  if (status) GX_stream_get_ext_errorW(made, error);
+  return status;
+}
+
+}  // namespace
+
+int32_t store_repaired(const CheckedTable& table, GX_SHAPESCHECKREPAIRSUMMARY* summary,
+                       GX_ERROR* error) {
+  const std::span<Info* const> infos(summary->infos, std::max<int64_t>(summary->num_infos, 0));
+  ShapeUpdate update;
+  Text schema;
+  if (table.dbms == kSqlite) {
+    if (int32_t status = update.define(table, infos)) return status;
+  } else if (table.dbms == kPostgresql) {
+    if (int32_t status = find_geometry_schema(table, &schema, error)) return status;
+  }
+  int32_t first = GXE_SUCCESS;
+  const auto latest = std::make_unique<GX_ERROR>();
+  for (Info* info : infos) {
+    if (!is_repaired(*info)) continue;
+    *latest = {};
+    if (table.dbms == kSqlite) {
+      info->repairresult = update.store(*info);
+      if (info->repairresult) GX_stream_get_ext_errorW(update.stream(), latest.get());
+    } else {
+      info->repairresult = store_by_text(table, schema, *info, latest.get());
+    }
+    if (!info->repairresult || first) continue;
+    first = info->repairresult;
+    *error = *latest;
+  }
+  return first;
+}
+
+}  // namespace kob

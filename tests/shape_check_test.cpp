@@ -1,0 +1,157 @@
+// Faulty shapes of a SQLite store are found and repaired, whatever the keys of their rows are.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tests/support/places.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+struct Free {
+  void operator()(GX_SHAPESCHECKREPAIRSUMMARY* summary) const {
+    GX_shapecheckrepairsummary_free(summary);
+  }
+};
+using Summary = std::unique_ptr<GX_SHAPESCHECKREPAIRSUMMARY, Free>;
+
+constexpr const char* kGood = "POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))";
+
+class ShapeCheck : public kob::test::Places {
+ protected:
+  using Function = int32_t (*)(GX_CONNECTION*, const WChar*, GX_SHAPESCHECKREPAIRSUMMARY**);
+  Summary call(Function function, const WChar* table = u"places") {
+    GX_SHAPESCHECKREPAIRSUMMARY* summary = nullptr;
+    status = function(handle_, table, &summary);
+    return Summary(summary);
+  }
+  Summary check(const WChar* table = u"places") { return call(GX_table_check_shapes, table); }
+  Summary repair(const WChar* table = u"places") { return call(GX_table_repair_shapes, table); }
+
+  int64_t number(const std::string& sql) {
+    int64_t number = -1;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &number), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return number;
+  }
+  int32_t status = 0;
+};
+
+// Squares of the layer's grid as another program stored them: the library refuses such shapes. Each
+// has its first point and the ways to the next ones.
+#define SQUARE(length, ways) \
+  "x'64000000050000001008" length "000000010000008090BCFD028090BCFD02" ways "'"
+constexpr const char* kBowTie =
+    SQUARE("24", "80DAC40980DAC40900C0DAC409C0DAC40980DAC40900C0DAC409");
+constexpr const char* kClockwise = SQUARE("1E", "0080DAC40980DAC4090000C0DAC409C0DAC40900");
+
+TEST_F(ShapeCheck, FindsAndRepairs) {
+  ASSERT_NO_FATAL_FAILURE(insert(-1, kGood));
+  ASSERT_NO_FATAL_FAILURE(insert(7, "POINT EMPTY"));
+  ASSERT_EQ(run(("INSERT INTO places VALUES (0, 'a', " + std::string(kBowTie) + "), (-5, 'b', " +
+                 kBowTie + "), (3, 'c', " + kClockwise + "), (4, 'd', NULL)")
+                    .c_str()),
+            GXE_SUCCESS);
+  const Summary found = check();
+  ASSERT_EQ(status, GXE_SUCCESS);
+  EXPECT_EQ(found->rowsfetched, 6);
+  EXPECT_EQ(found->invalidcount, 2);
+  EXPECT_EQ(found->shapestested, 4);
+  EXPECT_EQ(found->shapescorrupt, 2);
+  EXPECT_EQ(found->shapesreordered, 1);
+  EXPECT_EQ(found->shapesrepaired, 0);
+  ASSERT_EQ(found->num_infos, 3);
+  EXPECT_EQ(found->infos[0]->row_id, -5);
+  EXPECT_EQ(found->infos[0]->checkresult, GXE_SELF_INTERSECTING);
+  EXPECT_EQ(found->infos[2]->shapereordered, 1);
+
+  const Summary repaired = repair();
+  ASSERT_EQ(status, GXE_SUCCESS);
+  EXPECT_EQ(repaired->shapesrepaired, 3);
+  EXPECT_EQ(number("SELECT count(*) FROM places WHERE ST_IsValid(shape) = 0"), 0);
+  const Summary clean = check();
+  EXPECT_EQ(clean->num_infos, 0);
+  EXPECT_EQ(clean->shapestested, 4);
+  EXPECT_EQ(number("SELECT rtreecheck('kob_index_1') = 'ok'"), 1);
+}
+
+// A row whose blob is damaged hides no other row.
+TEST_F(ShapeCheck, GoesOnBehindWhatCanNotBeRead) {
+  ASSERT_NO_FATAL_FAILURE(insert(1, kGood));
+  ASSERT_EQ(run(("INSERT INTO places VALUES (3, 'c', " + std::string(kBowTie) + ")").c_str()),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("DROP TRIGGER kob_insert_1"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO places VALUES (2, 'b', x'0102')"), GXE_SUCCESS);
+  const Summary repaired = repair();
+  EXPECT_EQ(status, GXE_SUCCESS);
+  ASSERT_EQ(repaired->num_infos, 2);
+  EXPECT_EQ(repaired->infos[0]->row_id, 2);
+  EXPECT_NE(repaired->infos[0]->repairresult, 0);
+  EXPECT_EQ(repaired->shapesrepaired, 1);
+  EXPECT_EQ(number("SELECT ST_IsValid(shape) FROM places WHERE id = 3"), 1);
+  EXPECT_EQ(number("SELECT shape = x'0102' FROM places WHERE id = 2"), 1);
+}
+
+// Keys are values, whatever they hold, and each finds its own row.
+TEST_F(ShapeCheck, TakesTextsForKeys) {
+  ASSERT_EQ(
+      run("CREATE TABLE \"o'brien \"\"x\"\"\" (\"the key\" varchar(40) PRIMARY KEY NOT NULL)"),
+      GXE_SUCCESS);
+  memset(layer_.table, 0, sizeof layer_.table);
+  memcpy(layer_.table, u"o'brien \"x\"", 24);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  ASSERT_EQ(
+      run(("INSERT INTO \"o'brien \"\"x\"\"\" VALUES ('O''Hara', " + std::string(kBowTie) +
+           "), ('x'' OR ''a''=''a', " + kClockwise + "), ('', " + kBowTie + "), ('none', NULL)")
+              .c_str()),
+      GXE_SUCCESS);
+  const Summary repaired = repair(u"o'brien \"x\"");
+  ASSERT_EQ(status, GXE_SUCCESS);
+  EXPECT_EQ(repaired->shapesrepaired, 3);
+  EXPECT_EQ(number("SELECT count(*) FROM \"o'brien \"\"x\"\"\" WHERE ST_IsValid(shape) = 1"), 3);
+  EXPECT_EQ(number("SELECT count(DISTINCT shape) FROM \"o'brien \"\"x\"\"\""), 2);
+}
+
+TEST_F(ShapeCheck, LeavesTheCallersTransactionOpen) {
+  ASSERT_EQ(run(("INSERT INTO places VALUES (1, 'a', " + std::string(kBowTie) + ")").c_str()),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(repair()->shapesrepaired, 1);
+  EXPECT_EQ(status, GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(check()->shapescorrupt, 1);
+}
+
+TEST_F(ShapeCheck, NeedsShapesAndWaysToFindThem) {
+  ASSERT_EQ(run("CREATE TABLE plain (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  EXPECT_EQ(check(u"plain"), nullptr);
+  EXPECT_EQ(status, GXE_NO_ROW_ID_OR_SHAPE);
+  EXPECT_EQ(check(nullptr), nullptr);
+  EXPECT_EQ(status, GXE_NULL_POINTER);
+  EXPECT_EQ(check(u"missing"), nullptr);
+  EXPECT_EQ(status, GXE_TABLE_NOT_FOUND);
+}
+
+TEST_F(ShapeCheck, CompactingGivesRoomBack) {
+  ASSERT_EQ(run("CREATE TABLE t AS WITH n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < "
+                "1000) SELECT randomblob(2000) AS b FROM n"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("DROP TABLE t"), GXE_SUCCESS);
+  ASSERT_EQ(GX_database_compact(handle_), GXE_SUCCESS);
+  EXPECT_LT(std::filesystem::file_size(path_), 200'000u);
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+  EXPECT_STREQ(error.err_msg1, "Success");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_database_compact(handle_), GXE_DBMS_ERROR);
+  EXPECT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+}
+
+}  // namespace
