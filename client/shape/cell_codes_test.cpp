@@ -83,5 +83,35 @@ TEST(CellCodes, NeverCutsACode) {
             GXE_INVALID_PARAMETER);
 }
 
+// Around its centre a hexagon has six triangles of its own level.
+TEST(CellCodes, HexagonsAreMadeOfTriangles) {
+  const Coordref r = plane(4326);
+  TqGeoShapeInfo info;
+  ASSERT_EQ(GX_coordref_calc_geoshape_info(r.get(), &info), 0);
+  char triangle[GX_CELL_CODE_SIZE] = "";
+  constexpr int16_t kPrecision = 6;
+  ASSERT_EQ(
+      GX_shape_center_to_triangle(shape(kJutland, r.get()).get(), &info, kPrecision, 0, triangle),
+      0);
+  const std::u16string code(triangle, triangle + strlen(triangle));
+  int hexagons = 0;
+  for (const char16_t digit : {u'0', u'1', u'2', u'3'}) {
+    WChar list[GX_TRIANGLE_LIST_SIZE] = u"as it was";
+    const std::u16string hexagon = code.substr(0, kPrecision - 1) + digit;
+    if (int32_t status = GX_lod_triangles_from_hex(hexagon.c_str(), &info, kPrecision, 0, list)) {
+      EXPECT_EQ(status, GXE_INVALID_GEOHEX);
+      EXPECT_EQ(std::u16string(list), u"as it was");
+      continue;
+    }
+    ++hexagons;
+    EXPECT_EQ(std::u16string(list).size(), 6u * kPrecision + 5);
+  }
+  EXPECT_EQ(hexagons, 1);
+  WChar list[GX_TRIANGLE_LIST_SIZE];
+  EXPECT_EQ(GX_lod_triangles_from_hex(u"\u0130\u0131", &info, 2, 0, list), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_lod_triangles_from_hex(code.c_str(), &info, kPrecision, 0, nullptr),
+            GXE_NULL_POINTER);
+}
+
 }  // namespace
 }  // namespace kob::testing
