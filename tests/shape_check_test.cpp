@@ -1,16 +1,20 @@
 // Faulty shapes of a SQLite store are found and repaired, whatever the keys of their rows are.
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <filesystem>
 #include <memory>
+#include <random>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tests/support/places.h"
 
 namespace {
-
-using testing::ElementsAre;
 
 struct Free {
   void operator()(GX_SHAPESCHECKREPAIRSUMMARY* summary) const {
@@ -80,6 +84,103 @@ TEST_F(ShapeCheck, FindsAndRepairs) {
   EXPECT_EQ(clean->num_infos, 0);
   EXPECT_EQ(clean->shapestested, 4);
   EXPECT_EQ(number("SELECT rtreecheck('kob_index_1') = 'ok'"), 1);
+}
+
+// A number in a blob: 6 bits and the sign, then 7 bits in each byte, the lowest ones first.
+void append_number(int64_t number, std::string* hex) {
+  uint64_t left = static_cast<uint64_t>(std::abs(number));
+  uint32_t byte = (number < 0 ? 0x40 : 0) | (left & 0x3f);
+  left >>= 6;
+  const auto put = [&](uint32_t value) {
+    char digits[3];
+    std::snprintf(digits, sizeof digits, "%02X", value);
+    *hex += digits;
+  };
+  for (; left; left >>= 7) {
+    put(byte | 0x80);
+    byte = left & 0x7f;
+  }
+  put(byte);
+}
+
+// Scattered rings, most of which cross themselves, as other programs may store them. Another
+// library judges them before and after.
+TEST_F(ShapeCheck, AgreesWithAnotherLibrary) {
+  constexpr int kRings = 100, kCorners = 5;
+  constexpr int64_t kUnits = 1'000'000;
+  std::mt19937 random(7);  // the same rings each time
+  ASSERT_EQ(run("CREATE TABLE texts (id INTEGER PRIMARY KEY, text varchar(500))"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  for (int id = 1; id <= kRings; ++id) {
+    std::string text = "POLYGON((", points;
+    int64_t first[2]{}, last[2] = {-400, -400};  // the false origin
+    for (int corner = 0; corner <= kCorners; ++corner) {
+      const int64_t place[] = {corner < kCorners ? int64_t(random() % 20) : first[0],
+                               corner < kCorners ? int64_t(random() % 20) : first[1]};
+      if (!corner) std::copy_n(place, 2, first);
+      text += (corner ? "," : "") + std::to_string(place[0]) + " " + std::to_string(place[1]);
+      for (int i : {0, 1})
+        append_number((place[i] - std::exchange(last[i], place[i])) * kUnits, &points);
+    }
+    char head[40];
+    std::snprintf(head, sizeof head, "64000000%02X0000001008%02X00000001000000", kCorners + 1,
+                  static_cast<int>(points.size() / 2));
+    const std::string row = std::to_string(id);
+    ASSERT_EQ(
+        run(("INSERT INTO places VALUES (" + row + ", '', x'" + head + points + "')").c_str()),
+        GXE_SUCCESS);
+    ASSERT_EQ(run(("INSERT INTO texts VALUES (" + row + ", '" + text + "))')").c_str()),
+              GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+
+  sqlite3* opened = nullptr;
+  ASSERT_EQ(sqlite3_open(":memory:", &opened), SQLITE_OK);
+  const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> other(opened, sqlite3_close);
+  sqlite3_db_config(opened, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 1, nullptr);
+  ASSERT_EQ(sqlite3_load_extension(opened, "mod_spatialite", nullptr, nullptr), SQLITE_OK);
+  ASSERT_EQ(
+      sqlite3_exec(opened, ("ATTACH '" + path_ + "' AS store").c_str(), nullptr, nullptr, nullptr),
+      SQLITE_OK);
+  const auto faulty = [&](const char* sql) {
+    std::set<int64_t> ids;
+    sqlite3_stmt* row = nullptr;
+    testing::internal::CaptureStderr();  // where it tells of each fault
+    EXPECT_EQ(sqlite3_prepare_v2(opened, sql, -1, &row, nullptr), SQLITE_OK);
+    while (sqlite3_step(row) == SQLITE_ROW) ids.insert(sqlite3_column_int64(row, 0));
+    sqlite3_finalize(row);
+    testing::internal::GetCapturedStderr();
+    return ids;
+  };
+  const Summary found = repair();
+  std::set<int64_t> corrupt, not_repaired;
+  for (int64_t i = 0; i < found->num_infos; ++i) {
+    const GX_SHAPECHECKREPAIRINFO& info = *found->infos[i];
+    if (info.checkresult) corrupt.insert(info.row_id);
+    if (info.repairresult) not_repaired.insert(info.row_id);
+  }
+  EXPECT_EQ(corrupt,
+            faulty("SELECT id FROM store.texts WHERE IsValid(GeomFromText(text)) IS NOT 1"));
+  EXPECT_EQ(found->invalidcount, static_cast<int64_t>(corrupt.size()));
+  EXPECT_THAT(not_repaired, testing::IsEmpty());
+  EXPECT_EQ(status, GXE_SUCCESS);
+  EXPECT_EQ(check()->num_infos, 0);
+  EXPECT_EQ(number("SELECT rtreecheck('kob_index_1') = 'ok'"), 1);
+
+  std::string text(20'000, '\0');
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, shape FROM places"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  while (!GX_stream_fetch(stream_)) {
+    ASSERT_EQ(GX_stream_get_shape(stream_, 2, shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_as_text(shape_, static_cast<int32_t>(text.size()), text.data()),
+              GXE_SUCCESS);
+    EXPECT_THAT(faulty(("SELECT 1 WHERE IsValid(GeomFromText('" + std::string(text.c_str()) +
+                        "')) IS NOT 1")
+                           .c_str()),
+                testing::IsEmpty())
+        << text.c_str();
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 }
 
 // A row whose blob is damaged hides no other row.

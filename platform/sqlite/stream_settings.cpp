@@ -166,6 +166,7 @@ const Commands kCommands = {
     {Command::SetSridFilter, set_srid_filter},
     {Command::StreamSetCoordref, set_column_coordref},
     {Command::StreamSetShpDims, refuse_dimensions},
+    {Command::SetInvalidShapeMode, allow<int32_t, int32_t>},  // faulty shapes always come
     {Command::QueryUsingPredefined, refuse_predefined_query},
     {Command::QueryRowidByUuid, log_rows_by_uuid},
     {Command::QueryRowidByUuidArray, list_rows_by_uuid},
