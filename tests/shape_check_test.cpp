@@ -220,6 +220,50 @@ TEST_F(ShapeCheck, TakesTextsForKeys) {
   EXPECT_EQ(number("SELECT count(DISTINCT shape) FROM \"o'brien \"\"x\"\"\""), 2);
 }
 
+// The usual table: registered, with row ids that the store gives, and shapes with heights.
+TEST_F(ShapeCheck, KeepsHeightsInRegisteredTables) {
+  ASSERT_EQ(run("CREATE TABLE hills (name varchar(9))"), GXE_SUCCESS);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "hills"), GXE_SUCCESS);
+  ASSERT_EQ(
+      GX_reginfo_set_rowid_column(registration, "oid", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB),
+      GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
+  GX_reginfo_free(registration);
+  layer_.table[0] = 0;
+  memcpy(layer_.table, u"hills", 12);
+  layer_.eflags |= GX_3D_MASK;
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  const char* columns[] = {"shape"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "hills", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(
+      GX_shape_generate_from_text("POLYGON Z ((0 0 5, 10 0 5, 10 10 5, 0 10 5, 0 0 5))", shape_),
+      GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  // Two of its corners change places.
+  ASSERT_EQ(
+      run("UPDATE hills SET shape = x'640000000500000012082C000000010100008090BCFD028090BCFD02"
+          "80DAC40980DAC40900C0DAC409C0DAC40980DAC40900C0DAC40988D2AF5F00000000'"),
+      GXE_SUCCESS);
+  const Summary found = repair(u"hills");
+  ASSERT_EQ(status, GXE_SUCCESS);
+  EXPECT_EQ(found->invalidcount, 1);
+  EXPECT_EQ(found->shapesrepaired, 1);
+  EXPECT_EQ(check(u"hills")->num_infos, 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT shape FROM hills"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_shape(stream_, 1, shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  char text[1000] = "";
+  ASSERT_EQ(GX_shape_as_text(shape_, sizeof text, text), GXE_SUCCESS);
+  EXPECT_THAT(text,
+              testing::AllOf(testing::StartsWith("MULTIPOLYGON Z"), testing::HasSubstr("(5 5 5")));
+}
+
 TEST_F(ShapeCheck, LeavesTheCallersTransactionOpen) {
   ASSERT_EQ(run(("INSERT INTO places VALUES (1, 'a', " + std::string(kBowTie) + ")").c_str()),
             GXE_SUCCESS);

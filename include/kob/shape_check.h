@@ -34,8 +34,8 @@ typedef struct GX_SHAPESCHECKREPAIRSUMMARY {
  * entry, and the first failure is the result. The summary is there when the check came to its end,
  * else null.
  *
- * The table needs row ids, a key of one column or another column without equal values. Both
- * functions write two lines on their progress to standard output when rows can't be read at once.
+ * The table needs row ids, a key of one column or another column without equal values. When rows
+ * can't be read all at once, that is told on standard output, and they are read one by one.
  */
 GX_API int32_t GX_table_check_shapes(GX_CONNECTION* handle, const WChar* tablename,
                                      GX_SHAPESCHECKREPAIRSUMMARY** shapeschecksummary);
