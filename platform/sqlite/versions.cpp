@@ -10,6 +10,7 @@
 #include "kob/registration.h"
 #include "kob/state.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
 namespace {
@@ -30,6 +31,15 @@ void skip<GX_BRANCHINFO>(Session& s) {
 template <>
 void skip<GX_MULTIBRANCHTABLE>(Session& s) {
   skip_record(s, CH_read_mbtable);
+}
+
+namespace {
+// The ids of rows.
+struct RowIds {};
+}  // namespace
+template <>
+void skip<RowIds>(Session& s) {
+  read_ids(s);
 }
 
 void post_to_branch(Session& s) {
@@ -63,6 +73,15 @@ const Commands kCommands = {
     {Command::BranchPostRows, post_to_branch},
     {Command::BranchGet, refuse_with<GXE_BRANCH_NOT_FOUND, Text, Text>},
     {Command::BranchGetList, list_nothing<Text>},
+    {Command::TableTruncateBranch, refuse<Text, int32_t, double>},
+    {Command::TableReconcileBranch, refuse<Text, GX_BRANCHINFO, double>},
+    {Command::TablePostBranch, refuse<Text, int32_t, GX_BRANCHINFO, double>},
+    {Command::TablePrePostBranch, refuse<Text, int32_t, GX_BRANCHINFO, double>},
+    {Command::TableUpdateBranchBySet, refuse<Text, Text, Text, double, int32_t, int32_t>},
+    {Command::TablePurgeBranch, refuse<Text, GX_BRANCHINFO>},
+    {Command::TablePurgeBranchByIdList, refuse<Text, GX_BRANCHINFO, RowIds>},
+    {Command::TablePruneBranchHistory, refuse<Text, double, int16_t>},
+    {Command::TableLastEditTimeQuery, refuse<Text, int32_t, double>},
     {Command::ArchiveImportEdit, refuse<int32_t>},
     {Command::ArchiveImportError, refuse<int32_t>},
     {Command::ArchiveErrorNext, refuse<int32_t>},

@@ -1,0 +1,91 @@
+// What other databases do for a stream with functions of their own: analyses under a name, and
+// filters by a shape in their own spatial types.
+#include <cstdlib>
+#include <memory>
+
+#include "client/protocol/coordref_record.h"
+#include "client/protocol/feature_record.h"
+#include "client/protocol/row_transfer.h"
+#include "client/protocol/table_record.h"
+#include "client/shape/feature/feature.h"
+#include "kob/query.h"
+#include "platform/shape/tq.h"
+#include "platform/sqlite/commands.h"
+
+namespace kob::sqlite {
+
+template <>
+void skip<GX_COORDREF>(Session& s) {
+  GX_COORDREF* reference = nullptr;
+  if (TqCoordRefCreate(&reference)) return s.check(GXE_OUT_OF_MEMORY);
+  if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), reference));
+  TqCoordRefFree(reference);
+}
+template <>
+void skip<GX_SHAPE>(Session& s) {
+  GX_SHAPE shape{};
+  if (!s.is_lost()) s.check(CH_read_compressed_feature(s.channel(), &shape));
+  GXS_comp_feature_free(&shape);
+}
+template <>
+void skip<GX_BLOB_INFO>(Session& s) {
+  s.read<int32_t>();
+  GX_BLOB_INFO object{};
+  if (!s.is_lost()) s.check(GXS_read_direct_blob(s.channel(), 0, 1, -1, &object));
+}
+
+namespace {
+
+void skip_value(Session& s, int32_t type) {
+  GX_TM date{};
+  float number = 0;
+  switch (type) {
+    case GX_INT16_TYPE:
+      return skip<int16_t>(s);
+    case GX_INT32_TYPE:
+      return skip<int32_t>(s);
+    case GX_FLOAT32_TYPE:
+      return s.check(s.is_lost() ? 0 : CH_read_float(s.channel(), &number));
+    case GX_FLOAT64_TYPE:
+      return skip<double>(s);
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return skip<Text>(s);
+    case GX_BLOB_TYPE:
+      return skip<GX_BLOB_INFO>(s);
+    case GX_DATE_TYPE:
+      return s.check(s.is_lost() ? 0 : CH_read_date(s.channel(), &date));
+    default:
+      s.check(GXE_INVALID_PARAMETER);  // nobody knows how long it is
+  }
+}
+
+}  // namespace
+
+void refuse_analysis_stream(Session& s) {
+  s.read<int32_t>();
+  s.read<int16_t>();
+  s.read<int16_t>();
+  int16_t count = 0;
+  GX_INPUT_DESC* inputs = nullptr;
+  if (!s.is_lost()) s.check(CH_read_input_desc(s.channel(), &count, &inputs));
+  const std::unique_ptr<GX_INPUT_DESC, decltype(&std::free)> owned(inputs, std::free);
+  for (int16_t i = 0; i < count && !s.is_lost(); ++i) {
+    // Before a shape a client tells whether he has one, and waits for leave to send it. Refused, he
+    // sends nothing more.
+    if (inputs[i].kob_type == GX_SHAPE_TYPE) return refuse<int32_t>(s);
+    skip_value(s, inputs[i].kob_type);
+  }
+  refuse<Text>(s);
+}
+
+const Commands kCommands = {
+    {Command::StreamInvokeSsa, refuse_analysis_stream},
+    {Command::SsaExecute, refuse<int32_t>},  // of none that was invoked
+    {Command::StreamSetSsaFilter, refuse<int32_t, Text, Text>},
+    {Command::SetSpatialFilterShp,
+     refuse<int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, double, double, double,
+            double, double, double, double, double, GX_COORDREF, GX_SHAPE>},
+};
+
+}  // namespace kob::sqlite
