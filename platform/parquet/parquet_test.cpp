@@ -1,0 +1,196 @@
+// Parquet files go both ways through the calls of libkob.so. Those in testdata were written by
+// another program: points.parquet is GeoParquet in EPSG:2056, lines.parquet has Parquet's own
+// geometry type, arrow.parquet an encoding of shapes that we don't read.
+#include <cstring>
+#include <filesystem>
+#include <iterator>
+
+#include "tests/support/store.h"
+#include "tests/support/test_shape.h"
+
+namespace {
+
+using kob::testing::shape;
+using kob::testing::text_of;
+
+class Parquet : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    use(folder_.file("odd [name] o'b*.parquet"));
+  }
+  void TearDown() override {
+    Store::TearDown();
+    GX_fileinfo_free(file_);
+  }
+  void use(const std::string& name) {
+    GX_fileinfo_free(file_);
+    file_ = nullptr;
+    ASSERT_EQ(GX_fileinfo_create(&file_), 0);
+    ASSERT_EQ(GX_fileinfo_set_name(file_, name.c_str()), 0);
+    ASSERT_EQ(GX_fileinfo_set_type(file_, GX_FILEINFO_OBJECT_TYPE_PARQUET, ""), 0);
+  }
+  void query(std::initializer_list<const char*> columns) {
+    ASSERT_EQ(GX_file_open(file_), 0);
+    ASSERT_EQ(GX_stream_query_from_file(stream_, file_, static_cast<int16_t>(columns.size()),
+                                        columns.begin()),
+              0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  static std::string testdata(const char* name) { return std::string(KOB_TESTDATA "/") + name; }
+
+  GX_FILEINFO* file_ = nullptr;
+};
+
+GX_COLUMN_DEF_A column(const char* name, int32_t type, int32_t size = 0) {
+  GX_COLUMN_DEF_A column{};
+  std::strncpy(column.column_name, name, sizeof column.column_name - 1);
+  column.kob_type = type;
+  column.size = size;
+  column.nulls_allowed = 1;
+  return column;
+}
+
+TEST_F(Parquet, KeepsWhatATableHas) {
+  const GX_COLUMN_DEF_A columns[] = {
+      column("small", GX_INT16_TYPE),  column("large", GX_INT64_TYPE),
+      column("real", GX_FLOAT64_TYPE), column("name \"x\"", GX_NSTRING_TYPE, 20),
+      column("day", GX_DATE_TYPE),     column("uuid", GX_UUID_TYPE, 38),
+      column("bytes", GX_BLOB_TYPE),   column("note", GX_NCLOB_TYPE),
+      column("way", GX_SHAPE_TYPE)};
+  const char* names[std::size(columns)];
+  for (size_t i = 0; i < std::size(columns); ++i) names[i] = columns[i].column_name;
+  const auto reference = kob::testing::coordref(1000, 32632);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(reference.get(), &layer), 0);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(
+                layer, GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK | GX_MULTIPART_TYPE_MASK),
+            0);
+  ASSERT_EQ(GX_layerinfo_set_3D(layer, 1), 0);
+  layer->eflags |= GX_HIGH_PRECISION_MASK;
+  ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer), 0);
+  GX_layerinfo_free(layer);
+
+  ASSERT_EQ(GX_file_create(file_, std::size(columns), columns), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, std::size(columns), names), 0);
+  const auto line = shape("LINESTRING Z (1 1 5, 2 2 6, 3 1 7)", reference.get());
+  constexpr int kRows = 5000;  // more than one chunk
+  for (int32_t n = 0; n < kRows; ++n) {
+    const bool is_empty = n % 2;
+    const int16_t small = -7;
+    const int64_t large = (int64_t{1} << 40) + n;
+    const double real = n / 3.0, day = 40000.25 + n;
+    WChar note[] = u"Ω🎈";
+    const GX_BLOB_INFO bytes = {5, const_cast<char*>("\0\1\2\3\4")};
+    const GX_NCLOB_INFO text = {6, note};
+    const int32_t set[] = {
+        GX_stream_set_smallint(stream_, 1, is_empty ? nullptr : &small),
+        GX_stream_set_int64(stream_, 2, &large),
+        GX_stream_set_double(stream_, 3, is_empty ? nullptr : &real),
+        GX_stream_set_nstring(stream_, 4, is_empty ? nullptr : u"東京"),
+        GX_stream_set_oledate(stream_, 5, is_empty ? nullptr : &day),
+        GX_stream_set_uuid(stream_, 6,
+                           is_empty ? nullptr : "{00112233-4455-6677-8899-AABBCCDDEEFF}"),
+        GX_stream_set_blob(stream_, 7, is_empty ? nullptr : &bytes),
+        GX_stream_set_nclob(stream_, 8, is_empty ? nullptr : &text),
+        GX_stream_set_shape(stream_, 9, is_empty ? nullptr : line.get())};
+    for (const int32_t& status : set) ASSERT_EQ(status, 0) << &status - set;
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  EXPECT_EQ(GX_file_create(file_, std::size(columns), columns), GXE_EXTERNAL_FILE_EXISTS);
+  // Nothing lies beside it.
+  int found = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(folder_.path()))
+    found += entry.path().string().find("parquet") != std::string::npos;
+  EXPECT_EQ(found, 1);
+
+  use(folder_.file("odd [name] o'b*.parquet"));
+  query({"small", "large", "real", "name \"x\"", "day", "uuid", "bytes", "note", "way"});
+  int64_t count = 0, size = 0;
+  EXPECT_EQ(GX_file_get_row_count(file_, &count), 0);
+  EXPECT_EQ(count, kRows);
+  EXPECT_EQ(GX_file_get_data_size(file_, &size), 0);
+  EXPECT_GT(size, 8 * kRows);
+  EXPECT_TRUE(GX_layerinfo_is_3D(&file_->layer));
+  EXPECT_EQ(file_->layer.coordref->id, 32632);
+  for (int32_t n = 0; n < kRows; ++n) {
+    ASSERT_EQ(GX_stream_fetch(stream_), 0) << n;
+    int64_t large = 0;
+    int16_t small = 0;
+    ASSERT_EQ(GX_stream_get_int64(stream_, 2, &large), 0);
+    ASSERT_EQ(large, (int64_t{1} << 40) + n);
+    ASSERT_EQ(GX_stream_get_smallint(stream_, 1, &small), n % 2 ? GXE_NULL_VALUE : 0);
+    if (n % 500) continue;
+    double real = 0, day = 0;
+    WChar name[21], uuid[39];
+    GX_BLOB_INFO bytes{};
+    const auto way = shape();
+    const int32_t got[] = {
+        GX_stream_get_double(stream_, 3, &real), GX_stream_get_nstring(stream_, 4, name),
+        GX_stream_get_oledate(stream_, 5, &day), GX_stream_get_uuidW(stream_, 6, uuid),
+        GX_stream_get_blob(stream_, 7, &bytes),  GX_stream_get_shape(stream_, 9, way.get())};
+    for (const int32_t& status : got) EXPECT_EQ(status, 0) << &status - got;
+    EXPECT_EQ(small, -7);
+    EXPECT_EQ(real, n / 3.0);
+    EXPECT_EQ(day, 40000.25 + n);
+    EXPECT_EQ(std::u16string(name), u"東京");
+    EXPECT_EQ(std::u16string(uuid), u"{00112233-4455-6677-8899-AABBCCDDEEFF}");
+    EXPECT_EQ(std::string(bytes.blob_buffer, bytes.blob_length), std::string("\0\1\2\3\4", 5));
+    WChar text[21];
+    EXPECT_EQ(GX_stream_get_nstring(stream_, 8, text), 0);  // short enough for a column of texts
+    EXPECT_EQ(std::u16string(text), u"Ω🎈");
+    EXPECT_EQ(text_of(way), text_of(line));
+    free(bytes.blob_buffer);
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+}
+
+TEST_F(Parquet, ReadsPointsOfAnotherProgram) {
+  use(testdata("points.parquet"));
+  query({"ID", "id_1", "day", "place"});  // names that differ in their case get a number
+  EXPECT_EQ(file_->layer.coordref->id, 2056);
+  EXPECT_EQ(file_->layer.eflags & 0x1e, uint32_t{GX_POINT_TYPE_MASK});
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  int64_t id = 0;
+  double day = 0;
+  WChar name[100];
+  const auto place = shape();
+  EXPECT_EQ(GX_stream_get_int64(stream_, 1, &id), 0);
+  EXPECT_EQ(id, 7);
+  EXPECT_EQ(GX_stream_get_oledate(stream_, 3, &day), 0);
+  EXPECT_EQ(day, 43890.5);
+  EXPECT_EQ(GX_stream_get_shape(stream_, 4, place.get()), 0);
+  EXPECT_EQ(text_of(place), "POINT (2683141.5 1247764.25)");
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_nstring(stream_, 2, name), GXE_NULL_VALUE);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_nstring(stream_, 2, name), 0);
+  EXPECT_EQ(std::u16string(name), u"Zürich 東京");
+  EXPECT_EQ(GX_stream_get_shape(stream_, 4, place.get()), GXE_NULL_VALUE);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+TEST_F(Parquet, ReadsItsOwnGeometryTypeAndRefusesOtherEncodings) {
+  use(testdata("lines.parquet"));
+  query({"n", "way"});
+  const auto way = shape();
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_shape(stream_, 2, way.get()), 0);
+  EXPECT_EQ(text_of(way).substr(0, 12), "LINESTRING (");
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_shape(stream_, 2, way.get()), 0);  // crosses itself
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  GX_stream_close(stream_, 1);
+
+  use(testdata("arrow.parquet"));
+  EXPECT_EQ(GX_file_open(file_), GXE_INVALID_GEOPARQUET_ENCODING);
+  use(testdata("no such file"));
+  EXPECT_EQ(GX_file_open(file_), GXE_EXTERNAL_FILE_NOT_FOUND);
+  use(testdata("../parquet_test.cpp"));
+  EXPECT_EQ(GX_file_open(file_), GXE_FAILED);
+}
+
+}  // namespace
