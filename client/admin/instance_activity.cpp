@@ -8,8 +8,8 @@
 
 #include "client/admin/instance_status.h"
 #include "client/admin/server_programs.h"
-#include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record.h"

@@ -1,6 +1,6 @@
 #include "client/admin/role_sql.h"
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 
 namespace kob {

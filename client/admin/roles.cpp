@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "client/admin/role_sql.h"
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/stream/stream.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "client/admin/role_sql.h"
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "kob/lock.h"
 #include "tests/support/scripted_connection.h"
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "client/base/system/config_lines.h"
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/connection_info.h"
 

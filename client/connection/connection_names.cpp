@@ -1,7 +1,7 @@
 // What a connection knows of itself and of its user (include/kob/connection_names.h).
 #include "kob/connection_names.h"
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/narrow_output.h"
 #include "client/connection/no_server.h"

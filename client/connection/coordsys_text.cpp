@@ -4,13 +4,13 @@
 #include <cstring>
 
 #include "client/base/system/error_log.h"
+#include "client/base/system/out_of_memory.h"
 #include "platform/shape/tq.h"
 
 namespace {
 
 int32_t status_of(int32_t code) {
-  const int32_t status = GXS_map_shape_error_to_kob(code);
-  return status == -999 ? GXE_OUT_OF_MEMORY : status;
+  return kob::for_client(GXS_map_shape_error_to_kob(code));
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 // and how it takes names.
 #include <algorithm>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/no_server.h"

@@ -4,7 +4,7 @@
 
 #include "kob/connection.h"
 
-// A number of kob::Dbms (connect_string.h), -1 for one that nobody knows.
+// A number of kob::Dbms (dbms.h), -1 for one that nobody knows.
 GX_API int32_t GXS_get_dbms_id(GX_CONNECTION* handle, int32_t* dbms_id);
 
 #endif  // KOB_CLIENT_CONNECTION_DBMS_ID_H_

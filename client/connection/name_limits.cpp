@@ -1,11 +1,12 @@
 #include "client/connection/name_limits.h"
 
 #include "client/base/system/config_lines.h"
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
 #include "client/connection/no_server.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
+#include "client/protocol/releases.h"
 
 namespace kob {
 namespace {
@@ -111,7 +112,7 @@ int32_t find_name_limits(Connection* connection) {
     return status;
   }
   connection->has_engine_tables = facts.has_engine_tables;
-  connection->column_names = limit(facts, "KOBLONGCOLNAMES", 106123, true);
+  connection->column_names = limit(facts, "KOBLONGCOLNAMES", kLongNames, true);
   connection->user_names = limit(facts, "KOBLONGUSERNAMES", 109455, false);
   connection->database_names = limit(facts, "KOBLONGDATABASENAMES", 109455, false);
   const auto too_long = [](const Text& name, const Connection::NameLimit& allowed) {

@@ -9,7 +9,7 @@
 #include <mutex>
 #include <random>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/password.h"
 #include "client/base/system/record.h"

@@ -68,7 +68,7 @@ int32_t Request::finish(int32_t status) {
   Slot& out = *channel()->end->out;
   if (status == GXE_SUCCESS) return out.publish() ? GXE_SUCCESS : lose();
   if (!out.take_back() || out.is_closed()) return lose(status);
-  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  return for_client(status);
 }
 
 void Request::break_off() {
@@ -82,7 +82,7 @@ void Request::break_off() {
 int32_t Request::lose(int32_t reason) {
   close_link(channel());
   connection().channel_lost = true;
-  return reason == kNoMemory || reason == GXE_OUT_OF_MEMORY ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO;
+  return for_client(reason) == GXE_OUT_OF_MEMORY ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO;
 }
 
 }  // namespace kob

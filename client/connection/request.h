@@ -19,6 +19,8 @@
 //   secret(text)                            a text that no file may show
 //   sent([&](CHANLSYS* channel) { ... })    anything else, by hand: records, lists
 //   out(pointer)                            a number that the server gives back
+//   sized(number, kWideIds)                 64 bits, but 32 for servers from before that release;
+//                                           a pointer for a number that the server gives back
 //   out(array)                              a text into an array with its real room
 //   received([&](CHANLSYS* channel) { ... })
 //
@@ -37,6 +39,7 @@
 #include "client/connection/handles.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
+#include "client/protocol/releases.h"
 
 namespace kob {
 
@@ -78,6 +81,22 @@ template <size_t N>
 auto out(WChar (&place)[N]) {
   return received(
       [&place](CHANLSYS* channel) { return CH_read_safe_string(channel, place, N - 1); });
+}
+
+inline auto sized(int64_t number, Release wide_since) {
+  return sent([number, wide_since](CHANLSYS* channel) {
+    return channel->release < wide_since ? CH_write_long(channel, static_cast<int32_t>(number))
+                                         : CH_write_int64(channel, number);
+  });
+}
+inline auto sized(int64_t* place, Release wide_since) {
+  return received([place, wide_since](CHANLSYS* channel) {
+    if (channel->release >= wide_since) return CH_read_int64(channel, place);
+    int32_t low = 0;
+    const int32_t status = CH_read_long(channel, &low);
+    *place = low;
+    return status;
+  });
 }
 
 class Request {

@@ -1,7 +1,7 @@
 // The functions of include/kob/connection_settings.h.
 #include <algorithm>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/connection/no_server.h"
 #include "client/connection/quiet_request.h"

@@ -1,5 +1,5 @@
 // The functions of include/kob/connection_user.h.
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/password.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/pool.h"

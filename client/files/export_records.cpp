@@ -360,7 +360,7 @@ void read_shape(Reader& r, const GX_STREAM_ROW* row, int16_t column) {
   auto& shape = *static_cast<GX_SHAPE*>(row->buffers[column]);
   if (int32_t status = GXS_comp_feature_alloc_by_size(&shape, row->entity_flags[column],
                                                       static_cast<int32_t>(feature.size())))
-    return r.fail(status == feature::kNoMemory ? GXE_OUT_OF_MEMORY : status);
+    return r.fail(status == kNoMemory ? GXE_OUT_OF_MEMORY : status);
   shape.feature_id = id;
   shape.num_points = num_points;
   shape.entity_type = type;

@@ -12,6 +12,7 @@
 #include "client/base/system/spatial_index.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
+#include "client/protocol/layer_record.h"
 #include "client/shape/shape.h"
 #include "client/trace/accessors.h"
 
@@ -21,20 +22,9 @@ namespace {
 
 using Layer = GX_LAYERINFO;
 
-enum Flag : uint32_t {
-  kShapeTypes = 0x4001F,
-  kMapvaultType = 0x7F00,
-  kGeography = 0x8000,
-  kNoAutolocking = 0x20000,
-  kLoadMode = 0x100000,
-  kBinary = 0x1000000,
-  kWkb = 0x2000000,
-  kSql = 0x4000000,
-  kExternal = 0x8000000,
-  kLob = 0x10000000,
-  kStorage = 0x1F008000,
-  kNoSpatialIndex = 0x40000000,
-};
+using enum layer_flag::Flag;
+constexpr uint32_t kShapeTypes = 0x4001F, kMapvaultType = 0x7F00,
+                   kStorage = kGeography | kBinary | kWkb | kSql | kExternal | kLob;
 
 constexpr auto status_of = GXS_map_shape_error_to_client;
 

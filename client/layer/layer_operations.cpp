@@ -2,7 +2,7 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/dizova_file.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
@@ -34,8 +34,6 @@ int32_t check_names(Request& r, const WChar* table, const WChar* column) {
 }
 
 // --- What a layer may be ---
-
-constexpr uint32_t kBinaryStorage = 0x3000000, kNoSpatialIndex = 0x40000000;
 
 bool is_32_bit(Request& r, const GX_LAYERINFO& layer, int32_t* status) {
   if (layer.eflags & GX_HIGH_PRECISION_MASK) return false;
@@ -97,12 +95,13 @@ int32_t check_layer(Request& r, const GX_LAYERINFO& layer) {
     return status;
   GX_COORDREF* c = layer.coordref;
   if (!TqsCoordRefIsActive(c)) return GXE_BAD_COORDREF;
-  if (r.needs(92007) && (c->xy_cluster_tol != 0 || c->z_cluster_tol != 0 || c->m_cluster_tol != 0))
+  if (r.needs(kTolerances) &&
+      (c->xy_cluster_tol != 0 || c->z_cluster_tol != 0 || c->m_cluster_tol != 0))
     c->flags |= GX_COORDREF_NO_CLUSTER_TOL;
   const int32_t checked = check_index(r, layer);
   if (checked && checked != GXE_NO_CLUSTER_TOLERANCES) return checked;
   if (r.needs(90001) && (layer.eflags & GX_HIGH_PRECISION_MASK)) return GXE_RELEASE_UNSUPPORTED;
-  if (r.needs(103002) && layer.minimum_id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
+  if (r.needs(kWideIds) && layer.minimum_id > UINT32_MAX) return GXE_OVERFLOW_32BIT;
   constexpr uint32_t kShapeTypes = 0x1f, kReserved = 0x80800000;
   if ((layer.eflags & kReserved) || !(layer.eflags & kShapeTypes)) return GXE_INVALID_ENTITY_MASK;
   return checked;
@@ -265,7 +264,8 @@ int32_t mend_index(GX_CONNECTION* handle, const Request& r, GX_LAYERINFO* layer)
   int32_t dbms = 0;
   int64_t properties = 0;
   if (int32_t status = GX_connection_get_dbms_info(handle, &dbms, &properties)) return status;
-  if (dbms == kSqlServer && (layer->eflags & kBinaryStorage) && (layer->eflags & kNoSpatialIndex))
+  if (dbms == kSqlServer && (layer->eflags & (layer_flag::kBinary | layer_flag::kWkb)) &&
+      (layer->eflags & layer_flag::kNoSpatialIndex))
     layer->grid_sizes[0] = GX_SPIDX_NONE;
   return GXE_SUCCESS;
 }

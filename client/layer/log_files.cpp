@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "client/base/system/arrays.h"
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
@@ -18,7 +18,6 @@
 namespace kob {
 namespace {
 
-constexpr int32_t kWideIds = 103002;  // the first release with ids and counts of 64 bits
 constexpr size_t kMaxOwner = 128;
 
 // --- Checks ---
@@ -44,21 +43,6 @@ int32_t check_number(const Request& r, int64_t number) {
 
 // --- What travels ---
 
-auto sent_number(const Request& r, int64_t number) {
-  return sent([number, is_old = r.needs(kWideIds) != 0](CHANLSYS* channel) {
-    return is_old ? CH_write_long(channel, static_cast<int32_t>(number))
-                  : CH_write_int64(channel, number);
-  });
-}
-auto received_number(const Request& r, int64_t* number) {
-  return received([number, is_old = r.needs(kWideIds) != 0](CHANLSYS* channel) {
-    if (!is_old) return CH_read_int64(channel, number);
-    int32_t low = 0;
-    const int32_t status = CH_read_long(channel, &low);
-    *number = low;
-    return status;
-  });
-}
 auto sent_info(const GX_LOGINFO* info) {
   return sent([info](CHANLSYS* channel) { return CH_write_logfile(channel, info); });
 }
@@ -141,19 +125,18 @@ int32_t in_32_bits(int64_t number) {
 int64_t sort(GX_CONNECTION* handle, const WChar* name) {
   return count(handle, [&](Request& r, int64_t* number) {
     const int32_t status = check_name(name);
-    return status ? status : r.call(Command::SortLog, name, received_number(r, number));
+    return status ? status : r.call(Command::SortLog, name, sized(number, kWideIds));
   });
 }
 int64_t count_open(GX_CONNECTION* handle, int32_t log) {
   return count(handle, [&](Request& r, int64_t* number) {
-    return r.call(Command::LogCount, log, received_number(r, number));
+    return r.call(Command::LogCount, log, sized(number, kWideIds));
   });
 }
 int64_t count_ids(GX_CONNECTION* handle, const GX_LOGINFO* info) {
   return count(handle, [&](Request& r, int64_t* number) {
     const int32_t status = check_info(r, info);
-    return status ? status
-                  : r.call(Command::LogCountIds, sent_info(info), received_number(r, number));
+    return status ? status : r.call(Command::LogCountIds, sent_info(info), sized(number, kWideIds));
   });
 }
 
@@ -167,7 +150,7 @@ int64_t combine(GX_CONNECTION* handle, const WChar* first, const WChar* second, 
     if (operation < GX_LOGFILE_UNION || operation > GX_LOGFILE_SYMMETRICAL_DIFFERENCE)
       return GXE_INVALID_PARAMETER;
     int32_t status = r.send(Command::CombineLogs, first, second, result, operation);
-    if (!status) status = r.receive(received_number(r, number));
+    if (!status) status = r.receive(sized(number, kWideIds));
     return status || *number >= 0 ? status : static_cast<int32_t>(*number);
   });
 }
@@ -178,7 +161,7 @@ int32_t add_id(GX_CONNECTION* handle, int32_t log, int64_t id) {
   return request(handle, [&](Request& r) {
     if (id < 1) return GXE_ROW_NOT_FOUND;
     if (int32_t status = check_number(r, id)) return status;
-    return r.call(Command::LogId, log, sent_number(r, id));
+    return r.call(Command::LogId, log, sized(id, kWideIds));
   });
 }
 
@@ -191,7 +174,7 @@ int32_t send_ids(GX_CONNECTION* handle, Command command, int32_t log, int64_t nu
     if (int32_t status = check_number(r, num_ids)) return status;
     for (int64_t i = 0; i < num_ids; ++i)
       if (int32_t status = check_number(r, ids[i])) return status;
-    return r.call(command, log, sent_number(r, num_ids), sent([&](CHANLSYS* channel) {
+    return r.call(command, log, sized(num_ids, kWideIds), sent([&](CHANLSYS* channel) {
                     if constexpr (sizeof(Id) == sizeof(int64_t)) {
                       return CH_write_fid_array(channel, ids, num_ids);
                     } else {
@@ -215,7 +198,7 @@ int32_t send_uuids(GX_CONNECTION* handle, Command command, int32_t log, int64_t 
       if (!*uuids[i]) return GXE_INVALID_PARAMETER;
     }
     if (int32_t status = check_number(r, num_ids)) return status;
-    return r.call(command, log, sent_number(r, num_ids), sent([&](CHANLSYS* channel) {
+    return r.call(command, log, sized(num_ids, kWideIds), sent([&](CHANLSYS* channel) {
                     return CH_write_wcharptr_array(channel, uuids, num_ids);
                   }));
   });
@@ -248,9 +231,9 @@ int32_t get_ids(GX_CONNECTION* handle, int32_t log, Id most, Id* num_ids, Id* id
     for (*num_ids = 0; !status && *num_ids < most;) {
       const int64_t wanted = int64_t{most} - *num_ids;
       int64_t count = 0;
-      status = r.call(Command::LogGetIdList, log, sent_number(r, wanted));
+      status = r.call(Command::LogGetIdList, log, sized(wanted, kWideIds));
       if (status && status != GXE_STREAM_FINISHED) return status;
-      if (r.receive(received_number(r, &count))) return GXE_NETWORK_IO;
+      if (r.receive(sized(&count, kWideIds))) return GXE_NETWORK_IO;
       if (count < 1) break;
       if (count > wanted || receive_ids(r, ids + *num_ids, count, &is_too_big))
         return GXE_NETWORK_IO;
@@ -269,7 +252,7 @@ int32_t get_uuids(GX_CONNECTION* handle, int32_t log, Count* num_ids, WChar*** u
     const int32_t status = r.call(Command::LogGetuuidList, log);
     if (status && status != GXE_STREAM_FINISHED) return status;
     int64_t count = 0;
-    if (r.receive(received_number(r, &count))) return GXE_NETWORK_IO;
+    if (r.receive(sized(&count, kWideIds))) return GXE_NETWORK_IO;
     if (count < 1) return status;
     if (count > INT32_MAX) return r.lose();
     WChar** made = nullptr;
@@ -401,7 +384,7 @@ int32_t check_tables(GX_CONNECTION* handle) {
   return request(handle, [&](Request& r) {
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    constexpr int32_t kOracle = 1, kOthers[] = {2, 4, 8, 12};
+    constexpr int32_t kOthers[] = {kInformix, 4, kDb2, kDb2Zos};
     const bool is_other = std::ranges::find(kOthers, dbms) != std::end(kOthers);
     if (dbms != kOracle && !is_other) return GXE_SUCCESS;
     const Text& user = r.connection().user;

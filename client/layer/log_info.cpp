@@ -4,6 +4,7 @@
 #include "client/base/system/names.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
+#include "client/protocol/metadata_record.h"
 #include "client/trace/traced.h"
 #include "kob/log_file.h"
 
@@ -12,20 +13,13 @@ namespace {
 
 using Log = GX_LOGINFO;
 
-enum Flag : int32_t {
-  kPersistent = 0x1,
-  kTable = 0x2,
-  kLayer = 0x4,
-  kImmediate = 0x8,
-  kUserColumn = 0x80,
-  kUuidColumn = 0x100,
-  kTargets = kTable | kLayer | kUserColumn | kUuidColumn,
-};
+using enum log_flag::Flag;
+constexpr int32_t kTargets = kTable | kLayer | kUserColumn | kUuidColumn;
 
 // In the order in which a record with several is read.
 constexpr struct {
   int32_t type;
-  Flag flag;
+  log_flag::Flag flag;
 } kTargetTypes[] = {{GX_LOGFILE_LAYER, kLayer},
                     {GX_LOGFILE_TABLE, kTable},
                     {GX_LOGFILE_USER_COLUMN, kUserColumn},

@@ -4,36 +4,14 @@
 #include "client/base/system/date.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
+#include "client/protocol/registration_record.h"
 #include "client/trace/accessors.h"
 
 using namespace kob;
 
 namespace {
 
-enum Flag : int64_t {
-  kRowId = 0x1,
-  kManaged = 0x2,  // the engine gives the row ids
-  kLayer = 0x4,
-  kMultiversion = 0x8,
-  kRowId64 = 0x10,
-  kRowLocks = 0x20,
-  kRaster = 0x40,
-  kView = 0x80,
-  kApplicationA = 0x200,
-  kApplicationB = 0x400,
-  kHidden = 0x800,
-  kAllocation1 = 0x1000,
-  kXml = 0x2000 | 0x400000,
-  kInteriorEdits = 0x8000,
-  kBaseSave = 0x10000,
-  kArchiving = 0x40000,
-  kLoadMode = 0x80000,
-  kHistory = 0x100000,
-  kMultibranch = 0x2000000,
-  kUndo = 0x4000000,
-  kTrackLastEdit = 0x8000000,
-  kReplicaColumns = 0x10000000,
-};
+using enum registration_flag::Flag;
 
 constexpr int32_t kNoRowId = GX_REGISTRATION_ROW_ID_COLUMN_TYPE_NONE;
 constexpr int32_t kPlainApplication = 1;
@@ -117,7 +95,7 @@ template <class Id>
 int32_t get_minimum_id(const GX_REGINFO* r, Id* id) {
   if (int32_t status = record::check(r)) return status;
   if (!id) return GXE_NULL_POINTER;
-  const uint64_t value = has(r, kManaged) ? r->minimum_id : 0;
+  const uint64_t value = has(r, kMaintained) ? r->minimum_id : 0;
   if (value > Id(-1)) return GXE_OVERFLOW_32BIT;
   *id = static_cast<Id>(value);
   return GXE_SUCCESS;
@@ -131,7 +109,7 @@ int32_t set_minimum_id(GX_REGINFO* r, uint64_t id) {
 int32_t get_allocation(const GX_REGINFO* r, int32_t* method) {
   if (int32_t status = record::check(r)) return status;
   if (!method) return GXE_NULL_POINTER;
-  if (!has(r, kManaged)) return GXE_NO_MANAGED_ROW_ID;
+  if (!has(r, kMaintained)) return GXE_NO_MANAGED_ROW_ID;
   *method = has(r, kAllocation1) ? 1 : 2;
   return GXE_SUCCESS;
 }
@@ -139,7 +117,7 @@ int32_t get_allocation(const GX_REGINFO* r, int32_t* method) {
 int32_t set_allocation(GX_REGINFO* r, int32_t method) {
   if (int32_t status = record::check(r)) return status;
   if (method != 1 && method != 2) return GXE_INVALID_PARAMETER;
-  if (!has(r, kManaged)) return GXE_NO_MANAGED_ROW_ID;
+  if (!has(r, kMaintained)) return GXE_NO_MANAGED_ROW_ID;
   return set_flag(r, kAllocation1, method == 1);
 }
 
@@ -151,7 +129,7 @@ int32_t get_rowid_column(const GX_REGINFO* r, WChar* column, int32_t* type) {
     *type = kNoRowId;
     return GXE_SUCCESS;
   }
-  *type = (has(r, kManaged) ? 1 : 2) + (has(r, kRowId64) ? 3 : 0);
+  *type = (has(r, kMaintained) ? 1 : 2) + (has(r, kRowId64) ? 3 : 0);
   return record::get(r, &GX_REGINFO::rowid_column, column);
 }
 
@@ -165,7 +143,7 @@ int32_t set_rowid_column(GX_REGINFO* r, const WChar* column, int32_t type) {
   }
   if (int32_t status = record::set(r, &GX_REGINFO::rowid_column, column)) return status;
   put_flag(r, kRowId, type != kNoRowId);
-  put_flag(r, kManaged, type == 1 || type == 4);
+  put_flag(r, kMaintained, type == 1 || type == 4);
   put_flag(r, kRowId64, type > kNoRowId);
   return GXE_SUCCESS;
 }
@@ -217,7 +195,7 @@ TEST_FLAG(GX_reginfo_allows_interioredits, kInteriorEdits)
 TEST_FLAG(GX_reginfo_has_layer, kLayer)
 TEST_FLAG(GX_reginfo_has_replica_cols, kReplicaColumns)
 TEST_FLAG(GX_reginfo_has_track_last_edit_time, kTrackLastEdit)
-TEST_FLAG(GX_reginfo_has_xml, kXml)
+TEST_FLAG(GX_reginfo_has_xml, kXml | kOtherXml)
 TEST_FLAG(GX_reginfo_is_archiving, kArchiving)
 TEST_FLAG(GX_reginfo_is_base_save, kBaseSave)
 TEST_FLAG(GX_reginfo_is_hidden, kHidden)

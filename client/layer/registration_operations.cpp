@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
@@ -20,14 +20,9 @@
 namespace kob {
 namespace {
 
-enum Flag : int64_t {
-  kRowId64 = 0x10,
-  kMultiversion = 0x8,
-  kMultibranch = 0x2000000,
-  kMultibranchWithoutRows = 0x20000000,
-  kNewFlags = 0x7FFFFFFF00000000,
-};
-constexpr int32_t kWideIds = 103002, kWideFlags = 109102;  // the first releases that have them
+using enum registration_flag::Flag;
+constexpr int64_t kNewFlags = 0x7FFFFFFF00000000;
+constexpr int32_t kWideFlags = 109102;  // the first release with flags of 64 bits
 
 int32_t check_table(const WChar* table) {
   if (!table) return GXE_NULL_POINTER;
@@ -126,14 +121,11 @@ int32_t get_difference_list(GX_CONNECTION* handle, int64_t first, int64_t second
                             GX_REGINFO*** list, int32_t* count) {
   empty_list(count, list);
   return request(handle, [&](Request& r) {
-    constexpr int32_t kWideStates = 92004;
     if (!list || !count) return GXE_NULL_POINTER;
     if (first < 0 || second < 0) return GXE_INVALID_STATE_ID;
-    if (!r.needs(kWideStates))
-      return get_list(r, kReaders, list, count, Command::RegistrationGetDiffList, first, second);
-    if (std::max(first, second) > INT32_MAX) return GXE_INVALID_ID_RANGE;
+    if (r.needs(kWideStates) && std::max(first, second) > INT32_MAX) return GXE_INVALID_ID_RANGE;
     return get_list(r, kReaders, list, count, Command::RegistrationGetDiffList,
-                    static_cast<int32_t>(first), static_cast<int32_t>(second));
+                    sized(first, kWideStates), sized(second, kWideStates));
   });
 }
 
@@ -187,7 +179,7 @@ int32_t get_dependent_tables(GX_CONNECTION* handle, const WChar* table, WChar***
       WChar* name = nullptr;
       const int32_t read = CH_read_dynamic_string(r.channel(), &name);
       const std::unique_ptr<WChar, FreeMemory> owner(name);
-      if (read) return r.lose(read == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO);
+      if (read) return r.lose(read);
       names.emplace_back(view(name));
     }
     return give_texts(names, count, list);

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 
 namespace kob {

@@ -9,6 +9,20 @@
 #include "client/protocol/wire_record.h"
 #include "kob/layer.h"
 
+// What eflags tells besides the shape types (GX_..._MASK): how a layer is stored and kept.
+namespace kob::layer_flag {
+enum Flag : uint32_t {
+  kGeography = 0x8000,
+  kNoAutolocking = 0x20000,
+  kLoadMode = 0x100000,
+  kBinary = 0x1000000,
+  kWkb = 0x2000000,
+  kSql = 0x4000000,
+  kExternal = 0x8000000,  // a type of the database
+  kLob = 0x10000000,
+  kNoSpatialIndex = 0x40000000,
+};
+}
 KOB_DECLARE_RECORD(layer, GX_LAYERINFO);
 KOB_DECLARE_LIST(layer, GX_LAYERINFO, int32_t);
 KOB_DECLARE_RECORD(layer_102, GX_LAYERINFO);

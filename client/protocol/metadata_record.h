@@ -10,6 +10,17 @@ KOB_DECLARE_LIST(metadata, GX_METADATAINFO, int32_t);
 KOB_DECLARE_RECORD(metadata_91, GX_METADATAINFO);
 KOB_DECLARE_LIST_91(metadata, GX_METADATAINFO, int32_t);
 
+// What a log file is, in its flags.
+namespace kob::log_flag {
+enum Flag : int32_t {
+  kPersistent = 0x1,
+  kTable = 0x2,
+  kLayer = 0x4,
+  kImmediate = 0x8,  // how it is deleted
+  kUserColumn = 0x80,
+  kUuidColumn = 0x100,
+};
+}
 // Over XDR the fields behind the registration do not travel, and stay as they are.
 KOB_DECLARE_RECORD(logfile, GX_LOGINFO);
 KOB_DECLARE_LIST(logfile, GX_LOGINFO, int32_t);

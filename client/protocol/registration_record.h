@@ -22,6 +22,51 @@ KOB_DECLARE_XDR_RECORD(registered_column, GX_COLUMNINFO);
 KOB_DECLARE_XDR_LIST(registered_column, GX_COLUMNINFO, int16_t);
 GX_API bool_t xdr_REGISTERED_COLUMN(XDR* xdr, GX_COLUMNINFO* record);
 
+// What a registration says of its table, in object_flags.
+namespace kob::registration_flag {
+enum Flag : int64_t {
+  kRowId = 0x1,
+  kMaintained = 0x2,  // the engine gives the row ids
+  kLayer = 0x4,
+  kMultiversion = 0x8,
+  kRowId64 = 0x10,
+  kRowLocks = 0x20,
+  kRaster = 0x40,
+  kView = 0x80,
+  kLocator = 0x100,
+  kApplicationA = 0x200,
+  kApplicationB = 0x400,
+  kHidden = 0x800,
+  kAllocation1 = 0x1000,
+  kXml = 0x2000,
+  kInteriorEdits = 0x8000,
+  kBaseSave = 0x10000,
+  kArchiving = 0x40000,
+  kLoadMode = 0x80000,
+  kHistory = 0x100000,
+  kOtherXml = 0x400000,
+  kMultibranch = 0x2000000,
+  kUndo = 0x4000000,
+  kTrackLastEdit = 0x8000000,
+  kReplicaColumns = 0x10000000,
+  kMultibranchWithoutRows = 0x20000000,
+};
+}  // namespace kob::registration_flag
+
+// What is known of a column, in the flags of GX_COLUMNINFO.
+namespace kob::column_flag {
+enum Flag : int64_t {
+  kRowId = 0x1,
+  kMaintained = 0x2,  // by the engine
+  kNulls = 0x4,
+  kMvl = 0xf00,  // a mark of the application
+  kLoadMode = 0x80000,
+  kDateOnly = 0x400000,
+  kTimeOnly = 0x800000,
+};
+constexpr int kMvlShift = 8;
+}  // namespace kob::column_flag
+
 namespace kob::wire {
 
 // The blocks that old peers have for a registration, also within a log file.

@@ -5,6 +5,7 @@
 #ifndef KOB_CLIENT_PROTOCOL_RELEASE_H_
 #define KOB_CLIENT_PROTOCOL_RELEASE_H_
 
+#include "client/protocol/releases.h"
 #include "client/protocol/text_coder.h"
 #include "kob/types.h"
 
@@ -22,7 +23,7 @@ struct Since {
 };
 
 constexpr Since kScsuTexts{92007, 89103};  // wide texts, and records as they lie in memory
-constexpr Since k64BitIds{103002, 89312};
+constexpr Since k64BitIds{kWideIds, 89312};
 
 // Sets a transport's coder up: SCSU or what else `converter` does, but the process code page on the
 // client side of an old server.

@@ -46,7 +46,7 @@ void code_description(XdrFields& f, GX_RELEASE& r, char (&text)[N]) {
   f.bytes(text, length);
 }
 
-struct Release {
+struct ReleaseRecord {
   using Record = GX_RELEASE;
   static constexpr Item kItem = Item::kRelease;
   // Old peers post the block of 3.0 for the one of 8.3; over XDR there is no such layout.
@@ -84,26 +84,27 @@ struct Release {
 }  // namespace
 
 int32_t CH_write_release(CHANLSYS* channel, const GX_RELEASE* record) {
-  return wire::write<Release>(channel, record, Release::kNow);
+  return wire::write<ReleaseRecord>(channel, record, ReleaseRecord::kNow);
 }
 int32_t CH_read_release(CHANLSYS* channel, GX_RELEASE* record) {
-  return wire::read<Release>(channel, record, channel->old_protocol ? Release::k30 : Release::kNow);
+  return wire::read<ReleaseRecord>(
+      channel, record, channel->old_protocol ? ReleaseRecord::k30 : ReleaseRecord::kNow);
 }
 int32_t CH_read_release_30(CHANLSYS* channel, GX_RELEASE* record) {
-  return wire::read<Release>(channel, record, Release::k30);
+  return wire::read<ReleaseRecord>(channel, record, ReleaseRecord::k30);
 }
 int32_t CH_write_release_83(CHANLSYS* channel, const GX_RELEASE* record) {
-  return wire::write<Release>(channel, record, Release::k83);
+  return wire::write<ReleaseRecord>(channel, record, ReleaseRecord::k83);
 }
 int32_t CH_read_release_83(CHANLSYS* channel, GX_RELEASE* record) {
-  return wire::read<Release>(channel, record,
-                             channel->old_protocol ? Release::k83OldPeer : Release::k83);
+  return wire::read<ReleaseRecord>(
+      channel, record, channel->old_protocol ? ReleaseRecord::k83OldPeer : ReleaseRecord::k83);
 }
 
-KOB_DEFINE_XDR_RECORD(release, Release, Release::kNow)
-KOB_DEFINE_XDR_RECORD(release_83, Release, Release::k83)
-KOB_DEFINE_CODER(xdr_RELEASE, Release, Release::kNow)
-KOB_DEFINE_CODER(xdr_RELEASE_83, Release, Release::k83)
+KOB_DEFINE_XDR_RECORD(release, ReleaseRecord, ReleaseRecord::kNow)
+KOB_DEFINE_XDR_RECORD(release_83, ReleaseRecord, ReleaseRecord::k83)
+KOB_DEFINE_CODER(xdr_RELEASE, ReleaseRecord, ReleaseRecord::kNow)
+KOB_DEFINE_CODER(xdr_RELEASE_83, ReleaseRecord, ReleaseRecord::k83)
 
 // --- Server information -------------------------------------------------------------------------
 

@@ -123,7 +123,7 @@ int32_t SB_init(uint16_t type, int32_t flush_threshold, int32_t size, int32_t ro
   made->packing = packing;
   made->release = channel->release;
   made->side = channel->side;
-  made->wide_ids = channel->release >= 103002 ||
+  made->wide_ids = channel->release >= k64BitIds.server ||
                    (channel->release >= k64BitIds.client && channel->release < 90000);
   *block = made;
   return GXE_SUCCESS;

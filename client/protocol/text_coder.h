@@ -6,14 +6,11 @@
 #include <span>
 #include <string>
 
+#include "client/base/system/out_of_memory.h"
 #include "client/base/system/text.h"
 #include "kob/types.h"
 
 namespace kob {
-
-// What the protocol's functions give when memory is lacking; callers on the client side know it as
-// GXE_OUT_OF_MEMORY.
-constexpr int32_t kNoMemory = -999;
 
 // The forms of GXS_ucnv_fromWChars and GXS_ucnv_toWChars (codepage.h).
 using FromWide = int32_t (*)(void* converter, char* to, int32_t capacity, const WChar* from,

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "client/base/system/error_log.h"
+#include "client/base/system/out_of_memory.h"
 #include "client/base/system/record_tags.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
@@ -12,7 +13,6 @@ using namespace kob;
 
 namespace {
 
-constexpr int32_t kNoMemory = -999;
 constexpr int32_t kLowerLeft = 7;
 
 using Part = GX_SHAPE* GX_ANNO::*;

@@ -9,14 +9,13 @@
 #include <vector>
 
 #include "client/base/system/error_log.h"
+#include "client/base/system/out_of_memory.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 
 using namespace kob;
 
 namespace {
-
-constexpr int32_t kNoMemory = -999;
 
 // Features of about one size: classes lie 1 % apart.
 struct SizeClass {

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "client/base/system/out_of_memory.h"
 #include "client/shape/shape.h"
 #include "platform/projection/ku.h"
 
@@ -70,7 +71,7 @@ int32_t choose_smallest(std::span<const GX_FILTER> filters, int64_t grid,
 
 // --- Rectangles on the globe ---
 
-constexpr int32_t kNoMemory = -999;
+using kob::kNoMemory;
 using Ring = std::vector<GX_POINT>;
 
 struct Spheroid {

@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "client/base/system/out_of_memory.h"
 #include "client/shape/anno.h"
 #include "platform/shape/tq.h"
 
@@ -21,11 +22,6 @@ int32_t GXS_map_shape_error_to_client(int32_t code);
 int32_t GXS_shape_array_from_result(int32_t count, GX_SHAPE** result, GX_SHAPE*** shapes);
 
 namespace kob {
-
-// Memory that was asked for and not had is -999 inside the library.
-inline int32_t for_client(int32_t status) {
-  return status == -999 ? GXE_OUT_OF_MEMORY : status;
-}
 
 // Shapes that the library makes for its own work.
 struct FreeShape {

@@ -2,8 +2,8 @@
 #include <cstdio>
 
 #include "client/base/system/arrays.h"
-#include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
+#include "client/base/system/dbms.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"

@@ -31,7 +31,7 @@ int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
   CHANLSYS* channel = r.channel();
   stream.forget_row();
   if (int32_t status = CH_read_column_def(channel, &stream.row.num_columns, &stream.row.columns))
-    return r.lose(status == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO);
+    return r.lose(status);
   const int16_t count = stream.row.num_columns;
   stream.columns.resize(count);
   stream.row.entity_flags =
@@ -122,13 +122,13 @@ int32_t check_columns(int16_t count, const WChar* const* columns, int32_t limit)
 
 int32_t check_id(Request& r, int64_t id) {
   if (id < 1) return GXE_INVALID_PARAMETER;
-  return r.needs(k64BitIdServer) && id > INT32_MAX ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
+  return r.needs(kWideIds) && id > INT32_MAX ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 
 int32_t check_column_count(Request& r, int16_t count) {
   constexpr int16_t kMostForOldInstances = 500;
   if (count < 1) return GXE_INVALID_PARAMETER;
-  const bool is_old = r.connection().instance_release.release < 106100;
+  const bool is_old = r.connection().instance_release.release < kManyColumns;
   return is_old && count > kMostForOldInstances ? GXE_TOO_MANY_COLUMNS : GXE_SUCCESS;
 }
 

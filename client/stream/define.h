@@ -42,7 +42,7 @@ int32_t check_column_count(Request& r, int16_t count);
 // A list of row ids as an argument, and its check. 32-bit ids travel as wide as others.
 template <class Id>
 int32_t check_ids(Request& r, const Id* ids, int64_t count, int64_t least = INT64_MIN) {
-  const int64_t most = r.needs(k64BitIdServer) ? INT32_MAX : INT64_MAX;
+  const int64_t most = r.needs(kWideIds) ? INT32_MAX : INT64_MAX;
   if (count > most) return GXE_OVERFLOW_32BIT;
   for (int64_t i = 0; i < count; ++i) {
     if (ids[i] < least) return GXE_INVALID_PARAMETER;
@@ -55,7 +55,7 @@ auto row_ids(const Id* ids, int64_t count) {
   std::vector<int64_t> wide;
   if constexpr (sizeof(Id) < 8) wide.assign(ids, ids + count);
   return sent([ids, count, wide = std::move(wide)](CHANLSYS* channel) {
-    if (int32_t status = row_id_part(count).write(channel)) return status;
+    if (int32_t status = sized(count, kWideIds).write(channel)) return status;
     if constexpr (sizeof(Id) == 8) return CH_write_fid_array(channel, ids, count);
     return CH_write_fid_array(channel, wide.data(), count);
   });

@@ -1,5 +1,5 @@
 // Definitions of rows to read: queries, and statements of SQL.
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/verify.h"
 #include "client/base/system/wide_string.h"
 #include "client/protocol/construct_record.h"
@@ -104,7 +104,7 @@ int32_t check_support(Request& r, const GX_QUERYINFO& query) {
   }
   if (query.num_xpath_exprs > 0 && (dbms == kSqlite || dbms == kHana)) return GXE_XPATH_UNSUPPORTED;
   const int32_t limit = r.connection().column_names.allowed;
-  if (r.needs(106123) || limit >= 128) return GXE_SUCCESS;
+  if (r.needs(kLongNames) || limit >= 128) return GXE_SUCCESS;
   return GXS_queryinfo_verify_column_names(&query, limit) ? GXE_INVALID_COLUMN_DEFINITION
                                                           : GXE_SUCCESS;
 }

@@ -36,7 +36,7 @@ int32_t set_row(GX_STREAM* handle, const WChar* table, int64_t id, int16_t count
         return status ? status : check_columns(count, columns, r.connection().column_names.allowed);
       },
       [&](Stream& stream, Request& r) {
-        if (int32_t status = r.call(Command::SetRow, stream.id, table, row_id_part(id),
+        if (int32_t status = r.call(Command::SetRow, stream.id, table, sized(id, kWideIds),
                                     column_names(count, columns)))
           return status;
         stream.parameters.clear();  // there is no clause that could have markers

@@ -52,7 +52,8 @@ int32_t delete_row(GX_STREAM* handle, const WChar* table, int64_t id) {
         return status ? status : check_id(r, id);
       },
       [&](Stream& stream, Request& r) {
-        return mark_deletion(stream, r.call(Command::DeleteRow, stream.id, table, row_id_part(id)));
+        return mark_deletion(stream,
+                             r.call(Command::DeleteRow, stream.id, table, sized(id, kWideIds)));
       });
 }
 

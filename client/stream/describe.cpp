@@ -69,12 +69,7 @@ int32_t last_generated_id(GX_STREAM* handle, const WChar* table, const WChar* co
     if (!*column) return GXE_INVALID_COLUMN_DEFINITION;
     if (int32_t status = GXS_verify_column_name_length(column, r.connection().column_names.allowed))
       return status;
-    if (!r.needs(k64BitIdServer))
-      return r.call(Command::GetLastAincrId, stream.id, table, column, out(id));
-    int32_t narrow = 0;
-    const int32_t status = r.call(Command::GetLastAincrId, stream.id, table, column, out(&narrow));
-    if (status == GXE_SUCCESS) *id = narrow;
-    return status;
+    return r.call(Command::GetLastAincrId, stream.id, table, column, sized(id, kWideIds));
   });
 }
 

@@ -75,7 +75,7 @@ int32_t copy_feature(const GX_SHAPE& from, uint32_t entity_flags, GX_SHAPE* to) 
   to->parametric_flags = 0;
   const int32_t size = GXS_get_compressed_buffer_size(&from);
   if (int32_t status = GXS_comp_feature_alloc_by_size(to, entity_flags, size))
-    return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+    return for_client(status);
   if (size > 0) memcpy(to->compressed, from.compressed, size);
   return GXE_SUCCESS;
 }

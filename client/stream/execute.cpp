@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
@@ -25,7 +25,7 @@ namespace {
 // --- Row ids ---
 
 int32_t reserve_row_ids(Stream& stream, Request& r) {
-  if (r.needs(k64BitIdServer)) {
+  if (r.needs(kWideIds)) {
     uint32_t first = 0;
     int32_t count = 0;
     const int32_t status =
@@ -304,7 +304,7 @@ int32_t buffer_row(Stream& stream, Request& r, Command command) {
     return sent ? sent : lose_unless_sent(r, write_row(stream, r));
   }
   if (status == SB_OBJECTS_FOLLOW) status = put_objects(stream, r, command);
-  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  return for_client(status);
 }
 
 Command command_of(const Stream& stream) {

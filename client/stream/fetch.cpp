@@ -25,8 +25,7 @@ int32_t next_block(Stream& stream, Request& r) {
   if (SB_is_last(block)) return GXE_STREAM_FINISHED;
   if (int32_t status = r.send(Command::NextBuffer, stream.id)) return status;
   SB_reset(block);
-  if (int32_t status = SB_receive_buffer(r.channel(), block))
-    return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  if (int32_t status = SB_receive_buffer(r.channel(), block)) return for_client(status);
   return SB_is_empty(block) && !SB_is_out_of_band(block) ? GXE_STREAM_FINISHED : GXE_SUCCESS;
 }
 
@@ -39,7 +38,7 @@ int32_t next_row(Stream& stream, Request& r) {
     if (int32_t status = next_block(stream, r)) return status;
   int32_t status = SB_get_row(block, &stream.row);
   if (status == SB_OUT_OF_BAND) status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
-  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  return for_client(status);
 }
 
 // The caller has room for as much as the column tells, or for the whole object where it tells
@@ -113,10 +112,10 @@ int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t c
                     const WChar* const* columns) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
     if (id < 1) return GXE_INVALID_PARAMETER;
-    if (r.needs(k64BitIdServer) && id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+    if (r.needs(kWideIds) && id > INT32_MAX) return GXE_OVERFLOW_32BIT;
     if (int32_t status = check_rows_of(r, table, count, columns)) return status;
     if (!stream.is_definable()) return GXE_STREAM_IN_PROGRESS;
-    if (int32_t status = r.call(Command::FetchRow, stream.id, table, row_id_part(id),
+    if (int32_t status = r.call(Command::FetchRow, stream.id, table, sized(id, kWideIds),
                                 column_names(count, columns)))
       return status;
     const int32_t described = read_columns(stream, r, DescriptionOf::kRowById);

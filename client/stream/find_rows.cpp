@@ -18,7 +18,7 @@ int32_t check_uuids(Request& r, const WChar* table, const WChar* column, const W
                     int64_t count) {
   constexpr size_t kUuidLength = 38;
   if (count < 1) return GXE_INVALID_PARAMETER;
-  if (r.needs(k64BitIdServer) && count > INT32_MAX) return GXE_OVERFLOW_32BIT;
+  if (r.needs(kWideIds) && count > INT32_MAX) return GXE_OVERFLOW_32BIT;
   if (!uuids || !table || !column) return GXE_NULL_POINTER;
   if (int32_t status = check_table(table, kMaxTableName)) return status;
   if (!*column || view(column).size() >= kMaxColumnName) return GXE_INVALID_PARAMETER;
@@ -34,7 +34,7 @@ int32_t check_uuids(Request& r, const WChar* table, const WChar* column, const W
 
 auto uuid_part(const WChar* const* uuids, int64_t count) {
   return sent([=](CHANLSYS* channel) {
-    const int32_t status = row_id_part(count).write(channel);
+    const int32_t status = sized(count, kWideIds).write(channel);
     return status ? status : CH_write_wcharptr_array(channel, uuids, count);
   });
 }
@@ -87,11 +87,7 @@ using OwnIds = std::unique_ptr<int64_t, decltype(&std::free)>;
 
 // A list that there is no memory for can't be passed over: the channel ends with it.
 int32_t read_ids(CHANLSYS* channel, int64_t* count, OwnIds* ids) {
-  int32_t narrow_count = 0;
-  const bool is_narrow = channel->release < k64BitIdServer;
-  const int32_t status =
-      is_narrow ? CH_read_long(channel, &narrow_count) : CH_read_int64(channel, count);
-  if (is_narrow) *count = narrow_count;
+  const int32_t status = sized(count, kWideIds).read(channel);
   if (status || *count < 1) return status;
   if (*count > INT64_MAX / 8) return GXE_FAILED;
   ids->reset(static_cast<int64_t*>(std::malloc(*count * sizeof(int64_t))));

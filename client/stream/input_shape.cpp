@@ -103,8 +103,7 @@ int32_t GXS_allocate_for_compression(const GX_SHAPE* shape, uint32_t eflags, GX_
 
 int32_t kob::put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape) {
   if (!shape || !TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
-  constexpr int32_t kFirstWithTolerances = 92007;
-  const bool older = stream.connection->state->release.release < kFirstWithTolerances;
+  const bool older = stream.connection->state->release.release < kTolerances;
   if (int32_t code =
           TqsCompareCoordRefs(shape->coordref, stream.columns[column].coordref.get(), older))
     return GXS_map_shape_error_to_client(code);

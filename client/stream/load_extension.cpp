@@ -1,5 +1,5 @@
 // Extensions of SQLite, which are loaded by SQL (include/kob/connection_session.h).
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"

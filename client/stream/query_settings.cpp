@@ -1,5 +1,5 @@
 // Settings of a stream: which rows its queries see, and how shapes come back.
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/no_server.h"
 #include "client/protocol/coordref_record.h"
@@ -26,7 +26,7 @@ int32_t check_undefined(const Stream& stream) {
 
 int32_t check_differences(Request& r, int64_t source, int64_t differences, int32_t type) {
   if (type < 0 || type > 11) return GXE_INVALID_PARAMETER;
-  const int32_t since = type == 11 ? 92004 : type >= 8 ? 90002 : type == 7 ? 90001 : 0;
+  const int32_t since = type == 11 ? kWideStates : type >= 8 ? 90002 : type == 7 ? 90001 : 0;
   if (int32_t status = r.needs(since)) return status;
   if (type == 0) return GXE_SUCCESS;
   if (differences < 0) return GXE_INVALID_STATE_ID;
@@ -47,16 +47,9 @@ int32_t set_state(GX_STREAM* handle, int64_t source, int64_t differences, int32_
     }
     const int64_t other = type == 0 ? -1 : differences;
     if (r.driver()) return r.driver()->stream_set_state(stream.id, source, differences, type);
-    constexpr int32_t kFirstWithWideIds = 92004;
-    const bool is_narrow = r.channel()->release < kFirstWithWideIds;
-    if (is_narrow && std::max(source, other) > INT32_MAX) return GXE_INVALID_ID_RANGE;
-    const auto id = [&](int64_t state) {
-      return sent([=](CHANLSYS* channel) {
-        return is_narrow ? CH_write_long(channel, static_cast<int32_t>(state))
-                         : CH_write_int64(channel, state);
-      });
-    };
-    const int32_t status = r.call(Command::StreamSetState, stream.id, id(source), id(other), type);
+    if (r.needs(kWideStates) && std::max(source, other) > INT32_MAX) return GXE_INVALID_ID_RANGE;
+    const int32_t status = r.call(Command::StreamSetState, stream.id, sized(source, kWideStates),
+                                  sized(other, kWideStates), type);
     if (status == GXE_SUCCESS) stream.reads_state = !is_base;
     return status;
   });

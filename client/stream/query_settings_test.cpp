@@ -4,7 +4,7 @@
 #include <cmath>
 #include <optional>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/construct_record.h"
 #include "client/protocol/metadata_record.h"

@@ -43,7 +43,7 @@ int32_t read_object(Stream& stream, Request& r, int16_t column, GX_BLOB_INFO* ob
     if (int32_t sent = r.send(Command::SendBlob, stream.id, column)) return sent;
     status = GXS_read_direct_blob(r.channel(), 0, 0, -1, object);
   }
-  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  return for_client(status);
 }
 
 // A document as databases store it:

@@ -2,7 +2,7 @@
 #include <netdb.h>
 #include <unistd.h>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/format.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"

@@ -36,7 +36,7 @@ int32_t check_filter(Request& r, const GX_FILTER& filter) {
   }
   if (filter.filter_type != GX_ID_FILTER) return GXE_INVALID_FILTER_TYPE;
   if (filter.id < 1) return GXE_ROW_NOT_FOUND;
-  if (r.needs(k64BitIdServer) && filter.id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+  if (r.needs(kWideIds) && filter.id > INT32_MAX) return GXE_OVERFLOW_32BIT;
   return filter.id_table[0] ? GXE_SUCCESS : GXE_INVALID_LAYER_NUMBER;
 }
 

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/parameter_text.h"
 #include "client/base/system/text_list.h"

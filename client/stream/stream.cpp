@@ -51,7 +51,7 @@ int32_t make_block(Stream& stream, CHANLSYS* channel, int32_t threshold, int32_t
   SB_BUFFER* block = nullptr;
   const int32_t status = SB_init(SB_RECEIVE, threshold, size, rows, SB_NATIVE, channel, &block);
   stream.block.reset(block);
-  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  return for_client(status);
 }
 
 // A new cursor on the server, with the sizes of blocks that it wants.
@@ -271,8 +271,7 @@ void end_stream_call(Stream* stream, int32_t status) {
 // --- The definition and the row -----------------------------------------------------------------
 
 int32_t Stream::allocate_row() {
-  if (int32_t status = GXS_allocate_row_pointers(&row, 0))
-    return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  if (int32_t status = GXS_allocate_row_pointers(&row, 0)) return for_client(status);
   for (int16_t i = 0; i < row.num_columns; ++i) {
     row.indicators[i] = GX_VALUE_NULL;
     if (row.columns[i].kob_type != GX_SHAPE_TYPE || !row.entity_flags) continue;
@@ -321,8 +320,8 @@ int32_t return_row_ids(Stream& stream, Request& r) {
     return GXE_SUCCESS;
   const int64_t left = std::exchange(stream.ids_left, 0);
   const uint64_t next = std::exchange(stream.next_id, 0);
-  if (int32_t status = r.send(Command::RowIdsReturnRange, stream.registration_id, row_id_part(left),
-                              row_id_part(static_cast<int64_t>(next))))
+  if (int32_t status = r.send(Command::RowIdsReturnRange, stream.registration_id,
+                              sized(left, kWideIds), sized(static_cast<int64_t>(next), kWideIds)))
     return status;
   int32_t ignored = 0;
   return r.receive(out(&ignored));

@@ -167,15 +167,6 @@ int32_t return_row_ids(Stream& stream, Request& r);
 // With `reset` the settings go as well.
 int32_t close_stream(Stream& stream, Request& r, bool reset);
 
-// Widths of row ids: servers take 64 bits since this release.
-constexpr int32_t k64BitIdServer = 103002;
-inline auto row_id_part(int64_t id) {
-  return sent([id](CHANLSYS* channel) {
-    return channel->release < k64BitIdServer ? CH_write_long(channel, static_cast<int32_t>(id))
-                                             : CH_write_int64(channel, id);
-  });
-}
-
 constexpr uint32_t kLiveStream = 'O' | 'u' << 8 | 'i' << 16;
 // The stream behind a handle, or null.
 Stream* find_stream(const GX_STREAM* handle);

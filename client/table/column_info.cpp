@@ -4,6 +4,7 @@
 #include "client/base/system/names.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
+#include "client/protocol/registration_record.h"
 #include "client/trace/traced.h"
 #include "kob/column.h"
 
@@ -12,15 +13,9 @@ namespace {
 
 using Column = GX_COLUMNINFO;
 
-enum Flag : int64_t {
-  kRowId = 0x1,
-  kMaintained = 0x2,  // by the engine
-  kNulls = 0x4,
-  kMvl = 0xF00,
-  kDateOnly = 0x400000,
-  kTimeOnly = 0x800000,
-};
-constexpr int kMvlShift = 8;
+using column_flag::Flag;
+using enum column_flag::Flag;
+using column_flag::kMvlShift;
 
 int32_t duplicate(const Column* source, Column* target) {
   if (int32_t status = record::check(source)) return status;

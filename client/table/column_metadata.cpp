@@ -8,6 +8,7 @@
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"
+#include "client/protocol/column_record.h"
 #include "client/trace/traced.h"
 
 namespace kob {
@@ -16,9 +17,8 @@ namespace {
 using Column = GX_COLUMN_METADATA;
 
 // Bits of the word that tells more of the type: for shapes what they can be, for dates their half.
-enum Modifier : int32_t {
-  kDateOnly = 0x2,
-  kTimeOnly = 0x4,
+using enum column_modifier::Modifier;
+enum ShapeBits : int32_t {
   kSingleShapes = 0x1f,
   kShapeTypes = kSingleShapes | GX_MULTIPART_TYPE_MASK,
   kShapeBits = kShapeTypes | GX_3D_MASK | GX_MEASURE_MASK,

@@ -115,14 +115,6 @@ int32_t read_values(CHANLSYS* channel, Answer* answer) {
   return GXE_SUCCESS;
 }
 
-int32_t read_count(CHANLSYS* channel, int64_t* count) {
-  if (channel->release >= k64BitIdServer) return read_number(channel, count);
-  int32_t small = 0;
-  const int32_t status = read_number(channel, &small);
-  *count = small;
-  return status;
-}
-
 int32_t read_answer(CHANLSYS* channel, int32_t mask, Answer* answer) {
   GX_STATS& r = answer->numbers;
   const std::pair<int32_t, double*> numbers[] = {{GX_STATS_MIN, &r.min},
@@ -133,7 +125,7 @@ int32_t read_answer(CHANLSYS* channel, int32_t mask, Answer* answer) {
     if (mask & statistic)
       if (int32_t status = read_number(channel, number)) return status;
   if (mask & GX_STATS_COUNT)
-    if (int32_t status = read_count(channel, &r.count)) return status;
+    if (int32_t status = sized(&r.count, kWideIds).read(channel)) return status;
   return mask & GX_STATS_FREQUENCIES ? read_values(channel, answer) : GXE_SUCCESS;
 }
 
@@ -289,7 +281,6 @@ bool is_missing(GX_CONNECTION* handle, const WChar* table) {
 int32_t update_dbms_stats(GX_CONNECTION* handle, const WChar* table, const WChar* index,
                           const WChar* mode, int32_t keyword) {
   return request(handle, [&](Request& r) {
-    constexpr int32_t kFirstWithLongNames = 106123;
     if (!table) return GXE_NULL_POINTER;
     const bool is_possible = keyword >= 0 && (keyword & kAnyOfDbms);
     if (!is_possible && view(index).empty()) return GXE_INVALID_PARAMETER;
@@ -297,7 +288,7 @@ int32_t update_dbms_stats(GX_CONNECTION* handle, const WChar* table, const WChar
     if (int32_t status = limit_to_users_table(r, &keyword)) return status;
     if (int32_t status = check_existing_table(table)) return status;
     if (is_missing(handle, table)) return GXE_TABLE_NOT_FOUND;
-    const size_t room = r.needs(kFirstWithLongNames) ? 160 : 303;
+    const size_t room = r.needs(kLongNames) ? 160 : 303;
     if (view(index).size() >= room) return GXE_INVALID_PARAMETER;
     return r.call(Command::TableUpdateDbmsStats, table, dynamic(index), dynamic(mode), keyword);
   });

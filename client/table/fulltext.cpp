@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "client/base/system/arrays.h"
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"

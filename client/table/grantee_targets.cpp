@@ -10,7 +10,7 @@
 #include <span>
 #include <utility>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/text_list.h"

@@ -1,5 +1,5 @@
 // Indexes that only SQL can make: of some rows, or in an order of their own.
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"

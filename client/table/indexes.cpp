@@ -5,7 +5,7 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
@@ -123,10 +123,11 @@ int32_t describe_narrow(GX_CONNECTION* handle, const WChar* table, int16_t* coun
 
 // What a table has, from its registration.
 int32_t indexes_of(const GX_REGINFO& registration) {
-  constexpr std::pair<int64_t, int32_t> kSets[] = {{0x40, GX_REBUILD_RASTER_INDEX},
-                                                   {0x4, GX_REBUILD_SPATIAL_INDEX},
-                                                   {0x8, GX_REBUILD_VERSION_INDEXES},
-                                                   {0x2000, GX_REBUILD_XML_INDEXES}};
+  using enum registration_flag::Flag;
+  constexpr std::pair<int64_t, int32_t> kSets[] = {{kRaster, GX_REBUILD_RASTER_INDEX},
+                                                   {kLayer, GX_REBUILD_SPATIAL_INDEX},
+                                                   {kMultiversion, GX_REBUILD_VERSION_INDEXES},
+                                                   {kXml, GX_REBUILD_XML_INDEXES}};
   int32_t mask = 0;
   for (const auto& [flag, set] : kSets)
     if (registration.object_flags & flag) mask |= set;
@@ -144,7 +145,7 @@ int32_t check_unregistered(GX_CONNECTION* handle, const WChar* table, int32_t ma
 }
 
 int32_t rebuild(Request& r, const WChar* table, int32_t mask, GX_REGINFO* registration) {
-  constexpr int32_t kFirstRelease = 90000, kAllSets = 0x1f, kWideIds = 103002;
+  constexpr int32_t kFirstRelease = 90000, kAllSets = 0x1f;
   if (int32_t status = r.needs(kFirstRelease)) return status;
   mask &= kAllSets;
   if (!mask) return GXE_INVALID_REBUILD_MASK;
@@ -183,7 +184,6 @@ int32_t change_recursive(GX_CONNECTION* handle, Command command, const WChar* ta
 }  // namespace
 
 int32_t check_index_name(const Request& r, const WChar* name) {
-  constexpr int32_t kLongNames = 106123;
   constexpr size_t kMaxName = 302, kMaxOldName = 159;
   const size_t length = view(name).size();
   return length < 1 || length > (r.needs(kLongNames) ? kMaxOldName : kMaxName)

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"

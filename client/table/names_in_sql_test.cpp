@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "kob.h"
 #include "kob/grantees.h"
 #include "kob/table_constraint.h"

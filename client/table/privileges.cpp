@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"

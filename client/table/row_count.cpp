@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"

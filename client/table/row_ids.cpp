@@ -18,28 +18,7 @@
 namespace kob {
 namespace {
 
-constexpr int32_t kWideIds = 103002;  // older servers count in 32 bits
 constexpr size_t kMaxColumn = 128;
-
-// A number that old servers know with 32 bits.
-template <class... Parts>
-int32_t call_with_ids(Request& r, Command command, const WChar* table, int64_t first,
-                      const Parts&... more) {
-  if (!r.needs(kWideIds)) return r.call(command, table, first, more...);
-  if (first > INT32_MAX) return GXE_OVERFLOW_32BIT;
-  return r.call(command, table, static_cast<int32_t>(first), more...);
-}
-
-auto received_id(const Request& r, int64_t* id) {
-  const bool is_wide = !r.needs(kWideIds);
-  return received([is_wide, id](CHANLSYS* channel) {
-    if (is_wide) return read_number(channel, id);
-    int32_t narrow_id = 0;
-    const int32_t status = read_number(channel, &narrow_id);
-    *id = narrow_id;
-    return status;
-  });
-}
 
 int32_t get_ids(GX_CONNECTION* handle, const WChar* table, int64_t count, int64_t* start,
                 int64_t* granted) {
@@ -47,8 +26,9 @@ int32_t get_ids(GX_CONNECTION* handle, const WChar* table, int64_t count, int64_
     if (!start || !granted) return GXE_NULL_POINTER;
     if (int32_t status = check_table_name(table)) return status;
     if (count < 1) return GXE_INVALID_PARAMETER;
-    return call_with_ids(r, Command::RowIdsGetRangeByName, table, count, received_id(r, start),
-                         received_id(r, granted));
+    if (r.needs(kWideIds) && count > INT32_MAX) return GXE_OVERFLOW_32BIT;
+    return r.call(Command::RowIdsGetRangeByName, table, sized(count, kWideIds),
+                  sized(start, kWideIds), sized(granted, kWideIds));
   });
 }
 
@@ -56,10 +36,9 @@ int32_t return_ids(GX_CONNECTION* handle, const WChar* table, int64_t start, int
   return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(table)) return status;
     if (start < 0 || count < 1) return GXE_INVALID_PARAMETER;
-    constexpr Command kReturn = Command::RowIdsReturnRangeByName;
-    if (!r.needs(kWideIds)) return r.call(kReturn, table, start, count);
-    if (start > INT32_MAX || count > INT32_MAX) return GXE_OVERFLOW_32BIT;
-    return r.call(kReturn, table, static_cast<int32_t>(start), static_cast<int32_t>(count));
+    if (r.needs(kWideIds) && std::max(start, count) > INT32_MAX) return GXE_OVERFLOW_32BIT;
+    return r.call(Command::RowIdsReturnRangeByName, table, sized(start, kWideIds),
+                  sized(count, kWideIds));
   });
 }
 
@@ -231,7 +210,7 @@ int32_t get_next_id(GX_CONNECTION* handle, const WChar* table, int64_t* id) {
   return request(handle, [&](Request& r) {
     if (!id) return GXE_NULL_POINTER;
     if (int32_t status = check_table_name(table)) return status;
-    return r.call(Command::GetNextAincrId, table, received_id(r, id));
+    return r.call(Command::GetNextAincrId, table, sized(id, kWideIds));
   });
 }
 template <class GetId>

@@ -8,13 +8,14 @@ namespace kob {
 namespace {
 
 TEST(RowIds, OldServersCountIn32Bits) {
-  ScriptedConnection connection({
-      expects(Command::RowIdsGetRangeByName, u"t", 10),
-      sends(0, 5, 10),
-      expects(Command::RowIdsReturnRangeByName, u"t", 5, 10),
-      sends(0),
-  });
-  connection.state().release.release = 103001;
+  ScriptedConnection connection(
+      {
+          expects(Command::RowIdsGetRangeByName, u"t", 10),
+          sends(0, 5, 10),
+          expects(Command::RowIdsReturnRangeByName, u"t", 5, 10),
+          sends(0),
+      },
+      {.server = 103001});
   int64_t start = 0, count = 0;
   EXPECT_EQ(GX_table_get_ids64(connection.handle(), "t", 10, &start, &count), GXE_SUCCESS);
   EXPECT_EQ(start, 5);

@@ -128,7 +128,6 @@ int32_t check_names(const Request& r, const WChar* table, const WChar* column) {
 
 // Old servers know only short names, or give the index one themselves.
 int32_t check_index_name(const Request& r, TextView name) {
-  constexpr int32_t kLongNames = 106123;
   constexpr size_t kMaxOldName = 159, kBeyondColumns = 175;
   if (!name.empty()) {
     const bool is_old = r.needs(kLongNames);

@@ -6,7 +6,7 @@
 #include <span>
 #include <utility>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
@@ -23,7 +23,6 @@ namespace {
 constexpr size_t kMaxKeyword = 31;
 
 int32_t check_count(const Connection& connection, int16_t columns) {
-  constexpr int32_t kManyColumns = 106100;  // the first release with more than 500
   if (connection.instance_release.release < kManyColumns && columns > 500)
     return GXE_TOO_MANY_COLUMNS;
   return columns < 1 ? GXE_INVALID_PARAMETER : GXE_SUCCESS;

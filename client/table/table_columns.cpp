@@ -2,7 +2,7 @@
 #include <cstdlib>
 #include <memory>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
@@ -59,12 +59,13 @@ auto sent_metadata(const GX_COLUMN_METADATA* column) {
 
 // Types without a name are for the server to judge.
 int32_t check_metadata_type(Request& r, const GX_COLUMN_METADATA& column) {
-  constexpr int32_t kHalfDate = 0x6, kUnknown = 99;
+  constexpr int32_t kUnknown = 99;
   const int32_t type = column.kob_type;
   if (type == 0 || type == GX_SHAPE_TYPE || type == GX_RASTER_TYPE || type == GX_XML_TYPE ||
       (type >= GX_POINT_TYPE && type <= GX_GEOMETRY_TYPE) || type == kUnknown)
     return GXE_INVALID_COLUMN_TYPE;
-  if (type != GX_DATE_TYPE || !(column.shape_types & kHalfDate)) return GXE_SUCCESS;
+  if (type != GX_DATE_TYPE || !(column.shape_types & column_modifier::kHalfDate))
+    return GXE_SUCCESS;
   int32_t dbms = 0;
   const int32_t status = GXS_get_dbms_id(r.handle(), &dbms);
   return !status && dbms == kOracle ? GXE_INVALID_COLUMN_TYPE : status;
@@ -87,7 +88,7 @@ int32_t add_with_metadata(GX_CONNECTION* handle, const WChar* table,
 // --- Columns that are there ---
 
 int32_t check_altered_type(const Request& r, int32_t dbms, const GX_COLUMNINFO& column) {
-  constexpr int64_t kHalfDate = 0xC00000;
+  constexpr int64_t kHalfDate = column_flag::kDateOnly | column_flag::kTimeOnly;
   switch (column.kob_type) {
     case GX_DATE_TYPE:
       return column.flags & kHalfDate ? check_half_date(r, dbms) : GXE_SUCCESS;

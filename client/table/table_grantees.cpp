@@ -5,7 +5,7 @@
 #include <memory>
 #include <utility>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/parameter_text.h"
 #include "client/base/system/table_name_checks.h"

@@ -1,5 +1,5 @@
 // Tables on the server: renamed, commented, moved, forgotten.
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"

@@ -17,8 +17,6 @@
 namespace kob {
 namespace {
 
-constexpr int32_t kWideStates = 92004, kWideIds = 103002;  // the first releases that have them
-
 template <class T>
 using Own = std::unique_ptr<T, FreeMemory>;
 
@@ -115,34 +113,19 @@ int32_t change_rows(GX_CONNECTION* handle, Command command, const WChar* table, 
     if (!ids || !failed) return GXE_NULL_POINTER;
     if (int32_t status = check_table(table, kMaxTableName)) return status;
     if (count < 1) return GXE_INVALID_PARAMETER;
-    const bool has_narrow_states = r.needs(kWideStates) != GXE_SUCCESS;
-    if (has_narrow_states && state > INT32_MAX) return GXE_INVALID_ID_RANGE;
+    if (r.needs(kWideStates) && state > INT32_MAX) return GXE_INVALID_ID_RANGE;
     if (int32_t status = check_ids(r, ids, count)) return status;
-    const auto state_part = sent([&](CHANLSYS* channel) {
-      return has_narrow_states ? CH_write_long(channel, static_cast<int32_t>(state))
-                               : CH_write_int64(channel, state);
-    });
     int32_t answer = 0;
-    if (int32_t status = r.send(command, table, row_ids(ids, count), state_part)) return status;
+    if (int32_t status = r.send(command, table, row_ids(ids, count), sized(state, kWideStates)))
+      return status;
     if (int32_t status = r.receive(out(&answer))) return status;
     if (!answer) return GXE_SUCCESS;
     int64_t wide = 0;
-    int32_t low = 0;
-    const int32_t status = r.needs(kWideIds) ? r.receive(out(&low)) : r.receive(out(&wide));
-    if (status) return status;
-    if (!wide) wide = low;
+    if (int32_t status = r.receive(sized(&wide, kWideIds))) return status;
     if (wide != static_cast<Id>(wide)) return GXE_OVERFLOW_32BIT;
     *failed = static_cast<Id>(wide);
     return answer;
   });
-}
-
-int32_t read_count(Request& r, int64_t* count) {
-  int32_t low = 0;
-  const bool is_narrow = r.needs(kWideIds) != GXE_SUCCESS;
-  const int32_t status = is_narrow ? r.receive(out(&low)) : r.receive(out(count));
-  if (is_narrow) *count = low;
-  return status;
 }
 
 constexpr int32_t kUserRoom = 129;
@@ -150,7 +133,7 @@ constexpr int32_t kUserRoom = 129;
 // The ids behind the status, and with `names` who has them.
 int32_t read_rows(Request& r, int64_t* count, int64_t** ids, WChar*** names) {
   int64_t size = 0;
-  if (int32_t status = read_count(r, &size)) return status;
+  if (int32_t status = r.receive(sized(&size, kWideIds))) return status;
   if (size < 1) return GXE_SUCCESS;
   if (size > INT32_MAX) return r.lose();
   Own<int64_t> list(static_cast<int64_t*>(std::malloc(size * sizeof(int64_t))));
@@ -165,7 +148,7 @@ int32_t read_rows(Request& r, int64_t* count, int64_t** ids, WChar*** names) {
       WChar* name = nullptr;
       const int32_t status = CH_read_dynamic_string(r.channel(), &name);
       const Own<WChar> owner(name);
-      if (status) return r.lose(status == kNoMemory ? GXE_OUT_OF_MEMORY : GXE_NETWORK_IO);
+      if (status) return r.lose(status);
       put({made[i], kUserRoom}, view(name).substr(0, kUserRoom - 1));
     }
     *names = users.release();

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "client/base/system/arrays.h"
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
@@ -168,7 +168,6 @@ int32_t get_name(const Table* table, WChar* name) {
 
 // More than one shape, and halves of dates where the DBMS has none.
 int32_t check_columns(Request& r, const Table& table) {
-  constexpr int32_t kHalfDate = 0x6;
   int32_t shapes = 0;
   bool has_half_date = false;
   for (int32_t i = 0; table.columns && i < table.num_columns; ++i) {
@@ -177,7 +176,8 @@ int32_t check_columns(Request& r, const Table& table) {
             GXS_verify_column_name_length(column.column_name, r.connection().column_names.allowed))
       return status;
     shapes += column.kob_type == GX_SHAPE_TYPE;
-    has_half_date |= column.kob_type == GX_DATE_TYPE && (column.shape_types & kHalfDate);
+    has_half_date |=
+        column.kob_type == GX_DATE_TYPE && (column.shape_types & column_modifier::kHalfDate);
   }
   int32_t dbms = 0;
   if (int32_t status = has_half_date ? GXS_get_dbms_id(r.handle(), &dbms) : 0) return status;

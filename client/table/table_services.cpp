@@ -6,8 +6,8 @@
 #include <cmath>
 #include <memory>
 
-#include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record.h"
 #include "client/connection/dbms_id.h"
@@ -40,7 +40,6 @@ int32_t get_description(const Upgrade* upgrade, WChar* description) {
 }
 
 int32_t find_table(GX_CONNECTION* handle, Text* table) {
-  constexpr int32_t kHana = 16;
   WChar database[420] = {}, owner[420] = {}, name[1024] = {};
   int32_t dbms = 0;
   if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;

@@ -3,7 +3,7 @@
 #include <cctype>
 #include <memory>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/host.h"
 #include "client/base/system/table_name_checks.h"

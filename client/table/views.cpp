@@ -21,7 +21,7 @@ struct Columns {
 };
 
 int32_t check_counts(const Connection& connection, const Columns& columns) {
-  constexpr int32_t kManyColumns = 106100, kFew = 500;
+  constexpr int32_t kFew = 500;
   const bool has_few = connection.instance_release.release < kManyColumns;
   if (has_few && columns.num_table > kFew) return GXE_TOO_MANY_COLUMNS;
   if (columns.num_table < 1 || (columns.view && columns.num_view < 1)) return GXE_INVALID_PARAMETER;

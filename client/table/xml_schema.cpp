@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"

@@ -1,7 +1,9 @@
 // Formatters of columns, indexes, tables and streams.
+#include "client/protocol/registration_record.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/value_texts.h"
 
+using namespace kob;
 using namespace kob::trace;
 
 namespace {
@@ -89,9 +91,10 @@ KOB_TRACED_LINES(columninfo, GX_COLUMNINFO) {
   f("kob_type", column_type_name(r.kob_type));
   f("size", r.size);
   f("decimal_digits", r.decimal_digits);
-  f("nulls_allowed", truth((r.flags & 0x4) != 0));
-  f("row_id_type", !(r.flags & 0x1) ? kNoRowId : r.flags & 0x2 ? kOfEngine : kOfUser);
-  f("mvl flag", (r.flags >> 8) & 0xf);
+  using enum column_flag::Flag;
+  f("nulls_allowed", truth((r.flags & kNulls) != 0));
+  f("row_id_type", !(r.flags & kRowId) ? kNoRowId : r.flags & kMaintained ? kOfEngine : kOfUser);
+  f("mvl flag", (r.flags & kMvl) >> column_flag::kMvlShift);
 }
 
 KOB_TRACED_LINES(index_def, GX_INDEX_DEF) {

@@ -2,6 +2,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "client/protocol/column_record.h"
+#include "client/protocol/layer_record.h"
+#include "client/protocol/registration_record.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/value_texts.h"
@@ -80,7 +83,7 @@ void index_def(const Printer& p, const GX_INDEX_DEF& r) {
 }
 
 void column_metadata(const Printer& p, const GX_COLUMN_METADATA& r) {
-  constexpr int32_t kDateOnly = 2, kTimeOnly = 4, kLoadOnly = 0x100000;
+  using enum column_modifier::Modifier;
   constexpr int32_t kIdentity = -997;  // what the DBMS itself counts
   constexpr int32_t kOracle = 3, kDb2 = 5;
   const bool is_date = r.kob_type == GX_DATE_TYPE || r.kob_type == GX_TIMESTAMP_TZ;
@@ -114,7 +117,7 @@ void column_metadata(const Printer& p, const GX_COLUMN_METADATA& r) {
     char letters[16];
     GXS_decode_eflags(r.shape_types, letters);
     p("Entity Type:       ", letters);
-    p("I/O Mode:          ", io_mode(r.shape_types, kLoadOnly));
+    p("I/O Mode:          ", io_mode(r.shape_types, layer_flag::kLoadMode));
   }
 }
 
@@ -136,22 +139,23 @@ void registered_column(const Printer& p, const GX_COLUMNINFO& r) {
   p("KobType:          ", GXS_get_col_type_str(r.kob_type));
   p("Size:             ", r.size);
   p("DecimalDigits:    ", r.decimal_digits);
-  if (r.flags & 0x1)
-    p("RowIdType:        ", r.flags & 0x2 ? "KOB Maintained " : "User Maintained ");
-  p("AllowsNulls:      ", yes((r.flags & 0x4) != 0));
-  if (r.flags & 0xf00) p("MVLFlags:         ", (r.flags >> 8) & 0xf, " \n");
-  p("IO mode:          ", io_mode(r.flags, 0x80000));
+  using enum column_flag::Flag;
+  if (r.flags & kRowId)
+    p("RowIdType:        ", r.flags & kMaintained ? "KOB Maintained " : "User Maintained ");
+  p("AllowsNulls:      ", yes((r.flags & kNulls) != 0));
+  if (r.flags & kMvl) p("MVLFlags:         ", (r.flags & kMvl) >> column_flag::kMvlShift, " \n");
+  p("IO mode:          ", io_mode(r.flags, kLoadMode));
   p("Description:      ", r.description);
 }
 
 // What hangs on a registered table.
 std::vector<std::string> dependent_objects(const GX_REGINFO& r) {
-  constexpr int64_t kMultiversion = 0x8, kInteriorEdits = 0x8000, kBaseSave = 0x10000;
+  using enum registration_flag::Flag;
   constexpr int64_t kHybrid = kMultiversion | kInteriorEdits | kBaseSave;
   const int64_t flags = r.object_flags;
   const bool has_view = r.imv_view_name[0];
   std::vector<std::string> names;
-  if (flags & 0x4) names.push_back("Layer");
+  if (flags & kLayer) names.push_back("Layer");
   if ((flags & kHybrid) == kHybrid) {
     names.push_back("Hybrid Table");
     if (has_view) names.push_back("IMV View");
@@ -160,38 +164,40 @@ std::vector<std::string> dependent_objects(const GX_REGINFO& r) {
     if (flags & kMultiversion) name += "Multiversion Table";
     names.push_back(name);
     if ((flags & kMultiversion) && has_view) names.push_back("MultiVersion View");
-  } else if (flags & 0x40000) {
+  } else if (flags & kArchiving) {
     names.push_back("Archiving Table");
-  } else if (flags & 0x2000000) {
+  } else if (flags & kMultibranch) {
     names.push_back("Multibranch Table");
   }
-  if (flags & 0x40) names.push_back("Image");
-  if (flags & 0x80) names.push_back("View");
-  if (flags & 0x100) names.push_back("Locator");
-  if (flags & 0x2000) names.push_back("XML");
+  if (flags & kRaster) names.push_back("Image");
+  if (flags & kView) names.push_back("View");
+  if (flags & kLocator) names.push_back("Locator");
+  if (flags & kXml) names.push_back("XML");
   if (names.empty()) names.push_back("None");
   return names;
 }
 
 void registration(const Printer& p, const GX_REGINFO& r) {
+  using enum registration_flag::Flag;
   const int64_t flags = r.object_flags;
   p("DataBaseName:     ", quoted(r.database));
   p("Owner:            ", quoted(r.owner));
   p("TableName:        ", quoted(r.table_name));
   p("Registration ID:  ", r.reg_id);
   p("RowIdColumn:      ", quoted(r.rowid_column));
-  if (flags & 0x1) {
-    p("RowIdType:        ", flags & 0x2 ? "KOB Maintained " : "User Maintained ", "");
-    put(p.file(), flags & 0x10 ? "64BIT \n" : "32BIT \n");
-    p("Row Lock:         ", flags & 0x20 ? "Enable " : "Not Enable ");
+  if (flags & kRowId) {
+    p("RowIdType:        ", flags & kMaintained ? "KOB Maintained " : "User Maintained ", "");
+    put(p.file(), flags & kRowId64 ? "64BIT \n" : "32BIT \n");
+    p("Row Lock:         ", flags & kRowLocks ? "Enable " : "Not Enable ");
     p("Minimum_ID:       ", r.minimum_id);
   }
-  p("LastEditTime:     ", flags & 0x8000000 ? "Tracking ON " : "Tracking OFF");
+  p("LastEditTime:     ", flags & kTrackLastEdit ? "Tracking ON " : "Tracking OFF");
   p("Dependent_Obj:    ");
   p.list(dependent_objects(r), ", ");
   put(p.file(), "\n");
-  if ((flags & 0x8) && r.imv_view_name[0]) p("IMVViewName:      ", quoted(r.imv_view_name));
-  p("IO mode:          ", io_mode(flags, 0x80000));
+  if ((flags & kMultiversion) && r.imv_view_name[0])
+    p("IMVViewName:      ", quoted(r.imv_view_name));
+  p("IO mode:          ", io_mode(flags, kLoadMode));
   p("RegistrationDate: ", Time{r.registration_date});
   char privileges[32];
   GXS_decode_privileges(r.privileges, privileges);

@@ -5,7 +5,9 @@
 
 #include "client/base/system/error_log.h"
 #include "client/base/system/format.h"
+#include "client/base/system/out_of_memory.h"
 #include "client/base/system/spatial_index.h"
+#include "client/protocol/layer_record.h"
 #include "client/trace/describe.h"
 #include "client/trace/feature_points.h"
 #include "client/trace/printer.h"
@@ -260,9 +262,7 @@ void coordref(const Printer& p, const GX_COORDREF& r, int32_t eflags, int32_t le
 
 // Applications know running out of memory under another number than the shape library does.
 int32_t client_status(int32_t code) {
-  constexpr int32_t kNoMemory = -999;
-  const int32_t status = GXS_map_shape_error_to_kob(code);
-  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
+  return kob::for_client(GXS_map_shape_error_to_kob(code));
 }
 
 // What went wrong, or null.
@@ -348,7 +348,8 @@ void layer(const Printer& p, const GX_LAYERINFO& r, GXW_strcnv* converter) {
         r.grid_sizes[2]);
   GXS_decode_eflags(r.eflags, words);
   p("Entity Type:           ", words, " \n");
-  p("I/O Mode:              ", r.eflags & 0x100000 ? "LOAD-ONLY" : "NORMAL", " \n");
+  p("I/O Mode:              ", r.eflags & kob::layer_flag::kLoadMode ? "LOAD-ONLY" : "NORMAL",
+    " \n");
   text("Layer Config. Keyword: ", view(r.config_keyword));
   p("Layer Precision:       ", r.eflags & GX_HIGH_PRECISION_MASK ? "High" : "Basic", " \n");
   GXS_decode_privileges(r.privileges, words);

@@ -1,6 +1,7 @@
 // Formatters of layers, registrations, locks, logs, states, versions and branches.
 #include "client/base/system/date.h"
 #include "client/base/system/format.h"
+#include "client/protocol/registration_record.h"
 #include "client/trace/lineage.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/value_texts.h"
@@ -170,8 +171,8 @@ KOB_TRACED_LINES(reginfo, GX_REGINFO) {
   f("minimum_id", r.minimum_id);
   f("registration_date", time_text(r.registration_date, "%a %Y-%m-%d %I:%M:%S %p"), " \n");
   f("Object_Flags", format("%llX", r.object_flags));
-  if (r.object_flags & 0x1) f("rowid_column", r.rowid_column);
-  if ((r.object_flags & 0x8) && r.imv_view_name[0])
+  if (r.object_flags & registration_flag::kRowId) f("rowid_column", r.rowid_column);
+  if ((r.object_flags & registration_flag::kMultiversion) && r.imv_view_name[0])
     line("                        imv_view_name:        ", r.imv_view_name);
 }
 

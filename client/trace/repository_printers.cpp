@@ -2,6 +2,8 @@
 #include <cstring>
 
 #include "client/base/system/spatial_index.h"
+#include "client/protocol/layer_record.h"
+#include "client/protocol/metadata_record.h"
 #include "client/trace/lineage.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
@@ -19,16 +21,17 @@ std::string privileges_of(int32_t privileges) {
 }
 
 std::string storage_types(uint32_t eflags) {
+  using enum layer_flag::Flag;
   std::string text;
   const auto add = [&](const char* name) {
     text += (text.empty() ? "" : ", ") + std::string(name);
   };
-  if (eflags & 0x1000000) add("KOB_Binary");
-  if (eflags & 0x10000000) add("KOB_LOB");
-  if (eflags & 0x2000000) add("WKB");
-  if (eflags & 0x8000000) add("Spatial");
-  if (eflags & 0x8000) add("Geography");
-  if (eflags & 0x4000000) add(eflags & 0x8000000 ? "SQL_External" : "SQL");
+  if (eflags & kBinary) add("KOB_Binary");
+  if (eflags & kLob) add("KOB_LOB");
+  if (eflags & kWkb) add("WKB");
+  if (eflags & kExternal) add("Spatial");
+  if (eflags & kGeography) add("Geography");
+  if (eflags & kSql) add(eflags & kExternal ? "SQL_External" : "SQL");
   return text.empty() ? "Unknown" : text;
 }
 
@@ -62,9 +65,9 @@ void layer(const Printer& p, const GX_LAYERINFO& r, bool check) {
   p("Entity Type:           ", letters);
   p("Storage Type:          ", storage_types(r.eflags));
   p("Creation Date:         ", Time{r.creation_date});
-  p("I/O Mode:              ", r.eflags & 0x100000 ? "LOAD-ONLY" : "NORMAL");
+  p("I/O Mode:              ", r.eflags & layer_flag::kLoadMode ? "LOAD-ONLY" : "NORMAL");
   p("Layer Config. Keyword: ", r.config_keyword);
-  p("Autolocking:           ", r.eflags & 0x20000 ? "Disabled" : "Enabled");
+  p("Autolocking:           ", r.eflags & layer_flag::kNoAutolocking ? "Disabled" : "Enabled");
   p("Precision:             ", r.options & GX_LAYER_PRECISION_UNKNOWN ? "Default"
                                : r.options & GX_LAYER_HAS_SECONDARY   ? "Mixed"
                                : r.eflags & GX_HIGH_PRECISION_MASK    ? "High"
@@ -225,17 +228,18 @@ void version_lock(const Printer& p, const GX_VERSION_LOCK& r) {
 }
 
 void logfile(const Printer& p, const GX_LOGINFO& r) {
+  using enum log_flag::Flag;
   p("Logfile name:          ", quoted(r.logfile_name));
   p("Logfile ID:            ", r.logfile_id);
-  p("Target Object:         ", r.flags & 0x4     ? "LAYER"
-                               : r.flags & 0x2   ? "TABLE"
-                               : r.flags & 0x80  ? "USER_COLUMN"
-                               : r.flags & 0x100 ? "USER_COLUMN_UUID"
-                                                 : "UNKNOWN");
+  p("Target Object:         ", r.flags & kLayer        ? "LAYER"
+                               : r.flags & kTable      ? "TABLE"
+                               : r.flags & kUserColumn ? "USER_COLUMN"
+                               : r.flags & kUuidColumn ? "USER_COLUMN_UUID"
+                                                       : "UNKNOWN");
   p("Table Name:            ", quoted(r.table_name));
   p("Spatial Column:        ", quoted(r.spatial_column));
-  p("Persistence:           ", r.flags & 0x1 ? "PERSISTENT" : "TEMPORARY");
-  p("Delete Mode:           ", r.flags & 0x8 ? "IMMEDIATE" : "DEFER");
+  p("Persistence:           ", r.flags & kPersistent ? "PERSISTENT" : "TEMPORARY");
+  p("Delete Mode:           ", r.flags & kImmediate ? "IMMEDIATE" : "DEFER");
   p("Session ID:            ", static_cast<int32_t>(r.session_tag));
 }
 

@@ -7,8 +7,10 @@
 #include <span>
 
 #include "client/base/system/date.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/format.h"
 #include "client/base/system/spatial_index.h"
+#include "client/protocol/layer_record.h"
 
 namespace kob::trace {
 namespace {
@@ -130,20 +132,20 @@ std::string names_of(std::span<const FlagName> names, uint32_t flags, const char
 }
 
 std::string storage_of(int32_t dbms_id, uint32_t flags) {
-  constexpr int32_t kOracle = 1, kSqlServer = 5, kPostgres = 11;
-  if (flags & 0x1000000) return "KOB-BINARY";
-  if (flags & 0x10000000) return "KOB-LOB";
-  if (flags & 0x2000000) return "OGC-WKB";
-  const bool geometry = flags & 0x8000000, geography = flags & 0x8000;
-  if (!geometry && (flags & 0x4000000)) {
-    const bool named = dbms_id == kOracle || dbms_id == kPostgres;
+  using enum layer_flag::Flag;
+  if (flags & kBinary) return "KOB-BINARY";
+  if (flags & kLob) return "KOB-LOB";
+  if (flags & kWkb) return "OGC-WKB";
+  const bool geometry = flags & kExternal, geography = flags & kGeography;
+  if (!geometry && (flags & kSql)) {
+    const bool named = dbms_id == kOracle || dbms_id == kPostgresql;
     return named ? "Extended SQL Type/ST_GEOMETRY" : "Extended SQL Type";
   }
   if (!geometry && !geography) return {};
   const std::string in_line = "In-Line Spatial Type";
   if (dbms_id == kOracle) return in_line + "/SDO_GEOMETRY";
   if (dbms_id == kSqlServer) return in_line + (geography ? "/GEOGRAPHY" : "/GEOMETRY");
-  if (dbms_id == kPostgres) return in_line + (geometry ? "/PG_GEOMETRY" : "/PG_GEOGRAPHY");
+  if (dbms_id == kPostgresql) return in_line + (geometry ? "/PG_GEOMETRY" : "/PG_GEOGRAPHY");
   return in_line;
 }
 

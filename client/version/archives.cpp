@@ -1,8 +1,8 @@
 // Archives: the history of a table's rows, kept in a table of its own.
 #include <ctime>
 
-#include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
+#include "client/base/system/dbms.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/protocol/state_record.h"
@@ -98,7 +98,7 @@ int32_t get_undo_redo(const GX_ARCHIVEINFO* archive, int32_t* undo_redo) {
 
 // --- On the server ---
 
-constexpr int32_t kArchives = 92004, kKeepsArchive = 102000, kWideIds = 103002;  // first releases
+constexpr int32_t kArchives = 92004, kKeepsArchive = 102000;  // first releases
 
 int32_t check_columns(const Request& r, std::initializer_list<const WChar*> names) {
   for (const WChar* name : names)
@@ -270,14 +270,10 @@ int32_t next_error(GX_STREAM* handle, int64_t* oid, WChar* uuid, WChar* message)
       int64_t oid;
       WChar uuid[kRoomForUuid + 1], message[kRoomForMessage + 1];
     } answer{};
-    int32_t low = 0;
-    const bool is_wide = !r.needs(kWideIds);
-    const int32_t status = is_wide ? r.call(Command::ArchiveErrorNext, stream.id, out(&answer.oid),
-                                            out(answer.uuid), out(answer.message))
-                                   : r.call(Command::ArchiveErrorNext, stream.id, out(&low),
-                                            out(answer.uuid), out(answer.message));
-    if (status) return status;
-    *oid = is_wide ? answer.oid : low;
+    if (int32_t status = r.call(Command::ArchiveErrorNext, stream.id, sized(&answer.oid, kWideIds),
+                                out(answer.uuid), out(answer.message)))
+      return status;
+    *oid = answer.oid;
     put({uuid, kRoomForUuid}, view(answer.uuid).substr(0, kRoomForUuid - 1));
     return put({message, kRoomForMessage}, view(answer.message).substr(0, kRoomForMessage - 1));
   });

@@ -1,5 +1,5 @@
 // The branches of a database. Their moments in a caller's record are the lower bounds of new ones.
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/verify.h"

@@ -1,7 +1,7 @@
 // The locks in a database, as SQL finds them in the engine's tables.
 #include <cmath>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/password.h"
 #include "client/connection/dbms_id.h"

@@ -1,5 +1,5 @@
 // The tree of states on the server.
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
 #include "client/protocol/state_record.h"
@@ -37,7 +37,7 @@ int32_t change(GX_CONNECTION* handle, Command command, int64_t id, const More&..
   return request(handle, [&](Request& r) {
     if (int32_t status = check_changeable(id)) return status;
     if (int32_t status = check_range(r, {id})) return status;
-    return r.call(command, state_id(r, id), more...);
+    return r.call(command, sized(id, kWideStates), more...);
   });
 }
 
@@ -57,7 +57,7 @@ int32_t create(GX_CONNECTION* handle, Command command, const GX_STATEINFO* state
       }
     }
     if (int32_t status = check_range(r, {parent})) return status;
-    return r.call(command, state_id(r, parent),
+    return r.call(command, sized(parent, kWideStates),
                   sent([&](CHANLSYS* channel) { return CH_write_state(channel, state); }),
                   received_state(result));
   });
@@ -69,7 +69,7 @@ int32_t merge(GX_CONNECTION* handle, int64_t parent, int64_t changes, GX_STATEIN
     if (parent == changes) return GXE_SAME_STATE;
     if (int32_t status = GXS_state_info_ok(merged)) return status;
     if (int32_t status = check_range(r, {parent, changes})) return status;
-    return r.call(Command::StateMerge, state_id(r, parent), state_id(r, changes),
+    return r.call(Command::StateMerge, sized(parent, kWideStates), sized(changes, kWideStates),
                   received_state(merged));
   });
 }
@@ -81,7 +81,7 @@ int32_t get_info(GX_CONNECTION* handle, int64_t id, bool of_base, GX_STATEINFO* 
     if (int32_t status = check_range(r, {id})) return status;
     // A negative id is the question for the base's information.
     const int64_t asked = of_base && !r.needs(kNewEdits) ? ~id : id;
-    return r.call(Command::StateGet, state_id(r, asked), received_state(state));
+    return r.call(Command::StateGet, sized(asked, kWideStates), received_state(state));
   });
 }
 
@@ -91,7 +91,7 @@ int32_t delete_range(GX_CONNECTION* handle, int64_t low, int64_t high) {
     if (int32_t status = check_changeable(high)) return status;
     if (high < low) return GXE_INVALID_STATE_ID;
     if (int32_t status = check_range(r, {low, high})) return status;
-    return r.call(Command::StateDeleteLayer, state_id(r, low), state_id(r, high));
+    return r.call(Command::StateDeleteLayer, sized(low, kWideStates), sized(high, kWideStates));
   });
 }
 
@@ -101,7 +101,7 @@ int32_t trim(GX_CONNECTION* handle, int64_t low, int64_t high) {
     if (int32_t status = check_changeable(high)) return status;
     if (low == high) return GXE_SAME_STATE;
     if (int32_t status = check_range(r, {low, high})) return status;
-    return r.call(Command::StateTrimTree, state_id(r, low), state_id(r, high));
+    return r.call(Command::StateTrimTree, sized(low, kWideStates), sized(high, kWideStates));
   });
 }
 

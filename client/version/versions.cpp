@@ -1,5 +1,5 @@
 // The versions of a database.
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/verify.h"
@@ -66,7 +66,7 @@ int32_t change_state(GX_CONNECTION* handle, Command command, const GX_VERSIONINF
     if (int32_t status = GXS_verify_version(version)) return status;
     if (id < 0) return GXE_INVALID_STATE_ID;
     if (int32_t status = check_range(r, {version->state_id, id})) return status;
-    return r.call(command, sent_version(version), state_id(r, id));
+    return r.call(command, sent_version(version), sized(id, kWideStates));
   });
 }
 

@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "client/base/system/dbms.h"
 #include "client/base/system/dizova_file.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/text.h"
@@ -28,8 +29,6 @@ constexpr SharedSize kSharedSizes[] = {
     {&GX_SERVERINFO::attr_buf_size, 4},      {&GX_SERVERINFO::shape_points_buf_size, 5},
     {&GX_SERVERINFO::stream_pool_size, 8},
 };
-
-constexpr int32_t kSqlite = 15;
 
 // The numbers of a record, which lie before and behind its texts.
 bool same_parameters(const GX_SERVERINFO& a, const GX_SERVERINFO& b) {

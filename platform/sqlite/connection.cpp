@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "client/base/system/codepage.h"
+#include "client/base/system/dbms.h"
 #include "client/protocol/release_record.h"
 #include "client/protocol/state_record.h"
 #include "platform/sqlite/commands.h"
@@ -10,8 +11,6 @@
 
 namespace kob::sqlite {
 namespace {
-
-constexpr int32_t kSqlite = 15;
 
 // From now on the client's release chooses the layouts, and texts travel in SCSU.
 void take_client_release(Session& s) {

@@ -32,8 +32,7 @@ constexpr char kColumns[] =
     "xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid)";
 constexpr char kValues[] = "(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
 
-// Says that a layer has no spatial index.
-constexpr uint32_t kNoIndex = 0x40000000;
+constexpr uint32_t kNoIndex = layer_flag::kNoSpatialIndex;
 bool has_index(const Layer& layer) {
   return !(layer.info.eflags & kNoIndex);
 }

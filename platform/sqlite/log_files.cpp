@@ -17,7 +17,8 @@
 namespace kob::sqlite {
 namespace {
 
-enum Flag : int32_t { kPersistent = 0x1, kTable = 0x2, kImmediate = 0x8, kColumns = 0x180 };
+using enum log_flag::Flag;
+constexpr int32_t kColumns = kUserColumn | kUuidColumn;
 
 // Ids of temporary logs begin here, so that an id tells where its log is.
 constexpr int64_t kFirstTemporary = 1 << 30;

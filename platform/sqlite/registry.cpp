@@ -21,26 +21,17 @@ constexpr char kSelect[] =
     "SELECT reg_id, table_name, rowid_column, description, object_flags, registration_date, "
     "config_keyword, minimum_id FROM kob_registry";
 
-enum Flag : int64_t {
-  kRowId = 0x1,
-  kMaintained = 0x2,
-  kLayer = 0x4,
-  kVersions = 0x8,
-  kRowId64 = 0x10,
-  kArchiving = 0x40000,
-  kHistory = 0x100000,
-  kBranches = 0x2000000
-};
+using enum registration_flag::Flag;
 // What the table itself tells better, and what it can't have here. Earlier releases have stored
 // these flags all the same.
-constexpr int64_t kNotStored = kLayer | kVersions | kArchiving | kHistory | kBranches;
+constexpr int64_t kNotStored = kLayer | kMultiversion | kArchiving | kHistory | kMultibranch;
 
 int32_t check_flags(Session& s, const GX_REGINFO& r) {
   const std::u16string table = table_name(view(r.table_name));
   const int64_t present = (archived_table(s, table) ? int64_t{kArchiving} : 0) |
                           (archive_in(s, table) ? int64_t{kHistory} : 0);
   if ((r.object_flags & (kArchiving | kHistory)) != present) return GXE_ARCHIVING_NOT_SETTABLE;
-  return r.object_flags & kBranches ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+  return r.object_flags & kMultibranch ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 
 GX_REGINFO read_row(Session& s, const Statement& row) {
@@ -54,7 +45,7 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   r.object_flags = row.number(4) & ~kNotStored;
   if (!layers_of(s, table).empty()) r.object_flags |= kLayer;
   if (const VersionedPtr versions = versioned_table(s, table)) {
-    r.object_flags |= kVersions;
+    r.object_flags |= kMultiversion;
     put(r.imv_view_name, told_name(multiversion_view(s, *versions)));
   }
   if (archived_table(s, table)) r.object_flags |= kArchiving;
@@ -119,7 +110,7 @@ int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool is_view) {
 // After the registration itself, by which the changes of the table are named.
 int32_t set_versions(Session& s, const GX_REGINFO& r) {
   const VersionedPtr versions = versioned_table(s, view(r.table_name));
-  const bool wants_them = r.object_flags & kVersions;
+  const bool wants_them = r.object_flags & kMultiversion;
   if (wants_them == (versions != nullptr)) return GXE_SUCCESS;
   return wants_them ? give_versions(s, r.reg_id, view(r.table_name)) : take_versions(s, *versions);
 }

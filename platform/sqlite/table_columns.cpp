@@ -26,14 +26,7 @@
 namespace kob::sqlite {
 namespace {
 
-enum Flag : int64_t {
-  kRowId = 0x1,
-  kMaintained = 0x2,
-  kNulls = 0x4,
-  kMark = 0xf00,
-  kDateOnly = 0x400000,
-  kTimeOnly = 0x800000,
-};
+using enum column_flag::Flag;
 
 int32_t size_of_date(bool date_only, bool time_only) {
   return date_only ? GX_SIZE_DATE_ONLY : time_only ? GX_SIZE_TIME_ONLY : 0;
@@ -152,7 +145,7 @@ int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& 
   if (int32_t status = make_catalogue(s)) return status;
   Statement row = s.database.prepare("INSERT INTO kob_columns VALUES (?, ?, ?, ?)");
   row.bind(1, table).bind(2, view(column.column_name)).bind(3, view(column.description));
-  return row.bind(4, column.flags & kMark).run() ? GXE_SUCCESS : s.dbms_error();
+  return row.bind(4, column.flags & kMvl).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // --- New columns ---
@@ -273,7 +266,7 @@ void add_descriptions(Session& s, std::u16string_view table, std::vector<GX_COLU
     row.reset();
     if (!row.bind(1, table).bind(2, view(column.column_name)).step()) continue;
     put(column.description, row.text(0));
-    column.flags |= row.number(1) & kMark;
+    column.flags |= row.number(1) & kMvl;
   }
 }
 

@@ -39,7 +39,8 @@ struct Described {
 
 Described describe(Session& s, const std::string& table, const GX_COLUMN_DEF& definition,
                    uint32_t entity_flags) {
-  constexpr int32_t kSqliteGeometry = 11, kDateOnly = 2, kTimeOnly = 4;
+  using enum column_modifier::Modifier;
+  constexpr int32_t kSqliteGeometry = 11;
   Described result;
   GX_COLUMN_METADATA& column = result.column;
   memcpy(column.tag, "CoL", 4);

@@ -33,7 +33,8 @@ int32_t check_column(Request& r, const Column* column) {
   GX_COORDREF* c = column->coordref;
   if (!c) return GXE_SUCCESS;
   if (!TqsCoordRefIsActive(c)) return GXE_BAD_COORDREF;
-  if (r.needs(92007) && (c->xy_cluster_tol != 0 || c->z_cluster_tol != 0 || c->m_cluster_tol != 0))
+  if (r.needs(kTolerances) &&
+      (c->xy_cluster_tol != 0 || c->z_cluster_tol != 0 || c->m_cluster_tol != 0))
     c->flags |= GX_COORDREF_NO_CLUSTER_TOL;
   return GXE_SUCCESS;
 }

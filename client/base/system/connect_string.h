@@ -13,30 +13,10 @@
 #include <string>
 #include <vector>
 
+#include "client/base/system/dbms.h"
 #include "client/base/system/text.h"
 
 namespace kob {
-
-// The kind of a database; numbers are fixed.
-enum Dbms : int32_t {
-  kUnknownDbms = -1,
-  kOracle = 1,
-  kInformix = 2,
-  kSybase = 3,
-  kSqlServer = 5,
-  kDravola = 6,
-  kDb2 = 8,
-  kPostgresql = 11,
-  kDb2Zos = 12,
-  kTeradata = 14,
-  kSqlite = 15,
-  kHana = 16,
-  kAltibase = 17,
-  kDameng = 18,
-  kBigquery = 19,
-  kRedshift = 20,
-  kSnowflake = 21
-};
 
 // The kind that a server's release description names.
 Dbms dbms_from_description(TextView description);

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "client/base/system/format.h"
+#include "client/base/system/out_of_memory.h"
 #include "client/base/system/record.h"
 
 struct GXS_UUID_generator {
@@ -178,7 +179,7 @@ int32_t GXS_get_os_info(WChar* name, WChar* version, double* number) {
 }
 
 int32_t GXS_UUID_create_generator(GXS_UUID_generator** generator) {
-  return kob::record::create(generator, -999);
+  return kob::record::create(generator, kob::kNoMemory);
 }
 
 void GXS_UUID_free_generator(GXS_UUID_generator* generator) {

@@ -4,7 +4,7 @@
 #include <cctype>
 #include <cstring>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/wide_string.h"
 
 namespace kob {

@@ -28,7 +28,7 @@ size_t find_last_unquoted(TextView text, WChar unit);
 // Is a character beyond 16 bits cut in the middle? Such a name can't be sent.
 bool has_half_character(TextView text);
 
-// --- Names in SQL, by the kind of the database (Dbms, connect_string.h) ---
+// --- Names in SQL, by the kind of the database (Dbms, dbms.h) ---
 //
 // What a caller wrote is taken apart and written anew, so that a name is a name wherever it stands.
 // SQLite has no qualified names: there a dot belongs to the name, but for that of "main.".

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "client/base/system/connect_string.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/spatial_index.h"
 #include "client/base/system/verify.h"
 #include "platform/shape/tq.h"

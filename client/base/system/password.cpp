@@ -18,6 +18,7 @@
 #include "client/base/system/codepage.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/format.h"
+#include "client/base/system/out_of_memory.h"
 #include "client/base/system/path.h"
 #include "client/base/system/random.h"
 #include "client/base/system/text.h"
@@ -25,7 +26,6 @@
 namespace kob::password {
 namespace {
 
-constexpr int32_t kNoMemory = -999;
 constexpr size_t kStamp = 8;  // digits of the time in a packed text
 
 // The key file is this record, byte for byte.
@@ -315,6 +315,7 @@ bool sign(const WChar* text, uint8_t* signature) {
 }  // namespace
 }  // namespace kob::password
 
+using kob::kNoMemory;
 using namespace kob::password;
 
 int32_t OVRA_string_repack(const char* text, int32_t scheme, char* packed) try {

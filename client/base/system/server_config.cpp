@@ -10,13 +10,12 @@
 
 #include "client/base/system/codepage.h"
 #include "client/base/system/config_lines.h"
+#include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/text.h"
 
 namespace kob {
 namespace {
-
-constexpr int32_t kOracle = 1, kSqlServer = 5;
 
 constexpr GX_SERVERINFO kDefaults = [] {
   GX_SERVERINFO config{};

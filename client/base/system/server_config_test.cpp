@@ -2,12 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "client/base/system/dbms.h"
 #include "client/base/system/text.h"
 #include "tests/support/temp_folder.h"
 
-namespace {
+using kob::kOracle;
+using kob::kSqlServer;
 
-constexpr int32_t kOracle = 1, kSqlServer = 5;
+namespace {
 
 class ServerConfig : public testing::Test {
  protected:

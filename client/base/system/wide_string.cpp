@@ -15,15 +15,16 @@
 
 #include "client/base/system/codepage.h"
 #include "client/base/system/format.h"
+#include "client/base/system/out_of_memory.h"
 
 namespace {
 
+using kob::kNoMemory;
 using kob::Text;
 using kob::TextView;
 using kob::view;
 
 constexpr WChar kSharpS = u'\u00DF';
-constexpr int32_t kNoMemory = -999;
 
 // The language of names, which don't depend on who runs the program: in Turkish "sites" would
 // become "SİTES", another table.

@@ -4,12 +4,12 @@
 
 #include <cstring>
 
+#include "client/base/system/out_of_memory.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/varint.h"
 
 namespace kob::feature {
 
-constexpr int32_t kNoMemory = -999;
 constexpr int32_t kHeaderSize = 8;
 // From this payload on its length takes byte 4, too.
 constexpr int64_t kLongPayload = int64_t{1} << 27;

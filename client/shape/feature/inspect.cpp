@@ -7,6 +7,7 @@
 #include "client/shape/feature/format.h"
 #include "platform/shape/tq.h"
 
+using namespace kob;
 using namespace kob::feature;
 
 namespace {
