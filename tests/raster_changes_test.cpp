@@ -1,0 +1,232 @@
+// Images in a SQLite store are changed: neighbours are put beside them, parts taken away, and what
+// belongs to them is replaced without new pixels.
+#include "raster/data/statistics.h"
+#include "tests/support/raster_table.h"
+
+namespace {
+
+using kob::test::new_raster;
+using kob::test::Picture;
+using kob::test::RasterPtr;
+using kob::test::Source;
+
+class RasterChanges : public kob::test::RasterTable {
+ protected:
+  // One more image for row 1, with its first cell at a place of the map.
+  int32_t put(const Picture& picture, int32_t left, int32_t top, int32_t mosaic = GX_MOSAIC_NONE,
+              Source::Way way = Source::kLines) {
+    Source source(picture, way);
+    source.masked = true;
+    const RasterPtr raster = new_raster();
+    source.describe(raster.get(), left, top);
+    GX_rasterattr_set_mosaic_mode(raster.get(), mosaic);
+    GX_rasterattr_set_pyramid_info(raster.get(), 3, 0, GX_INTERPOLATION_BILINEAR);
+    return write(raster.get(), mosaic || count("photos") ? 1 : 0);
+  }
+};
+
+int32_t way_into_tile(int32_t x) {
+  return (x % 64 + 64) % 64;
+}
+
+// Both images as one; where both have a pixel, that of `second`.
+Picture merged(const Picture& first, const Picture& second, int32_t dx, int32_t dy) {
+  const int32_t left = std::min(0, dx), top = std::min(0, dy);
+  Picture all(std::max(first.width, dx + second.width) - left,
+              std::max(first.height, dy + second.height) - top, first.bands, first.type);
+  const auto add = [&](const Picture& from, int32_t x0, int32_t y0) {
+    for (int32_t band = 0; band < from.bands; ++band)
+      for (int32_t y = 0; y < from.height; ++y)
+        for (int32_t x = 0; x < from.width; ++x)
+          if (!std::isnan(from.at(band, x, y))) all.at(band, x + x0, y + y0) = from.at(band, x, y);
+  };
+  add(first, -left, -top);
+  add(second, dx - left, dy - top);
+  return all;
+}
+
+TEST_F(RasterChanges, NeighboursBecomeOneImage) {
+  struct Case {
+    int32_t dx, dy, width, height;  // of the second image
+  };
+  for (const Case& c : {Case{250, 40, 200, 100}, Case{10, 20, 30, 100}, Case{-100, 0, 130, 200},
+                        Case{-30, -330, 500, 400}, Case{64, 128, 64, 64}})
+    for (const Source::Way way : {Source::kLines, Source::kBlocks}) {
+      SCOPED_TRACE(testing::Message() << c.dx << " " << c.dy << " " << way);
+      ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+      Picture first(300, 200, 2), second(c.width, c.height, 2);
+      first.paint(1);
+      second.paint(2);
+      for (int32_t i = 0; i < 20; ++i)
+        second.at(0, i, 2 * i) = second.at(1, i, 2 * i) = Picture::kNone;
+      ASSERT_EQ(put(first, 1000, 5000), GXE_SUCCESS) << why_;
+      ASSERT_EQ(put(second, 1000 + c.dx, 5000 - c.dy, GX_MOSAIC_MERGE, way), GXE_SUCCESS) << why_;
+      Picture all = merged(first, second, c.dx, c.dy);
+      EXPECT_EQ(read(1).differences(all), 0u);
+      int32_t left = way_into_tile(std::min(0, c.dx)), top = way_into_tile(std::min(0, c.dy));
+      for (int32_t level = 1; level < 4; ++level) {
+        all = all.halved(left, top);
+        EXPECT_EQ(read(1, level).differences(all), 0u) << level;
+      }
+    }
+}
+
+TEST_F(RasterChanges, PartsAreTakenAway) {
+  Picture image(300, 200, 2);
+  image.paint(1);
+  ASSERT_EQ(put(image, 0, 0), GXE_SUCCESS) << why_;
+  // What has no value here goes.
+  Picture mask(100, 150, 2);
+  mask.paint(2);
+  for (int32_t y = 0; y < mask.height; ++y)
+    for (int32_t x = 0; x < mask.width; ++x)
+      if (y >= 9 && (x + y) % 7) {
+        mask.at(0, x, y) = mask.at(1, x, y) = Picture::kNone;
+        if (x + 50 < 300 && y + 60 < 200)
+          image.at(0, x + 50, y + 60) = image.at(1, x + 50, y + 60) = Picture::kNone;
+      }
+  for (const Source::Way way : {Source::kLines, Source::kBlocks}) {
+    ASSERT_EQ(put(mask, 50, -60, GX_MOSAIC_DELETE, way), GXE_SUCCESS) << why_;
+    Picture left = image;
+    EXPECT_EQ(read(1).differences(left), 0u);
+    int32_t no_x = 0, no_y = 0;
+    for (int32_t level = 1; level < 4; ++level) {
+      left = left.halved(no_x, no_y);
+      EXPECT_EQ(read(1, level).differences(left), 0u) << level;
+    }
+  }
+  Picture nothing(300, 200, 2);
+  ASSERT_EQ(put(nothing, 0, 0, GX_MOSAIC_DELETE), GXE_SUCCESS) << why_;
+  EXPECT_EQ(count("kob_raster_tiles"), 0);
+  EXPECT_EQ(read(1).differences(nothing), 0u);
+}
+
+// --- Without pixels -----------------------------------------------------------------------------
+
+struct Moments {
+  double min = 1e300, max = -1e300, mean = 0, deviation = 0;
+};
+Moments moments_of(const Picture& picture, int32_t band) {
+  Moments m;
+  double count = 0, squares = 0;
+  for (int32_t y = 0; y < picture.height; ++y)
+    for (int32_t x = 0; x < picture.width; ++x) {
+      const double value = picture.at(band, x, y);
+      if (std::isnan(value)) continue;
+      m.min = std::min(m.min, value);
+      m.max = std::max(m.max, value);
+      m.mean += value;
+      squares += value * value;
+      ++count;
+    }
+  m.mean /= count;
+  m.deviation = std::sqrt((squares - count * m.mean * m.mean) / (count - 1));
+  return m;
+}
+
+TEST_F(RasterChanges, StatisticsAreFoundWithTheirBins) {
+  for (const int32_t type :
+       {GX_PIXEL_UINT8, GX_PIXEL_INT8, GX_PIXEL_1BIT, GX_PIXEL_INT16, GX_PIXEL_REAL32}) {
+    SCOPED_TRACE(type);
+    const bool is_byte = type <= GX_PIXEL_INT8;
+    Picture picture(300, 200, 2, type);
+    picture.paint(3);
+    for (int32_t i = 0; i < 150; ++i) picture.at(0, i, i) = picture.at(1, i, i) = Picture::kNone;
+    Source source(picture);
+    source.masked = true;
+    const RasterPtr raster = new_raster();
+    source.describe(raster.get());
+    const int32_t function = is_byte ? GX_BIN_FUNCTION_DIRECT : GX_BIN_FUNCTION_LINEAR;
+    const int32_t bins = is_byte ? 256 : 40;
+    clntRasterAttr::setBinFunction(raster.get(), function, bins, nullptr);
+    ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+
+    const RasterPtr value = fetched(count("photos"));
+    for (int32_t band = 0; band < 2; ++band) {
+      const Moments expected = moments_of(picture, band);
+      GX_RASBANDINFO* info = nullptr;
+      ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &info, band + 1), GXE_SUCCESS);
+      double low = 0, high = 0, mean = 0, deviation = 0;
+      EXPECT_EQ(GX_rasbandinfo_get_stats_min(info, &low), GXE_SUCCESS);
+      GX_rasbandinfo_get_stats_max(info, &high);
+      GX_rasbandinfo_get_stats_mean(info, &mean);
+      GX_rasbandinfo_get_stats_stddev(info, &deviation);
+      EXPECT_EQ(low, expected.min);
+      EXPECT_EQ(high, expected.max);
+      EXPECT_NEAR(mean, expected.mean, 1e-6 * std::abs(high));
+      EXPECT_NEAR(deviation, expected.deviation, 1e-6 * std::abs(high));
+
+      int32_t found_function = 0, found_bins = 0;
+      double *table = nullptr, *histogram = nullptr;
+      ASSERT_EQ(GX_rasbandinfo_get_stats_histogram(info, &found_function, &found_bins, &table,
+                                                   &histogram),
+                GXE_SUCCESS);
+      EXPECT_EQ(found_function, function);
+      ASSERT_EQ(found_bins, bins);
+      std::vector<double> wanted(bins);
+      for (int32_t y = 0; y < picture.height; ++y)
+        for (int32_t x = 0; x < picture.width; ++x) {
+          const double pixel = picture.at(band, x, y);
+          if (std::isnan(pixel)) continue;
+          const double bin = is_byte ? pixel + (type == GX_PIXEL_INT8 ? 128 : 0)
+                                     : (pixel - low) / (high - low) * bins;
+          ++wanted[std::min<size_t>(size_t(bin), bins - 1)];
+        }
+      EXPECT_EQ(std::vector<double>(histogram, histogram + bins), wanted);
+      GX_rasbandinfo_free_stats_histogram(table, histogram);
+    }
+  }
+}
+
+TEST_F(RasterChanges, WhatBelongsToAnImageIsReplacedWithoutPixels) {
+  Picture picture(300, 200);
+  picture.paint(3);
+  ASSERT_EQ(write(Source(picture)), GXE_SUCCESS) << why_;
+
+  // Metadata of the raster.
+  RasterPtr change = new_raster();
+  GX_rasterattr_set_mvl_metadata(change.get(), "cloudy", 6);
+  ASSERT_EQ(write(change.get(), 1), GXE_SUCCESS) << why_;
+  RasterPtr value = fetched(1);
+  const void* data = nullptr;
+  ASSERT_EQ(clntRasterAttr::getMvlMetadata(value.get(), &data), 6);
+  EXPECT_EQ(memcmp(data, "cloudy", 6), 0);
+
+  // Levels.
+  change = new_raster();
+  GX_rasterattr_set_pyramid_info(change.get(), 2, 0, GX_INTERPOLATION_BILINEAR);
+  ASSERT_EQ(write(change.get(), 1), GXE_SUCCESS) << why_;
+  int32_t left = 0, top = 0;
+  EXPECT_EQ(read(1, 2).differences(picture.halved(left, top).halved(left, top)), 0u);
+
+  // A band's own record: name, colours and statistics.
+  value = fetched(1);
+  GX_RASBANDINFO *band = nullptr, *changed = nullptr;
+  ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_rasbandinfo_create(&changed), GXE_SUCCESS);
+  ASSERT_EQ(GX_rasbandinfo_duplicate(band, changed), GXE_SUCCESS);
+  GX_rasbandinfo_set_band_name(changed, "Infrared");
+  ASSERT_EQ(
+      GX_rasbandinfo_set_colormap(changed, GX_COLORMAP_RGB, GX_COLORMAP_DATA_BYTE, 2, "rgbRGB"),
+      GXE_SUCCESS);
+  ASSERT_EQ(GX_rasbandinfo_set_bin_function(changed, GX_BIN_FUNCTION_DIRECT, 256, nullptr),
+            GXE_SUCCESS);
+  change = new_raster();
+  ASSERT_EQ(GX_rasterattr_set_rasterband_info_list(change.get(), &changed, 1), GXE_SUCCESS);
+  GX_rasbandinfo_free(changed);
+  ASSERT_EQ(write(change.get(), 1), GXE_SUCCESS) << why_;
+
+  value = fetched(1);
+  ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+  char name[65];
+  GX_rasbandinfo_get_band_name(band, name);
+  EXPECT_STREQ(name, "Infrared");
+  EXPECT_TRUE(GX_rasbandinfo_has_colormap(band));
+  double highest = 0;
+  EXPECT_EQ(GX_rasbandinfo_get_stats_max(band, &highest), GXE_SUCCESS);
+  EXPECT_EQ(highest, moments_of(picture, 0).max);
+  ASSERT_EQ(clntRasterAttr::getMvlMetadata(value.get(), &data), 6);
+  EXPECT_EQ(read(1).differences(picture), 0u);
+}
+
+}  // namespace
