@@ -125,24 +125,31 @@ Moments moments_of(const Picture& picture, int32_t band) {
 }
 
 TEST_F(RasterChanges, StatisticsAreFoundWithTheirBins) {
-  for (const int32_t type :
-       {GX_PIXEL_UINT8, GX_PIXEL_INT8, GX_PIXEL_1BIT, GX_PIXEL_INT16, GX_PIXEL_REAL32}) {
-    SCOPED_TRACE(type);
+  struct Case {
+    int32_t type;
+    bool by_pixel = false;
+  };
+  for (const auto& [type, by_pixel] :
+       {Case{GX_PIXEL_UINT8}, Case{GX_PIXEL_INT8}, Case{GX_PIXEL_1BIT}, Case{GX_PIXEL_INT16},
+        Case{GX_PIXEL_REAL32}, Case{GX_PIXEL_UINT8, true}, Case{GX_PIXEL_INT8, true}}) {
+    SCOPED_TRACE(testing::Message() << type << " " << by_pixel);
     const bool is_byte = type <= GX_PIXEL_INT8;
-    Picture picture(300, 200, 2, type);
+    Picture picture(300, 200, 3, type);
     picture.paint(3);
-    for (int32_t i = 0; i < 150; ++i) picture.at(0, i, i) = picture.at(1, i, i) = Picture::kNone;
+    for (int32_t i = 0; i < 150; ++i)
+      for (int32_t band = 0; band < 3; ++band) picture.at(band, i, i) = Picture::kNone;
     Source source(picture);
+    source.by_pixel = source.stored_by_pixel = by_pixel;
     source.masked = true;
     const RasterPtr raster = new_raster();
     source.describe(raster.get());
     const int32_t function = is_byte ? GX_BIN_FUNCTION_DIRECT : GX_BIN_FUNCTION_LINEAR;
     const int32_t bins = is_byte ? 256 : 40;
-    clntRasterAttr::setBinFunction(raster.get(), function, bins, nullptr);
+    clntRasterAttr::setBinFunction(raster.get(), function, is_byte ? 0 : bins, nullptr);
     ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
 
     const RasterPtr value = fetched(count("photos"));
-    for (int32_t band = 0; band < 2; ++band) {
+    for (int32_t band = 0; band < 3; ++band) {
       const Moments expected = moments_of(picture, band);
       GX_RASBANDINFO* info = nullptr;
       ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &info, band + 1), GXE_SUCCESS);
@@ -209,7 +216,7 @@ TEST_F(RasterChanges, WhatBelongsToAnImageIsReplacedWithoutPixels) {
   ASSERT_EQ(
       GX_rasbandinfo_set_colormap(changed, GX_COLORMAP_RGB, GX_COLORMAP_DATA_BYTE, 2, "rgbRGB"),
       GXE_SUCCESS);
-  ASSERT_EQ(GX_rasbandinfo_set_bin_function(changed, GX_BIN_FUNCTION_DIRECT, 256, nullptr),
+  ASSERT_EQ(GX_rasbandinfo_set_bin_function(changed, GX_BIN_FUNCTION_DIRECT, 0, nullptr),
             GXE_SUCCESS);
   change = new_raster();
   ASSERT_EQ(GX_rasterattr_set_rasterband_info_list(change.get(), &changed, 1), GXE_SUCCESS);
@@ -227,6 +234,23 @@ TEST_F(RasterChanges, WhatBelongsToAnImageIsReplacedWithoutPixels) {
   EXPECT_EQ(highest, moments_of(picture, 0).max);
   ASSERT_EQ(clntRasterAttr::getMvlMetadata(value.get(), &data), 6);
   EXPECT_EQ(read(1).differences(picture), 0u);
+}
+
+TEST_F(RasterChanges, BandsWithPixelsKeepTheirForm) {
+  Picture picture(300, 200);
+  picture.paint(3);
+  ASSERT_EQ(put(picture, 0, 0), GXE_SUCCESS) << why_;
+  const RasterPtr value = fetched(1);
+  GX_RASBANDINFO* band = nullptr;
+  ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+  GX_rasbandinfo_set_tile_size(band, 128, 128);
+  EXPECT_EQ(GX_rasterband_alter(handle_, band), GXE_NOT_ALLOWED);
+  GX_rasbandinfo_set_tile_size(band, 64, 64);
+  GX_rasbandinfo_set_max_level(band, 4, 0);
+  EXPECT_EQ(GX_rasterband_alter(handle_, band), GXE_SUCCESS);
+  int32_t left = 0, top = 0;
+  for (int32_t level = 0; level < 4; ++level) picture = picture.halved(left, top);
+  EXPECT_EQ(read(1, 4).differences(picture), 0u);
 }
 
 }  // namespace

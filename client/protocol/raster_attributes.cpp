@@ -100,7 +100,6 @@ int32_t write_attr_objects(CHANLSYS* channel, const GX_RASTERATTR& r) {
 
 // `marks` is the record as it came, with pointers that lead nowhere.
 int32_t read_attr_objects(CHANLSYS* channel, const GX_RASTERATTR& marks, GX_RASTERATTR& r) {
-  constexpr int32_t kMostBands = 1 << 16;  // a peer that announces more is out of step
   const bool is_client = channel->side != kServerSide;
   Items f(channel, true);
   const auto get = [&](const void* mark, auto*& owner) {
@@ -173,7 +172,7 @@ int32_t kob::write_old_attributes(CHANLSYS* channel, const GX_RASTERATTR& raster
   return write_attr_as(channel, raster, kAttr100);
 }
 
-int32_t kob::read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster) {
+int32_t kob::read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster, bool* has_bands) {
   const AttrLayout layout = attr_layout(channel);
   const int32_t status = whole(channel, [&] {
     GX_RASTERATTR read = raster;
@@ -185,6 +184,7 @@ int32_t kob::read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster) {
         });
     if (failed) return failed;
     take_over(raster, read);
+    if (has_bands) *has_bands = read.bands;
     return layout < kAttrNow ? failed : read_attr_objects(channel, read, raster);
   });
   show_read(channel, status, Item::kRasterattr, &raster);

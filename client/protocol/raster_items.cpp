@@ -257,7 +257,6 @@ int32_t read_form(CHANLSYS* channel, GX_RASTERATTR& raster) {
     get_object(f, raster.function_raster, kMost);
     return f.status();
   }
-  constexpr int32_t kMostBands = 1 << 16;  // a peer that announces more is out of step
   if (count > kMostBands) return GXE_NETWORK_IO;
   if (!make_band_room(raster, count)) return kNoMemory;
   raster.num_bands = count;

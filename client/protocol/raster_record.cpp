@@ -209,8 +209,6 @@ KOB_DEFINE_LIST_91(rasterband, Band, int32_t, Band::old_layout(channel))
 
 namespace {
 
-constexpr int32_t kMostBands = 1 << 16;  // a peer that announces more is out of step
-
 bool allocate_bands(GX_RASCONSTRAINT& r) {
   r.bands = static_cast<int32_t*>(std::calloc(r.num_bands, sizeof(int32_t)));
   return r.bands;

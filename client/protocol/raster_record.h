@@ -27,10 +27,14 @@ GX_CLASS int32_t write_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 GX_CLASS int32_t read_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 
 // A raster that is stored, with its objects where the peer takes them. Those that the reader gets
-// are its own, in place of those that it had. Only whether the sender has callbacks comes along.
+// are its own, in place of those that it had. Of callbacks and records of bands only comes along
+// that the sender has some.
 int32_t write_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);
 int32_t write_old_attributes(CHANLSYS* channel, const GX_RASTERATTR& raster);  // for before 10.1
-GX_CLASS int32_t read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster);
+GX_CLASS int32_t read_attributes(CHANLSYS* channel, GX_RASTERATTR& raster,
+                                 bool* has_bands = nullptr);
+// A raster of more bands comes from a peer that is out of step.
+constexpr int32_t kMostBands = 1 << 16;
 }  // namespace kob
 
 // The reader makes the constraint, to be given back with GXS_rasconstraint_free.

@@ -1,6 +1,7 @@
 #include "platform/sqlite/raster_bands.h"
 
 #include <ctime>
+#include <tuple>
 
 #include "client/protocol/raster_objects.h"
 #include "client/protocol/raster_record.h"
@@ -8,6 +9,7 @@
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/raster_columns.h"
+#include "platform/sqlite/raster_tiles.h"
 #include "raster/client/band_info.h"
 #include "raster/data/colormap.h"
 #include "raster/data/transforms.h"
@@ -341,10 +343,50 @@ int32_t update_band(Session& s, const GxRasterBand& band) {
                changed);
 }
 
+namespace {
+
+// Those that a client wants to be found.
+int32_t compute_statistics(Session& s, GxRasterBand& band, GxStatistics wanted) {
+  const std::vector<BandPtr> all = bands_of(s, band.column_id, band.raster_id);
+  const auto place = std::ranges::find(all, band.band_id, [](const auto& b) { return b->band_id; });
+  const size_t sample = shares_tiles(band) ? place - all.begin() : 0;
+  std::vector<GxStatistics> found;
+  const int32_t status = with_rasters(
+      s, [&] { return find_statistics(s, sample ? *all.front() : band, wanted, &found); });
+  if (status || sample >= found.size()) return status;
+  band.statistics = new GxStatistics(found[sample]);
+  band.band_flags |= kHasStatistics;
+  return GXE_SUCCESS;
+}
+
+bool has_tiles(Session& s, const Band& band) {
+  Statement row = ask_catalogue(s, "SELECT 1 FROM kob_raster_tiles WHERE band_id = ? LIMIT 1");
+  return row.ok() && row.bind(1, int64_t{band.band_id}).step();
+}
+
+// Tiles that are stored can't be read in any other way than they were written.
+int32_t check_tiles(Session& s, const Band& band, const Band& changed) {
+  const auto form = [](const Band& b) {
+    return std::tie(b.band_types, b.tile_width, b.tile_height, b.band_width, b.band_height);
+  };
+  return form(band) == form(changed) || !has_tiles(s, band)
+             ? GXE_SUCCESS
+             : s.error(GXE_NOT_ALLOWED, SQLITE_MISUSE, u"the band has pixels of another form");
+}
+
+int32_t pyramid_of(const Band& band) {
+  constexpr int32_t kInterpolation = 0x7, kHighest = 0xFF << 16, kSkipsLevel1 = 0x4000;
+  return band.band_flags & (kInterpolation | kHighest | kSkipsLevel1);
+}
+
+}  // namespace
+
 int32_t alter_band(Session& s, const GX_RASBANDINFO& changed) {
   const BandPtr band = find_band(s, changed.column_id, changed.band_id);
   if (!band) return why_missing(s, changed.column_id, GXE_RASTER_BAND_NOT_FOUND);
   if (int32_t status = check_bin_function(changed)) return status;
+  if (int32_t status = check_tiles(s, *band, changed)) return status;
+  const int32_t old_pyramid = pyramid_of(*band);
   int32_t kept_flags = 0;
   for (const BandObject& object : kObjects) {
     if (changed.update_mask & object.update) {
@@ -367,6 +409,10 @@ int32_t alter_band(Session& s, const GX_RASBANDINFO& changed) {
   band->envelope = changed.envelope;
   band->update_mask = changed.update_mask;
   keep_objects(*band);
+  if (changed.update_mask & kComputeStatistics && changed.statistics && !band->statistics)
+    if (int32_t status = compute_statistics(s, *band, *changed.statistics)) return status;
+  if (pyramid_of(*band) != old_pyramid)
+    if (int32_t status = with_rasters(s, [&] { return build_pyramid(s, *band); })) return status;
   return update_band(s, *band);
 }
 

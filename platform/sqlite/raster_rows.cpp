@@ -260,28 +260,34 @@ class PixelTransfer {
   bool was_refused_ = false;
 };
 
-// What is made of the pixels once they are all there. Without new ones the old statistics hold.
-int32_t finish_band(Session& s, const GX_RASTERATTR& image, GxRasterBand& band, size_t number,
-                    bool has_new_pixels) {
-  if (has_new_pixels || image.max_level_set)
-    if (int32_t status = build_pyramid(s, band)) return status;
-  const bool is_given = image.statistics && image.update_mask & kNewStatistics;
-  const bool is_wanted = image.statistics && image.update_mask & kComputeStatistics;
-  if (!is_given && !is_wanted && !has_new_pixels) return update_band(s, band);
-  std::unique_ptr<GxStatistics> found;
-  if (is_given) found = std::make_unique<GxStatistics>(image.statistics[number]);
-  // A bin function stands in the first band's and holds for all.
-  if (is_wanted)
-    if (int32_t status = find_statistics(s, band, image.statistics[0], &found)) return status;
-  delete std::exchange(band.statistics, found.release());
+void give_statistics(GxRasterBand& band, const GxStatistics* statistics) {
+  delete std::exchange(band.statistics, statistics ? new GxStatistics(*statistics) : nullptr);
   const bool has_some = band.statistics && band.statistics->serialize();
   band.band_flags = has_some ? band.band_flags | kHasStatistics : band.band_flags & ~kHasStatistics;
-  return update_band(s, band);
 }
+
+// What is made of the pixels once they are all there. Without new ones the old statistics hold.
 int32_t finish_image(Session& s, const GX_RASTERATTR& image, const std::vector<BandPtr>& bands,
                      bool has_new_pixels) {
-  for (size_t i = 0; i < bands.size(); ++i)
-    if (int32_t status = finish_band(s, image, *bands[i], i, has_new_pixels)) return status;
+  const bool is_given = image.statistics && image.update_mask & kNewStatistics;
+  const bool is_wanted = image.statistics && image.update_mask & kComputeStatistics;
+  std::vector<GxStatistics> found;  // for each band that the tiles of the last one hold
+  for (size_t i = 0; i < bands.size(); ++i) {
+    GxRasterBand& band = *bands[i];
+    const size_t sample = shares_tiles(band) ? i : 0;
+    const bool has_tiles = sample == 0;
+    if (has_tiles && (has_new_pixels || image.max_level_set))
+      if (int32_t status = build_pyramid(s, band)) return status;
+    // A bin function stands in the first band's and holds for all.
+    if (has_tiles && is_wanted)
+      if (int32_t status = find_statistics(s, band, image.statistics[0], &found)) return status;
+    if (is_given) {
+      give_statistics(band, &image.statistics[i]);
+    } else if (is_wanted || has_new_pixels) {
+      give_statistics(band, sample < found.size() ? &found[sample] : nullptr);
+    }
+    if (int32_t status = update_band(s, band)) return status;
+  }
   return GXE_SUCCESS;
 }
 
@@ -382,9 +388,11 @@ int32_t write_row(Session& s, Cursor& cursor, const RasterColumn& column,
 class RasterBehindRow {
  public:
   RasterBehindRow(Session& s, Cursor& cursor) : s_(s), cursor_(cursor), column_(s.read<int32_t>()) {
-    if (!s.is_lost()) s.check(read_attributes(s.channel(), image_));
-    follows_ = what_follows(image_, cursor.inserts(), image_.bands);
-    image_.bands = nullptr;  // only a mark
+    bool has_bands = false;
+    if (!s.is_lost()) s.check(read_attributes(s.channel(), image_, &has_bands));
+    if (image_.num_bands > kMostBands) s.check(GXE_NETWORK_IO);
+    if (s.is_lost()) return;
+    follows_ = what_follows(image_, cursor.inserts(), has_bands);
     if (follows_ == Follows::kBands) changes_ = std::vector<GxRasterBand>(image_.num_bands);
     for (GxRasterBand& band : changes_)
       if (!s.is_lost()) s.check(kob::read_band(s.channel(), band));

@@ -149,7 +149,11 @@ class Levels : public Pyramid {
   }
 
   RasterTileData* readTiles(const IntEnvelope& block, int level) override {
-    if (level > getBaseLevel()) return levelTiles(level);
+    if (level > getBaseLevel()) {
+      RasterTileData* made = levelTiles(level);
+      return std::any_of(made, made + 4, [](const auto& tile) { return tile.size; }) ? made
+                                                                                     : nullptr;
+    }
     bool has_any = false;
     for (int i = 0; i < 4; ++i) {
       RasterTileData& out = blockTiles()[i];
@@ -330,11 +334,17 @@ namespace {
 
 constexpr int32_t kByteBins = 256;
 
+constexpr int kMostSamples = 3;
+
 struct Row {
   std::vector<std::string> tiles;
-  GxStatistics statistics;
-  std::vector<double> histogram;
+  GxStatistics statistics[kMostSamples];  // of each sample of its pixels
+  std::vector<double> histograms[kMostSamples];
 };
+
+void add_to(std::vector<double>& histogram, const std::vector<double>& more) {
+  for (size_t i = 0; i < more.size(); ++i) histogram[i] += more[i];
+}
 
 // Calls `count` for each tile of the band with a piece of the result, and `add` for each piece.
 template <class Count, class Add>
@@ -377,54 +387,88 @@ int32_t count_tiles(Session& s, const GxRasterBand& band, Count&& count, Add&& a
 
 }  // namespace
 
-int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
-                        std::unique_ptr<GxStatistics>* found) {
-  const bool is_byte = PixelWord(band.band_types).bits_per_sample() <= 8;
-  auto result = std::make_unique<GxStatistics>();
-  result->setIgnoreValues(&wanted);
-  bool has_pixels = false;
-  int32_t status = count_tiles(
-      s, band,
-      [&](RasterTile& tile, Row& piece) {
-        if (piece.statistics.getNumIgnoreValues() == 0) piece.statistics.setIgnoreValues(&wanted);
-        tile.calculateStats(piece.statistics, nullptr);
-      },
-      [&](Row& piece) {
-        result->add(piece.statistics);
-        has_pixels = true;
-      });
-  if (status || !has_pixels) return status;
+bool shares_tiles(const GxRasterBand& band) {
+  return PixelWord(band.band_types).bits_per_pixel() == kMostSamples * 8;
+}
 
-  // A bin for each value where there are few of them, else as many of the same width.
+namespace {
+
+// A bin for each value where there are few of them, else as many of the same width.
+int32_t choose_bins(const GxStatistics& wanted, bool is_byte, int32_t samples, int32_t* bins) {
   const int32_t asked = wanted.getBinType();
-  const bool chooses = asked == GxStatistics::BinFunction_AUTO || asked == 0;
-  const int32_t function =
-      chooses ? is_byte ? GxStatistics::BinFunction_DIRECT : GxStatistics::BinFunction_LINEAR
-              : asked;
-  const int32_t bins =
-      function == GxStatistics::BinFunction_DIRECT || chooses ? kByteBins : wanted.getNumBins();
-  const double low = function == GxStatistics::BinFunction_DIRECT
-                         ? PixelWord(band.band_types).type() == PixelType::int8 ? -128 : 0
-                         : result->getMin();
-  result->setBins(function, bins);
-  if (function == GxStatistics::BinFunction_EXPLICIT) result->setBinTable(wanted.getBinTable());
-  std::vector<double> histogram(bins);
-  status = count_tiles(
+  const bool chooses = asked == GxStatistics::BinFunction_AUTO || asked == 0 || samples > 1;
+  const int32_t function = !chooses  ? asked
+                           : is_byte ? GxStatistics::BinFunction_DIRECT
+                                     : GxStatistics::BinFunction_LINEAR;
+  *bins = chooses || function == GxStatistics::BinFunction_DIRECT ? kByteBins : wanted.getNumBins();
+  return function;
+}
+
+// Bins that depend on the least and the greatest value need the pixels a second time.
+int32_t fill_bins(Session& s, const GxRasterBand& band, GxStatistics& result) {
+  std::vector<double> histogram(result.getNumBins());
+  const int32_t status = count_tiles(
       s, band,
       [&](RasterTile& tile, Row& piece) {
-        if (piece.histogram.empty()) {
-          piece.histogram.resize(bins);
-          piece.statistics.setBins(function, bins);
-          piece.statistics.setMin(low);
-          piece.statistics.setMax(result->getMax());
+        GxStatistics& bins = piece.statistics[0];
+        if (piece.histograms[0].empty()) {
+          piece.histograms[0].resize(histogram.size());
+          bins.setBins(result.getBinType(), result.getNumBins());
+          bins.setMin(result.getMin());
+          bins.setMax(result.getMax());
         }
-        tile.getHistogram(piece.statistics, piece.histogram.data(), result->getBinTable());
+        tile.getHistogram(bins, piece.histograms[0].data(), result.getBinTable());
+      },
+      [&](Row& piece) { add_to(histogram, piece.histograms[0]); });
+  result.setHistogram(histogram.data());
+  return status;
+}
+
+}  // namespace
+
+int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
+                        std::vector<GxStatistics>* found) {
+  const PixelWord word(band.band_types);
+  const bool is_byte = word.bits_per_sample() <= 8;
+  const int32_t samples = word.bits_per_pixel() / word.bits_per_sample();
+  std::vector<GxStatistics> result(samples);
+  std::vector<std::vector<double>> by_value(samples, std::vector<double>(kByteBins));
+  for (GxStatistics& sample : result) sample.setIgnoreValues(&wanted);
+  bool has_pixels = false;
+  const int32_t status = count_tiles(
+      s, band,
+      [&](RasterTile& tile, Row& piece) {
+        auto& [first, second, third] = piece.statistics;
+        auto& counts = piece.histograms;
+        for (int i = 0; i < samples; ++i) {
+          if (!counts[i].empty()) break;
+          counts[i].resize(kByteBins);
+          piece.statistics[i].setIgnoreValues(&wanted);
+        }
+        if (samples == 1) return tile.calculateStats(first, is_byte ? counts[0].data() : nullptr);
+        tile.calculateStats(first, second, third, counts[0].data(), counts[1].data(),
+                            counts[2].data());
       },
       [&](Row& piece) {
-        for (size_t i = 0; i < piece.histogram.size(); ++i) histogram[i] += piece.histogram[i];
+        has_pixels = true;
+        for (int i = 0; i < samples; ++i) {
+          result[i].add(piece.statistics[i]);
+          add_to(by_value[i], piece.histograms[i]);
+        }
       });
-  if (status) return status;
-  result->setHistogram(histogram.data());
+  found->clear();
+  if (status || !has_pixels) return status;
+  for (int i = 0; i < samples; ++i) {
+    int32_t bins = 0;
+    const int32_t function = choose_bins(wanted, is_byte, samples, &bins);
+    result[i].setBins(function, bins);
+    if (function == GxStatistics::BinFunction_EXPLICIT) result[i].setBinTable(wanted.getBinTable());
+    if (function == GxStatistics::BinFunction_DIRECT) {
+      result[i].setHistogram(by_value[i].data());
+    } else if (int32_t failed = fill_bins(s, band, result[i])) {
+      return failed;
+    }
+  }
   *found = std::move(result);
   return GXE_SUCCESS;
 }

@@ -40,10 +40,13 @@ int32_t store_tile(TileStore& store, const GxRasterBand& band, const GxRasterTil
 // All levels above the pixels, anew.
 int32_t build_pyramid(Session& s, const GxRasterBand& band);
 
-// Of the pixels that are stored, with the bins that `wanted` asks for. Null for a band without
-// pixels.
+// Do tiles hold all bands of the raster? Then they go by its first one.
+bool shares_tiles(const GxRasterBand& band);
+
+// Of the pixels that are stored, with the bins that `wanted` asks for: one for each band that the
+// tiles hold. None for a band without pixels.
 int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
-                        std::unique_ptr<GxStatistics>* found);
+                        std::vector<GxStatistics>* found);
 
 // Runs `work`, which may throw what the classes of rasters throw, and gives the status.
 template <class Work>

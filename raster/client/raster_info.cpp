@@ -100,7 +100,6 @@ int32_t get_info(GX_CONNECTION* handle, int32_t column_id, int32_t raster_id, Ra
 // `make_room` gives the place for so many bands, all of them empty and live.
 template <class MakeRoom>
 int32_t ask_bands(Request& r, int32_t column_id, int32_t raster_id, MakeRoom&& make_room) {
-  constexpr int32_t kMostBands = 1 << 16;  // a peer that announces more is out of step
   int32_t count = 0;
   if (int32_t status = r.call(Command::RasterBandGetList, column_id, raster_id, out(&count)))
     return status;

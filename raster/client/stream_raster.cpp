@@ -168,7 +168,6 @@ using Bands = std::unique_ptr<GxRasterBand[]>;
 
 // The bands that the raster has on the server by now. A number below 1 is why it takes no pixels.
 int32_t read_band_list(Stream& stream, Request& r, Bands* bands, int32_t* count) {
-  constexpr int32_t kMostBands = 1 << 16;  // a server that announces more is out of step
   if (CH_read_long(r.channel(), count) || *count > kMostBands) return r.lose();
   if (*count < 1) return GXE_SUCCESS;
   *bands = std::make_unique<GxRasterBand[]>(*count);

@@ -186,6 +186,7 @@ class RasterTable : public Store {
 
   // One row, new or that with this id.
   int32_t write(GX_RASTERATTR* raster, int64_t changed = 0) {
+    GX_stream_close(stream_, 1);
     const char* columns[] = {"image"};
     uint16_t there = GX_VALUE_PRESENT;
     int32_t status = changed ? GX_stream_set_row64(stream_, "photos", changed, 1, columns)
