@@ -74,6 +74,23 @@ TEST_F(Connections, TellWhoTheyTalkTo) {
   EXPECT_TRUE(std::filesystem::exists(path_));
 }
 
+// Programs that deal with a failure ask where they are before they read what it was.
+TEST_F(Connections, KeepTheirErrorWhileTheyTellTheirNames) {
+  const auto failure = [&] {
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+    return error.kob_error;
+  };
+  ASSERT_EQ(GX_table_truncate(handle_, "missing"), GXE_TABLE_NOT_FOUND);
+  char16_t text[1024];
+  EXPECT_EQ(GX_connection_get_server_nameW(handle_, text), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_get_instance_nameW(handle_, text), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_get_dbms_version(handle_, text), GXE_SUCCESS);
+  EXPECT_EQ(failure(), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_connection_get_server_nameW(handle_, nullptr), GXE_NULL_POINTER);
+  EXPECT_EQ(failure(), GXE_NULL_POINTER);
+}
+
 TEST_F(Connections, KnowTheirNames) {
   char16_t name[1024] = u"#";
   ASSERT_EQ(GX_connection_get_instance_nameW(handle_, name), GXE_SUCCESS);

@@ -51,6 +51,27 @@ class StandIn : public testing::Test {
 
 using Pool = StandIn;
 
+TEST_F(Pool, StreamsGoWithTheirConnection) {
+  ASSERT_EQ(open(), GXE_SUCCESS);
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+  GX_CONNECTION* owner = nullptr;
+  EXPECT_EQ(GX_stream_get_connection(stream, &owner), GXE_STREAM_NOT_FOUND);
+  GX_CONNECTION* other = open_another();
+  EXPECT_EQ(GX_stream_get_connection(stream, &owner), GXE_SUCCESS);
+  EXPECT_EQ(owner, other);
+  ASSERT_EQ(GX_connection_release_to_pool(other), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_acquire_from_pool(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_connection(stream, &owner), GXE_SUCCESS);
+  EXPECT_EQ(owner, handle_);
+  GX_connection_free(other);
+  // They end with it, also when nobody has it.
+  ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_connpool_disable(), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_free(stream), GXE_STREAM_NOT_FOUND);
+}
+
 TEST_F(Pool, AParkedConnectionServesTheNextWhoAsks) {
   ASSERT_EQ(open(), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);

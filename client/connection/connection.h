@@ -63,6 +63,7 @@ struct ServerFacts {
 };
 
 class NoServerDriver;  // no_server.h
+class Request;         // request.h
 
 class Connection {
  public:
@@ -138,6 +139,12 @@ struct ConnectionHooks {
   void (*before_rollback)(GX_CONNECTION* handle) = nullptr;
   void (*before_end)(GX_CONNECTION* handle) = nullptr;
   void (*forget_layers)(GX_CONNECTION* handle) = nullptr;  // the list that is kept of them
+  // Streams go with their connection when it moves to another handle, or to none while it is
+  // parked.
+  void (*move_streams)(Connection* connection, GX_CONNECTION* to) = nullptr;
+  void (*end_streams)(Connection* connection) = nullptr;
+  // The first text that the DBMS answers to a statement. Within a request.
+  int32_t (*ask_text)(Request& r, const WChar* statement, Text* answer) = nullptr;
 };
 extern ConnectionHooks connection_hooks;
 

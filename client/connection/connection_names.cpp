@@ -5,7 +5,7 @@
 #include "client/base/system/environment.h"
 #include "client/base/system/narrow_output.h"
 #include "client/connection/no_server.h"
-#include "client/connection/request.h"
+#include "client/connection/quiet_request.h"
 #include "client/trace/traced.h"
 
 namespace kob {
@@ -16,7 +16,7 @@ constexpr int32_t kServersKnowUsers = 81000;
 
 int32_t get_place(GX_CONNECTION* handle, std::string Connection::*which, uint32_t kinds,
                   WChar* place) {
-  return request(
+  return quiet_request(
       handle,
       [&](Request& r) {
         if (!place) return GXE_NULL_POINTER;
@@ -91,20 +91,6 @@ int32_t get_administrator(GX_CONNECTION* handle, WChar* name) {
   });
 }
 
-int32_t get_session_id(GX_CONNECTION* handle) {
-  return request(handle, [](Request& r) {
-    constexpr int32_t kTellsSession = 101003;
-    int32_t& known = r.connection().facts.session_id;
-    if (known > 0) return known;
-    if (int32_t status = r.needs(kTellsSession)) return status;
-    int32_t answer = 0;
-    if (int32_t status = r.send(Command::GetSessionId)) return status;
-    if (int32_t status = r.receive(out(&answer))) return status;
-    if (answer > 0) known = answer;
-    return answer;
-  });
-}
-
 // --- Texts of errors ---
 
 int32_t get_error_text(GX_CONNECTION* handle, int32_t code, WChar* text) {
@@ -154,10 +140,6 @@ KOB_NAME(GX_connection_get_user_name, user_name, kNameRoom, get_user(handle, use
 KOB_NAME(GX_connection_get_schema_name, schema_name, kNameRoom, get_schema(handle, schema_name))
 KOB_NAME(GX_connection_get_kobdba_name, user_name, kNameRoom, get_administrator(handle, user_name))
 #undef KOB_NAME
-
-int32_t GX_connection_get_session_id(GX_CONNECTION* handle) {
-  return TRACED(get_session_id(handle), ADR(handle));
-}
 
 int32_t GX_connection_get_error_stringW(GX_CONNECTION* handle, int32_t error_code,
                                         WChar* error_string) {

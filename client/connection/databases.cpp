@@ -42,7 +42,8 @@ int32_t read_databases(Request& r, std::vector<Text>* list) {
                                   : r.call(Command::DatabaseList, received(read))) {
     return status;
   }
-  if (connection.databases.current.empty() && !list->empty())
+  // Snowflake's list does not tell which one is in use.
+  if (connection.databases.current.empty() && !list->empty() && connection.dbms_id != kSnowflake)
     connection.databases = names_from_list(*list, connection.dbms_id);
   return GXE_SUCCESS;
 }
@@ -68,6 +69,22 @@ int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
   });
 }
 
+// Servers that don't list databases, or don't list the current one first, are asked for it by SQL.
+int32_t ask_current(Request& r, const WChar* statement, Text* name) {
+  return connection_hooks.ask_text ? connection_hooks.ask_text(r, statement, name)
+                                   : GXE_NOT_IMPLEMENTED;
+}
+
+int32_t find_in_snowflake(Request& r, DatabaseNames* names) {
+  if (!names->current.empty()) return GXE_SUCCESS;
+  Text current;
+  const int32_t status = ask_current(r, u"SELECT current_database()", &current);
+  if (status && status != GXE_NULL_VALUE) return status;
+  if (current.empty()) current = u"SNOWFLAKE";  // none is in use
+  *names = {current, current, current};
+  return GXE_SUCCESS;
+}
+
 int32_t get_name(GX_CONNECTION* handle, Text DatabaseNames::*which, WChar* name) {
   return any_request(handle, [&](Request& r) {
     if (!name) return GXE_NULL_POINTER;
@@ -81,9 +98,15 @@ int32_t get_name(GX_CONNECTION* handle, Text DatabaseNames::*which, WChar* name)
           (which == &DatabaseNames::initial && release < kManyDatabases)) {
         return put({name, kNameRoom}, u"kob");
       }
-      if (release < kFirstToList) return GXE_NOT_IMPLEMENTED;
+      if (release < kFirstToList) {
+        Text current;
+        const int32_t status = ask_current(r, u"SELECT db_name()", &current);
+        return status ? status : put({name, kNameRoom}, current, GXE_INVALID_PARAMETER);
+      }
     }
-    if (connection.databases.current.empty()) {
+    if (connection.dbms_id == kSnowflake) {
+      if (int32_t status = find_in_snowflake(r, &connection.databases)) return status;
+    } else if (connection.databases.current.empty()) {
       std::vector<Text> list;
       if (int32_t status = read_databases(r, &list)) return status;
     }

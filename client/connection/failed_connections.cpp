@@ -3,9 +3,9 @@
 #include <chrono>
 #include <cstdlib>
 #include <list>
-#include <mutex>
 
 #include "client/base/system/environment.h"
+#include "client/base/system/process_mutex.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/data_source_properties.h"
 #include "client/trace/trace_file.h"
@@ -57,7 +57,7 @@ class Failures {
   }
 
  private:
-  std::mutex mutex_;
+  ProcessMutex mutex_;
   std::chrono::seconds timeout_{first_timeout()};
   std::list<Failure> list_;
 };

@@ -105,12 +105,16 @@ void hold(GX_CONNECTION* handle, std::unique_ptr<Connection> connection) {
                         : connection->driver ? kWithoutServer
                                              : kWithServer;
   if (connection) handle->opened_with.reset();
+  if (connection && connection_hooks.move_streams)
+    connection_hooks.move_streams(connection.get(), handle);
   handle->state = std::move(connection);
   handle->kind.store(kind, std::memory_order_release);
 }
 
 std::unique_ptr<Connection> let_go(GX_CONNECTION* handle) {
   handle->kind.store(kEmptyHandle, std::memory_order_release);
+  if (handle->state && connection_hooks.move_streams)
+    connection_hooks.move_streams(handle->state.get(), nullptr);
   return std::move(handle->state);
 }
 

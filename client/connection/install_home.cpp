@@ -3,13 +3,13 @@
 #include <dlfcn.h>
 #include <limits.h>
 
-#include <mutex>
 #include <optional>
 
 #include "client/base/system/config_lines.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/home.h"
 #include "client/base/system/path.h"
+#include "client/base/system/process_mutex.h"
 
 namespace kob {
 
@@ -29,7 +29,7 @@ namespace {
 // What the application has in DUZEDAR. It counts also after the library has written there itself,
 // until the application writes something else.
 struct HomeVariable {
-  std::mutex mutex;
+  ProcessMutex mutex;
   std::string written;
   std::optional<std::string> own;
 

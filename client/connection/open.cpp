@@ -388,6 +388,7 @@ Connection::Connection() = default;
 
 Connection::~Connection() {
   leave_pool(this);
+  if (connection_hooks.end_streams) connection_hooks.end_streams(this);
   if (channel_) {
     if (!channel_lost) CH_write_command(channel(), static_cast<int32_t>(Command::Shutdown));
     close_link(channel());

@@ -195,8 +195,10 @@ class Pool {
     const ConnectionLock lock(handle, kAnyConnection);
     if (lock.status()) return lock.status();
     if (handle->state->pool_id < 1) return GXE_BAD_CONNECTION;
-    // Streams know their handle, and it may be another one that gets the connection.
-    if (connection_hooks.before_end) connection_hooks.before_end(handle);
+    // Rows that streams still hold are stored before anybody else gets the connection.
+    if (connection_hooks.before_commit) {
+      if (int32_t status = connection_hooks.before_commit(handle)) return status;
+    }
     if (int32_t status = tell(handle->state.get(), Command::ReleaseConnection)) return status;
 
     const std::lock_guard guard(mutex_);

@@ -100,7 +100,7 @@ int32_t get_hash(GX_CONNECTION* handle, int16_t count, const WChar* const* colum
 }
 
 int32_t get_cte_filter(GX_CONNECTION* handle, int32_t type, WChar* filter) {
-  return request(handle, [&](Request& r) {
+  return quiet_request(handle, [&](Request& r) {
     if (!filter) return GXE_NULL_POINTER;
     if (type != 1) return GXE_INVALID_PARAMETER;
     TextView text;

@@ -96,15 +96,23 @@ struct CompressedFeature {
     }
     f(r.num_points);
   }
+  template <class Fields>
+  static bool refuse(const Fields& f, const char* item) {
+    if (!f.reading() && !std::is_same_v<Fields, XdrFields>) report(item);
+    return false;
+  }
   // False when none travel; the reader's buffer is then left alone.
   template <class Fields>
   static bool bytes(Fields& f, Record& r) {
     int32_t size = f.reading() ? 0 : std::max(GXS_get_compressed_buffer_size(&r), 0);
+    if (!f.ok()) return false;
     f(size);
-    if (!f.ok() || size <= 0) return false;
+    if (!f.ok()) return refuse(f, "WRITE COMPRESSED FEATURE BUFFER SIZE");
+    if (size <= 0) return false;
     if (f.reading() && f.can_come(size) && !make_room(r, size)) f.fail(kNoMemory);
+    if (!f.ok()) return false;
     f.bytes(r.compressed, size);
-    return f.ok();
+    return f.ok() || refuse(f, "WRITE COMPRESSED FEATURE BUFFER");
   }
   template <class Fields>
   static void write_text(Fields& f, Record& r) {

@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+#include "client/base/system/process_mutex.h"
 #include "client/connection/concurrency.h"
 
 namespace kob {
@@ -38,7 +39,7 @@ class TableLock {
 inline int32_t set_table_policy(Concurrency* concurrency, int32_t policy) {
   if (policy < GX_UNPROTECTED_POLICY || policy > GX_LOCK_POLICY) return GXE_INVALID_PARAMETER;
   // Without a policy two threads may want to set one at the same time.
-  static std::mutex changes;
+  static ProcessMutex changes;
   const std::scoped_lock guard(changes);
   if (concurrency->policy() != static_cast<uint32_t>(policy)) concurrency->set_policy(policy);
   return GXE_SUCCESS;

@@ -6,6 +6,15 @@
 #include "client/trace/traced.h"
 
 namespace kob {
+namespace {
+
+const bool hook_is_set = [] {
+  connection_hooks.ask_text = ask_text;
+  return true;
+}();
+
+}  // namespace
+
 int32_t read_text(GX_STREAM* stream, int16_t column, Text* text) {
   WChar* read = nullptr;
   const int32_t status = GX_stream_get_dynamic_string(stream, column, &read);

@@ -2,9 +2,9 @@
 
 #include <cstring>
 #include <deque>
-#include <mutex>
 #include <utility>
 
+#include "client/base/system/process_mutex.h"
 #include "client/connection/no_server.h"
 #include "client/connection/server_programs.h"
 #include "client/protocol/row_transfer.h"
@@ -35,7 +35,7 @@ class SpareHandles {
   }
 
  private:
-  std::mutex mutex_;
+  ProcessMutex mutex_;
   std::deque<GX_STREAM> all_;
   std::deque<GX_STREAM*> spare_;  // the one that rested longest first
 };
@@ -85,8 +85,6 @@ int32_t create(GX_CONNECTION* handle, GX_STREAM** stream) {
     *stream = nullptr;
     for (GX_STREAM* candidate : r.connection().streams) {
       if (is_live(candidate)) continue;
-      // The connection may have moved to another handle.
-      candidate->state->connection = candidate->connection = handle;
       candidate->tag = kLiveStream;
       *stream = candidate;
       return GXE_SUCCESS;
@@ -141,7 +139,7 @@ int32_t free_stream(GX_STREAM* handle) {
   if (!connection) return GXE_STREAM_NOT_FOUND;
   const ConnectionLock lock(connection, kAnyConnection);
   if (lock.status()) return lock.status();
-  if (!find_stream(handle)) return GXE_STREAM_NOT_FOUND;
+  if (!find_stream_of(connection, handle)) return GXE_STREAM_NOT_FOUND;
   Request r(connection);
   const int32_t status = give_back(handle, r);
   if (status) {
@@ -169,18 +167,26 @@ void before_rollback(GX_CONNECTION* handle) {
     stream->state->next_id = 0;
   }
 }
+void end_streams(Connection* connection) {
+  while (!connection->streams.empty()) drop(connection->streams.back(), *connection);
+}
+void move_streams(Connection* connection, GX_CONNECTION* to) {
+  for (GX_STREAM* stream : connection->streams) stream->state->connection = stream->connection = to;
+}
 void before_end(GX_CONNECTION* handle) {
   // Rows that were accepted into a block are the server's, also when nobody closes their stream.
   const Connection& connection = *handle->state;
   if (!connection.channel_lost && !connection.dbms_broken)
     GXS_flush_write_streams(handle, false, true);
-  while (!handle->state->streams.empty()) drop(handle->state->streams.back(), *handle->state);
+  end_streams(handle->state.get());
 }
 
 const bool hooks_are_set = [] {
   connection_hooks.before_commit = before_commit;
   connection_hooks.before_rollback = before_rollback;
   connection_hooks.before_end = before_end;
+  connection_hooks.move_streams = move_streams;
+  connection_hooks.end_streams = end_streams;
   trace::handles.stream = [](const GX_STREAM* handle) {
     const Stream* stream = find_stream(handle);
     if (!stream) return trace::ShownStream{};
@@ -197,7 +203,7 @@ int32_t get_ext_error(GX_STREAM* handle, GX_ERROR* error) {
   if (!error) return GXE_NULL_POINTER;
   const ConnectionLock lock(connection, kAnyConnection);
   if (lock.status()) return lock.status();
-  const Stream* stream = find_stream(handle);
+  const Stream* stream = find_stream_of(connection, handle);
   if (!stream) return GXE_STREAM_NOT_FOUND;
   if (stream->error.err_msg1[0]) {  // it was found on this side
     *error = stream->error;
@@ -258,6 +264,9 @@ Stream* find_stream(const GX_STREAM* handle) {
 }
 GX_CONNECTION* connection_of(const GX_STREAM* handle) {
   return handle && is_live(handle) ? handle->connection.load() : nullptr;
+}
+Stream* find_stream_of(const GX_CONNECTION* connection, const GX_STREAM* handle) {
+  return connection_of(handle) == connection ? find_stream(handle) : nullptr;
 }
 
 void end_stream_call(Stream* stream, int32_t status) {
@@ -361,7 +370,7 @@ int32_t GXS_stream_ok(GX_STREAM* stream) {
   GX_CONNECTION* connection = connection_of(stream);
   if (!connection) return GXE_STREAM_NOT_FOUND;
   if (int32_t status = GXS_connection_ok(connection)) return status;
-  if (find_stream(stream)) return GXE_SUCCESS;
+  if (find_stream_of(connection, stream)) return GXE_SUCCESS;
   GXS_concurrency_unlock(connection);  // it went while this thread waited
   return GXE_STREAM_NOT_FOUND;
 }

@@ -171,8 +171,12 @@ constexpr uint32_t kLiveStream = 'O' | 'u' << 8 | 'i' << 16;
 // The stream behind a handle, or null.
 Stream* find_stream(const GX_STREAM* handle);
 
-// The connection of a live stream, or null. A stream may only be looked at with its lock.
+// The connection of a live stream, or null, also while that one is parked. A stream may only be
+// looked at with its lock.
 GX_CONNECTION* connection_of(const GX_STREAM* handle);
+// The stream behind a handle if it still belongs to the connection whose lock this thread waited
+// for, or null.
+Stream* find_stream_of(const GX_CONNECTION* connection, const GX_STREAM* handle);
 void end_stream_call(Stream* stream, int32_t status);
 
 template <class Body>
@@ -181,7 +185,7 @@ int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer
   if (!connection) return GXE_STREAM_NOT_FOUND;
   const ConnectionLock lock(connection, kinds);
   if (lock.status()) return lock.status();
-  Stream* stream = find_stream(handle);  // may have gone while this thread waited
+  Stream* stream = find_stream_of(connection, handle);
   if (!stream) return GXE_STREAM_NOT_FOUND;
   clear(&stream->error);
   struct End {

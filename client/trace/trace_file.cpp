@@ -2,11 +2,11 @@
 
 #include <cstdio>
 #include <cstring>
-#include <mutex>
 #include <string>
 
 #include "client/base/system/codepage.h"
 #include "client/base/system/environment.h"
+#include "client/base/system/process_mutex.h"
 #include "client/base/system/text.h"
 #include "client/trace/log_name.h"
 #include "client/trace/output.h"
@@ -36,8 +36,8 @@ struct Trace {
 thread_local Trace trace;
 
 // Held while a file is named and opened: two threads never take the same number.
-std::mutex& switch_mutex() {
-  static std::mutex mutex;
+ProcessMutex& switch_mutex() {
+  static ProcessMutex mutex;
   return mutex;
 }
 

@@ -1,6 +1,7 @@
 #include "platform/projection/ku.h"
 
 #include <geodesic.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <array>
@@ -221,6 +222,8 @@ class Cache {
     if (definitions_.size() >= kKept) definitions_.clear();
     return definitions_.emplace(key, definition).first->second;
   }
+  void lock() { mutex_.lock(); }
+  void unlock() { mutex_.unlock(); }
 
  private:
   static constexpr size_t kKept = 10'000;
@@ -229,7 +232,11 @@ class Cache {
 };
 
 Cache& cache() {
-  static Cache* of_process = new Cache;  // objects may outlive the end of main
+  static Cache* const of_process = [] {  // never destroyed: objects may outlive the end of main
+    // A child of fork() has no thread that would let go of the lock, so the fork waits for it.
+    pthread_atfork([] { cache().lock(); }, [] { cache().unlock(); }, [] { cache().unlock(); });
+    return new Cache;
+  }();
   return *of_process;
 }
 

@@ -2,18 +2,20 @@
 
 #include <cstdlib>
 #include <map>
-#include <mutex>
 
 #include "client/base/system/kept_by_thread.h"
+#include "client/base/system/process_mutex.h"
 #include "client/base/system/text.h"
 
 namespace kob::environment {
 namespace {
 
-std::mutex& lock() {
-  static std::mutex* mutex = new std::mutex;  // outlives every thread that still ends after main
+ProcessMutex& lock() {
+  static ProcessMutex* mutex = new ProcessMutex;  // outlives threads that still end after main
   return *mutex;
 }
+// Made before all others, since it is taken while they are held.
+[[maybe_unused]] const ProcessMutex& first = lock();
 
 }  // namespace
 

@@ -1,7 +1,8 @@
 // A server library for tests, of a DBMS whose connections are pooled. There is nothing behind it.
 //
-// It serves what a connect asks and the time. The host is that of the instance string: those that
-// the variable KOB_TEST_DOWN names can't be reached, and the others say their name in the release.
+// It serves what a connect asks, the time, and a stream that does nothing. The host is that of the
+// instance string: those that the variable KOB_TEST_DOWN names can't be reached, and the others say
+// their name in the release.
 #include <array>
 #include <cstdlib>
 #include <ctime>
@@ -84,6 +85,8 @@ bool serve(CHANLSYS* channel, const GX_RELEASE& release) {
       return send(1);
     case Command::SetConnectionProperty:
       return skip_texts(channel, 2);
+    case Command::CreateStream:
+      return send(1, 1000, 4000, 100, 4000);
     case Command::AcquireConnection:
     case Command::ReleaseConnection:
       return send(0);
