@@ -8,8 +8,11 @@
 // A command is a function of its arguments, which are taken off the channel before it begins. It
 // returns its status, or nothing when it answers by itself, since results follow:
 //
-//   int32_t rename_table(Session& s, const Text& from, const Text& to);
+//   int32_t rename_table(Session& s, const TableName& from, const TableName& to);
 //   void next_number(Session& s, const Text& sequence);  // s.answer(status, number)
+//
+// Whatever Session::read() knows can be an argument, and each record in records.h. What a record
+// points to is given back when the command has ended.
 //
 // Behind the commands that the server has no use for stand the types of their arguments, which have
 // to be taken off the channel all the same.
@@ -17,7 +20,6 @@
 #define KOB_PLATFORM_SQLITE_COMMANDS_H_
 
 #include <initializer_list>
-#include <tuple>
 #include <type_traits>
 #include <utility>
 
@@ -35,19 +37,58 @@ class Commands {
   Commands(std::initializer_list<std::pair<Command, Serve>> served);
 };
 
+// A record names its reader here, `read`, and has a function `release` where it points to more.
+template <class Record>
+struct Wire {};
+
+// An argument, while its command is served.
+template <class T>
+class Argument {
+ public:
+  explicit Argument(Session& s) {
+    if constexpr (requires { Wire<T>::read; }) {
+      if (!s.is_lost()) s.check(Wire<T>::read(s.channel(), &value_));
+    } else {
+      value_ = s.read<T>();
+    }
+  }
+  ~Argument() {
+    if constexpr (requires { Wire<T>::release; }) Wire<T>::release(value_);
+  }
+  Argument(const Argument&) = delete;
+  const T& get() const { return value_; }
+
+ private:
+  T value_{};
+};
+
 namespace detail {
 
+// Takes the arguments one by one, in their order, and then runs the command.
+template <class... Rest>
+struct Taken {
+  template <class Run>
+  static void serve(Session& s, const Run& run) {
+    if (!s.is_lost()) run();  // nothing is done for half a request
+  }
+};
+template <class Next, class... Rest>
+struct Taken<Next, Rest...> {
+  template <class Run>
+  static void serve(Session& s, const Run& run) {
+    const Argument<std::remove_cvref_t<Next>> next(s);
+    Taken<Rest...>::serve(s, [&](const auto&... rest) { run(next.get(), rest...); });
+  }
+};
+
 template <class Result, class... Arguments, class Run>
-void serve(Session& s, Result (*)(Session&, Arguments...), Run run) {
-  // In braces they are read in their order.
-  const std::tuple<std::remove_cvref_t<Arguments>...> read{
-      s.read<std::remove_cvref_t<Arguments>>()...};
-  if (s.is_lost()) return;  // nothing is done for half a request
-  const auto call = [&](const auto&... arguments) { return run(s, arguments...); };
-  if constexpr (std::is_void_v<Result>)
-    std::apply(call, read);
-  else
-    s.answer(std::apply(call, read));
+void serve(Session& s, Result (*)(Session&, Arguments...), Run command) {
+  Taken<Arguments...>::serve(s, [&](const auto&... arguments) {
+    if constexpr (std::is_void_v<Result>)
+      command(s, arguments...);
+    else
+      s.answer(command(s, arguments...));
+  });
 }
 
 }  // namespace detail
@@ -58,10 +99,10 @@ void served(Session& s) {
   detail::serve(s, run, run);
 }
 
-// Takes an argument off the channel that nobody needs. Records have specializations.
+// Takes an argument off the channel that nobody needs.
 template <class T>
 void skip(Session& s) {
-  s.read<T>();
+  Argument<T>{s};
 }
 
 template <int32_t status, class... Arguments>

@@ -1,20 +1,20 @@
 #include "platform/sqlite/extents.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <utility>
 
-#include "client/protocol/construct_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/catalogue.h"
-#include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
+#include "platform/sqlite/records.h"
 #include "platform/sqlite/shape_properties.h"
 #include "platform/sqlite/stored_shape.h"
 #include "platform/sqlite/streams.h"
@@ -64,18 +64,6 @@ int32_t measure_all(Session& s, const LayerPtr& layer, Extent* extent) {
   return measure(s, row, layer, extent);
 }
 
-struct Construct {
-  ~Construct() {
-    std::free(record.tables);
-    std::free(record.where);
-  }
-  GX_SQL_CONSTRUCT record{};
-};
-
-void read(Session& s, Construct* construct) {
-  if (!s.is_lost()) s.check(CH_read_construct(s.channel(), &construct->record));
-}
-
 // The tables besides `first`.
 std::string other_tables(const GX_SQL_CONSTRUCT& construct, std::u16string_view first) {
   std::string sql;
@@ -84,17 +72,6 @@ std::string other_tables(const GX_SQL_CONSTRUCT& construct, std::u16string_view 
     if (!is_same_name(table, first)) sql += ", " + quoted(table);
   }
   return sql;
-}
-
-LayerPtr read_layer(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
-  return find_layer(s, table, column);
-}
-
-GX_ENVELOPE read_envelope(Session& s) {
-  GX_ENVELOPE e{};
-  for (double* side : {&e.minx, &e.miny, &e.maxx, &e.maxy}) *side = s.read<double>();
-  return e;
 }
 
 enum class Ranges { kNone, kZ, kZAndM };
@@ -130,11 +107,8 @@ Extent known_extent(Session& s, const Layer& layer) {
   return x;
 }
 
-void get_layer_extent(Session& s) {
-  const LayerPtr layer = read_layer(s);
-  const bool by_index = s.read<int32_t>() != 0;
-  Construct construct;
-  read(s, &construct);
+void get_layer_extent(Session& s, const LayerPtr& layer, int32_t by_index,
+                      const GX_SQL_CONSTRUCT& construct) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
   // The index does not know how high shapes reach.
@@ -143,28 +117,26 @@ void get_layer_extent(Session& s) {
     return answer(s, GXE_SUCCESS, x, Ranges::kZ);
   }
   const std::u16string_view table = view(layer->info.table);
-  const Condition condition(view(construct.record.where));
-  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + quoted(table) +
-                                     other_tables(construct.record, table) + condition.where() +
-                                     condition.tail());
+  const Condition condition(view(construct.where));
+  Statement row =
+      s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + quoted(table) +
+                         other_tables(construct, table) + condition.where() + condition.tail());
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
 }
 
-void get_log_extent(Session& s) {
-  const LogFile log = find_log(s, s.read_text());
-  Construct construct;
-  read(s, &construct);
+void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& construct) {
+  const LogFile log = find_log(s, name);
   if (!log.id) return s.answer(GXE_LOGFILE_NOT_FOUND);
   const std::vector<LayerPtr> layers = layers_of(s, log.table);
   if (layers.empty()) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const LayerPtr named = layer_of(layers, log.column), layer = named ? named : layers[0];
   const std::string table = quoted(log.table);
-  Condition condition(view(construct.record.where));
+  Condition condition(view(construct.where));
   condition.also(is_listed(s, log, table));
-  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
-                                     other_tables(construct.record, log.table) + condition.where() +
-                                     condition.tail());
+  Statement row =
+      s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
+                         other_tables(construct, log.table) + condition.where() + condition.tail());
   Extent x;
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
@@ -190,13 +162,12 @@ void get_stream_extent(Session& s) {
   answer(s, status, x, Ranges::kZ);
 }
 
-// The statement can only be one that reads, since it stands within another.
-void get_query_extent(Session& s) {
-  const std::string sql = piece_of_sql(s.read_dynamic_text());
-  const std::string column = quoted(new_column_name(u"", s.read_dynamic_text()));
-  s.read<int32_t>();  // there is one spatial type, and a column has one reference
-  s.read<int32_t>();
-  Statement row = s.database.prepare("SELECT " + column + " FROM (" + sql + "\n)");
+// The statement can only be one that reads, since it stands within another. There is one spatial
+// type, and a column has one reference.
+void get_query_extent(Session& s, const Text& query, const Text& column, int32_t /* type */,
+                      int32_t /* srid */) {
+  Statement row = s.database.prepare("SELECT " + quoted(new_column_name(u"", column)) + " FROM (" +
+                                     piece_of_sql(query) + "\n)");
   if (!row.ok()) return s.answer(s.dbms_error());
   const auto* table = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), 0));
   const auto* origin = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), 0));
@@ -207,10 +178,7 @@ void get_query_extent(Session& s) {
   answer(s, status, x, Ranges::kZAndM);
 }
 
-void get_table_extent(Session& s) {
-  const LayerPtr layer = read_layer(s);
-  s.read<int32_t>();
-  s.read<int32_t>();
+void get_table_extent(Session& s, const LayerPtr& layer, int32_t /* type */, int32_t /* srid */) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
   int32_t status = GXE_SUCCESS;
@@ -224,49 +192,53 @@ void get_table_extent(Session& s) {
   answer(s, status, x, Ranges::kZAndM);
 }
 
-void get_selection_extent(Session& s) {
-  const LayerPtr layer = read_layer(s);
-  const GX_ENVELOPE e = read_envelope(s);
+void get_selection_extent(Session& s, const LayerPtr& layer, double minx, double miny, double maxx,
+                          double maxy) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const std::string table = quoted(view(layer->info.table));
   Statement row = s.database.prepare(
       "SELECT " + shape_column(*layer) + " FROM kob_index_" + std::to_string(layer->id()) +
       " i JOIN " + table + " ON " + table +
       ".rowid = i.id WHERE i.maxx >= ?1 AND i.maxy >= ?2 AND i.minx <= ?3 AND i.miny <= ?4");
-  row.bind(1, e.minx).bind(2, e.miny).bind(3, e.maxx).bind(4, e.maxy);
+  row.bind(1, minx).bind(2, miny).bind(3, maxx).bind(4, maxy);
   Extent x;
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kNone);
 }
 
-void store_extent(Session& s) {
-  const LayerPtr layer = read_layer(s);
-  double values[8];
-  for (double& value : values) value = s.read<double>();
-  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+// As clients send and the store keeps it: x and y, then the ranges of z and m.
+using Sides = std::array<double, 8>;
+template <>
+Sides Session::read<Sides>() {
+  Sides sides;
+  for (double& side : sides) side = read<double>();
+  return sides;
+}
+
+int32_t store_extent(Session& s, const LayerPtr& layer, const Sides& sides) {
+  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   Statement row = s.database.prepare(
       "UPDATE kob_layers SET (minx, miny, maxx, maxy, minz, maxz, minm, maxm) = "
       "(?, ?, ?, ?, ?, ?, ?, ?) WHERE layer_id = ?");
-  for (int i = 0; i < 8; ++i) row.bind(i + 1, values[i]);
-  s.answer(row.bind(9, int64_t{layer->id()}).run() ? GXE_SUCCESS : s.dbms_error());
+  for (int i = 0; i < 8; ++i) row.bind(i + 1, sides[i]);
+  return row.bind(9, int64_t{layer->id()}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
-void clear_extent(Session& s) {
-  const LayerPtr layer = read_layer(s);
-  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+int32_t clear_extent(Session& s, const LayerPtr& layer) {
+  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   Statement row = s.database.prepare("UPDATE kob_layers SET minx = NULL WHERE layer_id = ?");
-  s.answer(row.bind(1, int64_t{layer->id()}).run() ? GXE_SUCCESS : s.dbms_error());
+  return row.bind(1, int64_t{layer->id()}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 const Commands kCommands = {
-    {Command::LayerGetEnvelope, get_layer_extent},
-    {Command::GetEnvelopeByLog, get_log_extent},
+    {Command::LayerGetEnvelope, served<get_layer_extent>},
+    {Command::GetEnvelopeByLog, served<get_log_extent>},
     {Command::StreamCalcLayerEnvelope, get_stream_extent},
-    {Command::QueryGetEnvelope, get_query_extent},
-    {Command::TableGetEnvelope, get_table_extent},
-    {Command::TableGetSpatEnvelope, get_selection_extent},
-    {Command::TableSetStoredEnvelope, store_extent},
-    {Command::TableClearStoredEnvelope, clear_extent},
+    {Command::QueryGetEnvelope, served<get_query_extent>},
+    {Command::TableGetEnvelope, served<get_table_extent>},
+    {Command::TableGetSpatEnvelope, served<get_selection_extent>},
+    {Command::TableSetStoredEnvelope, served<store_extent>},
+    {Command::TableClearStoredEnvelope, served<clear_extent>},
 };
 
 }  // namespace kob::sqlite

@@ -4,11 +4,10 @@
 #include <cstdlib>
 #include <vector>
 
-#include "client/protocol/table_record.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
-#include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/records.h"
 #include "platform/sqlite/schema_changes.h"
 
 namespace kob::sqlite {
@@ -130,11 +129,6 @@ int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO&
   return make_index(s, table);
 }
 
-void free_names(GX_FULLTEXTINDEXINFO* index) {
-  for (int16_t i = 0; i < index->num_columns; ++i) std::free(index->column_names[i]);
-  std::free(index->column_names);
-}
-
 }  // namespace
 
 int32_t fill_fulltext(Session& s, std::u16string_view table) {
@@ -199,37 +193,33 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
          as_value(query) + ")";
 }
 
-void create_fulltext_index(Session& s) {
-  const std::u16string table = read_table(s);
-  GX_FULLTEXTINDEXINFO index{};
-  if (!s.is_lost()) s.check(CH_read_fulltextindexinfo(s.channel(), &index));
-  if (!s.is_lost()) s.answer(s.whole([&] { return create(s, table, index); }));
-  free_names(&index);
+int32_t create_fulltext_index(Session& s, const TableName& table,
+                              const GX_FULLTEXTINDEXINFO& index) {
+  return s.whole([&] { return create(s, table, index); });
 }
 
 // By the name of the table, that of the index, or both.
-void delete_fulltext_index(Session& s) {
-  const std::u16string table = read_table(s), index = s.read_text();
+int32_t delete_fulltext_index(Session& s, const TableName& table, const Text& index) {
   Statement row = ask_catalogue(
       s,
       "SELECT table_name FROM kob_fulltext WHERE (?1 = '' OR table_name = ?1) AND (?2 = '' OR "
       "index_name = ?2) AND ?1 || ?2 <> ''");
   if (!row.ok() || !row.bind(1, table).bind(2, index).step())
-    return s.answer(why_not_found(s, GXE_INDEX_NOT_FOUND));
+    return why_not_found(s, GXE_INDEX_NOT_FOUND);
   const std::u16string found = row.text(0);
   row.reset();
-  s.answer(s.whole([&] { return drop_fulltext(s, found); }));
+  return s.whole([&] { return drop_fulltext(s, found); });
 }
 
-void list_fulltext_columns(Session& s) {
-  const Index index = index_of(s, read_table(s));
+void list_fulltext_columns(Session& s, const TableName& table) {
+  const Index index = index_of(s, table);
   s.answer(index.columns.empty() ? why_not_found(s, GXE_NO_FULLTEXT_INDEX) : GXE_SUCCESS,
            static_cast<int16_t>(index.columns.size()));
   for (const std::u16string& column : index.columns) s.write(column.c_str());
 }
 
-void describe_fulltext_indexes(Session& s) {
-  Index index = index_of(s, read_table(s));
+void describe_fulltext_indexes(Session& s, const TableName& table) {
+  Index index = index_of(s, table);
   const bool is_there = !index.columns.empty();
   s.answer(why_not_found(s, GXE_SUCCESS), int16_t{is_there});
   if (!is_there || s.is_lost()) return;
@@ -244,19 +234,18 @@ void describe_fulltext_indexes(Session& s) {
   s.check(CH_write_fulltextindexinfo(s.channel(), &record));
 }
 
-void get_fulltext_sql(Session& s) {
-  const std::u16string table = read_table(s), query = s.read_dynamic_text();
+void get_fulltext_sql(Session& s, const TableName& table, const Text& query) {
   int32_t status = GXE_SUCCESS;
   const std::string sql = fulltext_condition(s, table, quoted(table), query, &status);
   s.answer(status, from_utf8(sql).c_str());
 }
 
 const Commands kCommands = {
-    {Command::TableCreateFulltextIndex, create_fulltext_index},
-    {Command::TableDeleteFulltextIndex, delete_fulltext_index},
-    {Command::TableDescribeFulltextIndexedColumns, list_fulltext_columns},
-    {Command::TableDescribeFulltextIndexes, describe_fulltext_indexes},
-    {Command::TableGetFulltextSql, get_fulltext_sql},
+    {Command::TableCreateFulltextIndex, served<create_fulltext_index>},
+    {Command::TableDeleteFulltextIndex, served<delete_fulltext_index>},
+    {Command::TableDescribeFulltextIndexedColumns, served<list_fulltext_columns>},
+    {Command::TableDescribeFulltextIndexes, served<describe_fulltext_indexes>},
+    {Command::TableGetFulltextSql, served<get_fulltext_sql>},
     {Command::FulltextCatalogCreate, allow<Text, Text>},
     {Command::FulltextCatalogList, deny<>},
 };

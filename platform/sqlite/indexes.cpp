@@ -1,17 +1,14 @@
 #include "platform/sqlite/indexes.h"
 
-#include <cstdlib>
+#include <span>
 #include <vector>
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
-#include "client/protocol/column_record.h"
-#include "client/protocol/registration_record.h"
-#include "client/table/narrow_forms.h"
-#include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/records.h"
 #include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
@@ -111,51 +108,39 @@ void add_collation(Session& s) {
   sqlite3_create_collation(s.database.get(), "icufoldcase", SQLITE_UTF16_ALIGNED, nullptr, compare);
 }
 
-void create_index(Session& s) {
-  const std::u16string table = read_table(s), columns = s.read_dynamic_text();
-  const bool unique = s.read<int32_t>() != 0, ascending = s.read<int32_t>() != 0;
-  const std::u16string index = s.read_dynamic_text();
-  s.read_dynamic_text();  // where the index is to lie; there is only one place
-  s.answer(create(s, table, index, unique, ordered_list(columns, ascending)));
+// There is only one place where indexes can lie.
+int32_t create_index(Session& s, const TableName& table, const Text& columns, int32_t unique,
+                     int32_t ascending, const Text& index, const Text& /* where it is to lie */) {
+  return create(s, table, index, unique != 0, ordered_list(columns, ascending != 0));
 }
 
-void create_indexes(Session& s) {
-  const std::u16string table = read_table(s);
-  s.read<int16_t>();  // the list tells it again
-  int16_t count = 0;
-  GX_INDEX_DEF* indexes = nullptr;
-  if (!s.is_lost()) s.check(CH_read_index_def(s.channel(), &count, &indexes));
-  s.read_dynamic_text();
-  const int32_t status = s.is_lost() ? 0 : s.whole([&] {
-    int32_t failed = GXE_SUCCESS;
-    for (int16_t i = 0; i < count && !failed; ++i) {
+int32_t create_indexes(Session& s, const TableName& table, int16_t, const IndexList& list,
+                       const Text&) {
+  return s.whole([&]() -> int32_t {
+    for (const GX_INDEX_DEF& index : std::span(list.indexes, std::max<int16_t>(list.count, 0))) {
       std::string columns;
-      for (int16_t c = 0; c < indexes[i].num_columns; ++c)
-        columns += (c ? ", " : "") +
-                   ordered(view(indexes[i].column_names[c]), indexes[i].ascending[c] != 0);
-      failed = create(s, table, view(indexes[i].index_name), indexes[i].unique != 0, columns);
+      for (int16_t i = 0; i < index.num_columns; ++i)
+        columns += (i ? ", " : "") + ordered(view(index.column_names[i]), index.ascending[i] != 0);
+      if (int32_t status = create(s, table, view(index.index_name), index.unique != 0, columns))
+        return status;
     }
-    return failed;
+    return GXE_SUCCESS;
   });
-  free_indexes(count, indexes);
-  s.answer(status);
 }
 
-void delete_index(Session& s) {
-  const std::u16string table = read_table(s), index = s.read_dynamic_text();
+int32_t delete_index(Session& s, const TableName& table, const Text& index) {
   Statement found = s.database.prepare(
       "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ?1 COLLATE NOCASE AND name NOT "
       "GLOB 'kob_*' AND (?2 = '' OR tbl_name = ?2 COLLATE NOCASE)");
-  if (!found.bind(1, index).bind(2, table).step()) return s.answer(GXE_INDEX_NOT_FOUND);
+  if (!found.bind(1, index).bind(2, table).step()) return GXE_INDEX_NOT_FOUND;
   found.reset();
   const VersionedPtr versions = versioned_table(s, table);
   const std::string copy =
       versions ? "DROP INDEX IF EXISTS " + quoted(index_of_changes(*versions, index)) + ";" : "";
-  s.answer(s.run((copy + "DROP INDEX " + quoted(index)).c_str()));
+  return s.run((copy + "DROP INDEX " + quoted(index)).c_str());
 }
 
-void describe_indexes(Session& s) {
-  const std::u16string table = read_table(s);
+void describe_indexes(Session& s, const TableName& table) {
   s.database.notice_changed_tables();
   const Statement found = s.database.prepare("SELECT 1 FROM " + quoted(table));
   if (!found.ok()) return s.answer(s.dbms_error());
@@ -168,8 +153,7 @@ void rebuild_indexes(Session& s) {
   constexpr int32_t kSpatial = 2, kAll = 16;
   const std::u16string table = read_table(s);
   const int32_t mask = s.read<int32_t>();
-  GX_REGINFO registration{};
-  if (mask && !s.is_lost()) s.check(CH_read_registration(s.channel(), &registration));
+  if (mask) skip<GX_REGINFO>(s);
   if (s.is_lost()) return;
   s.answer(s.whole([&] {
     const bool of_columns = !mask || (mask & kAll);
@@ -179,10 +163,10 @@ void rebuild_indexes(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::TableCreateLongIndex, create_index},
-    {Command::TableCreateIndexes, create_indexes},
-    {Command::TableDeleteIndex, delete_index},
-    {Command::TableDescribeIndexes, describe_indexes},
+    {Command::TableCreateLongIndex, served<create_index>},
+    {Command::TableCreateIndexes, served<create_indexes>},
+    {Command::TableDeleteIndex, served<delete_index>},
+    {Command::TableDescribeIndexes, served<describe_indexes>},
     {Command::TableRebuildIndex, rebuild_indexes},  // also the spatial ones
     {Command::TableCreateRecursiveIndexes, refuse<Text, int16_t>},
     {Command::TableDeleteRecursiveIndexes, refuse<Text, int16_t>},

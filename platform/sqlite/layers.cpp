@@ -432,6 +432,11 @@ Layer::~Layer() {
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column) {
   return layer_of(layers_of(s, table), column);
 }
+template <>
+LayerPtr Session::read<LayerPtr>() {
+  const auto [table, column] = read<ColumnName>();
+  return find_layer(*this, table, column);
+}
 
 LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column) {
   const auto is_it = [column](const LayerPtr& layer) {

@@ -1,11 +1,9 @@
 // Locators, which find places by their addresses. The store keeps them for clients.
-#include <cstdlib>
 #include <vector>
 
-#include "client/protocol/metadata_record.h"
 #include "platform/sqlite/catalogue.h"
-#include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
+#include "platform/sqlite/records.h"
 
 namespace kob::sqlite {
 namespace {
@@ -57,22 +55,6 @@ class Locator {
   std::vector<WChar*> name_pointers_, value_pointers_;
 };
 
-class Received {
- public:
-  explicit Received(Session& s) {
-    if (!s.is_lost()) s.check(CH_read_locator(s.channel(), &record_));
-  }
-  ~Received() {
-    std::free(record_.properties);
-    std::free(record_.values);
-  }
-  Received(const Received&) = delete;
-  const GX_LOCATORINFO& operator*() const { return record_; }
-
- private:
-  GX_LOCATORINFO record_{};
-};
-
 // Also behind the name of its owner, which is always the same here.
 int64_t find(Session& s, std::u16string_view name) {
   if (const size_t dot = name.rfind(u'.'); dot != name.npos) name.remove_prefix(dot + 1);
@@ -120,25 +102,23 @@ int32_t alter(Session& s, const GX_LOCATORINFO& locator) {
   return store_properties(s, id, locator);
 }
 
-void create_locator(Session& s) {
-  const Received locator(s);
-  if (!s.is_lost()) s.answer(s.whole([&] { return create(s, *locator); }));
+int32_t create_locator(Session& s, const GX_LOCATORINFO& locator) {
+  return s.whole([&] { return create(s, locator); });
 }
-void alter_locator(Session& s) {
-  const Received locator(s);
-  if (!s.is_lost()) s.answer(s.whole([&] { return alter(s, *locator); }));
+int32_t alter_locator(Session& s, const GX_LOCATORINFO& locator) {
+  return s.whole([&] { return alter(s, locator); });
 }
 
-void delete_locator(Session& s) {
-  const int64_t id = s.read<int32_t>();
-  s.answer(s.whole([&]() {
+int32_t delete_locator(Session& s, int32_t locator_id) {
+  const int64_t id = locator_id;
+  return s.whole([&]() {
     if (int32_t status =
             change_catalogue(s, "DELETE FROM kob_locator_properties WHERE locator_id = ?", id))
       return status;
     Statement row = ask_catalogue(s, "DELETE FROM kob_locators WHERE locator_id = ? RETURNING 1");
     const bool was_there = row.ok() && row.bind(1, id).step();
     return was_there && row.run() ? GXE_SUCCESS : why_not_found(s, GXE_LOCATOR_NOT_FOUND);
-  }));
+  });
 }
 
 void answer(Session& s, int64_t id) {
@@ -150,15 +130,15 @@ void answer(Session& s, int64_t id) {
   s.answer(GXE_SUCCESS);
   if (!s.is_lost()) s.check(CH_write_locator(s.channel(), &locator.record()));
 }
-void get_locator(Session& s) {
-  answer(s, find(s, s.read_text()));
+void get_locator(Session& s, const Text& name) {
+  answer(s, find(s, name));
 }
-void get_locator_by_id(Session& s) {
-  answer(s, s.read<int32_t>());
+void get_locator_by_id(Session& s, int32_t id) {
+  answer(s, id);
 }
 
-void list_locators(Session& s) {
-  const Condition condition(s.read_dynamic_text());
+void list_locators(Session& s, const Text& clause) {
+  const Condition condition(clause);
   if (!ask_catalogue(s, "SELECT 1 FROM kob_locators").ok())
     return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
   Statement row = s.database.prepare(kSelect + condition.where() +
@@ -177,9 +157,12 @@ void list_locators(Session& s) {
 }  // namespace
 
 const Commands kCommands = {
-    {Command::LocatorCreate, create_locator},         {Command::LocatorAlter, alter_locator},
-    {Command::LocatorDelete, delete_locator},         {Command::LocatorGetInfo, get_locator},
-    {Command::LocatorGetInfoById, get_locator_by_id}, {Command::LocatorGetInfoList, list_locators},
+    {Command::LocatorCreate, served<create_locator>},
+    {Command::LocatorAlter, served<alter_locator>},
+    {Command::LocatorDelete, served<delete_locator>},
+    {Command::LocatorGetInfo, served<get_locator>},
+    {Command::LocatorGetInfoById, served<get_locator_by_id>},
+    {Command::LocatorGetInfoList, served<list_locators>},
 };
 
 }  // namespace kob::sqlite

@@ -6,11 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "client/protocol/metadata_record.h"
 #include "kob/log_file.h"
 #include "platform/sqlite/catalogue.h"
-#include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/records.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/streams.h"
 
@@ -151,12 +150,6 @@ void answer_count(Session& s, const LogFile& log, int32_t when_none) {
 
 // --- Records ---
 
-GX_LOGINFO read_info(Session& s) {
-  GX_LOGINFO info{};
-  if (!s.is_lost()) s.check(CH_read_logfile(s.channel(), &info));
-  return info;
-}
-
 GX_LOGINFO info_of(Session& s, const LogFile& log, std::u16string_view name) {
   GX_LOGINFO info{};
   memcpy(info.tag, "LoG", 4);
@@ -227,17 +220,21 @@ int32_t delete_values(Session& s, int32_t handle, const Values& values) {
   return change_values(s, handle, "DELETE FROM ", " WHERE logfile_id = ? AND value = ?", values);
 }
 
-std::vector<std::u16string_view> read_uuids(Session& s) {
-  const auto count = s.read<int64_t>();
-  if (count < 0 || count > INT32_MAX) s.check(GXE_INVALID_PARAMETER);
-  if (s.is_lost()) return {};
-  std::vector<const WChar*> texts(count);
-  s.check(CH_read_wcharptr_array(s.channel(), texts.data(), count));
-  if (s.is_lost()) return {};
-  return {texts.begin(), texts.end()};  // the client's own, which waits for the answer
-}
+// The client's own, which waits for the answer.
+using Uuids = std::vector<std::u16string_view>;
 
 }  // namespace
+
+template <>
+Uuids Session::read<Uuids>() {
+  const auto count = read<int64_t>();
+  if (count < 0 || count > INT32_MAX) check(GXE_INVALID_PARAMETER);
+  if (lost_) return {};
+  std::vector<const WChar*> texts(count);
+  check(CH_read_wcharptr_array(channel_, texts.data(), count));
+  if (lost_) return {};
+  return {texts.begin(), texts.end()};
+}
 
 LogFile find_log(Session& s, std::u16string_view name) {
   return find(s, "name", name);
@@ -286,9 +283,8 @@ void open_log_by_name(Session& s) {
   s.answer(GXE_SUCCESS, handle);
 }
 
-void open_log_by_info(Session& s) {
-  const GX_LOGINFO info = read_info(s);
-  s.read<int32_t>();  // its ids stay in every mode
+// Its ids stay in every mode.
+void open_log_by_info(Session& s, const GX_LOGINFO& info, int32_t /* mode */) {
   std::u16string name;
   const int64_t id = find_log(s, info).id;
   const LogFile log = find(s, "logfile_id", id, &name);
@@ -296,12 +292,11 @@ void open_log_by_info(Session& s) {
   if (log.id) s.write(add_handle(s, log.id));
 }
 
-void close_log(Session& s) {
-  s.answer(s.logs.erase(s.read<int32_t>()) ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN);
+int32_t close_log(Session& s, int32_t handle) {
+  return s.logs.erase(handle) ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN;
 }
 
-void create_log(Session& s) {
-  const GX_LOGINFO info = read_info(s);
+void create_log(Session& s, const GX_LOGINFO& info) {
   LogFile log = described(info);
   std::u16string name(view(info.logfile_name));
   int32_t status = name.empty() ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
@@ -311,14 +306,13 @@ void create_log(Session& s) {
 }
 
 // Another name, target or life. Its ids stay.
-void alter_log(Session& s) {
-  const GX_LOGINFO info = read_info(s);
+int32_t alter_log(Session& s, const GX_LOGINFO& info) {
   const LogFile old = find_log(s, info), wanted = described(info);
-  if (!old.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
+  if (!old.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
   const std::u16string_view name = view(info.logfile_name);
   const int64_t other = find_log(s, name).id;
-  if (other && other != old.id) return s.answer(GXE_LOGFILE_EXISTS);
-  s.answer(together(s, is_persistent(old) || is_persistent(wanted), [&]() {
+  if (other && other != old.id) return GXE_LOGFILE_EXISTS;
+  return together(s, is_persistent(old) || is_persistent(wanted), [&]() {
     if (is_persistent(old) != is_persistent(wanted)) return move_log(s, old.id, name, wanted);
     Statement update = s.database.prepare(
         "UPDATE " + logs_of(old.id) +
@@ -326,29 +320,26 @@ void alter_log(Session& s) {
     update.bind(1, name).bind(2, wanted.table).bind(3, wanted.column);
     update.bind(4, int64_t{wanted.flags}).bind(5, old.id);
     return update.run() ? GXE_SUCCESS : s.dbms_error();
-  }));
+  });
 }
 
-void delete_log(Session& s) {
-  const int64_t id = find_log(s, s.read_text()).id;
-  s.answer(id ? drop_log(s, id) : why_not_found(s, GXE_LOGFILE_NOT_FOUND));
+int32_t delete_log(Session& s, const Text& name) {
+  const int64_t id = find_log(s, name).id;
+  return id ? drop_log(s, id) : why_not_found(s, GXE_LOGFILE_NOT_FOUND);
 }
 
-void copy_log(Session& s) {
-  const std::u16string from = s.read_text(), to = s.read_text();
+int32_t copy_log(Session& s, const Text& from, const Text& to) {
   const LogFile log = find_log(s, from);
-  if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-  if (find_log(s, to).id) return s.answer(GXE_LOGFILE_EXISTS);
+  if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  if (find_log(s, to).id) return GXE_LOGFILE_EXISTS;
   int64_t id = 0;
-  s.answer(together(s, is_persistent(log), [&] {
-    return fill_log(s, to, log, values_of(log.id) + " ORDER BY place", &id);
-  }));
+  return together(s, is_persistent(log),
+                  [&] { return fill_log(s, to, log, values_of(log.id) + " ORDER BY place", &id); });
 }
 
 // The answer is one number: of the ids, or of the failure. The result may be one of the two.
-void combine_logs(Session& s) {
-  const std::u16string first = s.read_text(), second = s.read_text(), result = s.read_text();
-  const auto operation = s.read<int32_t>();
+void combine_logs(Session& s, const Text& first, const Text& second, const Text& result,
+                  int32_t operation) {
   const LogFile a = find_log(s, first), b = find_log(s, second);
   if (!a.id || !b.id) return s.write(int64_t{GXE_LOGFILE_NOT_FOUND});
   const std::string x = values_of(a.id), y = values_of(b.id);
@@ -373,9 +364,8 @@ void combine_logs(Session& s) {
   s.write(status ? int64_t{status} : count(s, id));
 }
 
-void sort_log(Session& s) {
-  const std::u16string name = s.read_text();
-  LogFile log = find_log(s, name);
+void sort_log(Session& s, const Text& name) {
+  const LogFile log = find_log(s, name);
   if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   const std::string data = data_of(log.id), id = std::to_string(log.id);
   const int32_t status = together(s, is_persistent(log), [&] {
@@ -388,14 +378,12 @@ void sort_log(Session& s) {
   s.answer(status, count(s, log.id));
 }
 
-void set_log_type(Session& s) {
-  const std::u16string name = s.read_text();
-  const int32_t flag = type_flag(s.read<int32_t>());
+int32_t set_log_type(Session& s, const Text& name, int32_t type) {
   LogFile log = find_log(s, name);
-  if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-  if ((log.flags & kPersistent) == flag) return s.answer(GXE_SUCCESS);
+  if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  if ((log.flags & kPersistent) == type_flag(type)) return GXE_SUCCESS;
   log.flags ^= kPersistent;
-  s.answer(together(s, true, [&] { return move_log(s, log.id, name, log); }));
+  return together(s, true, [&] { return move_log(s, log.id, name, log); });
 }
 
 void make_log_name(Session& s) {
@@ -406,21 +394,20 @@ void make_log_name(Session& s) {
   }
 }
 
-void count_open_log(Session& s) {
-  answer_count(s, open_log(s, s.read<int32_t>()), GXE_LOGFILE_NOT_OPEN);
+void count_open_log(Session& s, int32_t handle) {
+  answer_count(s, open_log(s, handle), GXE_LOGFILE_NOT_OPEN);
 }
-void count_log(Session& s) {
-  answer_count(s, find_log(s, read_info(s)), GXE_LOGFILE_NOT_FOUND);
+void count_log(Session& s, const GX_LOGINFO& info) {
+  answer_count(s, find_log(s, info), GXE_LOGFILE_NOT_FOUND);
 }
 
-void get_open_log(Session& s) {
+void get_open_log(Session& s, int32_t handle) {
   std::u16string name;
-  const int64_t id = open_log(s, s.read<int32_t>()).id;
+  const int64_t id = open_log(s, handle).id;
   const LogFile log = find(s, "logfile_id", id, &name);
   answer_info(s, log, name, log.id ? GXE_SUCCESS : GXE_LOGFILE_NOT_OPEN);
 }
-void get_log(Session& s) {
-  const std::u16string name = s.read_text();
+void get_log(Session& s, const Text& name) {
   const LogFile log = find_log(s, name);
   answer_info(s, log, name, log.id ? GXE_SUCCESS : why_not_found(s, GXE_LOGFILE_NOT_FOUND));
 }
@@ -448,48 +435,36 @@ void answer_logs(Session& s, const std::u16string* table) {
 }  // namespace
 
 // A file has no users who could own some.
-void list_logs(Session& s) {
-  s.read_text();
+void list_logs(Session& s, const Text&) {
   answer_logs(s, nullptr);
 }
-void list_logs_of_table(Session& s) {
-  s.read_text();
-  const std::u16string table = read_table(s);
+void list_logs_of_table(Session& s, const Text&, const TableName& table) {
   answer_logs(s, &table);
 }
 
-void create_log_tables(Session& s) {
-  s.answer(make_tables(s, false));
+int32_t create_log_tables(Session& s) {
+  return make_tables(s, false);
 }
 
 // --- Ids ----------------------------------------------------------------------------------------
 
-void add_log_id(Session& s) {
-  const auto handle = s.read<int32_t>();
-  s.answer(add_values(s, handle, std::vector{s.read<int64_t>()}));
+int32_t add_log_id(Session& s, int32_t handle, int64_t id) {
+  return add_values(s, handle, std::vector{id});
 }
-void add_log_ids(Session& s) {
-  const auto handle = s.read<int32_t>();
-  s.answer(add_values(s, handle, read_ids(s)));
+int32_t delete_log_ids(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
+  return delete_values(s, handle, ids);
 }
-void delete_log_ids(Session& s) {
-  const auto handle = s.read<int32_t>();
-  s.answer(delete_values(s, handle, read_ids(s)));
+int32_t add_log_uuids(Session& s, int32_t handle, const Uuids& uuids) {
+  return add_values(s, handle, uuids);
 }
-void add_log_uuids(Session& s) {
-  const auto handle = s.read<int32_t>();
-  s.answer(add_values(s, handle, read_uuids(s)));
-}
-void delete_log_uuids(Session& s) {
-  const auto handle = s.read<int32_t>();
-  s.answer(delete_values(s, handle, read_uuids(s)));
+int32_t delete_log_uuids(Session& s, int32_t handle, const Uuids& uuids) {
+  return delete_values(s, handle, uuids);
 }
 
 // From where the last read ended. After the end it begins anew.
-void get_log_ids(Session& s) {
+void get_log_ids(Session& s, int32_t handle, int64_t wanted) {
   constexpr int64_t kMost = 100'000;
-  const auto handle = s.read<int32_t>();
-  const int64_t wanted = std::clamp<int64_t>(s.read<int64_t>(), 0, kMost);
+  wanted = std::clamp<int64_t>(wanted, 0, kMost);
   const int64_t id = open_log(s, handle).id;
   if (!id) return s.answer(GXE_LOGFILE_NOT_OPEN);
   int64_t& place = s.logs[handle].place;
@@ -510,8 +485,7 @@ void get_log_ids(Session& s) {
     s.check(CH_write_fid_array(s.channel(), ids.data(), static_cast<int64_t>(ids.size())));
 }
 
-void get_log_uuids(Session& s) {
-  const auto handle = s.read<int32_t>();
+void get_log_uuids(Session& s, int32_t handle) {
   const int64_t id = open_log(s, handle).id;
   if (!id) return s.answer(GXE_LOGFILE_NOT_OPEN);
   // The client reads them where they are, after this has returned.
@@ -583,32 +557,32 @@ int32_t log_result(Session& s, Cursor& cursor) {
 const Commands kCommands = {
     {Command::SetLogFile, set_result_log},  // of a stream
     {Command::OpenLog, open_log_by_name},
-    {Command::LogOpenByLoginfo, open_log_by_info},
-    {Command::CloseLog, close_log},
-    {Command::LogCreate, create_log},
-    {Command::LogAlter, alter_log},
-    {Command::DeleteLog, delete_log},
-    {Command::CopyLog, copy_log},
-    {Command::CombineLogs, combine_logs},
-    {Command::SortLog, sort_log},
-    {Command::SetLogType, set_log_type},
-    {Command::MakeLogName, make_log_name},
-    {Command::LogCount, count_open_log},
-    {Command::LogCountIds, count_log},
-    {Command::LogGetOpenLoginfo, get_open_log},
-    {Command::LogGetByName, get_log},
-    {Command::LogGetByOwner, list_logs},
-    {Command::LogGetByTable, list_logs_of_table},
-    {Command::LogId, add_log_id},
-    {Command::LogIdList, add_log_ids},
-    {Command::LogDeleteIdList, delete_log_ids},
-    {Command::LogGetIdList, get_log_ids},
-    {Command::LogAdduuidList, add_log_uuids},
-    {Command::LogDeleteuuidList, delete_log_uuids},
-    {Command::LogGetuuidList, get_log_uuids},
+    {Command::LogOpenByLoginfo, served<open_log_by_info>},
+    {Command::CloseLog, served<close_log>},
+    {Command::LogCreate, served<create_log>},
+    {Command::LogAlter, served<alter_log>},
+    {Command::DeleteLog, served<delete_log>},
+    {Command::CopyLog, served<copy_log>},
+    {Command::CombineLogs, served<combine_logs>},
+    {Command::SortLog, served<sort_log>},
+    {Command::SetLogType, served<set_log_type>},
+    {Command::MakeLogName, served<make_log_name>},
+    {Command::LogCount, served<count_open_log>},
+    {Command::LogCountIds, served<count_log>},
+    {Command::LogGetOpenLoginfo, served<get_open_log>},
+    {Command::LogGetByName, served<get_log>},
+    {Command::LogGetByOwner, served<list_logs>},
+    {Command::LogGetByTable, served<list_logs_of_table>},
+    {Command::LogId, served<add_log_id>},
+    {Command::LogIdList, served<add_to_log>},
+    {Command::LogDeleteIdList, served<delete_log_ids>},
+    {Command::LogGetIdList, served<get_log_ids>},
+    {Command::LogAdduuidList, served<add_log_uuids>},
+    {Command::LogDeleteuuidList, served<delete_log_uuids>},
+    {Command::LogGetuuidList, served<get_log_uuids>},
     {Command::LogGrantAccess, allow<Text, Text>},
     {Command::LogRevokeAccess, refuse<Text, Text>},
-    {Command::LogCreateSysTables, create_log_tables},
+    {Command::LogCreateSysTables, served<create_log_tables>},
 };
 
 }  // namespace kob::sqlite

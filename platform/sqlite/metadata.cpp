@@ -3,11 +3,10 @@
 #include <ctime>
 #include <vector>
 
-#include "client/protocol/metadata_record.h"
 #include "platform/sqlite/catalogue.h"
-#include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/records.h"
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
@@ -30,27 +29,37 @@ struct Object {
                                         : "object_type <> 4 AND table_name = ?1";
   }
 };
-Object read_object(Session& s) {
-  return {read_table(s), GX_METADATA_TABLE};
+Object object_of(const TableName& table) {
+  return {table, GX_METADATA_TABLE};
 }
+
+using Entries = std::vector<GX_METADATAINFO>;
+using EntryIds = std::vector<int32_t>;
 
 int32_t read_count(Session& s) {
   const auto count = s.read<int32_t>();
   if (count < 0 || count > kMost) s.check(GXE_INVALID_PARAMETER);
   return s.is_lost() ? 0 : count;
 }
-std::vector<GX_METADATAINFO> read_entries(Session& s) {
-  std::vector<GX_METADATAINFO> entries(read_count(s));
+
+}  // namespace
+
+template <>
+Entries Session::read<Entries>() {
+  Entries entries(read_count(*this));
   for (GX_METADATAINFO& entry : entries)
-    if (!s.is_lost()) s.check(CH_read_metadata(s.channel(), &entry));
+    if (!lost_) check(CH_read_metadata(channel_, &entry));
   return entries;
 }
-std::vector<int32_t> read_entry_ids(Session& s) {
-  std::vector<int32_t> ids(read_count(s));
+template <>
+EntryIds Session::read<EntryIds>() {
+  EntryIds ids(read_count(*this));
   if (!ids.empty())
-    s.check(CH_read_long_array(s.channel(), ids.data(), static_cast<uint32_t>(ids.size())));
+    check(CH_read_long_array(channel_, ids.data(), static_cast<uint32_t>(ids.size())));
   return ids;
 }
+
+namespace {
 
 int32_t check(Session& s, const Object& object) {
   if (int32_t status = make_catalogue(s)) return status;
@@ -64,9 +73,8 @@ void bind(Statement& statement, const GX_METADATAINFO& entry) {
   statement.bind(6, int64_t{std::time(nullptr)});
 }
 
-void add(Session& s, const Object& object) {
-  const std::vector<GX_METADATAINFO> entries = read_entries(s);
-  s.answer(s.whole([&]() {
+int32_t add(Session& s, const Object& object, const Entries& entries) {
+  return s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement insert = s.database.prepare(
         "INSERT INTO kob_metadata (table_name, class_name, property, value, description, date, "
@@ -79,13 +87,12 @@ void add(Session& s, const Object& object) {
       insert.reset();
     }
     return GXE_SUCCESS;
-  }));
+  });
 }
 
 // An entry that was read has its id. A new record means the one with its class and property.
-void alter(Session& s, const Object& object) {
-  const std::vector<GX_METADATAINFO> entries = read_entries(s);
-  s.answer(s.whole([&]() {
+int32_t alter(Session& s, const Object& object, const Entries& entries) {
+  return s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement update = s.database.prepare(
         "UPDATE kob_metadata SET class_name = ?2, property = ?3, value = ?4, description = ?5, "
@@ -100,12 +107,11 @@ void alter(Session& s, const Object& object) {
       update.reset();
     }
     return GXE_SUCCESS;
-  }));
+  });
 }
 
-void remove(Session& s, const Object& object) {
-  const std::vector<int32_t> ids = read_entry_ids(s);
-  s.answer(s.whole([&]() {
+int32_t remove(Session& s, const Object& object, const EntryIds& ids) {
+  return s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement statement =
         s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() + " AND record_id = ?");
@@ -115,7 +121,7 @@ void remove(Session& s, const Object& object) {
       statement.reset();
     }
     return GXE_SUCCESS;
-  }));
+  });
 }
 
 GX_METADATAINFO read_row(const Statement& row) {
@@ -149,29 +155,29 @@ bool has_entries(Session& s) {
 
 }  // namespace
 
-void add_table_metadata(Session& s) {
-  add(s, read_object(s));
+int32_t add_table_metadata(Session& s, const TableName& table, const Entries& entries) {
+  return add(s, object_of(table), entries);
 }
-void alter_table_metadata(Session& s) {
-  alter(s, read_object(s));
+int32_t alter_table_metadata(Session& s, const TableName& table, const Entries& entries) {
+  return alter(s, object_of(table), entries);
 }
-void delete_table_metadata(Session& s) {
-  remove(s, read_object(s));
+int32_t delete_table_metadata(Session& s, const TableName& table, const EntryIds& ids) {
+  return remove(s, object_of(table), ids);
 }
-void add_instance_metadata(Session& s) {
-  add(s, {});
+int32_t add_instance_metadata(Session& s, const Entries& entries) {
+  return add(s, {}, entries);
 }
-void alter_instance_metadata(Session& s) {
-  alter(s, {});
+int32_t alter_instance_metadata(Session& s, const Entries& entries) {
+  return alter(s, {}, entries);
 }
-void delete_instance_metadata(Session& s) {
-  remove(s, {});
+int32_t delete_instance_metadata(Session& s, const EntryIds& ids) {
+  return remove(s, {}, ids);
 }
 
-void delete_table_metadata_where(Session& s) {
-  const Object object = read_object(s);
-  const Condition condition(s.read_dynamic_text());
-  s.answer(s.whole([&]() {
+int32_t delete_table_metadata_where(Session& s, const TableName& table, const Text& clause) {
+  const Object object = object_of(table);
+  const Condition condition(clause);
+  return s.whole([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement statement =
         s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +
@@ -179,46 +185,44 @@ void delete_table_metadata_where(Session& s) {
                            condition.where() + condition.tail() + ")");
     if (!statement.ok() || !statement.bind(1, object.table).run()) return s.dbms_error();
     return GXE_SUCCESS;
-  }));
+  });
 }
 
-void list_table_metadata(Session& s) {
-  const Object object = read_object(s);
-  if (!exists(s, object.table)) return s.answer(GXE_TABLE_NOT_FOUND);
+void list_table_metadata(Session& s, const TableName& table) {
+  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
   Statement row = s.database.prepare(std::string(kSelect) +
                                      " WHERE object_type <> 4 AND object_name = ? ORDER BY 1");
-  answer_list(s, row.bind(1, object.table));
+  answer_list(s, row.bind(1, table));
 }
 
-void get_metadata_by_id(Session& s) {
-  const int64_t id = s.read<int32_t>();
+void get_metadata_by_id(Session& s, int32_t id) {
   Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE record_id = ?");
-  if (!row.ok() || !row.bind(1, id).step())
+  if (!row.ok() || !row.bind(1, int64_t{id}).step())
     return s.answer(why_not_found(s, GXE_METADATA_NOT_FOUND));
   const GX_METADATAINFO entry = read_row(row);
   s.answer(GXE_SUCCESS);
   if (!s.is_lost()) s.check(CH_write_metadata(s.channel(), &entry));
 }
 
-void list_metadata(Session& s) {
-  const Condition condition(s.read_dynamic_text());
+void list_metadata(Session& s, const Text& clause) {
+  const Condition condition(clause);
   if (!has_entries(s)) return s.answer(why_not_found(s, GXE_SUCCESS), int32_t{0});
   Statement row = s.database.prepare(kSelect + condition.where() + condition.tail());
   answer_list(s, row);
 }
 
 const Commands kCommands = {
-    {Command::TableMetadataAdd, add_table_metadata},
-    {Command::TableMetadataAlter, alter_table_metadata},
-    {Command::TableMetadataDelete, delete_table_metadata},
-    {Command::TableMetadataDeleteWhere, delete_table_metadata_where},
-    {Command::TableMetadataGetList, list_table_metadata},
-    {Command::MetadataGetById, get_metadata_by_id},
-    {Command::MetadataGetList, list_metadata},
-    {Command::ConnectionInstanceMetadataAdd, add_instance_metadata},
-    {Command::ConnectionInstanceMetadataAlter, alter_instance_metadata},
-    {Command::ConnectionInstanceMetadataDelete, delete_instance_metadata},
+    {Command::TableMetadataAdd, served<add_table_metadata>},
+    {Command::TableMetadataAlter, served<alter_table_metadata>},
+    {Command::TableMetadataDelete, served<delete_table_metadata>},
+    {Command::TableMetadataDeleteWhere, served<delete_table_metadata_where>},
+    {Command::TableMetadataGetList, served<list_table_metadata>},
+    {Command::MetadataGetById, served<get_metadata_by_id>},
+    {Command::MetadataGetList, served<list_metadata>},
+    {Command::ConnectionInstanceMetadataAdd, served<add_instance_metadata>},
+    {Command::ConnectionInstanceMetadataAlter, served<alter_instance_metadata>},
+    {Command::ConnectionInstanceMetadataDelete, served<delete_instance_metadata>},
 };
 
 }  // namespace kob::sqlite

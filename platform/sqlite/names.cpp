@@ -42,7 +42,7 @@ std::u16string table_name(std::u16string_view given) {
 }
 
 std::u16string read_table(Session& s) {
-  return table_name(s.read_dynamic_text());
+  return table_name(s.read_text());
 }
 
 std::u16string told_name(std::u16string_view table) {
@@ -103,7 +103,12 @@ std::u16string column_name(Session& s, std::u16string_view table, std::u16string
 }
 
 std::u16string read_column(Session& s, std::u16string_view table) {
-  return column_name(s, table, s.read_dynamic_text());
+  return column_name(s, table, s.read_text());
+}
+template <>
+ColumnName Session::read<ColumnName>() {
+  const std::u16string table = read_table(*this);
+  return {table, read_column(*this, table)};
 }
 
 }  // namespace kob::sqlite

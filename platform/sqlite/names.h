@@ -22,6 +22,12 @@ template <>
 inline TableName Session::read<TableName>() {
   return {read_table(*this)};
 }
+// A column that is the argument of a command, behind its table.
+struct ColumnName {
+  std::u16string table, column;
+};
+template <>
+ColumnName Session::read<ColumnName>();
 // What clients are told, so that table_name() gives the table again.
 std::u16string told_name(std::u16string_view table);
 

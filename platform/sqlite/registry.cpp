@@ -5,12 +5,11 @@
 #include <vector>
 
 #include "client/base/system/wide_string.h"
-#include "client/protocol/registration_record.h"
 #include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
-#include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/records.h"
 #include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/states.h"
 
@@ -62,12 +61,6 @@ void bind(Statement& statement, const GX_REGINFO& r) {
   statement.bind(1, view(r.table_name)).bind(2, view(r.rowid_column)).bind(3, view(r.description));
   statement.bind(4, r.object_flags & ~kNotStored).bind(5, view(r.config_keyword));
   statement.bind(6, static_cast<int64_t>(r.minimum_id));
-}
-
-GX_REGINFO receive(Session& s) {
-  GX_REGINFO r{};
-  if (!s.is_lost()) s.check(CH_read_registration(s.channel(), &r));
-  return r;
 }
 
 void answer(Session& s, Statement& row) {
@@ -176,37 +169,34 @@ int32_t forget_registration(Session& s, std::u16string_view table) {
   return change_catalogue(s, "DELETE FROM kob_registry WHERE table_name = ?", table);
 }
 
-void create_registration(Session& s) {
-  GX_REGINFO r = receive(s);
-  s.answer(s.whole([&] { return create(s, &r); }));
+int32_t create_registration(Session& s, const GX_REGINFO& wanted) {
+  GX_REGINFO r = wanted;
+  return s.whole([&] { return create(s, &r); });
 }
-void alter_registration(Session& s) {
-  GX_REGINFO r = receive(s);
-  s.answer(s.whole([&] { return alter(s, &r); }));
+int32_t alter_registration(Session& s, const GX_REGINFO& wanted) {
+  GX_REGINFO r = wanted;
+  return s.whole([&] { return alter(s, &r); });
 }
 
 // The table stays as it is.
-void delete_registration(Session& s) {
-  const std::u16string table = read_table(s);
+int32_t delete_registration(Session& s, const TableName& table) {
   const int32_t id = row_id_column(s, table).registration_id;
   s.row_ids.erase(id);
-  if (!id) return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
-  s.answer(s.whole([&] {
+  if (!id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
+  return s.whole([&] {
     const VersionedPtr versions = versioned_table(s, table);
     const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;
     return status ? status : forget_registration(s, table);
-  }));
+  });
 }
 
-void get_registration(Session& s) {
-  const std::u16string table = read_table(s);
+void get_registration(Session& s, const TableName& table) {
   Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE table_name = ?");
   answer(s, row.bind(1, table));
 }
-void get_registration_by_id(Session& s) {
-  const int64_t id = s.read<int32_t>();
+void get_registration_by_id(Session& s, int32_t id) {
   Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE reg_id = ?");
-  answer(s, row.bind(1, id));
+  answer(s, row.bind(1, int64_t{id}));
 }
 
 void list_registrations(Session& s) {
@@ -232,8 +222,7 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
 }
 
 // The tables that the engine keeps beside it.
-void list_dependent_tables(Session& s) {
-  const std::u16string table = read_table(s);
+void list_dependent_tables(Session& s, const TableName& table) {
   if (!row_id_column(s, table).registration_id)
     return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
   const std::vector<LayerPtr> layers = layers_of(s, table);
@@ -245,25 +234,22 @@ void list_dependent_tables(Session& s) {
 }
 
 // The client takes the flag of versions off the registration by itself.
-void make_single_version(Session& s) {
-  const std::u16string version = s.read_text();
-  const GX_REGINFO r = receive(s);
-  s.answer(s.whole([&] {
+int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r) {
+  return s.whole([&] {
     const VersionedPtr versions = versioned_table(s, table_name(view(r.table_name)));
     if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
     int64_t state = 0;
     if (int32_t status = find_version_state(s, version, &state)) return status;
     const int32_t status = save_to_base(s, *versions, state);
     return status ? status : drop_changes(s, *versions);
-  }));
+  });
 }
 
 // --- Row ids ------------------------------------------------------------------------------------
 
 // Outside of a transaction every reservation is one of its own, which takes as long as a row.
-void reserve_row_ids(Session& s) {
+void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kCount = 400;
-  const auto id = s.read<int32_t>();
   ReservedIds& ids = s.row_ids[id];
   if (ids.next > ids.last) {
     ids.last = reserve_ids(s, table_of(s, id), kCount);
@@ -278,15 +264,13 @@ void reserve_row_ids(Session& s) {
 }
 
 // Only the last that were given can be given again.
-void return_row_ids(Session& s) {
-  const auto id = s.read<int32_t>();
-  const auto count = s.read<int64_t>(), next = s.read<int64_t>();
+int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
   const auto found = s.row_ids.find(id);
   if (found != s.row_ids.end()) {
     ReservedIds& ids = found->second;
     if (next >= ids.first && next < ids.next && count == ids.next - next) ids.next = next;
   }
-  s.answer(GXE_SUCCESS);
+  return GXE_SUCCESS;
 }
 
 // Kept any longer they could be those of a transaction that is undone in part.
@@ -297,18 +281,18 @@ void give_back_row_ids(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::RegistrationCreate, create_registration},
-    {Command::RegistrationAlter, alter_registration},
-    {Command::RegistrationDelete, delete_registration},
-    {Command::RegistrationGetByName, get_registration},
-    {Command::RegistrationGetById, get_registration_by_id},
-    {Command::RegistrationGetList, list_registrations},
+    {Command::RegistrationCreate, served<create_registration>},
+    {Command::RegistrationAlter, served<alter_registration>},
+    {Command::RegistrationDelete, served<delete_registration>},
+    {Command::RegistrationGetByName, served<get_registration>},
+    {Command::RegistrationGetById, served<get_registration_by_id>},
+    {Command::RegistrationGetList, served<list_registrations>},
     {Command::RegistrationGetDiffList, served<list_differing_registrations>},
-    {Command::RegistrationGetDependentTab, list_dependent_tables},
+    {Command::RegistrationGetDependentTab, served<list_dependent_tables>},
     {Command::RegistrationGetModList, refuse<int32_t>},
-    {Command::RegistrationMakeSingleVersion, make_single_version},
-    {Command::RowIdsGetRange, reserve_row_ids},
-    {Command::RowIdsReturnRange, return_row_ids},
+    {Command::RegistrationMakeSingleVersion, served<make_single_version>},
+    {Command::RowIdsGetRange, served<reserve_row_ids>},
+    {Command::RowIdsReturnRange, served<return_row_ids>},
 };
 
 }  // namespace kob::sqlite

@@ -53,14 +53,7 @@ Session::~Session() {
   if (database.in_transaction()) database.run("ROLLBACK");
 }
 
-std::u16string Session::read_text(size_t limit) {
-  std::u16string text(limit + 1, u'\0');
-  if (!lost_) check(CH_read_safe_string(channel_, text.data(), static_cast<int32_t>(limit)));
-  text.resize(std::char_traits<char16_t>::length(text.c_str()));
-  return text;
-}
-
-std::u16string Session::read_dynamic_text() {
+std::u16string Session::read_text() {
   WChar* text = nullptr;
   if (!lost_) check(CH_read_dynamic_string(channel_, &text));
   const std::u16string result = text ? text : u"";

@@ -1,14 +1,7 @@
-// One client's session. Commands are served by functions of one form, which each file enters into
-// the table of commands.h:
-//
-//   void set_autocommit(Session& s) {
-//     const auto interval = s.read<int32_t>();
-//     s.autocommit = interval;
-//     s.answer(GXE_SUCCESS);
-//   }
-//
-// A command reads all of its arguments before it answers, also when it refuses: its client writes
-// them all before it reads. Once the channel fails nothing more happens, and the session ends.
+// One client's session: its channel, its database, and what the server knows of it. Commands are
+// functions of their arguments, see commands.h. A command whose arguments depend on each other
+// reads them itself, all of them before it answers, also when it refuses: its client writes them
+// all before it reads. Once the channel fails nothing more happens, and the session ends.
 #ifndef KOB_PLATFORM_SQLITE_SESSION_H_
 #define KOB_PLATFORM_SQLITE_SESSION_H_
 
@@ -58,9 +51,9 @@ class Session {
   void check(int32_t status) { lost_ = lost_ || status != GXE_SUCCESS; }
 
   template <class T>
-  T read();
-  std::u16string read_text(size_t limit = 4095);
-  std::u16string read_dynamic_text();
+  T read() = delete;  // but for what has a specialization
+  std::u16string read_text();
+  std::u16string read_dynamic_text() { return read_text(); }
 
   // The status, and the results behind it when it is 0.
   template <class... Results>
@@ -79,7 +72,7 @@ class Session {
   // The status for a statement that failed, which the client can ask more about.
   int32_t dbms_error() { return dbms_error(database.number(), database.message()); }
   int32_t dbms_error(int number, std::u16string message);  // of one that failed before
-  // The same for what SQLite itself would let pass.
+  // The status for a mistake that SQLite itself would let pass, explained in its place.
   int32_t error(int32_t status, int number, std::u16string message);
   void forget_error() {
     error_status = error_number = 0;
@@ -179,7 +172,7 @@ inline int16_t Session::read<int16_t>() {
 }
 template <>
 inline std::u16string Session::read<std::u16string>() {
-  return read_dynamic_text();
+  return read_text();
 }
 template <>
 inline int64_t Session::read<int64_t>() {

@@ -33,11 +33,6 @@ float big_endian_float(const uint8_t* bytes) {
   return std::bit_cast<float>(bits);
 }
 
-LayerPtr read_layer(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
-  return find_layer(s, table, column);
-}
-
 // Of a layer whose index was dropped: a view takes its place.
 GX_ENVELOPE measured_envelope(Session& s, const Layer& layer) {
   Statement row =
@@ -81,11 +76,9 @@ GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
   return all;
 }
 
-void get_query_properties(Session& s) {
-  const std::string sql = to_utf8(s.read_dynamic_text());
-  s.read<int32_t>();  // who asks
+void get_query_properties(Session& s, const Text& sql, int32_t /* who asks */) {
   Cursor cursor(s.channel());
-  int32_t status = cursor.prepare(s, sql);
+  int32_t status = cursor.prepare(s, to_utf8(sql));
   if (!status) status = cursor.describe_result(s);
   if (status) return s.answer(status);
 
@@ -118,8 +111,7 @@ void get_query_properties(Session& s) {
   GX_coordref_free(none);
 }
 
-void get_table_properties(Session& s) {
-  const LayerPtr layer = read_layer(s);
+void get_table_properties(Session& s, const LayerPtr& layer) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const GX_LAYERINFO& info = layer->info;
   const GX_ENVELOPE e = indexed_envelope(s, *layer);
@@ -128,18 +120,17 @@ void get_table_properties(Session& s) {
            info.min_m, info.max_m);
 }
 
-void get_table_coordref(Session& s) {
-  const LayerPtr layer = read_layer(s);
-  s.read<int32_t>();  // a column has one reference
+// A column has one reference.
+void get_table_coordref(Session& s, const LayerPtr& layer, int32_t /* srid */) {
   s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
   if (layer && !s.is_lost()) s.check(CH_write_coordref(s.channel(), layer->info.coordref));
 }
 
 const Commands kCommands = {
-    {Command::QueryGetShapeType, get_query_properties},
+    {Command::QueryGetShapeType, served<get_query_properties>},
     {Command::SDOQueryGetShapeProps, refuse<Text, int32_t>},
-    {Command::TableGetShapeType, get_table_properties},
-    {Command::TableGetCoordref, get_table_coordref},
+    {Command::TableGetShapeType, served<get_table_properties>},
+    {Command::TableGetCoordref, served<get_table_coordref>},
     {Command::LayerShapeAttributeName, refuse<>},
     {Command::LayerShapeAttrNameResolve, refuse<Text, Text, int32_t>},
 };

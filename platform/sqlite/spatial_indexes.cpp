@@ -80,9 +80,7 @@ void create_described_spatial_index(Session& s) {
   }));
 }
 
-void describe_spatial_index(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
-  const LayerPtr layer = find_layer(s, table, column);
+void describe_spatial_index(Session& s, const LayerPtr& layer) {
   if (!layer || !has_spatial_index(*layer)) return s.answer(why_not_found(s, GXE_INDEX_NOT_FOUND));
   const Extent extent = known_extent(s, *layer);
   GX_SPATIAL_INDEXINFO index{};
@@ -98,27 +96,23 @@ void describe_spatial_index(Session& s) {
   if (!s.is_lost()) s.check(CH_write_spatial_indexinfo(s.channel(), &index));
 }
 
-void rebuild_spatial_index(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
-  const LayerPtr layer = find_layer(s, table, column);
-  s.answer(layer && has_spatial_index(*layer) ? s.whole([&] { return fill_indexes(s, table); })
-                                              : why_not_found(s, GXE_INDEX_NOT_FOUND));
+int32_t rebuild_spatial_index(Session& s, const LayerPtr& layer) {
+  return layer && has_spatial_index(*layer)
+             ? s.whole([&] { return fill_indexes(s, view(layer->info.table)); })
+             : why_not_found(s, GXE_INDEX_NOT_FOUND);
 }
 
-void drop_index_of_column(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
-  const LayerPtr layer = find_layer(s, table, column);
-  s.answer(layer && has_spatial_index(*layer)
-               ? s.whole([&] { return drop_spatial_index(s, *layer); })
-               : why_not_found(s, GXE_INDEX_NOT_FOUND));
+int32_t drop_index_of_column(Session& s, const LayerPtr& layer) {
+  return layer && has_spatial_index(*layer) ? s.whole([&] { return drop_spatial_index(s, *layer); })
+                                            : why_not_found(s, GXE_INDEX_NOT_FOUND);
 }
 
 const Commands kCommands = {
     {Command::DbmsTableCreateSidx, create_spatial_index},
     {Command::TableCreateSpatialIndexWithInfo, create_described_spatial_index},
-    {Command::TableDescribeSpatialIndex, describe_spatial_index},
-    {Command::DbmsTableRebuildSidx, rebuild_spatial_index},
-    {Command::TableDropSpatialIndex, drop_index_of_column},
+    {Command::TableDescribeSpatialIndex, served<describe_spatial_index>},
+    {Command::DbmsTableRebuildSidx, served<rebuild_spatial_index>},
+    {Command::TableDropSpatialIndex, served<drop_index_of_column>},
     {Command::TableAlterSpatialIndex, refuse<Text, Text, int32_t>},
 };
 

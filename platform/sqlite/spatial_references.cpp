@@ -78,21 +78,20 @@ void answer(Session& s, int32_t status, const GX_SPATIALREFINFO* info) {
   if (!s.is_lost()) s.check(CH_write_spatialref(s.channel(), info));
 }
 
-Info receive(Session& s) {
-  Info info = new_info();
-  s.check(info ? CH_read_spatialref(s.channel(), info.get()) : GXE_OUT_OF_MEMORY);
-  return info;
-}
-
 int32_t changed(Session& s) {
   return sqlite3_changes(s.database.get()) > 0 ? GXE_SUCCESS : GXE_SPATIALREF_NOT_FOUND;
 }
 
 }  // namespace
 
-void create_spatial_reference(Session& s) {
-  const Info info = receive(s);
-  if (s.is_lost()) return;
+template <>
+Info Session::read<Info>() {
+  Info info = new_info();
+  check(info ? CH_read_spatialref(channel_, info.get()) : GXE_OUT_OF_MEMORY);
+  return info;
+}
+
+void create_spatial_reference(Session& s, const Info& info) {
   if (int32_t status = s.whole([&] { return make_catalogue(s); })) return s.write(status);
   if (const Info same = find_same(s, *info->coordref))
     return answer(s, GXE_SPATIALREF_EXISTS, same.get());
@@ -106,10 +105,8 @@ void create_spatial_reference(Session& s) {
   answer(s, GXE_SUCCESS, stored.get());
 }
 
-void alter_spatial_reference(Session& s) {
-  const Info info = receive(s);
-  if (s.is_lost()) return;
-  if (!has_table(s)) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
+int32_t alter_spatial_reference(Session& s, const Info& info) {
+  if (!has_table(s)) return why_not_found(s, GXE_SPATIALREF_NOT_FOUND);
   Statement row = s.database.prepare(
       "UPDATE kob_spatial_references SET description = ?2, auth_name = ?3, auth_srid = ?4, "
       "falsex = ?5, falsey = ?6, xyunits = ?7, falsez = ?8, zunits = ?9, falsem = ?10, "
@@ -117,19 +114,17 @@ void alter_spatial_reference(Session& s) {
       "coordsys_id = ?15, srtext = ?16 WHERE srid = ?1");
   bind(row, *info);
   row.bind(1, int64_t{info->srid});
-  s.write(row.run() ? changed(s) : s.dbms_error());
+  return row.run() ? changed(s) : s.dbms_error();
 }
 
-void delete_spatial_reference(Session& s) {
-  const auto srid = s.read<int32_t>();
-  if (!has_table(s)) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
+int32_t delete_spatial_reference(Session& s, int32_t srid) {
+  if (!has_table(s)) return why_not_found(s, GXE_SPATIALREF_NOT_FOUND);
   Statement row = s.database.prepare("DELETE FROM kob_spatial_references WHERE srid = ?");
   row.bind(1, int64_t{srid});
-  s.write(row.run() ? changed(s) : s.dbms_error());
+  return row.run() ? changed(s) : s.dbms_error();
 }
 
-void get_spatial_reference(Session& s) {
-  const auto srid = s.read<int32_t>();
+void get_spatial_reference(Session& s, int32_t srid) {
   const Info info = has_table(s) ? find(s, srid) : nullptr;
   if (!info) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   answer(s, GXE_SUCCESS, info.get());
@@ -154,8 +149,7 @@ void list_spatial_references(Session& s) {
   s.check(CH_write_spatialref_list(s.channel(), records.data(), count));
 }
 
-void get_spatial_reference_text(Session& s) {
-  const auto srid = s.read<int32_t>();
+void get_spatial_reference_text(Session& s, int32_t srid) {
   if (!has_table(s)) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   Statement row = s.database.prepare("SELECT srtext FROM kob_spatial_references WHERE srid = ?");
   row.bind(1, int64_t{srid});
@@ -163,26 +157,30 @@ void get_spatial_reference_text(Session& s) {
   s.answer(GXE_SUCCESS, row.text(0).c_str());
 }
 
-void get_valid_srid(Session& s) {
-  s.read<int32_t>();  // the spatial type: all of them take any reference
+using Coordref = std::unique_ptr<GX_COORDREF, Free>;
+template <>
+Coordref Session::read<Coordref>() {
   GX_COORDREF* made = nullptr;
-  s.check(TqCoordRefCreate(&made));
-  const std::unique_ptr<GX_COORDREF, Free> coordref(made);
-  if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), made));
-  if (s.is_lost()) return;
-  const Info same = has_table(s) ? find_same(s, *made) : nullptr;
+  check(TqCoordRefCreate(&made));
+  if (!lost_) check(CH_read_coordref(channel_, made));
+  return Coordref(made);
+}
+
+// All spatial types take any reference.
+void get_valid_srid(Session& s, int32_t /* type */, const Coordref& coordref) {
+  const Info same = has_table(s) ? find_same(s, *coordref) : nullptr;
   if (!same) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   s.answer(GXE_SUCCESS, same->srid);
 }
 
 const Commands kCommands = {
-    {Command::SpatialRefCreate, create_spatial_reference},
-    {Command::SpatialRefAlter, alter_spatial_reference},
-    {Command::SpatialRefDelete, delete_spatial_reference},
-    {Command::SpatialRefGetInfo, get_spatial_reference},
-    {Command::SpatialRefGetInfoList, list_spatial_references},
-    {Command::GetSrText, get_spatial_reference_text},
-    {Command::GetValidSrid, get_valid_srid},
+    {Command::SpatialRefCreate, served<create_spatial_reference>},
+    {Command::SpatialRefAlter, served<alter_spatial_reference>},
+    {Command::SpatialRefDelete, served<delete_spatial_reference>},
+    {Command::SpatialRefGetInfo, served<get_spatial_reference>},
+    {Command::SpatialRefGetInfoList, served<list_spatial_references>},
+    {Command::GetSrText, served<get_spatial_reference_text>},
+    {Command::GetValidSrid, served<get_valid_srid>},
 };
 
 }  // namespace kob::sqlite

@@ -110,23 +110,23 @@ void forget_undone(Session& s) {
   s.schema_version = 0;  // its number comes again for another one
 }
 
-void begin_transaction(Session& s) {
-  s.answer(s.database.in_transaction() ? GXE_SUCCESS : begin(s));
+int32_t begin_transaction(Session& s) {
+  return s.database.in_transaction() ? GXE_SUCCESS : begin(s);
 }
-void commit_transaction(Session& s) {
+int32_t commit_transaction(Session& s) {
   if (const int32_t status = std::exchange(s.lost_transaction, 0)) {
     s.database.run("ROLLBACK");
-    return s.answer(status);
+    return status;
   }
-  s.answer(commit(s));
+  return commit(s);
 }
-void roll_back_transaction(Session& s) {
+int32_t roll_back_transaction(Session& s) {
   s.lost_transaction = 0;
-  s.answer(s.database.in_transaction() ? roll_back(s) : GXE_SUCCESS);
+  return s.database.in_transaction() ? roll_back(s) : GXE_SUCCESS;
 }
-void set_autocommit(Session& s) {
-  s.autocommit = s.read<int32_t>();
-  s.answer(GXE_SUCCESS);
+int32_t set_autocommit(Session& s, int32_t interval) {
+  s.autocommit = interval;
+  return GXE_SUCCESS;
 }
 void get_autocommit(Session& s) {
   s.answer(GXE_SUCCESS, s.autocommit);
@@ -164,11 +164,11 @@ void serve_within_transaction(Session& s, Command command, void (*serve)(Session
 }
 
 const Commands kCommands = {
-    {Command::BeginTransaction, begin_transaction},
-    {Command::CommitTransaction, commit_transaction},
-    {Command::RollbackTransaction, roll_back_transaction},
-    {Command::SetAutoCommit, set_autocommit},
-    {Command::GetAutoCommit, get_autocommit},
+    {Command::BeginTransaction, served<begin_transaction>},
+    {Command::CommitTransaction, served<commit_transaction>},
+    {Command::RollbackTransaction, served<roll_back_transaction>},
+    {Command::SetAutoCommit, served<set_autocommit>},
+    {Command::GetAutoCommit, served<get_autocommit>},
 };
 
 }  // namespace kob::sqlite

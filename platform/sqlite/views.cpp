@@ -1,14 +1,13 @@
 // The commands on views.
-#include <cstdlib>
 #include <vector>
 
-#include "client/protocol/construct_record.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
+#include "platform/sqlite/records.h"
 #include "platform/sqlite/stream_table.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/table_definition.h"
@@ -17,21 +16,14 @@
 namespace kob::sqlite {
 namespace {
 
-struct Construct {
-  explicit Construct(Session& s) {
-    if (!s.is_lost()) s.check(CH_read_construct(s.channel(), &record));
-  }
-  ~Construct() {
-    std::free(record.tables);
-    std::free(record.where);
-  }
-  Construct(const Construct&) = delete;
-  GX_SQL_CONSTRUCT record{};
+// The columns of the view and what they show, each behind both of the numbers.
+struct Columns {
+  std::vector<std::u16string> names, shown;
 };
 
 std::vector<std::u16string> read_columns(Session& s, int16_t count) {
   std::vector<std::u16string> names;
-  for (int16_t i = 0; i < count && !s.is_lost(); ++i) names.push_back(s.read_dynamic_text());
+  for (int16_t i = 0; i < count && !s.is_lost(); ++i) names.push_back(s.read_text());
   return names;
 }
 
@@ -42,8 +34,8 @@ std::string joined(const List& names, ToSql&& to_sql) {
   return sql;
 }
 
-int32_t create(Session& s, const std::u16string& view, const std::vector<std::u16string>& names,
-               const std::vector<std::u16string>& columns, const GX_SQL_CONSTRUCT& from) {
+int32_t create(Session& s, std::u16string_view view, const Columns& columns,
+               const GX_SQL_CONSTRUCT& from) {
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
   std::vector<Cursor::Source> tables;
@@ -53,11 +45,12 @@ int32_t create(Session& s, const std::u16string& view, const std::vector<std::u1
   }
   const Condition condition(kob::view(from.where));
   std::string sql = "CREATE VIEW " + quoted(view);
-  if (!names.empty()) sql += " (" + joined(names, quoted) + ")";
-  sql += " AS SELECT " +
-         joined(columns, [&](const auto& column) { return column_to_read(s, tables, column); }) +
-         " FROM " + joined(tables, [](const auto& table) { return table.name; }) +
-         condition.where() + condition.tail();
+  if (!columns.names.empty()) sql += " (" + joined(columns.names, quoted) + ")";
+  sql +=
+      " AS SELECT " +
+      joined(columns.shown, [&](const auto& column) { return column_to_read(s, tables, column); }) +
+      " FROM " + joined(tables, [](const auto& table) { return table.name; }) + condition.where() +
+      condition.tail();
   Statement statement = s.database.prepare(sql);
   if (!statement.ok() || !statement.run()) return s.dbms_error();
   // SQLite looks at the query only when the view is read.
@@ -67,17 +60,18 @@ int32_t create(Session& s, const std::u16string& view, const std::vector<std::u1
 
 }  // namespace
 
-void create_view(Session& s) {
-  const std::u16string view = read_table(s);
-  const auto num_names = s.read<int16_t>(), num_columns = s.read<int16_t>();
-  const std::vector<std::u16string> names = read_columns(s, num_names),
-                                    columns = read_columns(s, num_columns);
-  const Construct from(s);
-  if (!s.is_lost()) s.answer(s.whole([&] { return create(s, view, names, columns, from.record); }));
+template <>
+Columns Session::read<Columns>() {
+  const auto num_names = read<int16_t>(), num_shown = read<int16_t>();
+  return {read_columns(*this, num_names), read_columns(*this, num_shown)};
 }
 
-void get_view_definition(Session& s) {
-  const std::u16string view = read_table(s);
+int32_t create_view(Session& s, const TableName& view, const Columns& columns,
+                    const GX_SQL_CONSTRUCT& from) {
+  return s.whole([&] { return create(s, view, columns, from); });
+}
+
+void get_view_definition(Session& s, const TableName& view) {
   Statement row = s.database.prepare(
       "SELECT sql FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
   if (!row.bind(1, view).step()) return s.answer(GXE_TABLE_NOT_FOUND);
@@ -86,8 +80,7 @@ void get_view_definition(Session& s) {
   if (!s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), query.c_str()));
 }
 
-void get_base_layer(Session& s) {
-  const std::u16string view = read_table(s);
+void get_base_layer(Session& s, const TableName& view) {
   s.database.notice_changed_tables();
   const Statement row = s.database.prepare("SELECT * FROM " + quoted(view));
   if (!row.ok()) return s.answer(s.dbms_error());
@@ -142,9 +135,9 @@ int32_t delete_multiversion_view(Session& s, const TableName& table) {
 }
 
 const Commands kCommands = {
-    {Command::TableCreateView, create_view},
-    {Command::DbmsTableGetViewDefinition, get_view_definition},
-    {Command::DbmsViewGetBaseLyrName, get_base_layer},
+    {Command::TableCreateView, served<create_view>},
+    {Command::DbmsTableGetViewDefinition, served<get_view_definition>},
+    {Command::DbmsViewGetBaseLyrName, served<get_base_layer>},
     {Command::TableCreateIMVView, served<create_multiversion_view>},
     {Command::TableDeleteIMVView, served<delete_multiversion_view>},
     {Command::MaterializedViewCreate, refuse<Text, Text>},

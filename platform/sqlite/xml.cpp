@@ -7,68 +7,56 @@
 #include "platform/sqlite/commands.h"
 
 namespace kob::sqlite {
-namespace {
-
-void read_index(Session& s) {
-  GX_XMLINDEXINFO index{};
-  if (!s.is_lost()) s.check(CH_read_xml_index(s.channel(), &index));
-  std::free(index.tags);
-}
-
-}  // namespace
-
-void refuse_xml_column(Session& s) {
-  GX_XMLCOLUMNINFO column{};
-  if (!s.is_lost()) s.check(CH_read_xml_column(s.channel(), &column));
-  if (column.index) std::free(column.index->tags);
-  std::free(column.index);
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
-void refuse_xml_index(Session& s) {
-  read_index(s);
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
-void refuse_xml_analysis(Session& s) {
-  GX_XMLDOC document{};
-  if (!s.is_lost()) s.check(CH_read_xmldoc(s.channel(), &document));
-  std::free(document.text);
-  read_index(s);
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
-void refuse_xml_schema(Session& s) {
-  const auto release = [](GX_XMLDOC* document) {
+template <>
+struct Wire<GX_XMLINDEXINFO> {
+  static constexpr auto read = CH_read_xml_index;
+  static void release(GX_XMLINDEXINFO& index) { std::free(index.tags); }
+};
+template <>
+struct Wire<GX_XMLCOLUMNINFO> {
+  static constexpr auto read = CH_read_xml_column;
+  static void release(GX_XMLCOLUMNINFO& column) {
+    if (column.index) std::free(column.index->tags);
+    std::free(column.index);
+  }
+};
+template <>
+struct Wire<GX_XMLDOC> {
+  static constexpr auto read = CH_read_xmldoc;
+  static void release(GX_XMLDOC& document) { std::free(document.text); }
+};
+template <>
+struct Wire<GX_XMLSCHEMAINFO> {
+  static constexpr auto read = CH_read_xml_schema;
+  static void release(GX_XMLSCHEMAINFO& schema) {
+    free_document(schema.properties);
+    for (int32_t i = 0; schema.documents && i < schema.documents->num_documents; ++i) {
+      free_document(schema.documents->documents[i].text);
+      free_document(schema.documents->documents[i].properties);
+    }
+    if (schema.documents) std::free(schema.documents->documents);
+    std::free(schema.documents);
+  }
+  static void free_document(GX_XMLDOC* document) {
     if (document) std::free(document->text);
     std::free(document);
-  };
-  GX_XMLSCHEMAINFO schema{};
-  if (!s.is_lost()) s.check(CH_read_xml_schema(s.channel(), &schema));
-  release(schema.properties);
-  for (int32_t i = 0; schema.documents && i < schema.documents->num_documents; ++i) {
-    release(schema.documents->documents[i].text);
-    release(schema.documents->documents[i].properties);
   }
-  if (schema.documents) std::free(schema.documents->documents);
-  std::free(schema.documents);
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
+};
 
 const Commands kCommands = {
-    {Command::XmlColumnCreate, refuse_xml_column},
-    {Command::XmlColumnAlter, refuse_xml_column},
+    {Command::XmlColumnCreate, refuse<GX_XMLCOLUMNINFO>},
+    {Command::XmlColumnAlter, refuse<GX_XMLCOLUMNINFO>},
     {Command::XmlColumnDelete, refuse<Text, Text>},
     {Command::XmlColumnGetInfo, refuse<Text, Text>},
-    {Command::XmlIndexCreate, refuse_xml_index},
-    {Command::XmlIndexAlter, refuse_xml_index},
+    {Command::XmlIndexCreate, refuse<GX_XMLINDEXINFO>},
+    {Command::XmlIndexAlter, refuse<GX_XMLINDEXINFO>},
     {Command::XmlIndexDelete, refuse<Text>},
     {Command::XmlIndexGetByName, refuse<Text>},
     {Command::XmlIndexGetList, deny<>},
     {Command::XmlIndexUpdTextIndex, refuse<Text, Text>},
-    {Command::GenerateXmlIndexFromDoc, refuse_xml_analysis},  // of a document, for an index
-    {Command::XmlGetTagConflicts, refuse_xml_analysis},       // of a document, for an index
-    {Command::XmlSchemaCreateKOB, refuse_xml_schema},
+    {Command::GenerateXmlIndexFromDoc, refuse<GX_XMLDOC, GX_XMLINDEXINFO>},
+    {Command::XmlGetTagConflicts, refuse<GX_XMLDOC, GX_XMLINDEXINFO>},
+    {Command::XmlSchemaCreateKOB, refuse<GX_XMLSCHEMAINFO>},
     {Command::XmlSchemaGetInfo, refuse<Text>},
     {Command::XmlSchemaDelete, refuse<Text, int32_t>},
 };
