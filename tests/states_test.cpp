@@ -399,27 +399,43 @@ class Editors : public States {
  protected:
   static constexpr int kEditors = 4, kEdits = 12, kRows = 8;
 
-  // One more for a row, from the state where DEFAULT is to wherever it has gone meanwhile.
-  void count_up(int32_t id) {
-    while (true) {
-      ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-      const int64_t begin = version_->state_id, mine = edit(begin);
-      Parcel parcel = read(mine).at(id);
-      ++parcel.n;
-      ASSERT_EQ(update(mine, id, parcel), 0);
-      ASSERT_EQ(GX_state_close64(handle_, mine), 0);
-      int64_t result = mine;
-      int32_t status = 0;
-      while ((status = GX_version_change_state64(handle_, version_, result)) ==
-             GXE_VERSION_HAS_MOVED) {
-        ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
-        status = GX_state_merge64(handle_, version_->state_id, mine, state_);
-        if (status) break;
-        result = state_->state_id;
-      }
-      if (status == 0) return;
-      ASSERT_EQ(status, GXE_ROWS_UPDATED_SINCE_RECONCILE);  // done again, on what is there now
+  // One more for a row, from the state where DEFAULT is to wherever it has gone meanwhile. False when
+  // it must be done again on what is there now: somebody else has changed the row, or has moved
+  // DEFAULT on and tidied away the state that was read a moment ago.
+  bool count_up(int32_t id) {
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    int32_t status = GX_state_new_edit64(handle_, state_, version_->state_id, state_);
+    if (status == GXE_STATE_NOT_FOUND) return false;
+    EXPECT_EQ(status, 0);
+    const int64_t mine = state_->state_id;
+    Parcel parcel = read(mine).at(id);
+    ++parcel.n;
+    EXPECT_EQ(update(mine, id, parcel), 0);
+    EXPECT_EQ(GX_state_close64(handle_, mine), 0);
+    int64_t result = mine;
+    while ((status = GX_version_change_state64(handle_, version_, result)) ==
+           GXE_VERSION_HAS_MOVED) {
+      EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+      status = GX_state_merge64(handle_, version_->state_id, mine, state_);
+      if (status == GXE_ROWS_UPDATED_SINCE_RECONCILE || status == GXE_STATE_NOT_FOUND) return false;
+      EXPECT_EQ(status, 0);
+      result = state_->state_id;
     }
+    EXPECT_EQ(status, 0);
+    return true;
+  }
+  // Within a transaction DEFAULT stays where it is.
+  bool count_up_at_once(int32_t id) {
+    EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    const int64_t mine = edit(version_->state_id);
+    Parcel parcel = read(mine).at(id);
+    ++parcel.n;
+    EXPECT_EQ(update(mine, id, parcel), 0);
+    EXPECT_EQ(GX_state_close64(handle_, mine), 0);
+    EXPECT_EQ(GX_version_change_state64(handle_, version_, mine), 0);
+    EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+    return true;
   }
 };
 
@@ -433,9 +449,10 @@ TEST_F(Editors, LoseNoEdit) {
     children.push_back(fork());
     if (children.back()) continue;
     kob::test::Store::SetUp();
-    for (int i = 0; i < kEdits && !HasFatalFailure(); ++i) {
-      count_up(ids[(i * (editor + 1)) % kRows]);
-      if (i % 5 == 4) EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+    for (int i = 0; i < kEdits && !HasFailure(); ++i) {
+      const int32_t id = ids[(i * (editor + 1)) % kRows];
+      while (!(editor ? count_up(id) : count_up_at_once(id)) && !HasFailure()) continue;
+      EXPECT_EQ(GX_state_compress_tree(handle_), 0);
     }
     kob::test::Store::TearDown();
     _exit(HasFailure());

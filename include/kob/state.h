@@ -28,6 +28,11 @@
  * Whoever makes or opens a state holds it until his connection ends: nobody else can delete or tidy
  * it away. GX_state_compress_tree takes out what nobody needs any more; call it now and then.
  *
+ * GXE_STATE_NOT_FOUND for the state where DEFAULT was a moment ago: somebody has moved it on and tidied
+ * up meanwhile. Read DEFAULT again. Within a transaction it stays where it is, so that steps 1 and 2,
+ * or 3 and the move, can't be refused; others who want to write wait for its end. Who looks at a state
+ * for longer, without an edit under it, locks it (GX_state_lock64).
+ *
  * Statements of SQL see the tables as they lie in the file, which are those of the base state. For SQL
  * there is a view of DEFAULT (GX_table_create_mv_view).
  */
