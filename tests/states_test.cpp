@@ -8,6 +8,7 @@
 #include <random>
 #include <set>
 
+#include "kob/table_branches.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -187,6 +188,27 @@ TEST_F(States, EditsAreSeenAtTheirStateAlone) {
   ASSERT_EQ(GX_state_close64(handle_, state), 0);
   EXPECT_EQ(insert(state, {5, 50}), GXE_STATE_IS_CLOSED);
   EXPECT_EQ(see(99), GXE_STATE_NOT_FOUND);
+}
+
+TEST_F(States, ATableTellsInWhichItWasChanged) {
+  GX_STATEINFO** list = nullptr;
+  int32_t count = 7;
+  const auto ask = [&](const char* table) {
+    return GX_table_get_mvedit_states(handle_, table, &list, &count);
+  };
+  EXPECT_EQ(ask("parcels"), GXE_TABLE_NOT_MULTIVERSION);
+  EXPECT_EQ(ask("nowhere"), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(count, 0);
+  give_versions();
+  EXPECT_EQ(ask("parcels"), 0);
+  EXPECT_EQ(count, 0);
+  const int64_t changed = edit(0), untouched = edit(0);
+  EXPECT_GT(insert(changed, {1, 10}), 0);
+  ASSERT_EQ(ask("parcels"), 0);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(list[0]->state_id, changed);
+  EXPECT_NE(list[0]->state_id, untouched);
+  GX_state_free_info_list(count, list);
 }
 
 // Rows of a query in plain SQL, as any program would ask.
@@ -399,9 +421,9 @@ class Editors : public States {
  protected:
   static constexpr int kEditors = 4, kEdits = 12, kRows = 8;
 
-  // One more for a row, from the state where DEFAULT is to wherever it has gone meanwhile. False when
-  // it must be done again on what is there now: somebody else has changed the row, or has moved
-  // DEFAULT on and tidied away the state that was read a moment ago.
+  // One more for a row, from the state where DEFAULT is to wherever it has gone meanwhile. False
+  // when it must be done again on what is there now: somebody else has changed the row, or has
+  // moved DEFAULT on and tidied away the state that was read a moment ago.
   bool count_up(int32_t id) {
     EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
     int32_t status = GX_state_new_edit64(handle_, state_, version_->state_id, state_);

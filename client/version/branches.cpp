@@ -13,16 +13,13 @@
 #include "client/version/branch_info.h"
 #include "client/version/dates.h"
 #include "client/version/lists.h"
+#include "client/version/sent_branch.h"
 #include "kob/connection_names.h"
 
 namespace kob {
 namespace {
 
 constexpr int32_t kPrivate = 2;
-
-auto sent_branch(const GX_BRANCHINFO* branch) {
-  return sent([branch](CHANLSYS* channel) { return CH_write_branch(channel, branch); });
-}
 
 // The record stays as it was until all of the answer has come.
 auto received_branch(GX_BRANCHINFO* branch) {

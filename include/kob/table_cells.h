@@ -1,0 +1,60 @@
+/*
+ * Tables whose shapes are gathered into cells for small scales: a map of a whole country draws some
+ * thousand cells with their counts and means in place of millions of shapes. GX_AGGREGATELODINFO
+ * (aggregate_lod.h) says which grids, coordinate references, levels and statistics there are.
+ *
+ * The databases that have this keep the cells by themselves. On SQLite no table has cells, and all
+ * that wants them is GXE_NOT_IMPLEMENTED or the server's own refusal.
+ */
+#ifndef KOB_TABLE_CELLS_H
+#define KOB_TABLE_CELLS_H
+
+#include "kob/aggregate_lod.h"
+
+/*
+ * Cells are made when somebody asks for them, or, with a static description, once and kept in a
+ * table, whose name the extended form gives. Levels go up to 10 for geohashes and to 26 for the
+ * other grids.
+ */
+GX_API int32_t GX_table_aggregate_enable_lod(GX_CONNECTION* handle,
+                                             const GX_AGGREGATELODINFO* agg_lod,
+                                             const WChar* spat_col);
+GX_API int32_t GX_table_aggregate_enable_lod_extended(GX_CONNECTION* handle,
+                                                      const GX_AGGREGATELODINFO* agg_lod,
+                                                      const WChar* spat_col,
+                                                      const WChar* side_table_name);
+GX_API int32_t GX_table_aggregate_disable_lod(GX_CONNECTION* handle, const WChar* table_name);
+/* Into a live record, which stays as it was after a failure. */
+GX_API int32_t GX_table_aggregate_describe(GX_CONNECTION* handle, const WChar* table_name,
+                                           GX_AGGREGATELODINFO* agg_lod);
+/* Computes kept cells anew, after the table has changed. */
+GX_API int32_t GX_table_aggregate_update_static_stats(GX_CONNECTION* handle,
+                                                      const WChar* table_name,
+                                                      const WChar* spat_col,
+                                                      const GX_AGGREGATELODINFO* agg_lod);
+/* The bin type stays as it was for a table of the engine's own, which never has cells. */
+GX_API int32_t GX_table_aggregate_is_enabled(GX_CONNECTION* handle, const WChar* table_name,
+                                             int32_t* is_enabled, int32_t* bin_type);
+
+/* Would the cells be made for this very query? `spat_col` has room for 129 units. */
+GX_API int32_t GX_table_aggregate_query_is_dynamic(GX_CONNECTION* handle, const WChar* table_name,
+                                                   int32_t bin_type, int32_t srid, int32_t lod,
+                                                   int32_t has_where_clause, int16_t num_agg_stats,
+                                                   const GX_STAT_DESC* aggregate_stats,
+                                                   int32_t* is_dynamic, WChar* spat_col);
+/* Mean and deviation of a statistic over the cells of each level, from min_lod to max_lod: the
+ * arrays have room for max_lod - min_lod + 1 values. */
+GX_API int32_t GX_table_aggregate_get_field_lod_stats(
+    GX_CONNECTION* handle, const WChar* table_name, GX_STAT_DESC summary_stat, int32_t bin_type,
+    int32_t srid, int32_t min_lod, int32_t max_lod, const WChar* where_clause, int32_t cache_type,
+    double* lod_mean, double* lod_stddev);
+/* The SQL that reads the cells of one level. Clause and filter go into it as they are. */
+GX_API int32_t GX_table_aggregate_generate_lod_query(
+    GX_CONNECTION* handle, const WChar* table_name, int32_t bin_type, int32_t srid,
+    int16_t num_agg_stats, const GX_STAT_DESC* aggregate_stats, const WChar* user_where_clause,
+    const WChar* spatial_filter, const WChar* spat_col, int32_t force_dynamic, int32_t lod,
+    int32_t tessl_grid_x, int32_t tessl_grid_y, WChar** sql_stmt);
+/* Gives the text back and makes the pointer null. */
+GX_API void GX_table_aggregate_free_sql(WChar** sql_stmt);
+
+#endif
