@@ -178,7 +178,7 @@ void code_telco(Fields& f, GX_QUERYINFO& r) {
   }
   GX_QUERY_TELCO& telco = r.telco ? *r.telco : none;
   const auto names = [&](int32_t& count, WChar**& texts) {
-    wire::texts(f, count, texts, 421, kOverXdr<Fields> ? 162 : 292, Texts::kSingle);
+    wire::texts(f, count, texts, 421, 421, Texts::kSingle);
   };
   names(telco.num_associations, telco.associations);
   names(telco.num_junctions, telco.junctions);

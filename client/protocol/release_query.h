@@ -31,6 +31,25 @@ inline void release(GX_QUERYFROM& from) {
   from.joins = nullptr;
 }
 
+inline void release(GX_QUERY_TELCO* telco) {
+  if (!telco) return;
+  release(telco->num_associations, telco->associations);
+  release(telco->num_junctions, telco->junctions);
+  release(telco->num_edges, telco->edges);
+  free(telco->guids);
+  free(telco->trailing);
+  free(telco);
+}
+
+// What it owns; the record itself stays.
+inline void release(GX_BRANCHJOIN& branch) {
+  free(branch.primary_where);
+  free(branch.tables);
+  branch.primary_where = nullptr;
+  branch.tables = nullptr;
+  branch.num_tables = 0;
+}
+
 // What is asked of XML columns.
 inline void release_xml(GX_QUERYINFO& r) {
   for (WChar*** texts : {&r.xpath_exprs, &r.xpath_tables, &r.xpath_columns}) {
@@ -57,20 +76,12 @@ inline void release(GX_QUERYINFO& r) {
   release(r.num_hints, r.hints);
   release_xml(r);
   release(r.from_info);
-  if (GX_QUERY_TELCO* telco = r.telco) {
-    release(telco->num_associations, telco->associations);
-    release(telco->num_junctions, telco->junctions);
-    release(telco->num_edges, telco->edges);
-    free(telco->guids);
-    free(telco->trailing);
-    free(telco);
-  }
-  for (WChar* text :
-       {r.by_clause, r.logfile, r.prefixclause, r.postfixclause, r.root_guids, r.root_filter,
-        r.traversal_field1, r.traversal_field2, r.traversal_filter, r.cte_attribute,
-        r.root_analytic_filter, r.fulltext_queries, r.branch_join.primary_where})
+  release(r.telco);
+  release(r.branch_join);
+  for (WChar* text : {r.by_clause, r.logfile, r.prefixclause, r.postfixclause, r.root_guids,
+                      r.root_filter, r.traversal_field1, r.traversal_field2, r.traversal_filter,
+                      r.cte_attribute, r.root_analytic_filter, r.fulltext_queries})
     free(text);
-  free(r.branch_join.tables);
   free(r.markers);
   free(r.bound_values);
   free(r.keyset);

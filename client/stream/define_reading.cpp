@@ -91,6 +91,13 @@ bool is_ordered(const GX_QUERYINFO& query) {
   return find_ignoring_case(view(query.by_clause), u"ORDER").has_value();
 }
 
+// A server that is not told how far a query goes would give all rows.
+int32_t check_reach(Request& r, const GX_QUERYINFO& query) {
+  const bool is_plain =
+      query.query_type < GX_QUERYTYPE_RECURSIVE && query.branch_join.num_tables == 0;
+  return is_plain ? GXE_SUCCESS : r.needs(92007);
+}
+
 // What the server or its DBMS can't do.
 int32_t check_support(Request& r, const GX_QUERYINFO& query) {
   const int32_t dbms = r.connection().dbms_id;
@@ -135,6 +142,7 @@ int32_t query_with_info(GX_STREAM* handle, const GX_QUERYINFO* query) {
         return GXS_query_info_is_prepared(query) ? GXE_SUCCESS : GXE_QUERYINFO_NOT_PREPARED;
       },
       [&](Stream& stream, Request& r) {
+        if (int32_t status = check_reach(r, *query)) return status;
         if ((is_too_old = r.needs(81000))) return GXE_SUCCESS;
         if (int32_t status = check_support(r, *query)) return status;
         for (int16_t i = 0; i < query->num_markers; ++i)

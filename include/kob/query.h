@@ -280,6 +280,52 @@ GX_API int32_t GX_queryinfo_set_dynamic_bind(GX_QUERYINFO* query_info, int16_t p
 GX_API int32_t GX_queryinfo_set_dynamic_bind_info(GX_STREAM* stream, GX_QUERYINFO* query_info,
                                                   int16_t column, int32_t bind_info);
 
+/*
+ * Rows that are reached from one to the next: the pipes behind a valve, the parts of a machine. The
+ * query finds the root rows, and each row whose second field holds what the first field of a row
+ * found before holds; where clause, spatial filters, order and pages then work on these rows alone.
+ * Queries need the root rows and both fields:
+ *
+ *   GX_queryinfo_set_cte_root_filter(handle, query, u"globalid", &valve, 1, u"is_open = 1", 0, 0);
+ *   GX_queryinfo_set_cte_traversal_filter(query, u"to_node", u"from_node", u"is_open = 1");
+ *
+ * Root rows have one of the GlobalIDs, each of at most 38 units, in `globalid_field`, a column that
+ * is quoted if it needs that. The filters are conditions on root rows and on those that are
+ * reached, or null. A `cte_filter_type` other than 0 comes with an analytic filter. Where one of
+ * the two fields is null, both are taken away.
+ */
+GX_API int32_t GX_queryinfo_set_cte_root_filter(GX_CONNECTION* handle, GX_QUERYINFO* query_info,
+                                                const WChar* globalid_field,
+                                                const WChar* const* globalids, int32_t num_guids,
+                                                const WChar* root_filter, int32_t cte_filter_type,
+                                                const WChar* root_analytic_filter);
+GX_API int32_t GX_queryinfo_set_cte_traversal_filter(GX_QUERYINFO* query_info,
+                                                     const WChar* first_field,
+                                                     const WChar* second_field,
+                                                     const WChar* traversal_filter);
+GX_API int32_t GX_queryinfo_set_cte_attribute_filter(GX_QUERYINFO* query_info,
+                                                     const WChar* cte_attribute);
+
+/* A walk through a telco network from the objects with these GlobalIDs, for servers that know such
+ * networks. There may be no associations; `direction` is 0 for ascending, 1 for descending. */
+GX_API int32_t GX_queryinfo_set_telco_traversal_filter(
+    GX_CONNECTION* handle, GX_QUERYINFO* query_info, int32_t num_associations,
+    const WChar* const* associations, int32_t num_junctions, const WChar* const* junctions,
+    int32_t num_edges, const WChar* const* edges, int32_t num_guids, const WChar* const* globalids,
+    int32_t direction, int32_t containment_only, int32_t jjassociation, const WChar* traversal);
+
+/* A table with branches, perhaps only some of its rows, joined to others column by column. The
+ * description takes a copy; null takes that away. */
+GX_API int32_t GX_branchjoin_create(GX_BRANCHJOIN** branch_join);
+GX_API void GX_branchjoin_free(GX_BRANCHJOIN* branch_join);
+GX_API int32_t GX_branchjoin_set_primary_table(GX_BRANCHJOIN* branch_join,
+                                               const WChar* primary_table,
+                                               const WChar* primary_where);
+GX_API int32_t GX_branchjoin_add_join_table(GX_BRANCHJOIN* branch_join, const WChar* join_table,
+                                            const WChar* primary_column, const WChar* join_column);
+GX_API int32_t GX_queryinfo_set_branchjoin(GX_QUERYINFO* query_info,
+                                           const GX_BRANCHJOIN* branch_join);
+
 /* One expression for each XML column; null or "" takes it away. */
 GX_API int32_t GX_queryinfo_set_xpath_constraintW(GX_QUERYINFO* query_info, const WChar* table,
                                                   const WChar* column, const WChar* xpath_expr);

@@ -82,14 +82,19 @@ std::string all_columns(const std::vector<Cursor::Source>& sources) {
   return sql;
 }
 
+std::optional<std::u16string> find_column(Session& s, const Cursor::Source& source,
+                                          std::u16string_view given) {
+  // The table may go by another name here.
+  const std::u16string name = new_column_name(table_name(from_utf8(source.name)), given);
+  return find_column(s, source.table, name);
+}
+
 // The column of a table that is meant, as the statement calls it.
 std::optional<std::string> find_column(Session& s, const std::vector<Cursor::Source>& sources,
                                        std::u16string_view given) {
   if (is_word(given)) return quoted(given);
   for (const Cursor::Source& source : sources) {
-    // The table may go by another name here.
-    const std::u16string name = new_column_name(table_name(from_utf8(source.name)), given);
-    const auto column = find_column(s, source.table, name);
+    const auto column = find_column(s, source, given);
     if (!column) continue;
     const bool has_table = last_unquoted(given, u'.') != given.npos;
     return (has_table ? source.name + "." : "") + quoted(*column);
@@ -135,9 +140,50 @@ int32_t check_support(const GX_QUERYINFO& query) {
        join != query.from_info.joins + query.from_info.num_joins; ++join)
     if (join->join_type < 0 || join->join_type > GX_JOIN_WITHOUT_CONSTRAINT)
       return GXE_INVALID_PARAMETER;
-  const bool needs_more = query.keyset || query.query_type >= GX_QUERYTYPE_RECURSIVE ||
-                          query.branch_join.num_tables > 0;
+  const bool walks_further = query.query_type > GX_QUERYTYPE_RECURSIVE ||
+                             (query.query_type == GX_QUERYTYPE_RECURSIVE &&
+                              (query.cte_filter_type != 0 || !view(query.cte_attribute).empty()));
+  const bool needs_more = query.keyset || walks_further || query.branch_join.num_tables > 0;
   return needs_more ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+}
+
+// --- From row to row ---
+
+// The two fields by which rows are reached, as SQL has them, in the first table that has both.
+struct WalkFields {
+  const Cursor::Source* source = nullptr;
+  std::string first, second;
+};
+WalkFields find_walk_fields(Session& s, const GX_QUERYINFO& query, const Cursor& cursor) {
+  for (const Cursor::Source& source : cursor.sources) {
+    const auto first = find_column(s, source, query.traversal_field1),
+               second = find_column(s, source, query.traversal_field2);
+    if (first && second) return {&source, quoted(*first), quoted(*second)};
+  }
+  return {};
+}
+
+// " AND (...)", or nothing.
+std::string also(const WChar* filter) {
+  return view(filter).empty() ? "" : " AND (" + piece_of_sql(filter) + ")";
+}
+
+// Leaves only rows that are reached from the root rows. The filters may call the columns of the
+// table by their names alone, so those of the walk have names that nobody else has.
+int32_t limit_to_walk(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
+  for (const WChar* text : {query.root_guids, query.traversal_field1, query.traversal_field2})
+    if (view(text).empty()) return GXE_INVALID_PARAMETER;
+  const WalkFields fields = find_walk_fields(s, query, cursor);
+  if (!fields.source) return GXE_COLUMN_NOT_FOUND;
+  const std::string &row = fields.source->name, rows = quoted(fields.source->table) + " AS " + row,
+                    columns = row + ".rowid, " + row + "." + fields.first;
+  add_condition(row + ".rowid IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " +
+                    columns + " FROM " + rows + " WHERE true" + also(query.root_guids) +
+                    also(query.root_filter) + " UNION SELECT " + columns + " FROM " + rows +
+                    " JOIN kob_walk ON " + row + "." + fields.second + " = kob_next WHERE true" +
+                    also(query.traversal_filter) + ") SELECT kob_reached FROM kob_walk)",
+                cursor);
+  return GXE_SUCCESS;
 }
 
 void take_tail(const GX_QUERYINFO& query, std::string& tail) {
@@ -213,6 +259,8 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
     if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
   if (!view(query.fulltext_queries).empty())
     if (int32_t status = limit_to_words(s, view(query.fulltext_queries), cursor)) return status;
+  if (query.query_type == GX_QUERYTYPE_RECURSIVE)
+    if (int32_t status = limit_to_walk(s, query, cursor)) return status;
   return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : GXE_SUCCESS;
 }
 
