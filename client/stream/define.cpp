@@ -27,6 +27,26 @@ int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem
   return GXE_SUCCESS;
 }
 
+namespace {
+
+int32_t read_common_coordref(Stream& stream, CHANLSYS* channel) {
+  OwnCoordref common;
+  int32_t problem = GXE_SUCCESS;
+  if (read_coordref(channel, &common, &problem)) return GXE_NETWORK_IO;
+  for (int16_t i = 0; i < stream.row.num_columns && !problem; ++i) {
+    if (stream.definition(i).kob_type != GX_SHAPE_TYPE) continue;
+    // Shapes that are given to an analysis keep their heights and measures.
+    stream.row.entity_flags[i] = GX_3D_MASK | GX_MEASURE_MASK;
+    GX_COORDREF* copy = nullptr;
+    problem = GX_coordref_create(&copy);
+    stream.columns[i].coordref.reset(copy);
+    if (!problem) problem = GX_coordref_duplicate(common.get(), copy);
+  }
+  return problem;
+}
+
+}  // namespace
+
 int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
   CHANLSYS* channel = r.channel();
   stream.forget_row();
@@ -42,6 +62,7 @@ int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind) {
       (r.connection().release.release <= 89313 || r.connection().release.release >= 90000);
 
   if (kind == DescriptionOf::kColumnsAlone) return GXE_SUCCESS;
+  if (kind == DescriptionOf::kAnalysis) return read_common_coordref(stream, channel);
 
   int32_t problem = GXE_SUCCESS;
   const auto read_raster_id = [&](int16_t i) {
@@ -93,8 +114,8 @@ int32_t set_up_reading(Stream& stream, Request& r, DescriptionOf kind, StreamOpe
   return finish_definition(stream, status, operation);
 }
 
-int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation) {
-  int32_t status = read_columns(stream, r, DescriptionOf::kRowsToWrite);
+int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation, DescriptionOf kind) {
+  int32_t status = read_columns(stream, r, kind);
   if (status == GXE_SUCCESS) status = stream.allocate_row();
   stream.use_block_for(SB_SEND);
   return finish_definition(stream, status, operation);

@@ -8,8 +8,8 @@ namespace kob {
 
 // Descriptions differ in what follows for a shape column: its entity flags, for rows that are read
 // its shape flags, for a statement its spatial type; then its coordinate reference. Only that of a
-// query tells of rasters.
-enum class DescriptionOf { kRowsToWrite, kQuery, kRowById, kStatement, kColumnsAlone };
+// query tells of rasters. An analysis has one reference for all its shapes.
+enum class DescriptionOf { kRowsToWrite, kQuery, kRowById, kStatement, kColumnsAlone, kAnalysis };
 
 // Reads a coordinate reference off the channel. What is wrong with it is told in the end: whatever
 // follows it must be read in any case.
@@ -19,7 +19,8 @@ int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem
 int32_t read_columns(Stream& stream, Request& r, DescriptionOf kind);
 // Reads it, and the stream is defined. For rows that are written it has room for their values.
 int32_t set_up_reading(Stream& stream, Request& r, DescriptionOf kind, StreamOperation operation);
-int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation);
+int32_t set_up_writing(Stream& stream, Request& r, StreamOperation operation,
+                       DescriptionOf kind = DescriptionOf::kRowsToWrite);
 
 // The frame of all definitions: checks first, then the request, then the columns.
 template <class Check, class Define>

@@ -313,6 +313,8 @@ Command command_of(const Stream& stream) {
       return Command::ExecuteInsertTable;
     case kUpdateRow:
       return Command::ExecuteUpdateRow;
+    case kAnalysis:
+      return Command::SsaExecute;
     default:
       return Command::ExecuteUpdateTable;
   }
@@ -396,11 +398,10 @@ int32_t send_with_raster(Stream& stream, Request& r, int16_t raster, Command com
 
 int32_t send_row(Stream& stream, Request& r) {
   const Command command = command_of(stream);
-  if (stream.buffered_write && (stream.operation == kInsertRow || stream.operation == kUpdateRow))
-    return buffer_row(stream, r, command);
+  if (stream.buffered_write && stream.can_buffer_rows()) return buffer_row(stream, r, command);
   const auto row = sent([&](CHANLSYS*) { return write_row(stream, r); });
   const int16_t raster = find_raster(stream);
-  if (stream.operation == kInsertRow || stream.operation == kUpdateRow)
+  if (stream.can_buffer_rows())
     return raster < 0 ? r.call(command, stream.id, row)
                       : send_with_raster(stream, r, raster, command, row);
   ParameterValues values;
@@ -455,6 +456,13 @@ int32_t run_between_moments(Stream& stream, Request& r) {
   return status;
 }
 
+int32_t run_analysis(Stream& stream, Request& r) {
+  if (stream.status == kInitialize)
+    if (int32_t status = stream.allocate_row()) return status;
+  stream.use_block_for(SB_RECEIVE);
+  return r.call(Command::SsaExecute, stream.id);
+}
+
 int32_t execute_on_file(Stream& stream, Request& r) {
   const bool is_ready = stream.status == kInitialize || stream.status == kExecute;
   if (stream.operation == kInsertRow) {
@@ -479,6 +487,9 @@ int32_t execute(Stream& stream, Request& r) {
     case kUpdateRow:
     case kUpdateTable:
       return is_ready ? write_rows(stream, r) : GXE_OUT_OF_SEQUENCE;
+    case kAnalysis:
+      if (!is_ready) return GXE_OUT_OF_SEQUENCE;
+      return stream.gives_analysis ? run_analysis(stream, r) : write_rows(stream, r);
     case kDeleteTable:
       return is_ready ? run_deletion(stream, r) : GXE_OUT_OF_SEQUENCE;
     case kSetRow:

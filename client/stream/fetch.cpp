@@ -7,6 +7,7 @@
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
 #include "client/shape/shape.h"
+#include "client/stream/analysis.h"
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
 #include "client/stream/file_rows.h"
@@ -36,9 +37,12 @@ int32_t next_row(Stream& stream, Request& r) {
   SB_BUFFER* block = stream.block.get();
   if (SB_is_empty(block))
     if (int32_t status = next_block(stream, r)) return status;
+  int32_t problem = GXE_SUCCESS;
+  if (stream.operation == kAnalysis || stream.is_analysed)
+    if (int32_t status = read_references_of_row(stream, r, &problem)) return status;
   int32_t status = SB_get_row(block, &stream.row);
   if (status == SB_OUT_OF_BAND) status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
-  return for_client(status);
+  return status ? for_client(status) : problem;
 }
 
 // The caller has room for as much as the column tells, or for the whole object where it tells
@@ -77,11 +81,8 @@ int32_t copy_to_bindings(Stream& stream, Request& r) {
 }
 
 int32_t check_fetch(const Stream& stream) {
+  if (stream.writes_rows() && stream.operation != kSetRow) return GXE_INVALID_STREAM_OPERATION;
   switch (stream.operation) {
-    case kInsertRow:
-    case kUpdateRow:
-    case kUpdateTable:
-      return GXE_INVALID_STREAM_OPERATION;
     case kPreparedSql:
     case kPredefinedQuery:
       if (stream.row.num_columns == 0) return GXE_NOT_A_SELECT;

@@ -1,7 +1,9 @@
 #include "client/stream/input_shape.h"
 
+#include <cstdlib>
 #include <cstring>
 
+#include "client/shape/anno.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/shape.h"
 #include "platform/shape/tq.h"
@@ -42,16 +44,6 @@ bool holds(uint32_t mask, uint32_t bits) {
   return (mask & bits) == bits;
 }
 
-// The features that a shape has, of those that a column can take.
-uint32_t features_of(const GX_SHAPE& shape) {
-  uint32_t features = 0;
-  if (shape.z) features |= GX_3D_MASK;
-  if (shape.m) features |= GX_MEASURE_MASK;
-  if (shape.anno) features |= GX_ANNO_MASK;
-  if (shape.cad && shape.cad->data_size > 0) features |= GX_CAD_MASK;
-  return features;
-}
-
 int32_t copy_geometry(const GX_SHAPE& shape, GX_SHAPE* feature, uint32_t eflags) {
   constexpr uint8_t kToBeVerified = 0x40;
   if (int32_t status = GXS_allocate_for_compression(&shape, eflags, feature)) return status;
@@ -73,6 +65,25 @@ int32_t copy_cad(const GX_SHAPE& shape, GX_SHAPE* feature) {
 }
 
 }  // namespace
+
+uint32_t kob::features_of(const GX_SHAPE& shape) {
+  uint32_t features = 0;
+  if (shape.z) features |= GX_3D_MASK;
+  if (shape.m) features |= GX_MEASURE_MASK;
+  if (shape.anno) features |= GX_ANNO_MASK;
+  if (shape.cad && shape.cad->data_size > 0) features |= GX_CAD_MASK;
+  return features;
+}
+
+int32_t kob::give_attachments(uint32_t eflags, GX_SHAPE* feature) {
+  if ((eflags & GX_ANNO_MASK) && !feature->anno) {
+    feature->anno = static_cast<GX_ANNO*>(std::calloc(1, sizeof(GX_ANNO)));
+    if (!feature->anno) return GXE_OUT_OF_MEMORY;
+    GXS_initialize_anno(feature->anno);
+  }
+  const bool lacks_cad = (eflags & GX_CAD_MASK) && !feature->cad;
+  return lacks_cad ? GX_cad_create(&feature->cad) : GXE_SUCCESS;
+}
 
 int32_t GXS_validate_envelope(const GX_ENVELOPE* envelope) {
   if (!envelope) return GXE_NULL_POINTER;
@@ -101,6 +112,18 @@ int32_t GXS_allocate_for_compression(const GX_SHAPE* shape, uint32_t eflags, GX_
                                             shape->parametric, eflags, shape->parametric_flags, 1));
 }
 
+int32_t kob::pack_shape(const GX_SHAPE& shape, uint32_t mask, GX_SHAPE* feature) {
+  const uint32_t eflags = features_of(shape) | (mask & GX_HIGH_PRECISION_MASK);
+  if (int32_t status = copy_geometry(shape, feature, eflags)) return for_client(status);
+  if (eflags & GX_ANNO_MASK) {
+    if (int32_t status = copy_anno(shape, feature)) return for_client(status);
+  }
+  if (eflags & GX_CAD_MASK) {
+    if (int32_t status = copy_cad(shape, feature)) return for_client(status);
+  }
+  return for_client(GXS_feature_compress(feature, eflags & mask));
+}
+
 int32_t kob::put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape) {
   if (!shape || !TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
   const bool older = stream.connection->state->release.release < kTolerances;
@@ -116,15 +139,7 @@ int32_t kob::put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape) {
 
   auto* feature = static_cast<GX_SHAPE*>(stream.row.buffers[column]);
   if (!feature) return GXE_NULL_POINTER;
-  const uint32_t eflags = features_of(*shape) | (mask & GX_HIGH_PRECISION_MASK);
-  if (int32_t status = copy_geometry(*shape, feature, eflags)) return for_client(status);
-  if (eflags & GX_ANNO_MASK) {
-    if (int32_t status = copy_anno(*shape, feature)) return for_client(status);
-  }
-  if (eflags & GX_CAD_MASK) {
-    if (int32_t status = copy_cad(*shape, feature)) return for_client(status);
-  }
-  return for_client(GXS_feature_compress(feature, eflags & mask));
+  return pack_shape(*shape, mask, feature);
 }
 
 int32_t GXS_process_input_shape(GX_STREAM* stream, int16_t column, const GX_SHAPE* shape) {

@@ -127,7 +127,8 @@ int32_t copy_coordref(const GX_COORDREF* coordref, OwnCoordref* copy) {
 int32_t set_coordref(GX_STREAM* handle, int16_t column, GX_COORDREF* coordref) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
     const bool can_take =
-        stream.operation == kPreparedSql || (stream.writes_rows() && stream.operation != kSetRow);
+        stream.operation == kPreparedSql ||
+        (stream.writes_rows() && stream.operation != kSetRow && stream.operation != kAnalysis);
     if (int32_t status = check_column(stream, column, can_take)) return status;
     if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
     if (int32_t status = GXS_prepare_coordsys_for_transmission(coordref)) return status;

@@ -126,7 +126,7 @@ int32_t copy_value(Stream& stream, int16_t column, const void* value) {
 
 int32_t check_column(const Stream& stream, int16_t column) {
   if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
-  if (!stream.writes_rows() && stream.operation != kAnalysis) return GXE_INVALID_STREAM_OPERATION;
+  if (!stream.writes_rows()) return GXE_INVALID_STREAM_OPERATION;
   if (column < 1 || column > stream.row.num_columns) return GXE_INVALID_PARAMETER;
   // The last column of an update by id is the id itself, which its definition has bound.
   const bool is_id = stream.operation == kUpdateRow && column == stream.row.num_columns;

@@ -8,7 +8,7 @@
 #include "client/connection/no_server.h"
 #include "client/connection/server_programs.h"
 #include "client/protocol/row_transfer.h"
-#include "client/shape/anno.h"
+#include "client/stream/input_shape.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 
@@ -284,14 +284,9 @@ int32_t Stream::allocate_row() {
   for (int16_t i = 0; i < row.num_columns; ++i) {
     row.indicators[i] = GX_VALUE_NULL;
     if (row.columns[i].kob_type != GX_SHAPE_TYPE || !row.entity_flags) continue;
-    auto* shape = static_cast<GX_SHAPE*>(row.buffers[i]);
-    if (row.entity_flags[i] & GX_ANNO_MASK) {
-      shape->anno = static_cast<GX_ANNO*>(std::calloc(1, sizeof(GX_ANNO)));
-      if (!shape->anno) return GXE_OUT_OF_MEMORY;
-      GXS_initialize_anno(shape->anno);
-    }
-    if (row.entity_flags[i] & GX_CAD_MASK)
-      if (int32_t status = GX_cad_create(&shape->cad)) return status;
+    if (int32_t status =
+            give_attachments(row.entity_flags[i], static_cast<GX_SHAPE*>(row.buffers[i])))
+      return status;
   }
   return GXE_SUCCESS;
 }
@@ -310,9 +305,8 @@ void Stream::forget_row() {
 }
 
 int32_t flush_pending_writes(Stream& stream, Request& r) {
-  const bool takes_rows = stream.operation == kInsertRow || stream.operation == kAnalysis ||
-                          stream.operation == kUpdateRow;
-  if (!takes_rows || !stream.buffered_write || stream.status != kExecute) return GXE_SUCCESS;
+  if (!stream.can_buffer_rows() || !stream.buffered_write || stream.status != kExecute)
+    return GXE_SUCCESS;
   const int32_t first = r.call(Command::FlushBufferedWrites, stream.id);
   if (first == GXE_NETWORK_IO) return first;
   int32_t status = GXE_SUCCESS;

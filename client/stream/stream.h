@@ -123,6 +123,8 @@ struct Stream {
   bool reads_state = false;  // the server was told of another than the base state
   bool is_stale = false;     // the stream specification has changed: not to be used again
   int32_t predefined_query = 0;
+  bool gives_analysis = false;  // a stream of an analysis, which else takes rows
+  bool is_analysed = false;     // a query whose rows come through one
 
   int32_t raster_buffer_size = 0;  // for tiles, as the server wants it
   int32_t last_raster_id = 0;      // of the row that was inserted last
@@ -145,7 +147,11 @@ struct Stream {
   bool is_definable() const { return status == kClosed || status == kInactive; }
   bool writes_rows() const {
     return operation == kInsertRow || operation == kSetRow || operation == kUpdateRow ||
-           operation == kUpdateTable;
+           operation == kUpdateTable || (operation == kAnalysis && !gives_analysis);
+  }
+  // One with each execution, or many in a block.
+  bool can_buffer_rows() const {
+    return writes_rows() && operation != kSetRow && operation != kUpdateTable;
   }
   const GX_COLUMN_DEF& definition(int16_t column) const { return row.columns[column]; }
 
@@ -157,6 +163,7 @@ struct Stream {
   void forget_definition() {
     forget_row();
     file = nullptr;
+    gives_analysis = is_analysed = false;
     parameters.clear();
   }
 };

@@ -3,6 +3,7 @@
 #ifndef KOB_ANALYSIS_H
 #define KOB_ANALYSIS_H
 
+#include "kob/query.h"
 #include "kob/statistics.h"
 #include "kob/types.h"
 
@@ -85,5 +86,27 @@ typedef struct GX_AGGREGATELODINFO {
 GX_RECORD_SIZE(GX_AGGREGATELODINFO, 2032);
 GX_FIELD_AT(GX_AGGREGATELODINFO, bin_types, 1120);
 GX_FIELD_AT(GX_AGGREGATELODINFO, stats, 1992);
+
+/*
+ * An analysis that the server has under a name; of a path only the last part counts. The stream
+ * then gives its rows, once it is executed, as a query does, or takes some: each execution hands
+ * one over that was set into it. GXE_DBMS_UNSUPPORTED on SQLite.
+ *
+ * `data` has a pointer for each input value: to a number, a text, a GX_TM, a GX_BLOB_INFO or a
+ * GX_SHAPE, of the types GX_INT16_TYPE to GX_SHAPE_TYPE and GX_NSTRING_TYPE. The function without W
+ * writes into `input_desc` how long its texts are.
+ */
+GX_API int32_t GX_stream_invoke_ssaW(GX_STREAM* stream, int32_t fetch_stream, int16_t num_inputs,
+                                     const GX_INPUT_DESC* input_desc, const void* const* data,
+                                     const WChar* ssaName);
+GX_API int32_t GX_stream_invoke_ssa(GX_STREAM* stream, int32_t fetch_stream, int16_t num_inputs,
+                                    GX_INPUT_DESC* input_desc, const void* const* data,
+                                    const char* ssaName);
+/* Sends the rows of a query through an analysis. To be called between its definition and its first
+ * execution; `init_string` may be null. */
+GX_API int32_t GX_stream_set_ssa_filterW(GX_STREAM* stream, const WChar* ssaName,
+                                         const WChar* init_string);
+GX_API int32_t GX_stream_set_ssa_filter(GX_STREAM* stream, const char* ssaName,
+                                        const char* init_string);
 
 #endif
