@@ -1,9 +1,11 @@
 #include "kob/grantees.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <map>
 
+#include "client/base/system/dbms.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"
 
@@ -30,6 +32,23 @@ std::map<std::string, int32_t> privileges(GX_CONNECTION* handle, const char* tab
   return all;
 }
 
+// A statement that the DBMS refuses, as functions that keep its reason run it.
+ScriptedPeer::Steps refuses(const Text& sql, int32_t status, bool is_asked_why = true) {
+  ScriptedPeer::Steps steps =
+      expects(Command::PrepareSql, kScriptedStream, sql.c_str(), int16_t{0});
+  const auto add = [&](const ScriptedPeer::Steps& more) {
+    steps.insert(steps.end(), more.begin(), more.end());
+  };
+  add(sends(status));
+  if (is_asked_why) {
+    add(expects(Command::GetstreamError, kScriptedStream));
+    add(sends(0));  // it has nothing more to say
+  }
+  add(expects(Command::CloseStream, kScriptedStream, 1));
+  add(sends(0));
+  return steps;
+}
+
 // What stands in quotes is compared to the letter, anything else in capitals.
 TEST(Grantees, RightsAreReadFromTheCatalogue) {
   const Text begin =
@@ -52,6 +71,38 @@ TEST(Grantees, RightsAreReadFromTheCatalogue) {
   EXPECT_THAT(privileges(connection.handle(), "gis.city"),
               ElementsAre(Pair("anna", 2), Pair("jörg", 30)));
   EXPECT_TRUE(privileges(connection.handle(), "\"o'x\".\"My Table\"").empty());
+}
+
+// The table may lie in another database. The connection is then back in its own, also after a
+// failure.
+TEST(Grantees, OfSqlServerAreThoseOfTheTablesDatabase) {
+  const auto question = [](const Text& table) {
+    return u"SELECT  distinct grantee, sum(distinct priv) FROM (SELECT USER_NAME("
+           u"grantee_principal_id) grantee, priv = CASE type  WHEN 'SL' THEN 2  WHEN 'UP' THEN 4  "
+           u"WHEN 'IN' THEN 8  WHEN 'DL' THEN 16 END FROM  sys.database_permissions where class = "
+           u"1 AND  major_id = OBJECT_ID(" +
+           table +
+           u") AND type in ('SL','UP','DL','IN') AND state IN ('G', 'W')) p GROUP BY grantee";
+  };
+  const Text version = u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('ProductVersion'))";
+  ScriptedConnection connection({makes_stream(), answers(version, {{u"15.0.2"}}),
+                                 answers(question(u"'dbo.city'"), {{u"anna", 6}, {u"O'Neil", 2}}),
+                                 answers(version, {{u"15.0.2"}}),
+                                 expects(Command::DatabaseUse, u"sales"), sends(0),
+                                 refuses(question(u"'dbo.[o''x]'"), GXE_DBMS_ERROR),
+                                 expects(Command::DatabaseUse, u"main"), sends(0)});
+  pretend(connection, u"SQL Server");
+  connection.state().dbms_id = kSqlServer;
+  connection.state().databases.current = u"main";
+  EXPECT_THAT(privileges(connection.handle(), "dbo.city"),
+              ElementsAre(Pair("O'Neil", 2), Pair("anna", 6)));
+  int32_t count = 7, *masks = nullptr;
+  char** names = nullptr;
+  EXPECT_EQ(GX_table_get_grantee_privilege_list(connection.handle(), "sales.dbo.\"o'x\"", &count,
+                                                &masks, &names),
+            GXE_DBMS_ERROR);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(masks, nullptr);
 }
 
 TEST(Grantees, KindsAreToldInTheOrderOfTheNames) {
@@ -107,6 +158,97 @@ TEST(Grantees, TargetsLeaveOutTheDbmsItself) {
   EXPECT_EQ(GX_connection_get_grantee_targetsW(connection.handle(), &names, &types, &count),
             GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(count, 0);
+}
+
+// Catalogues that a user may not see tell nobody, but any other failure leaves no half a list.
+TEST(Grantees, TargetsAreAllOrNone) {
+  const auto db2 = [](const char* catalogue) {
+    return u"SELECT GRANTEE, GRANTEETYPE FROM SYSCAT." + *widen(catalogue);
+  };
+  ScriptedConnection connection(
+      {makes_stream(), answers(u"SELECT USERNAME FROM ALL_USERS", {{u"ANNA"}}),
+       refuses(u"SELECT ROLE FROM DBA_ROLES", GXE_TABLE_NOT_FOUND, false),
+       answers(u"SELECT GRANTED_ROLE FROM USER_ROLE_PRIVS", {{u"READER"}}),
+       answers(u"SELECT DISTINCT grantee FROM   user_tab_privs utp, all_users au WHERE  "
+               u"utp.grantee <> 'PUBLIC' AND utp.grantee = au.username(+) AND au.username IS NULL",
+               {{u"READER"}, {u"EDITOR"}}),
+       answers(db2("COLAUTH"), {{u"STAFF  ", u"G"}, {u"PUBLIC *", u" "}}),
+       answers(db2("DBAUTH"), {{u"STAFF", u"G"}, {u"STAFF", u"R"}}),
+       refuses(db2("INDEXAUTH"), GXE_DBMS_ERROR)});
+  WChar** names = nullptr;
+  int32_t *types = nullptr, count = 0;
+  const auto ask = [&] {
+    return GX_connection_get_grantee_targetsW(connection.handle(), &names, &types, &count);
+  };
+  pretend(connection, u"Oracle");
+  ASSERT_EQ(ask(), GXE_SUCCESS);
+  std::map<Text, int32_t> all;
+  for (int32_t i = 0; i < count; ++i) all[names[i]] = types[i];
+  EXPECT_EQ(count, 4);
+  EXPECT_THAT(all, ElementsAre(Pair(u"ANNA", 1), Pair(u"EDITOR", 2), Pair(u"PUBLIC", 6),
+                               Pair(u"READER", 2)));
+  GX_connection_free_grantee_targetsW(count, names, types);
+  pretend(connection, u"DB2");
+  EXPECT_EQ(ask(), GXE_DBMS_ERROR);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(names, nullptr);
+  EXPECT_EQ(types, nullptr);
+}
+
+// On SQL Server a table that the engine's procedure fills has the principals.
+TEST(Grantees, TargetsComeFromTheUserList) {
+  const Text table = u"[##GX_user_list_" +
+                     *widen(std::to_string(getpid()) + "_" + std::to_string(gettid())) +
+                     u"_db-host/in]]st_my-gis]";
+  ScriptedConnection connection(
+      {makes_stream(),
+       answers(u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('InstanceName'))", {{u"in]st"}}),
+       refuses(u"SELECT user_name, type from " + table, GXE_TABLE_NOT_FOUND, false),
+       runs(u"CREATE TABLE " + table + u" (user_name NVARCHAR(128), type varchar(1))"),
+       runs(u"INSERT INTO " + table + u" EXECUTE [my-kob].KOB_get_user_list"),
+       answers(u"select user_name, type from " + table,
+               {{u"anna", u"S"}, {u"staff", u"G"}, {u"public", u"R"}, {u"##agent", u"S"}})});
+  pretend(connection, u"SQL Server");
+  Connection& state = connection.state();
+  state.dbms_id = kSqlServer;
+  state.has_engine_tables = true;
+  state.instance_release.release = 104012;
+  state.databases.current = u"my-gis";
+  state.facts.dbms_host = u"db-host";
+  state.facts.administrator = u"my-kob";
+  WChar** names = nullptr;
+  int32_t *types = nullptr, count = 0;
+  ASSERT_EQ(GX_connection_get_grantee_targetsW(connection.handle(), &names, &types, &count), 0);
+  ASSERT_EQ(count, 3);
+  EXPECT_THAT(std::vector<int32_t>(types, types + count), ElementsAre(1, 4, 6));
+  GX_connection_free_grantee_targetsW(count, names, types);
+}
+
+// Each question ends with the link, wherever it breaks, and gives nothing.
+TEST(Grantees, AreNobodyOnALostLink) {
+  const ScriptedPeer::Steps whole = [] {
+    ScriptedPeer::Steps steps = makes_stream();
+    for (const ScriptedPeer::Step& step :
+         answers(u"SELECT COUNT (DISTINCT grantee) FROM GRANTED_PRIVILEGES GP WHERE  "
+                 u"GP.SCHEMA_NAME = upper('g') AND GP.OBJECT_NAME = upper('t') AND GP.privilege IN "
+                 u"('SELECT', 'UPDATE', 'INSERT', 'DELETE') ",
+                 {{1}}))
+      steps.push_back(step);
+    return steps;
+  }();
+  for (size_t length = 0; length <= whole.size(); ++length) {
+    ScriptedConnection connection({{whole.begin(), whole.begin() + static_cast<long>(length)}});
+    pretend(connection, u"SAP HANA");
+    int32_t count = 7, *masks = nullptr;
+    WChar** names = nullptr;
+    EXPECT_LT(
+        GX_table_get_grantee_privilege_listW(connection.handle(), u"g.t", &count, &masks, &names),
+        0)
+        << length;
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(names, nullptr);
+    connection.server.finish();
+  }
 }
 
 }  // namespace

@@ -93,6 +93,18 @@ inline ScriptedPeer::Steps answers(const Text& sql, const std::vector<ScriptedRo
   return steps;
 }
 
+// A statement that gives no rows.
+inline ScriptedPeer::Steps runs(const Text& sql) {
+  ScriptedPeer::Steps steps;
+  for (const ScriptedPeer::Steps& more :
+       {expects(Command::PrepareSql, kScriptedStream, sql.c_str(), int16_t{0}),
+        sends(0, by([](CHANLSYS* c) { return CH_write_column_def(c, 0, nullptr); })),
+        expects(Command::ExecuteSql, kScriptedStream), sends(0),
+        expects(Command::CloseStream, kScriptedStream, 1), sends(0)})
+    steps.insert(steps.end(), more.begin(), more.end());
+  return steps;
+}
+
 }  // namespace kob
 
 #endif  // KOB_TESTS_SUPPORT_SCRIPTED_RESULT_H_
