@@ -20,7 +20,7 @@ namespace {
 
 // --- Names ---
 
-// Servers find analyses by the last part of a path. Null for a name that is none.
+// Servers find analyses by the last part of a path.
 int32_t find_name(const WChar* given, const WChar** name) {
   constexpr size_t kLongest = 511;
   TextView text = view(given);
@@ -47,8 +47,7 @@ int32_t check_value(Request& r, int32_t type, const void* value) {
   if (type != GX_SHAPE_TYPE) return GXE_SUCCESS;
   const auto* shape = static_cast<const GX_SHAPE*>(value);
   if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
-  return r.needs(kWideIds) && shape->feature_id > INT32_MAX ? GXE_OVERFLOW_32BIT
-                                                                  : GXE_SUCCESS;
+  return r.needs(kWideIds) && shape->feature_id > INT32_MAX ? GXE_OVERFLOW_32BIT : GXE_SUCCESS;
 }
 
 int32_t check_inputs(Request& r, int16_t count, const GX_INPUT_DESC* inputs,
@@ -259,11 +258,7 @@ void show_inputs(int16_t count, const GX_INPUT_DESC* inputs, const void* const* 
     show_value(trace::element_name("data", i), inputs[i].kob_type, data[i]);
 }
 
-}  // namespace
-
 // --- Rows ---
-
-namespace {
 
 int32_t read_reference(Stream& stream, Request& r, int16_t column, int32_t* problem) {
   SB_BUFFER* block = stream.block.get();
@@ -277,7 +272,7 @@ int32_t read_reference(Stream& stream, Request& r, int16_t column, int32_t* prob
     GX_COORDREF* made = nullptr;
     if (TqCoordRefCreate(&made)) return GXE_OUT_OF_MEMORY;
     reference.reset(made);
-    if (int32_t status = SB_get_coordref(&flags, made, block)) return status;
+    if (int32_t status = SB_get_coordref(&flags, made, block)) return for_client(status);
     const int32_t status =
         flags & SB_HAS_COORDREF ? GXS_rebuild_transmitted_coordsys(made) : GXE_SUCCESS;
     if (!*problem) *problem = status;

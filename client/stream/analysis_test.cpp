@@ -87,14 +87,18 @@ class Analyses : public ::testing::Test {
       row.entity_flags = flags;
       SB_BUFFER* block = nullptr;
       int32_t status = pack_shape(*given, flags[1], &feature);
-      if (!status) status = SB_init(SB_SEND, 1 << 16, 1 << 16, 1000, SB_NATIVE, c, &block);
+      if (!status) status = SB_init(SB_SEND, 4096, 4096, 1000, SB_NATIVE, c, &block);
       const PreparedCoordref text(given->coordref);
       const int32_t all = static_cast<int32_t>(flags[1]) | (has_reference ? SB_HAS_COORDREF : 0);
       if (!status) status = SB_put_coordref(&row, all, given->coordref, 0, block);
       if (!status) status = SB_put_row(&row, 0, block, 0);
-      if (!status) status = SB_send_buffer(c, block);
+      const bool is_alone = status == SB_OUT_OF_BAND;  // it has no room in a block
+      if (is_alone || !status) status = SB_send_buffer(c, block);
       SB_free(block);
-      return status;
+      if (!is_alone || status) return status;
+      status = CH_write_long(c, all);
+      if (!status && has_reference) status = CH_write_coordref(c, given->coordref);
+      return status ? status : GXS_write_out_of_band_row(c, &row, 0);
     });
   }
 
@@ -105,10 +109,15 @@ class Analyses : public ::testing::Test {
 
 TEST_F(Analyses, GiveShapesInTheirOwnReferences) {
   const Coordref degrees = kob::testing::coordref(1e6, 4326),
-                 metres = kob::testing::coordref(1, 3857);
+                 metres = kob::testing::coordref(1, 3857),
+                 others = kob::testing::coordref(10, 3857);
   const Shape input = kob::testing::shape("POINT (1 2)", degrees.get()),
               first = kob::testing::shape("POINT Z (3 4 5)", metres.get()),
               second = kob::testing::shape("POINT (5 6)", metres.get());
+  std::string long_text = "LINESTRING (";
+  for (int i = 0; i < 2000; ++i)
+    long_text += (i ? ", " : "") + std::to_string(i) + " " + std::to_string(i * 7919 % 2003);
+  const Shape third = kob::testing::shape((long_text += ")").c_str(), others.get());
   begin({makes_stream(),
          expects(Command::StreamInvokeSsa, 7, int16_t{1}, int16_t{3},
                  types({GX_INT32_TYPE, GX_STRING_TYPE, GX_SHAPE_TYPE}), 5, u"größe", 0),
@@ -120,7 +129,8 @@ TEST_F(Analyses, GiveShapesInTheirOwnReferences) {
                  u"buffer", any_reference()),
          sends(0), sends(0, columns(), reference(degrees)), expects(Command::SsaExecute, 7),
          sends(0), expects(Command::NextBuffer, 7), sends(row(1, first, true)),
-         expects(Command::NextBuffer, 7), sends(row(2, second, false))});
+         expects(Command::NextBuffer, 7), sends(row(2, second, false)),
+         expects(Command::NextBuffer, 7), sends(row(3, third, true))});
   GX_INPUT_DESC inputs[] = {{GX_INT32_TYPE, 4, 0}, {GX_STRING_TYPE, 99, 0}, {GX_SHAPE_TYPE, 0, 0}};
   const int32_t number = 5;
   const void* data[] = {&number, "größe", input.get()};
@@ -138,6 +148,10 @@ TEST_F(Analyses, GiveShapesInTheirOwnReferences) {
     EXPECT_EQ(kob::testing::text_of(found), expected);
     EXPECT_TRUE(TqCoordRefIsEqualEx(found->coordref, metres.get(), 0));
   }
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_get_shape(stream_, 2, found.get()), GXE_SUCCESS);
+  EXPECT_EQ(kob::testing::text_of(found), kob::testing::text_of(third));
+  EXPECT_TRUE(TqCoordRefIsEqualEx(found->coordref, others.get(), 0));
 }
 
 // One with each execution, with all that its shape has.
@@ -168,6 +182,40 @@ TEST_F(Analyses, TakeRows) {
     EXPECT_EQ(GX_stream_execute(stream_), status);
   }
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_INVALID_STREAM_OPERATION);
+}
+
+// Wherever the link breaks, the call ends with a status and the stream has no columns.
+TEST_F(Analyses, EndWithTheLink) {
+  const Coordref plane = kob::testing::coordref(1000);
+  const Shape shape = kob::testing::shape("POINT (3 4)", plane.get());
+  ScriptedPeer::Steps whole;
+  for (const ScriptedPeer::Steps& part :
+       {expects(Command::StreamInvokeSsa, 7, int16_t{1}, int16_t{2},
+                types({GX_SHAPE_TYPE, GX_SHAPE_TYPE}), 0),
+        sends(0),
+        expects(by([](CHANLSYS* c) {
+                  Feature feature;
+                  return CH_read_compressed_feature(c, &feature);
+                }),
+                0),
+        sends(0),
+        expects(by([](CHANLSYS* c) {
+                  Feature feature;
+                  return CH_read_compressed_feature(c, &feature);
+                }),
+                u"x", any_reference()),
+        sends(0), expects(any_reference()), sends(0, 0, columns(), reference(plane))})
+    whole.insert(whole.end(), part.begin(), part.end());
+  const GX_INPUT_DESC inputs[] = {{GX_SHAPE_TYPE, 0, 0}, {GX_SHAPE_TYPE, 0, 0}};
+  const void* data[] = {shape.get(), shape.get()};
+  for (size_t length = 0; length <= whole.size(); ++length) {
+    begin({makes_stream(), {whole.begin(), whole.begin() + static_cast<long>(length)}});
+    const int32_t status = GX_stream_invoke_ssaW(stream_, 1, 2, inputs, data, u"x");
+    EXPECT_EQ(status, length < whole.size() ? GXE_NETWORK_IO : GXE_SUCCESS) << length;
+    int16_t count = 9;
+    EXPECT_EQ(GX_stream_num_result_columns(stream_, &count) == GXE_SUCCESS && count == 2, !status);
+    connection_->server.finish();
+  }
 }
 
 // Whatever is refused leaves both ends in step.
