@@ -36,6 +36,7 @@ class LongSession {
       insert_block();
       insert_photo();
       read_rows();
+      walk_rows();
       write_raster();
       change_rows();
       call("free stream", [&] { return GX_stream_free(stream_); });
@@ -203,6 +204,27 @@ class LongSession {
         GX_blob_free(&photo);
     }
     call("close", [&] { return GX_stream_close(stream_, 1); });
+  }
+
+  // From one row to the next, by a query's description.
+  void walk_rows() {
+    GX_QUERYINFO* query = nullptr;
+    if (local("create query", [&] { return GX_queryinfo_create(&query); })) return;
+    const char *column = "id", *table = "t";
+    const WChar* root = u"100";
+    int32_t status = local("describe query", [&] {
+      int32_t set = GX_queryinfo_set_columns(query, 1, &column);
+      if (!set) set = GX_queryinfo_set_tables(query, 1, &table, nullptr);
+      if (!set)
+        set =
+            GX_queryinfo_set_cte_root_filter(handle_, query, u"id", &root, 1, nullptr, 0, nullptr);
+      return set ? set : GX_queryinfo_set_cte_traversal_filter(query, u"id", u"name", nullptr);
+    });
+    if (!status) status = call("walk", [&] { return GX_stream_query_with_info(stream_, query); });
+    if (!status) status = call("execute", [&] { return GX_stream_execute(stream_); });
+    if (!status) call("fetch", [&] { return GX_stream_fetch(stream_); });
+    call("close", [&] { return GX_stream_close(stream_, 1); });
+    GX_queryinfo_free(query);
   }
 
   static int32_t next_line(void* context, void** data, int32_t* length, void** mask, int32_t*) {
