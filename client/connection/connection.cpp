@@ -8,6 +8,7 @@
 #include "client/connection/connection_info.h"
 #include "client/connection/failed_connections.h"
 #include "client/connection/handles.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/record_lines.h"
@@ -32,6 +33,7 @@ int32_t create(ConnectionTexts* texts, GX_ERROR* error, GX_CONNECTION** handle) 
   const int32_t status = open_unless_failed(texts, error, &connection);
   if (!connection) return remember_failure(error, status);
   *handle = new_handle(std::move(connection));
+  if (kept_answer_hooks.after_create) kept_answer_hooks.after_create(*handle);
   return status ? remember_failure(error, status) : GXE_SUCCESS;
 }
 
@@ -46,6 +48,7 @@ void free_connection(GX_CONNECTION* handle) {
   const ConnectionLock lock(handle, kAnyConnection | kEmptyHandle);
   if (lock.status()) return;
   if (handle->state && connection_hooks.before_end) connection_hooks.before_end(handle);
+  if (kept_answer_hooks.before_free) kept_answer_hooks.before_free(handle);
   ended = let_go(handle);
   end_handle(handle);
 }

@@ -64,6 +64,7 @@ int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
     const int32_t status = r.call(Command::DatabaseUse, name);
     // Also after a refusal nobody knows for sure which one is in use.
     r.connection().databases = {};
+    r.connection().facts.default_schema.clear();
     if (connection_hooks.forget_layers) connection_hooks.forget_layers(handle);
     return status;
   });

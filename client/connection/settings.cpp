@@ -3,6 +3,7 @@
 
 #include "client/base/system/dbms.h"
 #include "client/base/system/wide_string.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
@@ -99,7 +100,9 @@ int32_t set_read_only(GX_CONNECTION* handle, int32_t readonly) {
 }
 
 int32_t clear_metadata_cache(GX_CONNECTION* handle) {
-  return request(handle, [](Request&) { return GXE_NOT_IMPLEMENTED; });
+  return request(handle, [&](Request&) {
+    return kept_answer_hooks.clear ? kept_answer_hooks.clear(handle) : GXE_NOT_IMPLEMENTED;
+  });
 }
 
 struct Property {

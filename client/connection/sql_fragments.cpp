@@ -7,6 +7,7 @@
 
 #include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/quiet_request.h"
 #include "client/protocol/analysis_record.h"
@@ -261,7 +262,9 @@ int32_t materialize(GX_CONNECTION* handle, const WChar* statement, const WChar* 
   return request(handle, [&](Request& r) {
     if (!statement || !table) return GXE_NULL_POINTER;
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
-    return r.call(Command::MaterializeSpatialAnalysisSql, dynamic(statement), table, int16_t{view});
+    return changes_tables(
+        r, {table},
+        r.call(Command::MaterializeSpatialAnalysisSql, dynamic(statement), table, int16_t{view}));
   });
 }
 

@@ -10,6 +10,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/request.h"
 #include "client/layer/driver_layers.h"
 #include "client/layer/layer_info.h"
@@ -188,7 +189,8 @@ int32_t create(GX_CONNECTION* handle, const GX_LAYERINFO* original, int32_t init
     if (int32_t status = check_minimum_id(r, *layer)) return status;
     const PreparedLayer text(made);
     if (text.status()) return text.status();
-    const int32_t status = r.call(Command::LayerCreate, text.part(), initial, points);
+    const int32_t status = changes_tables(
+        r, {made->table}, r.call(Command::LayerCreate, text.part(), initial, points));
     return status ? status : warning;
   });
 }
@@ -202,7 +204,8 @@ int32_t alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer) {
     if (int32_t status = check_minimum_id(r, *layer)) return status;
     const PreparedLayer text(layer);
     if (text.status()) return text.status();
-    const int32_t status = r.call(Command::LayerAlter, text.part());
+    const int32_t status =
+        changes_tables(r, {layer->table}, r.call(Command::LayerAlter, text.part()));
     return status ? status : warning;
   });
 }
@@ -210,7 +213,8 @@ int32_t alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer) {
 int32_t remove(GX_CONNECTION* handle, const WChar* table, const WChar* column, int32_t whole) {
   return request(handle, [&](Request& r) {
     const int32_t status = check_names(r, table, column);
-    return status ? status : r.call(Command::LayerDelete, table, column, whole);
+    return status ? status
+                  : changes_tables(r, {table}, r.call(Command::LayerDelete, table, column, whole));
   });
 }
 

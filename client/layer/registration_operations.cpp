@@ -9,6 +9,7 @@
 #include "client/base/system/text_list.h"
 #include "client/base/system/verify.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/layer/record_requests.h"
@@ -48,8 +49,9 @@ int32_t check_ids(const Request& r, const GX_REGINFO& record) {
 }
 
 int32_t send_record(Request& r, Command command, const GX_REGINFO* record) {
-  return r.call(command,
-                sent([&](CHANLSYS* channel) { return CH_write_registration(channel, record); }));
+  const auto sent_record =
+      sent([&](CHANLSYS* channel) { return CH_write_registration(channel, record); });
+  return changes_tables(r, {record->table_name}, r.call(command, sent_record));
 }
 
 auto received_record(GX_REGINFO* record) {
@@ -81,7 +83,7 @@ int32_t store(GX_CONNECTION* handle, Command command, const GX_REGINFO* record) 
 int32_t remove(GX_CONNECTION* handle, const WChar* table) {
   return request(handle, [&](Request& r) {
     const int32_t status = check_table(table);
-    return status ? status : r.call(Command::RegistrationDelete, table);
+    return status ? status : changes_tables(r, {table}, r.call(Command::RegistrationDelete, table));
   });
 }
 

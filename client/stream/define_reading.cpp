@@ -1,4 +1,6 @@
 // Definitions of rows to read: queries, and statements of SQL.
+#include <algorithm>
+
 #include "client/base/system/dbms.h"
 #include "client/base/system/verify.h"
 #include "client/base/system/wide_string.h"
@@ -163,6 +165,16 @@ int32_t query_with_info(GX_STREAM* handle, const GX_QUERYINFO* query) {
 
 // --- Statements ---
 
+// USE and SET may say where bare names of tables are sought from now on.
+void forget_place_after(const WChar* statement, Connection* connection) {
+  const TextView text = view(statement);
+  const size_t begin = std::min(text.find_first_not_of(u" \t\r\n"), text.size());
+  const TextView word = text.substr(begin, text.find_first_of(u" \t\r\n", begin) - begin);
+  if (!equal_ignoring_case(word, u"USE") && !equal_ignoring_case(word, u"SET")) return;
+  connection->databases = {};
+  connection->facts.default_schema.clear();
+}
+
 int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
   return define(
       handle,
@@ -180,6 +192,7 @@ int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
           return write_parameter_descriptions(channel, stream);
         });
         const int32_t status = r.call(Command::PrepareSql, stream.id, dynamic(statement), inputs);
+        forget_place_after(statement, &r.connection());
         return status ? status : set_up_reading(stream, r, DescriptionOf::kStatement, kPreparedSql);
       },
       kAnyConnection);

@@ -9,6 +9,7 @@
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/protocol/dizova_record.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"
@@ -158,9 +159,13 @@ int32_t create_key(GX_CONNECTION* handle, const Text& kind, const WChar* table, 
     if (int32_t status = begin_statement(dbms, table, name, u" ADD CONSTRAINT ", &sql))
       return status;
     const Text constraint = as_identifier(NamePart(view(name)), dbms), what = kind + u" (" + list;
-    if (dbms == kInformix) return run_statement(r, sql + what + u") CONSTRAINT " + constraint);
-    sql += constraint + u" " + what + u")";
-    return run_statement(r, storage.empty() ? sql : sql + u" USING INDEX " + storage);
+    if (dbms == kInformix) {
+      sql += what + u") CONSTRAINT " + constraint;
+    } else {
+      sql += constraint + u" " + what + u")";
+      if (!storage.empty()) sql += u" USING INDEX " + storage;
+    }
+    return changes_tables(r, {table}, run_statement(r, sql));
   });
 }
 
@@ -176,7 +181,8 @@ int32_t drop(GX_CONNECTION* handle, const WChar* table, const WChar* name) {
     Text sql;
     if (int32_t status = begin_statement(dbms, table, name, u" DROP CONSTRAINT ", &sql))
       return status;
-    return run_statement(r, sql + as_identifier(NamePart(view(name)), dbms));
+    sql += as_identifier(NamePart(view(name)), dbms);
+    return changes_tables(r, {table}, run_statement(r, sql));
   });
 }
 

@@ -8,6 +8,7 @@
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
@@ -33,8 +34,9 @@ int32_t grant(GX_CONNECTION* handle, const WChar* table, int32_t privilege, int3
   return request(handle, [&](Request& r) {
     if (int32_t status = check_existing_table(table)) return status;
     if (int32_t status = check_user(user)) return status;
-    return r.call(Command::TableGrantAccess, table, privilege, static_cast<int16_t>(grant != 0),
-                  user);
+    return changes_tables(r, {table},
+                          r.call(Command::TableGrantAccess, table, privilege,
+                                 static_cast<int16_t>(grant != 0), user));
   });
 }
 
@@ -69,7 +71,7 @@ int32_t revoke(GX_CONNECTION* handle, const WChar* table, int32_t privilege, con
   if (int32_t status = needs_it ? has_versions(handle, table, &needs_it) : 0) return status;
   if (needs_it) return GXE_INVALID_GRANT;
   return request(handle, [&](Request& r) {
-    return r.call(Command::TableRevokeAccess, table, privilege, user);
+    return changes_tables(r, {table}, r.call(Command::TableRevokeAccess, table, privilege, user));
   });
 }
 
@@ -103,13 +105,16 @@ int32_t duplicate(GX_CONNECTION* handle, const WChar* owner, const WChar* table,
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
     Text source_owner, source_table;
     if (int32_t status = find_source(r, owner, table, &source_owner, &source_table)) return status;
-    return r.call(Command::TableDuplicatePrivileges, dynamic(source_owner.c_str()),
-                  dynamic(source_table.c_str()), count, sent([&](CHANLSYS* channel) {
-                    int32_t status = GXE_SUCCESS;
-                    for (int32_t i = 0; i < count && !status; ++i)
-                      status = CH_write_dynamic_string(channel, targets[i]);
-                    return status;
-                  }));
+    const int32_t status =
+        r.call(Command::TableDuplicatePrivileges, dynamic(source_owner.c_str()),
+               dynamic(source_table.c_str()), count, sent([&](CHANLSYS* channel) {
+                 int32_t status = GXE_SUCCESS;
+                 for (int32_t i = 0; i < count && !status; ++i)
+                   status = CH_write_dynamic_string(channel, targets[i]);
+                 return status;
+               }));
+    for (int32_t i = 0; i < count; ++i) changes_tables(r, {targets[i]}, status);
+    return status;
   });
 }
 

@@ -15,6 +15,7 @@
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "client/shape/shape.h"
+#include "client/table/metadata_cache.h"
 #include "client/table/narrow_forms.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
@@ -195,14 +196,23 @@ int32_t get_table_properties(GX_CONNECTION* handle, const WChar* table, const WC
     if (!shape_type || !srid || !srid_type || !data_dims || !sidx_dims || !e || !range)
       return GXE_NULL_POINTER;
     if (int32_t status = check_column(r, table, column)) return status;
-    if (r.driver()) {
-      return r.driver()->table_get_shape_properties(table, column, shape_type, srid, srid_type,
-                                                    data_dims, sidx_dims, e, &range->min_z);
-    }
-    return r.call(Command::TableGetShapeType, table, column, out(shape_type), out(srid),
-                  out(srid_type), out(data_dims), out(sidx_dims), out(&e->minx), out(&e->miny),
-                  out(&e->maxx), out(&e->maxy), out(&range->min_z), out(&range->max_z),
-                  out(&range->min_m), out(&range->max_m));
+    int32_t is_known = 0;
+    const int32_t kept =
+        GXS_cdw_mdcache_get_shape_properties(handle, table, column, shape_type, srid, srid_type,
+                                             data_dims, sidx_dims, e, range, &is_known);
+    if (is_known) return kept;
+    const int32_t status =
+        r.driver()
+            ? r.driver()->table_get_shape_properties(table, column, shape_type, srid, srid_type,
+                                                     data_dims, sidx_dims, e, &range->min_z)
+            : r.call(Command::TableGetShapeType, table, column, out(shape_type), out(srid),
+                     out(srid_type), out(data_dims), out(sidx_dims), out(&e->minx), out(&e->miny),
+                     out(&e->maxx), out(&e->maxy), out(&range->min_z), out(&range->max_z),
+                     out(&range->min_m), out(&range->max_m));
+    if (!status || status == GXE_TABLE_NOT_FOUND)
+      GXS_cdw_mdcache_put_shape_properties(handle, table, column, *shape_type, *srid, *srid_type,
+                                           *data_dims, *sidx_dims, !status);
+    return status;
   });
 }
 

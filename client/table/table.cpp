@@ -10,6 +10,7 @@
 #include "client/base/system/empty_list.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
@@ -75,10 +76,11 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
     if (int32_t status = check_columns(r, dbms, {columns, static_cast<size_t>(count)}))
       return status;
     const WChar* parameters = keyword && *keyword ? keyword : u"DEFAULTS";
-    return r.call(Command::TableCreate, table, count, sent([&](CHANLSYS* channel) {
-                    return CH_write_column_def(channel, count, columns);
-                  }),
-                  parameters);
+    return changes_tables(r, {table},
+                          r.call(Command::TableCreate, table, count, sent([&](CHANLSYS* channel) {
+                                   return CH_write_column_def(channel, count, columns);
+                                 }),
+                                 parameters));
   });
 }
 
@@ -112,14 +114,16 @@ enum class Delete : int32_t { kRows = 0, kTable = 1 };
 int32_t remove(GX_CONNECTION* handle, const WChar* table, Delete what) {
   return request(handle, [&](Request& r) {
     const int32_t status = check_table_name(table);
-    return status ? status : r.call(Command::TableDelete, table, static_cast<int32_t>(what));
+    if (status) return status;
+    const int32_t done = r.call(Command::TableDelete, table, static_cast<int32_t>(what));
+    return what == Delete::kTable ? changes_tables(r, {table}, done) : done;
   });
 }
 
 int32_t remove_by_force(GX_CONNECTION* handle, const WChar* table) {
   return request(handle, [&](Request& r) {
     const int32_t status = check_table_name(table);
-    return status ? status : r.call(Command::TableDeleteForce, table);
+    return status ? status : changes_tables(r, {table}, r.call(Command::TableDeleteForce, table));
   });
 }
 

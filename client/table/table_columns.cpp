@@ -7,6 +7,7 @@
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
@@ -40,8 +41,10 @@ int32_t add(GX_CONNECTION* handle, const WChar* table, const GX_COLUMN_DEF* colu
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (int32_t status = check_new_type(r, dbms, *column)) return status;
-    return r.call(Command::TableAddColumn, table,
-                  sent([&](CHANLSYS* channel) { return CH_write_column_def(channel, 1, column); }));
+    return changes_tables(r, {table},
+                          r.call(Command::TableAddColumn, table, sent([&](CHANLSYS* channel) {
+                                   return CH_write_column_def(channel, 1, column);
+                                 })));
   });
 }
 
@@ -81,7 +84,8 @@ int32_t add_with_metadata(GX_CONNECTION* handle, const WChar* table,
             GXS_verify_column_name_length(column->column_name, r.connection().column_names.allowed))
       return status;
     if (int32_t status = check_metadata_type(r, *column)) return status;
-    return r.call(Command::DbmsTableAddColumnWithMetadata, table, sent_metadata(column));
+    return changes_tables(
+        r, {table}, r.call(Command::DbmsTableAddColumnWithMetadata, table, sent_metadata(column)));
   });
 }
 
@@ -118,9 +122,10 @@ int32_t alter(GX_CONNECTION* handle, const WChar* table, const GX_COLUMNINFO* co
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (int32_t status = check_altered_type(r, dbms, *column)) return status;
-    return r.call(Command::TableAlterColumn, table, sent([&](CHANLSYS* channel) {
-                    return CH_write_registered_column(channel, column);
-                  }));
+    return changes_tables(r, {table},
+                          r.call(Command::TableAlterColumn, table, sent([&](CHANLSYS* channel) {
+                                   return CH_write_registered_column(channel, column);
+                                 })));
   });
 }
 
@@ -136,8 +141,9 @@ int32_t alter_with_metadata(GX_CONNECTION* handle, const WChar* table,
       return status;
     if (int32_t status = GXS_verify_column_name_length(to->column_name, limit.allowed))
       return status;
-    return r.call(Command::DbmsTableAlterColumnWithMetadata, table, sent_metadata(from),
-                  sent_metadata(to));
+    return changes_tables(r, {table},
+                          r.call(Command::DbmsTableAlterColumnWithMetadata, table,
+                                 sent_metadata(from), sent_metadata(to)));
   });
 }
 
@@ -147,7 +153,8 @@ int32_t drop(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
     if (int32_t status = check_existing_table(table)) return status;
     if (is_blank(column) || GXS_verify_column_name_length(column, r.connection().column_names.dbms))
       return GXE_INVALID_COLUMN_DEFINITION;
-    return forget_layers_after(r, r.call(Command::TableDropColumn, table, column));
+    return changes_tables(r, {table},
+                          forget_layers_after(r, r.call(Command::TableDropColumn, table, column)));
   });
 }
 
@@ -160,7 +167,8 @@ int32_t rename(GX_CONNECTION* handle, const WChar* table, const WChar* from, con
         GXS_verify_column_name_length(to, limit.allowed))
       return GXE_COLUMN_NOT_FOUND;
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
-    return forget_layers_after(r, r.call(Command::TableRenameColumn, table, from, to));
+    return changes_tables(
+        r, {table}, forget_layers_after(r, r.call(Command::TableRenameColumn, table, from, to)));
   });
 }
 

@@ -2,6 +2,7 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
 #include "kob/table.h"
@@ -18,7 +19,8 @@ int32_t rename(GX_CONNECTION* handle, const WChar* old_name, const WChar* new_na
       if (is_blank(name) || view(name).size() > kMaxTableName) return GXE_TABLE_NOT_FOUND;
       if (int32_t status = GXS_verify_table_name_length(name)) return status;
     }
-    return r.call(Command::TableRename, old_name, new_name);
+    return changes_tables(r, {old_name, new_name},
+                          r.call(Command::TableRename, old_name, new_name));
   });
 }
 
@@ -58,7 +60,7 @@ int32_t clear_caches(GX_CONNECTION* handle, const WChar* table) {
   return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(table)) return status;
     if (connection_hooks.forget_layers) connection_hooks.forget_layers(handle);
-    return r.call(Command::TableClearCaches, table);
+    return changes_tables(r, {table}, r.call(Command::TableClearCaches, table));
   });
 }
 

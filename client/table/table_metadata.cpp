@@ -1,4 +1,4 @@
-#include "kob/table_metadata.h"
+#include "client/table/table_metadata.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -14,19 +14,22 @@
 #include "client/base/system/text_list.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
 #include "client/table/column_metadata.h"
+#include "client/table/metadata_cache.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 
 namespace kob {
-namespace {
 
 using Table = GX_TABLE_METADATA;
+
+namespace {
 
 constexpr int32_t kFirstRelease = 101000;
 constexpr int32_t kAnyField = 0x1e;
@@ -46,17 +49,16 @@ void drop_key(Table* table) {
   table->num_pk_columns = 0;
 }
 
-void release(Table* table) {
+}  // namespace
+
+void FreeTable::operator()(Table* table) const {
   if (!record::is_live(table)) return;
   drop_columns(table);
   drop_key(table);
   record::release(table);
 }
 
-struct Release {
-  void operator()(Table* table) const { release(table); }
-};
-using OwnTable = std::unique_ptr<Table, Release>;
+namespace {
 
 // --- From the server ---
 
@@ -108,6 +110,32 @@ int32_t read_table(CHANLSYS* channel, int32_t mask, Table* table) {
   return status;
 }
 
+}  // namespace
+
+int32_t copy_table(const Table& from, int32_t mask, Table* to) {
+  constexpr int32_t kOnlyKey = GX_TABLE_METADATA_PRIMARY_KEY;
+  Table copy = from;
+  copy.columns = nullptr;
+  copy.pk_columns = nullptr;
+  copy.num_pk_columns = 0;
+  *to = copy;
+  if (wants(mask, kOnlyKey) && from.num_pk_columns > 0) {
+    const std::vector<Text> names(from.pk_columns, from.pk_columns + from.num_pk_columns);
+    if (int32_t status = give_texts(names, &to->num_pk_columns, &to->pk_columns)) return status;
+  }
+  if (!wants(mask, GX_TABLE_METADATA_COLUMNS)) return GXE_SUCCESS;
+  to->columns = static_cast<GX_COLUMN_METADATA*>(
+      std::calloc(std::max(from.num_columns, 1), sizeof(GX_COLUMN_METADATA)));
+  if (!to->columns) return GXE_OUT_OF_MEMORY;
+  for (int32_t i = 0; i < from.num_columns; ++i) {
+    if (int32_t status = copy_column(from.columns[i], &to->columns[i])) return status;
+    to->columns[i].original_kob_type = from.columns[i].original_kob_type;
+  }
+  return GXE_SUCCESS;
+}
+
+namespace {
+
 // What was found goes into the caller's record; the rest of that stays.
 void take(Table* found, int32_t mask, Table* table) {
   std::ranges::copy(found->database, table->database);
@@ -129,6 +157,19 @@ void take(Table* found, int32_t mask, Table* table) {
   }
 }
 
+// Databases in the cloud take long to answer, so that what they said is kept.
+int32_t ask_server(Request& r, const WChar* name, int32_t mask, Table* table) {
+  int32_t is_known = 0;
+  const int32_t kept = GXS_cdw_mdcache_get_table_metadata(r.handle(), name, mask, table, &is_known);
+  if (is_known) return kept;
+  const int32_t status =
+      r.call(Command::DbmsTableMetadataGet, name, mask,
+             received([&](CHANLSYS* channel) { return read_table(channel, mask, table); }));
+  if (!status || status == GXE_TABLE_NOT_FOUND)
+    GXS_cdw_mdcache_put_table_metadata(r.handle(), name, table, mask, !status);
+  return status;
+}
+
 int32_t get(GX_CONNECTION* handle, const WChar* name, int32_t mask, Table* table) {
   return any_request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
@@ -140,10 +181,8 @@ int32_t get(GX_CONNECTION* handle, const WChar* name, int32_t mask, Table* table
     Table* made = nullptr;
     if (int32_t status = record::create(&made)) return status;
     const OwnTable found(made);
-    const auto read = [&](CHANLSYS* channel) { return read_table(channel, mask, made); };
-    if (int32_t status = r.driver()
-                             ? r.driver()->get_metadata(name, mask, made)
-                             : r.call(Command::DbmsTableMetadataGet, name, mask, received(read)))
+    if (int32_t status = r.driver() ? r.driver()->get_metadata(name, mask, made)
+                                    : ask_server(r, name, mask, made))
       return status;
     take(made, mask, table);
     return GXE_SUCCESS;
@@ -217,7 +256,7 @@ int32_t create(GX_CONNECTION* handle, const Table* table, GX_COORDREF* coordref)
                  return failed ? failed : CH_write_coordref(channel, sent_reference);
                }));
     drop_coordsys_text(sent_reference);
-    return status;
+    return changes_tables(r, {name}, status);
   });
 }
 
@@ -359,7 +398,7 @@ int32_t GX_table_metadata_create(GX_TABLE_METADATA** table_md) {
   return TRACED(record::create(table_md), NEW(table_md));
 }
 void GX_table_metadata_free(GX_TABLE_METADATA* table_md) {
-  TRACED(release(table_md), ADR(table_md));
+  TRACED(FreeTable()(table_md), ADR(table_md));
 }
 int32_t GX_table_metadata_getW(GX_CONNECTION* handle, const WChar* table, int32_t requested_md,
                                GX_TABLE_METADATA* table_md) {

@@ -3,6 +3,7 @@
 
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/text_list.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/request.h"
 #include "client/protocol/construct_record.h"
 #include "client/stream/construct.h"
@@ -66,15 +67,17 @@ int32_t create(GX_CONNECTION* handle, const WChar* name, Columns columns,
     if (!name || !columns.table || !construct) return GXE_NULL_POINTER;
     if (int32_t status = check(r, name, columns, *construct)) return status;
     if (!columns.view) columns.num_view = 0;  // the server waits for as many names as are told
-    return r.call(Command::TableCreateView, name, columns.num_view, columns.num_table,
-                  sent([&](CHANLSYS* channel) {
-                    int32_t status = GXE_SUCCESS;
-                    for (int16_t i = 0; i < columns.num_view && !status; ++i)
-                      status = CH_write_dynamic_string(channel, columns.view[i]);
-                    for (int16_t i = 0; i < columns.num_table && !status; ++i)
-                      status = CH_write_dynamic_string(channel, columns.table[i]);
-                    return status ? status : CH_write_construct(channel, construct);
-                  }));
+    const auto definition = sent([&](CHANLSYS* channel) {
+      int32_t status = GXE_SUCCESS;
+      for (int16_t i = 0; i < columns.num_view && !status; ++i)
+        status = CH_write_dynamic_string(channel, columns.view[i]);
+      for (int16_t i = 0; i < columns.num_table && !status; ++i)
+        status = CH_write_dynamic_string(channel, columns.table[i]);
+      return status ? status : CH_write_construct(channel, construct);
+    });
+    return changes_tables(
+        r, {name},
+        r.call(Command::TableCreateView, name, columns.num_view, columns.num_table, definition));
   });
 }
 
@@ -155,7 +158,7 @@ int32_t materialize(GX_CONNECTION* handle, const WChar* name, const WChar* query
   return request(handle, [&](Request& r) {
     if (!name || !query) return GXE_NULL_POINTER;
     if (!*name || view(name).size() > kMaxTablePart || !*query) return GXE_INVALID_PARAMETER;
-    return r.call(Command::MaterializedViewCreate, name, dynamic(query));
+    return changes_tables(r, {name}, r.call(Command::MaterializedViewCreate, name, dynamic(query)));
   });
 }
 
