@@ -7,14 +7,14 @@ namespace {
 
 // A lock that the session has without asking for it. It is another one than the shared one that its
 // client may take and give back.
-constexpr int32_t kAutomatic = 5;
-Lock automatic_lock(int64_t state) {
+Lock automatic_lock(int64_t state, bool is_open) {
+  constexpr int32_t kShared = 4, kExclusive = 5;
   Lock lock;
   lock.kind = LockKind::kState;
   lock.object = u"automatic";
   lock.row = state;
-  lock.mode = kAutomatic;
-  lock.is_exclusive = true;
+  lock.mode = is_open ? kExclusive : kShared;
+  lock.is_exclusive = is_open;
   return lock;
 }
 
@@ -39,7 +39,14 @@ bool is_held_by_others(Session& s, int64_t state) {
                              [&](const Lock& lock) { return lock.place != s.presence.place(); });
 }
 int32_t hold_state(Session& s, int64_t state) {
-  return s.locks.take({automatic_lock(state)});
+  return s.locks.take({automatic_lock(state, true)});
+}
+int32_t share_state(Session& s, int64_t state) {
+  const std::vector<Lock> locks = locks_on(s, state);
+  const bool is_mine = std::ranges::any_of(locks, [&](const Lock& lock) {
+    return lock.place == s.presence.place() && lock.object == automatic_lock(state, true).object;
+  });
+  return is_mine ? s.locks.take({automatic_lock(state, false)}) : GXE_SUCCESS;
 }
 
 }  // namespace kob::sqlite

@@ -13,6 +13,8 @@ bool is_held(Session& s, int64_t state);
 bool is_held_by_others(Session& s, int64_t state);
 // Until the session ends, for it has made or opened the state.
 int32_t hold_state(Session& s, int64_t state);
+// A state that is closed doesn't change any more, so that others may hold it, too.
+int32_t share_state(Session& s, int64_t state);
 
 }  // namespace kob::sqlite
 

@@ -165,7 +165,8 @@ int32_t close(Session& s, int64_t id) {
   State state;
   if (int32_t status = find_state(s, id, &state)) return status;
   if (!state.is_open()) return GXE_STATE_IS_CLOSED;
-  return set_closing_time(s, id, std::time(nullptr));
+  const int32_t status = set_closing_time(s, id, std::time(nullptr));
+  return status ? status : share_state(s, id);
 }
 
 int32_t make_state(Session& s, int64_t parent, int64_t* id) {

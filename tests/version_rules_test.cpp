@@ -1,0 +1,219 @@
+// What is refused on a store with versions, so that nobody loses an edit or a version its state.
+#include "tests/support/parcels.h"
+
+namespace {
+
+class Rules : public kob::test::Parcels {
+ protected:
+  void SetUp() override {
+    Parcels::SetUp();
+    for (int32_t i = 1; i <= 4; ++i) rows_[insert(0, {i, 10.0 * i})] = {i, 10.0 * i};
+  }
+  int32_t alter(void (*change)(GX_REGINFO*)) {
+    EXPECT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
+    change(registration_);
+    return GX_registration_alter(handle_, registration_);
+  }
+  int64_t closed(int64_t parent) {
+    const int64_t id = edit(parent);
+    EXPECT_EQ(GX_state_close64(handle_, id), 0);
+    return id;
+  }
+  int64_t state_of(const char* version) {
+    EXPECT_EQ(GX_version_get_info(handle_, version, version_), 0);
+    return version_->state_id;
+  }
+  GX_CONNECTION* second_connection() {
+    GX_ERROR_A error{};
+    GX_CONNECTION* made = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                   nullptr, &error, &made),
+              0);
+    return made;
+  }
+  kob::test::Rows rows_;
+};
+
+TEST_F(Rules, States) {
+  give_versions();
+  const int64_t a = edit(0);
+  EXPECT_EQ(GX_state_create64(handle_, state_, a, state_), GXE_PARENT_STATE_OPEN);
+  const int64_t b = edit(a);  // closes its parent
+  EXPECT_EQ(GX_state_close64(handle_, a), GXE_STATE_IS_CLOSED);
+  EXPECT_EQ(GX_state_open64(handle_, a), GXE_STATE_HAS_CHILDREN);
+  EXPECT_EQ(GX_state_delete64(handle_, a), GXE_STATE_HAS_CHILDREN);
+  EXPECT_EQ(GX_state_close64(handle_, 99), GXE_STATE_NOT_FOUND);
+  EXPECT_EQ(GX_state_close64(handle_, b), 0);
+  EXPECT_EQ(GX_state_open64(handle_, b), 0);
+  EXPECT_EQ(GX_state_close64(handle_, b), 0);
+  make_version("work", b);
+  EXPECT_EQ(GX_state_open64(handle_, b), GXE_STATE_USED_BY_VERSION);
+  EXPECT_EQ(GX_state_delete64(handle_, b), GXE_STATE_USED_BY_VERSION);
+  const int64_t other = closed(0);
+  EXPECT_EQ(GX_state_delete_range64(handle_, a, other), GXE_STATES_ON_OTHER_BRANCHES);
+  EXPECT_EQ(GX_state_delete64(handle_, other), 0);
+  EXPECT_EQ(GX_state_save_to_base64(handle_, b, 0), GXE_DBMS_UNSUPPORTED);
+
+  // What somebody else has made stays his.
+  GX_CONNECTION* const second = second_connection();
+  const int64_t mine = edit(0);
+  EXPECT_EQ(GX_state_new_edit64(second, state_, mine, state_), GXE_STATE_IN_USE);
+  EXPECT_EQ(GX_state_delete64(second, mine), GXE_STATE_IN_USE);
+  EXPECT_EQ(GX_state_lock64(second, b), 0);
+  EXPECT_EQ(GX_version_delete(handle_, "work"), 0);
+  EXPECT_EQ(GX_state_delete64(handle_, b), GXE_STATE_IN_USE);
+  EXPECT_EQ(GX_state_free_lock64(second, b), 0);
+  EXPECT_EQ(GX_state_free_lock64(second, b), GXE_NO_LOCKS);
+  EXPECT_EQ(GX_state_delete64(handle_, b), 0);
+  GX_connection_free(second);
+
+  GX_STATEINFO** list = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(
+      GX_state_get_info_list(handle_, "closing_time > 0 ORDER BY state_id DESC", &list, &count), 0);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(list[0]->state_id, a);
+  EXPECT_EQ(list[1]->state_id, 0);
+  GX_state_free_info_list(count, list);
+}
+
+TEST_F(Rules, Versions) {
+  give_versions();
+  const int64_t a = closed(0);
+  EXPECT_EQ(GX_version_get_info(handle_, "nobody.DEFAULT", version_), 0);
+  EXPECT_EQ(version_->version_id, 1);
+  EXPECT_EQ(GX_version_change_state64(handle_, version_, 99), GXE_STATE_NOT_FOUND);
+  EXPECT_EQ(GX_version_delete(handle_, "DEFAULT"), GXE_NOT_ALLOWED);
+  EXPECT_EQ(GX_version_rename(handle_, "DEFAULT", "first"), GXE_NOT_ALLOWED);
+  make_version("work", a);
+  GX_versioninfo_set_name(version_, "WORK");
+  version_->version_id = 0;
+  EXPECT_EQ(GX_version_create(handle_, version_, 0, version_), GXE_VERSION_EXISTS);
+  EXPECT_EQ(GX_version_create(handle_, version_, 1, version_), 0);
+  char name[194];
+  EXPECT_EQ(GX_versioninfo_get_name(version_, name), 0);
+  EXPECT_EQ(GX_version_delete(handle_, name), 0) << name;
+  EXPECT_EQ(GX_version_get_info(handle_, "work", version_), 0);
+  GX_versioninfo_set_parent_name(version_, "work");
+  GX_versioninfo_set_name(version_, "child");
+  version_->version_id = 0;
+  EXPECT_EQ(GX_version_create(handle_, version_, 0, version_), 0);
+  EXPECT_EQ(GX_version_delete(handle_, "work"), GXE_VERSION_HAS_CHILDREN);
+  EXPECT_EQ(GX_version_rename(handle_, "work", "child"), GXE_VERSION_EXISTS);
+  EXPECT_EQ(GX_version_rename(handle_, "work", "done"), 0);
+  EXPECT_EQ(GX_version_get_info(handle_, "work", version_), GXE_VERSION_NOT_FOUND);
+
+  GX_CONNECTION* const second = second_connection();
+  EXPECT_EQ(GX_version_lock(second, "done", GX_VERSION_SHARED_LOCK), 0);
+  EXPECT_EQ(GX_version_lock(handle_, "done", GX_VERSION_EXCLUSIVE_LOCK), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_version_get_info(handle_, "done", version_), 0);
+  GX_versioninfo_set_description(version_, "all done");
+  EXPECT_EQ(GX_version_alter(handle_, version_), 0);
+  EXPECT_EQ(GX_version_rename(handle_, "done", "x"), GXE_VERSION_IN_USE);
+  EXPECT_EQ(GX_version_free_lock(second, "done"), 0);
+  EXPECT_EQ(GX_version_lock(second, "done", GX_VERSION_EXCLUSIVE_LOCK), 0);
+  EXPECT_EQ(GX_version_alter(handle_, version_), GXE_VERSION_IN_USE);
+  EXPECT_EQ(GX_version_change_state64(handle_, version_, 0), GXE_VERSION_IN_USE);
+  GX_connection_free(second);
+  EXPECT_EQ(GX_version_change_state64(handle_, version_, 0), 0);
+}
+
+// Which tables can have versions, and what they can't do then.
+TEST_F(Rules, Tables) {
+  const auto give = [&] { return alter([](auto* r) { GX_reginfo_set_multiversion(r, 1); }); };
+  EXPECT_EQ(run("CREATE UNIQUE INDEX one ON parcels (n)"), 0);
+  EXPECT_EQ(give(), GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+  EXPECT_EQ(run("DROP INDEX one"), 0);
+  EXPECT_EQ(run("CREATE TRIGGER mine AFTER INSERT ON parcels BEGIN SELECT 1; END"), 0);
+  EXPECT_EQ(give(), GXE_TABLE_NOT_VERSIONABLE);
+  EXPECT_EQ(run("DROP TRIGGER mine"), 0);
+  EXPECT_EQ(give(), 0);
+
+  const int64_t a = edit(0);
+  EXPECT_GT(insert(a, {5, 50}), 0);
+  EXPECT_EQ(insert(0, {5, 50}), GXE_STREAM_HAS_NO_STATE);
+  EXPECT_EQ(run("DELETE FROM parcels"), GXE_STREAM_HAS_NO_STATE);
+  EXPECT_EQ(alter([](auto* r) { GX_reginfo_set_multiversion(r, 0); }), GXE_DELTA_TABLES_NOT_EMPTY);
+  EXPECT_EQ(GX_registration_delete(handle_, "parcels"), GXE_DELTA_TABLES_NOT_EMPTY);
+  EXPECT_EQ(GX_table_truncate(handle_, "parcels"), GXE_DELTA_TABLES_NOT_EMPTY);
+  EXPECT_EQ(GX_layer_delete(handle_, "parcels", "place"), GXE_NOT_ON_MULTIVERSION);
+  EXPECT_EQ(GX_table_drop_column(handle_, "parcels", "n"), GXE_NOT_ON_MULTIVERSION);
+  int32_t is_empty = 1;
+  EXPECT_EQ(GX_table_is_empty(handle_, u"parcels", &is_empty), 0);
+  EXPECT_EQ(is_empty, 0);
+
+  // New columns are there at every state.
+  GX_COLUMN_DEF_A column{};
+  std::copy_n("note", 5, column.column_name);
+  column.kob_type = GX_STRING_TYPE;
+  column.size = 20;
+  column.nulls_allowed = 1;
+  EXPECT_EQ(GX_table_add_column(handle_, "parcels", &column), 0);
+  EXPECT_EQ(run("ALTER TABLE parcels ADD COLUMN more TEXT"), 0);
+  EXPECT_EQ(run("ALTER TABLE parcels RENAME COLUMN more TO most"), 0);
+  EXPECT_GT(insert(a, {6, 60}), 0);
+  for (const char* name : {"note", "most"}) {
+    const char* columns[] = {name};
+    EXPECT_EQ(see(a), 0);
+    EXPECT_EQ(GX_stream_update_table(stream_, "parcels", 1, columns, "n = 6"), 0) << name;
+    EXPECT_EQ(GX_stream_set_string(stream_, 1, "x"), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+  }
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(read(a).size(), 6u);
+  EXPECT_EQ(read(0), rows_);
+
+  // The version becomes the table.
+  ASSERT_EQ(GX_state_close64(handle_, a), 0);
+  state_of("DEFAULT");
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, a), 0);
+  EXPECT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
+  EXPECT_EQ(GX_registration_make_single_version(handle_, "DEFAULT", "parcels"), 0);
+  EXPECT_EQ(read(0).size(), 6u);
+  EXPECT_GT(insert(0, {7, 70}), 0);
+  EXPECT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
+  EXPECT_EQ(GX_reginfo_is_multiversion(registration_), 0);
+  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1')"), 0);
+}
+
+TEST_F(Rules, RowsOfAnotherState) {
+  const int64_t ids[] = {rows_.begin()->first};
+  const auto copy = [&] { return GX_stream_copy_state_rows64(stream_, "parcels", ids, 1); };
+  const auto restore = [&] { return GX_stream_restore_rows64(stream_, "parcels", ids, 1); };
+  EXPECT_EQ(copy(), GXE_TABLE_NOT_MULTIVERSION);
+  give_versions();
+  EXPECT_EQ(copy(), GXE_STREAM_HAS_NO_STATE);
+  const int64_t here = edit(0), there = edit(0);
+  EXPECT_EQ(update(here, ids[0], {7, 70}), 0);
+  EXPECT_EQ(remove(there, ids[0]), 0);
+  EXPECT_EQ(see(here), 0);
+  EXPECT_EQ(copy(), GXE_INVALID_PARAMETER);
+  for (const int32_t type : {7, 11})
+    EXPECT_EQ(see(here, there, type), GXE_DBMS_UNSUPPORTED) << type;
+  EXPECT_EQ(see(0, 7, 3), GXE_STATE_NOT_FOUND);
+  EXPECT_EQ(read(here, -1, there, 4).size(), 1u);
+  EXPECT_EQ(see(here, there, 3), 0);
+  EXPECT_EQ(copy(), 0);
+  EXPECT_EQ(read(here).size(), 3u);
+  EXPECT_EQ(see(here), 0);
+  EXPECT_EQ(restore(), 0);
+  EXPECT_EQ(read(here), rows_);
+}
+
+TEST_F(Rules, Areas) {
+  GX_CONNECTION* const second = second_connection();
+  const auto lock = [](GX_CONNECTION* c, int32_t mode, double x) {
+    const GX_ENVELOPE area{x, 0, x + 10, 10};
+    return GX_layer_lock_area(c, "parcels", "place", mode, &area);
+  };
+  EXPECT_EQ(lock(handle_, 2, 0), 0);
+  EXPECT_EQ(lock(second, 1, 5), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(lock(second, 2, 20), 0);
+  EXPECT_EQ(lock(handle_, 1, 25), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_layer_free_lock(handle_, "parcels", "place"), 0);
+  EXPECT_EQ(GX_layer_free_lock(handle_, "parcels", "place"), GXE_NO_LOCKS);
+  GX_connection_free(second);
+  EXPECT_EQ(lock(handle_, 1, 25), 0);
+}
+
+}  // namespace
