@@ -1,5 +1,5 @@
-// A million points with ten thousand changes in twenty states, beside the same table without states:
-// windows, rows by their ids, all rows, and a load.
+// A million points with ten thousand changes in twenty states, beside the same table without
+// states: windows, rows by their ids, all rows, and a load.
 #include "bench/store.h"
 
 namespace {
@@ -7,16 +7,6 @@ namespace {
 using namespace kob::bench;
 
 constexpr int32_t kCount = 1'000'000, kStates = 20, kChanges = 500, kNew = 100'000;
-
-void give_versions(Library& store) {
-  GX_REGINFO* registration = nullptr;
-  Library::check(GX_reginfo_create(&registration));
-  Library::check(GX_reginfo_set_table_name(registration, "t"));
-  Library::check(GX_reginfo_set_rowid_column(registration, "id", 1));
-  Library::check(GX_reginfo_set_multiversion(registration, 1));
-  Library::check(GX_registration_create(store.connection(), registration));
-  GX_reginfo_free(registration);
-}
 
 int64_t begin_edit(Library& store, int64_t parent) {
   GX_STATEINFO* state = nullptr;
@@ -55,7 +45,7 @@ void fetch(Library& store, int64_t id) {
 int main() {
   Library store;
   store.load(kCount);
-  give_versions(store);
+  store.register_table(true);
   for (int32_t i = 0; i < kStates; ++i) {
     store.state = begin_edit(store, store.state);
     change(store, 1 + i * (kCount / kStates));

@@ -133,6 +133,16 @@ class Library {
     check(GX_stream_close(stream_, 1));
   }
 
+  void register_table(bool has_versions) {
+    GX_REGINFO* registration = nullptr;
+    check(GX_reginfo_create(&registration));
+    check(GX_reginfo_set_table_name(registration, "t"));
+    check(GX_reginfo_set_rowid_column(registration, "id", 1));
+    check(GX_reginfo_set_multiversion(registration, has_versions));
+    check(GX_registration_create(connection_, registration));
+    GX_reginfo_free(registration);
+  }
+
   void load(int32_t count) {
     run("DELETE FROM t");
     add(1, count);
