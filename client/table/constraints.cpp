@@ -120,8 +120,8 @@ int32_t create_check(GX_CONNECTION* handle, const WChar* table, const WChar* nam
     Text sql;
     if (int32_t status = begin_statement(dbms, table, name, u" ADD CONSTRAINT ", &sql))
       return status;
-    return run_statement(
-        r, sql + as_identifier(NamePart(view(name)), dbms) + u" CHECK (" + condition + u")");
+    return run_statement(r,
+                         sql + as_identifiers(view(name), dbms) + u" CHECK (" + condition + u")");
   });
 }
 
@@ -158,7 +158,7 @@ int32_t create_key(GX_CONNECTION* handle, const Text& kind, const WChar* table, 
     if (int32_t status = join_columns(r, dbms, count, columns, &list)) return status;
     if (int32_t status = begin_statement(dbms, table, name, u" ADD CONSTRAINT ", &sql))
       return status;
-    const Text constraint = as_identifier(NamePart(view(name)), dbms), what = kind + u" (" + list;
+    const Text constraint = as_identifiers(view(name), dbms), what = kind + u" (" + list;
     if (dbms == kInformix) {
       sql += what + u") CONSTRAINT " + constraint;
     } else {
@@ -181,7 +181,7 @@ int32_t drop(GX_CONNECTION* handle, const WChar* table, const WChar* name) {
     Text sql;
     if (int32_t status = begin_statement(dbms, table, name, u" DROP CONSTRAINT ", &sql))
       return status;
-    sql += as_identifier(NamePart(view(name)), dbms);
+    sql += as_identifiers(view(name), dbms);
     return changes_tables(r, {table}, run_statement(r, sql));
   });
 }

@@ -84,10 +84,10 @@ TEST_F(Constraints, AreMadeAsTheDatabaseHasThem) {
   }
   begin(u"SAP HANA", {has_versions(u"t", false), makes_stream(),
                       runs(u"ALTER TABLE t ADD CONSTRAINT c CHECK (a > 'x''y')"),
-                      runs(u"ALTER TABLE t DROP CONSTRAINT c")});
+                      runs(u"ALTER TABLE t DROP CONSTRAINT gis.c")});
   EXPECT_EQ(GX_table_create_check_constraintW(connection_->handle(), u"t", u"c", u"a > 'x''y'"),
             GXE_SUCCESS);
-  EXPECT_EQ(GX_table_delete_constraint(connection_->handle(), "t", "c"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_delete_constraint(connection_->handle(), "t", "gis.c"), GXE_SUCCESS);
 }
 
 // Where Oracle keeps the index of a key is a storage parameter. It is SQL, as the keyword has it.
