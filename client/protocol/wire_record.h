@@ -179,7 +179,7 @@ class ReadBlocks {
   template <class Record, class... Kept>
   void whole(Record& record, Kept Record::*... keep) {
     if (status_ != GXE_SUCCESS) return;
-    Record taken;
+    Record taken{};  // GCC does not see that take() fills it
     if (!end_.take(taken)) return fail(GXE_FAILED);
     ((memcpy(&(taken.*keep), &(record.*keep), sizeof(taken.*keep))), ...);
     record = taken;
