@@ -1,0 +1,215 @@
+// Every call of a stream does with a table at a state what it does with a plain table that has the
+// same rows.
+#include <functional>
+
+#include "kob/column_statistics.h"
+#include "tests/support/parcels.h"
+
+namespace {
+
+class AtState : public kob::test::Parcels {
+ protected:
+  // The rows of both come about on different ways: some were there before, some are new, changed or
+  // gone in one of two states.
+  void SetUp() override {
+    Parcels::SetUp();
+    for (int32_t i = 1; i <= 8; ++i) insert(0, {i, 10.0 * i});
+    give_versions();
+    const int64_t first = edit(0);
+    update(first, 2, {20, 200});
+    remove(first, 3);
+    insert(first, {9, 90});
+    here_ = edit(first);
+    update(here_, 2, {22, 220});
+    update(here_, 4, {5, 40});
+    remove(here_, 5);
+    insert(here_, {10, 100});
+    ASSERT_EQ(run("CREATE TABLE plain (id INTEGER PRIMARY KEY, n int32 NOT NULL, place geometry)"),
+              0);
+    GX_LAYERINFO* layer = nullptr;
+    ASSERT_EQ(GX_layerinfo_create(plane_, &layer), 0);
+    ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "plain", "place"), 0);
+    ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK | GX_NIL_TYPE_MASK), 0);
+    ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), 0);
+    GX_layerinfo_free(layer);
+    const kob::test::Rows rows = read(here_);
+    ASSERT_EQ(rows.size(), 8u);
+    static const char* kColumns[] = {"id", "n", "place"};
+    GX_SHAPE* point = nullptr;
+    GX_shape_create(plane_, &point);
+    for (const auto& [id, parcel] : rows) {
+      const GX_POINT at{parcel.x, 1};
+      GX_shape_generate_point(1, &at, nullptr, nullptr, point);
+      GX_stream_insert_table(stream_, "plain", 3, kColumns);
+      GX_stream_set_integer(stream_, 1, &id);
+      GX_stream_set_integer(stream_, 2, &parcel.n);
+      GX_stream_set_shape(stream_, 3, point);
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+      GX_stream_close(stream_, 1);
+    }
+    GX_shape_free(point);
+    ASSERT_EQ(GX_reginfo_set_table_name(registration_, "plain"), 0);
+    ASSERT_EQ(GX_reginfo_set_multiversion(registration_, 0), 0);
+    ASSERT_EQ(GX_registration_create(handle_, registration_), 0);
+  }
+
+  // All that is left of the rows, as numbers.
+  std::string fetch_all(int columns) {
+    std::string all;
+    int32_t status = GX_stream_execute(stream_);
+    while (!status && !(status = GX_stream_fetch(stream_))) {
+      for (int16_t i = 1; i <= columns; ++i) {
+        int32_t number = -1;
+        const int32_t read = GX_stream_get_integer(stream_, i, &number);
+        all += (read ? "status " + std::to_string(read) : std::to_string(number)) + ' ';
+      }
+      all += "| ";
+    }
+    return all + std::to_string(status);
+  }
+  std::string query(const std::string& table, std::vector<const char*> columns, std::string where,
+                    const char* second = nullptr) {
+    for (size_t at; (at = where.find('%')) != where.npos;) where.replace(at, 1, table);
+    const char* tables[] = {table.c_str(), second};
+    GX_SQL_CONSTRUCT_A construct{};
+    construct.num_tables = second ? 2 : 1;
+    construct.tables = const_cast<char**>(tables);
+    construct.where = where.data();
+    const int32_t status =
+        GX_stream_query(stream_, static_cast<int16_t>(columns.size()), columns.data(), &construct);
+    return status ? std::to_string(status) : fetch_all(static_cast<int>(columns.size()));
+  }
+  std::string contents(const std::string& table) {
+    see(here_);
+    return query(table, {"id", "n"}, "id > 0 ORDER BY id");
+  }
+  std::string execute(int32_t defined, int32_t number) {
+    if (defined) return "defined " + std::to_string(defined);
+    GX_stream_set_integer(stream_, 1, &number);
+    return std::to_string(GX_stream_execute(stream_));
+  }
+
+  int64_t here_ = 0;
+};
+
+TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
+  ASSERT_EQ(run("CREATE TABLE names (number int32, name int32)"), 0);
+  ASSERT_EQ(run("INSERT INTO names VALUES (22, 1), (5, 2), (9, 3), (3, 4)"), 0);
+  static const char* kNumber[] = {"n"};
+  const int64_t list[] = {2, 5, 9, 77};
+  using Call = std::function<std::string(const std::string& table)>;
+  const auto text = [](int32_t status) { return std::to_string(status); };
+  const Call calls[] = {
+      [&](auto& t) {
+        return query(t, {"count(*)", "max(n)", "min(id)"}, "");
+      },
+      [&](auto& t) { return query(t, {"id"}, "n = (SELECT max(n) FROM %)"); },
+      [&](auto& t) {
+        return query(t, {"id", "name"}, "%.n = names.number ORDER BY id", "names");
+      },
+      [&](auto& t) {
+        return query(t, {"n", "count(*)"}, "n > 2 GROUP BY n ORDER BY n DESC");
+      },
+      [&](auto& t) {
+        return query(t, {"id"}, "EXISTS (SELECT 1 FROM % o WHERE o.n = %.n + 1) ORDER BY 1");
+      },
+      [&](auto& t) {
+        std::string all;
+        for (int64_t id = 0; id <= 12; ++id) {
+          int32_t number = 0;
+          all += text(GX_stream_fetch_row64(stream_, t.c_str(), id, 1, kNumber));
+          GX_stream_get_integer(stream_, 1, &number);
+          all += ":" + text(number) + " ";
+          GX_stream_close(stream_, 0);
+        }
+        return all;
+      },
+      [&](auto& t) {
+        GX_QUERYINFO* info = nullptr;
+        GX_STATS* stats = nullptr;
+        const char* tables[] = {t.c_str()};
+        GX_queryinfo_create(&info);
+        GX_queryinfo_set_columns(info, 1, kNumber);
+        GX_queryinfo_set_tables(info, 1, tables, nullptr);
+        std::string all =
+            text(GX_stream_calculate_table_statistics64(stream_, "n", 31, info, 0, &stats));
+        if (stats) all += " " + std::to_string(stats->count) + " " + std::to_string(stats->average);
+        GX_table_free_stats64(stats);
+        GX_queryinfo_free(info);
+        GX_queryinfo_create(&info);
+        GX_queryinfo_set_tables(info, 1, tables, nullptr);
+        GX_queryinfo_set_where_clause(info, "n <> 8");
+        GX_ENVELOPE e{};
+        all += " " + text(GX_stream_calculate_layer_extent(stream_, info, &e, nullptr, nullptr));
+        all += " " + std::to_string(e.minx) + " " + std::to_string(e.maxx);
+        GX_queryinfo_free(info);
+        return all;
+      },
+      [&](auto& t) {
+        return execute(GX_stream_update_table(stream_, t.c_str(), 1, kNumber, "n > 8 AND n < 11"),
+                       30);
+      },
+      [&](auto& t) {
+        return execute(GX_stream_update_table(stream_, t.c_str(), 1, kNumber, "id = 3"), 30);
+      },
+      [&](auto& t) { return execute(GX_stream_set_row64(stream_, t.c_str(), 6, 1, kNumber), 31); },
+      [&](auto& t) { return execute(GX_stream_set_row64(stream_, t.c_str(), 5, 1, kNumber), 31); },
+      [&](auto& t) {
+        std::string all;
+        int64_t id = 0;
+        all += text(GX_stream_update_row64(stream_, t.c_str(), &id, 1, kNumber));
+        for (id = 1; id < 11; id += 3) all += " " + execute(0, static_cast<int32_t>(id) + 40);
+        return all;
+      },
+      [&](auto& t) {
+        int64_t id = 0;
+        std::string all =
+            text(GX_stream_update_ordered64(stream_, t.c_str(), &id, list, 4, 1, kNumber));
+        for (const int64_t each : list) {
+          id = each;
+          all += " " + execute(0, static_cast<int32_t>(id) + 50);
+        }
+        return all;
+      },
+      [&](auto& t) { return text(GX_stream_delete_row64(stream_, t.c_str(), 5)); },
+      [&](auto& t) { return text(GX_stream_delete_row64(stream_, t.c_str(), 6)); },
+      [&](auto& t) { return text(GX_stream_delete_by_id_list64(stream_, t.c_str(), list, 2)); },
+      [&](auto& t) { return text(GX_stream_delete_by_id_list64(stream_, t.c_str(), list + 2, 1)); },
+      [&](auto& t) {
+        return text(GX_stream_delete_from_table(stream_, t.c_str(), "n = 41 OR n = 1"));
+      },
+      [&](auto& t) { return text(GX_stream_delete_from_table(stream_, t.c_str(), "n = 999")); },
+      [&](auto& t) {
+        const int32_t defined = GX_stream_delete_table(stream_, t.c_str(), "id = 8");
+        return text(defined) + " " + text(GX_stream_execute(stream_));
+      },
+      [&](auto& t) {  // ids that are free, taken, and free again
+        static const char* kBoth[] = {"id", "n"};
+        std::string all;
+        for (const int32_t id : {100, 4, 8, 100}) {
+          int32_t defined = GX_stream_insert_table(stream_, t.c_str(), 2, kBoth);
+          GX_stream_set_integer(stream_, 1, &id);
+          GX_stream_set_integer(stream_, 2, &id);
+          const int32_t done = GX_stream_execute(stream_);
+          all += text(defined) + ":" + (done ? "refused " : "done ");
+          GX_stream_close(stream_, 0);
+        }
+        return all;
+      },
+      [&](auto& t) { return text(GX_stream_delete_from_table(stream_, t.c_str(), nullptr)); },
+  };
+  int step = 0;
+  for (const Call& call : calls) {
+    SCOPED_TRACE(step++);
+    EXPECT_EQ(see(here_), 0);
+    const std::string at_state = call("parcels");
+    EXPECT_EQ(see(0), 0);
+    EXPECT_EQ(at_state, call("plain"));
+    const std::string left = contents("parcels");
+    EXPECT_EQ(left, contents("plain"));
+  }
+  EXPECT_EQ(read(0).size(), 8u);
+  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
+}
+
+}  // namespace
