@@ -200,6 +200,69 @@ TEST_F(Rules, RowsOfAnotherState) {
   EXPECT_EQ(read(here), rows_);
 }
 
+// Whatever else is done to a table, its changes go along.
+TEST_F(Rules, TablesWithIndexesAndOtherNames) {
+  give_versions();
+  const int64_t a = edit(0);
+  ASSERT_GT(insert(a, {5, 50}), 0);
+  EXPECT_EQ(GX_table_create_index(handle_, "parcels", "n", 0, 1, "by_n", nullptr), 0);
+  EXPECT_EQ(run("CREATE INDEX mine ON parcels (n, id)"), 0);
+  EXPECT_EQ(GX_table_create_mv_view(handle_, "parcels", "now"), 0);
+  EXPECT_EQ(GX_table_rename(handle_, "parcels", "lots"), 0);
+  EXPECT_EQ(see(a), 0);
+  EXPECT_EQ(GX_stream_delete_row(stream_, "lots", rows_.begin()->first), 0);
+  EXPECT_EQ(GX_table_rename(handle_, "lots", "parcels"), 0);
+  EXPECT_EQ(read(a).size(), 4u);
+  EXPECT_EQ(run("SELECT * FROM now"), 0);
+  EXPECT_EQ(GX_table_delete_index(handle_, "parcels", "by_n"), 0);
+  ASSERT_EQ(GX_state_close64(handle_, a), 0);
+  EXPECT_EQ(GX_table_delete(handle_, "parcels"), 0);
+  EXPECT_EQ(run("SELECT 1 FROM now"), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(run("SELECT 1 FROM kob_v1"), GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+}
+
+TEST_F(Rules, ALoadThatIsTakenBack) {
+  give_versions();
+  const int64_t a = edit(0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  static const char* kColumns[] = {"n", "place"};
+  ASSERT_EQ(see(a), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "parcels", 2, kColumns), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+  for (int32_t i = 0; i < 5000; ++i) ASSERT_EQ(set_values({i, i % 100 + 0.0}), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(read(a, 50).size(), 2500u);
+  const int64_t made = edit(a);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(see(made), GXE_STATE_NOT_FOUND);
+  EXPECT_EQ(read(a), rows_);
+  EXPECT_GT(insert(a, {9, 90}), 0);
+  EXPECT_EQ(read(a, 85).size(), 1u);
+  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
+}
+
+TEST_F(Rules, Objects) {
+  GX_CONNECTION* const second = second_connection();
+  GX_OBJECTLOCKINFO *object = nullptr, **list = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_objectlockinfo_create(&object), 0);
+  GX_objectlockinfo_set_application_id(object, 1);
+  GX_objectlockinfo_set_object_type(object, 4);
+  GX_objectlockinfo_set_object_id(object, 77);
+  EXPECT_EQ(GX_objectlock_lock(handle_, object, GX_OBJECTLOCK_EXCLUSIVE_LOCK), 0);
+  EXPECT_EQ(GX_objectlock_lock(second, object, GX_OBJECTLOCK_SHARED_LOCK), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_objectlock_free_lock(second, object), GXE_NO_LOCKS);
+  ASSERT_EQ(GX_objectlock_get_list(second, object, &list, &count), 0);
+  EXPECT_EQ(count, 1);
+  GX_objectlock_free_list(count, list);
+  EXPECT_EQ(GX_objectlock_free_lock(handle_, object), 0);
+  EXPECT_EQ(GX_objectlock_lock(second, object, GX_OBJECTLOCK_SHARED_LOCK), 0);
+  EXPECT_EQ(GX_objectlock_lock(handle_, object, GX_OBJECTLOCK_SHARED_LOCK), 0);
+  GX_objectlockinfo_free(object);
+  GX_connection_free(second);
+}
+
 TEST_F(Rules, Areas) {
   GX_CONNECTION* const second = second_connection();
   const auto lock = [](GX_CONNECTION* c, int32_t mode, double x) {
