@@ -1,8 +1,11 @@
 // Tables with versions, from end to end: what one edits at a state nobody else sees, until a
 // version points there.
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <csignal>
 #include <random>
 
 #include "kob/table_branches.h"
@@ -336,6 +339,59 @@ TEST_F(Editors, LoseNoEdit) {
   EXPECT_EQ(edits, kEditors * kEdits);
   ASSERT_EQ(GX_state_compress_tree(handle_), 0);
   EXPECT_EQ(states(), (std::set<int64_t>{0, version_->state_id}));
+}
+
+// Editors end in the middle of whatever they do, and others go on.
+TEST_F(Editors, LoseNoEditWhenTheyAreKilled) {
+  constexpr int kRounds = 12;
+  std::vector<int32_t> ids;
+  for (int32_t i = 0; i < kRows; ++i) ids.push_back(insert(0, {0, 10.0 * i}));
+  give_versions();
+  kob::test::Store::TearDown();
+  auto* const told = static_cast<std::atomic<int32_t>*>(
+      mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  std::vector<pid_t> editors(kEditors, 0);
+  std::mt19937 random(7);
+  for (int round = 0; round < kRounds; ++round) {
+    for (pid_t& editor : editors) {
+      if (editor || (editor = fork())) continue;
+      kob::test::Store::SetUp();
+      for (int i = getpid(); !HasFailure(); ++i) {
+        const int32_t id = ids[i % kRows];
+        while (!(i % 2 ? count_up(id) : count_up_at_once(id)) && !HasFailure()) continue;
+        ++*told;
+        if (i % 3 == 0) EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+      }
+      _exit(1);
+    }
+    for (int i = 0, goal = *told + 2; i < 3000 && *told < goal; ++i) usleep(10'000);
+    usleep(random() % 50'000);
+    pid_t& killed = editors[random() % kEditors];
+    int state = 0;
+    kill(killed, SIGKILL);
+    waitpid(std::exchange(killed, 0), &state, 0);
+    EXPECT_TRUE(WIFSIGNALED(state));
+  }
+  int unsure = kRounds;  // what each was at when it ended
+  for (const pid_t editor : editors) {
+    int state = 0;
+    if (!editor) continue;
+    kill(editor, SIGKILL);
+    waitpid(editor, &state, 0);
+    EXPECT_TRUE(WIFSIGNALED(state));
+    ++unsure;
+  }
+  kob::test::Store::SetUp();
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  int32_t edits = 0;
+  for (const auto& [id, parcel] : read(version_->state_id)) edits += parcel.n;
+  EXPECT_GE(edits, *told);
+  EXPECT_LE(edits, *told + unsure);
+  EXPECT_GE(*told, 2 * kRounds);
+  ASSERT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(states(), (std::set<int64_t>{0, version_->state_id}));
+  EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
+  munmap(told, 4096);
 }
 
 // --- Archives ---
