@@ -39,30 +39,6 @@ TEST_F(Admin, ThereIsNoInstanceToConfigure) {
   EXPECT_EQ(GX_connection_test_server(handle_, 0), GXE_SUCCESS);
 }
 
-// What is refused takes all of its request: the next one is understood.
-TEST_F(Admin, WhatSqliteHasNotIsRefused) {
-  int32_t count = 7;
-  GX_INSTANCE_USER_A* users = nullptr;
-  EXPECT_EQ(GX_connection_get_instance_users(handle_, &users, &count), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(count, 0);
-  GX_INSTANCEINFO** instances = nullptr;
-  EXPECT_EQ(GX_connection_get_instance_list(handle_, &instances, &count), GXE_DBMS_UNSUPPORTED);
-
-  GX_DIZOVAKEYWORD** keywords = nullptr;
-  ASSERT_EQ(GX_dizovakeywordinfo_create_list(1, &keywords), GXE_SUCCESS);
-  ASSERT_EQ(GX_dizovakeywordinfo_set_name(keywords[0], "DEFAULTS"), GXE_SUCCESS);
-  GX_DIZOVA_ERROR_A error;
-  EXPECT_EQ(GX_dizova_alter(handle_, 1, keywords[0], &error), GXE_DBMS_UNSUPPORTED);
-  EXPECT_STREQ(error.keyword, "DEFAULTS");
-  GX_dizovakeywordinfo_free_list(1, keywords);
-  EXPECT_EQ(GX_dizova_delete_data(handle_, "DEFAULTS", nullptr), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_dizova_get_list(handle_, "DEFAULTS", nullptr, &count, &keywords), GXE_SUCCESS);
-  char** names = nullptr;
-  EXPECT_EQ(GX_dizova_get_keyword_list(handle_, &count, &names), GXE_SUCCESS);
-  EXPECT_EQ(count, 0);
-  EXPECT_EQ(GX_connection_test_server(handle_, 0), GXE_SUCCESS);
-}
-
 TEST(Instance, TellsItsReleaseWithoutAConnection) {
   GX_INSTANCE_STATUS_A status{};
   ASSERT_EQ(GX_instance_status("", "kob:sqlite:/nowhere/city.db", &status), GXE_SUCCESS);

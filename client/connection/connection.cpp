@@ -9,6 +9,7 @@
 #include "client/connection/failed_connections.h"
 #include "client/connection/handles.h"
 #include "client/connection/kept_answers.h"
+#include "client/connection/narrow_error.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/record_lines.h"
@@ -93,12 +94,16 @@ void put_start(std::span<char> field, TextView text) {
   field[length] = 0;
 }
 
-void narrow_error(const GX_ERROR& wide, GX_ERROR_A* error) {
+}  // namespace
+
+void kob::narrow_error(const GX_ERROR& wide, GX_ERROR_A* error) {
   error->kob_error = wide.kob_error;
   error->ext_error = wide.ext_error;
   put_start(error->err_msg1, view(wide.err_msg1));
   put_start(error->err_msg2, view(wide.err_msg2));
 }
+
+namespace {
 
 int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
   return request(handle, [&](Request&) {

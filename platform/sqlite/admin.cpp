@@ -4,13 +4,14 @@
 
 #include <sys/utsname.h>
 
+#include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "client/base/system/dbms.h"
-#include "client/base/system/dizova_file.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/text.h"
-#include "client/protocol/dizova_record.h"
+#include "client/protocol/instance_record.h"
 #include "client/protocol/release_record.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/release.h"
@@ -126,29 +127,58 @@ void alter_session_configuration(Session& s) {
   s.answer(take(s, wanted) ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED);
 }
 
-// Storage parameters: SQLite has none.
-void list_no_storage(Session& s) {
-  s.read_text();
-  s.read_text();
-  s.answer(GXE_SUCCESS, int32_t{0});
+// --- Who is there, and what they do ---
+
+namespace {
+
+template <class Record>
+void answer_list(Session& s, const std::vector<Record>& records,
+                 int32_t (*write)(CHANLSYS*, const Record*, int32_t)) {
+  const auto count = static_cast<int32_t>(records.size());
+  s.answer(GXE_SUCCESS, count);
+  if (count && !s.is_lost()) s.check(write(s.channel(), records.data(), count));
 }
-void list_no_storage_names(Session& s) {
-  s.answer(GXE_SUCCESS, int32_t{0});
+
+int32_t locks_of(const std::vector<Lock>& locks, int32_t session) {
+  return static_cast<int32_t>(std::ranges::count(locks, session, &Lock::session));
 }
-void refuse_storage(Session& s) {
-  GX_DIZOVAKEYWORD** keywords = nullptr;
-  int32_t count = 0;
-  if (!s.is_lost()) s.check(CH_read_dizovaKeywordInfo_list(s.channel(), &keywords, &count));
-  s.answer(GXE_DBMS_UNSUPPORTED);
-  s.write(count ? keywords[0]->keyword : u"");
-  s.write(u"");
-  s.write(u"SQLite has no storage parameters.");
-  GXS_dizovakeywordinfo_free_list(keywords, count);
+
+}  // namespace
+
+void list_users(Session& s) {
+  answer_list(s, s.presence.everybody(), CH_write_gx_instance_user_list);
 }
-void refuse_storage_deletion(Session& s) {
-  s.read_text();
-  s.read_text();
-  s.answer(GXE_DBMS_UNSUPPORTED);
+
+void list_statistics(Session& s) {
+  std::vector<GX_INSTANCE_STATS> all = s.activity.all_of_store();
+  std::vector<Lock> locks;
+  for (const LockKind kind : {LockKind::kTable, LockKind::kRow, LockKind::kLayer,
+                              LockKind::kVersion, LockKind::kState, LockKind::kObject})
+    s.locks.list(kind, nullptr, &locks);
+  for (GX_INSTANCE_STATS& statistics : all) statistics.locks = locks_of(locks, statistics.pid);
+  answer_list(s, all, CH_write_gx_instance_statistics_lock_list);
+}
+
+void get_status(Session& s) {
+  const GX_INSTANCE_STATUS status{
+      server_release(), static_cast<int32_t>(s.presence.everybody().size()), GX_INSTANCE_ACCEPTING};
+  s.answer(GXE_SUCCESS);
+  if (!s.is_lost()) s.check(CH_write_gx_instance_status(s.channel(), &status));
+}
+
+// Whoever may read the file can open it, and nobody can be kept from it.
+int32_t control_instance(Session&, int32_t mode) {
+  return mode == GX_INSTANCE_ACCEPTING ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED;
+}
+
+// The store itself. When it was made is not known.
+void list_instances(Session& s) {
+  GX_INSTANCEINFO instance{};
+  put(instance.name, u"main");
+  put(instance.owner, u"main");
+  put(instance.database, u"main");
+  instance.status = 1;
+  answer_list(s, std::vector{instance}, CH_write_instance_list);
 }
 
 // One process, or all of them; and the password.
@@ -158,31 +188,18 @@ void refuse_termination(Session& s) {
   refuse<Text>(s);
 }
 
-// A refused import tells what was wrong with the file.
-void refuse_import(Session& s) {
-  s.read_text();
-  s.answer(GXE_DBMS_UNSUPPORTED);
-  for (int i = 0; i < 3; ++i) s.write(u"");
-}
-
 const Commands kCommands = {
-    {Command::DIZovaImport, refuse_import},
     {Command::TerminateProcess, refuse_termination},
     {Command::DIZovaExport, refuse<Text>},
     {Command::TableSvrConfigGetInfo, get_configuration},
     {Command::TableSvrConfigAlter, alter_configuration},
     {Command::SessionSvrConfigGetInfo, get_session_configuration},
     {Command::SessionSvrConfigAlter, alter_session_configuration},
-    {Command::TableDIZovaGetInfo, list_no_storage},  // under any name
-    {Command::TableDIZovaAlter, refuse_storage},
-    {Command::TableDIZovaGetKeywords, list_no_storage_names},
-    {Command::TableDIZovaGetParams, list_no_storage_names},
-    {Command::TableDIZovaDeleteData, refuse_storage_deletion},
-    {Command::GetAllUserStatistics, refuse<>},
-    {Command::GetAllUsersList, refuse<>},
-    {Command::GetInstanceStatus, refuse<>},
-    {Command::InstanceControl, refuse<int32_t>},
-    {Command::InstanceGetList, refuse<>},
+    {Command::GetAllUserStatistics, list_statistics},
+    {Command::GetAllUsersList, list_users},
+    {Command::GetInstanceStatus, get_status},
+    {Command::InstanceControl, served<control_instance>},
+    {Command::InstanceGetList, list_instances},
 };
 
 }  // namespace kob::sqlite

@@ -30,6 +30,7 @@ bool serve(Session& session, int32_t command) {
   if (command < 0 || command >= static_cast<int32_t>(kRoom) || !commands[command]) return false;
   ++session.num_commands;
   serve_within_transaction(session, static_cast<Command>(command), commands[command]);
+  session.activity.count_command(sqlite3_total_changes64(session.database.get()));
   return true;
 }
 

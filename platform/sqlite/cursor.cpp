@@ -616,6 +616,7 @@ void Cursor::fill_block(Session& s) {
 void Cursor::send_block(Session& s) {
   SB_BUFFER* block = block_.get();
   if (!std::exchange(block_is_ready_, false)) fill_block(s);
+  s.activity.count_block(SB_get_object_count(block), SB_get_bytes_used(block));
   s.check(SB_send_buffer(s.channel(), block));
   if (SB_is_out_of_band(block)) {
     const int32_t sent = GXS_write_out_of_band_row(s.channel(), &row, 0);

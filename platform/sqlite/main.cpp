@@ -17,6 +17,7 @@
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/release.h"
+#include "platform/sqlite/sequences.h"
 #include "platform/sqlite/session.h"
 #include "platform/sqlite/state_lines.h"
 #include "platform/sqlite/store_functions.h"
@@ -140,6 +141,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     const char* store = sqlite3_db_filename(session.database.get(), "main");
     session.presence.enter(store ? store : "", kob::sqlite::user_of_session(kob::sqlite::from_utf8(
                                                    arguments.texts[4] ? arguments.texts[4] : "")));
+    session.activity.enter(session.presence.store());
     session.locks.begin(session.presence);
     add_layer_functions(session);
     add_store_functions(session);
@@ -157,6 +159,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   serve_commands(session);
   kob::sqlite::end_copy(session);  // a stream that was never closed
   kob::sqlite::end_transaction(session);
+  kob::sqlite::settle_sequences(session);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include "client/protocol/primitives.h"
+#include "platform/sqlite/activity.h"
 #include "platform/sqlite/bulk_index.h"
 #include "platform/sqlite/database.h"
 #include "platform/sqlite/lock_store.h"
@@ -106,6 +107,7 @@ class Session {
   }
 
   Presence presence;
+  Activity activity;
   LockStore locks;
   Database database;
   int64_t num_commands = 0;  // that were served, with the present one
@@ -143,6 +145,8 @@ class Session {
   bool copies = false;                               // a transaction is open that no client began
   int32_t copy_failure = 0;                          // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
+  // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
+  std::unordered_map<int64_t, int64_t> given_numbers;
   std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream
   struct {
     int32_t rows = 0;
