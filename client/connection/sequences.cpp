@@ -6,7 +6,6 @@
 namespace kob {
 namespace {
 
-constexpr int32_t kWideNumbers = 103002;  // older servers count in 32 bits
 constexpr size_t kMaxNewName = 420, kMaxName = 160;
 
 int32_t check_name(const WChar* name, size_t limit = SIZE_MAX) {
@@ -19,7 +18,7 @@ int32_t define(GX_CONNECTION* handle, Command command, const WChar* name, size_t
   return request(handle, [&](Request& r) {
     if (int32_t status = check_name(name, name_limit)) return status;
     if (start < 1 || step < 1) return GXE_INVALID_PARAMETER;
-    if (!r.needs(kWideNumbers)) return r.call(command, name, start, step);
+    if (!r.needs(kWideIds)) return r.call(command, name, start, step);
     if (start > INT32_MAX) return GXE_OVERFLOW_32BIT;
     return r.call(command, name, static_cast<int32_t>(start), step);
   });
@@ -48,7 +47,7 @@ int32_t draw(GX_CONNECTION* handle, const WChar* name, int64_t* number) {
   return request(handle, [&](Request& r) {
     if (int32_t status = check_name(name, kMaxName)) return status;
     if (!number) return GXE_NULL_POINTER;
-    if (!r.needs(kWideNumbers)) return r.call(Command::SequenceGetNextVal, name, out(number));
+    if (!r.needs(kWideIds)) return r.call(Command::SequenceGetNextVal, name, out(number));
     int32_t narrow = 0;
     const int32_t status = r.call(Command::SequenceGetNextVal, name, out(&narrow));
     if (!status) *number = narrow;

@@ -123,6 +123,7 @@ struct Stream {
   bool reads_state = false;  // the server was told of another than the base state
   bool is_stale = false;     // the stream specification has changed: not to be used again
   int32_t predefined_query = 0;
+  int32_t invalid_shapes = 0;  // 1: faulty shapes come, too
   bool gives_analysis = false;  // a stream of an analysis, which else takes rows
   bool is_analysed = false;     // a query whose rows come through one
 
