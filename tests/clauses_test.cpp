@@ -1,4 +1,4 @@
-// Clauses that try to reach beyond their place, through every function of streams that takes one.
+// Clauses that try to reach beyond their place, through every function that takes one.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -51,6 +51,39 @@ class Clauses : public kob::test::Places {
     GX_queryinfo_free(query);
     return status;
   }
+  int32_t make_view(const WChar* where) {
+    return with_tables(u"towns", where, [&](const GX_SQL_CONSTRUCT* from) {
+      return GX_table_create_viewW(handle_, u"seen", 1, 1, nullptr, columns_, from);
+    });
+  }
+  int32_t measure(const WChar* where) {
+    GX_ENVELOPE extent{};
+    return with_tables(u"places", where, [&](const GX_SQL_CONSTRUCT* from) {
+      return GX_layer_calculate_extentW(handle_, u"places", u"shape", 0, &extent, nullptr, nullptr,
+                                        from);
+    });
+  }
+  int32_t measure_query(const WChar* sql) {
+    GX_ENVELOPE extent{};
+    double ranges[4];
+    return GX_query_get_spatial_extent(handle_, sql, u"shape", 0, 0, &extent, ranges);
+  }
+  int32_t add_virtual_column(const WChar* expression) {
+    GX_COLUMN_METADATA* column = nullptr;
+    EXPECT_EQ(GX_column_metadata_create(&column), GXE_SUCCESS);
+    EXPECT_EQ(GX_column_metadata_set_name(column, "twice"), GXE_SUCCESS);
+    EXPECT_EQ(GX_column_metadata_set_type(column, GX_INT32_TYPE), GXE_SUCCESS);
+    EXPECT_EQ(GX_column_metadata_set_default_valueW(column, 1, expression), GXE_SUCCESS);
+    const int32_t status = GX_table_add_column_with_metadataW(handle_, u"towns", column);
+    GX_column_metadata_free(column);
+    return status;
+  }
+  template <class Call>
+  static int32_t with_tables(std::u16string table, std::u16string where, Call&& call) {
+    WChar* tables[] = {table.data()};
+    const GX_SQL_CONSTRUCT from{1, tables, where.data()};
+    return call(&from);
+  }
   int64_t sum() {
     int64_t sum = 0;
     EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT sum(n) FROM towns"), GXE_SUCCESS);
@@ -81,6 +114,11 @@ TEST_F(Clauses, ReachNothingBeyondTheirPlace) {
         return finish(
             GX_stream_update_table_by_logfile(stream_, log_, u"towns", 1, columns_, where), true);
       },
+      [&](auto where) { return make_view(where); },
+      [&](auto where) { return measure(where); },
+      [&](auto sql) { return measure_query(sql); },
+      [&](auto expression) { return add_virtual_column(expression); },
+      [&](auto where) { return GX_table_metadata_delete_whereW(handle_, u"towns", where); },
   };
   for (const auto& function : functions)
     for (const char16_t* clause : kHostile) {

@@ -74,7 +74,8 @@ class Mistakes : public kob::test::Store {
     GX_ERROR error{};
     EXPECT_EQ(GX_stream_get_ext_errorW(stream_, &error), 0);
     std::string text;
-    for (const WChar* c = error.err_msg1; *c; ++c) text += static_cast<char>(*c);
+    for (const WChar* part : {error.err_msg1, error.err_msg2})
+      for (const WChar* c = part; *c; ++c) text += static_cast<char>(*c);
     return text;
   }
   int32_t count(const std::string& where = "1") {
@@ -135,7 +136,8 @@ TEST_F(Mistakes, AreNamed) {
        },
        GXE_INVALID_COLUMN_VALUE, "Invalid column value"},
       {"a shape in another coordinate reference", [&] { return set_foreign_shape(); },
-       GXE_INCOMPATIBLE_COORDREFS, ""},
+       GXE_INCOMPATIBLE_COORDREFS,
+       "the coordinate system is WGS 84 / Pseudo-Mercator here and WGS 84 there"},
       {"a text that is no shape", [&] { return fetch("UPDATE t SET shape = 'POINT (1 1)'"); },
        GXE_DBMS_ERROR, "no shape"},
       {"a value that is there", [&] { return fetch("INSERT INTO t (s) VALUES ('first')"); },

@@ -245,7 +245,7 @@ TEST_F(Queries, TellWhatTheyCantDo) {
   ASSERT_EQ(GX_queryinfo_set_logfile(query_, "log"), GXE_SUCCESS);
   refused(GXE_LOGFILE_NOT_FOUND);
   ASSERT_EQ(GX_queryinfo_set_keyset_parameters(query_, 1, "a", "towns", "id"), GXE_SUCCESS);
-  refused(GXE_DBMS_UNSUPPORTED);
+  refused(GXE_NO_KEYSET_FOR_QUERY);
   ASSERT_EQ(GX_queryinfo_set_entity_type(query_, GX_AREA_TYPE_MASK), GXE_SUCCESS);
   refused(GXE_LAYER_NOT_FOUND);
   // Names as long as these reach the server, too.
@@ -437,6 +437,33 @@ TEST_F(Queries, FilterByMoreThanAShape) {
   EXPECT_EQ(find(SM_ENVP, 0, nullptr, false), "3");
   EXPECT_EQ(find(SM_CBM, 1, "FF*FF****", true), "3");
   EXPECT_EQ(find(SM_CBM, 0, "FF*FF****", true), "12");
+}
+
+// A filter that names no layer waits for a query, and then for the next one.
+TEST_F(Queries, FindTheLayerOfTheirFilters) {
+  insert(1, "POINT (1 1)");
+  insert(2, "POINT (20 20)");
+  GX_FILTER_A filter{};
+  filter.filter_type = GX_SHAPE_FILTER;
+  filter.shape = shape_;  // the last one
+  filter.method = SM_AI;
+  filter.truth = 1;
+  ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+  select({"id"});
+  from({"towns"});
+  EXPECT_EQ(GX_stream_query_with_info(stream_, query_), GXE_LAYER_NOT_FOUND);
+  from({"places"});
+  for (const char* where : {"id > 0", "id < 2"}) {
+    ASSERT_EQ(GX_queryinfo_set_where_clause(query_, where), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_query_with_info(stream_, query_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    if (where[3] == '>') {
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+      EXPECT_EQ(value(1), "2");
+    }
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 0), GXE_SUCCESS);
+  }
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "tests/support/store.h"
+#include "tests/support/places.h"
 
 namespace {
 
@@ -70,19 +70,77 @@ TEST_F(SqlFragments, ConditionsAndHashesForTheSqlOfClients) {
   EXPECT_EQ(count((std::u16string(sql) + u" = -5241303468952199912").c_str()), 1);
 }
 
+class ShapesInSql : public kob::test::Places {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Places::SetUp());
+    insert(1, "POINT (1 1)");
+    insert(2, "POLYGON ((4 4, 8 4, 8 8, 4 8, 4 4))");
+    insert(3, "LINESTRING (10 10, 13 14)");
+  }
+  // The ids for which a condition with a shape as its marker holds.
+  std::string ids(const std::string& condition, const char* shape) {
+    std::string text(shape), found;
+    uint16_t present = GX_VALUE_PRESENT;
+    EXPECT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_STRING_TYPE, 99, text.data(), &present), 0);
+    const std::string sql = "SELECT id FROM places WHERE " + condition + " ORDER BY id";
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    for (int32_t id = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; found += std::to_string(id))
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return found;
+  }
+};
+
+TEST_F(ShapesInSql, FiltersTakeAShapeAsText) {
+  constexpr char kTriangle[] = "POLYGON ((0 0, 7 0, 0 7, 0 0))";  // (4 4) lies beyond its long side
+  char sql[1062] = "";
+  for (const int32_t type : {0, 1}) {
+    ASSERT_EQ(GX_connection_get_spatial_filter_sql(handle_, "shape", 1, type, nullptr, sql), 0);
+    EXPECT_EQ(ids(sql, kTriangle), "12");
+  }
+  ASSERT_EQ(GX_connection_get_spatial_filter_sql(handle_, "places.shape", 1, 8, "T********", sql),
+            GXE_SUCCESS);
+  EXPECT_EQ(ids(sql, kTriangle), "1");
+  EXPECT_EQ(GX_connection_get_spatial_filter_sql(handle_, "shape", 1, 5, nullptr, sql),
+            GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_connection_get_spatial_filter_sql(handle_, "other", 1, 0, nullptr, sql),
+            GXE_LAYER_NOT_FOUND);
+}
+
+TEST_F(ShapesInSql, PropertiesHaveNames) {
+  const struct {
+    int32_t property;
+    const char* values;
+  } cases[] = {{GX_SHAPE_ATTRIBUTE_NUM_POINTS, "1 5 2"}, {GX_SHAPE_ATTRIBUTE_ENTITY, "1 8 4"},
+               {GX_SHAPE_ATTRIBUTE_MINX, "1 4 10"},      {GX_SHAPE_ATTRIBUTE_MAXY, "1 8 14"},
+               {GX_SHAPE_ATTRIBUTE_MAXZ, "- - -"},       {GX_SHAPE_ATTRIBUTE_AREA, "0 16 0"},
+               {GX_SHAPE_ATTRIBUTE_LENGTH, "0 16 5"},    {GX_SHAPE_ATTRIBUTE_ANNO_TEXT, "- - -"},
+               {GX_SHAPE_ATTRIBUTE_FID, "1 2 3"}};
+  for (const auto& c : cases) {
+    char name[160] = "", values[99] = "";
+    ASSERT_EQ(GX_layer_shape_attribute_name(handle_, "places", "shape", c.property, name), 0);
+    const std::string sql = "SELECT group_concat(ifnull(CAST(round(" + std::string(name) +
+                            ") AS integer), '-'), ' ') FROM places";
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << name;
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_string(stream_, 1, values), GXE_SUCCESS);
+    EXPECT_STREQ(values, c.values) << name;
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
 // A refusal takes all of the request, so that the next one is understood.
 TEST_F(SqlFragments, WhatSqliteHasNoWordsForIsRefused) {
   std::u16string text(2000, u'\0');
   WChar* out = text.data();
-  EXPECT_EQ(GX_connection_get_spatial_filter_sqlW(handle_, u"shape", 1, 8, u"T********", out),
-            GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_connection_get_spatial_filter_sqlW(handle_, u"shape", 1, 8, u"T*********", out),
             GXE_INVALID_PARAMETER);
   EXPECT_EQ(GX_connection_get_entity_filter_sql(handle_, u"shape", 1, 16, out),
             GXE_INVALID_PARAMETER);
   EXPECT_EQ(GX_connection_get_cte_filter(handle_, 1, out), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, u"SELECT 1", u"t", 1),
-            GXE_DBMS_UNSUPPORTED);
 
   const auto info = std::make_unique<GX_DBANALYSISINFO>();
   memcpy(info->tag, "DbA", 4);
@@ -100,7 +158,7 @@ TEST_F(SqlFragments, WhatSqliteHasNoWordsForIsRefused) {
             GXE_UNSUPPORTED);
   info->src_operation = 1;
   EXPECT_EQ(GX_connection_get_spatial_analysis_sql(handle_, info.get(), &statement),
-            GXE_DBMS_UNSUPPORTED);
+            GXE_LAYER_NOT_FOUND);
   EXPECT_GT(GX_connection_get_server_time(handle_), 0);
 }
 

@@ -121,6 +121,37 @@ TEST_F(TableMetadata, MakesALayerWithItsReference) {
   GX_column_metadata_free(shape);
 }
 
+// SQLite has one kind of column that counts; what clients have room for is kept beside it.
+TEST_F(TableMetadata, CountsIn64Bits) {
+  GX_COLUMN_METADATA* id = nullptr;
+  ASSERT_EQ(GX_column_metadata_create(&id), GXE_SUCCESS);
+  GX_column_metadata_set_name(id, "id");
+  GX_column_metadata_set_type(id, GX_INT64_TYPE);
+  GX_column_metadata_set_auto_increment(id, 1);
+  const GX_COLUMN_METADATA* list[] = {id};
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "large"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, 1, list), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_SUCCESS);
+  GX_column_metadata_free(id);
+  ASSERT_EQ(run("INSERT INTO large VALUES (5000000000)"), GXE_SUCCESS);
+  for (const char* name : {"large", "renamed"}) {
+    ASSERT_EQ(get(name), GXE_SUCCESS);
+    EXPECT_THAT(columns(), ElementsAre("id 11 counts"));
+    const char* ids[] = {"id"};
+    char table[10] = "", *tables[] = {table};
+    strcpy(table, name);
+    const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+    int64_t number = 0;
+    ASSERT_EQ(GX_stream_query(stream_, 1, ids, &from), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &number), GXE_SUCCESS);
+    EXPECT_EQ(number, 5'000'000'000);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    if (name[0] == 'l') ASSERT_EQ(GX_table_rename(handle_, "large", "renamed"), GXE_SUCCESS);
+  }
+}
+
 TEST_F(TableMetadata, KeepsWhatIsNotAskedFor) {
   ASSERT_EQ(run("CREATE TABLE a (x int32 PRIMARY KEY, y text)"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE VIEW b AS SELECT x AS z FROM a"), GXE_SUCCESS);

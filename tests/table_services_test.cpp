@@ -117,6 +117,82 @@ TEST_F(TableServices, KeepSetsOfKeys) {
   EXPECT_EQ(GX_keysettable_remove(handle_, table), GXE_SUCCESS);
 }
 
+// A query may be limited to a set, whose keys go with the connection's user.
+TEST_F(TableServices, SetsOfKeysChooseRows) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 'one'), (2, 'two'), (3, 'three')"), GXE_SUCCESS);
+  GX_QUERYINFO* query = nullptr;
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  const char *columns[] = {"name"}, *tables[] = {"t"};
+  ASSERT_EQ(GX_queryinfo_set_columns(query, 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, tables, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query, "id < 3 ORDER BY id"), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_keyset_parameters(query, 7, "number", "t", "id"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_query_with_info(stream_, query), GXE_NO_KEYSET_FOR_QUERY);
+  char table[420];
+  ASSERT_EQ(GX_keysettable_create(handle_, table), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO kob_keys VALUES (7, 2, 'one'), (7, 3, NULL), (8, 1, NULL)"), 0);
+
+  const auto names = [&] {
+    EXPECT_EQ(GX_stream_query_with_info(stream_, query), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    std::string all;
+    for (char name[10]; GX_stream_fetch(stream_) == GXE_SUCCESS; all += name + std::string(" "))
+      EXPECT_EQ(GX_stream_get_string(stream_, 1, name), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return all;
+  };
+  EXPECT_EQ(names(), "two ");
+  ASSERT_EQ(GX_queryinfo_set_keyset_parameters(query, 7, "text", "t", "name"), GXE_SUCCESS);
+  EXPECT_EQ(names(), "one ");
+  for (const auto& [key, of, column, status] :
+       {std::tuple{"number", "other", "id", GXE_TABLE_NOT_FOUND},
+        {"number", "t", "other", GXE_COLUMN_NOT_FOUND},
+        {"other", "t", "id", GXE_COLUMN_NOT_FOUND}}) {
+    ASSERT_EQ(GX_queryinfo_set_keyset_parameters(query, 7, key, of, column), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_query_with_info(stream_, query), status);
+  }
+  GX_queryinfo_free(query);
+}
+
+TEST_F(TableServices, XmlColumnsHoldDocuments) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, note varchar(9))"), GXE_SUCCESS);
+  GX_XMLCOLUMNINFO* column = nullptr;
+  ASSERT_EQ(GX_xmlcolumninfo_create(&column), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmlcolumninfo_set_xml_column(column, "t", "doc"), GXE_SUCCESS);
+  EXPECT_EQ(GX_xmlcolumn_get_info(handle_, "t", "doc", column), GXE_XML_COLUMN_NOT_FOUND);
+  EXPECT_EQ(GX_xmlcolumn_alter(handle_, column), GXE_XML_COLUMN_NOT_FOUND);
+  ASSERT_EQ(GX_xmlcolumn_create(handle_, column), GXE_SUCCESS);
+  EXPECT_EQ(GX_xmlcolumn_create(handle_, column), GXE_XML_COLUMN_EXISTS);
+  EXPECT_EQ(GX_xmlcolumn_alter(handle_, column), GXE_SUCCESS);
+
+  const char* columns[] = {"doc"};
+  GX_XMLDOC* document = nullptr;
+  ASSERT_EQ(GX_xmldoc_create(&document), GXE_SUCCESS);
+  ASSERT_EQ(GX_xmldoc_set_text(document, 4, "<a/>"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_xml(stream_, 1, document), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  GX_xmldoc_free(document);
+
+  int32_t id = 0;
+  char table[420], name[129];
+  ASSERT_EQ(GX_xmlcolumn_get_info(handle_, "t", "doc", column), GXE_SUCCESS);
+  EXPECT_EQ(GX_xmlcolumninfo_get_id(column, &id), GXE_SUCCESS);
+  EXPECT_GT(id, 0);
+  EXPECT_EQ(GX_xmlcolumninfo_get_xml_column(column, table, name), GXE_SUCCESS);
+  EXPECT_STREQ(name, "doc");
+  EXPECT_EQ(GX_xmlcolumn_get_info(handle_, "t", "note", column), GXE_XML_COLUMN_NOT_FOUND);
+
+  EXPECT_EQ(GX_xmlcolumn_delete(handle_, "t", "doc"), GXE_XML_COLUMN_HAS_VALUES);
+  ASSERT_EQ(run("UPDATE t SET doc = NULL"), GXE_SUCCESS);
+  EXPECT_EQ(GX_xmlcolumn_delete(handle_, "t", "note"), GXE_XML_COLUMN_NOT_FOUND);
+  EXPECT_EQ(GX_xmlcolumn_delete(handle_, "t", "doc"), GXE_SUCCESS);
+  EXPECT_EQ(GX_xmlcolumn_delete(handle_, "t", "doc"), GXE_XML_COLUMN_NOT_FOUND);
+  GX_xmlcolumninfo_free(column);
+}
+
 // What SQLite has not is refused, and the connection goes on.
 TEST_F(TableServices, RefuseWhatSqliteHasNot) {
   ASSERT_EQ(run("CREATE TABLE t (a blob)"), GXE_SUCCESS);
@@ -137,7 +213,6 @@ TEST_F(TableServices, RefuseWhatSqliteHasNot) {
   ASSERT_EQ(GX_xmlcolumninfo_set_xml_column(column, "t", "x"), GXE_SUCCESS);
   ASSERT_EQ(GX_xmlcolumninfo_set_index(column, index), GXE_SUCCESS);
   EXPECT_EQ(GX_xmlcolumn_create(handle_, column), GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_xmlcolumn_get_info(handle_, "t", "x", column), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_xmlindex_alter_template(handle_, index), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_xmlindexinfo_generate_from_doc(handle_, index, document), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_xmlindex_get_info_list(handle_, &list, &count), GXE_SUCCESS);

@@ -273,6 +273,7 @@ void end_stream_call(Stream* stream, int32_t status) {
   Connection& connection = *stream->connection->state;
   if (status != GXE_SUCCESS) {
     stream->error.kob_error = status;  // its text is looked up when somebody asks for it
+    add_refusal(&stream->error, status);
     note_outcome(&connection, status);
   }
 }

@@ -58,6 +58,12 @@ int32_t with_text(Record* record, GX_XMLDOC* std::remove_const_t<Record>::*text,
 // --- Collections ---
 
 void drop_documents(Collection* collection) {
+  for (int32_t i = 0; i < collection->num_documents; ++i) {
+    const Document& document = collection->documents[i];
+    if (!document.reserved4) continue;
+    GX_xmldoc_free(document.text);
+    GX_xmldoc_free(document.properties);
+  }
   std::free(std::exchange(collection->documents, nullptr));
   collection->num_documents = 0;
 }
@@ -70,7 +76,8 @@ void release(Collection* collection) {
 int32_t add(Collection* collection, const Document* document) {
   if (int32_t status = record::check(collection)) return status;
   if (int32_t status = record::check(document)) return status;
-  const Document added = *document;  // it may be one of the collection's, which move
+  Document added = *document;  // it may be one of the collection's, which move
+  added.reserved4 = 0;
   void* grown = std::realloc(collection->documents,
                              (collection->num_documents + size_t{1}) * sizeof(Document));
   if (!grown) return GXE_OUT_OF_MEMORY;
@@ -91,6 +98,7 @@ int32_t get_documents(const Collection* collection, int32_t* count, Document*** 
   auto* records = reinterpret_cast<Document*>(list + size);
   for (size_t i = 0; i < size; ++i) {
     records[i] = collection->documents[i];
+    records[i].reserved4 = 0;
     record::set_tag(list[i] = records + i);
   }
   *documents = list;
@@ -147,6 +155,29 @@ int32_t set_collection(Schema* schema, Collection* collection) {
   return GXE_SUCCESS;
 }
 
+int32_t copy(const GX_XMLDOC* from, GX_XMLDOC** to) {
+  if (!from) return GXE_SUCCESS;
+  const int32_t status = GX_xmldoc_create(to);
+  return status ? status : GX_xmldoc_set_text(*to, from->length, from->text);
+}
+
+// What a server has sent goes with its schema, or when another one is read into it. So a collection
+// gets texts of its own.
+int32_t copy_texts(Collection* collection) {
+  for (int32_t i = 0; i < collection->num_documents; ++i) {
+    Document& document = collection->documents[i];
+    const GX_XMLDOC* const text = std::exchange(document.text, nullptr);
+    const GX_XMLDOC* const properties = std::exchange(document.properties, nullptr);
+    document.reserved4 = 1;
+    int32_t status = copy(text, &document.text);
+    if (!status) status = copy(properties, &document.properties);
+    if (!status) continue;
+    drop_documents(collection);
+    return status;
+  }
+  return GXE_SUCCESS;
+}
+
 int32_t copy_collection(const Schema* schema, Collection* copy) {
   if (int32_t status = record::check(schema)) return status;
   if (!copy) return GXE_NULL_POINTER;
@@ -160,7 +191,8 @@ int32_t copy_collection(const Schema* schema, Collection* copy) {
   if (!copy->documents) return GXE_OUT_OF_MEMORY;
   std::memcpy(static_cast<void*>(copy->documents), own->documents, size);
   copy->num_documents = own->num_documents;
-  return GXE_SUCCESS;
+  for (int32_t i = 0; i < copy->num_documents; ++i) copy->documents[i].reserved4 = 0;
+  return schema->owns_documents ? copy_texts(copy) : GXE_SUCCESS;
 }
 
 // --- Schemas of the database ---

@@ -135,6 +135,7 @@ TEST(XmlSchema, OwnsTheDocumentsThatItGot) {
   EXPECT_EQ(GX_xmlschemainfo_get_registration_flag(received, &flag), GXE_SUCCESS);
   EXPECT_EQ(flag, 0x43);
   ASSERT_EQ(GX_xmlschemainfo_get_schema_collection(received, collection), GXE_SUCCESS);
+  GX_xmlschemainfo_free(received);
   GX_XMLSCHEMADOC** documents = nullptr;
   ASSERT_EQ(GX_xmlschema_collection_get_doc(collection, &count, &documents), GXE_SUCCESS);
   ASSERT_EQ(count, 1);
@@ -143,7 +144,6 @@ TEST(XmlSchema, OwnsTheDocumentsThatItGot) {
   EXPECT_STREQ(text, "abc");
   std::free(documents);
   GX_xmlschema_collection_free(collection);
-  GX_xmlschemainfo_free(received);
   GX_xmlschemainfo_free(schema);
   GX_xmlschemadoc_free(document);
 }

@@ -197,8 +197,10 @@ int32_t make_catalogue(Session& s) {
 
 Statement ask_catalogue(Session& s, std::string_view sql) {
   Statement statement = s.database.prepare(sql);
-  const bool is_missing =
-      !statement.ok() && s.database.message().starts_with(u"no such table: kob_");
+  const auto lacks = [&](std::u16string_view table) {
+    return s.database.message().starts_with(u"no such table: " + std::u16string(table));
+  };
+  const bool is_missing = !statement.ok() && (lacks(u"kob_") || lacks(u"temp.kob_"));
   if (!statement.ok() && !is_missing) s.dbms_error();
   return statement;
 }

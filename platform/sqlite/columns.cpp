@@ -39,8 +39,7 @@ constexpr Name kNames[] = {
     {"nvarchar", GX_NSTRING_TYPE}, {"varchar", GX_STRING_TYPE},      {"char", GX_STRING_TYPE},
     {"text", GX_STRING_TYPE},      {"nclob", GX_NCLOB_TYPE},         {"clob", GX_CLOB_TYPE},
     {"blob", GX_BLOB_TYPE},        {"geometry", GX_BLOB_TYPE},       {"uuid", GX_UUID_TYPE},
-    {"xml", GX_XML_TYPE},          {"timestamptz", GX_TIMESTAMP_TZ},
-    {"raster", GX_RASTER_TYPE},
+    {"xml", GX_XML_TYPE},          {"timestamptz", GX_TIMESTAMP_TZ}, {"raster", GX_RASTER_TYPE},
 };
 
 // What stands behind the first "(" or ",", or 0.

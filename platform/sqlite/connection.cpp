@@ -6,6 +6,7 @@
 #include "client/base/system/dbms.h"
 #include "client/protocol/release_record.h"
 #include "client/protocol/state_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/release.h"
 
@@ -76,10 +77,10 @@ void list_functions(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{0});
 }
 
-// The connection rests until somebody else takes it.
+// The connection rests until somebody else takes it, whose sets of keys are others.
 int32_t release_connection(Session& s) {
   s.locks.free_all();
-  return GXE_SUCCESS;
+  return change_catalogue(s, "DELETE FROM temp.kob_keys");
 }
 
 // Each session has a thread of its own.

@@ -21,6 +21,7 @@
 #include "platform/sqlite/raster_columns.h"
 #include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/registry.h"
+#include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
@@ -60,11 +61,12 @@ void Cursor::close() {
   inserts_at_state = has_callers_id = false;
   changed_rows_.clear();
   target.clear();
-  refused = 0;
+  refused = {};
   rows_written = failed_row = 0;
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;
   SB_reset(block_.get());
+  if (!given_filters_.list().empty()) drop_filters();  // the next query has other layers
 }
 
 // --- Definitions --------------------------------------------------------------------------------
@@ -84,6 +86,8 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
 
 int32_t Cursor::prepare_query(Session& s) {
   if (int32_t status = look_at_state(s)) return status;
+  if (filters_.empty())
+    if (int32_t status = make_filters(s)) return status;
   std::string conditions = where;
   if (const std::string filter = filter_sql(); !filter.empty())
     conditions = where.empty() ? filter : "(" + where + ") AND " + filter;
@@ -176,6 +180,9 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
       column.row_id_type = row_id.type;
       if (row_id.type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
     }
+    if (column.kob_type == GX_INT32_TYPE && table && origin &&
+        sqlite3_stricmp(declaration, "INTEGER") == 0 && has_long_ids(s, table, origin))
+      column.kob_type = GX_INT64_TYPE;
   }
   row.num_columns = static_cast<int16_t>(count);
   row.columns = columns_.data();
@@ -309,28 +316,49 @@ int32_t Cursor::take_raster(Session& s, int16_t column) {
 // --- Filters ------------------------------------------------------------------------------------
 
 void Cursor::forget_filters() {
+  drop_filters();
+  given_filters_ = {};
+  wants_masks = false;
+}
+
+void Cursor::drop_filters() {
   filters_.clear();
   filters_changed_ = true;
-  wants_masks = false;
   // It is in the coordinates of the layer that was searched.
   GX_shape_free(std::exchange(tested_, nullptr));
 }
 
-int32_t Cursor::set_filters(Session& s, std::vector<GX_FILTER> filters) {
+int32_t Cursor::set_filters(Session& s, GivenFilters filters) {
   forget_filters();
-  for (const GX_FILTER& filter : filters) {
-    LayerPtr layer;
-    if (filter.table[0]) {
-      layer = find_layer(s, view(filter.table), view(filter.column));
-    } else {
-      first_layer(s, *this, &layer);
-    }
-    if (!layer) return GXE_LAYER_NOT_FOUND;
+  given_filters_ = std::move(filters);
+  const bool has_layer = !given_filters_.table().empty();
+  const int32_t status = has_layer || !sources.empty() ? make_filters(s) : GXE_SUCCESS;
+  if (has_layer) given_filters_ = {};
+  return status;
+}
+
+int32_t Cursor::make_filters(Session& s) {
+  if (given_filters_.list().empty()) return GXE_SUCCESS;
+  drop_filters();
+  const std::u16string_view table = given_filters_.table(), column = given_filters_.column();
+  LayerPtr layer;
+  if (table.empty()) {
+    first_layer(s, *this, &layer);
+  } else {
+    layer = find_layer(s, table, column);
+  }
+  if (!layer && s.has_failed) return s.error_status;
+  if (!layer)
+    return s.error(GXE_LAYER_NOT_FOUND, 0,
+                   table.empty()
+                       ? u"the query has no layer for its filters"
+                       : std::u16string(table) + u" has no layer " + std::u16string(column));
+  for (const GX_FILTER& filter : given_filters_.list()) {
     auto made = std::make_unique<SpatialFilter>();
     if (int32_t status = made->set(s, filter, *layer)) return status;
     filters_.push_back(std::move(made));
-    filter_layer_ = layer;
   }
+  filter_layer_ = layer;
   return GXE_SUCCESS;
 }
 

@@ -22,6 +22,13 @@ namespace kob::sqlite {
 
 class Session;
 
+// What became of rows or of a definition, to be told with the next request, and what SQLite said.
+struct Refusal {
+  int32_t status = 0;
+  int number = 0;
+  std::u16string message;
+};
+
 class Cursor {
  public:
   // Both sides have blocks of this size. A threshold of the same size lets them fill.
@@ -69,8 +76,9 @@ class Cursor {
   std::string new_value(size_t column, const std::string& name) const;
 
   // --- Spatial filters ---
-  // All must hold. They count from the next execution on, and stay when the cursor is closed.
-  int32_t set_filters(Session& s, std::vector<GX_FILTER> filters);
+  // All must hold. They count from the next execution on, and stay when the cursor is closed. Those
+  // that name no layer wait for a query, and take its first one.
+  int32_t set_filters(Session& s, GivenFilters filters);
   void forget_filters();
   double filter_side(size_t filter, size_t side) const {
     return filter < filters_.size() ? filters_[filter]->side(side) : 0;
@@ -122,7 +130,7 @@ class Cursor {
   GX_STREAM_ROW row{};
   bool buffered = false;
   bool copies = false;            // rows come in bulk
-  int32_t refused = 0;            // what became of rows of a block, told with the next request
+  Refusal refused;
   int64_t rows_written = 0;       // of blocks since the definition, also what was refused
   int64_t failed_row = 0;         // which of them was refused, from 1
   bool knows_parameters = false;  // the client tells of them until it has had its first success
@@ -145,6 +153,8 @@ class Cursor {
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t take_tested(const void* blob, int32_t length);
+  int32_t make_filters(Session& s);
+  void drop_filters();
   int16_t num_masks() const;
   std::string mask_sql() const;
   std::string filter_sql() const;
@@ -179,6 +189,7 @@ class Cursor {
   std::vector<LayerPtr> layers_;  // of shape columns
   std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
   int32_t raster_ = 0;
+  GivenFilters given_filters_;  // while they name no layer
   std::vector<std::unique_ptr<SpatialFilter>> filters_;
   std::vector<int32_t> masks_;
   bool filters_changed_ = false;

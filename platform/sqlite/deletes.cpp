@@ -51,7 +51,7 @@ void define_deletion(Session& s) {
   const Condition condition(s.read_dynamic_text());
   int32_t status = cursor.look_at_state(s);
   if (!status) status = cursor.prepare(s, deletion_sql(table, condition));
-  cursor.refused = status;  // the client may execute it all the same
+  cursor.refused = refusal(s, status);  // the client may execute it all the same
   s.answer(status);
 }
 
@@ -62,17 +62,17 @@ void define_log_deletion(Session& s) {
   const LogFile log = open_log(s, s.read<int32_t>());
   const StreamTable table(s, cursor, read_table(s));
   Condition condition(s.read_dynamic_text());
-  int32_t status = log.id ? cursor.look_at_state(s) : GXE_LOGFILE_NOT_OPEN;
+  int32_t status = log.id ? cursor.look_at_state(s) : why_not_found(s, GXE_LOGFILE_NOT_OPEN);
   if (!status)
     status = cursor.prepare(s, deletion_sql(table, condition.also(is_listed(s, log, table.sql()))));
-  cursor.refused = status;
+  cursor.refused = refusal(s, status);
   s.answer(status);
 }
 
 void run_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_searched(s, cursor);
-  if (!status) status = cursor.refused;
+  if (!status) status = tell(s, cursor.refused);
   if (!status) status = cursor.run(s);
   if (!status && sqlite3_changes(s.database.get()) == 0) status = GXE_NO_ROWS_DELETED;
   cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED;

@@ -127,7 +127,7 @@ void get_layer_extent(Session& s, const LayerPtr& layer, int32_t by_index,
 
 void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& construct) {
   const LogFile log = find_log(s, name);
-  if (!log.id) return s.answer(GXE_LOGFILE_NOT_FOUND);
+  if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   const std::vector<LayerPtr> layers = layers_of(s, log.table);
   if (layers.empty()) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const LayerPtr named = layer_of(layers, log.column), layer = named ? named : layers[0];
@@ -154,7 +154,7 @@ void get_stream_extent(Session& s) {
   cursor.tail.clear();
   cursor.has_row_ids = false;
   release(query);
-  if (!status && !layer) status = GXE_LAYER_NOT_FOUND;
+  if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (!status) status = cursor.prepare_query(s);
   Extent x;
   if (!status) status = measure(s, cursor.statement, layer, &x);

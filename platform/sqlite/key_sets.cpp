@@ -29,7 +29,7 @@ void get_key_set(Session& s) {
 }
 void delete_key_set(Session& s) {
   const int64_t id = s.read<int32_t>();
-  s.answer(change_catalogue(s, "DELETE FROM kob_keys WHERE keyset_id = ?", id));
+  s.answer(change_catalogue(s, "DELETE FROM temp.kob_keys WHERE keyset_id = ?", id));
 }
 
 }  // namespace

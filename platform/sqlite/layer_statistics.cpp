@@ -129,7 +129,7 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   cursor.tail.clear();
   cursor.has_row_ids = false;
   release(query);
-  if (!status && !*layer) status = GXE_LAYER_NOT_FOUND;
+  if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   return status ? status : cursor.prepare_query(s);
 }
 

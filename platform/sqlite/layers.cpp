@@ -90,7 +90,8 @@ void forget_if_changed(Session& s) {
   s.layers_version = version;
 }
 
-// Null for one that is not there; with an error of the session when nobody can know.
+}  // namespace
+
 LayerPtr layer_by_id(Session& s, int64_t id) {
   const auto known = s.layers.find(static_cast<int32_t>(id));
   if (known != s.layers.end()) return known->second;
@@ -105,6 +106,8 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
   s.error(GXE_OUT_OF_MEMORY, SQLITE_NOMEM, u"out of memory");
   return nullptr;
 }
+
+namespace {
 
 // Those that a question for ids finds; none when one of them can't be read.
 std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {

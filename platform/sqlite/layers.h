@@ -23,12 +23,14 @@ struct Layer {
 };
 using LayerPtr = std::shared_ptr<const Layer>;
 
-// The layer of a column, or null. These three find nothing, too, when the server's tables can't be
+// The layer of a column, or null. These find nothing, too, when the server's tables can't be
 // read; then the session has an error.
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
 // As the argument of a command: the layer of the column that the client names.
 template <>
 LayerPtr Session::read<LayerPtr>();
+
+LayerPtr layer_by_id(Session& s, int64_t id);
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
 LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column);

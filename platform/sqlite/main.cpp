@@ -19,6 +19,7 @@
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/sequences.h"
 #include "platform/sqlite/session.h"
+#include "platform/sqlite/shape_functions.h"
 #include "platform/sqlite/state_lines.h"
 #include "platform/sqlite/store_functions.h"
 #include "platform/sqlite/transactions.h"
@@ -145,6 +146,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     session.locks.begin(session.presence);
     add_layer_functions(session);
     add_store_functions(session);
+    add_shape_functions(session);
     add_state_functions(session);
     add_archive_functions(session);
     add_raster_functions(session);

@@ -1,5 +1,6 @@
 #include "platform/sqlite/query_sql.h"
 
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/log_files.h"
@@ -115,7 +116,7 @@ void add_condition(const std::string& condition, Cursor& cursor) {
 int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
   LayerPtr layer;
   const std::string column = first_layer(s, cursor, &layer);
-  if (!layer) return GXE_LAYER_NOT_FOUND;
+  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   add_condition("(kob_shape_type(" + column + ") & " + std::to_string(types & 0x1F) + ") != 0",
                 cursor);
   return GXE_SUCCESS;
@@ -133,6 +134,26 @@ int32_t limit_to_words(Session& s, std::u16string_view words, Cursor& cursor) {
   return status;
 }
 
+// The members of a set that the client has put into the table of key_sets.cpp.
+int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Cursor& cursor) {
+  const std::u16string_view table = view(keys.target_table);
+  const Cursor::Source* source = nullptr;
+  for (const Cursor::Source& each : cursor.sources)
+    if (!source && (table.empty() || is_same_name(each.table, table_name(table)))) source = &each;
+  if (!source) return GXE_TABLE_NOT_FOUND;
+  const auto column = find_column(s, *source, view(keys.target_column));
+  if (!column) return GXE_COLUMN_NOT_FOUND;
+  const std::string members =
+      "SELECT kob_keys." + quoted(view(keys.keyset_column)) +
+      " FROM temp.kob_keys WHERE keyset_id = " + std::to_string(keys.keyset_id);
+  if (!is_valid(s, members)) {
+    const bool has_table = is_valid(s, "SELECT 1 FROM temp.kob_keys");
+    return has_table ? GXE_COLUMN_NOT_FOUND : GXE_NO_KEYSET_FOR_QUERY;
+  }
+  add_condition(source->name + "." + quoted(*column) + " IN (" + members + ")", cursor);
+  return GXE_SUCCESS;
+}
+
 // Parts of a query that need what a SQLite store doesn't have.
 int32_t check_support(const GX_QUERYINFO& query) {
   if (query.num_xpath_exprs > 0) return GXE_XPATH_UNSUPPORTED;
@@ -143,7 +164,7 @@ int32_t check_support(const GX_QUERYINFO& query) {
   const bool walks_further = query.query_type > GX_QUERYTYPE_RECURSIVE ||
                              (query.query_type == GX_QUERYTYPE_RECURSIVE &&
                               (query.cte_filter_type != 0 || !view(query.cte_attribute).empty()));
-  const bool needs_more = query.keyset || walks_further || query.branch_join.num_tables > 0;
+  const bool needs_more = walks_further || query.branch_join.num_tables > 0;
   return needs_more ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 
@@ -218,7 +239,7 @@ std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer) {
 
 int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
   const LogFile log = find_log(s, name);
-  if (!log.id) return GXE_LOGFILE_NOT_FOUND;
+  if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
   if (cursor.sources.empty()) return GXE_INVALID_PARAMETER;
   const Cursor::Source* of_log = &cursor.sources[0];
   for (const Cursor::Source& source : cursor.sources)
@@ -261,6 +282,8 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
     if (int32_t status = limit_to_words(s, view(query.fulltext_queries), cursor)) return status;
   if (query.query_type == GX_QUERYTYPE_RECURSIVE)
     if (int32_t status = limit_to_walk(s, query, cursor)) return status;
+  if (query.keyset)
+    if (int32_t status = limit_to_keys(s, *query.keyset, cursor)) return status;
   return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : GXE_SUCCESS;
 }
 

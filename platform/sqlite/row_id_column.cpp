@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "client/base/system/wide_string.h"
+#include "platform/sqlite/catalogue.h"
+#include "platform/sqlite/columns.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/table_definition.h"
 
@@ -21,6 +23,13 @@ bool is_row_id(Session& s, const std::u16string& table, const std::u16string& co
                                 to_utf8(column).c_str(), nullptr, nullptr, nullptr, nullptr,
                                 &has_counter);
   return name && is_same_name(name, column) && (has_counter || !counts);
+}
+
+bool has_64_bits(Session& s, const std::u16string& table, const std::u16string& column) {
+  Statement row =
+      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  return row.bind(1, table).bind(2, column).step() &&
+         type_of(to_utf8(row.text(0))).kob_type == GX_INT64_TYPE;
 }
 
 // SQLite has no other way to a new primary key than a new table.
@@ -63,7 +72,9 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
                            bool counts, int64_t first) {
   if (!is_row_id(s, table, column, counts)) {
     const bool rows_keep_ids = is_row_id(s, table, column, false);
+    const bool is_long = has_64_bits(s, table, column);
     if (int32_t status = make_anew(s, table, column, counts)) return status;
+    if (int32_t status = is_long ? mark_long_ids(s, table, column) : 0) return status;
     if (int32_t status = make_update_triggers(s, table)) return status;
     if (int32_t status = rows_keep_ids ? 0 : fill_indexes(s, table)) return status;
   }
@@ -80,6 +91,25 @@ int32_t count_from(Session& s, std::u16string_view table, int64_t first) {
     if (!statement.ok() || !statement.bind(1, table).bind(2, first).run()) return s.dbms_error();
   }
   return GXE_SUCCESS;
+}
+
+bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {
+  int is_key = 0;
+  sqlite3_table_column_metadata(s.database.get(), "main", to_utf8(table).c_str(),
+                                to_utf8(column).c_str(), nullptr, nullptr, nullptr, &is_key,
+                                nullptr);
+  if (!is_key) return false;
+  Statement row =
+      ask_catalogue(s, "SELECT mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
+  return row.ok() && row.bind(1, table).bind(2, column).step() && (row.number(0) & kLongIds);
+}
+
+int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {
+  if (int32_t status = make_catalogue(s)) return status;
+  Statement row = s.database.prepare(
+      "INSERT INTO kob_columns SELECT ?1, ?2, ifnull(max(description), ''), ifnull(max(mark), 0) | "
+      "?3 FROM kob_columns WHERE table_name = ?1 AND column_name = ?2");
+  return row.bind(1, table).bind(2, column).bind(3, kLongIds).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count) {

@@ -19,6 +19,12 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
 // The next id that the engine gives is not below this one.
 int32_t count_from(Session& s, std::u16string_view table, int64_t first);
 
+// SQLite calls each key that counts INTEGER, whatever its clients have room for. So the column keeps
+// a mark when that are 64 bits.
+constexpr int64_t kLongIds = 0x1000;  // in kob_columns
+bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
+int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
+
 // Reserves ids behind all that were ever given. The last of them comes back, or 0.
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count);
 // Gives those from `next` to `last` back, unless others were reserved since.

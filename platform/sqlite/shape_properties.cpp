@@ -131,8 +131,6 @@ const Commands kCommands = {
     {Command::SDOQueryGetShapeProps, refuse<Text, int32_t>},
     {Command::TableGetShapeType, served<get_table_properties>},
     {Command::TableGetCoordref, served<get_table_coordref>},
-    {Command::LayerShapeAttributeName, refuse<>},
-    {Command::LayerShapeAttrNameResolve, refuse<Text, Text, int32_t>},
 };
 
 }  // namespace kob::sqlite

@@ -1,60 +1,52 @@
 #include "platform/sqlite/spatial_filter.h"
 
+#include <cstdlib>
 #include <cstring>
 
+#include "client/protocol/filter_record.h"
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/stored_shape.h"
 
 namespace kob::sqlite {
 namespace {
 
-// References come with their system as a text, of which the system is made only where it is needed.
-std::string system_text(const GX_COORDREF& coordref) {
-  return coordref.description ? coordref.description : "";
-}
-
-int32_t copy_with_system(const GX_COORDREF& coordref, OwnCoordref* copy) {
-  GX_COORDREF* made = nullptr;
-  if (TqCoordRefCreate(&made)) return GXE_OUT_OF_MEMORY;
-  copy->reset(made);
-  if (TqCoordRefDuplicate(&coordref, made)) return GXE_OUT_OF_MEMORY;
-  if (made->coordsys) return GXE_SUCCESS;
-  const std::string text = system_text(coordref);
-  return text.empty() ? GXE_SUCCESS
-                      : GXS_map_shape_error_to_kob(TqCoordRefSetByDescription(made, text.c_str()));
-}
-
-int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& to, GX_SHAPE* target) {
-  const GX_COORDREF& from = *shape.coordref;
-  if (system_text(from) == system_text(to) && TqCoordRefIsEqualEx(&from, &to, 0))
-    return GX_shape_duplicate(&shape, target);
-  OwnCoordref own_from, own_to;
-  if (int32_t status = copy_with_system(from, &own_from)) return status;
-  if (int32_t status = copy_with_system(to, &own_to)) return status;
-  GX_SHAPE source = shape;  // with its reference lent
-  source.coordref = own_from.get();
-  const int32_t status = GX_shape_change_coordref(&source, own_to.get(), nullptr, target);
-  if (status) return status;
-  // As the shapes have it that are compared with it.
-  return GXS_map_shape_error_to_kob(TqCoordRefDuplicate(&to, target->coordref));
-}
-
 int32_t take_row(Session& s, std::u16string_view table, int64_t id, const GX_COORDREF& to,
                  GX_SHAPE* target) {
   const std::vector<LayerPtr> layers = layers_of(s, table);
-  if (layers.empty()) return GXE_LAYER_NOT_FOUND;
+  if (layers.empty()) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   Statement row = s.database.prepare("SELECT " + quoted(view(layers[0]->info.spatial_column)) +
                                      " FROM " + quoted(table) + " WHERE rowid = ?");
   if (!row.ok()) return s.dbms_error();
   if (!row.bind(1, id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
   StoredShape shape(layers[0]);
   const int32_t status = shape.read(row, 0);
-  return status ? status : take_shape(*shape.shape(), to, target);
+  return status ? status : take_shape(*shape.shape(), *layers[0]->info.coordref, to, target);
 }
 
 }  // namespace
+
+GivenFilters::GivenFilters(Session& s) {
+  GX_FILTER* filters = nullptr;
+  int16_t count = 0;
+  if (!s.is_lost()) s.check(CH_read_filter_array(s.channel(), &count, &filters));
+  filters_ = {filters, FreeFilters{static_cast<size_t>(std::max<int16_t>(count, 0))}};
+}
+
+void FreeFilters::operator()(GX_FILTER* filters) const {
+  for (size_t i = 0; i < count; ++i)
+    if (filters[i].filter_type == GX_SHAPE_FILTER) TqShapeFree(filters[i].shape);
+  std::free(filters);
+}
+
+// All that name one name the same.
+GivenFilters::Named GivenFilters::named() const {
+  for (const GX_FILTER& filter : list())
+    if (filter.table[0]) return {view(filter.table), view(filter.column)};
+  return {};
+}
 
 SpatialFilter::~SpatialFilter() {
   TqsSrchFree(&search_);
@@ -73,7 +65,7 @@ int32_t SpatialFilter::set(Session& s, const GX_FILTER& filter, const Layer& lay
   search_.filter = shape_;
   const int32_t status = filter.filter_type == GX_ID_FILTER
                              ? take_row(s, view(filter.id_table), filter.id, coordref, shape_)
-                             : take_shape(*filter.shape, coordref, shape_);
+                             : take_shape(*filter.shape, *filter.shape->coordref, coordref, shape_);
   if (status) return status;
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};

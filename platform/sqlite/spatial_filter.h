@@ -2,6 +2,8 @@
 #ifndef KOB_PLATFORM_SQLITE_SPATIAL_FILTER_H_
 #define KOB_PLATFORM_SQLITE_SPATIAL_FILTER_H_
 
+#include <memory>
+#include <span>
 #include <string>
 
 #include "kob/stream.h"
@@ -9,6 +11,32 @@
 #include "platform/sqlite/layers.h"
 
 namespace kob::sqlite {
+
+struct FreeFilters {
+  size_t count = 0;
+  void operator()(GX_FILTER* filters) const;
+};
+
+// Filters as a client has sent them, with their shapes.
+class GivenFilters {
+ public:
+  GivenFilters() = default;
+  explicit GivenFilters(Session& s);  // off the channel
+
+  std::span<const GX_FILTER> list() const { return {filters_.get(), count()}; }
+  // That of the layer which is searched. Without one it is the first layer of the query.
+  std::u16string_view table() const { return named().table; }
+  std::u16string_view column() const { return named().column; }
+
+ private:
+  struct Named {
+    std::u16string_view table, column;
+  };
+  size_t count() const { return filters_ ? filters_.get_deleter().count : 0; }
+  Named named() const;
+
+  std::unique_ptr<GX_FILTER, FreeFilters> filters_;
+};
 
 class SpatialFilter {
  public:

@@ -1,9 +1,7 @@
 // Pieces of SQL for clients that write their own statements.
-#include <cstdlib>
-
-#include "client/connection/server_programs.h"
-#include "client/protocol/analysis_record.h"
-#include "kob/layer.h"
+#include "client/protocol/primitives.h"
+#include "kob/layer_attributes.h"
+#include "platform/shape/tq.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
@@ -12,46 +10,12 @@
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
-namespace {
-
-// A record on the heap, which one function frees with all that it owns.
-template <class Info, auto reader, auto free_info>
-struct OnHeap {
-  static int32_t read(CHANLSYS* channel, Info** info) {
-    *info = static_cast<Info*>(std::calloc(1, sizeof(Info)));
-    return *info ? reader(channel, *info) : GXE_OUT_OF_MEMORY;
-  }
-  static void release(Info* info) { free_info(info); }
-};
-
-}  // namespace
-
-template <>
-struct Wire<GX_DBANALYSISINFO*>
-    : OnHeap<GX_DBANALYSISINFO, CH_read_dbanalysis_info, GXS_free_dbanalysisinfo_struct> {};
-template <>
-struct Wire<GX_DBSPATIALJOININFO*>
-    : OnHeap<GX_DBSPATIALJOININFO, CH_read_dbspatialjoin_info, GXS_free_db_spatialjoininfo_struct> {
-};
-template <>
-struct Wire<GX_DBCALCULATEFIELDINFO*>
-    : OnHeap<GX_DBCALCULATEFIELDINFO, CH_read_dbcalculatefield_info,
-             GXS_free_db_calculatefieldinfo_struct> {};
-
 void get_paging(Session& s) {
   s.write(int32_t{1});
 }
 // The client has put the order in front of it.
 void get_page_clause(Session& s, const Text&) {
   s.answer(GXE_SUCCESS, u" LIMIT ? OFFSET ? ");
-}
-
-void refuse_spatial_filter(Session& s) {
-  constexpr int32_t kRelation = 8;
-  s.read_text();
-  s.read<int32_t>();
-  if (s.read<int32_t>() == kRelation) s.read_text();
-  s.answer(GXE_DBMS_UNSUPPORTED);
 }
 
 namespace {
@@ -69,7 +33,70 @@ std::string has_type(std::u16string_view column, int32_t type) {
   return "kob_shape_type(" + name_in_sql(column) + ") = " + std::to_string(bit);
 }
 
+// The layer of a column that may lack its table. Any of that name will do when the shapes of all
+// are in the same coordinates.
+LayerPtr layer_of_column(Session& s, std::u16string_view given) {
+  const size_t dot = last_unquoted(given, u'.');
+  const std::u16string column = table_name(given.substr(dot == given.npos ? 0 : dot + 1));
+  if (dot != given.npos) return find_layer(s, table_name(given.substr(0, dot)), column);
+  std::vector<int64_t> ids;
+  {
+    Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE spatial_column = ?");
+    if (row.ok()) row.bind(1, column);
+    while (row.ok() && row.step()) ids.push_back(row.number(0));
+  }
+  LayerPtr first;
+  for (const int64_t id : ids) {
+    const LayerPtr layer = layer_by_id(s, id);
+    if (!first) first = layer;
+    if (!layer || !TqCoordRefIsEqualEx(first->info.coordref, layer->info.coordref, 0))
+      return nullptr;
+  }
+  return first;
+}
+
 }  // namespace
+
+// The marker takes a shape as text.
+void get_spatial_filter(Session& s) {
+  constexpr int32_t kOnlyEnvelopes = 1, kPattern = 8;
+  const std::u16string column = s.read_text();
+  s.read<int32_t>();  // there is one spatial type
+  const auto type = s.read<int32_t>();
+  const std::u16string pattern = type == kPattern ? s.read_text() : u"";
+  if (type != kPattern && (type < 0 || type > kOnlyEnvelopes))
+    return s.answer(GXE_DBMS_UNSUPPORTED);
+  const LayerPtr layer = layer_of_column(s, column);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  const std::string relation = type == kPattern ? as_value(pattern) : "0";
+  const std::string sql = "kob_meets(" + name_in_sql(column) + ", ?, " +
+                          std::to_string(layer->id()) + ", " + relation + ") = 1";
+  s.answer(GXE_SUCCESS, from_utf8(sql).c_str());
+}
+
+// Functions on shapes need their layer, so no template holds for all columns: clients ask for each
+// name by itself.
+void tell_no_templates(Session& s) {
+  constexpr int32_t kTemplates = 0, kCount = GX_SHAPE_ATTRIBUTE_FID + 1;
+  s.answer(GXE_SUCCESS, kTemplates, kCount);
+  for (int32_t i = 0; i < kCount; ++i)
+    if (!s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), u""));
+}
+
+void name_property(Session& s, const TableName& table, const Text& column, int32_t property) {
+  const size_t dot = last_unquoted(column, u'.');
+  const LayerPtr layer =
+      find_layer(s, table, table_name(column.substr(dot == column.npos ? 0 : dot + 1)));
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  std::string sql = "rowid";
+  if (property != GX_SHAPE_ATTRIBUTE_FID)
+    sql = "kob_shape(" + name_in_sql(column) + ", " + std::to_string(property) + ", " +
+          std::to_string(layer->id()) + ")";
+  else if (dot != column.npos)
+    sql = quoted(table_name(column.substr(0, dot))) + ".rowid";
+  s.answer(GXE_SUCCESS);
+  if (!s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), from_utf8(sql).c_str()));
+}
 
 // There is one spatial type in the database.
 void get_type_filter(Session& s, const Text& column, int32_t /* spatial type */, int32_t type) {
@@ -99,11 +126,10 @@ void get_hash(Session& s) {
   s.answer(GXE_SUCCESS, from_utf8("kob_hash(" + columns + ")").c_str());
 }
 
-// No analysis of shapes can be had as SQL yet.
 void is_analysis_possible(Session& s, const ColumnName& name, int32_t) {
   const auto& [table, column] = name;
   const int32_t missing = exists(s, table) ? GXE_LAYER_NOT_FOUND : GXE_TABLE_NOT_FOUND;
-  s.answer(find_layer(s, table, column) ? GXE_SUCCESS : why_not_found(s, missing), int16_t{0});
+  s.answer(find_layer(s, table, column) ? GXE_SUCCESS : why_not_found(s, missing), int16_t{1});
 }
 
 // The texts of coordinate systems in their second form, and how long they can be.
@@ -118,16 +144,14 @@ const Commands kCommands = {
     {Command::IsSpatialOperationAllowed, served<is_analysis_possible>},
     {Command::GetSpatialFunction, refuse<int32_t, int32_t, int32_t>},
     {Command::InstanceWkt2Support, tell_system_texts},
-    {Command::CalculateFieldValue, refuse<GX_DBCALCULATEFIELDINFO*>},
     {Command::GetPaginationSupport, served<get_paging>},
     {Command::GetPaginationSql, served<get_page_clause>},
-    {Command::GetSpatialFilterSql, refuse_spatial_filter},
+    {Command::GetSpatialFilterSql, get_spatial_filter},
+    {Command::LayerShapeAttributeName, tell_no_templates},
+    {Command::LayerShapeAttrNameResolve, served<name_property>},
     {Command::GetEntityFilterSql, served<get_type_filter>},
     {Command::GetSRIDShapeTypeFilterSql, served<get_srid_filter>},
     {Command::GetOidHashSql, get_hash},
-    {Command::GenerateSpatialAnalysisSql, refuse<GX_DBANALYSISINFO*>},
-    {Command::GenerateSpatialJoinSql, refuse<GX_DBSPATIALJOININFO*>},
-    {Command::MaterializeSpatialAnalysisSql, refuse<Text, Text, int16_t>},
 };
 
 }  // namespace kob::sqlite

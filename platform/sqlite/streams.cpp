@@ -7,11 +7,11 @@
 
 #include "client/base/system/names.h"
 #include "client/protocol/coordref_record.h"
-#include "client/protocol/filter_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
+#include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/cursor.h"
@@ -100,6 +100,15 @@ int32_t read_values(Session& s, Cursor& cursor) {
   const int32_t status = GXS_read_parameter_data(s.channel(), &cursor.row);
   if (status == GXE_NETWORK_IO) s.check(status);
   return status;
+}
+
+Refusal refusal(const Session& s, int32_t status) {
+  return status && s.has_failed ? Refusal{status, s.error_number, s.error_message}
+                                : Refusal{status, 0, {}};
+}
+
+int32_t tell(Session& s, const Refusal& refusal) {
+  return refusal.status ? s.error(refusal.status, refusal.number, refusal.message) : GXE_SUCCESS;
 }
 
 int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
@@ -241,36 +250,15 @@ void query_log(Session& s) {
   define_query(s, cursor, s.read_dynamic_text());
 }
 
-namespace {
-
-int32_t tell_missing_layer(Session& s, const std::vector<GX_FILTER>& filters) {
-  for (const GX_FILTER& filter : filters) {
-    const std::u16string_view table = view(filter.table), column = view(filter.column);
-    if (!table.empty() && !find_layer(s, table, column))
-      return s.error(GXE_LAYER_NOT_FOUND, 0,
-                     std::u16string(table) + u" has no layer " + std::u16string(column));
-  }
-  return GXE_LAYER_NOT_FOUND;
-}
-
-}  // namespace
-
 void set_spatial_constraints(Session& s) {
   Cursor& cursor = cursor_of(s);
   s.read<int16_t>();  // the index always comes first
   const bool wants_masks = s.read<int32_t>() != 0;
-  GX_FILTER* filters = nullptr;
-  int16_t count = 0;
-  if (!s.is_lost()) s.check(CH_read_filter_array(s.channel(), &count, &filters));
+  GivenFilters filters(s);
   const OneLook look(s.database);
-  const std::vector<GX_FILTER> given(filters, filters + (s.is_lost() ? 0 : count));
-  int32_t status = cursor.set_filters(s, given);
-  if (status == GXE_LAYER_NOT_FOUND) status = tell_missing_layer(s, given);
+  const int32_t status = s.is_lost() ? GXE_NETWORK_IO : cursor.set_filters(s, std::move(filters));
   if (status) cursor.forget_filters();  // the client takes it that there are none
   cursor.wants_masks = wants_masks && !status;
-  for (int16_t i = 0; i < count && filters; ++i)
-    if (filters[i].filter_type == GX_SHAPE_FILTER) TqShapeFree(filters[i].shape);
-  std::free(filters);
   s.answer(status);
 }
 
@@ -379,7 +367,7 @@ void define_update(Session& s, Cursor& cursor, const LogFile* log) {
   const StreamTable table(s, cursor, read_table(s));
   const std::vector<std::u16string> names = read_names(s);
   Condition condition(s.read_dynamic_text());
-  int32_t status = log && !log->id ? GXE_LOGFILE_NOT_OPEN : GXE_SUCCESS;
+  int32_t status = log && !log->id ? why_not_found(s, GXE_LOGFILE_NOT_OPEN) : GXE_SUCCESS;
   if (log && log->id) condition.also(is_listed(s, *log, table.sql()));
   if (!status)
     status = prepare_update(s, cursor, table, names, condition.where() + condition.tail());
@@ -476,8 +464,8 @@ int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {
   return write_and_log(s, cursor, [&] { return cursor.write_row(s, when_none); });
 }
 
-// A block that is refused takes good rows along. Its status is told with a later request; which
-// rows are missing, and for the sake of which one, stands in the error record from now on.
+// A block that is refused takes good rows along. The text of the failure tells which rows are
+// missing, and for the sake of which one.
 int32_t write_block(Session& s, Cursor& cursor) {
   const int64_t before = cursor.rows_written;
   cursor.failed_row = 0;
@@ -510,9 +498,13 @@ void take_rows(Session& s, int32_t when_none) {
     write_one(s, cursor, read, when_none);
     return;
   }
-  const int32_t refused = std::exchange(cursor.refused, 0);
+  const int32_t refused = tell(s, std::exchange(cursor.refused, {}));
   s.answer(refused);
-  if (!refused) cursor.refused = write_block(s, cursor);
+  if (refused) return;
+  const bool is_inside = s.database.in_transaction();
+  cursor.refused = refusal(s, write_block(s, cursor));
+  // The failure is the stream's now. But one that has ended the transaction is told by its commit.
+  if (cursor.refused.status && is_inside == s.database.in_transaction()) s.forget_error();
 }
 
 }  // namespace
@@ -555,7 +547,7 @@ void set_copy_mode(Session& s) {
 
 void flush_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
-  int32_t status = std::exchange(cursor.refused, 0);
+  int32_t status = tell(s, std::exchange(cursor.refused, {}));
   s.answer(status);
   if (!status) {
     if (cursor.copies) begin_copy(s);

@@ -2,6 +2,7 @@
 #ifndef KOB_PLATFORM_SQLITE_STREAMS_H_
 #define KOB_PLATFORM_SQLITE_STREAMS_H_
 
+#include "platform/sqlite/cursor.h"
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
@@ -25,6 +26,9 @@ int32_t read_searched(Session& s, Cursor& cursor);
 // GXE_COLUMN_NOT_BOUND when the statement has more markers than `known`: they would be NULL, and
 // with NULL nothing is found.
 int32_t check_markers(Session& s, const Statement& statement, int32_t known);
+// For a failure of which the client hears with a later request, and for that request.
+Refusal refusal(const Session& s, int32_t status);
+int32_t tell(Session& s, const Refusal& refusal);
 // Letters, digits and underscores, which can't be anything but a name.
 bool is_word(std::u16string_view name);
 // The last place outside of double quotes, or npos.

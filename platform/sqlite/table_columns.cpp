@@ -143,15 +143,20 @@ int32_t rename(Session& s, std::u16string_view table, std::u16string_view from,
 
 int32_t describe_as(Session& s, std::u16string_view table, const GX_COLUMNINFO& column) {
   if (int32_t status = make_catalogue(s)) return status;
-  Statement row = s.database.prepare("INSERT INTO kob_columns VALUES (?, ?, ?, ?)");
+  Statement row = s.database.prepare(
+      "INSERT INTO kob_columns SELECT ?1, ?2, ?3, ?4 | (ifnull(max(mark), 0) & ?5) FROM "
+      "kob_columns WHERE table_name = ?1 AND column_name = ?2");
+  row.bind(5, kLongIds);
   row.bind(1, table).bind(2, view(column.column_name)).bind(3, view(column.description));
   return row.bind(4, column.flags & kMvl).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // --- New columns ---
 
-int32_t add(Session& s, std::u16string_view table, std::u16string_view name,
-            const std::string& declaration) {
+}  // namespace
+
+int32_t add_column(Session& s, std::u16string_view table, std::u16string_view name,
+                   const std::string& declaration) {
   if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
   if (int32_t status = check_text(name)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
@@ -162,6 +167,8 @@ int32_t add(Session& s, std::u16string_view table, std::u16string_view name,
   const int32_t archived = check_archives(s);
   return archived ? archived : follow_versioned_tables(s);
 }
+
+namespace {
 
 GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
   GX_COLUMN_DEF definition{};
@@ -207,7 +214,7 @@ int32_t add(Session& s, std::u16string_view table, GX_COLUMN_METADATA column) {
   const bool is_unique = std::exchange(column.unique, 0) != 0;
   std::string declaration;
   if (int32_t status = declare(column, &declaration)) return status;
-  if (int32_t status = add(s, table, name, declaration)) return status;
+  if (int32_t status = add_column(s, table, name, declaration)) return status;
   return is_unique ? make_unique(s, table, name) : GXE_SUCCESS;
 }
 
@@ -311,7 +318,7 @@ void add_column(Session& s) {
     const std::u16string name = new_column_name(table, view(columns->column_name));
     const bool has_uuids = columns->kob_type == GX_UUID_TYPE && !columns->nulls_allowed;
     status = s.whole([&] {
-      if (!has_uuids) return add(s, table, name, declaration);
+      if (!has_uuids) return add_column(s, table, name, declaration);
       const int32_t refused = check_users_table(s, table);
       return refused ? refused : add_uuids(s, table, name);
     });
@@ -351,11 +358,9 @@ void alter_column_with_metadata(Session& s) {
   if (!s.is_lost()) s.answer(s.whole([&] { return alter(s, table, *from, *to); }));
 }
 
-namespace {
-
 // What is there only for the column goes along. Where a computed column, a constraint, a view or a
 // trigger of the user needs it, SQLite refuses and says which.
-int32_t drop(Session& s, std::u16string_view table, std::u16string_view column) {
+int32_t drop_column(Session& s, std::u16string_view table, std::u16string_view column) {
   if (const auto rasters = find_raster_column(s, table, column))
     if (int32_t status = forget_raster_column(s, *rasters)) return status;
   std::string sql;
@@ -371,14 +376,12 @@ int32_t drop(Session& s, std::u16string_view table, std::u16string_view column) 
   return s.run(("ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column)).c_str());
 }
 
-}  // namespace
-
 void drop_column(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
   if (int32_t status = check_users_table(s, table)) return s.answer(status);
   s.answer(layer ? s.whole([&] { return drop_layer(s, *layer); })
-                 : change_schema(s, [&] { return drop(s, table, column); }));
+                 : change_schema(s, [&] { return drop_column(s, table, column); }));
 }
 
 void rename_column(Session& s) {

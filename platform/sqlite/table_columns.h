@@ -9,6 +9,11 @@ namespace kob::sqlite {
 // All columns of the table, also with what only the table itself knows of them.
 int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor);
 
+// With all that belongs to it, within a transaction; the second within change_schema().
+int32_t add_column(Session& s, std::u16string_view table, std::u16string_view name,
+                   const std::string& declaration);
+int32_t drop_column(Session& s, std::u16string_view table, std::u16string_view column);
+
 // What stands behind the name of a new column. A status for what no column can be.
 int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration);
 

@@ -8,6 +8,7 @@
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/registry.h"
+#include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/table_columns.h"
 #include "platform/sqlite/table_definition.h"
 #include "platform/sqlite/tables.h"
@@ -195,6 +196,11 @@ int32_t create(Session& s, const NewTable& table) {
   Statement statement =
       s.database.prepare("CREATE TABLE " + quoted(table.name) + " (" + body + ")");
   if (!statement.ok() || !statement.run()) return s.dbms_error();
+  for (const GX_COLUMN_METADATA& column : table.columns)
+    if (column.auto_incrementing && column.kob_type == GX_INT64_TYPE)
+      if (int32_t status =
+              mark_long_ids(s, table.name, new_column_name(table.name, view(column.column_name))))
+        return status;
   for (const GX_COLUMN_METADATA& column : table.columns)
     if (column.kob_type == GX_SHAPE_TYPE && !is_empty(*table.coordref))
       return make_layer_of(s, table, column);  // there is only one

@@ -1,0 +1,227 @@
+// Questions between two layers as SQL, and columns that are computed: of towns in degrees and of
+// zones in metres.
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+
+#include "kob/analysis_info.h"
+#include "tests/support/places.h"
+
+namespace {
+
+template <class Info>
+using Owned = std::unique_ptr<Info, void (*)(Info*)>;
+
+class Analysis : public kob::test::Places {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Places::SetUp());
+    insert(1, "POINT (1 1)");
+    insert(2, "POINT (5 5)");
+    insert(3, "POINT (5.1 5.1)");
+    insert(4, "POINT (50 50)");
+    ASSERT_EQ(run("CREATE TABLE zones (id INTEGER PRIMARY KEY, name varchar(9))"), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_xy(coordref_, -2e7, -2e7, 1000), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(coordref_, 3857), GXE_SUCCESS);
+    memcpy(layer_.table, u"zones", 12);
+    ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+    add_zone("west", "POLYGON ((0 0, 300000 0, 300000 300000, 0 300000, 0 0))");
+    add_zone("east",
+             "POLYGON ((400000 400000, 700000 400000, 700000 700000, 400000 700000, 400000 "
+             "400000))");
+    add_zone("none", "POLYGON ((-9 -9, -1 -9, -1 -1, -9 -1, -9 -9))");
+  }
+  void add_zone(const char* name, const char* text) {
+    const char* columns[] = {"name", "shape"};
+    GX_SHAPE* shape = nullptr;
+    ASSERT_EQ(GX_shape_create(coordref_, &shape), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_from_text(text, shape), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_insert_table(stream_, "zones", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_string(stream_, 1, name), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 2, shape), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    GX_shape_free(shape);
+  }
+
+  // All rows, their values in one text: "1 west, 2 east".
+  std::string rows(const std::u16string& sql) {
+    EXPECT_EQ(GX_stream_prepare_sqlW(stream_, sql.c_str()), GXE_SUCCESS) << error();
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS) << error();
+    int16_t count = 0;
+    EXPECT_EQ(GX_stream_num_result_columns(stream_, &count), GXE_SUCCESS);
+    std::string all;
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      for (int16_t i = 1; i <= count; ++i) {
+        char text[100] = "";
+        const int32_t status = GX_stream_get_string(stream_, i, text);
+        EXPECT_TRUE(status == GXE_SUCCESS || status == GXE_NULL_VALUE) << status;
+        all += (i > 1 ? " " : all.empty() ? "" : ", ") + std::string(status ? "-" : text);
+      }
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return all;
+  }
+  std::string error() {
+    GX_ERROR error{};
+    GX_stream_get_ext_errorW(stream_, &error);
+    const std::u16string text = error.err_msg1;
+    return {text.begin(), text.end()};
+  }
+
+  // The towns in a relation to the zones of this name, or those in none.
+  std::u16string towns(const char16_t* zones, int32_t relation, bool holds, double distance = 0) {
+    const Owned<GX_DBANALYSISINFO> owner(new_analysis(), GX_dbanalysisinfo_free);
+    GX_DBANALYSISINFO* info = owner.get();
+    const WChar* columns[] = {u"id", u"shape"};
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_table_name(info, u"zones"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_column_name(info, u"shape"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_tgt_table_name(info, u"places"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_tgt_column_name(info, u"shape"), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_column_list(info, 2, columns), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_where_clause(info, zones), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation(info, distance > 0 ? 1 : 8), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_src_spatial_operation_param1(info, distance), 0);
+    EXPECT_EQ(GX_dbanalysisinfo_set_tgt_spatial_operation(info, relation, holds), 0);
+    WChar* sql = nullptr;
+    EXPECT_EQ(GX_connection_get_spatial_analysis_sql(handle_, info, &sql), GXE_SUCCESS);
+    const std::u16string text = sql ? sql : u"";
+    GX_spatial_analysis_free_sql(&sql);
+    return text;
+  }
+  static GX_DBANALYSISINFO* new_analysis() {
+    GX_DBANALYSISINFO* info = nullptr;
+    EXPECT_EQ(GX_dbanalysisinfo_create(&info), GXE_SUCCESS);
+    return info;
+  }
+  std::string ids(const std::u16string& sql) {
+    return rows(u"SELECT CAST(id AS text) FROM (" + sql + u") ORDER BY id");
+  }
+
+  static constexpr int32_t kIntersects = 2, kWithin = 6;
+};
+
+TEST_F(Analysis, FindsTheRowsOfOneLayerByThoseOfAnother) {
+  const struct {
+    const char16_t* zones;
+    int32_t relation;
+    bool holds;
+    double distance;
+    const char* ids;
+  } cases[] = {
+      {nullptr, kWithin, true, 0, "1, 2, 3"},
+      {nullptr, kIntersects, false, 0, "4"},
+      {u"name = 'west'", kWithin, true, 0, "1"},
+      {u"name = 'west'", kWithin, true, 400'000, "1, 2, 3"},
+      {u"name = 'none'", kWithin, true, 0, ""},
+      {u"name = 'west'", 0, true, 0, "1"},
+      {u"name = 'west'", kWithin, false, 0, "2, 3, 4"},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(ids(towns(c.zones, c.relation, c.holds, c.distance)), c.ids) << &c - cases;
+}
+
+// A filter of a query may be a row of a layer in another system.
+TEST_F(Analysis, IsWhatAFilterDoesWithOneRow) {
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "places");
+  strcpy(filter.column, "shape");
+  filter.filter_type = GX_ID_FILTER;
+  filter.id = 2;
+  strcpy(filter.id_table, "zones");
+  filter.method = SM_AI;
+  filter.truth = 1;
+  char table[] = "places", *tables[] = {table};
+  const char* columns[] = {"id"};
+  const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &from), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  std::string found;
+  for (int32_t id = 0; GX_stream_fetch(stream_) == GXE_SUCCESS; found += std::to_string(id))
+    ASSERT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+  EXPECT_EQ(found, "23");
+}
+
+// As a table it has a layer of its own, which other questions take.
+TEST_F(Analysis, ItsResultIsKept) {
+  const std::u16string sql = towns(u"name = 'east'", kWithin, true);
+  ASSERT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, sql.c_str(), u"kept", 0), 0);
+  ASSERT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, sql.c_str(), u"seen", 1), 0);
+  EXPECT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, sql.c_str(), u"kept", 0),
+            GXE_TABLE_EXISTS);
+  EXPECT_EQ(GX_connection_materialize_spatial_analysis_sql(handle_, u"DROP TABLE zones", u"no", 0),
+            GXE_INVALID_PARAMETER);
+  insert(5, "POINT (5.2 5.2)");
+  EXPECT_EQ(ids(u"SELECT id FROM kept"), "2, 3");
+  EXPECT_EQ(ids(u"SELECT id FROM seen"), "2, 3, 5");
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_get_info(handle_, "kept", "shape", layer), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+  GX_ENVELOPE extent{};
+  double minz = 0, maxz = 0;
+  EXPECT_EQ(GX_layer_calculate_extent(handle_, "kept", "shape", 1, &extent, &minz, &maxz, nullptr),
+            GXE_SUCCESS);
+  EXPECT_NEAR(extent.maxx, 5.1, 1e-5);
+}
+
+TEST_F(Analysis, JoinsTellOfEachRowWhatMeetsIt) {
+  GX_DBSPATIALJOININFO* info = nullptr;
+  ASSERT_EQ(GX_dbspatialjoininfo_create(&info), GXE_SUCCESS);
+  const Owned<GX_DBSPATIALJOININFO> owner(info, GX_dbspatialjoininfo_free);
+  const WChar* columns[] = {u"name"};
+  GX_STAT_DESC statistics[] = {{u"id", GX_COUNT_STATS, u"number"},
+                               {u"id", GX_AVERAGE_STATS, u"mean"}};
+  GX_STAT_DESC* list = statistics;
+  EXPECT_EQ(GX_dbspatialjoininfo_set_join_table_name(info, u"places"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_join_column_name(info, u"shape"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_table_name(info, u"zones"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_name(info, u"shape"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_geom_id_column_name(info, u"id"), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_tgt_column_list(info, 1, columns), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_aggregated_join_cols(info, 2, &list), 0);
+  EXPECT_EQ(GX_dbspatialjoininfo_set_join_spatial_operation(info, kIntersects), 0);
+  for (const auto& [clause, result] : {std::pair{u"", "east 2 2.5, none 0 -, west 1 1.0"},
+                                       std::pair{u"id > 2", "east 1 3.0, none 0 -, west 0 -"}}) {
+    EXPECT_EQ(GX_dbspatialjoininfo_set_join_where_clause(info, clause), 0);
+    WChar* sql = nullptr;
+    ASSERT_EQ(GX_connection_get_spatial_join_sql(handle_, info, &sql), GXE_SUCCESS);
+    EXPECT_EQ(rows(u"SELECT name, CAST(number AS text), CAST(mean AS text) FROM (" +
+                   std::u16string(sql) + u") ORDER BY name"),
+              result);
+    GX_spatial_analysis_free_sql(&sql);
+  }
+}
+
+TEST_F(Analysis, ColumnsAreComputed) {
+  GX_DBCALCULATEFIELDINFO* info = nullptr;
+  ASSERT_EQ(GX_dbcalculatefieldinfo_create(&info), GXE_SUCCESS);
+  const Owned<GX_DBCALCULATEFIELDINFO> owner(info, GX_dbcalculatefieldinfo_free);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_table_name(info, u"places"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_column_name(info, u"name"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_where_clause(info, u"id > 2 ORDER BY id"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_field_value_expression(info, u"'n' || id -- number"), 0);
+  EXPECT_EQ(GX_connection_calculate_field_value(handle_, info), GXE_SUCCESS);
+  EXPECT_EQ(rows(u"SELECT name FROM places ORDER BY id"), "-, -, n3, n4");
+
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_field_calc_type(info, 1), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_join_table_name(info, u"zones"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_join_primary_key(info, u"id"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_join_foreign_key(info, u"id"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_tgt_where_clause(info, nullptr), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_join_where_clause(info, u"id < 3"), 0);
+  EXPECT_EQ(GX_dbcalculatefieldinfo_set_field_value_expression(info, u"zones.name"), 0);
+  EXPECT_EQ(GX_connection_calculate_field_value(handle_, info), GXE_SUCCESS);
+  EXPECT_EQ(rows(u"SELECT name FROM places ORDER BY id"), "west, east, n3, n4");
+
+  // An expression stays one.
+  for (const char16_t* expression : {u"1) WHERE (1", u"1, id = 9", u"1; DELETE FROM places"}) {
+    EXPECT_EQ(GX_dbcalculatefieldinfo_set_field_value_expression(info, expression), 0);
+    EXPECT_EQ(GX_connection_calculate_field_value(handle_, info), GXE_DBMS_ERROR);
+  }
+  EXPECT_EQ(rows(u"SELECT name FROM places ORDER BY id"), "west, east, n3, n4");
+}
+
+}  // namespace
