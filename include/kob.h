@@ -53,6 +53,7 @@
 #include "kob/table_index.h"
 #include "kob/table_metadata.h"
 #include "kob/table_services.h"
+#include "kob/table_upkeep.h"
 #include "kob/view.h"
 
 /* Layers: columns of shapes */
@@ -114,8 +115,8 @@
 #include "kob/archive.h"
 #include "kob/branch.h"
 #include "kob/lock.h"
-#include "kob/table_lock.h"
 #include "kob/state.h"
+#include "kob/table_lock.h"
 #include "kob/version.h"
 
 /* For administrators */
@@ -124,6 +125,7 @@
 #include "kob/instance_manager.h"
 #include "kob/instance_text.h"
 #include "kob/server.h"
+#include "kob/setup.h"
 #include "kob/version_history.h"
 
 /* What all of them start from */

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/admin/role_sql.h"
+#include "client/admin/setup_questions.h"
 #include "client/base/system/dbms.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
@@ -107,12 +108,7 @@ int32_t check_grantees(int32_t count, const WChar* const* grantees, std::vector<
 }
 
 int32_t read_version(Request& r, RoleSql* sql) {
-  if (sql->dbms != kSqlServer) return GXE_SUCCESS;
-  Text version;
-  const int32_t status =
-      ask_text(r, u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('ProductVersion'))", &version);
-  sql->version = std::atoi(narrow(version).value_or("").c_str());
-  return status;
+  return sql->dbms == kSqlServer ? ask_sql_server_version(r, &sql->version) : GXE_SUCCESS;
 }
 
 // Oracle says so of a role that its grantee never had, which is what was wanted.

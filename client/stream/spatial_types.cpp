@@ -60,9 +60,7 @@ int32_t has(Request& r, const WChar* question, bool* answer) {
   const int32_t status = ask_text(r, question, &text);
   *answer = !status;
   clear(&r.connection().error);
-  return status == GXE_NETWORK_IO || status == GXE_OUT_OF_MEMORY || status == GXE_DBMS_UNREACHABLE
-             ? status
-             : GXE_SUCCESS;
+  return is_no_answer(status) ? status : GXE_SUCCESS;
 }
 
 // A type, or two that come together, and the question that tells whether the database has it.

@@ -22,6 +22,12 @@ int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* s
 // within a request: what the DBMS says of a failure goes into the connection's error record.
 int32_t ask_text(Request& r, const WChar* statement, Text* answer);
 
+// A failure that is no answer of the DBMS: it can't be reached, or there is no memory. Whatever was
+// asked, nothing follows from it.
+inline bool is_no_answer(int32_t status) {
+  return status == GXE_NETWORK_IO || status == GXE_DBMS_UNREACHABLE || status == GXE_OUT_OF_MEMORY;
+}
+
 // A column of the current row, of either kind of text.
 int32_t read_text(GX_STREAM* stream, int16_t column, Text* text);
 // What the DBMS said of the stream's last failure, into the connection's error record. Within a

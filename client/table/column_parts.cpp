@@ -35,6 +35,15 @@ int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, Text* adds_ta
   return status;
 }
 
+int32_t has_versions(GX_CONNECTION* handle, const WChar* table, bool* answer) {
+  GX_REGINFO* made = nullptr;
+  if (int32_t status = GX_reginfo_create(&made)) return status;
+  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
+  const int32_t status = GX_registration_get_infoW(handle, table, made);
+  *answer = !status && GX_reginfo_is_multiversion(made);
+  return status == GXE_TABLE_NOT_REGISTERED ? GXE_SUCCESS : status;
+}
+
 int32_t run_statement(Request& r, const Text& sql) {
   OwnStream stream;
   const int32_t status = run_question(r.handle(), sql.c_str(), &stream);

@@ -22,6 +22,9 @@ int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* part
 // added. Empty for a table without versions.
 int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, Text* adds_table);
 
+// A table that is not registered has none.
+int32_t has_versions(GX_CONNECTION* handle, const WChar* table, bool* answer);
+
 // Runs a statement. What the DBMS says of a failure goes into the connection's error record.
 int32_t run_statement(Request& r, const Text& sql);
 

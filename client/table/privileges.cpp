@@ -12,6 +12,7 @@
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
+#include "client/table/column_parts.h"
 #include "client/trace/traced.h"
 #include "kob/connection.h"
 #include "kob/connection_names.h"
@@ -51,16 +52,6 @@ int32_t is_administrator(GX_CONNECTION* handle, const WChar* user, bool* answer)
   *answer = properties & kNamesKeepTheirCase ? asked == administrator
                                              : equal_ignoring_case(asked, administrator);
   return GXE_SUCCESS;
-}
-
-// A table that is not registered has no versions.
-int32_t has_versions(GX_CONNECTION* handle, const WChar* table, bool* answer) {
-  GX_REGINFO* made = nullptr;
-  if (int32_t status = GX_reginfo_create(&made)) return status;
-  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
-  const int32_t status = GX_registration_get_infoW(handle, table, made);
-  *answer = !status && GX_reginfo_is_multiversion(made);
-  return status == GXE_TABLE_NOT_REGISTERED ? GXE_SUCCESS : status;
 }
 
 int32_t revoke(GX_CONNECTION* handle, const WChar* table, int32_t privilege, const WChar* user) {

@@ -1,5 +1,7 @@
 #include "platform/sqlite/generated_values.h"
 
+#include <algorithm>
+
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
@@ -7,6 +9,7 @@
 #include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/table_definition.h"
 #include "platform/sqlite/tables.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -77,6 +80,34 @@ void return_named_ids(Session& s) {
   s.answer(table.status);
 }
 
+namespace {
+
+int32_t raise_to_highest(Session& s, const std::string& table, const std::string& id,
+                         int64_t* highest) {
+  Statement row = s.database.prepare("SELECT max(?, ifnull(max(" + id + "), 0)) FROM " + table);
+  if (!row.ok() || !row.bind(1, *highest).step()) return s.dbms_error();
+  *highest = row.number(0);
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+// New rows get their ids behind all that are there, in whatever state. The counter never goes back:
+// other sessions hold ids that they have reserved.
+int32_t reset_ids(Session& s, const TableName& name) {
+  const CountedTable table = find_counted(s, name);
+  if (table.status) return table.status;
+  return s.whole([&]() {
+    int64_t highest = 0;
+    if (int32_t status = raise_to_highest(s, quoted(table.name), "rowid", &highest)) return status;
+    if (const VersionedPtr versioned = versioned_table(s, table.name))
+      if (int32_t status =
+              raise_to_highest(s, versioned->changes(), quoted(versioned->row_id), &highest))
+        return status;
+    return count_from(s, table.name, std::min(highest, INT64_MAX - 1) + 1);
+  });
+}
+
 void get_next_counted(Session& s) {
   const CountedTable table = find_counted(s, read_table(s));
   if (table.status) return s.answer(table.status);
@@ -108,6 +139,7 @@ void fill_uuids(Session& s) {
 const Commands kCommands = {
     {Command::RowIdsGetRangeByName, reserve_named_ids},
     {Command::RowIdsReturnRangeByName, return_named_ids},
+    {Command::ResetRowidSequence, served<reset_ids>},
     {Command::GetNextAincrId, get_next_counted},
     {Command::TableSetAutoIncrement, set_counting},  // can't be switched off
     {Command::TablePopulateUUIDColumn, fill_uuids},

@@ -1,0 +1,59 @@
+/* What administrators do to whole tables, and how often the engine's own tables were changed. */
+#ifndef KOB_TABLE_UPKEEP_H
+#define KOB_TABLE_UPKEEP_H
+
+#include "kob/table.h"
+
+/*
+ * Locks a table until the transaction ends, with a mode of table_lock.h. `wait` is how many seconds
+ * to wait for whoever has it. A server may lock only the rows that the filter finds. On SQLite it
+ * has to be called within a transaction, which has all of the file.
+ */
+GX_API int32_t GX_table_lock_waitW(GX_CONNECTION* handle, const WChar* table, int32_t mode,
+                                   const WChar* row_filter, int32_t wait);
+GX_API int32_t GX_table_lock_wait(GX_CONNECTION* handle, const char* table, int32_t mode,
+                                  const char* row_filter, int32_t wait);
+
+/* Rows of an archive without versions that ended before this OLE date go. Without a date all go! */
+GX_API int32_t GX_table_nva_truncate(GX_CONNECTION* connection, const WChar* table_name,
+                                     const double* retire_moment);
+
+/* After rows were written past the engine: new ones get ids behind all that are there. */
+GX_API int32_t GX_table_reset_rowid_sequence(GX_CONNECTION* connection, const WChar* table_name);
+
+/*
+ * What a column gets in new rows that say nothing of it. The expression is a piece of SQL, which
+ * runs as it stands: never make one of what others have typed. Only HANA takes it as a text. Not on
+ * tables with versions (GXE_UNSUPPORTED); GXE_NOT_IMPLEMENTED where the DBMS can't change it, as
+ * SQLite.
+ */
+GX_API int32_t GX_table_set_column_default_value(GX_CONNECTION* connection, const WChar* table_name,
+                                                 const WChar* column_name, const WChar* expression);
+
+/* For a table of a utility network: what is edited is marked, with this much around it. */
+GX_API int32_t GX_utility_network_create_dirty_areas_trigger(GX_CONNECTION* connection,
+                                                             const WChar* table_name,
+                                                             int32_t unet_id, int32_t source_id,
+                                                             const double* buffer);
+
+/*
+ * A number for each of the engine's own tables that is another one after every change, by whatever
+ * program. Who keeps a list of layers needs to read it anew only then. The caller gives the name;
+ * GXE_TABLE_NOT_FOUND for a table that is not the engine's.
+ */
+GX_API int32_t GX_mvltable_get_timestampW(GX_CONNECTION* connection,
+                                          GX_MVLTABLE_TIMESTAMP* timestamp);
+GX_API int32_t GX_mvltable_get_timestamp(GX_CONNECTION* connection,
+                                         GX_MVLTABLE_TIMESTAMP_A* timestamp);
+/* All of them, in a new array. Without any, and after a failure, it is null. Names that are too
+ * long for the narrow form are cut. */
+GX_API int32_t GX_mvltable_get_timestamp_listW(GX_CONNECTION* connection,
+                                               GX_MVLTABLE_TIMESTAMP** timestamps,
+                                               int32_t* num_timestamps);
+GX_API int32_t GX_mvltable_get_timestamp_list(GX_CONNECTION* connection,
+                                              GX_MVLTABLE_TIMESTAMP_A** timestamps,
+                                              int32_t* num_timestamps);
+GX_API void GX_mvltable_free_timestamp_listW(GX_MVLTABLE_TIMESTAMP* timestamps);
+GX_API void GX_mvltable_free_timestamp_list(GX_MVLTABLE_TIMESTAMP_A* timestamps);
+
+#endif

@@ -1,0 +1,49 @@
+// What administrators and set-up tools ask of a server. Much of it needs no work here: the
+// functions of the store are the server's own, and CAD data always lies in the feature.
+#include "platform/sqlite/commands.h"
+#include "platform/sqlite/names.h"
+#include "platform/sqlite/streams.h"
+#include "platform/sqlite/tables.h"
+
+namespace kob::sqlite {
+
+// Whoever writes has the whole file until his transaction ends, which is more than was asked.
+// Outside of one the lock would end with its command, and be none.
+int32_t lock_in_transaction(Session& s, const TableName& table, int32_t, const Text&, int32_t) {
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  return sqlite3_txn_state(s.database.get(), "main") == SQLITE_TXN_WRITE ? GXE_SUCCESS
+                                                                         : GXE_NEEDS_TRANSACTION;
+}
+
+// Settings of streams that change nothing here.
+void ignore_setting(Session& s) {
+  cursor_of(s);
+  allow<int32_t>(s);
+}
+
+namespace {
+
+// A number that only follows when a flag says so.
+struct OptionalNumber;
+
+}  // namespace
+
+template <>
+void skip<OptionalNumber>(Session& s) {
+  if (s.read<int16_t>()) s.read<double>();
+}
+
+const Commands kCommands = {
+    {Command::TableLockWait, served<lock_in_transaction>},
+    {Command::StreamSetCursorType, ignore_setting},
+    {Command::StreamSetSchemaEditMode, ignore_setting},
+    {Command::StreamToggleSyncDelete, ignore_setting},
+    {Command::SetInlineCad, allow<int32_t>},
+    {Command::IsInstanceUpgradeable, deny<>},
+    {Command::IsMVLUtilUpgradeable, deny<>},
+    {Command::CreateMVLUtils, allow<>},
+    {Command::NvaTableTruncate, refuse<Text, OptionalNumber>},
+    {Command::CreateDirtyareasTrigger, refuse<Text, int32_t, int32_t, OptionalNumber>},
+};
+
+}  // namespace kob::sqlite

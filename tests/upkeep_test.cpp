@@ -1,0 +1,164 @@
+// What administrators and set-up tools ask of a store: within somebody's transaction, which goes
+// on.
+#include <cstring>
+
+#include "tests/support/store.h"
+
+namespace {
+
+class Upkeep : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE city (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT)"), 0);
+  }
+  int32_t ask(const char* sql) {
+    int32_t number = -1;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return number;
+  }
+  uint32_t count_changes(const char* table) {
+    GX_MVLTABLE_TIMESTAMP_A count{};
+    std::strcpy(count.table_name, table);
+    EXPECT_EQ(GX_mvltable_get_timestamp(handle_, &count), 0);
+    return count.last_modified_count;
+  }
+};
+
+struct Message {
+  ~Message() { GX_connection_free_infoMessage(text); }
+  WChar* text = nullptr;
+};
+
+TEST_F(Upkeep, NoQuestionEndsTheTransactionOfWhoeverAsks) {
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("INSERT INTO city (name) VALUES ('Ulm')"), 0);
+  GX_BRANCHINFO* branch = nullptr;
+  ASSERT_EQ(GX_branchinfo_create(&branch), 0);
+  ASSERT_EQ(GX_branchinfo_set_name(branch, u"b"), 0);
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &stream), 0);
+  const double moment = 45000, buffer = 1;
+  int32_t answer = 7, count = 0;
+  WChar** list = nullptr;
+  Message message;
+
+  EXPECT_EQ(GX_connection_has_setup_privilegesW(handle_, GX_SETUP_CREATE, &answer, &message.text),
+            0);
+  EXPECT_EQ(answer, 1);
+  EXPECT_EQ(GX_connection_check_setup_configurationW(handle_, GX_SETUP_CREATE, &answer, nullptr),
+            GXE_NOT_IMPLEMENTED);
+  EXPECT_EQ(GX_connection_can_upgrade_instanceW(handle_, &answer, nullptr), GXE_NOT_IMPLEMENTED);
+  EXPECT_EQ(
+      GX_connection_check_user_schema_configurationW(handle_, GX_SETUP_UPGRADE, &answer, nullptr),
+      0);
+  EXPECT_EQ(answer, 0);
+  EXPECT_EQ(GX_connection_is_instance_upgradable(handle_, &answer), 0);
+  EXPECT_EQ(answer, 0);
+  EXPECT_EQ(GX_connection_is_mvl_util_upgradable(handle_, &answer), 0);
+  EXPECT_EQ(answer, 0);
+  EXPECT_EQ(GX_mvl_util_functions_create(handle_), 0);
+  EXPECT_EQ(GX_connection_is_storage_type_installedW(handle_, "geometry", &answer),
+            GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_connection_is_instance_xml_enabledW(handle_, &answer, &message.text), 0);
+  EXPECT_EQ(answer, 1);
+  EXPECT_EQ(GX_connection_enable_snapshot(handle_, &message.text), 0);
+  EXPECT_EQ(GX_connection_set_inline_cad(handle_, 1), 0);
+  EXPECT_EQ(message.text, nullptr);
+
+  EXPECT_EQ(GX_table_lock_wait(handle_, "city", GX_TABLE_EXCLUSIVE_SCHEMA_LOCK, "id = 1", 5), 0);
+  EXPECT_EQ(GX_table_nva_truncate(handle_, u"city", &moment), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_table_nva_truncate(handle_, u"city", nullptr), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_table_reset_rowid_sequence(handle_, u"city"), 0);
+  EXPECT_EQ(GX_table_set_column_default_value(handle_, u"city", u"name", u"'x'"),
+            GXE_NOT_IMPLEMENTED);
+  EXPECT_EQ(GX_stream_set_cursor_type(stream, 3), 0);
+  EXPECT_EQ(GX_stream_set_schema_edit_mode(stream, 1), 0);
+  EXPECT_EQ(GX_stream_set_sync_deletes(stream, 1), 0);
+
+  EXPECT_EQ(GX_branch_delete_modified_data(handle_, branch, u"city", 1), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_table_truncate_branch_auto_commit(handle_, u"city", branch, moment, moment),
+            GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_verify_exists_branch_delete_modified(handle_), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_mvl_get_replica_ids_for_replica_version(handle_, 0, u"v", &count, &list),
+            GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_utility_network_create_dirty_areas_trigger(handle_, u"city", 1, 1, &buffer),
+            GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_utility_network_create_dirty_areas_trigger(handle_, u"city", 1, 1, nullptr),
+            GXE_DBMS_UNSUPPORTED);
+
+  EXPECT_EQ(GX_stream_free(stream), 0);
+  GX_branchinfo_free(branch);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM city"), 1);
+}
+
+TEST_F(Upkeep, ALockThatCantLastIsNone) {
+  EXPECT_EQ(GX_table_lock_wait(handle_, "city", GX_TABLE_SHARED_SCHEMA_LOCK, nullptr, 0),
+            GXE_NEEDS_TRANSACTION);
+  EXPECT_EQ(GX_table_lock_wait(handle_, "town", GX_TABLE_SHARED_SCHEMA_LOCK, nullptr, 0),
+            GXE_TABLE_NOT_FOUND);
+  EXPECT_EQ(GX_table_lock_wait(handle_, "city", 3, nullptr, 0), GXE_INVALID_LOCK_MODE);
+  EXPECT_EQ(GX_table_lock_wait(handle_, "city", 1, nullptr, -1), GXE_INVALID_PARAMETER);
+}
+
+// Another program has given a row an id by itself.
+TEST_F(Upkeep, NewRowsComeBehindAllOthers) {
+  int64_t reserved = 0, count = 0;
+  ASSERT_EQ(run("INSERT INTO city VALUES (1, 'Ulm')"), 0);
+  ASSERT_EQ(run("UPDATE city SET id = 500"), 0);
+  ASSERT_EQ(GX_table_reset_rowid_sequence(handle_, u"CITY"), 0);
+  EXPECT_EQ(ask("SELECT seq FROM sqlite_sequence WHERE name = 'city'"), 500);
+  ASSERT_EQ(GX_table_get_ids64(handle_, "city", 100, &reserved, &count), 0);
+  ASSERT_EQ(GX_table_reset_rowid_sequence(handle_, u"city"), 0);  // must not give them out again
+  ASSERT_EQ(run("INSERT INTO city (name) VALUES ('Bonn')"), 0);
+  EXPECT_EQ(ask("SELECT max(id) FROM city"), 601);
+  EXPECT_EQ(GX_table_reset_rowid_sequence(handle_, u"town"), GXE_TABLE_NOT_FOUND);
+}
+
+// A program keeps its list of layers as long as the number stands still.
+TEST_F(Upkeep, ChangesOfTheEnginesTablesAreSeenFromElsewhere) {
+  EXPECT_EQ(count_changes("kob_layers"), 0u);  // there is no such table yet
+  GX_CONNECTION* other = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            0);
+  const auto comment = [&](const WChar* text) {
+    EXPECT_EQ(GX_table_set_comment(other, u"city", text), 0);
+  };
+  comment(u"a");
+  const uint32_t first = count_changes("KOB_COMMENTS"), layers = count_changes("kob_layers");
+  EXPECT_GT(first, 0u);
+  EXPECT_EQ(count_changes("kob_comments"), first);
+  comment(u"b");
+  EXPECT_NE(count_changes("kob_comments"), first);
+  EXPECT_EQ(count_changes("kob_layers"), layers);
+
+  // What is rolled back has changed nothing.
+  const uint32_t before = count_changes("kob_comments");
+  ASSERT_EQ(GX_connection_start_transaction(other), 0);
+  comment(u"c");
+  ASSERT_EQ(GX_connection_rollback_transaction(other), 0);
+  EXPECT_EQ(count_changes("kob_comments"), before);
+  GX_connection_free(other);
+
+  GX_MVLTABLE_TIMESTAMP_A* all = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_mvltable_get_timestamp_list(handle_, &all, &count), 0);
+  bool is_listed = false;
+  for (int32_t i = 0; i < count; ++i)
+    is_listed |=
+        !std::strcmp(all[i].table_name, "kob_comments") && all[i].last_modified_count == before;
+  EXPECT_TRUE(is_listed);
+  GX_mvltable_free_timestamp_list(all);
+
+  GX_MVLTABLE_TIMESTAMP own{u"city", 7};
+  EXPECT_EQ(GX_mvltable_get_timestampW(handle_, &own), GXE_TABLE_NOT_FOUND);
+}
+
+}  // namespace
