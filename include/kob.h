@@ -78,6 +78,7 @@
 #include "kob/query.h"
 #include "kob/sql_fragments.h"
 #include "kob/stream.h"
+#include "kob/stream_server.h"
 
 /* Shapes, without a database */
 #include "kob/aggregate_lod.h"
@@ -114,6 +115,7 @@
 /* Versions of tables */
 #include "kob/archive.h"
 #include "kob/branch.h"
+#include "kob/branch_upkeep.h"
 #include "kob/lock.h"
 #include "kob/state.h"
 #include "kob/table_lock.h"

@@ -1,11 +1,9 @@
 // The functions of include/kob/roles.h.
 #include "kob/roles.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include "client/admin/role_sql.h"
-#include "client/admin/setup_questions.h"
 #include "client/base/system/dbms.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"

@@ -155,7 +155,7 @@ int32_t may_upgrade(Request& r, const DbmsInfo& dbms, bool* answer, Text* messag
     case kHana: {
       if (int32_t status = check_administrator(r, message)) return status;
       const int32_t status = check_privileges(r, dbms, GX_SETUP_UPGRADE, message);
-      // Those two are answers, of which the message tells more.
+      // These two statuses are answers, of which the message tells more.
       if (status == GXE_ADMIN_NEEDS_PRIVILEGES || status == GXE_BAD_LOGIN_USER) return GXE_SUCCESS;
       *answer = !status;
       // An old library can be replaced after the upgrade: it is worth a message.

@@ -1,7 +1,5 @@
 #include "client/admin/setup_questions.h"
 
-#include <cstdlib>
-
 #include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
@@ -29,7 +27,7 @@ int32_t ask_number(Request& r, const Text& sql, int64_t* answer) {
   int32_t status = run_question(r.handle(), sql.c_str(), &stream);
   if (!status) status = GX_stream_fetch(stream.get());
   if (!status) status = get_number(stream.get(), answer);
-  if (status) keep_error(r, stream.get());
+  if (status && status != GXE_STREAM_FINISHED) keep_error(r, stream.get());
   return status;
 }
 
@@ -40,14 +38,6 @@ int32_t ask_texts(Request& r, const Text& sql, std::vector<Text>* texts) {
     status = read_text(stream.get(), 1, &texts->emplace_back());
   if (status == GXE_STREAM_FINISHED) return GXE_SUCCESS;
   keep_error(r, stream.get());
-  return status;
-}
-
-int32_t ask_sql_server_version(Request& r, int32_t* major) {
-  Text version;
-  const int32_t status =
-      ask_text(r, u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('ProductVersion'))", &version);
-  *major = std::atoi(narrow(version).value_or("").c_str());
   return status;
 }
 

@@ -31,8 +31,6 @@ int32_t try_to_prepare(Request& r, const WChar* sql);
 int32_t ask_number(Request& r, const Text& sql, int64_t* answer);
 // Texts of one column.
 int32_t ask_texts(Request& r, const Text& sql, std::vector<Text>* texts);
-// The first number of the version.
-int32_t ask_sql_server_version(Request& r, int32_t* major);
 // The release of the engine's tables of a schema.
 int32_t ask_release_of(Request& r, TextView schema, GX_RELEASE* release);
 

@@ -1,6 +1,7 @@
 // Settings of a stream that only the server's side of it has.
 #include "client/stream/stream.h"
 #include "client/trace/traced.h"
+#include "kob/stream_server.h"
 
 namespace kob {
 namespace {

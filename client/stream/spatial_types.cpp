@@ -83,12 +83,9 @@ const Optional kOptional[] = {
 
 int32_t find_sql_server_types(Request& r, std::vector<Text>* types) {
   constexpr int32_t kFirstWithShapes = 10;
-  Text version;
-  const int32_t status =
-      ask_text(r, u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('ProductVersion'))", &version);
-  if (status && status != GXE_STREAM_FINISHED && status != GXE_NULL_VALUE) return status;
-  if (std::atoi(narrow(version).value_or("").c_str()) >= kFirstWithShapes)
-    *types = {u"GEOMETRY", u"GEOGRAPHY"};
+  int32_t version = 0;
+  if (int32_t status = ask_sql_server_version(r, &version)) return status;
+  if (version >= kFirstWithShapes) *types = {u"GEOMETRY", u"GEOGRAPHY"};
   return GXE_SUCCESS;
 }
 

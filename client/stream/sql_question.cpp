@@ -56,6 +56,14 @@ int32_t ask_text(Request& r, const WChar* statement, Text* answer) {
   return status;
 }
 
+int32_t ask_sql_server_version(Request& r, int32_t* major) {
+  Text version;
+  const int32_t status =
+      ask_text(r, u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('ProductVersion'))", &version);
+  *major = std::atoi(narrow(version).value_or("").c_str());
+  return status == GXE_STREAM_FINISHED || status == GXE_NULL_VALUE ? GXE_SUCCESS : status;
+}
+
 }  // namespace kob
 
 int32_t GXS_sql_fetch_first_string(GX_CONNECTION* connection, const WChar* statement,

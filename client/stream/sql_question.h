@@ -22,6 +22,9 @@ int32_t run_question(GX_CONNECTION* handle, const WChar* statement, OwnStream* s
 // within a request: what the DBMS says of a failure goes into the connection's error record.
 int32_t ask_text(Request& r, const WChar* statement, Text* answer);
 
+// The first number of the version of an SQL Server, 0 when it doesn't tell.
+int32_t ask_sql_server_version(Request& r, int32_t* major);
+
 // A failure that is no answer of the DBMS: it can't be reached, or there is no memory. Whatever was
 // asked, nothing follows from it.
 inline bool is_no_answer(int32_t status) {

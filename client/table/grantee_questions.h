@@ -7,8 +7,6 @@
 
 namespace kob {
 
-// The first number of its version.
-int32_t sql_server_version(Request& r, int32_t* version);
 // From 6.5 on.
 int32_t altibase_has_roles(GX_CONNECTION* handle, bool* has_roles);
 

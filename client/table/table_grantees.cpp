@@ -25,14 +25,6 @@
 
 namespace kob {
 
-int32_t sql_server_version(Request& r, int32_t* version) {
-  Text text;
-  const int32_t status =
-      ask_text(r, u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('ProductVersion'))", &text);
-  *version = std::atoi(narrow(text).value_or("").c_str());
-  return status;
-}
-
 int32_t altibase_has_roles(GX_CONNECTION* handle, bool* has_roles) {
   WChar version[1025] = {};
   uint8_t parts[5] = {};
@@ -303,7 +295,7 @@ Text sql_server_question(int32_t version, const Text& table) {
 int32_t ask_sql_server(Request& r, const WChar* database, const Text& table, Grantees* found) {
   int32_t version = 0;
   WChar before[1025] = {};
-  if (int32_t status = sql_server_version(r, &version)) return status;
+  if (int32_t status = ask_sql_server_version(r, &version)) return status;
   if (int32_t status = GX_connection_get_databaseW(r.handle(), before)) return status;
   const bool is_elsewhere = *database && !equal_ignoring_case(view(database), view(before));
   if (is_elsewhere)
@@ -475,7 +467,7 @@ int32_t find_kinds(Request& r, int32_t dbms, const std::vector<Text>& names,
   if (catalogue == std::end(kKinds)) return GXE_NOT_IMPLEMENTED;
   if (dbms == kSqlServer) {
     int32_t version = 0;
-    if (int32_t status = sql_server_version(r, &version)) return status;
+    if (int32_t status = ask_sql_server_version(r, &version)) return status;
     if (version < 9) catalogue = &kOldSqlServer;
   }
   if (dbms == kAltibase) {

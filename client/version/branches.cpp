@@ -164,39 +164,6 @@ int32_t update_ancestor_moment(GX_CONNECTION* handle, GX_BRANCHINFO* branch, dou
   return status;
 }
 
-// --- Tables behind branches ---
-
-int32_t check_table(const WChar* table) {
-  return !*table || view(table).size() > kMaxTableName ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
-}
-
-int32_t delete_modified(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, const WChar* table,
-                        int64_t object_id) {
-  return send_branch(
-      handle, Command::BranchDeleteModifiedData, branch,
-      [&]() {
-        if (!table) return GXE_NULL_POINTER;
-        const int32_t status = check_table(table);
-        return status ? status : GXS_verify_table_name_length(table);
-      },
-      table, object_id);
-}
-
-int32_t truncate_branch(GX_CONNECTION* handle, const WChar* table, const GX_BRANCHINFO* branch,
-                        double current, double last_enabled) {
-  return request(handle, [&](Request& r) {
-    if (!table) return GXE_NULL_POINTER;
-    if (int32_t status = GXS_branch_info_ok(branch)) return status;
-    if (int32_t status = GXS_verify_branch(branch)) return status;
-    if (int32_t status = check_table(table)) return status;
-    for (const double moment : {last_enabled, current})
-      if (int32_t status = check_moment(moment > 0 && moment < kMomentLimit)) return status;
-    if (int32_t status = GXS_verify_table_name_length(table)) return status;
-    return r.call(Command::TableTruncateBranchAutoCommit, table, sent_branch(branch),
-                  ole_date(current), ole_date(last_enabled));
-  });
-}
-
 // --- Look-ups ---
 
 int32_t check_names(const WChar* name, const WChar* service) {
@@ -355,23 +322,4 @@ int32_t GX_branch_get_last_edit_moment(GX_CONNECTION* handle, const GX_BRANCHINF
                                        double* last_edit_moment) {
   return TRACED(get_last_edit(handle, branch, last_edit_moment), ADR(handle), IN(branch),
                 ADR(last_edit_moment), OUT_AS(oledate, last_edit_moment));
-}
-
-int32_t GX_branch_delete_modified_data(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
-                                       const WChar* table, int64_t objectid) {
-  return TRACED(delete_modified(handle, branch, table, objectid), ADR(handle), IN(branch),
-                IN(table), IN(objectid));
-}
-int32_t GX_table_truncate_branch_auto_commit(GX_CONNECTION* connection, const WChar* table_name,
-                                             const GX_BRANCHINFO* branch, double current_moment,
-                                             double last_enable_moment) {
-  return TRACED(truncate_branch(connection, table_name, branch, current_moment, last_enable_moment),
-                ADR(connection), IN(table_name), IN(branch), IN_AS(oledate, current_moment),
-                IN_AS(oledate, last_enable_moment));
-}
-int32_t GX_verify_exists_branch_delete_modified(GX_CONNECTION* connection) {
-  return TRACED(
-      request(connection,
-              [](Request& r) { return r.call(Command::VerifyProcExistsBranchDeleteModified); }),
-      ADR(connection));
 }

@@ -6,6 +6,7 @@
 #include "client/protocol/state_record.h"
 #include "client/protocol/table_record.h"
 #include "client/version/branch_info.h"
+#include "kob/branch_upkeep.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {
@@ -150,6 +151,31 @@ TEST(Branches, TheRecordFollowsWhatTheServerDid) {
   ASSERT_EQ(count, 3);
   EXPECT_EQ(list[2]->branch_id, 6);
   GX_branch_free_info_list(count, list);
+}
+
+// A number of ids follows, whether there are any or not.
+TEST(Replicas, OfAVersionAreReadToTheEnd) {
+  ScriptedConnection connection({
+      expects(Command::GetUUIDListForReplicaVersion, 1, u"v"),
+      sends(GXE_STREAM_FINISHED, 0),
+      expects(Command::GetUUIDListForReplicaVersion, 0, u"v"),
+      sends(0, 2, u"{a}", u"{b}"),
+  });
+  put(connection.state().release.desc, u"Oracle");
+  int32_t count = 9;
+  WChar** ids = nullptr;
+  const auto ask = [&](int32_t type) {
+    return GX_mvl_get_replica_ids_for_replica_version(connection.handle(), type, u"v", &count,
+                                                      &ids);
+  };
+  EXPECT_EQ(ask(1), GXE_STREAM_FINISHED);
+  EXPECT_EQ(count, 0);
+  ASSERT_EQ(ask(0), 0);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(view(ids[1]), u"{b}");
+  GX_free_simple_array(ids);
+  put(connection.state().release.desc, u"Microsoft SQL Server");
+  EXPECT_EQ(ask(0), GXE_DBMS_UNSUPPORTED);
 }
 
 }  // namespace

@@ -124,18 +124,6 @@ GX_API void GX_branch_free_info_list(int32_t count, GX_BRANCHINFO** branch_list)
 GX_API int32_t GX_branch_get_last_edit_moment(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                               double* last_edit_moment);
 
-/* What a branch has changed in a table, of one object, goes. 0 from the second function tells that
- * the database has what the first needs. */
-GX_API int32_t GX_branch_delete_modified_data(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
-                                              const WChar* table, int64_t objectid);
-GX_API int32_t GX_verify_exists_branch_delete_modified(GX_CONNECTION* connection);
-/* Empties the table of a branch, and commits on the way. */
-GX_API int32_t GX_table_truncate_branch_auto_commit(GX_CONNECTION* connection,
-                                                    const WChar* table_name,
-                                                    const GX_BRANCHINFO* branch,
-                                                    double current_moment,
-                                                    double last_enable_moment);
-
 /*
  * In which branch a connection edits, as of when and as whom: for
  * GX_connection_set_branch_session_info. User name and realm have at most 255 units together, with

@@ -52,8 +52,8 @@ GX_API int32_t GX_connection_check_setup_configuration(GX_CONNECTION* connection
                                                        int32_t SetupOption,
                                                        int32_t* CanSetupInstance,
                                                        char** InfoMessage);
-/* The same question for what only Oracle and SQL Server have: engine's tables of single users
- * beside the main ones, and several databases with one administration. For others the answer is 0.
+/* Asks it of what only Oracle and SQL Server have: engine's tables of single users beside the
+ * main ones, and several databases with one administration. For others the answer is 0.
  */
 GX_API int32_t GX_connection_check_user_schema_configurationW(GX_CONNECTION* connection,
                                                               int32_t SetupOption,

@@ -447,8 +447,8 @@ GX_API int32_t GX_stream_set_spatial_constraints(GX_STREAM* stream, int16_t sear
 /*
  * Settings, which stay until the stream is closed with a reset. The first two choose what versioned
  * tables hold: the rows of a state, or how they differ from those of another one (a type other than
- * 0); the rows of a branch at a moment, an OLE date. In a SQLite store these are the types, for
- * rows that were changed on the way to `source_id` and not on that to `differences`:
+ * 0); the rows of a branch at a moment, an OLE date. In a SQLite store these are the types, for rows
+ * that were changed on the way to `source_id` and not on that to `differences`:
  *
  *                    there unchanged   there changed   there deleted
  *     new here              1
@@ -470,12 +470,6 @@ GX_API int32_t GX_stream_set_srid_filter(GX_STREAM* stream, int32_t srid);
  * has no other results.
  */
 GX_API int32_t GX_stream_set_logfile(GX_STREAM* stream, GX_LOG fdes, int32_t logfile_only);
-/* What some servers do otherwise; a SQLite store takes them and needs none: the type of the cursor,
- * 1 to 3; and before a definition, whether rows describe tables that are being changed, and whether
- * deletes are those of a synchronisation. */
-GX_API int32_t GX_stream_set_cursor_type(GX_STREAM* stream, int32_t cursor_type);
-GX_API int32_t GX_stream_set_schema_edit_mode(GX_STREAM* stream, int32_t schema_edit_enabled);
-GX_API int32_t GX_stream_set_sync_deletes(GX_STREAM* stream, int32_t has_deletes);
 /* The reference of a column that is written, or that a statement gives. */
 GX_API int32_t GX_stream_set_coordref(GX_STREAM* stream, int16_t column, GX_COORDREF* coordref);
 /* Shapes come projected into this reference. The transformation may be null. */

@@ -20,17 +20,12 @@ typedef struct GX_TABLE_METADATA {
   WChar** pk_columns; /* each allocated by itself, in key order */
 } GX_TABLE_METADATA;
 
-/* How often one of the engine's own tables was changed, see table_upkeep.h. */
+/* How often a multiversion table was changed. */
 typedef struct GX_MVLTABLE_TIMESTAMP {
   WChar table_name[160];
   uint32_t last_modified_count;
 } GX_MVLTABLE_TIMESTAMP;
 GX_RECORD_SIZE(GX_MVLTABLE_TIMESTAMP, 324);
-typedef struct GX_MVLTABLE_TIMESTAMP_A {
-  char table_name[160];
-  uint32_t last_modified_count;
-} GX_MVLTABLE_TIMESTAMP_A;
-GX_RECORD_SIZE(GX_MVLTABLE_TIMESTAMP_A, 164);
 
 /*
  * A new table. Its shape column, at most one, has one of the types from GX_POINT_TYPE to

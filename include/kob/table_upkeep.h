@@ -41,6 +41,11 @@ GX_API int32_t GX_utility_network_create_dirty_areas_trigger(GX_CONNECTION* conn
  * program. Who keeps a list of layers needs to read it anew only then. The caller gives the name;
  * GXE_TABLE_NOT_FOUND for a table that is not the engine's.
  */
+typedef struct GX_MVLTABLE_TIMESTAMP_A {
+  char table_name[160];
+  uint32_t last_modified_count;
+} GX_MVLTABLE_TIMESTAMP_A;
+GX_RECORD_SIZE(GX_MVLTABLE_TIMESTAMP_A, 164);
 GX_API int32_t GX_mvltable_get_timestampW(GX_CONNECTION* connection,
                                           GX_MVLTABLE_TIMESTAMP* timestamp);
 GX_API int32_t GX_mvltable_get_timestamp(GX_CONNECTION* connection,

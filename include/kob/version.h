@@ -3,8 +3,8 @@
  * within double quotes belongs to it. state.h tells how editors work with them.
  *
  * A version moves on only from where the caller has seen it: GX_version_change_state gives
- * GXE_VERSION_HAS_MOVED when somebody else was there first, and also for a record that was used for
- * a move before. Read the version again then. Within a transaction all of these are a part of it.
+ * GXE_VERSION_HAS_MOVED when somebody else was there first, and also for a record that was used for a
+ * move before. Read the version again then. Within a transaction all of these are a part of it.
  */
 #ifndef KOB_VERSION_H
 #define KOB_VERSION_H
@@ -118,12 +118,5 @@ GX_API void GX_version_free_locks(GX_VERSION_LOCK_A* lock_list, int32_t lock_cou
  */
 GX_API int32_t GX_version_set_current_versionW(GX_CONNECTION* handle, const WChar* version_name);
 GX_API int32_t GX_version_set_current_version(GX_CONNECTION* handle, const char* version_name);
-
-/* The ids of the replicas (of type 0 or 1) that a version was made for, given back with
- * GX_free_string_arrayW. GXE_STREAM_FINISHED without any; only Oracle knows them. */
-GX_API int32_t GX_mvl_get_replica_ids_for_replica_version(GX_CONNECTION* connection,
-                                                          int32_t replica_type,
-                                                          const WChar* version_name,
-                                                          int32_t* uuid_count, WChar*** uuid_list);
 
 #endif

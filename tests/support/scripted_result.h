@@ -18,7 +18,7 @@
 
 namespace kob {
 
-using ScriptedCell = std::variant<int32_t, Text>;
+using ScriptedCell = std::variant<int32_t, Text, std::nullptr_t>;  // the last one is NULL
 using ScriptedRow = std::vector<ScriptedCell>;
 
 constexpr int32_t kScriptedStream = 7;
@@ -53,11 +53,15 @@ inline int32_t write_rows(CHANLSYS* channel, std::vector<ScriptedRow> rows) {
   for (ScriptedRow& cells : rows) {
     std::vector<uint16_t> indicators(cells.size(), GX_VALUE_PRESENT);
     std::vector<void*> values;
+    for (size_t i = 0; i < cells.size(); ++i)
+      if (std::holds_alternative<std::nullptr_t>(cells[i])) indicators[i] = GX_VALUE_NULL;
     for (ScriptedCell& cell : cells)
       values.push_back(std::visit(
           [](auto& value) -> void* {
             if constexpr (std::is_same_v<std::decay_t<decltype(value)>, Text>)
               return value.data();
+            else if constexpr (std::is_same_v<std::decay_t<decltype(value)>, std::nullptr_t>)
+              return nullptr;
             else
               return &value;
           },
