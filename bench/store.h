@@ -126,7 +126,10 @@ class Library {
     GX_stream_free(stream_);
     GX_connection_free(connection_);
   }
-  static void check(int32_t status) { expect(status == GXE_SUCCESS, "a call of the library"); }
+  static void check(int32_t status) {
+    if (status) std::fprintf(stderr, "Status %d: ", status);
+    expect(status == GXE_SUCCESS, "a call of the library");
+  }
   void run(const char* sql) {
     check(GX_stream_prepare_sql(stream_, sql));
     check(GX_stream_execute(stream_));
