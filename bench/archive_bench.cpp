@@ -5,7 +5,7 @@ namespace {
 
 using namespace kob::bench;
 
-constexpr int32_t kThere = 500'000, kNew = 100'000;
+constexpr int32_t kThere = 200'000, kNew = 100'000;
 
 void keep_history(Library& store) {
   GX_ARCHIVEINFO* archive = nullptr;
@@ -34,5 +34,5 @@ int main() {
   };
   compare(
       "archive: load", "without an archive", [&] { load(archived, archived_end); },
-      [&] { load(plain, plain_end); });
+      [&] { load(plain, plain_end); }, 3);
 }

@@ -32,11 +32,16 @@ void change(Library& store, int32_t first) {
   Library::check(GX_connection_commit_transaction(store.connection()));
 }
 
-void fetch(Library& store, int64_t id) {
+// The stream keeps its state from one row to the next. To set it anew each time costs a request
+// more.
+void fetch_some(Library& store) {
   GX_STREAM* stream = store.stream();
   const char* columns[] = {"name", "number", "shape"};
   Library::check(GX_stream_set_state64(stream, store.state, -1, 0));
-  Library::check(GX_stream_fetch_row64(stream, "t", id, 3, columns));
+  for (int i = 0; i < 2000; ++i) {
+    Library::check(GX_stream_fetch_row64(stream, "t", 1 + i * 499, 3, columns));
+    Library::check(GX_stream_close(stream, 0));
+  }
   Library::check(GX_stream_close(stream, 1));
 }
 
@@ -67,9 +72,7 @@ int main() {
       keep(store.read(&w));
     }
   });
-  by_turns("states: rows by id", 5, [&] {
-    for (int i = 0; i < 2000; ++i) fetch(store, 1 + i * 499);
-  });
+  by_turns("states: rows by id", 5, [&] { fetch_some(store); });
   by_turns("states: all rows", 3, [&] { keep(store.read(nullptr)); });
 
   // The table of another store takes the same rows.

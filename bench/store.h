@@ -4,6 +4,7 @@
 #define KOB_BENCH_STORE_H_
 
 #include <sqlite3.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstdlib>
@@ -36,8 +37,15 @@ inline Place place(int32_t id) {
   return result;
 }
 
+// In a folder of this run alone, which goes with it: somebody else may be measuring, too.
 inline std::string store_path(const char* name) {
-  const std::string path = std::filesystem::temp_directory_path() / name;
+  static const struct Folder {
+    Folder() { std::filesystem::create_directories(path); }
+    ~Folder() { std::filesystem::remove_all(path); }
+    const std::filesystem::path path =
+        std::filesystem::temp_directory_path() / ("kob-bench-" + std::to_string(getpid()));
+  } folder;
+  const std::string path = folder.path / name;
   for (const char* end : {"", "-wal", "-shm"}) std::filesystem::remove(path + end);
   return path;
 }
