@@ -50,6 +50,7 @@
 #include "kob/roles.h"
 #include "kob/row_ids.h"
 #include "kob/table.h"
+#include "kob/table_cells.h"
 #include "kob/table_index.h"
 #include "kob/table_metadata.h"
 #include "kob/table_services.h"
@@ -118,6 +119,7 @@
 #include "kob/branch_upkeep.h"
 #include "kob/lock.h"
 #include "kob/state.h"
+#include "kob/table_branches.h"
 #include "kob/table_lock.h"
 #include "kob/version.h"
 

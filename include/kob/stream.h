@@ -236,8 +236,9 @@ GX_API int32_t GX_stream_update_sdodim_tableW(GX_STREAM* stream, const WChar* ta
 
 /*
  * Rows of a list of ids, all at once. Deletions are done when the call returns, and leave the
- * stream free for its next definition; so are copies into the state that is edited, and rows that
- * are taken back from a state before it.
+ * stream free for its next definition. So are copies into the state that is edited, of rows as they
+ * are at the other state to which GX_stream_set_state64 compares it, and rows that are taken back
+ * from a state before it.
  */
 GX_API int32_t GX_stream_delete_by_id_list64(GX_STREAM* stream, const char* table,
                                              const int64_t* id_list, int64_t id_count);
@@ -447,8 +448,8 @@ GX_API int32_t GX_stream_set_spatial_constraints(GX_STREAM* stream, int16_t sear
 /*
  * Settings, which stay until the stream is closed with a reset. The first two choose what versioned
  * tables hold: the rows of a state, or how they differ from those of another one (a type other than
- * 0); the rows of a branch at a moment, an OLE date. In a SQLite store these are the types, for rows
- * that were changed on the way to `source_id` and not on that to `differences`:
+ * 0); the rows of a branch at a moment, an OLE date. In a SQLite store these are the types, for
+ * rows that were changed on the way to `source_id` and not on that to `differences`:
  *
  *                    there unchanged   there changed   there deleted
  *     new here              1
