@@ -48,16 +48,17 @@ std::vector<std::string> functions_of_connections() {
   return names;
 }
 
-// Any function takes this: integers and pointers have their registers and the stack, doubles have
-// registers of their own.
+// Any function takes this: integers and pointers have their registers and the stack, where records
+// lie, too; doubles have registers of their own.
 void call_with_nulls(void* function, void* first) {
+  struct OnStack {
+    void* nulls[100];
+  };
   using Any = int64_t(void*, void*, void*, void*, void*, void*, double, double, double, double,
-                      double, double, double, double, void*, void*, void*, void*, void*, void*,
-                      void*, void*, void*, void*, void*, void*);
+                      double, double, double, double, OnStack);
   void* const null = nullptr;
   reinterpret_cast<Any*>(function)(first, null, null, null, null, null, 0, 0, 0, 0, 0, 0, 0, 0,
-                                   null, null, null, null, null, null, null, null, null, null, null,
-                                   null);
+                                   OnStack{});
 }
 
 class Nulls : public testing::TestWithParam<bool> {

@@ -358,7 +358,7 @@ int32_t GX_table_aggregate_generate_lod_query(
                 ADR(handle), IN(table_name), IN(bin_type), IN(srid), IN(num_agg_stats),
                 IN_EACH(aggregate_stats, num_agg_stats), IN(user_where_clause), IN(spatial_filter),
                 IN(spat_col), IN_AS(bool, force_dynamic), IN(lod), IN(tessl_grid_x),
-                IN(tessl_grid_y), ADR(sql_stmt), OUT(*sql_stmt));
+                IN(tessl_grid_y), ADR(sql_stmt), OUT_EACH(sql_stmt, 1));
 }
 void GX_table_aggregate_free_sql(WChar** sql_stmt) {
   TRACED(free_sql(sql_stmt), ADR(sql_stmt));

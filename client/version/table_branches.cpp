@@ -316,7 +316,7 @@ int32_t GX_table_get_last_edit_time_extent(GX_CONNECTION* handle, const WChar* t
   return TRACED(
       get_last_extent(handle, table, last_query_moment, last_edit_moment, xy_envp, zm_extent),
       ADR(handle), IN(table), IN_AS(oledate, last_query_moment), OUT_AS(oledate, last_edit_moment),
-      OUT(*xy_envp), OPAQUE("GX_ZM_RANGE", zm_extent));
+      OUT_EACH(xy_envp, 1), OPAQUE("GX_ZM_RANGE", zm_extent));
 }
 int32_t GX_table_get_mvedit_statesW(GX_CONNECTION* handle, const WChar* table,
                                     GX_STATEINFO*** state_list, int32_t* count) {
