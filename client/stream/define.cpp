@@ -22,7 +22,7 @@ int32_t read_coordref(CHANLSYS* channel, OwnCoordref* coordref, int32_t* problem
   if (TqCoordRefCreate(&made)) return GXE_NETWORK_IO;  // no memory to go on with
   coordref->reset(made);
   if (CH_read_coordref(channel, made)) return GXE_NETWORK_IO;
-  const int32_t status = GXS_rebuild_transmitted_coordsys(made);
+  const int32_t status = for_client(GXS_rebuild_transmitted_coordsys(made));
   if (*problem == GXE_SUCCESS) *problem = status;
   return GXE_SUCCESS;
 }

@@ -15,6 +15,7 @@
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/raster_columns.h"
 #include "platform/sqlite/registry.h"
+#include "platform/sqlite/sql_function.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/tables.h"
 
@@ -315,12 +316,10 @@ int32_t end_archive_loads(Session& s) {
 
 void add_archive_functions(Session& s) {
   constexpr int kInTriggers = SQLITE_UTF8 | SQLITE_INNOCUOUS;
-  sqlite3_create_function(s.database.get(), "kob_moment", 0, kInTriggers, &s, moment, nullptr,
-                          nullptr);
-  sqlite3_create_function(s.database.get(), "kob_archived", 2, kInTriggers, &s, archived, nullptr,
-                          nullptr);
-  sqlite3_create_function(s.database.get(), "kob_seen_moment", 1, SQLITE_UTF8 | SQLITE_DIRECTONLY,
-                          &s, seen_moment, nullptr, nullptr);
+  add_function<moment>(s.database.get(), "kob_moment", 0, kInTriggers, &s);
+  add_function<archived>(s.database.get(), "kob_archived", 2, kInTriggers, &s);
+  add_function<seen_moment>(s.database.get(), "kob_seen_moment", 1, SQLITE_UTF8 | SQLITE_DIRECTONLY,
+                            &s);
 }
 
 // --- Commands -----------------------------------------------------------------------------------

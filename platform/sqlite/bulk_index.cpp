@@ -10,6 +10,7 @@
 
 #include "platform/sqlite/archives.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/sql_function.h"
 
 namespace kob::sqlite {
 namespace {
@@ -168,8 +169,8 @@ bool add_to_index(Session& s, int32_t index, std::vector<IndexEntry>& entries) {
       index_name(index) + " SELECT " + parts + " FROM place";
   Statement add = s.database.prepare(sql);
   if (!add.ok()) {  // the first time
-    sqlite3_create_function(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY,
-                            &s, gathered, nullptr, nullptr);
+    add_function<gathered>(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY,
+                           &s);
     add = s.database.prepare(sql);
   }
   return add.ok() && add.bind(1, static_cast<int64_t>(entries.size())).run();

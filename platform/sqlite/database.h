@@ -46,17 +46,18 @@ class Database {
 // question by itself.
 class OneLook {
  public:
-  explicit OneLook(Database& database)
-      : database_(database),
-        begun_(!database.in_transaction() && database.prepare("BEGIN").run()) {}
+  explicit OneLook(Database& database) {
+    if (database.in_transaction()) return;
+    end_ = database.prepare("COMMIT");  // before it is needed, when memory may have ended
+    if (!end_.ok() || !database.prepare("BEGIN").run()) end_ = {};
+  }
   ~OneLook() {
-    if (begun_) database_.prepare("COMMIT").run();
+    if (end_.ok()) end_.run();
   }
   OneLook(const OneLook&) = delete;
 
  private:
-  Database& database_;
-  const bool begun_;
+  Statement end_;
 };
 
 }  // namespace kob::sqlite

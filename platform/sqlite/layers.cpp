@@ -14,6 +14,7 @@
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/sql_function.h"
 #include "platform/sqlite/stored_shape.h"
 #include "platform/sqlite/transactions.h"
 #include "platform/sqlite/versioned_tables.h"
@@ -517,17 +518,13 @@ void add_layer_functions(Session& s) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
   // They ask the streams of this session, of which no view or trigger can know.
   constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;
-  sqlite3_create_function(s.database.get(), "kob_extent", 3, kFlags, &s, extent, nullptr, nullptr);
-  sqlite3_create_function(s.database.get(), "kob_indexed", 3, kFlags, &s, indexed, nullptr,
-                          nullptr);
-  sqlite3_create_function(s.database.get(), "kob_matches", 2, kForQueries, &s, matches, nullptr,
-                          nullptr);
-  sqlite3_create_function(s.database.get(), "kob_mask", 3, kForQueries, &s, mask, nullptr, nullptr);
-  sqlite3_create_function(s.database.get(), "kob_shape_type", 1, kFlags, nullptr, shape_type,
-                          nullptr, nullptr);
-  sqlite3_create_function(s.database.get(), "kob_hash", -1, kFlags | SQLITE_DETERMINISTIC, nullptr,
-                          hash, nullptr, nullptr);
-  sqlite3_create_function(s.database.get(), "kob_side", 3, kForQueries, &s, side, nullptr, nullptr);
+  add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
+  add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
+  add_function<matches>(s.database.get(), "kob_matches", 2, kForQueries, &s);
+  add_function<mask>(s.database.get(), "kob_mask", 3, kForQueries, &s);
+  add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
+  add_function<hash>(s.database.get(), "kob_hash", -1, kFlags | SQLITE_DETERMINISTIC);
+  add_function<side>(s.database.get(), "kob_side", 3, kForQueries, &s);
 }
 
 namespace {

@@ -11,6 +11,7 @@
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/raster_columns.h"
 #include "platform/sqlite/raster_tiles.h"
+#include "platform/sqlite/sql_function.h"
 #include "raster/client/band_info.h"
 #include "raster/client/transfer_buffer.h"
 #include "raster/codec/pixel_word.h"
@@ -522,8 +523,7 @@ void choose_id(sqlite3_context* context, int, sqlite3_value** arguments) {
 }  // namespace
 
 void add_raster_functions(Session& s) {
-  sqlite3_create_function(s.database.get(), "kob_raster", 3, SQLITE_UTF8, &s, choose_id, nullptr,
-                          nullptr);
+  add_function<choose_id>(s.database.get(), "kob_raster", 3, SQLITE_UTF8, &s);
 }
 
 }  // namespace kob::sqlite

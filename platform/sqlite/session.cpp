@@ -50,7 +50,9 @@ Session::~Session() {
   cursors.clear();
   if (!database.get()) return;
   sqlite3_rollback_hook(database.get(), nullptr, nullptr);
-  if (database.in_transaction()) database.run("ROLLBACK");
+  // Without memory the file's end does it.
+  if (database.in_transaction())
+    sqlite3_exec(database.get(), "ROLLBACK", nullptr, nullptr, nullptr);
 }
 
 std::u16string Session::read_text() {

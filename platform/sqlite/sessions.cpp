@@ -93,11 +93,10 @@ Presence::~Presence() {
 // Whoever may write the store may sign in. Who may only read it makes no file: its owner could not
 // use that.
 bool Presence::take_place() {
-  const std::string path = store_ + "-sessions";
   struct stat store {};
   if (access(store_.c_str(), W_OK) != 0 || stat(store_.c_str(), &store) != 0) return false;
   while (true) {
-    file_ = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, store.st_mode & 0777);
+    file_ = open(sessions_path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, store.st_mode & 0777);
     if (file_ < 0) return false;
     if (struct stat made{}; fstat(file_, &made) == 0 && made.st_uid == geteuid())
       fchmod(file_, store.st_mode & 0777);  // whatever the mask of the process says
@@ -105,7 +104,7 @@ bool Presence::take_place() {
     while (!take(file_, place, 1))
       if ((errno != EAGAIN && errno != EACCES) || ++place > INT32_MAX) return false;
     // Somebody may have left last in the meantime, and taken the file with him.
-    if (is_still(file_, path.c_str())) {
+    if (is_still(file_, sessions_path_.c_str())) {
       place_ = static_cast<int32_t>(place);
       return true;
     }
@@ -118,6 +117,8 @@ void Presence::enter(const std::string& store, const GX_INSTANCE_USER& user) {
   // Other names are those of databases without a file.
   if (access(store.c_str(), F_OK) != 0) return;
   store_ = store;
+  sessions_path_ = store + "-sessions";
+  locks_path_ = store + "-locks";
   if (!take_place()) {
     if (file_ >= 0) close(std::exchange(file_, -1));
     return;
@@ -129,9 +130,9 @@ void Presence::enter(const std::string& store, const GX_INSTANCE_USER& user) {
 void Presence::leave() {
   if (file_ < 0) return;
   // With all bytes in hand nobody else is there, and who comes now begins again with a new file.
-  if (take(file_, 0, 0) && is_still(file_, (store_ + "-sessions").c_str())) {
-    unlink((store_ + "-locks").c_str());
-    unlink((store_ + "-sessions").c_str());
+  if (take(file_, 0, 0) && is_still(file_, sessions_path_.c_str())) {
+    unlink(locks_path_.c_str());
+    unlink(sessions_path_.c_str());
   }
   close(std::exchange(file_, -1));
 }

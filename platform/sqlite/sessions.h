@@ -42,7 +42,7 @@ class Presence {
   bool take_place();
   void leave();
 
-  std::string store_;
+  std::string store_, sessions_path_, locks_path_;  // all made at once: leaving needs no memory
   int file_ = -1;
   int32_t place_ = 0;
   GX_INSTANCE_USER user_{};

@@ -6,6 +6,7 @@
 
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/sql_function.h"
 
 namespace kob::sqlite {
 namespace {
@@ -86,11 +87,9 @@ bool ChangedRows::has(int64_t row) {
 
 void add_state_functions(Session& s) {
   constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
-  sqlite3_create_function(s.database.get(), "kob_changed", 3, kForQueries, &s, changed, nullptr,
-                          nullptr);
-  sqlite3_create_function(s.database.get(), "kob_sees", 3, kForQueries, &s, sees, nullptr, nullptr);
-  sqlite3_create_function(s.database.get(), "kob_state", 1, kForQueries, &s, state, nullptr,
-                          nullptr);
+  add_function<changed>(s.database.get(), "kob_changed", 3, kForQueries, &s);
+  add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
+  add_function<state>(s.database.get(), "kob_state", 1, kForQueries, &s);
 }
 
 }  // namespace kob::sqlite

@@ -65,8 +65,18 @@ void Results::lose() {
 // SQLite tells of each access while it prepares a statement.
 int StatementCache::listen(void* cache, int action, const char* first, const char* second,
                            const char*, const char*) {
-  Prepared* statement = static_cast<StatementCache*>(cache)->prepared_now_;
-  if (!statement) return SQLITE_OK;  // prepared anew while it is run
+  auto& self = *static_cast<StatementCache*>(cache);
+  if (!self.prepared_now_) return SQLITE_OK;  // prepared anew while it is run
+  try {
+    note(self.prepared_now_, action, first, second);
+    return SQLITE_OK;
+  } catch (const std::bad_alloc&) {  // must not pass through SQLite
+    self.has_missed_some_ = true;
+    return SQLITE_DENY;
+  }
+}
+
+void StatementCache::note(Prepared* statement, int action, const char* first, const char* second) {
   const std::string_view name = first ? first : "";
   switch (action) {
     case SQLITE_READ:
@@ -94,7 +104,6 @@ int StatementCache::listen(void* cache, int action, const char* first, const cha
     default:
       statement->changes_everything = true;
   }
-  return SQLITE_OK;
 }
 
 Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* code) {
@@ -116,6 +125,7 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
                                SQLITE_PREPARE_PERSISTENT, &made->handle, nullptr);
   } while (*code == SQLITE_SCHEMA && ++tries < kMostTries);
   prepared_now_ = nullptr;
+  if (std::exchange(has_missed_some_, false)) throw std::bad_alloc();
   if (!made->handle) return nullptr;
   // VACUUM and some pragmas write, though SQLite tells of no table.
   if (made->writes.empty() && !made->is_transaction && !sqlite3_stmt_readonly(made->handle))

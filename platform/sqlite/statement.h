@@ -65,8 +65,9 @@ class StatementCache {
   static constexpr size_t kMost = 40;
   std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
   Prepared* prepared_now_ = nullptr;
-  bool is_listening_ = false;
+  bool is_listening_ = false, has_missed_some_ = false;
 
+  static void note(Prepared* statement, int action, const char* first, const char* second);
   static int listen(void* cache, int action, const char* first, const char* second, const char*,
                     const char*);
 };

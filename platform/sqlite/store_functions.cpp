@@ -5,6 +5,7 @@
 #include "kob/shape_editing.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/sql_function.h"
 
 namespace kob::sqlite {
 namespace {
@@ -56,12 +57,11 @@ void is_in_transaction(sqlite3_context* context, int, sqlite3_value**) {
 void add_store_functions(Session& s) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
   sqlite3* database = s.database.get();
-  sqlite3_create_function(database, "MapvaultType", 0, kFlags, nullptr, type, nullptr, nullptr);
-  sqlite3_create_function_v2(database, "ST_IsValid", 1, kFlags, new Validity, is_valid, nullptr,
-                             nullptr,
-                             [](void* validity) { delete static_cast<Validity*>(validity); });
-  sqlite3_create_function(database, "kob_in_transaction", 0, SQLITE_UTF8 | SQLITE_DIRECTONLY, &s,
-                          is_in_transaction, nullptr, nullptr);
+  add_function<type>(database, "MapvaultType", 0, kFlags);
+  add_function<is_valid>(database, "ST_IsValid", 1, kFlags, new Validity,
+                         [](void* validity) { delete static_cast<Validity*>(validity); });
+  add_function<is_in_transaction>(database, "kob_in_transaction", 0,
+                                  SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
 }
 
 }  // namespace kob::sqlite

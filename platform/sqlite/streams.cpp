@@ -439,17 +439,25 @@ class WrittenRows {
   }
   ~WrittenRows() { sqlite3_update_hook(database_, nullptr, nullptr); }
   WrittenRows(const WrittenRows&) = delete;
-  const std::vector<int64_t>& ids() const { return ids_; }
+  const std::vector<int64_t>& ids() const {
+    if (lacks_ids_) throw std::bad_alloc();
+    return ids_;
+  }
 
  private:
   static void note(void* self, int operation, const char*, const char* table, sqlite3_int64 id) {
     auto& rows = *static_cast<WrittenRows*>(self);
-    if (operation != SQLITE_DELETE && sqlite3_stricmp(table, rows.table_.c_str()) == 0)
+    if (operation == SQLITE_DELETE || sqlite3_stricmp(table, rows.table_.c_str()) != 0) return;
+    try {
       rows.ids_.push_back(id);
+    } catch (const std::bad_alloc&) {  // must not pass through SQLite
+      rows.lacks_ids_ = true;
+    }
   }
   sqlite3* const database_;
   const std::string table_;
   std::vector<int64_t> ids_;
+  bool lacks_ids_ = false;
 };
 
 // Rows that a stream writes go into the log file that it was given.

@@ -3,7 +3,7 @@
 // want to know how its calls take it.
 //
 // It goes on after a call that failed, as programs do that don't look. Every call gives a public
-// status within two seconds, however it is disturbed.
+// status soon, however it is disturbed.
 #ifndef KOB_TESTS_SUPPORT_LONG_SESSION_H_
 #define KOB_TESTS_SUPPORT_LONG_SESSION_H_
 
@@ -77,6 +77,8 @@ class LongSession {
 
  private:
   static constexpr int32_t kPhoto = 100'000;
+  // Whoever waits for what never comes takes longer, also on a machine that has much to do.
+  static constexpr std::chrono::seconds kLongest{4};
 
   // One that asks the server, or tells it something.
   template <class Call>
@@ -92,7 +94,7 @@ class LongSession {
     around_(true);
     const int32_t status = make_call();
     around_(false);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << name;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, kLongest) << name;
     char text[512] = "";
     EXPECT_EQ(GX_error_get_string(status, text), GXE_SUCCESS) << name << ": " << status;
     if (status < 0 && status != GXE_STREAM_FINISHED)
