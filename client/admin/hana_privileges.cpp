@@ -73,8 +73,7 @@ int32_t check_tables(Request& r, const Text& owner, Text* message) {
     if (has) continue;
     *message = format_wide(
         "Error: The mapvault administrator user must have %s privileges on table %U.%U for "
-        "mapvault "
-        "upgrade for HANA (-532).\n",
+        "mapvault upgrade for HANA (-532).\n",
         kOnData.list, owner.c_str(), table.c_str());
     return GXE_ADMIN_NEEDS_PRIVILEGES;
   }

@@ -40,8 +40,7 @@ Text advice(const Text& path) {
   if (path.empty())
     return format_wide(
         "%sThe latest ST_GEOMETRY and dependent libraries need to be copied to the correct "
-        "software "
-        "location. Refer to the Pelmar help topics for more details.\n",
+        "software location. Refer to the Pelmar help topics for more details.\n",
         kUnknown);
   // A host that installs knows the path by itself.
   const Text place = GXS_get_is_running_vyx_installation_function()
@@ -49,8 +48,7 @@ Text advice(const Text& path) {
                          : format_wide(", which is set to \"%U\"", path.c_str());
   return format_wide(
       "%sPlease check the ST_Geometry shape library path on the Oracle server%U. Refer to the "
-      "Pelmar "
-      "help topics for more details.\n",
+      "Pelmar help topics for more details.\n",
       kUnknown, place.c_str());
 }
 

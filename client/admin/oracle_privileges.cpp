@@ -94,11 +94,9 @@ constexpr Packages kOfTables = {
 constexpr Packages kOfTypes = {
     u"'DBMS_UTILITY','DBMS_SQL','DBMS_LOB','UTL_RAW','DBMS_CRYPTO'", 5,
     u"  Also grant EXECUTE permissions on packages   DBMS_UTILITY, DBMS_SQL, DBMS_LOB, "
-    u"DBMS_CRYPTO, "
-    "and UTL_RAW   with following syntax:\n\n",
+    u"DBMS_CRYPTO, and UTL_RAW   with following syntax:\n\n",
     u"To install the st_geometry type in Oracle, grant EXECUTE permissions on packages "
-    u"DBMS_UTILITY, "
-    "DBMS_SQL, DBMS_LOB, DBMS_CRYPTO, and UTL_RAW with following syntax:\n\n",
+    u"DBMS_UTILITY, DBMS_SQL, DBMS_LOB, DBMS_CRYPTO, and UTL_RAW with following syntax:\n\n",
     u"  GRANT EXECUTE ON DBMS_UTILITY TO public;\n  GRANT EXECUTE ON DBMS_SQL TO public;\n"
     "  GRANT EXECUTE ON DBMS_LOB TO public;\n  GRANT EXECUTE ON DBMS_CRYPTO TO kob;\n"
     "  GRANT EXECUTE ON UTL_RAW TO public;\n\n"};

@@ -56,10 +56,9 @@ int32_t check_open_cursors(Request& r, int32_t* state, Text* message) {
   add_advice(
       u"The value of the Oracle parameter OPEN_CURSORS is set to its default value, or is not "
       u"updated in the mapvault. This can cause an artificial cursor starvation scenario in "
-      u"certain "
-      u"workflows. Please ensure that the Oracle parameter OPEN_CURSORS is set to a sufficiently "
-      u"high value, and update the OPEN_CURSORS setting in the mapvault as specified in Pelmar "
-      u"help.\n",
+      u"certain workflows. Please ensure that the Oracle parameter OPEN_CURSORS is set to a "
+      u"sufficiently high value, and update the OPEN_CURSORS setting in the mapvault as specified "
+      u"in Pelmar help.\n",
       message);
   return GXE_SUCCESS;
 }

@@ -64,8 +64,7 @@ constexpr Rule kRules[] = {
      u"SELECT COUNT(*) FROM PUBLIC.EFFECTIVE_PRIVILEGES WHERE user_name = 'KOB' AND privilege = "
      u"'CATALOG READ'",
      u"Error: The mapvault administrator user must have CATALOG READ privilege to install or "
-     u"upgrade "
-     "mapvault for HANA (-532).\n"},
+     u"upgrade mapvault for HANA (-532).\n"},
     {kHana, kAnyOption, kHasLocks, 0,
      u"SELECT COUNT(*) FROM PUBLIC.EFFECTIVE_PRIVILEGES WHERE user_name = 'KOB' AND privilege = "
      u"'EXECUTE' AND object_name = 'ACQUIRE_APPLICATION_LOCK'",

@@ -20,7 +20,7 @@ typedef struct GX_TABLE_METADATA {
   WChar** pk_columns; /* each allocated by itself, in key order */
 } GX_TABLE_METADATA;
 
-/* How often a multiversion table was changed. */
+/* How often one of the engine's own tables was changed, see table_upkeep.h. */
 typedef struct GX_MVLTABLE_TIMESTAMP {
   WChar table_name[160];
   uint32_t last_modified_count;

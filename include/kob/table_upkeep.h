@@ -39,7 +39,7 @@ GX_API int32_t GX_utility_network_create_dirty_areas_trigger(GX_CONNECTION* conn
 /*
  * A number for each of the engine's own tables that is another one after every change, by whatever
  * program. Who keeps a list of layers needs to read it anew only then. The caller gives the name;
- * GXE_TABLE_NOT_FOUND for a table that is not the engine's.
+ * GXE_TABLE_NOT_FOUND for others, as those with pixels and running numbers.
  */
 typedef struct GX_MVLTABLE_TIMESTAMP_A {
   char table_name[160];

@@ -13,12 +13,14 @@
 namespace kob::sqlite {
 namespace {
 
-// What clients keep copies of.
-constexpr const char* kCounted[] = {
-    "kob_layers",         "kob_registry",           "kob_comments", "kob_columns",
-    "kob_metadata",       "kob_fulltext",           "kob_locators", "kob_locator_properties",
-    "kob_raster_columns", "kob_spatial_references", "kob_states",   "kob_versions",
-    "kob_archives"};
+// What clients keep copies of. Pixels, running numbers and logged ids change too often for that.
+constexpr const char* kCounted[] = {"kob_layers",         "kob_registry",
+                                    "kob_comments",       "kob_columns",
+                                    "kob_metadata",       "kob_fulltext",
+                                    "kob_locators",       "kob_locator_properties",
+                                    "kob_raster_columns", "kob_spatial_references",
+                                    "kob_states",         "kob_versions",
+                                    "kob_archives",       "kob_storage"};
 
 bool is_counted(std::string_view table) {
   return std::ranges::find(kCounted, table) != std::end(kCounted);
@@ -30,8 +32,7 @@ std::vector<std::string> find_uncounted(Session& s) {
   Statement row = s.database.prepare(
       "SELECT name FROM sqlite_schema AS t WHERE type = 'table' AND name GLOB 'kob_*' AND NOT "
       "EXISTS (SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND name = 'kob_count_insert_' "
-      "|| "
-      "t.name)");
+      "|| t.name)");
   while (row.step())
     if (const std::string name = to_utf8(row.text(0)); is_counted(name)) tables.push_back(name);
   return tables;
@@ -42,8 +43,7 @@ std::vector<std::string> find_uncounted(Session& s) {
 int32_t count(Session& s, const std::string& table) {
   Statement first = s.database.prepare(
       "INSERT INTO kob_changes VALUES (?, 1 + abs(random() % 1000000000)) ON CONFLICT DO UPDATE "
-      "SET "
-      "count = count + 1");
+      "SET count = count + 1");
   if (!first.bind(1, std::string_view(table)).run()) return s.dbms_error();
   std::string sql;
   for (const char* event : {"insert", "update", "delete"})
