@@ -4,6 +4,7 @@
 #include "kob.h"
 #include "kob/grantees.h"
 #include "kob/spatial_type.h"
+#include "kob/stream_shapes.h"
 #include "kob/table_constraint.h"
 #include "tests/support/places.h"
 
@@ -45,7 +46,10 @@ TEST_F(Refusals, LeaveTheTransactionOpen) {
       {invoke(0), GXE_DBMS_UNSUPPORTED},
       {invoke(1), GXE_DBMS_UNSUPPORTED},
       {invoke(3), GXE_DBMS_UNSUPPORTED},
+      {GX_stream_set_invalidshape_mode(stream_, 1), 0},
       {GX_stream_prepare_sql(stream_, "SELECT id, shape FROM places"), 0},
+      {GX_stream_set_spatial_filter_shape(stream_, 12, 1, 0, 0, 2, 2, nullptr, nullptr, shape_),
+       GXE_DBMS_UNSUPPORTED},
       {GX_stream_set_ssa_filterW(stream_, u"buffer", nullptr), GXE_DBMS_UNSUPPORTED},
       {GX_stream_execute(stream_), 0},
       {GX_stream_fetch(stream_), 0},

@@ -6,8 +6,8 @@
  *   GX_sequence_get_nextval64(store, u"parcel_numbers", &number);    // 1000, then 1001 ...
  *
  * A number that was given is never given again, also when the transaction is rolled back: there can
- * be gaps. Within a transaction numbers come much faster, since each one outside of it is stored on
- * the disk at once.
+ * be gaps. In a SQLite store numbers come much faster within a transaction, since each one outside
+ * of it is stored on the disk at once, and whoever wants one waits while somebody else writes.
  *
  * A missing sequence is GXE_SEQUENCE_NOT_FOUND, and one that has no more numbers
  * GXE_NUMERIC_OVERFLOW. Names of up to 160 characters can be used everywhere. The forms with 32
