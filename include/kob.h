@@ -35,12 +35,15 @@
 #include "kob/database.h"
 #include "kob/error.h"
 #include "kob/release.h"
+#include "kob/sequence.h"
 #include "kob/trace.h"
+#include "kob/uuid.h"
 
 /* Tables */
 #include "kob/column.h"
 #include "kob/column_statistics.h"
 #include "kob/fulltext.h"
+#include "kob/grantees.h"
 #include "kob/key_set.h"
 #include "kob/locator.h"
 #include "kob/log_file.h"
@@ -51,6 +54,7 @@
 #include "kob/row_ids.h"
 #include "kob/table.h"
 #include "kob/table_cells.h"
+#include "kob/table_constraint.h"
 #include "kob/table_index.h"
 #include "kob/table_metadata.h"
 #include "kob/table_services.h"
@@ -69,6 +73,7 @@
 #include "kob/shape_check.h"
 #include "kob/spatial_index.h"
 #include "kob/spatial_reference.h"
+#include "kob/spatial_type.h"
 #include "kob/statistics.h"
 
 /* Rows: written, read, searched */
@@ -80,6 +85,7 @@
 #include "kob/sql_fragments.h"
 #include "kob/stream.h"
 #include "kob/stream_server.h"
+#include "kob/stream_shapes.h"
 
 /* Shapes, without a database */
 #include "kob/aggregate_lod.h"
