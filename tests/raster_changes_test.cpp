@@ -29,7 +29,7 @@ int32_t way_into_tile(int32_t x) {
   return (x % 64 + 64) % 64;
 }
 
-// Both images as one; where both have a pixel, that of `second`.
+// Two images as one; where both have a pixel, that of `second`.
 Picture merged(const Picture& first, const Picture& second, int32_t dx, int32_t dy) {
   const int32_t left = std::min(0, dx), top = std::min(0, dy);
   Picture all(std::max(first.width, dx + second.width) - left,

@@ -190,7 +190,7 @@ TEST_F(Streams, MistakesLeaveEverythingUsable) {
   EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_ERROR);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
 
-  // Of a block that holds a wrong row nothing is stored, and closing tells.
+  // Nothing of a block that holds a wrong row is stored, and closing tells.
   ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
   for (id = 1; id <= 3; ++id) {

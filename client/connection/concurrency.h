@@ -16,7 +16,7 @@ class Concurrency {
  public:
   // 0, or why the thread may not go on. `locked` tells whether there is something to release.
   int32_t enter(bool* locked);
-  // The same for a look from outside: waits for the thread that works, and refuses nobody.
+  // Enters for a look from outside: waits for the thread that works, and refuses nobody.
   void wait(bool* locked);
   void leave() { lock_.unlock(); }
 

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/error_log.h"
 #include "client/base/system/out_of_memory.h"
 #include "platform/shape/tq.h"
 

@@ -14,7 +14,7 @@ int32_t resolve_data_source(ConnectionTexts* texts, GX_ERROR* error);
 
 }  // namespace kob
 
-// The same for server programs, in buffers of 1,024, 1,024, 512, 129 and 16,385 units.
+// resolve_data_source for server programs, in buffers of 1,024, 1,024, 512, 129 and 16,385 units.
 GX_API int32_t GXS_GetDSConnInfo(WChar* server, WChar* instance, WChar* database, WChar* user,
                                  WChar* password, GX_ERROR* error);
 // An entry's own settings; outputs have the sizes that GXS_dsid_get_properties gives them.

@@ -17,7 +17,7 @@ constexpr size_t kVersionRoom = 130, kWordRoom = 32, kObjectRoom = 160;
 
 // --- Versions ---
 
-// Both come without a status.
+// The two version commands answer without a status.
 int32_t ask_version(Request& r, Command command, Text* answer) {
   WChar version[kVersionRoom] = u"";
   if (int32_t status = r.send(command)) return status;

@@ -18,7 +18,7 @@ std::unique_ptr<Connection> let_go(GX_CONNECTION* handle);
 // Its application has freed it. False when another thread was faster.
 bool end_handle(GX_CONNECTION* handle);
 
-// Of the process. Only when no other thread uses one any more may they all end.
+// The connections of the process. Only when no other thread uses one any more may they all end.
 int32_t count_connections();
 void end_all_connections();
 

@@ -26,7 +26,7 @@
 #include "kob/spatial_reference.h"
 #include "kob/state.h"
 #include "kob/stream.h"
-#include "kob/table.h"
+#include "kob/table_metadata.h"
 
 namespace kob {
 

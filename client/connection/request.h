@@ -110,7 +110,7 @@ class Request {
   GX_CONNECTION* handle() const { return handle_; }
   Connection& connection() const { return *handle_->state; }
   CHANLSYS* channel() const { return connection().channel(); }
-  // Of a connection without a server; else null. See no_server.h.
+  // The driver of a connection without a server; else null. See no_server.h.
   NoServerDriver* driver() const { return connection().driver.get(); }
   // GXE_RELEASE_UNSUPPORTED for a server that is older than what the caller wants of it.
   int32_t needs(int32_t release) const {

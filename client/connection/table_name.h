@@ -19,8 +19,8 @@ int32_t ask_naming_rules(GX_CONNECTION* handle);
 
 }  // namespace kob
 
-// The same by the connection's rules. For use within a request. The buffers hold 129, 129 and 160
-// units.
+// Splits a name by the connection's rules. For use within a request. The buffers hold 129, 129 and
+// 160 units.
 GX_API int32_t GXS_parse_table_name(GX_CONNECTION* connection, const WChar* name, WChar* database,
                                     WChar* owner, WChar* table);
 

@@ -21,7 +21,7 @@ const WChar* metadata_value(const GX_FILEINFO& file, TextView key);
 GX_API int32_t GXS_fileinfo_set_column_defs(GX_FILEINFO* file, int16_t count,
                                             const GX_COLUMN_DEF* columns);
 
-// Of a stream that is defined on a file; GXE_INVALID_STREAM_OPERATION for others. The row is the
+// For a stream that is defined on a file; GXE_INVALID_STREAM_OPERATION for others. The row is the
 // stream's own.
 GX_API int32_t GXS_stream_is_external_file(const GX_STREAM* stream);
 GX_API int32_t GXS_stream_execute_init_file_query(GX_STREAM* stream);

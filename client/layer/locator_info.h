@@ -2,7 +2,7 @@
 #ifndef KOB_CLIENT_LAYER_LOCATOR_INFO_H_
 #define KOB_CLIENT_LAYER_LOCATOR_INFO_H_
 
-#include "kob/metadata.h"
+#include "kob/locator.h"
 
 namespace kob {
 

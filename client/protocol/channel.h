@@ -206,7 +206,7 @@ extern const Intercept* intercept;
 void show(const CHANLSYS* channel, Item item, const void* value, int64_t count, int32_t flag,
           const char* mark);
 
-// Both are nothing but a test for a channel that is not watched.
+// For a channel that is not watched, show_write and show_read are nothing but a test.
 inline void show_write(const CHANLSYS* channel, Item item, const void* value, int64_t count = 1,
                        int32_t flag = 0) {
   if (channel->intercept_file && (channel->intercept_flags & CH_INTERCEPT_WRITES)) [[unlikely]]

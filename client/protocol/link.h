@@ -78,7 +78,7 @@ class Slot {
   void abandon();
 
  private:
-  // Both counters count bytes in steps of 8, past the end of the ring and round their own end. The
+  // The counters count bytes in steps of 8, past the end of the ring and round their own end. The
   // low bits are flags.
   enum : uint32_t {
     kClosed = 1,
@@ -133,7 +133,7 @@ class Slot {
   Patience writers_patience_;
 
   alignas(64) std::atomic<uint32_t> read_{0};
-  // Of the post that is being taken:
+  // The post that is being taken:
   const char* bytes_ = nullptr;
   size_t left_ = 0;
   uint32_t room_ = 0;  // what it takes in the ring

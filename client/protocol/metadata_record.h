@@ -3,6 +3,8 @@
 #define KOB_CLIENT_PROTOCOL_METADATA_RECORD_H_
 
 #include "client/protocol/wire_record.h"
+#include "kob/locator.h"
+#include "kob/log_file.h"
 #include "kob/metadata.h"
 
 KOB_DECLARE_RECORD(metadata, GX_METADATAINFO);

@@ -1,6 +1,5 @@
 #include "client/protocol/raster_record.h"
 
-#include "client/base/system/error_log.h"
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/raster_objects.h"
 #include "platform/shape/tq.h"

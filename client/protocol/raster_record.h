@@ -22,7 +22,7 @@ KOB_DECLARE_LIST_91(rasterband, GX_RASBANDINFO, int32_t);
 GX_API int32_t CH_write_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t count);
 GX_API int32_t CH_read_rasterband_list(CHANLSYS* channel, GX_RASBANDINFO* bands, int32_t* count);
 namespace kob {
-// The same for one.
+// One band with its objects.
 GX_CLASS int32_t write_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 GX_CLASS int32_t read_band(CHANLSYS* channel, GX_RASBANDINFO& band);
 

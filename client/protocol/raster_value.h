@@ -37,11 +37,11 @@ void get_raster(Fields& f, GX_RASTERATTR& raster, uint32_t side, int32_t release
 // The peer owns now what went to it. The block of pixels stays.
 void drop_sent_objects(GX_RASTERATTR& raster, int32_t release);
 
-// The same as an item of its own, for rows that fit into no block:
+// A raster as an item of its own, for rows that fit into no block:
 //   -1, length, bytes    a function raster, from servers only
-//   -2, length, bytes    the block of pixels, from servers only; number of bands and the list
-//   follow -3, length, bytes    the raster's blob 0 or more            the number of bands; their
-//   list follows when there are any
+//   -2, length, bytes    the block of pixels, from servers only; number and list of bands follow
+//   -3, length, bytes    the raster's blob
+//   0 or more            the number of bands; their list follows when there are any
 int32_t write_raster(CHANLSYS* channel, const GX_RASTERATTR& raster);
 int32_t read_raster(CHANLSYS* channel, GX_RASTERATTR& raster);
 

@@ -1,7 +1,7 @@
 // Peers that are broken or hostile: whatever comes, a reader ends with a status. It overruns
 // nothing, loses no memory and waits for nobody.
 //
-// The same inputs come with every run. For a longer search:
+// Every run has the same inputs. For a longer search:
 //   FUZZ_ROUNDS=100000 protocol_test --gtest_filter='*Readers*'
 #include <gmock/gmock.h>
 

@@ -23,7 +23,7 @@ constexpr int32_t kBadType = GXE_STREAM_NOT_FOUND;
 
 // --- Storage ------------------------------------------------------------------------------------
 
-// Of the buffer that a value of the type arrives in: -1 for a type that there is not, 0 for none.
+// Size of the buffer for a value of this type: -1 for a type that there is not, 0 for none.
 int64_t buffer_size(int32_t type, int32_t size) {
   switch (type) {
     case GX_INT16_TYPE:

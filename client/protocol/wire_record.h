@@ -240,7 +240,7 @@ T* new_array(Mover& mover, int16_t count) {
   return array;
 }
 
-// The same within a process: a 2-byte count, and the elements as they lie in memory.
+// An array within a process: a 2-byte count, and the elements as they lie in memory.
 template <class T>
 void array(WriteBlocks& blocks, int16_t& count, T*& elements) {
   blocks.whole(count);

@@ -14,7 +14,7 @@ GX_API int32_t CH_write_xmldoc(CHANLSYS* channel, const GX_XMLDOC* document, int
 // The text that the record owned is freed.
 GX_API int32_t CH_read_xmldoc(CHANLSYS* channel, GX_XMLDOC* document);
 
-// Both sides know the count.
+// Writer and reader know the count.
 GX_API int32_t CH_write_xml_tag_array(CHANLSYS* channel, const GX_XMLTAGINFO* tags, int32_t count);
 GX_API int32_t CH_read_xml_tag_array(CHANLSYS* channel, GX_XMLTAGINFO* tags, int32_t count);
 KOB_DECLARE_RECORD(xml_index, GX_XMLINDEXINFO);

@@ -3,11 +3,11 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/error_log.h"
 #include "client/base/system/out_of_memory.h"
 #include "client/base/system/record_tags.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
+#include "platform/shape/tq.h"
 
 using namespace kob;
 

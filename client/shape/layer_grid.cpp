@@ -8,7 +8,6 @@
 #include <span>
 #include <vector>
 
-#include "client/base/system/error_log.h"
 #include "client/base/system/out_of_memory.h"
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"

@@ -3,9 +3,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/error_log.h"
 #include "client/base/system/record_tags.h"
 #include "client/trace/traced.h"
+#include "platform/shape/tq.h"
 
 using namespace kob;
 

@@ -5,12 +5,12 @@
 #include <memory>
 #include <string>
 
-#include "client/base/system/error_log.h"
 #include "client/shape/byte_text.h"
 #include "client/shape/filter_forms.h"
 #include "client/shape/shape.h"
 #include "client/shape/shape_table.h"
 #include "client/trace/traced.h"
+#include "platform/shape/tq.h"
 
 using namespace kob;
 

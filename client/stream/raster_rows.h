@@ -9,7 +9,7 @@
 namespace kob {
 
 struct RasterRows {
-  // Of a column with a raster, before anything of its row is sent. Why a raster can't be stored
+  // Checks a column with a raster before anything of its row is sent. Why a raster can't be stored
   // stands in the stream's record.
   int32_t (*check)(Stream& stream, Request& r, int16_t column);
   // The pixels or bands behind a row that was sent. After 0 the row's own status is still to come.

@@ -20,7 +20,7 @@ int32_t original_type(const GX_COLUMN_METADATA& column) {
   return column.original_kob_type ? column.original_kob_type : column.kob_type;
 }
 
-// Of a registered table. Without ids its rows can't be told apart.
+// The type of a registered table's ids. Without ids its rows can't be told apart.
 int32_t id_type_of(int32_t row_id_type) {
   constexpr int32_t kEngine32 = 1, kUser32 = 2, kEngine64 = 4, kUser64 = 5;
   if (row_id_type == kEngine32 || row_id_type == kUser32) return GX_INT32_TYPE;

@@ -19,7 +19,7 @@
 #define KOB_CLIENT_TABLE_METADATA_CACHE_H_
 
 #include "kob/shape_properties.h"
-#include "kob/table.h"
+#include "kob/table_metadata.h"
 
 // For each connection, after it was created and before it is freed.
 int32_t GXS_cdw_mdcache_open(GX_CONNECTION* connection);

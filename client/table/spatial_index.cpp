@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/error_log.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"

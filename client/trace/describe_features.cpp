@@ -3,7 +3,6 @@
 #include <cctype>
 #include <cstring>
 
-#include "client/base/system/error_log.h"
 #include "client/base/system/format.h"
 #include "client/base/system/out_of_memory.h"
 #include "client/base/system/spatial_index.h"

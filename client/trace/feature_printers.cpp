@@ -4,7 +4,6 @@
 #include <new>
 #include <vector>
 
-#include "client/base/system/error_log.h"
 #include "client/shape/feature/feature.h"
 #include "client/trace/feature_points.h"
 #include "client/trace/printer.h"

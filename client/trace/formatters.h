@@ -188,7 +188,7 @@ KOB_TRACED_RECORD(GX_STATEINFO, stateinfo);
 KOB_TRACED_RECORD(GX_TABLE_LOCK, table_lock);
 KOB_TRACED_RECORD(GX_VERSIONHISTORYINFO, versionhistoryinfo);
 KOB_TRACED_RECORD(GX_VERSIONINFO, versioninfo);
-// The same C type as a table's lock: an entry point names it, IN_AS(version_lock, lock).
+// In C this is the type of a table's lock, too: an entry point names it, IN_AS(version_lock, lock).
 GX_API void GXS_apitrace_version_lock(const char* name, const GX_VERSION_LOCK* value,
                                       uint32_t direction);
 GX_API void GXS_apitrace_versionhistoryinfo_list(const char* name, int32_t count,

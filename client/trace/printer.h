@@ -91,7 +91,7 @@ class Printer {
       before = between;
     }
   }
-  // The same for texts between quotes.
+  // Texts between quotes.
   void quoted_list(WChar* const* texts, int64_t count, const char* between) const;
   // With `check` an empty one is said to be so.
   void envelope(const GX_ENVELOPE& envelope, bool check) const;

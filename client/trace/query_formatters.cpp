@@ -160,7 +160,7 @@ KOB_TRACED_HEADLESS(attributeconstraint, GX_ATTRIBUTECONSTRAINT, "GX_ATTRIBUTECO
   }
 }
 
-// The same lines for wide and 8-bit texts.
+// One list of lines for wide and 8-bit texts.
 template <class Construct>
 static void construct_lines(const Construct& r) {
   line("                            num_tables:    ", r.num_tables);

@@ -1,5 +1,4 @@
 // Printers of queries, filters, references, statistics, and requests that the server works on.
-#include "client/base/system/error_log.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/text_display.h"

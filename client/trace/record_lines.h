@@ -50,7 +50,7 @@ const char* label_of(uint32_t direction);
 // its value is still to be written.
 bool write_address(const char* type, const char* name, const void* value, uint32_t direction);
 
-// The same, and else the head line of a record: true when its fields follow.
+// Writes such a line, or else the head line of a record: true when its fields follow.
 bool begin_record(const char* type, const char* name, const void* value, uint32_t direction);
 
 inline const char* truth(int32_t value) {

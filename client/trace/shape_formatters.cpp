@@ -1,7 +1,6 @@
 // Formatters of shapes, references, filters and what belongs to them.
 #include <string>
 
-#include "client/base/system/error_log.h"
 #include "client/trace/record_lines.h"
 #include "client/trace/value_texts.h"
 #include "platform/projection/ku.h"

@@ -2,9 +2,9 @@
  * Archives. The rows that a table had are kept in a history table, or with the table itself when
  * there is none, with the dates from which and to which each was there.
  *
- * In a SQLite store the history is a table of its own, "<table>_H" when it has no other name. Edits by
- * any SQL count. All changes of a transaction have one moment. To read the table as it was at a moment
- * in UTC, windows of the map included, set the stream to it before the query is defined:
+ * In a SQLite store the history is a table of its own, "<table>_H" when it has no other name. Edits
+ * by any SQL count. All changes of a transaction have one moment. To read the table as it was at a
+ * moment in UTC, windows of the map included, set the stream to it before the query is defined:
  *
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
  *

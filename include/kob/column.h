@@ -59,7 +59,7 @@ typedef struct GX_COLUMN_DEF {
 GX_RECORD_SIZE(GX_COLUMN_DEF, 280);
 GX_FIELD_AT(GX_COLUMN_DEF, row_id_type, 276);
 
-/* The same in the process code page, as functions without W take it. */
+/* A column in the process code page, as functions without W take it. */
 typedef struct GX_COLUMN_DEF_A {
   char column_name[130];
   int32_t kob_type;
@@ -93,7 +93,7 @@ typedef struct GX_INDEX_DEF {
   int32_t* ascending; /* one per column */
 } GX_INDEX_DEF;
 
-/* The same in the process code page. */
+/* An index in the process code page. */
 typedef struct GX_INDEX_DEF_A {
   int16_t num_columns;
   char** column_names; /* in one block */

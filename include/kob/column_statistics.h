@@ -13,8 +13,8 @@
  * greatest are those of numbers and dates, these as OLE dates; of other columns they are refused
  * with GXE_INVALID_COLUMN_TYPE. The deviation is that of a sample.
  *
- * Of the values come the `max_distinct` most frequent ones, the most frequent first; 0 brings all
- * of them. Functions without W give the texts of GX_STRING_TYPE in the process code page, those of
+ * The `max_distinct` most frequent values come with their numbers, in that order; 0 brings all of
+ * them. Functions without W give the texts of GX_STRING_TYPE in the process code page, those of
  * GX_NSTRING_TYPE are always wide. Those without 64 refuse a count beyond 32 bits with
  * GXE_OVERFLOW_32BIT.
  *

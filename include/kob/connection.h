@@ -40,7 +40,7 @@ GX_API int32_t GX_connection_createW(const WChar* server, const WChar* instance,
                                      const WChar* database, const WChar* username,
                                      const WChar* password, GX_ERROR* error,
                                      GX_CONNECTION** handle);
-/* The same without a server: a driver library of the DBMS works on the calling thread. Only some
+/* Connects without a server: a driver library of the DBMS works on the calling thread. Only some
  * functions serve such a connection, all others give GXE_NOT_WITHOUT_SERVER.
  * GXE_DBMS_CLIENT_NOT_LOADED when there is no driver. */
 GX_API int32_t GX_connection_create_noserver(const WChar* server, const WChar* instance,

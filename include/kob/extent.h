@@ -11,7 +11,7 @@
 #include "kob/stream.h"
 
 /*
- * Of a layer, of the rows in a log file, of the first layer that a query names. The construct, with
+ * Extents of a layer, of the rows in a log file, of the first layer in a query. The construct, with
  * tables and a where clause, may be null. With use_index the answer comes at once, whatever the
  * number of shapes, and there can be no where clause. minz and maxz may be null.
  */
@@ -32,7 +32,7 @@ GX_API int32_t GX_log_calculate_extent(GX_CONNECTION* handle, const char* lognam
 GX_API int32_t GX_stream_calculate_layer_extent(GX_STREAM* stream, const GX_QUERYINFO* query_info,
                                                 GX_ENVELOPE* envelope, double* minz, double* maxz);
 
-/* Of a column in what a SELECT gives, and of one in a table. */
+/* Extents of a column in what a SELECT gives, and of one in a table. */
 GX_API int32_t GX_query_get_spatial_extent(GX_CONNECTION* handle, const WChar* sql,
                                            const WChar* column, int32_t spatial_type, int32_t srid,
                                            GX_ENVELOPE* envelope, double* zm_range);
@@ -42,7 +42,7 @@ GX_API int32_t GX_table_get_spatial_extentW(GX_CONNECTION* handle, const WChar* 
 GX_API int32_t GX_table_get_spatial_extent(GX_CONNECTION* handle, const char* table,
                                            const char* column, int32_t spatial_type, int32_t srid,
                                            GX_ENVELOPE* envelope, double* zm_range);
-/* Of the shapes whose envelopes meet the selecting one. */
+/* The extent of the shapes whose envelopes meet the selecting one. */
 GX_API int32_t GX_table_get_spatial_selection_extent(GX_CONNECTION* handle, const WChar* table,
                                                      const WChar* column,
                                                      const GX_ENVELOPE* selecting_ext,

@@ -2,8 +2,22 @@
 #ifndef KOB_LOCATOR_H
 #define KOB_LOCATOR_H
 
-#include "kob/metadata.h"
 #include "kob/types.h"
+
+typedef struct GX_LOCATORINFO {
+  char tag[4];
+  int32_t locator_id;
+  WChar name[32];
+  WChar owner[129];
+  WChar category[32];
+  int32_t type;
+  WChar description[65];
+  int32_t num_properties;
+  WChar** properties; /* of 33 units each, in one block; null when there are none */
+  WChar** values;     /* of 256 units each */
+} GX_LOCATORINFO;
+GX_RECORD_SIZE(GX_LOCATORINFO, 552);
+GX_FIELD_AT(GX_LOCATORINFO, num_properties, 532);
 
 GX_API int32_t GX_locatorinfo_create(GX_LOCATORINFO** locator);
 GX_API int32_t GX_locatorinfo_duplicate(const GX_LOCATORINFO* src_locator,

@@ -2,8 +2,29 @@
 #ifndef KOB_LOG_FILE_H
 #define KOB_LOG_FILE_H
 
-#include "kob/metadata.h"
+#include "kob/registration.h"
 #include "kob/types.h"
+
+typedef struct GX_LOGINFO {
+  char tag[4];
+  WChar logfile_name[420];
+  WChar table_name[420];
+  WChar spatial_column[130];
+  int32_t registration_id;
+  int32_t logfile_id;
+  int32_t server1952; /* this and the others of its name are the server's own */
+  int32_t flags;
+  uint32_t session_tag;
+  int32_t server1964;
+  GX_REGINFO registration;
+  int32_t server3608;
+  WChar server3612[129];
+  WChar server3870[129];
+  WChar server4128[420];
+} GX_LOGINFO;
+GX_RECORD_SIZE(GX_LOGINFO, 4968);
+GX_FIELD_AT(GX_LOGINFO, registration, 1968);
+GX_FIELD_AT(GX_LOGINFO, server4128, 4128);
 
 /* How long a log file lives. A temporary one ends with the connection. */
 enum { GX_LOGFILE_PERSISTENT = 1, GX_LOGFILE_TEMPORARY = 2 };

@@ -38,7 +38,7 @@ GX_API int32_t GX_rastileinfo_get_rowcol(const GX_RASTILEINFO* tile, int32_t* ro
 GX_API int32_t GX_rastileinfo_set_band_id(GX_RASTILEINFO* tile, int32_t band_id);
 GX_API int32_t GX_rastileinfo_set_level(GX_RASTILEINFO* tile, int32_t level);
 GX_API int32_t GX_rastileinfo_set_pixel_data(GX_RASTILEINFO* tile, int32_t length, void* pixels);
-/* Both count from 1 here. */
+/* Rows and columns of tiles count from 1 here. */
 GX_API int32_t GX_rastileinfo_set_rowcol(GX_RASTILEINFO* tile, int32_t row, int32_t column);
 
 #endif

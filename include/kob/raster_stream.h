@@ -43,7 +43,7 @@ GX_API int32_t GX_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* 
  * the library's until the next call. */
 GX_API int32_t GX_stream_get_raster_tile(GX_STREAM* stream, GX_RASTILEINFO* tile_ptr);
 
-/* The same tiles as they are stored, for programs that hand them on. */
+/* Tiles as they are stored, for programs that hand them on. */
 GX_API int32_t GXS_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* constraint);
 GX_API int32_t GXS_stream_get_raster_tile(GX_STREAM* stream, GX_RASTILEINFO* tile);
 

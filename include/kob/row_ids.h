@@ -27,7 +27,7 @@ GX_API int32_t GX_table_return_ids(GX_CONNECTION* handle, const char* table, int
                                    int32_t ids_returned);
 
 /*
- * The same for a session that edits a branch (GX_connection_set_branch_session_info), with a record
+ * Row ids for a session that edits a branch (GX_connection_set_branch_session_info), with a record
  * of it in the database. The table is named, or known by its registration, or both.
  */
 GX_API int32_t GX_table_session_get_ids64(GX_CONNECTION* handle, const WChar* table,

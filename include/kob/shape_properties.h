@@ -43,7 +43,7 @@ GX_API int32_t GX_query_get_SDO_shape_properties(GX_CONNECTION* handle, const ch
                                                  int32_t srid, int32_t* srid_type,
                                                  int32_t* sidx_dims);
 
-/* Of the spatial column of a table: also how far its shapes reach. */
+/* What a table's spatial column holds, and how far its shapes reach. */
 GX_API int32_t GX_table_get_shape_propertiesW(GX_CONNECTION* handle, const WChar* table,
                                               const WChar* spatial_col, int32_t* shape_type,
                                               int32_t* srid, int32_t* srid_type, int32_t* data_dims,

@@ -1,11 +1,11 @@
 /*
- * Edit states of tables, and the versions that point at them. People change one table for days without
- * seeing each other's half-done work, and nobody overwrites what another has done.
+ * Edit states of tables, and the versions that point at them. People change one table for days
+ * without seeing each other's half-done work, and nobody overwrites what another has done.
  *
  * A table takes part when its registration is multiversion (GX_reginfo_set_multiversion) and the
  * engine gives its row ids. From then on rows are changed at a state. States form a tree: each sees
- * what was done in those from which it grew. A version is a name for one of them; what everybody works
- * with is the version "DEFAULT". An editor does this:
+ * what was done in those from which it grew. A version is a name for one of them; what everybody
+ * works with is the version "DEFAULT". An editor does this:
  *
  *   GX_version_get_info(store, "DEFAULT", version);                     1. begin where DEFAULT is
  *   GX_versioninfo_get_state_id64(version, &seen);
@@ -16,25 +16,25 @@
  *   GX_state_close64(store, mine);                                      2. hand it over
  *   status = GX_version_change_state64(store, version, mine);
  *
- * GXE_VERSION_HAS_MOVED: somebody else was faster. Read DEFAULT again, which is at `theirs` now, and
- * merge, which gives a state to which DEFAULT can move:
+ * GXE_VERSION_HAS_MOVED: somebody else was faster. Read DEFAULT again, which is at `theirs` now,
+ * and merge, which gives a state to which DEFAULT can move:
  *
  *   status = GX_state_merge64(store, theirs, mine, state);              3. bring both together
  *
  * GXE_ROWS_UPDATED_SINCE_RECONCILE: both have changed the same rows. A stream that is set to (mine,
- * theirs, type) reads them, see GX_stream_set_state64. Begin a new edit under `theirs`, and take over
- * what shall win with GX_stream_copy_state_rows.
+ * theirs, type) reads them, see GX_stream_set_state64. Begin a new edit under `theirs`, and take
+ * over what shall win with GX_stream_copy_state_rows.
  *
  * Whoever makes or opens a state holds it until his connection ends: nobody else can delete or tidy
  * it away. GX_state_compress_tree takes out what nobody needs any more; call it now and then.
  *
- * GXE_STATE_NOT_FOUND for the state where DEFAULT was a moment ago: somebody has moved it on and tidied
- * up meanwhile. Read DEFAULT again. Within a transaction it stays where it is, so that steps 1 and 2,
- * or 3 and the move, can't be refused; others who want to write wait for its end. Who looks at a state
- * for longer, without an edit under it, locks it (GX_state_lock64).
+ * GXE_STATE_NOT_FOUND for the state where DEFAULT was a moment ago: somebody has moved it on and
+ * tidied up meanwhile. Read DEFAULT again. Within a transaction it stays where it is, so that steps
+ * 1 and 2, or 3 and the move, can't be refused; others who want to write wait for its end. Who
+ * looks at a state for longer, without an edit under it, locks it (GX_state_lock64).
  *
- * Statements of SQL see the tables as they lie in the file, which are those of the base state. For SQL
- * there is a view of DEFAULT (GX_table_create_mv_view).
+ * Statements of SQL see the tables as they lie in the file, which are those of the base state. For
+ * SQL there is a view of DEFAULT (GX_table_create_mv_view).
  */
 #ifndef KOB_STATE_H
 #define KOB_STATE_H

@@ -11,7 +11,7 @@
 #include "kob/types.h"
 #include "kob/xml.h"
 
-struct GX_LOGINFO;       /* metadata.h */
+struct GX_LOGINFO;       /* log_file.h */
 struct GX_RASCONSTRAINT; /* raster.h */
 
 enum { GX_SHAPE_FILTER = 1, GX_ID_FILTER = 2 };

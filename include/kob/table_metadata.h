@@ -5,6 +5,20 @@
 #include "kob/coordref.h"
 #include "kob/table.h"
 
+typedef struct GX_TABLE_METADATA {
+  char tag[4];         /* "TaB" */
+  WChar database[129]; /* a blank at its begin joins it to the owner with ":" */
+  WChar owner[129];    /* a blank at its begin: a table without owner */
+  WChar table_name[420];
+  int32_t num_columns;
+  GX_COLUMN_METADATA* columns; /* owned, or null */
+  int32_t is_registered, is_view, is_materialized_view;
+  int32_t permissions;
+  WChar pk_constraint_name[160];
+  int32_t num_pk_columns;
+  WChar** pk_columns; /* each allocated by itself, in key order */
+} GX_TABLE_METADATA;
+
 /* What is asked for besides the name, the number of columns and the kind of the table. */
 enum {
   GX_TABLE_METADATA_PERMISSIONS = 2,
@@ -25,7 +39,8 @@ GX_API int32_t GX_table_create_with_metadata(GX_CONNECTION* handle,
                                              const GX_TABLE_METADATA* table_md,
                                              GX_COORDREF* coordref);
 
-/* The qualified name; room for 420 units. Setting a name without an owner keeps that of the record. */
+/* The qualified name; room for 420 units. Setting a name without an owner keeps that of the record.
+ */
 GX_API int32_t GX_table_metadata_get_nameW(const GX_TABLE_METADATA* table_md, WChar* table_name);
 GX_API int32_t GX_table_metadata_get_name(const GX_TABLE_METADATA* table_md, char* table_name);
 GX_API int32_t GX_table_metadata_set_nameW(GX_TABLE_METADATA* table_md, const WChar* name);

@@ -2,7 +2,7 @@
 #ifndef KOB_TABLE_SERVICES_H
 #define KOB_TABLE_SERVICES_H
 
-#include "kob/table.h"
+#include "kob/table_metadata.h"
 
 /* Moves a column of binary values to the storage that the keyword names. */
 GX_API int32_t GX_table_migrate_attribute_binaryW(GX_CONNECTION* handle, const WChar* table,

@@ -3,8 +3,8 @@
  * within double quotes belongs to it. state.h tells how editors work with them.
  *
  * A version moves on only from where the caller has seen it: GX_version_change_state gives
- * GXE_VERSION_HAS_MOVED when somebody else was there first, and also for a record that was used for a
- * move before. Read the version again then. Within a transaction all of these are a part of it.
+ * GXE_VERSION_HAS_MOVED when somebody else was there first, and also for a record that was used for
+ * a move before. Read the version again then. Within a transaction all of these are a part of it.
  */
 #ifndef KOB_VERSION_H
 #define KOB_VERSION_H

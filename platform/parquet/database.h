@@ -23,7 +23,7 @@ class Result {
   bool next();
   bool failed() const { return failed_; }
   bool is_null(size_t column) const;
-  // Of the present row. The type must be that of the column.
+  // A value of the present row. The type must be that of the column.
   template <class T>
   const T& value(size_t column) const {
     return static_cast<const T*>(duckdb_vector_get_data(vector(column)))[row_];

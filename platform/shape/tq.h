@@ -31,10 +31,11 @@
 #include "kob/shape.h"
 #include "kob/types.h"
 
-// Codes, which GXS_map_shape_error_to_kob turns into those of the interface.
+// Codes, and the status that the interface gives for one.
 #define TQ_CODE(name, number, status) inline constexpr int32_t TQ_##name = number;
 #include "platform/shape/tq_codes.inc"
 #undef TQ_CODE
+GX_API int32_t GXS_map_shape_error_to_kob(int32_t code);
 // Answers rather than failures.
 inline constexpr int32_t TQ_NOT_RELATED = -2000;
 inline constexpr int32_t TQ_NEEDS_REORDERING = -4001;

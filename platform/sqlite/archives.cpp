@@ -426,7 +426,7 @@ void query_archive_differences(Session& s) {
   }
 }
 
-// Of the next change, with which the moment of its transaction begins.
+// The time of the next change, with which the moment of its transaction begins.
 void set_archive_time(Session& s) {
   cursor_of(s);
   const std::u16string table = read_table(s);

@@ -48,7 +48,7 @@ class Summary {
   double max() const { return max_; }
   double mean() const { return mean_; }
   int64_t count() const { return count_; }
-  // Of a sample.
+  // The deviation of a sample: by n - 1.
   double deviation() const {
     return count_ > 1 ? std::sqrt(squares_ / static_cast<double>(count_ - 1)) : 0;
   }

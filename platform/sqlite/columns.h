@@ -34,7 +34,7 @@ int32_t common_type(int32_t type, sqlite3_value* value);
 // stored.
 bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column, const void* value);
 
-// The same for a text of so many bytes.
+// Binds a text of so many bytes, which must stay, too.
 bool bind_text(sqlite3_stmt* statement, int place, const void* text, int32_t length);
 
 // Takes a cell of a statement's current row into a column of the row that is sent, as it is or in

@@ -138,7 +138,7 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
   std::free(row.entity_flags);
   row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
   if (!row.entity_flags) return GXE_OUT_OF_MEMORY;
-  // Of the table whose columns come:
+  // What is known of the table whose columns come:
   RowIdColumn row_id;
   std::vector<LayerPtr> layers;
   for (int i = 0; i < count; ++i) {
@@ -456,7 +456,7 @@ std::string Cursor::exact_box_sql(size_t filter, const std::string& shape) const
          " AND " + side("1") + " <= " + side_sql(filter, 3);
 }
 
-// Of a query for one table the first envelope is joined, which is faster than to look for the rows
+// To a query for one table the first envelope is joined, which is faster than to look for the rows
 // in a list. But not where the client would get the index's column as well.
 size_t Cursor::joined_filter() const {
   const bool can_join = has_row_ids && select.find('*') == select.npos && !filters_at_state();

@@ -31,7 +31,7 @@ struct Refusal {
 
 class Cursor {
  public:
-  // Both sides have blocks of this size. A threshold of the same size lets them fill.
+  // Client and server have blocks of this size. A threshold of the same size lets them fill.
   static constexpr int32_t kBlockSize = 256 * 1024, kBlockRows = 100000;
 
   // The client works on the first rows of a result while the next ones are read, and has few left
@@ -48,7 +48,7 @@ class Cursor {
   // Prepares a statement whose columns are those that the client writes or reads. A status of the
   // session when SQL refuses it.
   int32_t prepare(Session& s, const std::string& sql);
-  // The same for the query below, with the filters as they are.
+  // Prepares the query below, with the filters as they are.
   int32_t prepare_query(Session& s);
   // The columns of a result. One that is computed takes the least type that holds its values.
   int32_t describe_result(Session& s);
@@ -59,7 +59,7 @@ class Cursor {
   // With what the client must know of shapes; it wants more of them for rows that it reads.
   enum class For { kWriting, kQuery, kStatement };
   void write_columns(Session& s, For what) const;
-  // That of a shape column, or null.
+  // The coordinate reference of a shape column, or null.
   const GX_COORDREF* coordref_of(int16_t column) const {
     const bool is_there = column >= 0 && column < row.num_columns && layers_[column];
     return is_there ? layers_[column]->info.coordref : nullptr;
@@ -97,7 +97,7 @@ class Cursor {
   Seen seen;
   // What there is of the state by now: GXE_STATE_NOT_FOUND when it has gone.
   int32_t look_at_state(Session& s);
-  // Of a table with versions, since the result was run.
+  // What was changed in a table with versions since the result was run.
   ChangedRows& changed_rows(Session& s, int32_t registration);
 
   // --- Results ---

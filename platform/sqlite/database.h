@@ -25,7 +25,7 @@ class Database {
     schema_version_ = -1;
     if (in_transaction()) cache_.results.lose();
   }
-  // Of the last failure: SQLite's number, and its text with the reason where the file has one.
+  // The last failure: SQLite's number, and its text with the reason where the file has one.
   int number() const;
   std::u16string message() const;
   bool in_transaction() const { return !sqlite3_get_autocommit(database_); }

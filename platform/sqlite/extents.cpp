@@ -42,7 +42,7 @@ void extend(Extent* extent, const GX_SHAPE* shape) {
     extend(&extent->min_m, &extent->max_m, min, max);
 }
 
-// Of the shapes that a query gives in its first column.
+// The extent of the shapes that a query gives in its first column.
 int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* extent) {
   if (!row.ok()) return s.dbms_error();
   StoredShape shape(layer);

@@ -12,7 +12,7 @@ struct Extent {
   double min_m = GX_EMPTY_MIN, max_m = GX_EMPTY_MAX;
 };
 
-// Of the whole layer: the extent that an application has stored, else that of the index, which
+// The extent of a whole layer: what an application has stored, else that of the index, which
 // knows neither z nor measures.
 Extent known_extent(Session& s, const Layer& layer);
 

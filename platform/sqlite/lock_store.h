@@ -29,7 +29,7 @@ struct Lock {
   int64_t row = 0;        // ... or by its number
   int32_t mode = 0;       // as the client gave it
   bool is_exclusive = false;
-  // Of a layer. Areas that don't touch don't concern each other.
+  // What a lock on a layer covers. Areas that don't touch don't concern each other.
   GX_ENVELOPE area = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
   // Who has it:
   int32_t place = 0, session = 0;
@@ -55,7 +55,7 @@ class LockStore {
   int32_t free(const std::vector<Lock>& locks, size_t* failed = nullptr);
   // All of a kind that the session has.
   int32_t free_all(LockKind kind);
-  // Of a kind, or only those on one object.
+  // All locks of a kind, or only those on one object.
   int32_t list(LockKind kind, const Lock* on, std::vector<Lock>* locks);
   // When the connection rests for another user. Nothing happens without a lock.
   void free_all();

@@ -43,7 +43,7 @@ int32_t build_pyramid(Session& s, const GxRasterBand& band);
 // Do tiles hold all bands of the raster? Then they go by its first one.
 bool shares_tiles(const GxRasterBand& band);
 
-// Of the pixels that are stored, with the bins that `wanted` asks for: one for each band that the
+// Statistics of the stored pixels, with the bins that `wanted` asks for: one for each band that the
 // tiles hold. None for a band without pixels.
 int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
                         std::vector<GxStatistics>* found);

@@ -50,7 +50,7 @@ class KeptRows {
 
 class Result {
  public:
-  // Of a statement that is the caller's, and stays while rows are read.
+  // The result of a statement that is the caller's, and stays while rows are read.
   explicit Result(Statement& statement) : statement_(statement) {}
   ~Result() { close(); }
   Result(const Result&) = delete;

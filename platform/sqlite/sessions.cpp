@@ -53,7 +53,7 @@ class ForkHandler {
 
 namespace {
 
-// Of one byte, or with a length of 0 of all from there on.
+// A lock on one byte, or with a length of 0 on all from there on.
 struct flock lock_of(off_t place, off_t length) {
   struct flock lock {};
   lock.l_type = F_WRLCK;

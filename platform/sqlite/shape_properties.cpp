@@ -33,7 +33,7 @@ float big_endian_float(const uint8_t* bytes) {
   return std::bit_cast<float>(bits);
 }
 
-// Of a layer whose index was dropped: a view takes its place.
+// For a layer whose index was dropped: a view takes its place.
 GX_ENVELOPE measured_envelope(Session& s, const Layer& layer) {
   Statement row =
       s.database.prepare("SELECT min(minx), min(miny), max(maxx), max(maxy) FROM kob_index_" +

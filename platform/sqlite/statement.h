@@ -127,7 +127,7 @@ class Statement {
   std::u16string text(int column) const;
   bool is_null(int column) const { return sqlite3_column_type(get(), column) == SQLITE_NULL; }
 
-  // Of one that is there:
+  // For a statement that is ok():
   const Prepared& prepared() const { return *statement_; }
   Results& results() const { return statement_.get_deleter().cache->results; }
 

@@ -26,13 +26,13 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table);
 // Its place, or -1.
 int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name);
 
-// Of those that are stored, as a list for SQL.
+// The columns that are stored, as a list for SQL.
 std::string names_of_stored(const std::vector<ColumnOfTable>& columns);
 
 // The definition of a column with another type. Its other constraints stay.
 std::string with_type(std::string_view column, const std::string& type, bool allows_nulls);
 
-// Of a computed column; else empty.
+// What a computed column is computed by; empty for others.
 std::string expression_of(std::string_view column);
 
 // A new UUID for each row. Version 4: random but for the digits that say so.

@@ -6,7 +6,7 @@
 
 namespace kob::sqlite {
 
-// Of a table that has gone or that has another name.
+// What the engine's own tables say of a table that has gone or that has another name.
 int32_t forget_what_is_known(Session& s, std::u16string_view table);
 int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to);
 

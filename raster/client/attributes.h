@@ -5,7 +5,7 @@
 #include "kob/raster_value.h"
 #include "raster/data/envelope.h"
 
-// Of memory that the caller owns, all zero.
+// Makes a live record of zeroed memory that the caller owns.
 GX_API int32_t GXS_initialize_rasterattr(GX_RASTERATTR* handle);
 GX_API int32_t GXS_rasterattr_ok(const GX_RASTERATTR* handle);
 // Before the record takes another row's value: its modes and flags stay.
@@ -109,7 +109,7 @@ class GX_CLASS clntRasterAttr {
   static void setColormap(Attr* attr, const RasterColormap* colormap);
   static void setColormap(Attr* attr, int32_t type, int32_t data_type, int32_t count,
                           const void* data);
-  // Of a band, from 0 on. The server finds those that have no histogram.
+  // Statistics of a band, from 0 on. The server finds those that have no histogram.
   static void setStats(Attr* attr, const GxStatistics* statistics, int32_t band);
   static void setBinFunction(Attr* attr, int32_t function, int32_t num_bins,
                              const double* bin_table);
@@ -119,7 +119,7 @@ class GX_CLASS clntRasterAttr {
   static void setFunctionRaster(Attr* attr, const void* data, int32_t length);
   static void setKeyProps(Attr* attr, const void* data, int32_t length);
   static void setRasterBlob(Attr* attr, const void* data, int32_t length);
-  // Of the image's size, all zero, for the caller to fill.
+  // A block of the image's size, all zero, for the caller to fill.
   static void createPixelBlock(Attr* attr, GxPixelBlock** block);
 };
 

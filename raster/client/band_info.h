@@ -9,11 +9,11 @@
 
 class GxStatistics;
 
-// Of memory that the caller owns, all zero.
+// Makes a live record of zeroed memory that the caller owns.
 GX_API int32_t GXS_initialize_rasbandinfo(GX_RASBANDINFO* rasterband);
 GX_API int32_t GXS_rasbandinfo_get_tile_origin(const GX_RASBANDINFO* rasterband, double* x,
                                                double* y);
-// Of the grid of tiles.
+// The origin of the grid of tiles.
 GX_API int32_t GXS_rasbandinfo_get_block_origin(const GX_RASBANDINFO* rasterband, double* x,
                                                 double* y);
 GX_API int32_t GXS_rasbandinfo_set_block_origin(GX_RASBANDINFO* rasterband, double x, double y);
@@ -49,7 +49,7 @@ enum Update : int32_t {
 int32_t compression_type(int32_t band_types, int32_t* type);
 // 0 without compression properties; a bit rate is below 0.
 int32_t compression_quality(const GX_RASBANDINFO& band);
-// The same from a server that doesn't send these properties with a band.
+// The quality from a server that doesn't send these properties with a band.
 int32_t fetch_compression_quality(const GX_RASBANDINFO& band, int32_t* quality);
 int32_t release_of_server(GX_CONNECTION* connection, int32_t* release);
 

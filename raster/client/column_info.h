@@ -4,7 +4,7 @@
 
 #include "kob/raster_column.h"
 
-// Of memory that the caller owns, all zero.
+// Makes a live record of zeroed memory that the caller owns.
 GX_API int32_t GXS_initialize_rascolinfo(GX_RASCOLINFO* rastercolumn);
 GX_API int32_t GXS_rastercolumn_info_ok(const GX_RASCOLINFO* rastercolumn);
 GX_API int32_t GXS_rascolinfo_duplicate(const GX_RASCOLINFO* source, GX_RASCOLINFO* target);

@@ -5,7 +5,7 @@
 #include "kob/raster_info.h"
 #include "raster/client/band_info.h"
 
-// Of memory that the caller owns, all zero.
+// Makes a live record of zeroed memory that the caller owns.
 GX_API int32_t GXS_initialize_rasterinfo(GX_RASTERINFO* raster);
 
 namespace kob::raster {

@@ -6,7 +6,7 @@
 #include "raster/client/record_checks.h"
 
 GX_API void GXS_rasconstraint_free(GX_RASCONSTRAINT* constraint);
-// Of memory that the caller owns; the fields that these leave alone are the caller's to clear.
+// Live records in the caller's memory. The fields that these leave alone are the caller's to clear.
 GX_API int32_t GXS_initialize_rasconstraint(GX_RASCONSTRAINT* constraint);
 GX_API int32_t GXS_initialize_rastileinfo(GX_RASTILEINFO* tile);
 

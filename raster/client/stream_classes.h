@@ -67,7 +67,7 @@ class GX_CLASS clntStream {
   char* getString(char* text, int16_t column);
   WChar* getNString(WChar* text, int16_t column);
 
-  // Both are read when the stream executes. Without an indicator a value is there.
+  // Value and indicator are read when the stream executes. Without an indicator a value is there.
   void bind(int16_t column, void* value, uint16_t* indicator = nullptr);
   void bindWhere(int16_t index, int32_t type, int32_t length, void* value);
   void bindWhere(int16_t index, int32_t* value) {

@@ -27,7 +27,7 @@ void become(Transform& transform, int32_t type) {
   transform.transform_type = type;
 }
 
-// The same for the record and for what it must be to answer.
+// Is the record sound, and of the type that it must have to answer?
 int32_t check_kind(const Transform* transform, int32_t type) {
   const int32_t status = check(transform);
   if (status) return status;

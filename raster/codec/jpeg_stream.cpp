@@ -113,7 +113,7 @@ void jpeg_suppress_huff_tables(j_compress_ptr library, bool suppress) {
       if (tables[i]) tables[i]->sent_table = suppress;
 }
 
-// Those of ISO/IEC 10918-1, annex K.3, for grey and for colour. The compressor has them.
+// The tables of ISO/IEC 10918-1, annex K.3, for grey and for colour. The compressor has them.
 struct StandardTables {
   JHUFF_TBL dc[2], ac[2];
 

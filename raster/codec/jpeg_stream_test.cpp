@@ -47,7 +47,7 @@ TEST_F(JpegStream, TablesAreTheStandardsUnlessTheImageBringsSome) {
   EXPECT_EQ(pixels.size(), size_t{kSide * kSide});
   EXPECT_EQ(decode(with), pixels);
 
-  // The same image with tables made for it.
+  // The image again, with tables made for it.
   jpeg_compress_struct& c = encoder.compressor;
   unsigned char* own = nullptr;
   unsigned long own_size = 0;

@@ -34,7 +34,7 @@ void ZIPC_close(ZIPC_STREAM* zip);
 int32_t ZIPC_compress_once(void* out, uint32_t* out_size, const void* in, uint32_t in_size);
 int32_t ZIPC_uncompress_once(void* out, uint32_t* out_size, const void* in, uint32_t in_size);
 
-// The same behind a handle, which init makes and end frees: -65 for null, -999 without memory.
+// A stream behind a handle, which init makes and end frees: -65 for null, -999 without memory.
 GX_API int32_t GXS_deflate_init(ZIPC_STREAM** holder);
 GX_API int32_t GXS_inflate_init(ZIPC_STREAM** holder);
 GX_API int32_t GXS_deflate(ZIPC_STREAM* holder, void* out, uint32_t* out_size, const void* in,

@@ -74,7 +74,7 @@ class GX_CLASS RasterBand {
   bool contains(const GxEnvelope& envelope) const;
   bool equals(const GxEnvelope& envelope) const;
   GxEnvelope intersects(const GxEnvelope& envelope) const;
-  // Both give corners.
+  // Unions are given by their corners.
   GxEnvelope unions(const GxEnvelope& envelope) const;
   GxEnvelope unionsCorner(const GxEnvelope& corner) const;
   // Does the envelope begin left of the origin or above it?

@@ -27,7 +27,7 @@ void set_bit(Byte* data, int64_t index, bool value) {
   data[index >> 3] = static_cast<Byte>(value ? old | mask : old & ~mask);
 }
 
-// Both leave the bits around the run as they are.
+// Copying and filling leave the bits around the run as they are.
 void copy_bits(void* target, int64_t target_index, const void* source, int64_t source_index,
                int64_t count);
 void fill_bits(void* target, int64_t index, int64_t count, bool value);

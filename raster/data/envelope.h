@@ -4,10 +4,10 @@
 
 #include "kob/shape.h"
 
-// Of cells or tiles, in 64 bits. Both ends belong to it.
+// A rectangle of cells or tiles, in 64 bits. Its ends belong to it.
 typedef GX_SYSTEM_ENVELOPE ENVELOPE;
 
-// The same in 32 bits. Empty when a minimum is above its maximum.
+// A rectangle of cells or tiles in 32 bits. Empty when a minimum is above its maximum.
 class GX_CLASS IntEnvelope {
  public:
   IntEnvelope() { setEmpty(); }
@@ -54,7 +54,7 @@ class GX_CLASS GxEnvelope : public GX_ENVELOPE {
   // By RasterMisc::compare.
   bool contains(const GxEnvelope& other) const;
   bool equals(const GxEnvelope& other) const;
-  // Both change this one and `result`. What two envelopes apart have in common is empty.
+  // These change this one and `result`. What two envelopes apart have in common is empty.
   void intersects(GxEnvelope& result, const GxEnvelope& other);
   void unions(GxEnvelope& result, const GxEnvelope& other);
 };

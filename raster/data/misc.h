@@ -18,7 +18,7 @@ class GX_CLASS RasterMisc {
                             GxEnvelope* envelope, int32_t columns, int32_t rows, double* shift_x,
                             double* shift_y);
 
-  // Of the calling thread.
+  // What the last system call of the calling thread said.
   static void appendSystemError(KobString* text);
   // 14 digits behind the point without the zeros at the end, but for the first. `text` has 256
   // bytes; a number that is too long for it comes in its shortest form.

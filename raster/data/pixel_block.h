@@ -28,7 +28,7 @@ class GX_CLASS GxPixelBlock : public Serialize {
   int32_t getHeight() const { return height; }
   int32_t getNumBands() const { return bands; }
   int32_t getPixelType(int32_t band) const;  // throws 1 for a band that there is not
-  // Of one band, in bytes.
+  // Sizes of one band, in bytes.
   int32_t getDataSize() const { return data_size; }
   int32_t getMaskSize() const { return mask_size; }
   // Null for a band that there is not. The functions below do nothing then.

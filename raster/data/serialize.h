@@ -87,7 +87,7 @@ class GX_CLASS SerializedValue : public Serialize {
   SerializedObject* allocSerializedObject(size_t size);
   // Null for a value that can't have a flat form yet.
   SerializedObject* serialize();
-  // The same for callers without these classes, in memory that is the value's, too: 0, or 10.
+  // The flat form for callers without these classes, in memory of the value: 0, or 10.
   int32_t serialize(void** bytes, int32_t* length);
   // From its own flat form, once. Null when that is none.
   Self* deserialize();

@@ -49,7 +49,7 @@ class GX_CLASS GxStatistics : public SerializedValue<GxStatistics> {
   void setHistogram(const double* values);  // as many as there are bins
   double* getBinTable() { return change(), at(edges); }
   double* allocBinTable();  // between the bins: one fewer
-  // Of the flat form, without the length in front.
+  // The size of the flat form, without the length in front.
   int32_t getSerializedSize() const { return static_cast<int32_t>(size()); }
   void setBinTable(const double* values);
 
@@ -73,8 +73,8 @@ class GX_CLASS GxStatistics : public SerializedValue<GxStatistics> {
   static double* zeros(Values& values, int64_t count);
   static double* at(Values& values) { return values.empty() ? nullptr : values.data(); }
 
-  // Of the values that were added. The squares are those of the differences from the mean: sums of
-  // the values' own squares lose all digits of large numbers that lie close together.
+  // The values that were added. The squares are those of the differences from the mean: sums of the
+  // values' own squares lose all digits of large numbers that lie close together.
   int64_t count = 0;
   double added_mean = 0, squares = 0;
   double minimum = 0, maximum = 0;

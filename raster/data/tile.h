@@ -43,7 +43,7 @@ class GX_CLASS RasterTile : public PixelUtil {
   // Adds the valid pixels, and counts them by value in a histogram of 256, which may be null.
   // Pixels of 16 bits are counted only when there is a bitmap.
   void calculateStats(GxStatistics& stats, double* histogram);
-  // The same for pixels of three samples; the histograms must be there.
+  // Adds pixels of three samples; the histograms must be there.
   void calculateStats(GxStatistics& stats1, GxStatistics& stats2, GxStatistics& stats3,
                       double* histogram1, double* histogram2, double* histogram3);
   // Counts the valid pixels in the bins that `stats` describes.

@@ -281,7 +281,7 @@ class RasterTable : public Store {
     return picture;
   }
 
-  // Of the row at which the stream is.
+  // The tiles of the row at which the stream is.
   template <class Use>
   void for_each_tile(GX_RASCONSTRAINT* part, Use&& use) {
     GX_RASTILEINFO* made = nullptr;

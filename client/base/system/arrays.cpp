@@ -14,7 +14,7 @@ template <class Unit>
 int32_t allocate_texts(Unit*** block, int32_t count, int32_t length) {
   if (!block) return GXE_NULL_POINTER;
   if (count < 1 || length < 1) return GXE_INVALID_PARAMETER;
-  // Both numbers have 31 bits, so that nothing here leaves 64.
+  // Count and length have 31 bits, so that nothing here leaves 64.
   const size_t size = sizeof(Unit) * static_cast<size_t>(length);
   *block = static_cast<Unit**>(std::calloc(count, sizeof(Unit*) + size));
   if (!*block) return GXE_FAILED;

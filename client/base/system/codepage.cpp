@@ -95,7 +95,7 @@ int32_t GXS_get_codepage(void) {
 void GXS_set_codepage(int32_t setting) {
   codepage_setting = setting;
 }
-// Both settings of old applications lead to the one code page there is.
+// Whatever old applications have set leads to the one code page there is.
 int32_t GXS_get_codepage_id(const int32_t*) {
   return kUtf8CodePage;
 }

@@ -7,7 +7,6 @@
 
 #include "client/base/system/environment.h"
 #include "client/base/system/format.h"
-#include "platform/shape/tq.h"
 
 namespace {
 
@@ -75,20 +74,6 @@ int32_t GXS_print_banner(FILE* stream, void*, const char* utility) {
   std::fprintf(stream, "\nGavrik %s \n%s \t Administration Utility\n%s\n", "12.1.0", utility,
                std::string(53, '-').c_str());
   return std::fflush(stream);
-}
-
-int32_t GXS_map_shape_error_to_kob(int32_t code) {
-  switch (code) {
-    case 0:
-      return GXE_SUCCESS;
-#define TQ_CODE(name, number, status) \
-  case number:                        \
-    return status;
-#include "platform/shape/tq_codes.inc"
-#undef TQ_CODE
-    default:
-      return GXE_FAILED;
-  }
 }
 
 void _GX_Assert(const char* expression, uint32_t line) {

@@ -33,8 +33,6 @@ GX_API int32_t GXS_print_koberr(GXS_ERRLOG* log, int32_t only_verbose, const cha
 // Writes to the stream when KOBVERBOSE is set. -1 when that fails.
 GX_API int32_t GXS_print_debug(FILE* stream, const char* pattern, ...);
 GX_API int32_t GXS_print_banner(FILE* stream, void* reserved, const char* utility);
-// The status for a code of the shape library (tq.h).
-GX_API int32_t GXS_map_shape_error_to_kob(int32_t code);
 GX_API void _GX_Assert(const char* expression, uint32_t line) __attribute__((noreturn));
 
 #endif  // KOB_CLIENT_BASE_SYSTEM_ERROR_LOG_H_

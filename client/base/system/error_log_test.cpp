@@ -29,11 +29,4 @@ TEST(ErrorLog, LinesCarryThePrefixesThatAreOn) {
                             "1099511627776\n"));
 }
 
-TEST(ErrorLog, ShapeCodesBecomeStatuses) {
-  const int32_t cases[][2] = {{0, 0},        {5, -1},       {-2000, -1},
-                              {-2001, -134}, {-2018, -999}, {-2051, -1017},
-                              {-2064, -667}, {-2065, -1},   {-2999, -83}};
-  for (const auto& c : cases) EXPECT_EQ(GXS_map_shape_error_to_kob(c[0]), c[1]) << c[0];
-}
-
 }  // namespace

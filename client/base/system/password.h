@@ -48,7 +48,7 @@ void wipe(std::u16string& secret);
 
 }  // namespace kob::password
 
-// The same for server programs. Lengths come back, or -1, or -999 without memory. Outputs must have
+// Packing for server programs. Lengths come back, or -1, or -999 without memory. Outputs must have
 // room for the packed length and a terminator.
 GX_API int32_t OVRA_string_repack(const char* text, int32_t scheme, char* packed);
 GX_API int32_t OVRA_string_unpack(const char* packed, int32_t scheme, char* text, uint32_t* time);

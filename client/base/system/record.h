@@ -89,7 +89,7 @@ int32_t set(Record* record, Field Record::*field, Value value) {
   return GXE_SUCCESS;
 }
 
-// The same for texts. The caller's buffer has the size of the field, as the public header says.
+// Texts of a record. The caller's buffer has the size of the field, as the public header says.
 template <class Record, size_t N>
 int32_t get(const Record* record, WChar (Record::*field)[N], WChar* text) {
   if (int32_t status = check(record)) return status;

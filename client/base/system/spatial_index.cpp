@@ -4,7 +4,6 @@
 #include <cmath>
 #include <memory>
 
-#include "client/base/system/error_log.h"
 #include "platform/projection/ku.h"
 #include "platform/shape/tq.h"
 

@@ -80,7 +80,7 @@ class Widened {
   int32_t status_ = GXE_SUCCESS;
 };
 
-// The same for an array of texts.
+// An array of narrow texts made wide for one call.
 class WidenedArray {
  public:
   WidenedArray(int64_t count, const char* const* texts);

@@ -2,7 +2,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/base/system/error_log.h"
 #include "client/shape/feature/format.h"
 #include "client/shape/feature/parametric_xdr.h"
 #include "platform/shape/tq.h"

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <memory>
 
-#include "client/base/system/error_log.h"
 #include "client/shape/feature/format.h"
 #include "platform/shape/tq.h"
 

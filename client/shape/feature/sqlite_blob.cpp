@@ -5,7 +5,6 @@
 #include <cstring>
 #include <vector>
 
-#include "client/base/system/error_log.h"
 #include "client/shape/feature/format.h"
 #include "platform/shape/tq.h"
 
