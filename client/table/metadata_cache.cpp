@@ -266,10 +266,15 @@ int32_t GXS_cdw_mdcache_get_table_metadata(GX_CONNECTION* connection, const WCha
   if (int32_t status = place.find(connection, table)) return status;
   const auto answer = place.cache->find(connection, Cache::kTables, place.key, requested_md);
   if (!answer) return GXE_SUCCESS;
-  const int32_t status = answer->exists ? copy_table(*answer->table, requested_md, table_md)
-                                        : int32_t{GXE_TABLE_NOT_FOUND};
-  *found = !answer->exists || !status;
-  return status;
+  if (answer->exists) {
+    GX_TABLE_METADATA* made = nullptr;
+    if (int32_t status = record::create(&made)) return status;
+    const OwnTable copy(made);  // the caller's record stays empty for the server when memory ends
+    if (int32_t status = copy_table(*answer->table, requested_md, made)) return status;
+    std::swap(*table_md, *made);
+  }
+  *found = 1;
+  return answer->exists ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
 }
 
 int32_t GXS_cdw_mdcache_put_table_metadata(GX_CONNECTION* connection, const WChar* table,
