@@ -120,7 +120,8 @@ int32_t create(GX_FILEINFO* file, int16_t count, const GX_COLUMN_DEF_A* columns)
   if (int32_t status = check(file)) return status;
   if (count > 0 && !columns) return GXE_NULL_POINTER;
   if (count > 0)
-    if (int32_t status = GXS_column_def_array_narrow_to_wide(nullptr, count, columns, &wide))
+    if (int32_t status =
+            for_client(GXS_column_def_array_narrow_to_wide(nullptr, count, columns, &wide)))
       return status;
   const std::unique_ptr<GX_COLUMN_DEF, FreeMemory> owner(wide);
   return GX_file_createW(file, count, wide);
@@ -180,7 +181,8 @@ int32_t describe(const GX_FILEINFO* file, int16_t* count, GX_COLUMN_DEF_A** colu
   int16_t found = 0;
   if (int32_t status = GX_file_describeW(file, &found, &wide)) return status;
   const std::unique_ptr<GX_COLUMN_DEF, FreeMemory> owner(wide);
-  if (int32_t status = GXS_column_def_array_wide_to_narrow(nullptr, found, wide, columns))
+  if (int32_t status =
+          for_client(GXS_column_def_array_wide_to_narrow(nullptr, found, wide, columns)))
     return status;
   *count = found;
   return GXE_SUCCESS;

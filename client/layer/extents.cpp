@@ -161,7 +161,8 @@ template <class Call>
 int32_t with_wide(const GX_SQL_CONSTRUCT_A* narrow, Call&& call) {
   GX_SQL_CONSTRUCT* wide = nullptr;
   if (narrow)
-    if (int32_t status = GXS_sql_construct_narrow_to_wide(nullptr, narrow, &wide)) return status;
+    if (int32_t status = for_client(GXS_sql_construct_narrow_to_wide(nullptr, narrow, &wide)))
+      return status;
   const std::unique_ptr<GX_SQL_CONSTRUCT, decltype(&GXS_sql_construct_free_wide)> owner(
       wide, GXS_sql_construct_free_wide);
   return call(wide);

@@ -237,7 +237,8 @@ int32_t call_with_construct(int16_t count, const char* const* columns,
   const WidenedArray names(count, columns);
   if (names.status()) return names.status();
   GX_SQL_CONSTRUCT* wide = nullptr;
-  if (int32_t status = GXS_sql_construct_narrow_to_wide(nullptr, construct, &wide)) return status;
+  if (int32_t status = for_client(GXS_sql_construct_narrow_to_wide(nullptr, construct, &wide)))
+    return status;
   const std::unique_ptr<GX_SQL_CONSTRUCT, decltype(&GXS_sql_construct_free_wide)> owned(
       wide, GXS_sql_construct_free_wide);
   return wide_twin(names.get(), wide);

@@ -346,7 +346,8 @@ int32_t GX_table_calculate_stats64(GX_CONNECTION* handle, const char* column, in
     if (!construct->tables) return GXE_NULL_POINTER;
     if (construct->num_tables < 1) return GXE_INVALID_PARAMETER;
     GX_SQL_CONSTRUCT* wide = nullptr;
-    if (int32_t status = GXS_sql_construct_narrow_to_wide(nullptr, construct, &wide)) return status;
+    if (int32_t status = for_client(GXS_sql_construct_narrow_to_wide(nullptr, construct, &wide)))
+      return status;
     const std::unique_ptr<GX_SQL_CONSTRUCT, decltype(&GXS_sql_construct_free_wide)> owned(
         wide, GXS_sql_construct_free_wide);
     return convert(call_wide(GX_table_calculate_stats64W, handle, NarrowText{column}, mask,

@@ -68,7 +68,8 @@ int32_t create_all_narrow(GX_CONNECTION* handle, const WChar* table, int16_t cou
   if (!*table) return GXE_TABLE_NOT_FOUND;
   if (count < 1) return GXE_INVALID_PARAMETER;
   GX_INDEX_DEF* wide = nullptr;
-  if (int32_t status = GXS_index_def_array_narrow_to_wide(nullptr, count, indexes, &wide))
+  if (int32_t status =
+          for_client(GXS_index_def_array_narrow_to_wide(nullptr, count, indexes, &wide)))
     return status;
   const int32_t status = GX_table_create_indexesW(handle, table, count, wide, keyword);
   free_indexes(count, wide);

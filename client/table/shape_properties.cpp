@@ -272,7 +272,8 @@ int32_t GX_query_get_properties(GX_CONNECTION* handle, const char* query, int32_
                                      data_dims, coordref, srid_type, sidx_dims);
         const std::unique_ptr<GX_COLUMN_DEF, FreeMemory> owner(wide);
         if (!status && *num_cols > 0)
-          status = GXS_column_def_array_wide_to_narrow(nullptr, *num_cols, wide, column_defs);
+          status = for_client(
+              GXS_column_def_array_wide_to_narrow(nullptr, *num_cols, wide, column_defs));
         if (status) *num_cols = 0;
         return status;
       },

@@ -135,7 +135,8 @@ int32_t describe_narrow(GX_CONNECTION* handle, const WChar* table, int16_t* coun
   if (int32_t status = GX_table_describeW(handle, table, count, &wide)) return status;
   const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(wide, std::free);
   if (*count < 1) return GXE_SUCCESS;
-  const int32_t status = GXS_column_def_array_wide_to_narrow(nullptr, *count, wide, columns);
+  const int32_t status =
+      for_client(GXS_column_def_array_wide_to_narrow(nullptr, *count, wide, columns));
   if (status) *count = 0;
   return status;
 }

@@ -50,7 +50,7 @@ int32_t add(GX_CONNECTION* handle, const WChar* table, const GX_COLUMN_DEF* colu
 
 int32_t add_narrow(GX_CONNECTION* handle, const WChar* table, const GX_COLUMN_DEF_A* column) {
   GX_COLUMN_DEF* wide = nullptr;
-  if (int32_t status = GXS_column_def_array_narrow_to_wide(nullptr, 1, column, &wide))
+  if (int32_t status = for_client(GXS_column_def_array_narrow_to_wide(nullptr, 1, column, &wide)))
     return status;
   const std::unique_ptr<GX_COLUMN_DEF, FreeMemory> owner(wide);
   return GX_table_add_columnW(handle, table, wide);

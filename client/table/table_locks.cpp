@@ -185,8 +185,8 @@ int32_t get_rows_of(GX_CONNECTION* handle, const WChar* table, const WChar* user
 // The names in 8 bits, each as long as it may be there.
 int32_t make_narrow(int64_t count, const WChar* const* wide, char*** narrow) {
   constexpr int32_t kLongest = 3 * kUserRoom;
-  return GXS_string_array_wide_to_narrow(nullptr, static_cast<int32_t>(count), wide, kLongest,
-                                         narrow);
+  return for_client(GXS_string_array_wide_to_narrow(nullptr, static_cast<int32_t>(count), wide,
+                                                    kLongest, narrow));
 }
 
 int32_t make_low(int64_t count, const int64_t* wide, int32_t* low_count, int32_t** low) {

@@ -90,7 +90,8 @@ int32_t create_narrow(GX_CONNECTION* handle, const WChar* name, int16_t num_view
   if (wide_view.status()) return wide_view.status();
   if (wide_table.status()) return wide_table.status();
   GX_SQL_CONSTRUCT* wide = nullptr;
-  if (int32_t status = GXS_sql_construct_narrow_to_wide(nullptr, construct, &wide)) return status;
+  if (int32_t status = for_client(GXS_sql_construct_narrow_to_wide(nullptr, construct, &wide)))
+    return status;
   const std::unique_ptr<GX_SQL_CONSTRUCT, decltype(&GXS_sql_construct_free_wide)> owner(
       wide, GXS_sql_construct_free_wide);
   return GX_table_create_viewW(handle, name, num_view, num_table,

@@ -179,6 +179,7 @@ bool add_to_index(Session& s, int32_t index, std::vector<IndexEntry>& entries) {
 bool write_index(Session& s, int32_t index, std::vector<IndexEntry>& entries) {
   Statement other = s.database.prepare("SELECT 1 FROM " + index_name(index) + "_rowid LIMIT 1");
   const bool is_empty = !other.step();
+  if (is_empty && other.code() != SQLITE_DONE) return false;  // nobody knows: a tree may be there
   other.reset();
   return is_empty ? TreeWriter(s, index).write(entries) : add_to_index(s, index, entries);
 }
