@@ -1,4 +1,5 @@
 // Rasters in the rows of a SQLite store: replaced, copied, deleted, and gone when they fail.
+#include "raster/data/attributes.h"
 #include "tests/support/raster_table.h"
 
 namespace {
@@ -72,6 +73,35 @@ TEST_F(RasterRows, NeedTheirConnectionAlone) {
   EXPECT_EQ(write(raster.get()), GXE_FAILED);
   EXPECT_EQ(asking.answer, GXE_CONNECTION_BUSY);
   EXPECT_EQ(write(Source(image)), GXE_SUCCESS);
+}
+
+// A raster may be bytes of an application's own, which need no pixels behind the row.
+TEST_F(RasterRows, WithBytesTravelInBlocks) {
+  const RasterPtr raster = new_raster();
+  clntRasterAttr::setRasterBlob(raster.get(), "some image file", 15);
+  const char* columns[] = {"image"};
+  uint16_t there = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "photos", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_input_column(stream_, 1, raster.get(), &there), GXE_SUCCESS);
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  for (int64_t id = 1; id <= 3; ++id) {
+    const RasterPtr value = fetched(id);
+    GxRasterBlob* blob = nullptr;
+    clntRasterAttr::getRasterBlob(value.get(), &blob);
+    ASSERT_NE(blob, nullptr);
+    EXPECT_EQ(std::string(blob->getAddr(), blob->getLength()), "some image file");
+  }
+  const Picture image = painted(64, 64, 1);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "photos", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  const RasterPtr pixels = new_raster();
+  Source source(image);
+  source.describe(pixels.get());
+  ASSERT_EQ(GX_stream_bind_input_column(stream_, 1, pixels.get(), &there), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_STREAM_OPERATION);
 }
 
 TEST_F(RasterRows, FollowTheirTable) {

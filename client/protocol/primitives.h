@@ -107,6 +107,11 @@ int32_t read_blob_segment(CHANLSYS* channel, std::span<char> room, int32_t* leng
 
 int32_t read_short_array(CHANLSYS* channel, std::span<int16_t> room, int16_t* count);
 
+// The form of strings for peers from before 92007.
+inline bool has_old_strings(const CHANLSYS* channel) {
+  return !speaks(channel, kScsuTexts);
+}
+
 // One item of an XDR stream. `fields` gets an XdrFields.
 template <class Fields>
 int32_t write_xdr(XDR* xdr, Fields&& fields, bool old_strings = false) {
@@ -129,7 +134,7 @@ int32_t read_xdr(XDR* xdr, Fields&& fields, bool old_strings = false) {
 template <class Fields>
 int32_t write_fields(CHANLSYS* channel, Fields&& fields) {
   return on_transport(
-      channel, [&](XDR* xdr) { return write_xdr(xdr, fields, !speaks(channel, kScsuTexts)); },
+      channel, [&](XDR* xdr) { return write_xdr(xdr, fields, has_old_strings(channel)); },
       [&](CMEM_END& end) {
         Posts f(end, Posts::kWrite);
         fields(f);
@@ -139,7 +144,7 @@ int32_t write_fields(CHANLSYS* channel, Fields&& fields) {
 template <class Fields>
 int32_t read_fields(CHANLSYS* channel, Fields&& fields) {
   return on_transport(
-      channel, [&](XDR* xdr) { return read_xdr(xdr, fields, !speaks(channel, kScsuTexts)); },
+      channel, [&](XDR* xdr) { return read_xdr(xdr, fields, has_old_strings(channel)); },
       [&](CMEM_END& end) {
         Posts f(end, Posts::kRead);
         fields(f);

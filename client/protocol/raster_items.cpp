@@ -107,13 +107,14 @@ int32_t write_bands(CHANLSYS* channel, std::span<const GX_RASBANDINFO> bands, bo
   return on_transport(
       channel,
       [&](XDR* xdr) {
-        int32_t status = write_xdr(xdr, [&](XdrFields& f) {
+        const auto fields = [&](XdrFields& f) {
           if (counted) f(count);
           for (const GX_RASBANDINFO& band : bands) {
             GX_RASBANDINFO sent = with_marks(band);
             code_band(f, sent, with_objects);
           }
-        });
+        };
+        int32_t status = write_xdr(xdr, fields, has_old_strings(channel));
         for (size_t i = 0; i < bands.size() && with_objects && status == GXE_SUCCESS; ++i)
           status = write_objects(channel, with_marks(bands[i]));
         return status;
@@ -136,12 +137,13 @@ int32_t read_bands(CHANLSYS* channel, std::span<GX_RASBANDINFO> room, bool count
       channel,
       [&](XDR* xdr) {
         std::vector<GX_RASBANDINFO> read;
-        int32_t status = read_xdr(xdr, [&](XdrFields& f) {
+        const auto fields = [&](XdrFields& f) {
           if (counted) f(*count);
           if (!f.ok() || !has_room()) return f.fail(GXE_FAILED);
           read.resize(*count);
           for (GX_RASBANDINFO& band : read) code_band(f, band, with_objects);
-        });
+        };
+        int32_t status = read_xdr(xdr, fields, has_old_strings(channel));
         for (size_t i = 0; i < read.size() && status == GXE_SUCCESS; ++i) {
           take_over(room[i], read[i]);
           if (with_objects) status = read_objects(channel, read[i], room[i]);

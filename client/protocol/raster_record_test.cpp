@@ -31,6 +31,17 @@ TEST(RasterRecord, CrossesInEveryLayout) {
               ElementsAre(Bytes().text("RaT", 4).add(1).add(2).text("ortho", 68).str()));
 }
 
+TEST(RasterRecord, HasTheStringsOfItsChannel) {
+  const GX_RASTERINFO written{"RaT", 1, 2, u"ortho"};
+  for (const Releases& releases : {kNow, k91}) {
+    ChannelPair pair(CH_KIND_XDR, releases);
+    const auto text = pair.records([&] { return CH_write_string(pair.client, u"ortho"); });
+    ASSERT_EQ(text.size(), 1u);
+    EXPECT_THAT(pair.records([&] { return CH_write_raster(pair.client, &written); }),
+                ElementsAre(Bytes().xdr(1).xdr(2).str() + text[0]));
+  }
+}
+
 TEST(RasterattrRecord, HasTheFieldsOfThePeersRelease) {
   GX_RASTERATTR written{};
   int32_t bands = 0;

@@ -127,14 +127,23 @@ TEST(RasterValue, CrossesWithAllThatItHolds) {
       ChannelPair pair(packing == SB_XDR ? CH_KIND_XDR : CH_KIND_IN_PROCESS);
       Blocks blocks(pair, packing, to_client);
       Row source, target;
+      // A server has no more use for what it has sent; an application may send it again.
+      const auto put = [&] {
+        const int32_t status = SB_put_row(&source, 0, blocks.out, 0);
+        if (!to_client) {
+          EXPECT_TRUE(source.raster().bands[0].key_properties || source.raster().raster_blob);
+          drop_sent_objects(source.raster(), blocks.from->release);
+        }
+        return status;
+      };
       for (int32_t i = 0; i < 2; ++i) {  // the second without objects, but with the flags
         if (i == 0) fill(source.raster());
-        ASSERT_EQ(SB_put_row(&source, 0, blocks.out, 0), 0);
+        ASSERT_EQ(i ? SB_put_row(&source, 0, blocks.out, 0) : put(), 0);
         EXPECT_EQ(source.raster().bands[0].key_properties, nullptr);
         EXPECT_NE(source.raster().pixel_block, nullptr);
       }
       source.raster().raster_blob = new GxRasterBlob("blob", 4);
-      ASSERT_EQ(SB_put_row(&source, 0, blocks.out, 0), 0);
+      ASSERT_EQ(put(), 0);
       EXPECT_EQ(source.raster().raster_blob, nullptr);
       source.raster().function_raster = object("raster");
       ASSERT_EQ(SB_put_row(&source, 0, blocks.out, 0), 0);
@@ -329,7 +338,6 @@ TEST(RasterValue, StaysWholeWhenItDoesNotFit) {
       Blocks blocks(pair, packing, false, size);
       if (SB_put_row(&row, 0, blocks.out, 0) == 0) {
         EXPECT_GT(size, 1000);
-        EXPECT_EQ(row.raster().bands[0].colormap, nullptr);
         break;
       }
       EXPECT_TRUE(SB_is_out_of_band(blocks.out));

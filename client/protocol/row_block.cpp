@@ -488,7 +488,9 @@ int32_t put_row(const GX_STREAM_ROW& row, bool check, SB_BUFFER& block, bool tra
   for (int16_t i = 0; i < row.num_columns; ++i) {
     const int32_t type = row.columns[i].kob_type;
     objects_follow |= is_large_object(type);
-    if (type == GX_RASTER_TYPE && row.indicators[i] == GX_VALUE_PRESENT)
+    // An application's value is its own, and may be bound again.
+    if (block.side == kServerSide && type == GX_RASTER_TYPE &&
+        row.indicators[i] == GX_VALUE_PRESENT)
       drop_sent_objects(*static_cast<GX_RASTERATTR*>(row.values[i]), block.release);
   }
   return objects_follow ? int32_t{SB_OBJECTS_FOLLOW} : GXE_SUCCESS;

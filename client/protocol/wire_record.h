@@ -334,25 +334,26 @@ constexpr bool is_counted(Layout layout) {
 
 template <class Form>
 int32_t write_xdr(XDR* xdr, const typename Form::Record* records, int64_t count, bool counted,
-                  typename Form::Layout layout) {
+                  typename Form::Layout layout, bool old_strings = false) {
   using Record = typename Form::Record;
   if (count > INT32_MAX) return GXE_FAILED;
-  return record_status(kob::write_xdr(xdr, [&](XdrFields& f) {
+  const auto fields = [&](XdrFields& f) {
     uint32_t size = static_cast<uint32_t>(count);
     if (counted) f(size);
     // What is written stays as it is: XDR's coders are the same for both directions.
     auto* r = const_cast<Record*>(records);
     for (int64_t i = 0; i < count && f.ok(); ++i) Form::fields(f, r[i], layout);
     for (int64_t i = 0; i < count && f.ok(); ++i) rest<Form>(f, r[i], layout);
-  }));
+  };
+  return record_status(kob::write_xdr(xdr, fields, old_strings));
 }
 
 // `count` brings the room of the array and receives what the peer sent.
 template <class Form>
 int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool counted,
-                 typename Form::Layout layout) {
+                 typename Form::Layout layout, bool old_strings = false) {
   const int64_t room = *count;
-  return record_status(kob::read_xdr(xdr, [&](XdrFields& f) {
+  const auto fields = [&](XdrFields& f) {
     int32_t size = 1;
     if (counted) f(size);
     if (!f.ok()) return;
@@ -365,7 +366,8 @@ int32_t read_xdr(XDR* xdr, typename Form::Record* records, int64_t* count, bool 
     if constexpr (requires { Form::finish(records[0], layout, counted); })
       for (int64_t i = 0; i < size; ++i) Form::finish(records[i], layout, counted);
     *count = size;
-  }));
+  };
+  return record_status(kob::read_xdr(xdr, fields, old_strings));
 }
 
 template <class Form>
@@ -406,7 +408,10 @@ int32_t write(CHANLSYS* channel, const typename Form::Record* record,
   show_write(channel, Form::kItem, record);
   return on_transport(
       channel,
-      [&](XDR* xdr) { return write_xdr<Form>(xdr, record, 1, is_counted<Form>(layout), layout); },
+      [&](XDR* xdr) {
+        return write_xdr<Form>(xdr, record, 1, is_counted<Form>(layout), layout,
+                               has_old_strings(channel));
+      },
       [&](CMEM_END& end) { return write_blocks<Form>(end, record, 1, false, layout); });
 }
 
@@ -417,7 +422,8 @@ int32_t read(CHANLSYS* channel, typename Form::Record* record, typename Form::La
   const int32_t status = on_transport(
       channel,
       [&](XDR* xdr) {
-        return read_xdr<Form>(xdr, record, &count, is_counted<Form>(layout), layout);
+        return read_xdr<Form>(xdr, record, &count, is_counted<Form>(layout), layout,
+                              has_old_strings(channel));
       },
       [&](CMEM_END& end) { return read_blocks<Form>(end, record, &count, false, layout); });
   show_read(channel, status, Form::kItem, record);
@@ -429,7 +435,10 @@ int32_t write_list(CHANLSYS* channel, const typename Form::Record* records, int6
                    typename Form::Layout layout) {
   show_write(channel, Form::kList, records, count);
   return on_transport(
-      channel, [&](XDR* xdr) { return write_xdr<Form>(xdr, records, count, true, layout); },
+      channel,
+      [&](XDR* xdr) {
+        return write_xdr<Form>(xdr, records, count, true, layout, has_old_strings(channel));
+      },
       [&](CMEM_END& end) { return write_blocks<Form>(end, records, count, true, layout); });
 }
 
@@ -438,7 +447,10 @@ int32_t read_list(CHANLSYS* channel, typename Form::Record* records, Count* coun
                   typename Form::Layout layout) {
   int64_t size = *count;
   const int32_t status = on_transport(
-      channel, [&](XDR* xdr) { return read_xdr<Form>(xdr, records, &size, true, layout); },
+      channel,
+      [&](XDR* xdr) {
+        return read_xdr<Form>(xdr, records, &size, true, layout, has_old_strings(channel));
+      },
       [&](CMEM_END& end) { return read_blocks<Form>(end, records, &size, true, layout); });
   *count = static_cast<Count>(size);
   show_read(channel, status, Form::kList, records, size);

@@ -14,6 +14,7 @@
 #include "client/protocol/instance_record.h"
 #include "client/protocol/release_record.h"
 #include "platform/sqlite/commands.h"
+#include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/release.h"
 
 namespace kob::sqlite {
@@ -66,6 +67,7 @@ void describe_system(GX_SERVERINFO* info) {
 GX_SERVERINFO configuration_of(const Session& s) {
   GX_SERVERINFO info{};
   info.max_blob_size = -1;
+  info.raster_buf_size = kRasterBufferSize;
   info.status = 1;
   info.auto_commit_freq = s.autocommit;
   for (const SharedSize& size : kSharedSizes) info.*size.parameter = s.stream_spec[size.place];

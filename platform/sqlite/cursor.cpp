@@ -291,10 +291,11 @@ int32_t Cursor::raster_column() const {
   return first == rasters_.end() ? 0 : *first;
 }
 
-bool Cursor::has_raster() const {
+const GX_RASTERATTR* Cursor::raster_value() const {
   for (int16_t i = 0; i < row.num_columns; ++i)
-    if (rasters_[i] && row.indicators[i] == GX_VALUE_PRESENT) return true;
-  return false;
+    if (rasters_[i] && row.indicators[i] == GX_VALUE_PRESENT)
+      return static_cast<const GX_RASTERATTR*>(row.buffers[i]);
+  return nullptr;
 }
 
 // A row that is changed keeps the id of its raster.
@@ -778,10 +779,16 @@ int32_t Cursor::write_block(Session& s) {
 int32_t Cursor::write_received(Session& s) {
   SB_BUFFER* block = block_.get();
   int32_t status = GXE_SUCCESS;
+  const bool may_have_rasters = raster_column() != 0;
+  const auto store = [&] {
+    const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
+    const auto write = [&] { return write_row(s, 0); };
+    return raster ? write_row_with_blob(s, *this, *raster, write) : write();
+  };
   const auto write = [&](int32_t got) {
     ++rows_written;
     if (status) return;
-    status = got ? got : write_row(s, 0);
+    status = got ? got : store();
     if (status) failed_row = rows_written;
   };
   if (SB_is_out_of_band(block)) write(read_row(s));

@@ -10,6 +10,7 @@
 
 #include "client/protocol/row_block.h"
 #include "kob/query.h"
+#include "kob/raster.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/database.h"
@@ -69,8 +70,8 @@ class Cursor {
   // The id of the first column of rasters; 0 without one.
   int32_t raster_column() const;
   bool inserts() const;  // rows, and does not change them
-  // Does the row that the client writes bring one?
-  bool has_raster() const;
+  // What the row that the client writes has of its first one, or null.
+  const GX_RASTERATTR* raster_value() const;
   void set_raster(int32_t id) { raster_ = id; }  // by which the store knows it
   // What UPDATE puts into a column of describe_target(), which SQL calls `name`.
   std::string new_value(size_t column, const std::string& name) const;

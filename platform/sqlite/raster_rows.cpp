@@ -455,6 +455,17 @@ int32_t take_row_with_raster(Session& s, Cursor& cursor, int32_t read,
   return as_answer(status);
 }
 
+int32_t write_row_with_blob(Session& s, Cursor& cursor, const GX_RASTERATTR& value,
+                            const std::function<int32_t()>& write) {
+  if (!value.raster_blob) return GXE_INVALID_STREAM_OPERATION;
+  const auto column = find_raster_column(s, cursor.raster_column());
+  if (!column) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
+  int32_t raster = 0;
+  bool is_change = false;
+  const int32_t status = write_row(s, cursor, *column, write, &raster, &is_change);
+  return status ? status : enter_raster(s, value, column->id, raster);
+}
+
 // --- Rows that are read -------------------------------------------------------------------------
 
 int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value) {

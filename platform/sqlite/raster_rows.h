@@ -28,6 +28,10 @@ constexpr int32_t kRasterBufferSize = 16 << 20;
 int32_t take_row_with_raster(Session& s, Cursor& cursor, int32_t read,
                              const std::function<int32_t()>& write);
 
+// For a row of a block: its raster is a blob, which came in the row itself.
+int32_t write_row_with_blob(Session& s, Cursor& cursor, const GX_RASTERATTR& value,
+                            const std::function<int32_t()>& write);
+
 // What a row tells of its raster, into the record of a row's buffer.
 int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value);
 

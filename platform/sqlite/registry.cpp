@@ -9,6 +9,7 @@
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/raster_columns.h"
 #include "platform/sqlite/records.h"
 #include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/states.h"
@@ -23,7 +24,8 @@ constexpr char kSelect[] =
 using enum registration_flag::Flag;
 // What the table itself tells better, and what it can't have here. Earlier releases have stored
 // these flags all the same.
-constexpr int64_t kNotStored = kLayer | kMultiversion | kArchiving | kHistory | kMultibranch;
+constexpr int64_t kNotStored =
+    kLayer | kRaster | kMultiversion | kArchiving | kHistory | kMultibranch;
 
 int32_t check_flags(Session& s, const GX_REGINFO& r) {
   const std::u16string table = table_name(view(r.table_name));
@@ -43,6 +45,7 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   put(r.description, row.text(3));
   r.object_flags = row.number(4) & ~kNotStored;
   if (!layers_of(s, table).empty()) r.object_flags |= kLayer;
+  if (!raster_columns_of(s, table).empty()) r.object_flags |= kRaster;
   if (const VersionedPtr versions = versioned_table(s, table)) {
     r.object_flags |= kMultiversion;
     put(r.imv_view_name, told_name(multiversion_view(s, *versions)));

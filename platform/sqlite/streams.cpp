@@ -490,7 +490,7 @@ int32_t write_block(Session& s, Cursor& cursor) {
 // With the raster behind it, if it has one. Gives what it has answered.
 int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
   const auto write = [&] { return write_row(s, cursor, when_none); };
-  if (cursor.has_raster()) return take_row_with_raster(s, cursor, read, write);
+  if (cursor.raster_value()) return take_row_with_raster(s, cursor, read, write);
   const int32_t status = read ? read : write();
   s.answer(status);
   return status;

@@ -125,8 +125,8 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
   if (!present.nulls_allowed == !column.nulls_allowed && present.kob_type == column.kob_type &&
       (present.size == column.size || declaration_of(present) == declaration_of(column)))
     return GXE_SUCCESS;
-  if (!can_become(present.kob_type, column.kob_type) || present.kob_type == GX_SHAPE_TYPE)
-    return GXE_INVALID_COLUMN_TYPE;
+  const bool is_kept = present.kob_type == GX_SHAPE_TYPE || present.kob_type == GX_RASTER_TYPE;
+  if (is_kept || !can_become(present.kob_type, column.kob_type)) return GXE_INVALID_COLUMN_TYPE;
   return make_anew(s, table, place, column);
 }
 
