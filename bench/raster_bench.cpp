@@ -3,6 +3,7 @@
 #include <zlib.h>
 
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "bench/store.h"
@@ -44,7 +45,7 @@ std::vector<Window> windows(int32_t level) {
 class ByHand {
  public:
   ByHand() {
-    expect(!sqlite3_open(kob::bench::store_path("kob-bench-hand.db").c_str(), &database_), "open");
+    expect(!sqlite3_open(kob::bench::store_path("kob-raster-hand.db").c_str(), &database_), "open");
     run("PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; CREATE TABLE tiles (level INTEGER, "
         "row INTEGER, col INTEGER, data BLOB, PRIMARY KEY (level, row, col))");
   }
@@ -129,7 +130,7 @@ class Library {
  public:
   Library() {
     GX_ERROR_A error{};
-    const std::string instance = "kob:sqlite:" + kob::bench::store_path("kob-bench.db");
+    const std::string instance = "kob:sqlite:" + kob::bench::store_path("kob-raster.db");
     check(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
                                &connection_),
           "connecting");

@@ -1,6 +1,8 @@
 // Images of every kind go into a SQLite store, by every way that there is, and come back the same:
 // whole, by bands, by windows and by the levels of their pyramids.
 #include <array>
+#include <cstdio>
+#include <sstream>
 
 #include "tests/support/raster_table.h"
 
@@ -75,6 +77,32 @@ TEST_F(RasterImages, ComeBackNearlyFromJpeg) {
       ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
       EXPECT_EQ(read(++id).differences(picture, 12), 0u) << compression << " " << way;
     }
+}
+
+TEST_F(RasterImages, AreReadByOtherPrograms) {
+  Picture picture(150, 101, 1, GX_PIXEL_UINT16);
+  picture.paint(3);
+  for (int32_t i = 0; i < 100; ++i) picture.at(0, i, i) = Picture::kNone;
+  Source source(picture);
+  source.masked = true;
+  ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
+  std::ostringstream expected;
+  for (int32_t y = 0; y < picture.height; ++y)
+    for (int32_t x = 0; x < picture.width; ++x) {
+      const double pixel = picture.at(0, x, y);
+      std::isnan(pixel) ? expected << "-" : expected << static_cast<int>(pixel);
+      expected << (x + 1 < picture.width ? " " : "\n");
+    }
+  const std::string folder = std::string(__FILE__).substr(0, std::string(__FILE__).rfind('/'));
+  const std::string command =
+      "python3 '" + folder + "/support/read_tiles.py' '" + path_ + "' 150 101";
+  FILE* program = popen(command.c_str(), "r");
+  ASSERT_NE(program, nullptr);
+  std::string printed;
+  char text[4096];
+  while (const size_t length = fread(text, 1, sizeof text, program)) printed.append(text, length);
+  EXPECT_EQ(pclose(program), 0);
+  EXPECT_TRUE(printed == expected.str());
 }
 
 // --- Levels -------------------------------------------------------------------------------------

@@ -30,6 +30,8 @@ GX_API int32_t GXS_rasbandinfo_set_stats_histogram(GX_RASBANDINFO* rasterband, i
 // Fetches the list into the record.
 GX_API int32_t GXS_rasterband_get_transform_list(GX_RASBANDINFO* rasterband);
 
+struct CHANLSYS;
+
 namespace kob::raster {
 
 // The parts of a band that an alter is to send.
@@ -78,6 +80,12 @@ int32_t get_metadata(GX_RASBANDINFO& band, const void** data, int32_t* length);
 // length below 1, GXE_NULL_POINTER.
 int32_t make_metadata(const void* data, int32_t length, SerializedObject** object);
 int32_t make_object(const void* data, int32_t length, SerializedObject** object);
+
+// Servers from this release on take the objects of a band or a raster with it. Older ones get the
+// record alone and each object behind it.
+constexpr int32_t kTakesObjects = 101011;
+// A band as the row of its raster changes it. What has no flat form must have been refused before.
+int32_t write_band_change(CHANLSYS* channel, const GX_RASBANDINFO& band, int32_t release);
 
 // --- Lists of bands
 

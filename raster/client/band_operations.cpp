@@ -27,8 +27,6 @@ int32_t kob::raster::check_flat_forms(const Band& band) {
 
 namespace {
 
-constexpr int32_t kTakesObjects = 101011;  // with the band; older ones get it alone
-
 auto sent_band(const Band* band) {
   return sent([band](CHANLSYS* channel) { return write_band(channel, const_cast<Band&>(*band)); });
 }
@@ -69,17 +67,26 @@ int32_t write_request(CHANLSYS* channel, GxStatistics& statistics, int32_t relea
              : CH_write_lfloat_array(channel, statistics.getIgnoreValues(), ignored);
 }
 
-int32_t alter_on_old_server(Request& r, const Band& band) {
-  const int32_t release = r.connection().release.release;
-  const bool takes_all = release >= 90000;
+// What a change brings besides the record.
+struct Pieces {
+  Flat colormap, statistics, transforms, metadata;
+  GxStatistics* request = nullptr;  // to be found
+  int32_t release = 0;
+
+  int32_t take(const Band& band, bool takes_all);
+  int32_t write_request(CHANLSYS* channel) const {
+    return request ? ::write_request(channel, *request, release) : GXE_SUCCESS;
+  }
+};
+
+int32_t Pieces::take(const Band& band, bool takes_all) {
   const auto sends = [&](Update update, int32_t flag) {
     return band.update_mask & update && band.band_flags & flag;
   };
-  Flat colormap, statistics, transforms, metadata;
   if (sends(kNewColormap, kHasColormap))
     if (int32_t status = colormap.take(band.colormap)) return status;
-  const bool asks = sends(kComputeStatistics, kHasStatistics);
-  if (takes_all && !asks && sends(kNewStatistics, kHasStatistics))
+  if (sends(kComputeStatistics, kHasStatistics)) request = band.statistics;
+  if (takes_all && !request && sends(kNewStatistics, kHasStatistics))
     if (int32_t status = statistics.take(band.statistics)) return status;
   if (takes_all && sends(kNewTransforms, kHasTransforms) && band.transforms) {
     const int32_t version = band.transforms->version;
@@ -90,11 +97,17 @@ int32_t alter_on_old_server(Request& r, const Band& band) {
   }
   if (takes_all && sends(kNewMetadata, kHasMvlMetadata) && band.mvl_metadata)
     metadata = {band.mvl_metadata->getAddr(), static_cast<int32_t>(band.mvl_metadata->getLength())};
-  const auto request = sent([&](CHANLSYS* channel) {
-    return asks ? write_request(channel, *band.statistics, release) : GXE_SUCCESS;
-  });
-  return r.call(Command::RasterBandAlter, sent_band(&band), band.update_mask, sent_flat(colormap),
-                request, sent_flat(statistics), sent_flat(transforms), sent_flat(metadata));
+  return GXE_SUCCESS;
+}
+
+int32_t alter_on_old_server(Request& r, const Band& band) {
+  Pieces pieces;
+  pieces.release = r.connection().release.release;
+  if (int32_t status = pieces.take(band, pieces.release >= 90000)) return status;
+  const auto request = sent([&](CHANLSYS* channel) { return pieces.write_request(channel); });
+  return r.call(Command::RasterBandAlter, sent_band(&band), band.update_mask,
+                sent_flat(pieces.colormap), request, sent_flat(pieces.statistics),
+                sent_flat(pieces.transforms), sent_flat(pieces.metadata));
 }
 
 // --- All ----------------------------------------------------------------------------------------
@@ -146,6 +159,20 @@ int32_t get_band(GX_CONNECTION* handle, int32_t column_id, int32_t band_id, Band
 }
 
 }  // namespace
+
+int32_t kob::raster::write_band_change(CHANLSYS* channel, const Band& band, int32_t release) {
+  int32_t status = write_band(channel, const_cast<Band&>(band));
+  if (status || release >= kTakesObjects) return status;
+  Pieces pieces;
+  pieces.release = release;
+  if ((status = pieces.take(band, true)) || (status = CH_write_long(channel, band.update_mask)) ||
+      (status = pieces.write_request(channel)))
+    return status;
+  for (const Flat* flat :
+       {&pieces.statistics, &pieces.transforms, &pieces.metadata, &pieces.colormap})
+    if ((status = flat->write(channel))) return status;
+  return GXE_SUCCESS;
+}
 
 int32_t GX_rasterband_create(GX_CONNECTION* handle, const GX_RASBANDINFO* rasterband,
                              int32_t* band_id) {

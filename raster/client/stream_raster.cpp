@@ -14,6 +14,7 @@
 #include "raster/client/band_info.h"
 #include "raster/client/record_checks.h"
 #include "raster/client/tile_sender.h"
+#include "raster/codec/pixel_word.h"
 #include "raster/data/attributes.h"
 #include "raster/data/band.h"
 #include "raster/data/colormap.h"
@@ -53,10 +54,15 @@ int32_t refuse(Stream& stream, const TransferFailure& failure) {
 
 // --- Checks before a row goes out ---------------------------------------------------------------
 
-enum { kJpeg = 2, kJpeg2000 = 3 };
+enum { kJpeg = 2, kJpeg2000 = 3, kJpegForOld = 7 };
+constexpr int32_t kTakesMetadata = 94000;
 
 bool has_source(const Attr& image) {
   return image.callback || image.block_callback;
+}
+bool has_no_pixels(const Attr& image) {
+  const bool is_cell = image.band_width == 1 && image.band_height == 1;
+  return !has_source(image) || (is_cell && !GxEnvelope(image.extent).isEmpty());
 }
 bool is_8_bit(int32_t type) {
   return type == GX_PIXEL_UINT8 || type == GX_PIXEL_INT8;
@@ -126,6 +132,13 @@ int32_t check_image(Stream& stream, Request& r, const Attr& image) {
   return is_whole(stream, image) ? GXE_SUCCESS : invalid("Invalid raster attribute object.");
 }
 
+// Old servers tell the bands of an image without pixels, too, and some wait for a block of none.
+constexpr int32_t kTellsOnlyForPixels = 101012, kWaitsForNothing = 101000;
+
+bool hears_of_bands(const Request& r, const Attr& image) {
+  return !has_no_pixels(image) || r.needs(kTellsOnlyForPixels);
+}
+
 // All that goes with the row is made flat before the first byte goes out.
 int32_t check_objects(const Attr& image) {
   if (image.colormap && !image.colormap->serialize()) return GXE_INVALID_COLORMAP;
@@ -136,18 +149,15 @@ int32_t check_objects(const Attr& image) {
   return GXE_SUCCESS;
 }
 
-bool has_no_pixels(const Attr& image) {
-  const bool is_cell = image.band_width == 1 && image.band_height == 1;
-  return !has_source(image) || (is_cell && !GxEnvelope(image.extent).isEmpty());
-}
-
 int32_t check_raster(Stream& stream, Request& r, int16_t column) {
   const auto* image = static_cast<const Attr*>(stream.row.values[column]);
   if (int32_t status = check(image)) return status;
   if (int32_t status = check_image(stream, r, *image)) return status;
   if (int32_t status = check_objects(*image)) return status;
+  if (image->metadata_length > 0 && r.needs(kTakesMetadata))
+    return refuse(stream, GXE_RELEASE_UNSUPPORTED, "Invalid raster attribute object.");
   StreamRaster* state = nullptr;
-  return has_no_pixels(*image) ? GXE_SUCCESS : open_raster(stream, r, &state);
+  return hears_of_bands(r, *image) ? open_raster(stream, r, &state) : GXE_SUCCESS;
 }
 
 // --- Behind the row -----------------------------------------------------------------------------
@@ -165,6 +175,7 @@ class InTransfer {
 };
 
 using Bands = std::unique_ptr<GxRasterBand[]>;
+constexpr int32_t kSharesJpegTables = 92000;
 
 // The bands that the raster has on the server by now. A number below 1 is why it takes no pixels.
 int32_t read_band_list(Stream& stream, Request& r, Bands* bands, int32_t* count) {
@@ -174,6 +185,10 @@ int32_t read_band_list(Stream& stream, Request& r, Bands* bands, int32_t* count)
   int32_t read = *count;
   if (CH_read_rasterband_list(r.channel(), bands->get(), &read) || read != *count) return r.lose();
   stream.last_raster_id = (*bands)[0].raster_id;
+  for (int32_t i = 0; i < *count && r.needs(kSharesJpegTables); ++i) {
+    int32_t& types = (*bands)[i].band_types;
+    if (PixelWord(types).compression() == kJpeg) types = (types & ~(63 << 10)) | kJpegForOld << 10;
+  }
   return GXE_SUCCESS;
 }
 
@@ -203,14 +218,43 @@ int32_t send_pixels(Stream& stream, Request& r, const Attr& image) {
   if (int32_t status = read_band_list(stream, r, &bands, &count)) return status;
   if (count < 0) exchange.refuse();
   if (count < 1) return count;
+  if (has_no_pixels(image)) return r.needs(kWaitsForNothing) ? exchange.end(GXE_SUCCESS) : 0;
   const GX_RASBANDINFO* first = bands.get();
   return send_image(image, {first, size_t(count)}, stream, state->buffer, exchange);
 }
 
 int32_t send_bands(Request& r, const Attr& image) {
   for (int32_t i = 0; image.bands && i < image.num_bands; ++i)
-    if (write_band(r.channel(), image.bands[i])) return r.lose();
+    if (write_band_change(r.channel(), image.bands[i], r.connection().release.release))
+      return r.lose();
   return CH_flush(r.channel()) ? r.lose() : GXE_SUCCESS;
+}
+
+// The colormap and the metadata go behind the record. Some servers answer before the latter.
+int32_t send_old_attributes(Stream& stream, Request& r, const Attr& image) {
+  CHANLSYS* channel = r.channel();
+  Attr sent = image;
+  const SerializedObject* colormap = image.colormap ? image.colormap->serialize() : nullptr;
+  sent.colormap_length = colormap ? static_cast<int32_t>(colormap->getLength()) : 0;
+  if (write_old_attributes(channel, sent)) return r.lose();
+  if (colormap && CH_write_block(channel, colormap->getAddr(), sent.colormap_length))
+    return r.lose();
+  if (r.needs(kSharesJpegTables)) {
+    int32_t status = 0, ignored = 0;
+    if (CH_read_long(channel, &status)) return r.lose();
+    if (status && stream.operation == kInsertRow && CH_read_long(channel, &ignored))
+      return r.lose();
+    return status;
+  }
+  const bool has_metadata = image.metadata_length > 0 && !r.needs(kTakesMetadata);
+  return has_metadata && CH_write_block(channel, image.metadata, image.metadata_length)
+             ? r.lose()
+             : GXE_SUCCESS;
+}
+
+int32_t send_attributes(Stream& stream, Request& r, Attr& image) {
+  if (r.needs(kTakesObjects)) return send_old_attributes(stream, r, image);
+  return write_attributes(r.channel(), image) ? r.lose() : GXE_SUCCESS;
 }
 
 int32_t send_behind_row(Stream& stream, Request& r, int16_t column) {
@@ -218,12 +262,12 @@ int32_t send_behind_row(Stream& stream, Request& r, int16_t column) {
   const InTransfer guard(r.connection());
   stream.last_raster_id = 0;
   try {
-    if (CH_write_long(r.channel(), stream.columns[column].raster_column_id) ||
-        write_attributes(r.channel(), image) || CH_flush(r.channel()))
-      return r.lose();
+    if (CH_write_long(r.channel(), stream.columns[column].raster_column_id)) return r.lose();
+    if (int32_t status = send_attributes(stream, r, image)) return status;
+    if (CH_flush(r.channel())) return r.lose();
     if (stream.operation != kInsertRow && image.band_width + image.band_height == 0)
       return send_bands(r, image);
-    return has_no_pixels(image) ? GXE_SUCCESS : send_pixels(stream, r, image);
+    return hears_of_bands(r, image) ? send_pixels(stream, r, image) : GXE_SUCCESS;
   } catch (int) {
     return r.lose();  // the channel
   }

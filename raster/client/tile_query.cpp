@@ -228,6 +228,9 @@ int32_t refuse(Stream& stream, int32_t status, const char* text, int32_t number)
   return status;
 }
 
+// Older servers have other numbers for them, and none for any order.
+constexpr int32_t kKnowsInterleaves = 92000;
+
 // Tiles of several bands come side by side only when they cover the same ground.
 bool agree(const GX_RASBANDINFO& a, const GX_RASBANDINFO& b) {
   const auto sides = [](const GX_RASBANDINFO& x) {
@@ -311,9 +314,12 @@ int32_t TileQuery::open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint
   }
   if (wanted_.minx < 0 || wanted_.miny < 0 || wanted_.maxx >= across_ || wanted_.maxy >= down_)
     return GXE_INVALID_ENVELOPE;
+  if (r.needs(kKnowsInterleaves) && wanted_.interleave == TileOrder::kAny)
+    wanted_.interleave = TileOrder::kByBand;
   order_ = TileOrder(wanted_.interleave, static_cast<int64_t>(bands_.size()), wanted_);
 
   GX_RASCONSTRAINT sent_part = wanted_;  // in the numbers of the band's grid
+  if (r.needs(kKnowsInterleaves)) sent_part.interleave = (wanted_.interleave + 2) % 3;
   sent_part.minx += first_column_;
   sent_part.maxx += first_column_;
   sent_part.miny += first_row_;
