@@ -1,8 +1,14 @@
-// The rows in each of many small windows.
+// The rows in each of many small windows. Then the same with the process bound to one processor, as
+// in a small container: client and server must not wait for each other's time slices there.
+#include <sched.h>
+
 #include "bench/store.h"
 
-int main() {
-  using namespace kob::bench;
+namespace {
+
+using namespace kob::bench;
+
+void compare_windows(const char* name) {
   constexpr int32_t kCount = 200'000, kWindows = 300;
   ByHand theirs;
   Library ours;
@@ -17,7 +23,7 @@ int main() {
       "AND miny <= ?)");
   int64_t our_count = 0, their_count = 0;
   compare(
-      "window", "by hand",
+      name, "by hand",
       [&] {
         our_count = 0;
         for (int i = 0; i < kWindows; ++i) {
@@ -38,4 +44,19 @@ int main() {
       });
   expect(our_count == their_count, "finding the same rows");
   sqlite3_finalize(found);
+}
+
+void stay_on_one_processor() {
+  cpu_set_t one;
+  CPU_ZERO(&one);
+  CPU_SET(sched_getcpu(), &one);
+  expect(sched_setaffinity(0, sizeof one, &one) == 0, "staying on one processor");
+}
+
+}  // namespace
+
+int main() {
+  compare_windows("window");
+  stay_on_one_processor();
+  compare_windows("one-processor");
 }
