@@ -56,20 +56,20 @@ TEST_F(RasterClasses, ReadRowsAndTheirTiles) {
 TEST_F(RasterClasses, ChangeRowsAndReadThem) {
   clntStream stream(handle_);
   stream.update(u"photos", u"id = 8", 1, u"name");
-  WChar name[] = u"kleiner";
+  char name[] = "kleiner";
   stream.bind(1, name);
   stream.execute();
   stream.close(1);
   const std::u16string sql =
       u"SELECT id, name FROM photos WHERE id > ?" + std::u16string(2000, u' ') + u"ORDER BY id";
-  stream.prepare(sql.c_str());
   int32_t low = 6;
   stream.bindWhere(1, &low);
+  stream.prepare(sql.c_str());
   stream.execute();
-  std::u16string names;
-  WChar text[100];
-  while (stream.fetch()) names += stream.getNString(text, 2);
-  EXPECT_EQ(names, u"größerkleiner");
+  std::string names;
+  char text[100];
+  while (stream.fetch()) names += stream.getString(text, 2);
+  EXPECT_EQ(names, "größerkleiner");
   EXPECT_GT(stream.getReleaseMajor(), 0);
   EXPECT_THROW(stream.prepare(u"SELECT nothing FROM nowhere"), int);
 }

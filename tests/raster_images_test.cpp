@@ -2,6 +2,7 @@
 // whole, by bands, by windows and by the levels of their pyramids.
 #include <array>
 #include <cstdio>
+#include <fstream>
 #include <sstream>
 
 #include "tests/support/raster_table.h"
@@ -79,6 +80,32 @@ TEST_F(RasterImages, ComeBackNearlyFromJpeg) {
     }
 }
 
+// Nothing but Python's own modules: STORE WIDTH HEIGHT
+constexpr char kReader[] = R"(
+import sqlite3
+import struct
+import sys
+import zlib
+
+width, height = int(sys.argv[2]), int(sys.argv[3])
+image = [[None] * width for _ in range(height)]
+tiles = sqlite3.connect(sys.argv[1]).execute(
+    "SELECT t.row, t.col, b.tile_width, b.tile_height, t.data FROM kob_raster_tiles t "
+    "JOIN kob_raster_bands b USING (band_id) WHERE t.level = 0 AND b.band_number = 1"
+)
+for row, column, across, down, data in tiles:
+    count = across * down
+    tile = zlib.decompress(data)
+    pixels = struct.unpack(">%dH" % count, tile[: 2 * count])
+    valid = tile[2 * count :]  # a bit for each pixel, or nothing when all are valid
+    for i, pixel in enumerate(pixels):
+        x, y = column * across + i % across, row * down + i // across
+        if x < width and y < height and (not valid or valid[i // 8] >> (7 - i % 8) & 1):
+            image[y][x] = pixel
+for line in image:
+    print(*("-" if pixel is None else pixel for pixel in line))
+)";
+
 TEST_F(RasterImages, AreReadByOtherPrograms) {
   Picture picture(150, 101, 1, GX_PIXEL_UINT16);
   picture.paint(3);
@@ -93,9 +120,9 @@ TEST_F(RasterImages, AreReadByOtherPrograms) {
       std::isnan(pixel) ? expected << "-" : expected << static_cast<int>(pixel);
       expected << (x + 1 < picture.width ? " " : "\n");
     }
-  const std::string folder = std::string(__FILE__).substr(0, std::string(__FILE__).rfind('/'));
-  const std::string command =
-      "python3 '" + folder + "/support/read_tiles.py' '" + path_ + "' 150 101";
+  const std::string script = folder_.file("read_tiles.py");
+  std::ofstream(script) << kReader;
+  const std::string command = "python3 '" + script + "' '" + path_ + "' 150 101";
   FILE* program = popen(command.c_str(), "r");
   ASSERT_NE(program, nullptr);
   std::string printed;
