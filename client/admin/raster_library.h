@@ -12,10 +12,8 @@ struct RasterLibrary {
   int32_t status = GXE_SUCCESS;  // of one that is not usable: 0, or why nobody can know
 };
 
-// The database is not asked yet: the library counts as present. The message is for what is missing.
-inline RasterLibrary check_raster_library(Request&, Text*) {
-  return {};
-}
+// The message is for what is missing.
+RasterLibrary check_raster_library(Request& r, Text* message);
 
 }  // namespace kob
 
