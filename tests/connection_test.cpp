@@ -149,7 +149,7 @@ TEST_F(Connections, TellTheServerOfTheApplication) {
   EXPECT_EQ(GX_connection_disable_tlm_check(handle_), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_export_dizova(handle_, "file"), GXE_NOT_ALLOWED);
   GX_DIZOVA_IMPORT_ERROR_A error;
-  EXPECT_EQ(GX_connection_import_dizova(handle_, "file", &error), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_connection_import_dizova(handle_, "no such file", &error), GXE_DIZOVA_FILE_UNREADABLE);
   EXPECT_EQ(GX_connection_test_server(handle_, 0), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_test_server(handle_, 60), GXE_SUCCESS);
 }
