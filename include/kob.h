@@ -81,6 +81,7 @@
 #include "kob/analysis_info.h"
 #include "kob/constraint.h"
 #include "kob/file.h"
+#include "kob/import_tools.h"
 #include "kob/query.h"
 #include "kob/sql_fragments.h"
 #include "kob/stream.h"

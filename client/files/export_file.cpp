@@ -6,25 +6,16 @@
 #include "client/base/system/large_file.h"
 #include "client/base/system/text.h"
 #include "client/base/system/verify.h"
-#include "client/base/system/wide_string.h"
+#include "client/files/external_file.h"
 #include "client/trace/describe.h"
 
 namespace kob {
 namespace {
 
-// A column with exactly this name comes before one that differs in case.
-int16_t find_column(const GX_STREAM_ROW& row, const WChar* name) {
-  for (int16_t i = 0; i < row.num_columns; ++i)
-    if (view(row.columns[i].column_name) == view(name)) return i;
-  for (int16_t i = 0; i < row.num_columns; ++i)
-    if (GXS_wstrcasecmp(row.columns[i].column_name, name) == 0) return i;
-  return kNowhere;
-}
-
 int32_t make_map(const GXS_kobxfile& file, const GX_STREAM_ROW& row, ColumnMap* map) {
   ColumnMap made;
   for (const GX_COLUMN_DEF& column : file.columns) {
-    const int16_t place = find_column(row, column.column_name);
+    const int16_t place = GXS_get_coldefs_idW(column.column_name, row.num_columns, row.columns);
     if (place != kNowhere && row.columns[place].kob_type != column.kob_type)
       return GXE_SHAPE_TEXT_OTHER_TYPE;
     // Two columns of the file may differ in case alone.

@@ -17,6 +17,9 @@ const WChar* metadata_value(const GX_FILEINFO& file, TextView key);
 
 }  // namespace kob
 
+// The place of a column, or -1. One with exactly this name comes before one that differs in case.
+int16_t GXS_get_coldefs_idW(const WChar* column, int16_t count, const GX_COLUMN_DEF* columns);
+
 // GXE_INVALID_PARAMETER below one column, else what is wrong with them. The record gets a copy.
 GX_API int32_t GXS_fileinfo_set_column_defs(GX_FILEINFO* file, int16_t count,
                                             const GX_COLUMN_DEF* columns);

@@ -30,18 +30,6 @@ int32_t check_names(int16_t count, const WChar* const* columns) {
   return GXE_SUCCESS;
 }
 
-// A column with exactly this name comes before one that differs in case.
-const GX_COLUMN_DEF* find_column(const GX_FILEINFO& file, const WChar* name, bool in_any_case) {
-  const GX_COLUMN_DEF *begin = file.column_defs, *end = begin + file.num_columns;
-  const auto is_it = [name](const GX_COLUMN_DEF& c) { return view(c.column_name) == view(name); };
-  const auto is_like_it = [name](const GX_COLUMN_DEF& c) {
-    return GXS_wstrcasecmp(c.column_name, name) == 0;
-  };
-  const GX_COLUMN_DEF* found = std::find_if(begin, end, is_it);
-  if (found == end && in_any_case) found = std::find_if(begin, end, is_like_it);
-  return found == end ? nullptr : found;
-}
-
 int32_t take_columns(Stream& stream, const GX_FILEINFO& file, int16_t count,
                      const WChar* const* names, bool in_any_case) {
   stream.forget_row();
@@ -51,8 +39,10 @@ int32_t take_columns(Stream& stream, const GX_FILEINFO& file, int16_t count,
   stream.columns.resize(count);
   stream.row.num_columns = count;
   for (int16_t i = 0; i < count; ++i) {
-    const GX_COLUMN_DEF* column = find_column(file, names[i], in_any_case);
-    if (!column) return GXE_COLUMN_NOT_FOUND;
+    const int16_t place = GXS_get_coldefs_idW(names[i], file.num_columns, file.column_defs);
+    if (place < 0) return GXE_COLUMN_NOT_FOUND;
+    const GX_COLUMN_DEF* column = &file.column_defs[place];
+    if (!in_any_case && view(column->column_name) != view(names[i])) return GXE_COLUMN_NOT_FOUND;
     stream.row.columns[i] = *column;
     stream.row.columns[i].row_id_type = GX_REGISTRATION_ROW_ID_COLUMN_TYPE_NONE;
     if (column->kob_type != GX_SHAPE_TYPE) continue;

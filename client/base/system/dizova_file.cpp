@@ -316,6 +316,11 @@ constexpr const char16_t* kSystemParameters[] = {u"B_STORAGE",
                                                  u"XML_INDEX_TAGS_INDEX"};
 
 }  // namespace
+
+std::string dizova_value(const std::string& value) {
+  return written_value(value);
+}
+
 }  // namespace kob
 
 using namespace kob;

@@ -9,8 +9,17 @@
 #ifndef KOB_CLIENT_BASE_SYSTEM_DIZOVA_FILE_H_
 #define KOB_CLIENT_BASE_SYSTEM_DIZOVA_FILE_H_
 
+#include <string>
+
 #include "kob/dizova.h"
 #include "kob/types.h"
+
+namespace kob {
+
+// A value as the file has it, in quotes where it needs them.
+std::string dizova_value(const std::string& value);
+
+}  // namespace kob
 
 // The storage of the system tables, as server programs take it: the values of the parameters named
 // B_STORAGE, B_INDEX_USER, B_INDEX_ROWID, STATES_TABLE, STATES_INDEX, STATE_LINEAGES_TABLE,
