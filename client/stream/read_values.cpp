@@ -30,6 +30,7 @@ int32_t read_object(Stream& stream, Request& r, int16_t column, GX_BLOB_INFO* ob
   if (!object->blob_buffer) object->blob_length = 0;
   if (stream.file) {
     const auto& whole = *static_cast<const GX_BLOB_INFO*>(stream.row.values[column]);
+    object->blob_length = 0;  // that of the row before
     return append_object(whole.blob_buffer, whole.blob_length, object);
   }
   if (r.driver()) return read_driver_object(stream, *r.driver(), column, object);
