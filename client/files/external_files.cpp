@@ -9,6 +9,7 @@
 #include "client/connection/record_list.h"
 #include "client/files/export_file.h"
 #include "client/files/external_file.h"
+#include "client/files/mobile_store.h"
 #include "client/files/parquet_plugin.h"
 #include "client/table/narrow_forms.h"
 #include "client/trace/traced.h"
@@ -197,6 +198,12 @@ int32_t ask_plugin(const GX_FILEINFO* file, int64_t* answer,
                                                       : GXE_INVALID_FILEINFO_TYPE;
 }
 
+int32_t copy_to_store(GX_FILEINFO* file, const WChar* destination, const WChar* table) {
+  if (int32_t status = check(file)) return status;
+  return file->file_type == kParquet ? GXS_fileinfo_copy_to_mmvl(file, destination, table)
+                                     : GXE_UNSUPPORTED;
+}
+
 }  // namespace
 }  // namespace kob
 
@@ -257,4 +264,9 @@ int32_t GX_file_get_row_count(const GX_FILEINFO* fileinfo, int64_t* row_count) {
 int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncompressed_size) {
   return TRACED(ask_plugin(fileinfo, uncompressed_size, GXS_parquetfile_get_data_size),
                 IN(fileinfo), OUT(uncompressed_size));
+}
+int32_t GX_fileinfo_copy_to_mmvl(GX_FILEINFO* fileinfo, const WChar* destination_path,
+                                 const WChar* table_name) {
+  return TRACED(copy_to_store(fileinfo, destination_path, table_name), IN(fileinfo),
+                IN(destination_path), IN(table_name));
 }

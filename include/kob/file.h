@@ -122,4 +122,25 @@ GX_API int32_t GX_stream_query_from_fileW(GX_STREAM* stream, GX_FILEINFO* filein
 GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinfo,
                                          int16_t num_attributes, const char* const* columns);
 
+/*
+ * Makes a SQLite store out of a Parquet file: one table, registered, with its layer and its spatial
+ * index. The record names a file that is not open, and has a metadata pair "USE_IN_MEMORY_CACHE",
+ * without which GXE_OBJECT_NOT_FOUND comes back:
+ *
+ *   "false"  the store is a file, at exactly this path, where none may be. While it is made it is
+ *            called PATH_work, which must be free, too: GXE_EXTERNAL_FILE_EXISTS. After a failure
+ *            there is neither.
+ *   "true"   the store lies in memory, for the next connection of this process that opens
+ *            "kob:sqlite:file:/NAME?vfs=memdb", and goes when all who have opened it are gone. The
+ *            name is that of the path, with ".mapvault" behind it if it has not got that.
+ *
+ * Columns get names that SQL takes. Rows whose ids the file doesn't tell get a column "ObjectID".
+ * A layer has shapes of one kind. Where the file tells none, or several, it is the kind of the
+ * first shape that is not empty; rows with shapes of another kind, and with heights or measures
+ * that the layer lacks, are left out without a word. Of several columns of shapes only the one that
+ * the file names as its first is copied.
+ */
+GX_API int32_t GX_fileinfo_copy_to_mmvl(GX_FILEINFO* fileinfo, const WChar* destination_path,
+                                        const WChar* table_name);
+
 #endif

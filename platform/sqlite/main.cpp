@@ -15,6 +15,7 @@
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/indexes.h"
 #include "platform/sqlite/layers.h"
+#include "platform/sqlite/left_stores.h"
 #include "platform/sqlite/raster_rows.h"
 #include "platform/sqlite/release.h"
 #include "platform/sqlite/sequences.h"
@@ -131,17 +132,19 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   if (!channel) return;
   CH_set_client_or_server(channel.get(), 0);
   Session session(channel.get());
+  const std::string path = file_path(arguments.texts[3]);
+  const std::string user = arguments.texts[4] ? arguments.texts[4] : "";
   {
     LoginPipes login(arguments);
     if (!login.read()) return;
-    const std::string path = file_path(arguments.texts[3]);
+    const kob::sqlite::LeftStore left(path, user);
     if (path.empty()) return login.refuse(GXE_DBMS_ERROR, SQLITE_CANTOPEN, u"no file is named");
     if (!session.database.open(path)) {
       return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
     }
     const char* store = sqlite3_db_filename(session.database.get(), "main");
-    session.presence.enter(store ? store : "", kob::sqlite::user_of_session(kob::sqlite::from_utf8(
-                                                   arguments.texts[4] ? arguments.texts[4] : "")));
+    session.presence.enter(store ? store : "",
+                           kob::sqlite::user_of_session(kob::sqlite::from_utf8(user)));
     session.activity.enter(session.presence.store());
     session.locks.begin(session.presence);
     add_layer_functions(session);
@@ -162,6 +165,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   kob::sqlite::end_copy(session);  // a stream that was never closed
   kob::sqlite::end_transaction(session);
   kob::sqlite::settle_sequences(session);
+  kob::sqlite::leave_store(path, user);
 }
 
 }  // namespace

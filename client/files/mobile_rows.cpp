@@ -1,0 +1,135 @@
+#include "client/files/mobile_rows.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "client/shape/feature/feature.h"
+#include "client/shape/shape.h"
+#include "client/stream/input_shape.h"
+
+namespace kob {
+namespace {
+
+// Of a value as streams read and write it; 0 for a type that is not copied.
+size_t size_of(const GX_COLUMN_DEF& column) {
+  switch (column.kob_type) {
+    case GX_INT16_TYPE:
+      return 2;
+    case GX_INT32_TYPE:
+    case GX_FLOAT32_TYPE:
+      return 4;
+    case GX_FLOAT64_TYPE:
+    case GX_INT64_TYPE:
+    case GX_DATE_TYPE:
+      return 8;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return (static_cast<size_t>(column.size) + 1) * sizeof(WChar);
+    case GX_BLOB_TYPE:
+    case GX_CLOB_TYPE:
+    case GX_NCLOB_TYPE:
+      return sizeof(GX_BLOB_INFO);
+    case GX_UUID_TYPE:
+      return 39 * sizeof(WChar);
+    case GX_TIMESTAMP_TZ:
+      return sizeof(GX_DBTIMESTAMPTZINFO);
+    default:
+      return 0;
+  }
+}
+
+bool is_object(int32_t type) {
+  return type == GX_BLOB_TYPE || type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE;
+}
+
+}  // namespace
+
+int32_t create_stream(GX_CONNECTION* connection, OwnStream* stream) {
+  GX_STREAM* made = nullptr;
+  const int32_t status = GX_stream_create(connection, &made);
+  stream->reset(made);
+  return status;
+}
+
+std::vector<const WChar*> names_of(std::span<const GX_COLUMN_DEF> columns) {
+  std::vector<const WChar*> names;
+  for (const GX_COLUMN_DEF& column : columns) names.push_back(column.column_name);
+  return names;
+}
+
+bool takes(const GX_LAYERINFO& layer, const GX_SHAPE& shape) {
+  return GXS_verify_allowable_features(nullptr, &shape, layer.eflags) == GXE_SUCCESS;
+}
+
+int32_t GXS_mmvl_detect_shape_types(GX_CONNECTION* connection, GX_FILEINFO* file,
+                                    const WChar* shape_column, const GX_COORDREF* coordref,
+                                    int32_t* shape_types, int32_t* has_z, int32_t* has_m) {
+  *shape_types = GX_NIL_TYPE_MASK | GX_MULTIPART_TYPE_MASK;
+  *has_z = *has_m = 0;
+  GX_SHAPE* made = nullptr;
+  if (int32_t status = GX_shape_create(coordref, &made)) return status;
+  const OwnShape shape(made);
+  OwnStream query;
+  uint16_t indicator = GX_VALUE_NULL;
+  int32_t status = create_stream(connection, &query);
+  if (!status) status = GX_stream_query_from_fileW(query.get(), file, 1, &shape_column);
+  if (!status) status = GX_stream_bind_output_columnW(query.get(), 1, made, &indicator);
+  if (!status) status = GX_stream_execute(query.get());
+  while (!status && !(status = GX_stream_fetch(query.get())))
+    if (indicator != GX_VALUE_NULL && made->entity_type != GX_NIL) break;
+  const bool found = !status;
+  if (status && status != GXE_STREAM_FINISHED) return status;
+  query.reset();
+  if (found) {
+    *has_z = made->z != nullptr;
+    *has_m = made->m != nullptr;
+    const int32_t type = made->entity_type & ~GX_MULTIPART;
+    const bool is_line = type == GX_LINE || type == GX_SIMPLE_LINE;
+    *shape_types |= is_line ? GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK : type << 1;
+  }
+  if (int32_t failed = GX_file_close(file)) return failed;
+  if (int32_t failed = GX_file_open(file)) return failed;
+  return found ? GXE_SUCCESS : GXE_NO_SHAPES_SELECTED;
+}
+
+void GXS_mmvl_free_bind_buffers(const GX_COLUMN_DEF* columns, int16_t count, void** values,
+                                uint16_t* indicators) {
+  for (int16_t i = 0; values && i < count; ++i) {
+    if (!values[i] || columns[i].kob_type == GX_SHAPE_TYPE) continue;
+    if (is_object(columns[i].kob_type))
+      std::free(static_cast<GX_BLOB_INFO*>(values[i])->blob_buffer);
+    std::free(values[i]);
+  }
+  std::free(values);
+  std::free(indicators);
+}
+
+BoundRow::~BoundRow() {
+  GXS_mmvl_free_bind_buffers(columns_.data(), static_cast<int16_t>(columns_.size()), values_,
+                             indicators_);
+}
+
+int32_t BoundRow::allocate(std::span<const GX_COLUMN_DEF> columns, GX_SHAPE* shape) {
+  columns_ = columns;
+  values_ = static_cast<void**>(std::calloc(columns.size(), sizeof(void*)));
+  indicators_ = static_cast<uint16_t*>(std::calloc(columns.size(), sizeof(uint16_t)));
+  if (!values_ || !indicators_) return GXE_OUT_OF_MEMORY;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const size_t size = size_of(columns[i]);
+    const bool is_shape = columns[i].kob_type == GX_SHAPE_TYPE;
+    if (!size && !is_shape) return GXE_FAILED;
+    values_[i] = is_shape ? shape : std::calloc(1, size);
+    if (!values_[i]) return GXE_OUT_OF_MEMORY;
+    if (columns[i].kob_type == GX_TIMESTAMP_TZ) std::memcpy(values_[i], "TtZ", 4);
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t BoundRow::bind_output(GX_STREAM* query, int16_t number, int column) const {
+  return GX_stream_bind_output_columnW(query, number, values_[column], &indicators_[column]);
+}
+int32_t BoundRow::bind_input(GX_STREAM* insert, int16_t number, int column) const {
+  return GX_stream_bind_input_columnW(insert, number, values_[column], &indicators_[column]);
+}
+
+}  // namespace kob

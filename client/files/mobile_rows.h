@@ -1,0 +1,54 @@
+// The rows of a file on their way into a table.
+#ifndef KOB_CLIENT_FILES_MOBILE_ROWS_H_
+#define KOB_CLIENT_FILES_MOBILE_ROWS_H_
+
+#include <vector>
+
+#include "client/files/mobile_columns.h"
+#include "client/stream/sql_question.h"
+#include "kob/layer.h"
+
+namespace kob {
+
+int32_t create_stream(GX_CONNECTION* connection, OwnStream* stream);
+// Names as the functions that define a stream take them.
+std::vector<const WChar*> names_of(std::span<const GX_COLUMN_DEF> columns);
+
+// Does the layer take shapes of this kind, with these heights and measures? Rows with others are
+// left out.
+bool takes(const GX_LAYERINFO& layer, const GX_SHAPE& shape);
+
+// What the layer of a file leaves open, by the first shape that is not empty: the types of its
+// shapes, 0x40001 and that of the shape, and whether they have heights and measures.
+// GXE_NO_SHAPES_SELECTED when all are. The file is opened anew.
+int32_t GXS_mmvl_detect_shape_types(GX_CONNECTION* connection, GX_FILEINFO* file,
+                                    const WChar* shape_column, const GX_COORDREF* coordref,
+                                    int32_t* shape_types, int32_t* has_z, int32_t* has_m);
+
+// Gives back the values, but for shapes, and then both arrays.
+void GXS_mmvl_free_bind_buffers(const GX_COLUMN_DEF* columns, int16_t count, void** values,
+                                uint16_t* indicators);
+
+// The values of the present row: a query reads them, and an insert writes them.
+class BoundRow {
+ public:
+  BoundRow() = default;
+  ~BoundRow();
+  BoundRow(const BoundRow&) = delete;
+
+  // GXE_FAILED for a column of a type that is not copied. The shape is lent.
+  int32_t allocate(std::span<const GX_COLUMN_DEF> columns, GX_SHAPE* shape);
+  bool is_null(int column) const { return indicators_[column] == GX_VALUE_NULL; }
+  // To a column of a stream, by its number from 1 on.
+  int32_t bind_output(GX_STREAM* query, int16_t number, int column) const;
+  int32_t bind_input(GX_STREAM* insert, int16_t number, int column) const;
+
+ private:
+  std::span<const GX_COLUMN_DEF> columns_;
+  void** values_ = nullptr;
+  uint16_t* indicators_ = nullptr;
+};
+
+}  // namespace kob
+
+#endif  // KOB_CLIENT_FILES_MOBILE_ROWS_H_

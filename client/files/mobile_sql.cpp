@@ -1,0 +1,45 @@
+#include "client/files/mobile_sql.h"
+
+#include "client/stream/sql_question.h"
+
+namespace kob {
+namespace {
+
+Text enclosed(TextView text, WChar quote) {
+  Text result(1, quote);
+  for (const WChar c : text) result.append(c == quote ? 2 : 1, c);
+  return result + quote;
+}
+
+}  // namespace
+
+int32_t connect(const std::string& store, const WChar* user, OwnConnection* connection) {
+  GX_ERROR error{};
+  GX_CONNECTION* opened = nullptr;
+  const auto database = widen(store);
+  if (!database) return GXE_CODEPAGE_CONVERSION;
+  const int32_t status = GX_connection_createW(nullptr, u"kob:sqlite", database->c_str(), user,
+                                               nullptr, &error, &opened);
+  connection->reset(opened);
+  return status;
+}
+
+Text sql_name(TextView name) {
+  return enclosed(name, u'"');
+}
+Text sql_text(TextView text) {
+  return enclosed(text, u'\'');
+}
+
+int32_t run_sql(GX_CONNECTION* connection, const Text& statement) {
+  OwnStream stream;
+  const int32_t status = run_question(connection, statement.c_str(), &stream);
+  const int32_t closed = stream ? GX_stream_close(stream.get(), 1) : GXE_SUCCESS;
+  return status ? status : closed;
+}
+
+int32_t GXS_mmvl_detach(GX_CONNECTION* connection, const WChar* schema) {
+  return run_sql(connection, u"DETACH DATABASE " + sql_text(view(schema)));
+}
+
+}  // namespace kob

@@ -1,0 +1,247 @@
+#include "client/files/mobile_store.h"
+
+#include <climits>
+#include <cstdlib>
+#include <string>
+
+#include "client/base/system/config_lines.h"
+#include "client/base/system/environment.h"
+#include "client/base/system/path.h"
+#include "client/connection/install_home.h"
+#include "client/files/external_file.h"
+#include "client/files/mobile_cells.h"
+#include "client/files/mobile_rows.h"
+#include "client/files/mobile_sql.h"
+#include "client/files/mobile_table.h"
+#include "client/files/work_file.h"
+#include "client/shape/shape.h"
+#include "kob/cell_codes.h"
+
+namespace kob {
+namespace {
+
+constexpr size_t kLongestPath = 511;
+
+// --- Files and stores ---
+
+// The caller's record, whose file is open for as long as this lives, or less.
+class OpenedFile {
+ public:
+  explicit OpenedFile(GX_FILEINFO* file) : file_(file), status_(GX_file_open(file)) {}
+  ~OpenedFile() {
+    if (!status_ && file_->extfile_handle) GX_file_close(file_);
+  }
+  OpenedFile(const OpenedFile&) = delete;
+  int32_t status() const { return status_; }
+
+ private:
+  GX_FILEINFO* const file_;
+  const int32_t status_;
+};
+
+// With what all mobile stores begin, where the installation has it. Else they begin empty.
+int32_t find_template(std::string* path) {
+  InstallHome of_environment;
+  if (home_of_environment(&of_environment) == GXE_INVALID_PATH) return GXE_INVALID_PATH;
+  for (const std::string& home : {of_environment.path, home_of_library().path}) {
+    *path = path::join(home, "Resources/DatabaseSupport/SQLite/Empty.mapvault");
+    if (!home.empty() && path::exists(*path)) return GXE_SUCCESS;
+  }
+  path->clear();
+  return GXE_SUCCESS;
+}
+
+std::string with_ending(std::string name) {
+  constexpr std::string_view kEnding = ".mapvault";
+  const size_t length = std::min(name.size(), kEnding.size());
+  const bool has_it = equal_ignoring_case({name.end() - length, name.end()}, kEnding);
+  return has_it ? name : name.append(kEnding);
+}
+
+// SQLite keeps such a store for all connections of the process.
+std::string store_in_memory(std::string_view name) {
+  std::string uri = "file:/";
+  for (const char c : name) {
+    char escape[4];
+    std::snprintf(escape, sizeof escape, "%%%02x", static_cast<unsigned char>(c));
+    uri += c == '%' || c == '?' || c == '#' ? std::string(escape) : std::string(1, c);
+  }
+  return uri + "?vfs=memdb";
+}
+
+// A number of rows. What is none counts as if it weren't there.
+int64_t threshold(const char* variable, int64_t usual) {
+  const std::string text = environment::get(variable).value_or("");
+  const int64_t rows = std::strtoll(text.c_str(), nullptr, 10);
+  return rows == 0 || rows == INT64_MAX || rows == INT64_MIN ? usual : rows;
+}
+
+// --- The copy ---
+
+class MobileCopy {
+ public:
+  MobileCopy(GX_FILEINFO* file, std::string destination, const WChar* table)
+      : file_(file), destination_(std::move(destination)), table_name_(table) {}
+  ~MobileCopy() {
+    if (in_memory_.empty()) return;
+    // Its session leaves the store to the next one, which lets it go.
+    store_.reset();
+    connect(in_memory_, nullptr, &store_);
+  }
+  MobileCopy(const MobileCopy&) = delete;
+
+  int32_t run();
+
+ private:
+  int32_t open_store(bool in_memory);
+  int32_t make_table();
+  int32_t copy_rows();
+  int32_t define(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row);
+  int32_t pass_rows(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row, GX_SHAPE* shape);
+  int32_t set_cell(GX_STREAM* insert, const GX_SHAPE* shape);
+  int32_t make_sample(Text* sample_table);
+
+  GX_FILEINFO* const file_;
+  const std::string destination_;
+  const WChar* const table_name_;
+  // What is made, until it is whole: a file, or the URI of a store in memory. Before the
+  // connection, which ends first.
+  WorkFile work_;
+  std::string in_memory_;
+  OwnConnection store_;
+  std::unique_ptr<MobileTable> table_;
+  TqGeoShapeInfo cell_sizes_{};
+  CellTally cells_;
+};
+
+int32_t MobileCopy::run() {
+  const WChar* cache = metadata_value(*file_, u"USE_IN_MEMORY_CACHE");
+  if (!cache) return GXE_OBJECT_NOT_FOUND;
+  const bool in_memory = view(cache) == u"true";
+  const OpenedFile opened(file_);
+  if (int32_t status = opened.status()) return status;
+  if (int32_t status = open_store(in_memory)) return status;
+  if (int32_t status = make_table()) return status;
+  if (int32_t status = copy_rows()) return status;
+  if (int32_t status = GX_file_close(file_)) return status;
+  if (int32_t status = table_->end_load()) return status;
+  store_.reset();
+  in_memory_.clear();
+  return in_memory ? GXE_SUCCESS : work_.publish(destination_);
+}
+
+int32_t MobileCopy::open_store(bool in_memory) {
+  const std::string work = destination_ + "_work";
+  if (destination_.empty() || work.size() > kLongestPath) return GXE_INVALID_PATH;
+  int32_t status = GXE_SUCCESS;
+  if (in_memory) {
+    in_memory_ = store_in_memory(with_ending(std::string(path::file_name(destination_))));
+    status = connect(in_memory_, u":Mapvault:", &store_);
+  } else {
+    std::string contents;
+    if (path::exists(destination_)) return GXE_EXTERNAL_FILE_EXISTS;
+    if (int32_t failed = find_template(&contents)) return failed;
+    if (int32_t failed = work_.make(work, contents)) return failed;
+    status = connect(work, nullptr, &store_);
+  }
+  // The file counts only when it is whole, and is flushed then. It still needs a journal: without
+  // one a statement that fails half-way could not be undone.
+  if (!status) status = run_sql(store_.get(), u"PRAGMA synchronous=OFF");
+  return status ? status : run_sql(store_.get(), u"PRAGMA journal_mode=MEMORY");
+}
+
+int32_t MobileCopy::make_table() {
+  int64_t rows = 0;
+  if (int32_t status = GX_file_get_row_count(file_, &rows)) return status;
+  const int64_t for_cells = threshold("PARQUETAGGREGATIONTHRESHOLD", 10'000),
+                for_sample = threshold("PARQUETSAMPLINGTHRESHOLD", 500'000);
+  table_ = std::make_unique<MobileTable>(store_.get(), table_name_);
+  return table_->make(file_, rows >= for_cells, rows >= for_cells && rows >= for_sample);
+}
+
+int32_t MobileCopy::copy_rows() {
+  constexpr int32_t kRowsInTransaction = 1'000'000;
+  OwnShape shape;
+  if (table_->has_shapes()) {
+    GX_SHAPE* made = nullptr;
+    if (int32_t status = GX_shape_create(table_->layer().coordref, &made)) return status;
+    shape.reset(made);
+  }
+  BoundRow row;
+  if (int32_t status = row.allocate(table_->columns().in_file, shape.get())) return status;
+  OwnStream query, insert;
+  int32_t status = create_stream(store_.get(), &query);
+  if (!status) status = create_stream(store_.get(), &insert);
+  if (!status) status = GX_connection_set_transaction_autocommit(store_.get(), kRowsInTransaction);
+  if (!status) status = GX_connection_start_transaction(store_.get());
+  if (!status) status = define(query.get(), insert.get(), row);
+  if (!status) status = pass_rows(query.get(), insert.get(), row, shape.get());
+  if (!status) status = GX_stream_close(insert.get(), 1);  // with the rows that still wait
+  Text sample;
+  if (!status && table_->cell_column() != MobileColumns::kNone) status = make_sample(&sample);
+  if (!status) status = table_->add_indexes(sample.empty() ? nullptr : sample.c_str());
+  return status ? status : GX_connection_commit_transaction(store_.get());
+}
+
+int32_t MobileCopy::define(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row) {
+  const MobileColumns& columns = table_->columns();
+  const std::vector<const WChar*> from = names_of(columns.in_file);
+  std::vector<const WChar*> to = names_of(columns.in_store);
+  // Where the store counts the rows nobody else does.
+  if (table_->counts_rows()) to.erase(to.begin() + columns.row_id);
+  const auto count = static_cast<int16_t>(from.size());
+  int32_t status = GX_stream_query_from_fileW(query, file_, count, from.data());
+  if (!status)
+    status =
+        GX_stream_insert_tableW(insert, table_name_, static_cast<int16_t>(to.size()), to.data());
+  if (!status) status = GX_stream_set_write_mode(insert, 1);
+  for (int16_t i = 0; i < count && !status; ++i) {
+    status = row.bind_output(query, i + 1, i);
+    if (!status) status = row.bind_input(insert, i + 1, i);
+  }
+  if (!status && table_->cell_column() != MobileColumns::kNone)
+    status = GX_coordref_calc_geoshape_info(table_->layer().coordref, &cell_sizes_);
+  return status ? status : GX_stream_execute(query);
+}
+
+int32_t MobileCopy::pass_rows(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row,
+                              GX_SHAPE* shape) {
+  for (;;) {
+    const int32_t fetched = GX_stream_fetch(query);
+    if (fetched) return fetched == GXE_STREAM_FINISHED ? GXE_SUCCESS : fetched;
+    const bool has_shape = shape && !row.is_null(table_->columns().shape);
+    if (has_shape && !takes(table_->layer(), *shape)) continue;
+    if (has_shape) shape->coordref->srid = table_->srid();
+    if (table_->cell_column() != MobileColumns::kNone)
+      if (int32_t status = set_cell(insert, has_shape ? shape : nullptr)) return status;
+    if (int32_t status = GX_stream_execute(insert)) return status;
+  }
+}
+
+int32_t MobileCopy::set_cell(GX_STREAM* insert, const GX_SHAPE* shape) {
+  constexpr int16_t kPrecision = 20;
+  const auto column = static_cast<int16_t>(table_->columns().in_file.size() + 1);
+  if (!shape || shape->entity_type == GX_NIL) return GX_stream_set_string(insert, column, nullptr);
+  char code[GX_CELL_CODE_SIZE];
+  if (int32_t status = GX_shape_center_to_zidariroz(shape, &cell_sizes_, kPrecision, code))
+    return status;
+  cells_.add(code);
+  return GX_stream_set_string(insert, column, code);
+}
+
+int32_t MobileCopy::make_sample(Text* sample_table) {
+  *sample_table = sample_table_name(table_name_, table_->srid());
+  const WChar* column = table_->columns().in_store[table_->cell_column()].column_name;
+  return run_sql(store_.get(),
+                 sample_sql(*sample_table, view(table_name_), view(column), cells_.chosen()));
+}
+
+}  // namespace
+
+int32_t GXS_fileinfo_copy_to_mmvl(GX_FILEINFO* file, const WChar* destination, const WChar* table) {
+  if (!destination || !table) return GXE_NULL_POINTER;
+  const auto path = narrow(view(destination));
+  return path ? MobileCopy(file, *path, table).run() : GXE_CODEPAGE_CONVERSION;
+}
+
+}  // namespace kob
