@@ -17,7 +17,9 @@
 namespace kob {
 namespace {
 
-int32_t read_text(TextView text, int32_t size, StreamColumn::Form form, void* target) {
+int32_t read_text(const void* value, int32_t size, StreamColumn::Form form, void* target) {
+  const auto* units = static_cast<const WChar*>(value);
+  const TextView text(units, static_cast<size_t>(GXS_wstrlen(units)));
   // Databases need not keep to the size that a column was declared with.
   if (text.size() > static_cast<size_t>(size)) return GXE_BUFFER_TOO_SMALL;
   if (form == StreamColumn::kNarrow)
@@ -209,9 +211,9 @@ int32_t read_value(Stream& stream, Request& r, int16_t column, StreamColumn::For
       return GXE_SUCCESS;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-      return read_text(static_cast<const WChar*>(value), definition.size, form, target);
+      return read_text(value, definition.size, form, target);
     case GX_UUID_TYPE:
-      return read_text(static_cast<const WChar*>(value), 38, form, target);
+      return read_text(value, 38, form, target);
     case GX_TIMESTAMP_TZ:
       memcpy(target, value, sizeof(GX_DBTIMESTAMPTZINFO));
       memcpy(target, "TtZ", 4);

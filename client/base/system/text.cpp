@@ -3,6 +3,19 @@
 #include <unicode/ustring.h>
 
 namespace kob {
+namespace {
+
+// Most texts are, and their units are the bytes.
+bool is_ascii(TextView text) {
+  WChar all = 0;
+  for (const WChar unit : text) all |= unit;
+  return all < 0x80;
+}
+void copy_ascii(TextView text, char* bytes) {
+  for (size_t i = 0; i < text.size(); ++i) bytes[i] = static_cast<char>(text[i]);
+}
+
+}  // namespace
 
 std::optional<Text> widen(std::string_view text) {
   if (text.size() > INT32_MAX) return std::nullopt;
@@ -20,7 +33,12 @@ std::optional<Text> widen(std::string_view text) {
 std::optional<std::string> narrow(TextView text) {
   // A unit takes up to three bytes; a surrogate pair, two units, takes four.
   if (text.size() > INT32_MAX / 3) return std::nullopt;
-  std::string bytes(text.size() * 3, '\0');
+  const bool has_units_as_bytes = is_ascii(text);
+  std::string bytes(text.size() * (has_units_as_bytes ? 1 : 3), '\0');
+  if (has_units_as_bytes) {
+    copy_ascii(text, bytes.data());
+    return bytes;
+  }
   int32_t length = 0;
   UErrorCode error = U_ZERO_ERROR;
   u_strToUTF8(bytes.data(), static_cast<int32_t>(bytes.size()), &length, text.data(),
@@ -31,6 +49,11 @@ std::optional<std::string> narrow(TextView text) {
 }
 
 int32_t put_narrow(std::span<char> buffer, TextView text) {
+  if (text.size() < buffer.size() && is_ascii(text)) {
+    copy_ascii(text, buffer.data());
+    buffer[text.size()] = '\0';
+    return GXE_SUCCESS;
+  }
   const std::optional<std::string> bytes = narrow(text);
   if (!bytes) return GXE_CODEPAGE_CONVERSION;
   if (bytes->size() >= buffer.size()) return GXE_BUFFER_TOO_SMALL;

@@ -309,8 +309,21 @@ Number to_number(const WChar* text) {
 
 }  // namespace
 
-int32_t GXS_wstrlen(const WChar* text) {
-  return u_strlen(text);
+// Long texts are measured several times on their way, so eight units are looked at together. From
+// an address that 16 divides they all lie in the page of the first one, and may be looked at even
+// when the text, and the memory that the sanitizer knows, ends before the last.
+__attribute__((no_sanitize("address"))) int32_t GXS_wstrlen(const WChar* text) {
+  typedef uint16_t Units __attribute__((vector_size(16), may_alias));
+  typedef uint64_t Halves __attribute__((vector_size(16), may_alias));
+  const WChar* end = text;
+  for (; reinterpret_cast<uintptr_t>(end) % sizeof(Units); ++end)
+    if (!*end) return static_cast<int32_t>(end - text);
+  for (;; end += 8) {
+    const Halves ends = Halves(*reinterpret_cast<const Units*>(end) == 0);
+    if (ends[0] | ends[1]) break;
+  }
+  while (*end) ++end;
+  return static_cast<int32_t>(end - text);
 }
 WChar* GXS_wstrcpy(WChar* to, const WChar* from) {
   return u_strcpy(to, from);

@@ -39,6 +39,18 @@ TEST(WideString, SearchIgnoresCaseAndCountsInUnitsOfTheSource) {
   }
 }
 
+// From every place in a block of eight units, with its end in every other one.
+TEST(WideString, IsMeasured) {
+  for (size_t first = 0; first < 9; ++first)
+    for (size_t length = 0; length < 40; ++length) {
+      std::vector<WChar> units(first, 0);
+      units.insert(units.end(), length, 0x100);  // a byte of it is 0
+      units.push_back(0);
+      units.push_back(1);
+      ASSERT_EQ(GXS_wstrlen(&units[first]), length) << first;
+    }
+}
+
 TEST(WideString, ReplacesByTheLengthThatTheMatchHasInTheSource) {
   WChar* result = nullptr;
   ASSERT_EQ(GXS_wstrcaserep(u"aXbxc", u"x", u"--", &result), 0);
