@@ -8,9 +8,9 @@ namespace {
 class Loads : public kob::test::Places {
  protected:
   // Points in a grid, beginning with an id. The first failure.
-  int32_t load(int32_t first, int32_t count, bool buffered = true) {
+  int32_t load(int32_t first, int32_t count, bool buffered = true, const char* table = "places") {
     const char* columns[] = {"id", "shape"};
-    int32_t status = GX_stream_insert_table(stream_, "places", 2, columns);
+    int32_t status = GX_stream_insert_table(stream_, table, 2, columns);
     if (!status) status = GX_stream_set_write_mode(stream_, buffered);
     for (int32_t id = first; id < first + count && !status; ++id) {
       GX_POINT point{(id * 37 % 1000) / 10.0, (id * 91 % 997) / 20.0};
@@ -33,14 +33,64 @@ class Loads : public kob::test::Places {
     EXPECT_EQ(GX_stream_close(stream_, 1), 0);
     return status ? text : std::to_string(number);
   }
-  void expect_sound(int32_t count) {
-    EXPECT_EQ(ask("SELECT count(*) FROM places"), std::to_string(count));
-    EXPECT_EQ(ask("SELECT count(*) FROM kob_index_1"), std::to_string(count));
-    EXPECT_EQ(ask("SELECT rtreecheck('kob_index_1')"), "ok");
-    EXPECT_EQ(ask("SELECT count(*) FROM places p JOIN kob_index_1 i ON i.id = p.id WHERE "
-                  "kob_extent(shape, 0, 1) BETWEEN minx AND maxx AND kob_extent(shape, 1, 1) "
-                  "BETWEEN miny AND maxy"),
+  void expect_sound(int32_t count, const std::string& table = "places",
+                    const std::string& layer = "1") {
+    const std::string index = "kob_index_" + layer;
+    EXPECT_EQ(ask(("SELECT count(*) FROM " + table).c_str()), std::to_string(count));
+    EXPECT_EQ(ask(("SELECT count(*) FROM " + index).c_str()), std::to_string(count));
+    EXPECT_EQ(ask(("SELECT rtreecheck('" + index + "')").c_str()), "ok");
+    EXPECT_EQ(ask(("SELECT count(*) FROM " + table + " p JOIN " + index +
+                   " i ON i.id = p.id WHERE kob_extent(shape, 0, " + layer +
+                   ") BETWEEN minx AND maxx AND kob_extent(shape, 1, " + layer +
+                   ") BETWEEN miny AND maxy")
+                      .c_str()),
               std::to_string(count));
+  }
+};
+
+class LoadsWithoutIndex : public Loads {
+ protected:
+  static constexpr uint32_t kNoIndex = 0x40000000;
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Loads::SetUp());
+    ASSERT_EQ(run("CREATE TABLE towns (id INTEGER PRIMARY KEY)"), 0);
+    memcpy(layer_.table, u"towns", 12);
+    layer_.eflags |= kNoIndex;
+    ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), 0);
+    ASSERT_EQ(load(1, 3000, true, "towns"), 0);
+  }
+  // The application's own tree, with the boxes of the towns.
+  int32_t bring_tree(int32_t first, int32_t last) {
+    int32_t status =
+        run("CREATE VIRTUAL TABLE st_spindex__towns_shape USING rtree(id, minx, maxx, miny, maxy)");
+    const char* columns[] = {"id", "minx", "maxx", "miny", "maxy"};
+    if (!status) status = GX_connection_start_transaction(handle_);
+    if (!status) status = GX_stream_insert_table(stream_, "st_spindex__towns_shape", 5, columns);
+    if (!status) status = GX_stream_set_write_mode(stream_, 1);
+    for (int32_t id = first; id <= last && !status; ++id) {
+      const double x = (id * 37 % 1000) / 10.0, y = (id * 91 % 997) / 20.0;
+      status = GX_stream_set_integer(stream_, 1, &id);
+      for (int16_t side = 2; side <= 5 && !status; ++side)
+        status = GX_stream_set_double(stream_, side, side <= 3 ? &x : &y);
+      if (!status) status = GX_stream_execute(stream_);
+    }
+    const int32_t closed = GX_stream_close(stream_, 1);
+    const int32_t committed = GX_connection_commit_transaction(handle_);
+    return status ? status : closed ? closed : committed;
+  }
+  void make_index() {
+    GX_LAYERINFO* layer = nullptr;
+    ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), 0);
+    ASSERT_EQ(GX_layer_get_info(handle_, "towns", "shape", layer), 0);
+    EXPECT_FALSE(GX_layerinfo_has_spatial_index(layer));
+    layer->eflags &= ~kNoIndex;
+    EXPECT_EQ(GX_layer_alter(handle_, layer), 0);
+    GX_layerinfo_free(layer);
+  }
+  // Packed nodes have some 40 entries, those that were filled one by one some 30.
+  void expect_packed(const char* tree) {
+    const std::string nodes = "SELECT count(*) FROM " + std::string(tree) + "_node";
+    EXPECT_LT(std::stoi(ask(nodes.c_str())), 3000 / 40 + 10);
   }
 };
 
@@ -117,5 +167,64 @@ TEST_F(Loads, AreFoundByWindowsThatEndWhereTheyEnd) {
       EXPECT_EQ(sum, truth ? 1 + 3 + 4 : 2);
       ASSERT_EQ(GX_stream_close(stream_, 1), 0);
     }
+  }
+}
+
+TEST_F(LoadsWithoutIndex, AreIndexedWhenTheyAreWhole) {
+  EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE tbl_name = 'towns' AND type <> 'table'"),
+            "0");
+  EXPECT_EQ(ask("SELECT count(*) FROM kob_index_2 WHERE minx > 50"), "1497");
+  make_index();
+  expect_sound(3000, "towns", "2");
+  expect_packed("kob_index_2");
+  ASSERT_EQ(load(3001, 1, false, "towns"), 0);
+  expect_sound(3001, "towns", "2");
+}
+
+TEST_F(LoadsWithoutIndex, BringTheirTree) {
+  ASSERT_EQ(bring_tree(1, 3000), 0);
+  expect_packed("st_spindex__towns_shape");
+  EXPECT_EQ(run("UPDATE st_spindex__towns_shape SET minx = 0 WHERE id = 5"), 0);  // a mark
+  make_index();
+  EXPECT_EQ(ask("SELECT minx FROM kob_index_2 WHERE id = 5"), "0");
+  expect_sound(3000, "towns", "2");
+}
+
+TEST_F(LoadsWithoutIndex, GetANewTreeWhenTheirsIsNotWhole) {
+  for (const auto& [first, last] : {std::pair{2, 3000}, {0, 3000}}) {
+    SCOPED_TRACE(first);
+    ASSERT_EQ(bring_tree(first, last), 0);
+    make_index();
+    expect_sound(3000, "towns", "2");
+    ASSERT_EQ(run("DROP TABLE st_spindex__towns_shape"), 0);
+    ASSERT_EQ(GX_table_drop_spatial_index(handle_, "towns", "shape"), 0);
+  }
+}
+
+// As SQLite refuses them when they come one by one.
+TEST_F(LoadsWithoutIndex, RefuseFaultyBoxes) {
+  ASSERT_EQ(bring_tree(1, 10), 0);
+  const char* columns[] = {"id", "minx", "maxx", "miny", "maxy"};
+  struct Case {
+    int32_t id;
+    double least;
+    bool is_refused;
+  };
+  for (const Case c : {Case{11, 1, false}, {12, 3, true}, {11, 1, true}}) {
+    SCOPED_TRACE(c.id * 10 + c.least);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    ASSERT_EQ(GX_stream_insert_table(stream_, "st_spindex__towns_shape", 5, columns), 0);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+    const double most = 2;
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &c.id), 0);
+    for (int16_t side = 2; side <= 5; ++side)
+      EXPECT_EQ(GX_stream_set_double(stream_, side, side % 2 ? &most : &c.least), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    const int32_t closed = GX_stream_close(stream_, 1);
+    const int32_t committed = closed ? 0 : GX_connection_commit_transaction(handle_);
+    if (closed || committed) GX_connection_rollback_transaction(handle_);
+    EXPECT_EQ(closed || committed, c.is_refused);
+    EXPECT_EQ(ask("SELECT count(*) FROM st_spindex__towns_shape"), "11");
+    EXPECT_EQ(ask("SELECT rtreecheck('st_spindex__towns_shape')"), "ok");
   }
 }

@@ -1,11 +1,9 @@
 #include "platform/sqlite/bulk_index.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstdlib>
-#include <limits>
-#include <string>
+#include <cstring>
 #include <utility>
 
 #include "platform/sqlite/archives.h"
@@ -15,139 +13,17 @@
 namespace kob::sqlite {
 namespace {
 
-float down(double value) {
-  const float rounded = static_cast<float>(value);
-  return rounded > value ? std::nextafter(rounded, -std::numeric_limits<float>::infinity())
-                         : rounded;
-}
-float up(double value) {
-  const float rounded = static_cast<float>(value);
-  return rounded < value ? std::nextafter(rounded, std::numeric_limits<float>::infinity())
-                         : rounded;
+bool is_whole_number(const GX_COLUMN_DEF& column) {
+  return column.kob_type == GX_INT32_TYPE || column.kob_type == GX_INT64_TYPE;
 }
 
-// Sorts entries into tiles of `capacity`: slices by x, and within each by y.
-void sort_into_tiles(std::vector<IndexEntry>& entries, size_t capacity) {
-  const auto x = [](const IndexEntry& e) { return e.min_x + e.max_x; };
-  const auto y = [](const IndexEntry& e) { return e.min_y + e.max_y; };
-  const double tiles = std::ceil(static_cast<double>(entries.size()) / capacity);
-  const size_t slice = static_cast<size_t>(std::ceil(std::sqrt(tiles))) * capacity;
-  std::ranges::sort(entries, {}, x);
-  for (size_t i = 0; i < entries.size(); i += slice) {
-    const auto begin = entries.begin() + i;
-    std::ranges::sort(begin, begin + std::min(slice, entries.size() - i), {}, y);
-  }
-}
-
-std::string index_name(int32_t index) {
-  return index < 0 ? "kob_vindex_" + std::to_string(-index) : "kob_index_" + std::to_string(index);
-}
-
-// Writes the tables behind an R-tree.
-//
-//   _node    by number, the root is 1: depth of the tree (only in the root) and number of cells, 2
-//            bytes each; the cells: id of the row, or number of the node, 8 bytes; min x, max x,
-//            min y, max y, 4 bytes each. All big-endian; the rest of the blob is zero.
-//   _parent  the node above each but the root
-//   _rowid   the leaf of each row
-class TreeWriter {
- public:
-  TreeWriter(Session& s, int32_t index)
-      : table_(index_name(index)),
-        node_(s.database.prepare("INSERT OR REPLACE INTO " + table_ + "_node VALUES (?, ?)")),
-        parent_(s.database.prepare("INSERT INTO " + table_ + "_parent VALUES (?, ?)")),
-        leaf_(s.database.prepare("INSERT INTO " + table_ + "_rowid VALUES (?, ?)")) {
-    Statement root =
-        s.database.prepare("SELECT length(data) FROM " + table_ + "_node WHERE nodeno = 1");
-    if (root.step()) node_size_ = static_cast<size_t>(root.number(0));
-  }
-
-  bool write(std::vector<IndexEntry> entries) {
-    if (node_size_ < kHead + 2 * kCell) return false;
-    const size_t most = (node_size_ - kHead) / kCell;
-    // Rows that come later would have to split a node that is full.
-    const size_t capacity = most - most / 5;
-    std::vector<std::pair<int64_t, int64_t>> leaves;
-    leaves.reserve(entries.size());
-    for (int depth = 0;; ++depth) {
-      const bool is_root = entries.size() <= most;
-      if (!is_root) sort_into_tiles(entries, capacity);
-      std::vector<IndexEntry> above;
-      const size_t step = is_root ? most : capacity;
-      for (size_t i = 0; i < entries.size(); i += step) {
-        const size_t count = std::min(step, entries.size() - i);
-        const int64_t number = is_root ? 1 : ++last_node_;
-        for (size_t j = i; j < i + count; ++j) {
-          if (depth == 0) {
-            leaves.push_back({entries[j].id, number});
-          } else if (!put(parent_, entries[j].id, number)) {
-            return false;
-          }
-        }
-        above.push_back(write_node(number, is_root ? depth : 0, &entries[i], count));
-        if (failed_) return false;
-      }
-      if (is_root) break;
-      entries = std::move(above);
-    }
-    // In the order of the table, so that each goes to its end.
-    std::ranges::sort(leaves);
-    for (const auto& [row, node] : leaves)
-      if (!put(leaf_, row, node)) return false;
-    return true;
-  }
-
- private:
-  static constexpr size_t kHead = 4, kCell = 24;
-
-  template <class T>
-  static char* append(char* at, T value) {
-    for (int shift = 8 * (sizeof value - 1); shift >= 0; shift -= 8)
-      *at++ = static_cast<char>(value >> shift);
-    return at;
-  }
-  bool put(Statement& statement, int64_t key, int64_t value) {
-    statement.reset();
-    return statement.bind(1, key).bind(2, value).run();
-  }
-  // Gives the entry of the node for the level above.
-  IndexEntry write_node(int64_t number, int depth, const IndexEntry* entries, size_t count) {
-    std::string data(node_size_, '\0');
-    char* at = append(data.data(), static_cast<uint16_t>(depth));
-    at = append(at, static_cast<uint16_t>(count));
-    IndexEntry all = entries[0];
-    all.id = number;
-    for (size_t i = 0; i < count; ++i) {
-      const IndexEntry& e = entries[i];
-      at = append(at, static_cast<uint64_t>(e.id));
-      for (const float side : {e.min_x, e.max_x, e.min_y, e.max_y})
-        at = append(at, std::bit_cast<uint32_t>(side));
-      all.min_x = std::min(all.min_x, e.min_x);
-      all.max_x = std::max(all.max_x, e.max_x);
-      all.min_y = std::min(all.min_y, e.min_y);
-      all.max_y = std::max(all.max_y, e.max_y);
-    }
-    node_.reset();
-    node_.bind(1, number);
-    sqlite3_bind_blob(node_.get(), 2, data.data(), static_cast<int>(data.size()), SQLITE_STATIC);
-    failed_ = !node_.run();
-    return all;
-  }
-
-  const std::string table_;
-  Statement node_, parent_, leaf_;
-  size_t node_size_ = 0;
-  int64_t last_node_ = 1;
-  bool failed_ = false;
-};
-
-// kob_gathered(layer, place, part): the id of a gathered entry, min x, max x, min y, max y.
+// kob_gathered(load, place, part): the id of a gathered entry, min x, max x, min y, max y.
 void gathered(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto entries = s.bulk.find(sqlite3_value_int(arguments[0]));
+  const auto* load =
+      static_cast<const IndexLoad*>(sqlite3_value_pointer(arguments[0], "kob::sqlite::IndexLoad"));
   const auto place = static_cast<size_t>(sqlite3_value_int64(arguments[1]));
-  if (entries == s.bulk.end() || place >= entries->second.size()) return;
-  const IndexEntry& e = entries->second[place];
+  if (!load || place >= load->entries.size()) return;
+  const IndexEntry& e = load->entries[place];
   const int part = sqlite3_value_int(arguments[2]);
   if (part == 0) return sqlite3_result_int64(context, e.id);
   const float sides[] = {e.min_x, e.max_x, e.min_y, e.max_y};
@@ -155,64 +31,154 @@ void gathered(sqlite3_context* context, int, sqlite3_value** arguments) {
 }
 
 // SQLite keeps the pages that a statement changes, in case that it fails: so one statement, not one
-// for each entry.
-bool add_to_index(Session& s, int32_t index, std::vector<IndexEntry>& entries) {
+// for each entry. In the order of tiles they change few pages.
+bool add_few(Session& s, const IndexLoad& load) {
   constexpr size_t kTile = 40;  // about a node
-  sort_into_tiles(entries, kTile);
-  const std::string id = std::to_string(index);
-  std::string parts;
-  for (int i = 0; i < 5; ++i)
-    parts += (i ? ", kob_gathered(" : "kob_gathered(") + id + ", i, " + std::to_string(i) + ")";
+  IndexLoad sorted = load;
+  sort_into_tiles(sorted.entries, kTile);
   const std::string sql =
-      "WITH RECURSIVE place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM place WHERE i + 1 < ?) "
-      "INSERT OR REPLACE INTO " +
-      index_name(index) + " SELECT " + parts + " FROM place";
+      "WITH RECURSIVE place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM place WHERE i + 1 < ?2) "
+      "INSERT INTO " +
+      quoted(load.tree) +
+      " SELECT kob_gathered(?1, i, 0), kob_gathered(?1, i, 1), kob_gathered(?1, i, 2), "
+      "kob_gathered(?1, i, 3), kob_gathered(?1, i, 4) FROM place";
   Statement add = s.database.prepare(sql);
   if (!add.ok()) {  // the first time
-    add_function<gathered>(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY,
-                           &s);
+    add_function<gathered>(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY);
     add = s.database.prepare(sql);
   }
-  return add.ok() && add.bind(1, static_cast<int64_t>(entries.size())).run();
+  sqlite3_bind_pointer(add.get(), 1, &sorted, "kob::sqlite::IndexLoad", nullptr);
+  const bool done = add.ok() && add.bind(2, static_cast<int64_t>(sorted.entries.size())).run();
+  sqlite3_clear_bindings(add.get());
+  return done;
 }
 
-bool write_index(Session& s, int32_t index, std::vector<IndexEntry>& entries) {
-  Statement other = s.database.prepare("SELECT 1 FROM " + index_name(index) + "_rowid LIMIT 1");
-  const bool is_empty = !other.step();
-  if (is_empty && other.code() != SQLITE_DONE) return false;  // nobody knows: a tree may be there
-  other.reset();
-  return is_empty ? TreeWriter(s, index).write(entries) : add_to_index(s, index, entries);
-}
-
-int32_t write_gathered(Session& s) {
-  while (!s.bulk.empty()) {
-    const auto gathered = s.bulk.begin();
-    if (!gathered->second.empty()) {
-      const int32_t status = s.whole([&] {
-        return write_index(s, gathered->first, gathered->second) ? GXE_SUCCESS : s.dbms_error();
-      });
-      if (status != GXE_SUCCESS) return status;
-    }
-    s.bulk.erase(gathered);
+// REPLACE takes rows away of which no trigger hears, and their entries stay until another row gets
+// the id.
+bool remove_stale(Session& s, const IndexLoad& load) {
+  const std::string rows = quoted(load.tree + u"_rowid");
+  Statement last = s.database.prepare("SELECT ifnull(max(rowid), ?) FROM " + rows);
+  if (!last.bind(1, INT64_MIN).step()) return false;
+  const int64_t greatest = last.number(0);
+  last.reset();
+  Statement find = s.database.prepare("SELECT 1 FROM " + rows + " WHERE rowid = ?"),
+            remove = s.database.prepare("DELETE FROM " + quoted(load.tree) + " WHERE rowid = ?");
+  for (const IndexEntry& entry : load.entries) {
+    if (entry.id > greatest) continue;
+    const bool is_there = find.bind(1, entry.id).step();
+    find.reset();
+    if (!is_there) continue;
+    if (!remove.bind(1, entry.id).run()) return false;
+    remove.reset();
   }
-  return GXE_SUCCESS;
+  return true;
+}
+
+bool store(Session& s, const IndexLoad& load) {
+  constexpr int64_t kLarger = 20;  // to write an entry anew takes so much less than to enter one
+  if (load.index && !remove_stale(s, load)) return false;
+  RTree tree(s.database, load.tree);
+  const auto size = static_cast<int64_t>(load.entries.size());
+  if (!tree.ok() || size * kLarger < tree.size()) return add_few(s, load);
+  const bool all_fit = size + tree.size() <= 2 * static_cast<int64_t>(IndexLoad::kMost);
+  return tree.add(load.entries, all_fit ? RTree::Old::kSorted : RTree::Old::kStay);
+}
+
+// With the transaction SQLite may give up what the session has gathered for it.
+int32_t write_gathered(Session& s, size_t place) {
+  IndexLoad& gathered = s.bulk[place];
+  IndexLoad load{gathered.index, gathered.tree, std::exchange(gathered.entries, {})};
+  const int32_t status = write_load(s, load);
+  if (status && place < s.bulk.size()) s.bulk[place].entries = std::move(load.entries);
+  return status;
 }
 
 }  // namespace
 
-IndexEntry index_entry(int64_t id, const double (&envelope)[4]) {
-  return {id, down(envelope[0]), up(envelope[2]), down(envelope[1]), up(envelope[3])};
+std::u16string index_name(int32_t index) {
+  return from_utf8((index < 0 ? "kob_vindex_" : "kob_index_") + std::to_string(std::abs(index)));
+}
+
+int32_t write_load(Session& s, const IndexLoad& load) {
+  if (load.entries.empty()) return GXE_SUCCESS;
+  return s.whole([&]() -> int32_t {
+    if (store(s, load)) return GXE_SUCCESS;
+    const int code = s.database.number();
+    return code == SQLITE_OK || code == SQLITE_ROW || code == SQLITE_DONE
+               ? s.error(GXE_DBMS_ERROR, SQLITE_CORRUPT_VTAB, load.tree + u" is damaged")
+               : s.dbms_error();
+  });
+}
+
+IndexLoad* bulk_of(Session& s, int32_t index) {
+  const auto found = std::ranges::find(s.bulk, index, &IndexLoad::index);
+  return found == s.bulk.end() ? nullptr : &*found;
 }
 
 void begin_bulk(Session& s, int32_t index) {
-  // Fails for a layer without a spatial index, which has a view in its place.
+  if (bulk_of(s, index)) return;
+  // Fails for a layer without a spatial index, which has a view in its place. Where a row can
+  // replace another one, two entries could have the same id.
   const std::string id = std::to_string(std::abs(index));
   Statement others = s.database.prepare(
-      "SELECT 1 FROM " + index_name(index) +
-      "_rowid WHERE 0 UNION ALL SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
-      " WHERE type = 'trigger' AND tbl_name = table_name COLLATE NOCASE AND name NOT LIKE 'kob~_%' "
-      "ESCAPE '~' LIMIT 1");
-  if (others.ok() && !others.step() && others.code() == SQLITE_DONE) s.bulk[index];
+      "SELECT 1 FROM " + quoted(index_name(index) + u"_rowid") +
+      " WHERE 0 UNION ALL SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
+      " WHERE tbl_name = table_name COLLATE NOCASE AND (type = 'trigger' AND name NOT LIKE "
+      "'kob~_%' ESCAPE '~' OR type = 'table' AND sql LIKE '%CONFLICT%REPLACE%') LIMIT 1");
+  if (others.ok() && !others.step() && others.code() == SQLITE_DONE)
+    s.bulk.push_back({index, index_name(index), {}});
+}
+
+void begin_own_bulk(Session& s, std::u16string_view target, const GX_STREAM_ROW& row) {
+  constexpr int16_t kSides = 4;
+  const auto is_side = [](const GX_COLUMN_DEF& c) { return c.kob_type == GX_FLOAT64_TYPE; };
+  if (row.num_columns != 1 + kSides ||
+      !std::all_of(row.columns + 1, row.columns + 1 + kSides, is_side) ||
+      !is_whole_number(row.columns[0]) || own_bulk_of(s, target))
+    return;
+  Statement column = s.database.prepare(
+      "SELECT c.name FROM sqlite_schema t JOIN pragma_table_info(t.name) c WHERE t.name = ? "
+      "COLLATE NOCASE AND t.sql LIKE 'CREATE VIRTUAL TABLE % USING rtree(%' ORDER BY c.cid");
+  column.bind(1, target);
+  int16_t count = 0;
+  for (; column.step(); ++count)
+    if (count == row.num_columns ||
+        !is_same_name(column.text(0), view(row.columns[count].column_name)))
+      return;
+  const std::u16string tree(target);
+  Statement last =
+      s.database.prepare("SELECT ifnull(max(rowid), 0) FROM " + quoted(tree + u"_rowid"));
+  if (count == row.num_columns && last.step()) s.bulk.push_back({0, tree, {}, last.number(0)});
+}
+
+IndexLoad* own_bulk_of(Session& s, std::u16string_view target) {
+  const auto found = std::ranges::find_if(
+      s.bulk, [target](const IndexLoad& load) { return !load.index && load.tree == target; });
+  return found == s.bulk.end() ? nullptr : &*found;
+}
+
+// As SQLite enters a row: without an id it gets the next one, and a side that is missing is 0.
+int32_t gather(Session& s, IndexLoad& load, const GX_STREAM_ROW& row) {
+  const auto value = [&row]<class T>(int16_t column, T otherwise) {
+    if (row.indicators[column] == GX_VALUE_PRESENT)
+      memcpy(&otherwise, row.values[column], sizeof otherwise);  // at any address
+    return otherwise;
+  };
+  const int64_t next = load.last_id + 1;
+  const int64_t id = row.columns[0].kob_type == GX_INT64_TYPE
+                         ? value(0, next)
+                         : value(0, static_cast<int32_t>(next));
+  double sides[4];
+  for (int16_t i = 0; i < 4; ++i) {
+    sides[i] = value(static_cast<int16_t>(i + 1), 0.0);
+    if (std::isnan(sides[i])) sides[i] = 0;
+  }
+  if (sides[0] > sides[1] || sides[2] > sides[3])
+    return s.error(GXE_DBMS_ERROR, SQLITE_CONSTRAINT,
+                   u"rtree constraint failed: a least side is greater than its greatest");
+  load.entries.push_back(index_entry(id, {sides[0], sides[2], sides[1], sides[3]}));
+  load.last_id = std::max(load.last_id, id);
+  return GXE_SUCCESS;
 }
 
 void begin_copy(Session& s) {
@@ -230,10 +196,18 @@ int32_t end_copy(Session& s) {
   return status;
 }
 
+int32_t write_full_loads(Session& s) {
+  for (size_t i = 0; i < s.bulk.size(); ++i)
+    if (s.bulk[i].is_full())
+      if (int32_t status = write_gathered(s, i)) return status;
+  return GXE_SUCCESS;
+}
+
 int32_t end_bulk(Session& s) {
   const bool in_transaction = s.database.in_transaction();
   int32_t status = end_archive_loads(s);  // whose indexes are then written with the others
-  if (!status) status = write_gathered(s);
+  for (size_t i = 0; i < s.bulk.size() && !status; ++i) status = write_gathered(s, i);
+  if (!status) s.bulk.clear();
   // SQLite has given up the transaction, with all of its rows: the commit has to tell.
   if (status && in_transaction && !s.database.in_transaction()) {
     s.lost_transaction = status;

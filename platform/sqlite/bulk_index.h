@@ -2,8 +2,7 @@
 //
 // An R-tree takes some 25 microseconds for each entry that comes by itself, most of the time of a
 // load, and many times that while its nodes are full. So the entries of a transaction's new rows
-// are gathered in memory. An empty index gets them as a finished tree: sorted into tiles, each tile
-// a node. Another one gets them in the order of such tiles, all by one statement.
+// are gathered in memory, and then written as the tree has them (rtree.h).
 //
 // What is gathered is written before anything else than further rows is done, so that nobody sees
 // the table without its index, and the commit fails when it can't be.
@@ -11,29 +10,54 @@
 #define KOB_PLATFORM_SQLITE_BULK_INDEX_H_
 
 #include <cstdint>
+#include <string>
+#include <string_view>
 #include <vector>
+
+#include "kob/stream.h"
+#include "platform/sqlite/rtree.h"
 
 namespace kob::sqlite {
 
 class Session;
 
-struct IndexEntry {
-  int64_t id;
-  float min_x, max_x, min_y, max_y;  // rounded outwards
+// An R-tree that gets entries.
+struct IndexLoad {
+  // The id of its layer, below 0 for the changes of a table with versions. 0 for a tree that the
+  // application has made.
+  int32_t index = 0;
+  std::u16string tree;
+  std::vector<IndexEntry> entries;
+  int64_t last_id = 0;  // for rows of the application that have none
+
+  static constexpr size_t kMost = 4'000'000;  // 100 MB, and several times that while it is written
+  bool is_full() const { return entries.size() >= kMost; }
 };
-IndexEntry index_entry(int64_t id, const double (&envelope)[4]);
+// The tree of a layer, or of the changes.
+std::u16string index_name(int32_t index);
+
+// All of it or nothing.
+int32_t write_load(Session& s, const IndexLoad& load);
 
 // Begins to gather the entries of an index (Session::bulk), when nothing but the engine's own
 // triggers watches the table.
 void begin_bulk(Session& s, int32_t index);
+IndexLoad* bulk_of(Session& s, int32_t index);  // or null
+// An R-tree that an application has made is filled in the same way, by buffered rows of an id and
+// four sides. Others get theirs by SQL.
+void begin_own_bulk(Session& s, std::u16string_view target, const GX_STREAM_ROW& row);
+IndexLoad* own_bulk_of(Session& s, std::u16string_view target);  // or null
+int32_t gather(Session& s, IndexLoad& load, const GX_STREAM_ROW& row);
+// Makes room for further rows.
+int32_t write_full_loads(Session& s);
+// Writes what was gathered. A failure keeps it, for the next attempt; when SQLite has rolled back
+// with it, the transaction is lost (Session::lost_transaction).
+int32_t end_bulk(Session& s);
+
 // A stream that copies rows in bulk has a transaction for all of them when its client began none.
 // It lasts until the stream is flushed or closed, or the client wants anything else.
 void begin_copy(Session& s);
 int32_t end_copy(Session& s);
-
-// Writes what was gathered. A failure keeps it, for the next attempt; when SQLite has rolled back
-// with it, the transaction is lost (Session::lost_transaction).
-int32_t end_bulk(Session& s);
 
 }  // namespace kob::sqlite
 

@@ -725,6 +725,7 @@ int32_t Cursor::bind_row() {
 }
 
 int32_t Cursor::write_row(Session& s, int32_t when_none) {
+  if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
   statement.reset();
   int32_t status = bind_row();
   if (!status) status = bind_parameters();
@@ -745,14 +746,12 @@ bool Cursor::inserts() const {
 
 // New rows of a transaction can have their index later: nobody else sees them before the commit.
 int32_t Cursor::prepare_bulk(Session& s) {
-  if (std::exchange(s.bulk_is_full, false))
-    if (int32_t status = end_bulk(s)) return status;
+  if (int32_t status = write_full_loads(s)) return status;
+  if (!inserts() || !s.database.in_transaction()) return GXE_SUCCESS;
   for (const LayerPtr& layer : layers_)
-    if (layer && inserts() && s.database.in_transaction()) {
-      const int32_t index = inserts_at_state ? -layer->id() : layer->id();
-      if (!s.bulk.contains(index)) begin_bulk(s, index);
-    }
-  if (inserts() && s.database.in_transaction() && !target.empty()) begin_archive_load(s, target);
+    if (layer) begin_bulk(s, inserts_at_state ? -layer->id() : layer->id());
+  if (!target.empty()) begin_archive_load(s, target);
+  begin_own_bulk(s, target, row);
   return GXE_SUCCESS;
 }
 
@@ -767,11 +766,10 @@ int32_t Cursor::write_block(Session& s) {
   }
   if (int32_t status = prepare_bulk(s)) return status;
   std::vector<size_t> gathered;
-  for (const auto& [layer, entries] : s.bulk) gathered.push_back(entries.size());
+  for (const IndexLoad& load : s.bulk) gathered.push_back(load.entries.size());
   const int32_t status = s.whole([&] { return write_received(s); });
   if (status != GXE_SUCCESS) {
-    size_t i = 0;
-    for (auto& [layer, entries] : s.bulk) entries.resize(gathered[i++]);
+    for (size_t i = 0; i < s.bulk.size(); ++i) s.bulk[i].entries.resize(gathered[i]);
   }
   return status;
 }

@@ -150,19 +150,16 @@ void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
 // kob_indexed(shape, row, index): must the trigger enter the row into the index (Session::bulk)?
 // Not an empty shape, and not while entries are gathered.
 void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
-  constexpr size_t kMostGathered = 4'000'000;  // 100 MB; the rest goes the slow way
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const int32_t index = sqlite3_value_int(arguments[2]);
   double envelope[4];
   if (!read_extent(s, arguments[0], std::abs(index), envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
-  const auto gathered = s.bulk.find(index);
+  IndexLoad* load = bulk_of(s, index);
   const bool is_empty = envelope[0] > envelope[2];
-  const bool gathers = gathered != s.bulk.end();
-  if (gathers && !is_empty)
-    gathered->second.push_back(index_entry(sqlite3_value_int64(arguments[1]), envelope));
-  sqlite3_result_int(context, !is_empty && !gathers);
-  if (gathers && gathered->second.size() >= kMostGathered) s.bulk_is_full = true;
+  if (load && !is_empty)
+    load->entries.push_back(index_entry(sqlite3_value_int64(arguments[1]), envelope));
+  sqlite3_result_int(context, !is_empty && !load);
 }
 
 // kob_matches(shape, stream): do the stream's spatial filters let the shape pass?
@@ -248,14 +245,6 @@ std::string entry_sql(const GX_LAYERINFO& info, const std::string& id, const std
   return row + ".rowid, " + side("0") + ", " + side("2") + ", " + side("1") + ", " + side("3");
 }
 
-std::string fill_sql(const GX_LAYERINFO& info, const std::string& id) {
-  const std::string table = quoted(view(info.table)),
-                    shape = table + "." + quoted(view(info.spatial_column));
-  return "INSERT INTO kob_index_" + id + " SELECT " + entry_sql(info, id, table) + " FROM " +
-         table + " WHERE " + shape + " IS NOT NULL AND kob_extent(" + shape + ", 0, " + id +
-         ") IS NOT NULL;";
-}
-
 // What triggers do with the index when a row comes or goes.
 std::string enter_sql(const GX_LAYERINFO& info, const std::string& id) {
   const std::string column = "NEW." + quoted(view(info.spatial_column));
@@ -279,20 +268,76 @@ std::string update_trigger_sql(Session& s, const GX_LAYERINFO& info, const std::
          " IS NOT NEW." + column + " BEGIN " + remove_sql(id) + enter_sql(info, id) + "END;";
 }
 
-std::string index_sql(Session& s, const GX_LAYERINFO& info, int64_t number) {
-  const std::string id = std::to_string(number), table = quoted(view(info.table)),
-                    column = quoted(view(info.spatial_column));
-  const std::string trigger = "CREATE TRIGGER kob_";
-  return "CREATE VIRTUAL TABLE kob_index_" + id + " USING rtree(id, minx, maxx, miny, maxy);" +
-         fill_sql(info, id) + update_trigger_sql(s, info, id) + trigger + "insert_" + id +
-         " AFTER INSERT ON " + table + " BEGIN " + enter_sql(info, id) + "END;" + trigger +
-         "delete_" + id + " AFTER DELETE ON " + table + " BEGIN " + remove_sql(id) + "END;" +
+std::string triggers_sql(Session& s, const GX_LAYERINFO& info, const std::string& id) {
+  const std::string table = quoted(view(info.table)), column = quoted(view(info.spatial_column)),
+                    trigger = "CREATE TRIGGER kob_";
+  return update_trigger_sql(s, info, id) + trigger + "insert_" + id + " AFTER INSERT ON " + table +
+         " BEGIN " + enter_sql(info, id) + "END;" + trigger + "delete_" + id + " AFTER DELETE ON " +
+         table + " BEGIN " + remove_sql(id) + "END;" +
          // REPLACE takes rows away of which no trigger hears.
          trigger + "replace_" + id + " AFTER INSERT ON " + table + " WHEN NEW." + column +
          " IS NULL BEGIN DELETE FROM kob_index_" + id + " WHERE id = NEW.rowid; END;" +
          // VACUUM gives the rows of a table new ids, which the index would not know, unless an
          // index is on the table or a column holds the ids. This one is always empty.
          "CREATE INDEX kob_rows_" + id + " ON " + table + " (1) WHERE 0;";
+}
+
+// Enters all rows into an empty index.
+int32_t fill_index(Session& s, const GX_LAYERINFO& info, int32_t id) {
+  const std::string column = quoted(view(info.spatial_column));
+  Statement row =
+      s.database.prepare("SELECT rowid, " + column + " FROM " + quoted(view(info.table)) +
+                         " WHERE " + column + " IS NOT NULL");
+  GX_SHAPE reference{};
+  reference.coordref = info.coordref;
+  IndexLoad load{id, index_name(id), {}};
+  while (row.step()) {
+    double envelope[4];
+    if (GXS_sqliteblob_get_extent(sqlite3_column_blob(row.get(), 1),
+                                  sqlite3_column_bytes(row.get(), 1), &reference, envelope))
+      return s.error(GXE_DBMS_ERROR, SQLITE_ERROR, u"A value of the column is no shape");
+    if (envelope[0] > envelope[2]) continue;
+    load.entries.push_back(index_entry(row.number(0), envelope));
+    if (!load.is_full()) continue;
+    if (int32_t status = write_load(s, load)) return status;
+    load.entries.clear();
+  }
+  return row.code() == SQLITE_DONE ? write_load(s, load) : s.dbms_error();
+}
+
+// Who copies many rows can make the tree meanwhile, in another file, and bring it along. It is
+// taken when it has an entry for each shape, and none besides.
+bool take_index(Session& s, const GX_LAYERINFO& info, const std::string& id) {
+  std::u16string name = u"st_spindex__";
+  (name += view(info.table)) += u'_';
+  name += view(info.spatial_column);
+  Statement tree = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE name = ?1 COLLATE NOCASE AND sql LIKE 'CREATE VIRTUAL "
+      "TABLE % USING rtree(%' AND 'id,minx,maxx,miny,maxy' = (SELECT group_concat(lower(name)) "
+      "FROM pragma_table_info(?1))");
+  if (!tree.bind(1, name).step()) return false;
+  const std::string rows = quoted(view(info.table)), entries = quoted(name + u"_rowid"),
+                    shape = "t." + quoted(view(info.spatial_column));
+  Statement fault = s.database.prepare(
+      "SELECT 1 FROM " + rows + " t LEFT JOIN " + entries + " e ON e.rowid = t.rowid WHERE " +
+      shape + " IS NOT NULL AND e.rowid IS NULL AND kob_extent(" + shape + ", 0, " + id +
+      ") IS NOT NULL UNION ALL SELECT 1 FROM " + entries + " e LEFT JOIN " + rows +
+      " t ON t.rowid = e.rowid WHERE " + shape + " IS NULL LIMIT 1");
+  tree.reset();
+  if (!fault.ok() || fault.step() || fault.code() != SQLITE_DONE) return false;
+  fault.reset();
+  return s.database.run(("ALTER TABLE " + quoted(name) + " RENAME TO kob_index_" + id).c_str());
+}
+
+int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t number) {
+  const std::string id = std::to_string(number);
+  if (!take_index(s, info, id)) {
+    const std::string make =
+        "CREATE VIRTUAL TABLE kob_index_" + id + " USING rtree(id, minx, maxx, miny, maxy)";
+    if (int32_t status = s.run(make.c_str())) return status;
+    if (int32_t status = fill_index(s, info, number)) return status;
+  }
+  return s.run(triggers_sql(s, info, id).c_str());
 }
 
 // The index over the changes of a table with versions, in which rows that are gone have no place.
@@ -361,6 +406,11 @@ int32_t set_index_flag(Session& s, const Layer& layer, bool has_index) {
   return update.bind(3, int64_t{layer.id()}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+int32_t leave_without_index(Session& s, const Layer& layer) {
+  const int32_t status = s.run(view_sql(layer).c_str());
+  return status ? status : set_index_flag(s, layer, false);
+}
+
 int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = check_table(s, view(info.table))) return status;
@@ -377,12 +427,16 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
           store(s, std::string("INSERT INTO kob_layers ") + kColumns + " VALUES " + kValues, info,
                 std::time(nullptr)))
     return status;
-  const int64_t id = sqlite3_last_insert_rowid(s.database.get());
-  if (int32_t status = s.run(index_sql(s, info, id).c_str())) return status;
+  const auto id = static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get()));
+  const LayerPtr layer = layer_by_id(s, id);
+  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  if (int32_t status =
+          info.eflags & kNoIndex ? leave_without_index(s, *layer) : make_index(s, info, id))
+    return status;
   const VersionedPtr versions = versioned_table(s, view(info.table));
   if (!versions) return GXE_SUCCESS;
   const int32_t status = follow_versioned_tables(s);  // which gives it the column
-  return status ? status : index_changes(s, *versions, *layer_by_id(s, id));
+  return status ? status : index_changes(s, *versions, *layer);
 }
 
 bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
@@ -406,6 +460,12 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   if (moves && versioned_table(s, view(info.table))) return GXE_NOT_ON_MULTIVERSION;
   if (moves)
     if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
+  if (const bool wants_index = !(info.eflags & kNoIndex); wants_index != has_index(*old)) {
+    const LayerPtr layer = layer_by_id(s, old->id());
+    if (int32_t status =
+            wants_index ? restore_spatial_index(s, *layer) : drop_spatial_index(s, *layer))
+      return status;
+  }
   // Clients and other sessions see by the schema that something about layers is new.
   return s.run("CREATE VIEW kob_changed AS SELECT 1; DROP VIEW kob_changed");
 }
@@ -472,12 +532,12 @@ bool has_spatial_index(const Layer& layer) {
   return has_index(layer);
 }
 int32_t drop_spatial_index(Session& s, const Layer& layer) {
-  const int32_t status = s.run((drop_index_sql(layer) + view_sql(layer)).c_str());
-  return status ? status : set_index_flag(s, layer, false);
+  const int32_t status = s.run(drop_index_sql(layer).c_str());
+  return status ? status : leave_without_index(s, layer);
 }
 int32_t restore_spatial_index(Session& s, const Layer& layer) {
-  const std::string make = index_sql(s, layer.info, layer.id());
-  const int32_t status = s.run((drop_index_sql(layer) + make).c_str());
+  int32_t status = s.run(drop_index_sql(layer).c_str());
+  if (!status) status = make_index(s, layer.info, layer.id());
   return status ? status : set_index_flag(s, layer, true);
 }
 
@@ -504,12 +564,12 @@ int32_t make_update_triggers(Session& s, std::u16string_view table) {
 }
 
 int32_t fill_indexes(Session& s, std::u16string_view table) {
-  std::string sql;
   for (const LayerPtr& layer : layers_of(s, table)) {
-    const std::string id = std::to_string(layer->id());
-    if (has_index(*layer)) sql += "DELETE FROM kob_index_" + id + ";" + fill_sql(layer->info, id);
+    if (!has_index(*layer)) continue;
+    if (!RTree(s.database, index_name(layer->id())).clear()) return s.dbms_error();
+    if (int32_t status = fill_index(s, layer->info, layer->id())) return status;
   }
-  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
+  return GXE_SUCCESS;
 }
 
 void add_layer_functions(Session& s) {

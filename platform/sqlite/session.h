@@ -138,10 +138,7 @@ class Session {
   std::unordered_map<int32_t, std::vector<std::pair<int64_t, int64_t>>> archive_loads;
   int64_t schema_version = 0;
   int32_t layers_stamp = 0;  // another one whenever the schema was
-  // Entries for spatial indexes, by layer, while one is loaded. Below 0 for the changes of a table
-  // with versions.
-  std::unordered_map<int32_t, std::vector<IndexEntry>> bulk;
-  bool bulk_is_full = false;
+  std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded
   bool copies = false;                               // a transaction is open that no client began
   int32_t copy_failure = 0;                          // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
