@@ -2,6 +2,7 @@
 // the transaction that is open is lost with it.
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstring>
 #include <string>
 
@@ -94,6 +95,20 @@ TEST_F(EverydayMistakes, WithMarkersOfDeletions) {
   EXPECT_EQ(count("id < 4"), 2);
 }
 
+// Whatever counts the rows of a query gets no values for its markers.
+TEST_F(EverydayMistakes, WithMarkersOfStatistics) {
+  insert(1, "POINT (1 1)");
+  const char *columns[] = {"shape"}, *tables[] = {"places"};
+  GX_QUERYINFO* query = nullptr;
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_columns(query, 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, tables, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query, "id > ?"), GXE_SUCCESS);
+  GX_LAYER_STATS stats{};
+  EXPECT_EQ(GX_stream_calculate_layer_statistics64(stream_, query, &stats), GXE_COLUMN_NOT_BOUND);
+  GX_queryinfo_free(query);
+}
+
 TEST_F(EverydayMistakes, WithHalfACharacter) {
   const char16_t half[] = u"caf\xD83D";
   const GX_CLOB_INFO clob{8, reinterpret_cast<char*>(const_cast<char16_t*>(half))};
@@ -142,6 +157,34 @@ TEST_F(EverydayMistakes, WithOneRowOfABlock) {
   EXPECT_EQ(error(), "rows 1 to 10 were not stored; row 7: NOT NULL constraint failed: strict.n");
 }
 
+// It is told while a later row is handed over, which is not stored then; all others are.
+TEST_F(EverydayMistakes, WithOneBlockOfMany) {
+  ASSERT_EQ(run("CREATE TABLE strict (n integer NOT NULL, b blob)"), GXE_SUCCESS);
+  for (const int32_t size : {0, 3000}) {
+    SCOPED_TRACE(size);
+    std::string bytes(static_cast<size_t>(size), 'b');
+    const GX_BLOB_INFO object{size, bytes.data()};
+    const char* columns[] = {"n", "b"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "strict", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    const int32_t rows = size ? 1000 : 100'000;
+    int32_t told = 0, missing = 0;
+    for (int32_t i = 1; i <= rows; ++i) {
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, i == 7 ? nullptr : &i), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_blob(stream_, 2, size ? &object : nullptr), GXE_SUCCESS);
+      if (!GX_stream_execute(stream_)) continue;
+      ++told;
+      ASSERT_EQ(std::sscanf(error().c_str(), "rows 1 to %d were not stored; row 7: ", &missing), 1);
+    }
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t (id, n) SELECT 100, count(*) FROM strict"), GXE_SUCCESS);
+    EXPECT_EQ(count("id = 100 AND n = " + std::to_string(rows - missing - 1)), 1);
+    ASSERT_EQ(run("DELETE FROM t WHERE id = 100"), GXE_SUCCESS);
+    ASSERT_EQ(run("DELETE FROM strict"), GXE_SUCCESS);
+  }
+}
+
 // What is wrong stands in the stream's error record.
 TEST_F(EverydayMistakes, AreTold) {
   const char* columns[] = {"s"};
@@ -179,6 +222,8 @@ TEST_F(EverydayMistakes, AreTold) {
 // A statement has no place for a window.
 TEST_F(EverydayMistakes, WithFiltersOfStatements) {
   insert(1, "POINT (1 1)");
+  // Nor has it one for the functions by which they are searched.
+  EXPECT_EQ(run("SELECT kob_matches(shape, 1) FROM places"), GXE_DBMS_ERROR);
   GX_FILTER_A filter{};
   strcpy(filter.table, "places");
   strcpy(filter.column, "shape");

@@ -1,10 +1,13 @@
 // Names that tables can have, through the functions that take one.
 #include <gmock/gmock.h>
 #include <sqlite3.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <string>
 #include <vector>
 
+#include "tests/support/any_call.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -118,4 +121,73 @@ TEST_F(Names, OfTheServersOwnTablesAreNotForOthers) {
   WChar comment[5000];
   EXPECT_EQ(GX_table_get_comment(handle_, u"t", comment), GXE_SUCCESS);
   EXPECT_EQ(std::u16string(comment), u"kept");
+}
+
+namespace {
+
+// In a process of its own, which ends without giving back what the functions gave.
+class EveryFunction : public Names {
+ protected:
+  void SetUp() override {}
+  void TearDown() override {}
+
+  std::string ask(const char* sql) {
+    std::string answer;
+    const auto add = [](void* text, int, char** values, char**) {
+      *static_cast<std::string*>(text) += std::string(values[0] ? values[0] : "null") + ";";
+      return 0;
+    };
+    EXPECT_EQ(sqlite3_exec(other_, sql, add, &answer, nullptr), SQLITE_OK) << sql;
+    return answer;
+  }
+  std::string look() {
+    return ask("SELECT id || n FROM towns") +
+           ask("SELECT sql FROM sqlite_schema WHERE tbl_name = 'towns'");
+  }
+  // Tables of such a name are there, or not.
+  void try_all(const std::vector<kob::test::Declaration>& functions, const char* name,
+               bool is_there) {
+    SCOPED_TRACE(std::string(name) + (is_there ? ", a table" : ""));
+    const std::string before = look();
+    for (const auto& function : functions) {
+      if (is_there)
+        ask(("CREATE TABLE IF NOT EXISTS " + in_sql(name) + " (id int, n int)").c_str());
+      kob::test::AnyCall call(handle_, stream_, name);
+      if (!call(function)) GX_stream_execute(stream_);
+      GX_stream_close(stream_, 1);
+      GX_connection_commit_transaction(handle_);
+      ASSERT_EQ(look(), before) << function.name;
+    }
+  }
+  void try_all(const std::vector<kob::test::Declaration>& functions) {
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other_), SQLITE_OK);
+    ask("CREATE TABLE towns (id INTEGER PRIMARY KEY, n int)");
+    ask("INSERT INTO towns VALUES (1, 1), (2, 2)");
+    for (const char* name : {"\"towns\" WHERE 1 --\"", "towns; DELETE FROM towns", "towns\" --",
+                             "towns'; DROP TABLE towns; --", "(SELECT * FROM towns)", "towns --"})
+      for (const bool is_there : {false, true}) try_all(functions, name, is_there);
+  }
+
+  sqlite3* other_ = nullptr;
+};
+
+}  // namespace
+
+// Whatever a function does with the name that it is given, the table beside stays as it is.
+TEST_F(EveryFunction, LeavesOtherTablesAlone) {
+  std::vector<kob::test::Declaration> functions = kob::test::declarations(KOB_HEADERS);
+  std::erase_if(functions, [](const auto& f) {
+    const bool asks = f.takes("GX_CONNECTION* ") || f.takes("GX_STREAM* ");
+    return !asks || !(f.takes("char*") || f.takes("WChar*"));
+  });
+  EXPECT_GT(functions.size(), 500u);
+  const pid_t child = fork();
+  if (child == 0) {
+    try_all(functions);
+    _exit(HasFailure());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }

@@ -1,5 +1,6 @@
 // Rows that are written and deleted many at a time, and the less common forms of values.
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 
 #include <cstring>
 #include <vector>
@@ -250,6 +251,20 @@ TEST_F(Rows, TellTheIdThatTheDatabaseGave) {
   EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "t", "id", &id), GXE_SUCCESS);
   EXPECT_EQ(id, 11);
   EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "t", "n", &id), GXE_COLUMN_NOT_FOUND);
+  // Rows of other tables, and of other programs, don't count.
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE parents (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "parents", "id", &id), GXE_SUCCESS);
+  EXPECT_EQ(id, 0);
+  ASSERT_EQ(run("INSERT INTO parents VALUES (7)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t (n) VALUES (5)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO parents SELECT 7 WHERE 0"), GXE_SUCCESS);
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(other, "INSERT INTO parents VALUES (80)", 0, 0, 0), SQLITE_OK);
+  sqlite3_close(other);
+  EXPECT_EQ(GX_stream_get_last_autoincrement_id(stream_, "Parents", "id", &id), GXE_SUCCESS);
+  EXPECT_EQ(id, 7);
 }
 
 // Others see the rows of a bulk copy when it ends, and not before.

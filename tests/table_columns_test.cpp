@@ -184,6 +184,17 @@ TEST_F(TableColumns, ChangeTheirTypeWithTheirValues) {
   EXPECT_STREQ(description, "Länge");
 }
 
+TEST_F(TableColumns, HaveDigitsBehindThePoint) {
+  ASSERT_EQ(run("ALTER TABLE t ADD COLUMN price double(12, 3)"), GXE_SUCCESS);
+  GX_COLUMNINFO price = info("price");
+  EXPECT_EQ(GX_columninfo_set_decimal_digits(&price, 2), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", &price), GXE_SUCCESS);
+  int32_t digits = 0;
+  price = info("price");
+  EXPECT_EQ(GX_columninfo_get_decimal_digits(&price, &digits), GXE_SUCCESS);
+  EXPECT_EQ(digits, 2);
+}
+
 TEST_F(TableColumns, TakeTheirLayersAlong) {
   ASSERT_EQ(create_layer(), GXE_SUCCESS);
   GX_REGINFO* registration = nullptr;

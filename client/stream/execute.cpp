@@ -1,6 +1,7 @@
 // Executing a stream: one more row is written, or a query begins.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "client/base/system/date.h"
 #include "client/base/system/dbms.h"
@@ -265,13 +266,13 @@ int32_t write_row(Stream& stream, Request& r) {
   return status == SB_OBJECTS_FOLLOW ? write_objects(stream, r, 0) : status;
 }
 
-// Sends the rows of the block and begins it anew. What the server refuses it refuses whole.
+// Sends the rows of the block and begins it anew. A refusal is that of a block before: the rows of
+// this one still wait.
 int32_t send_block(Stream& stream, Request& r, Command command) {
-  int32_t status = r.call(command, stream.id);
-  if (status == GXE_SUCCESS)
-    status = lose_unless_sent(r, SB_send_buffer(r.channel(), stream.block.get()));
+  if (int32_t status = r.call(command, stream.id)) return status;
+  const int32_t sent = lose_unless_sent(r, SB_send_buffer(r.channel(), stream.block.get()));
   SB_reset(stream.block.get());
-  return status;
+  return sent;
 }
 
 int32_t put_objects(Stream& stream, Request& r, Command command) {
@@ -283,7 +284,10 @@ int32_t put_objects(Stream& stream, Request& r, Command command) {
     const auto* object = static_cast<const GX_BLOB_INFO*>(stream.row.values[i]);
     const int32_t status = SB_put_blob(object->blob_length, object->blob_buffer, i, 3, block);
     if (status == SB_FULL) {
-      const int32_t sent = send_block(stream, r, command);
+      // The row is in the block and goes with it. A refusal is told to the next one.
+      stream.refused = send_block(stream, r, command);
+      const int32_t sent = stream.refused ? send_block(stream, r, command) : GXE_SUCCESS;
+      if (sent) SB_reset(block);
       return sent ? sent : lose_unless_sent(r, write_objects(stream, r, i));
     }
     if (status != GXE_SUCCESS) return status;
@@ -292,6 +296,7 @@ int32_t put_objects(Stream& stream, Request& r, Command command) {
 }
 
 int32_t buffer_row(Stream& stream, Request& r, Command command) {
+  if (int32_t status = std::exchange(stream.refused, 0)) return status;
   SB_BUFFER* block = stream.block.get();
   int32_t status = SB_put_row(&stream.row, 0, block, 0);
   if (status == SB_FULL) {

@@ -316,7 +316,8 @@ int32_t flush_pending_writes(Stream& stream, Request& r) {
   int32_t second = 0;
   if (status || CH_read_long(r.channel(), &second)) return GXE_NETWORK_IO;
   // Rows that were refused before they were sent are lost, whatever the server says in the end.
-  return second ? second : first;
+  const int32_t refused = std::exchange(stream.refused, 0);
+  return refused ? refused : second ? second : first;
 }
 
 int32_t return_row_ids(Stream& stream, Request& r) {
@@ -383,8 +384,10 @@ int32_t GXS_flush_write_streams(GX_CONNECTION* connection, int32_t stop, int32_t
   return GXE_SUCCESS;
 }
 int32_t GXS_reset_write_streams(GX_CONNECTION* connection) {
-  for (GX_STREAM* stream : connection->state->streams)
+  for (GX_STREAM* stream : connection->state->streams) {
+    stream->state->refused = 0;
     if (stream->state->writes_rows()) SB_reset(stream->state->block.get());
+  }
   return GXE_SUCCESS;
 }
 

@@ -118,12 +118,13 @@ struct Stream {
 
   std::unique_ptr<SB_BUFFER, FreeBlock> block;
   bool buffered_write = false;
+  int32_t refused = 0;           // the status of a block that was sent, while nobody knows of it
   bool has_new_filters = false;  // that no query has used yet
   bool logfile_only = false;
   bool reads_state = false;  // the server was told of another than the base state
   bool is_stale = false;     // the stream specification has changed: not to be used again
   int32_t predefined_query = 0;
-  int32_t invalid_shapes = 0;  // 1: faulty shapes come, too
+  int32_t invalid_shapes = 0;   // 1: faulty shapes come, too
   bool gives_analysis = false;  // a stream of an analysis, which else takes rows
   bool is_analysed = false;     // a query whose rows come through one
 

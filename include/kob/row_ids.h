@@ -39,7 +39,8 @@ GX_API int32_t GX_table_session_get_ids(GX_CONNECTION* handle, const WChar* tabl
                                         const WChar* service_name, int32_t branch_id,
                                         int32_t num_ids, int32_t* start_id, int32_t* id_count);
 
-/* The value that the next row gets in the column that counts by itself. */
+/* The value that the next row gets in the column that counts by itself, unless somebody else is
+ * faster: nothing is reserved by that, as it is by GX_table_get_ids64. */
 GX_API int32_t GX_table_get_next_AutoIncrement_Id64W(GX_CONNECTION* handle, const WChar* table,
                                                      int64_t* next_id);
 GX_API int32_t GX_table_get_next_AutoIncrement_Id64(GX_CONNECTION* handle, const char* table,

@@ -484,8 +484,8 @@ GX_API int32_t GX_stream_set_raster_constraint(GX_STREAM* stream,
 
 /*
  * Execution. With buffered writes rows travel many at a time, in blocks. A block is stored as a
- * whole or not at all, and what became of it is the status of a later row, of the flush or of the
- * close.
+ * whole or not at all, and what became of it is the status of a later row, which is not stored
+ * then, of the flush or of the close.
  */
 GX_API int32_t GX_stream_execute(GX_STREAM* stream);
 GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);
@@ -548,7 +548,8 @@ GX_API int32_t GX_stream_get_spatial_type(GX_STREAM* stream, int16_t column_numb
 GX_API int32_t GX_stream_get_dynamic_string(GX_STREAM* stream, int16_t column, WChar** char_val);
 GX_API void GX_stream_free_dynamic_string(WChar* char_val);
 
-/* The last value that the database itself gave to a column that counts up. */
+/* The value of a column that counts up in the last row that this connection has inserted into the
+ * table; 0 without one. */
 GX_API int32_t GX_stream_get_last_autoincrement_id64W(GX_STREAM* stream, const WChar* table,
                                                       const WChar* column, int64_t* id);
 GX_API int32_t GX_stream_get_last_autoincrement_idW(GX_STREAM* stream, const WChar* table,

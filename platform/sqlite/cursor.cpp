@@ -364,6 +364,7 @@ int32_t Cursor::make_filters(Session& s) {
 }
 
 int32_t Cursor::take_tested(const void* blob, int32_t length) {
+  if (!filter_layer_) return GXE_INVALID_PARAMETER;  // the client's own SQL asks
   if (!tested_ && GX_shape_create(filter_layer_->info.coordref, &tested_)) return GXE_OUT_OF_MEMORY;
   uint32_t type = 0;
   if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, tested_, 0, &type))

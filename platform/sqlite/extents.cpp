@@ -156,6 +156,7 @@ void get_stream_extent(Session& s) {
   release(query);
   if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (!status) status = cursor.prepare_query(s);
+  if (!status) status = check_markers(s, cursor.statement, 0);
   Extent x;
   if (!status) status = measure(s, cursor.statement, layer, &x);
   cursor.close();

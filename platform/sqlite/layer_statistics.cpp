@@ -130,7 +130,8 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   cursor.has_row_ids = false;
   release(query);
   if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
-  return status ? status : cursor.prepare_query(s);
+  if (!status) status = cursor.prepare_query(s);
+  return status ? status : check_markers(s, cursor.statement, 0);
 }
 
 // --- Cells ---

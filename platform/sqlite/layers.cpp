@@ -16,6 +16,7 @@
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/sql_function.h"
 #include "platform/sqlite/stored_shape.h"
+#include "platform/sqlite/tables.h"
 #include "platform/sqlite/transactions.h"
 #include "platform/sqlite/versioned_tables.h"
 
@@ -629,7 +630,8 @@ GX_LAYERINFO described(Session& s, const Layer& layer) {
   return info;
 }
 
-void answer(Session& s, const LayerPtr& layer) {
+void answer(Session& s, LayerPtr layer) {
+  if (layer && !exists(s, view(layer->info.table))) layer = nullptr;
   s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
   if (!layer || s.is_lost()) return;
   const GX_LAYERINFO info = described(s, *layer);
@@ -659,11 +661,15 @@ void get_layer_by_id(Session& s) {
   answer(s, layer_by_id(s, id));
 }
 
+// Another program may have dropped the table of a layer.
 void list_layers(Session& s) {
   std::vector<LayerPtr> layers;
   std::vector<GX_LAYERINFO> all;
   forget_if_changed(s);
-  Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers ORDER BY layer_id");
+  Statement row =
+      ask_catalogue(s,
+                    "SELECT layer_id FROM kob_layers WHERE table_name COLLATE NOCASE IN "
+                    "(SELECT name FROM sqlite_schema) ORDER BY layer_id");
   if (row.ok()) layers = read_layers(s, row);
   if (s.has_failed) return s.answer(s.error_status);
   for (const LayerPtr& layer : layers) all.push_back(described(s, *layer));

@@ -204,7 +204,10 @@ void get_registration_by_id(Session& s, int32_t id) {
 
 void list_registrations(Session& s) {
   std::vector<GX_REGINFO> all;
-  Statement row = ask_catalogue(s, std::string(kSelect) + " ORDER BY reg_id");
+  // Another program may have dropped a table.
+  Statement row = ask_catalogue(s, std::string(kSelect) +
+                                       " WHERE table_name COLLATE NOCASE IN (SELECT name FROM "
+                                       "sqlite_schema) ORDER BY reg_id");
   while (row.ok() && row.step()) all.push_back(read_row(s, row));
   answer(s, all);
 }

@@ -5,6 +5,7 @@
 #ifndef KOB_PLATFORM_SQLITE_SESSION_H_
 #define KOB_PLATFORM_SQLITE_SESSION_H_
 
+#include <map>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -31,6 +32,13 @@ struct ReservedIds {
 // What tidying the tree of states did last.
 struct TreeCompression {
   int64_t begin = 0, states_before = 0, end = 0, states_after = 0;
+};
+
+// Of names in SQL.
+struct LessIgnoringCase {
+  bool operator()(const std::string& a, const std::string& b) const {
+    return sqlite3_stricmp(a.c_str(), b.c_str()) < 0;
+  }
 };
 
 // A log file that is open.
@@ -142,6 +150,8 @@ class Session {
   bool copies = false;                               // a transaction is open that no client began
   int32_t copy_failure = 0;                          // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
+  // The last row that this client has inserted into each table.
+  std::map<std::string, int64_t, LessIgnoringCase> last_ids;
   // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
   std::unordered_map<int64_t, int64_t> given_numbers;
   std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream

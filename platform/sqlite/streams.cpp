@@ -262,15 +262,46 @@ void set_spatial_constraints(Session& s) {
   s.answer(status);
 }
 
+namespace {
+
+// The last row that a statement of the client's inserts into its table. SQLite itself keeps one id
+// for all tables, which a statement that inserts nothing leaves as it was.
+class InsertedRow {
+ public:
+  InsertedRow(Session& s, const Statement& statement) : session_(s) {
+    if (!statement.ok() || statement.prepared().writes.empty()) return;
+    table_ = statement.prepared().writes.front();
+    sqlite3_update_hook(s.database.get(), note, this);
+  }
+  ~InsertedRow() { sqlite3_update_hook(session_.database.get(), nullptr, nullptr); }
+  InsertedRow(const InsertedRow&) = delete;
+  void keep() const {
+    if (id_) session_.last_ids[table_] = id_;
+  }
+
+ private:
+  static void note(void* self, int operation, const char*, const char* table, sqlite3_int64 id) {
+    auto& row = *static_cast<InsertedRow*>(self);
+    if (operation == SQLITE_INSERT && row.table_ == table) row.id_ = id;
+  }
+  Session& session_;
+  std::string table_;
+  int64_t id_ = 0;
+};
+
+}  // namespace
+
 void run_query(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_values(s, cursor);
   if (!status && cursor.log) status = log_result(s, cursor);
   if (!status && cursor.log && cursor.only_logs) return s.answer(GXE_SUCCESS);
   const char* sql = sqlite3_sql(cursor.statement.get());
+  const InsertedRow inserted(s, cursor.statement);
   if (!status)
     status = sql && changes_schema(sql) ? change_schema(s, [&] { return cursor.run(s); })
                                         : cursor.run(s);
+  if (!status) inserted.keep();
   // What VACUUM frees lies in the write-ahead log until then, and the file stays as long as it was.
   if (!status && sql && Tokens(sql).is("VACUUM")) s.database.run("PRAGMA wal_checkpoint(TRUNCATE)");
   s.answer(status);
@@ -301,9 +332,8 @@ void get_last_generated_id(Session& s) {
       "'INTEGER' COLLATE NOCASE");
   if (!key.ok() || !key.bind(1, table).bind(2, column).step())
     return s.answer(GXE_COLUMN_NOT_FOUND);
-  Statement last = s.database.prepare("SELECT max(rowid) FROM " + quoted(table));
-  if (!last.ok() || !last.step()) return s.answer(s.dbms_error());
-  s.answer(GXE_SUCCESS, last.number(0));
+  const auto last = s.last_ids.find(to_utf8(table));
+  s.answer(GXE_SUCCESS, last == s.last_ids.end() ? int64_t{0} : last->second);
 }
 
 void fetch_row(Session& s) {
@@ -468,8 +498,18 @@ int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
   const int32_t status = write();
   return status ? status : add_to_log(s, cursor.log, rows.ids());
 }
+
+// Of a row that went into the table itself.
+void keep_last_id(Session& s, const Cursor& cursor) {
+  if (!cursor.target.empty() && !cursor.inserts_at_state)
+    s.last_ids[cursor.statement.prepared().writes.front()] =
+        sqlite3_last_insert_rowid(s.database.get());
+}
+
 int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {
-  return write_and_log(s, cursor, [&] { return cursor.write_row(s, when_none); });
+  const int32_t status = write_and_log(s, cursor, [&] { return cursor.write_row(s, when_none); });
+  if (!status) keep_last_id(s, cursor);
+  return status;
 }
 
 // A block that is refused takes good rows along. The text of the failure tells which rows are
@@ -479,6 +519,7 @@ int32_t write_block(Session& s, Cursor& cursor) {
   cursor.failed_row = 0;
   s.has_failed = false;
   const int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s); });
+  if (!status) keep_last_id(s, cursor);
   if (!status || !cursor.failed_row) return status;
   const std::string rows = "rows " + std::to_string(before + 1) + " to " +
                            std::to_string(cursor.rows_written) + " were not stored; row " +
@@ -555,11 +596,13 @@ void set_copy_mode(Session& s) {
 
 void flush_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
-  int32_t status = tell(s, std::exchange(cursor.refused, {}));
-  s.answer(status);
-  if (!status) {
-    if (cursor.copies) begin_copy(s);
-    status = write_block(s, cursor);
+  Refusal refused = std::exchange(cursor.refused, {});
+  s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
+  if (cursor.copies) begin_copy(s);
+  int32_t status = write_block(s, cursor);
+  if (refused.status) {
+    if (status) refused.message += u"; " + s.error_message;
+    status = tell(s, refused);
   }
   const int32_t ended = cursor.copies ? end_copy(s) : GXE_SUCCESS;
   s.answer(status ? status : ended);

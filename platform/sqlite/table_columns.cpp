@@ -123,7 +123,7 @@ int32_t change_type(Session& s, std::u16string_view table, GX_COLUMN_DEF column)
   if (place < 0 || place >= cursor.row.num_columns) return GXE_COLUMN_NOT_FOUND;
   const GX_COLUMN_DEF& present = cursor.row.columns[place];
   if (!present.nulls_allowed == !column.nulls_allowed && present.kob_type == column.kob_type &&
-      (present.size == column.size || declaration_of(present) == declaration_of(column)))
+      declaration_of(present) == declaration_of(column))
     return GXE_SUCCESS;
   const bool is_kept = present.kob_type == GX_SHAPE_TYPE || present.kob_type == GX_RASTER_TYPE;
   if (is_kept || !can_become(present.kob_type, column.kob_type)) return GXE_INVALID_COLUMN_TYPE;
@@ -177,6 +177,7 @@ GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
   const int32_t half = column.shape_types;  // of a date
   definition.size =
       column.kob_type == GX_DATE_TYPE ? size_of_date(half & 2, half & 4) : column.precision;
+  definition.decimal_digits = static_cast<int16_t>(column.decimal_digits);
   definition.nulls_allowed = column.nulls_allowed;
   return definition;
 }
@@ -343,6 +344,7 @@ void alter_column(Session& s) {
   column.size = info.kob_type == GX_DATE_TYPE
                     ? size_of_date(info.flags & kDateOnly, info.flags & kTimeOnly)
                     : info.size;
+  column.decimal_digits = static_cast<int16_t>(info.decimal_digits);
   column.nulls_allowed = (info.flags & kNulls) != 0;
   if (s.is_lost()) return;
   s.answer(s.whole([&] {

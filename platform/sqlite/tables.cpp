@@ -55,14 +55,6 @@ int32_t truncate(Session& s, std::u16string_view table) {
   return s.run((before + "DELETE FROM " + quoted(table) + ";" + after).c_str());
 }
 
-// Nothing can be dropped while rows are read.
-bool is_reading(Session& s) {
-  sqlite3_stmt* statement = nullptr;
-  while ((statement = sqlite3_next_stmt(s.database.get(), statement)) != nullptr)
-    if (sqlite3_stmt_busy(statement)) return true;
-  return false;
-}
-
 int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {
   if (int32_t status = check_users_table(s, from)) return status;
   if (int32_t status = check_new_table(to)) return status;
@@ -127,6 +119,7 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
 }
 
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
+  s.last_ids.erase(to_utf8(table));
   if (const VersionedPtr versions = versioned_table(s, table))
     if (int32_t status = drop_changes(s, *versions)) return status;
   if (int32_t status = forget_archive(s, table)) return status;
@@ -179,10 +172,7 @@ void create_table(Session& s) {
 void delete_table(Session& s) {
   const std::u16string table = read_table(s);
   const bool whole = s.read<int32_t>() != 0;
-  s.answer(s.whole([&]() {
-    if (whole) return drop(s, table);
-    return is_reading(s) ? s.run(("DELETE FROM " + quoted(table)).c_str()) : truncate(s, table);
-  }));
+  s.answer(s.whole([&] { return whole ? drop(s, table) : truncate(s, table); }));
 }
 int32_t delete_table_by_force(Session& s, const TableName& table) {
   return s.whole([&] { return drop(s, table); });

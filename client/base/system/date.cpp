@@ -247,7 +247,9 @@ int32_t GXS_timestamptz_is_valid(const GX_DBTIMESTAMPTZINFO* timestamp) {
   GX_TM date;
   int32_t milliseconds;
   GXS_TmFromOleDate(timestamp->timestamp, &milliseconds, &date);
-  return parts_in_range(date);
+  // Databases get it as a text, in which a year has four digits.
+  const int32_t year = date.tm_year + 1900;
+  return parts_in_range(date) && year >= 0 && year <= 9999;
 }
 
 int32_t GXS_julian_day_to_kob_date(double julian_day, int32_t* milliseconds, GX_TM* date) {

@@ -1,0 +1,172 @@
+// A file that another program has made, with all that SQLite allows and this library never writes:
+// it is listed, described, read to its last row, changed and renamed.
+#include <gmock/gmock.h>
+#include <sqlite3.h>
+
+#include <map>
+
+#include "tests/support/places.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+constexpr const char* kTables[] = {
+    // Values that don't fit their columns.
+    "CREATE TABLE loose (i integer, s varchar(5), d datetime, b blob, n numeric(8, 2), anything)",
+    "INSERT INTO loose VALUES (1, 'short', '2024-02-29 12:00:00', x'00ff', 1.5, NULL),"
+    "('many', 'much longer than five', 'yesterday', 'text', 'none', 1), (5000000000, x'ff', 0, 7, "
+    "-1, 'x'), (2, 'last', 2460000.5, NULL, 2, x'01')",
+    // Names.
+    "CREATE TABLE \"x.y\" (\"Area (km2)\" real, \"select\" int, \"a\"\"b\" text, \"größe\" int)",
+    "INSERT INTO \"x.y\" VALUES (1.5, 2, 'three', 4)",
+    "CREATE TABLE \"t\"\" WHERE 1 --\" (id integer primary key, \"two words\" text)",
+    "INSERT INTO \"t\"\" WHERE 1 --\" VALUES (1, 'a'), (2, 'b')",
+    "CREATE TABLE [in brackets] (`in backquotes` int)",
+    "INSERT INTO [in brackets] VALUES (1)",
+    // Kinds of tables.
+    "CREATE TABLE keyed (k text PRIMARY KEY, v int) WITHOUT ROWID",
+    "INSERT INTO keyed VALUES ('a', 1), ('b', 2)",
+    "CREATE TABLE strictly (id integer primary key, v any) STRICT",
+    "INSERT INTO strictly VALUES (1, 'x'), (2, 2)",
+    "CREATE TABLE computed (a int, b int AS (a * 2), c text AS (a || 'x') STORED, CHECK (a > 0))",
+    "INSERT INTO computed VALUES (1), (2)",
+    "CREATE TABLE child (id integer primary key, parent int REFERENCES strictly (id))",
+    "INSERT INTO child VALUES (1, 1)",
+    "CREATE VIRTUAL TABLE words USING fts5(body)",
+    "INSERT INTO words VALUES ('some text')",
+    // Views, of which some have lost what they show.
+    "CREATE TABLE lost (a int)",
+    "CREATE VIEW sound AS SELECT k, v * 1.5 AS more FROM keyed",
+    "CREATE VIEW broken AS SELECT a FROM lost",
+    "CREATE VIEW above AS SELECT a FROM broken",
+    "DROP TABLE lost",
+};
+
+class ForeignStore : public kob::test::Places {
+ protected:
+  void SetUp() override {
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    for (const char* sql : kTables)
+      ASSERT_EQ(sqlite3_exec(other, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+    sqlite3_close(other);
+    ASSERT_NO_FATAL_FAILURE(Places::SetUp());
+    ASSERT_EQ(GX_table_delete(handle_, "places"), GXE_SUCCESS);
+  }
+  std::vector<std::string> list() {
+    int32_t count = 0;
+    char** tables = nullptr;
+    EXPECT_EQ(GX_table_list(handle_, GX_SELECT_PRIVILEGE, &count, &tables), GXE_SUCCESS);
+    const std::vector<std::string> names(tables, tables + count);
+    GX_table_free_list(count, tables);
+    return names;
+  }
+  std::vector<std::string> columns_of(const std::string& table) {
+    int16_t count = 0;
+    GX_COLUMN_DEF_A* columns = nullptr;
+    const int32_t status = GX_table_describe(handle_, table.c_str(), &count, &columns);
+    if (status) return {std::to_string(status)};
+    std::vector<std::string> names;
+    for (int16_t i = 0; i < count; ++i) names.emplace_back(columns[i].column_name);
+    GX_table_free_descriptions(columns);
+    return names;
+  }
+  // The number of rows, or the status that keeps them.
+  int32_t read(const std::string& table) {
+    std::vector<const char*> names;
+    const std::vector<std::string> columns = columns_of(table);
+    for (const std::string& column : columns) names.push_back(column.c_str());
+    std::string name = table;
+    char* tables[] = {name.data()};
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    int32_t rows = 0;
+    int32_t status =
+        GX_stream_query(stream_, static_cast<int16_t>(names.size()), names.data(), &construct);
+    if (!status) status = GX_stream_execute(stream_);
+    while (!status && !(status = GX_stream_fetch(stream_))) ++rows;
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return status == GXE_STREAM_FINISHED ? rows : status;
+  }
+};
+
+}  // namespace
+
+TEST_F(ForeignStore, IsReadToItsLastRow) {
+  const std::map<std::string, int32_t> rows = {{"loose", 4},
+                                               {"x.y", 1},
+                                               {"t\" WHERE 1 --", 2},
+                                               {"in brackets", 1},
+                                               {"keyed", 2},
+                                               {"strictly", 2},
+                                               {"computed", 2},
+                                               {"child", 1},
+                                               {"words", 1},
+                                               {"sound", 2},
+                                               {"broken", GXE_TABLE_NOT_FOUND},
+                                               {"above", GXE_TABLE_NOT_FOUND}};
+  const std::vector<std::string> names = list();
+  EXPECT_EQ(names.size(), rows.size());
+  for (const std::string& name : names) {
+    ASSERT_TRUE(rows.contains(name)) << name;
+    EXPECT_EQ(read(name), rows.at(name)) << name;
+  }
+  EXPECT_THAT(columns_of("x.y"), ElementsAre("Area (km2)", "select", "a\"b", "größe"));
+  EXPECT_THAT(columns_of("computed"), ElementsAre("a", "b", "c"));
+}
+
+TEST_F(ForeignStore, IsChangedAndRenamed) {
+  for (const std::string& name : list()) {
+    if (name == "broken" || name == "above" || name == "sound") continue;
+    SCOPED_TRACE(name);
+    const int32_t rows = read(name);
+    const std::string column = columns_of(name)[0];
+    // A column more, under a new name, in a table that has one, too.
+    const bool is_virtual = name == "words", has_its_own_types = name == "strictly";
+    GX_COLUMN_DEF_A added{"added", GX_STRING_TYPE, 20, 0, 1, GX_ROWID_NONE};
+    EXPECT_EQ(GX_table_add_column(handle_, name.c_str(), &added) == 0,
+              !is_virtual && !has_its_own_types);
+    EXPECT_EQ(GX_table_rename_column(handle_, name.c_str(), column.c_str(), "first") == 0,
+              !is_virtual);
+    EXPECT_EQ(GX_table_rename(handle_, name.c_str(), "renamed"), GXE_SUCCESS);
+    EXPECT_EQ(columns_of("renamed")[0], is_virtual ? column : "first");
+    EXPECT_EQ(read("renamed"), rows);
+    EXPECT_EQ(GX_table_truncate(handle_, "renamed"), GXE_SUCCESS);
+    EXPECT_EQ(GX_table_delete(handle_, "renamed"), GXE_SUCCESS);
+  }
+  for (const char* view : {"sound", "broken", "above"})
+    EXPECT_EQ(GX_table_delete(handle_, view), GXE_SUCCESS) << view;
+  EXPECT_THAT(list(), testing::IsEmpty());
+}
+
+// Another program has renamed a table with shapes and their column, and dropped one of two layers.
+TEST_F(ForeignStore, KeepsItsLayers) {
+  ASSERT_EQ(run("CREATE TABLE gone (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE places (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  insert(1, "POINT (1 1)");
+  GX_LAYERINFO other = layer_;
+  memcpy(other.table, u"gone", 10);
+  ASSERT_EQ(GX_layer_create(handle_, &other, 0, 0), GXE_SUCCESS);
+  sqlite3* program = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &program), SQLITE_OK);
+  for (const char* sql :
+       {"DROP VIEW above", "DROP VIEW broken",  // SQLite renames nothing past them
+        "ALTER TABLE places RENAME TO \"my places\"",
+        "ALTER TABLE \"my places\" RENAME COLUMN shape TO \"the shape\"", "DROP TABLE gone",
+        "DELETE FROM keyed"})
+    EXPECT_EQ(sqlite3_exec(program, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+  sqlite3_close(program);
+  Store::TearDown();  // the next connection finds them again
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  int32_t count = 0;
+  GX_LAYERINFO** layers = nullptr;
+  ASSERT_EQ(GX_layer_get_info_list(handle_, &layers, &count), GXE_SUCCESS);
+  ASSERT_EQ(count, 1);
+  char table[420], column[129];
+  EXPECT_EQ(GX_layerinfo_get_spatial_column(layers[0], table, column), GXE_SUCCESS);
+  EXPECT_STREQ(table, "my places");
+  EXPECT_STREQ(column, "the shape");
+  GX_layer_free_info_list(count, layers);
+  EXPECT_EQ(read("my places"), 1);
+}
