@@ -301,9 +301,8 @@ TEST(SqliteBlob, TellsTheExtentAndGivesTheShape) {
     if (shape->entity_type) EXPECT_EQ(text_of(back.get()), text);
     for (int32_t part = 0; part < length; ++part) {
       std::vector<uint8_t> cut(static_cast<uint8_t*>(blob), static_cast<uint8_t*>(blob) + part);
-      if (GXS_sqliteblob_to_comp_feature(cut.data(), part, back.get(), 0, &type) == 0) {
-        GXS_feature_uncompress(0, back.get(), nullptr);
-      }
+      EXPECT_NE(GXS_sqliteblob_to_comp_feature(cut.data(), part, back.get(), 0, &type), 0)
+          << text << " of " << part << " bytes";
       GXS_sqliteblob_get_extent(cut.data(), part, back.get(), extent);
     }
   }

@@ -162,6 +162,13 @@ bool read_head_values(const GXS_SQLITEBLOB_HEADER& header, Reader* reader,
   return reader->ok();
 }
 
+// One that breaks off would be read on in what its buffer held before.
+bool is_whole(Reader feature) {
+  const auto size = static_cast<int64_t>(feature.left());
+  const int64_t payload = feature.number();
+  return feature.ok() && payload >= 0 && payload <= size - kHeaderSize;
+}
+
 int32_t envelope_of_few_points(const GXS_SQLITEBLOB_HEADER& header, Reader reader,
                                GX_SYSTEM_ENVELOPE* envelope) {
   uint8_t head[kHeaderSize];
@@ -265,7 +272,7 @@ int32_t GXS_sqliteblob_to_comp_feature(const void* blob, int32_t length, GX_SHAP
   const auto* start = static_cast<const uint8_t*>(blob);
   kob::feature::Reader reader(start + kHead, start + length);
   GX_SYSTEM_ENVELOPE envelope{};
-  if (!read_head_values(header, &reader, &envelope)) return GXE_INVALID_SHAPE;
+  if (!read_head_values(header, &reader, &envelope) || !is_whole(reader)) return GXE_INVALID_SHAPE;
 
   const auto size = static_cast<int32_t>(reader.left());
   if (borrow) {
