@@ -118,6 +118,28 @@ TEST_F(Rules, Versions) {
   EXPECT_EQ(GX_version_change_state64(handle_, version_, 0), 0);
 }
 
+// What a record says of a version finds it again.
+TEST_F(Rules, NamesOfVersions) {
+  char name[3 * 194], parent[3 * 194];
+  for (const char* given : {"work", "\"a.b\"", "Ann's \xF0\x9F\x98\x80 plan", "with\"quote"}) {
+    ASSERT_EQ(GX_versioninfo_set_name(version_, given), 0);
+    ASSERT_EQ(GX_versioninfo_set_parent_name(version_, "DEFAULT"), 0);
+    version_->version_id = 0;
+    version_->state_id = 0;
+    ASSERT_EQ(GX_version_create(handle_, version_, 0, version_), 0) << given;
+    const int32_t id = version_->version_id;
+    EXPECT_EQ(GX_versioninfo_get_name(version_, name), 0);
+    EXPECT_EQ(GX_version_get_info(handle_, name, version_), 0) << name;
+    EXPECT_EQ(version_->version_id, id) << name;
+    EXPECT_EQ(GX_versioninfo_get_parent_name(version_, parent), 0);
+    EXPECT_STREQ(parent, "kob.DEFAULT");
+    EXPECT_EQ(GX_version_rename(handle_, name, "\"x.y\""), 0);
+    EXPECT_EQ(GX_version_get_info_by_id(handle_, id, version_), 0);
+    EXPECT_EQ(GX_versioninfo_get_name(version_, name), 0);
+    EXPECT_EQ(GX_version_delete(handle_, name), 0) << name;
+  }
+}
+
 // Which tables can have versions, and what they can't do then.
 TEST_F(Rules, Tables) {
   const auto give = [&] { return alter([](auto* r) { GX_reginfo_set_multiversion(r, 1); }); };

@@ -27,42 +27,53 @@ GX_VERSIONINFO Session::read<GX_VERSIONINFO>() {
 namespace {
 
 constexpr int32_t kDefault = 1;  // the id of the first version
+// What a store without the table stands for.
+constexpr const char* kFirstVersion =
+    "(SELECT 1 AS version_id, 'DEFAULT' AS name, 'kob' AS owner, 1 AS flags, 0 AS state_id, '' AS "
+    "description, 0 AS parent_version_id, 0 AS creation_time)";
 
-// "owner.name", each perhaps in quotes. The owner may be missing, or empty.
+// "owner.name", each in quotes when there are dots in it, as records have them, too. The store has
+// both without quotes. The owner may be missing, or empty.
 struct Name {
   explicit Name(std::u16string_view text) {
     const size_t dot = last_unquoted(text, u'.');
     if (dot != text.npos) owner = unquoted(text.substr(0, dot));
     name = unquoted(dot == text.npos ? text : text.substr(dot + 1));
   }
+  Name(std::u16string_view owner, std::u16string_view name)
+      : owner(unquoted(owner)), name(unquoted(name)) {}
+
+  // As records and Name(text) take it.
+  static std::u16string told(std::u16string_view part) {
+    return part.find(u'.') == part.npos ? told_name(part) : from_utf8(quoted(part));
+  }
+  bool has_room() const {
+    return told(name).size() < std::extent_v<decltype(GX_VERSIONINFO::name)>;
+  }
   static std::u16string unquoted(std::u16string_view part) { return table_name(part); }
   std::u16string owner, name;
 };
 
 std::string select_sql(Session& s) {
-  const bool is_there = exists(s, u"kob_versions");
-  return std::string(
-             "SELECT v.version_id, v.name, v.owner, v.flags, v.state_id, v.description, "
-             "v.parent_version_id, v.creation_time, p.name, p.owner FROM ") +
-         (is_there ? "kob_versions v LEFT JOIN kob_versions p ON p.version_id = v.parent_version_id"
-                   : "(SELECT 1 AS version_id, 'DEFAULT' AS name, '' AS owner, 1 AS flags, 0 AS "
-                     "state_id, '' AS description, 0 AS parent_version_id, 0 AS creation_time) v "
-                     "LEFT JOIN (SELECT '' AS name, '' AS owner) p ON 0");
+  const std::string versions = exists(s, u"kob_versions") ? "kob_versions" : kFirstVersion;
+  return "SELECT v.version_id, v.name, v.owner, v.flags, v.state_id, v.description, "
+         "v.parent_version_id, v.creation_time, p.name, p.owner FROM " +
+         versions + " v LEFT JOIN " + versions + " p ON p.version_id = v.parent_version_id";
 }
 
 GX_VERSIONINFO read_row(const Statement& row) {
   GX_VERSIONINFO v{};
   record::set_tag(&v);
   v.version_id = static_cast<int32_t>(row.number(0));
-  put(v.name, row.text(1));
-  put(v.owner, row.text(2));
+  put(v.name, Name::told(row.text(1)));
+  put(v.owner, Name::told(row.text(2)));
   v.flags = static_cast<uint32_t>(row.number(3));
   v.state_id = row.number(4);
   put(v.description, row.text(5));
   v.parent_version_id = static_cast<int32_t>(row.number(6));
   v.creation_time = static_cast<uint32_t>(row.number(7));
-  put(v.parent_name, row.text(8));
-  put(v.parent_owner, row.text(9));
+  put(v.parent_name, Name::told(row.text(8)));
+  put(v.parent_owner, Name::told(row.text(9)));
   return v;
 }
 
@@ -74,8 +85,7 @@ int32_t find(Session& s, Statement row, GX_VERSIONINFO* version) {
 }
 
 // Anybody finds DEFAULT. Of the others the caller's own comes first, then the oldest of that name.
-int32_t find(Session& s, std::u16string_view text, GX_VERSIONINFO* version) {
-  const Name name(text);
+int32_t find(Session& s, const Name& name, GX_VERSIONINFO* version) {
   Statement row = s.database.prepare(
       select_sql(s) +
       " WHERE v.name = ?1 COLLATE NOCASE AND (?2 = '' OR v.owner = ?2 COLLATE NOCASE OR "
@@ -115,25 +125,25 @@ int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
   if (int32_t status = make_states(s)) return status;
   Line line;
   if (int32_t status = find_line(s, version->state_id, &line)) return status;
-  const std::u16string owner(view(version->owner).empty() ? user_of(s)
-                                                          : std::u16string(view(version->owner)));
-  std::u16string name(view(version->name));
-  if (is_taken(s, owner, name)) {
+  Name of(view(version->owner), view(version->name));
+  if (of.owner.empty()) of.owner = user_of(s);
+  if (!of.has_room()) return GXE_INVALID_PARAMETER;
+  if (is_taken(s, of.owner, of.name)) {
     if (!wants_unique) return GXE_VERSION_EXISTS;
-    name = free_name(s, owner, name);
+    of.name = free_name(s, of.owner, of.name);
   }
   GX_VERSIONINFO parent{};
-  if (!view(version->parent_name).empty()) {
-    const std::u16string of(view(version->parent_owner));
-    if (int32_t status = find(
-            s, (of.empty() ? u"" : told_name(of) + u".") + told_name(view(version->parent_name)),
-            &parent))
+  if (!view(version->parent_name).empty())
+    if (int32_t status =
+            find(s, Name(view(version->parent_owner), view(version->parent_name)), &parent))
       return status;
-  }
   Statement row = s.database.prepare(
       "INSERT INTO kob_versions (name, owner, flags, state_id, description, parent_version_id, "
       "creation_time) VALUES (?, ?, ?, ?, ?, ?, unixepoch())");
-  row.bind(1, name).bind(2, owner).bind(3, int64_t{version->flags}).bind(4, version->state_id);
+  row.bind(1, of.name)
+      .bind(2, of.owner)
+      .bind(3, int64_t{version->flags})
+      .bind(4, version->state_id);
   row.bind(5, view(version->description)).bind(6, int64_t{parent.version_id});
   if (!row.run()) return s.dbms_error();
   return find(s, static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get())), version);
@@ -153,10 +163,8 @@ int32_t check_locks(Session& s, const GX_VERSIONINFO& version, bool changes_name
 
 // A record that the caller has read, or one that he has filled with a name.
 int32_t find_again(Session& s, const GX_VERSIONINFO& given, GX_VERSIONINFO* version) {
-  if (given.version_id > 0) return find(s, given.version_id, version);
-  const std::u16string owner(view(given.owner));
-  return find(s, (owner.empty() ? u"" : told_name(owner) + u".") + told_name(view(given.name)),
-              version);
+  return given.version_id > 0 ? find(s, given.version_id, version)
+                              : find(s, Name(view(given.owner), view(given.name)), version);
 }
 
 int32_t alter(Session& s, const GX_VERSIONINFO& given) {
@@ -183,7 +191,7 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
 }
 
 int32_t check_changeable(Session& s, std::u16string_view name, GX_VERSIONINFO* version) {
-  if (int32_t status = find(s, name, version)) return status;
+  if (int32_t status = find(s, Name(name), version)) return status;
   return version->version_id == kDefault ? GXE_NOT_ALLOWED : check_locks(s, *version, true);
 }
 
@@ -199,38 +207,38 @@ int32_t drop(Session& s, std::u16string_view name) {
 int32_t rename(Session& s, std::u16string_view from, std::u16string_view to) {
   GX_VERSIONINFO version{};
   if (int32_t status = check_changeable(s, from, &version)) return status;
-  const Name name(to);
-  const std::u16string owner =
-      name.owner.empty() ? std::u16string(view(version.owner)) : name.owner;
+  Name name(to);
+  if (name.owner.empty()) name.owner = Name(view(version.owner), u"").owner;
+  if (!name.has_room()) return GXE_INVALID_PARAMETER;
   Statement taken = s.database.prepare(
       "SELECT 1 FROM kob_versions WHERE name = ? AND (owner = ? OR version_id = 1) AND version_id "
       "<> "
       "?");
   const int64_t id = version.version_id;
-  if (taken.bind(1, name.name).bind(2, owner).bind(3, id).step()) return GXE_VERSION_EXISTS;
+  if (taken.bind(1, name.name).bind(2, name.owner).bind(3, id).step()) return GXE_VERSION_EXISTS;
   return change_catalogue(s, "UPDATE kob_versions SET name = ?, owner = ? WHERE version_id = ?",
-                          name.name, owner, id);
+                          name.name, name.owner, id);
 }
 
 }  // namespace
 
 int32_t find_version_id(Session& s, std::u16string_view name, int32_t* id) {
   GX_VERSIONINFO version{};
-  const int32_t status = find(s, name, &version);
+  const int32_t status = find(s, Name(name), &version);
   *id = version.version_id;
   return status;
 }
 
 int32_t find_version_state(Session& s, std::u16string_view name, int64_t* state) {
   GX_VERSIONINFO version{};
-  const int32_t status = find(s, name, &version);
+  const int32_t status = find(s, Name(name), &version);
   *state = version.state_id;
   return status;
 }
 
 void get_version(Session& s, const Text& name) {
   GX_VERSIONINFO version{};
-  const int32_t status = find(s, name, &version);
+  const int32_t status = find(s, Name(name), &version);
   answer(s, status, version);
 }
 void get_version_by_id(Session& s, int32_t id) {
@@ -243,12 +251,7 @@ void list_versions(Session& s, const Text& clause) {
   const Condition condition(clause);
   std::vector<GX_VERSIONINFO> versions;
   // The clause stands alone: its columns are those of the table, without an alias.
-  const std::string ids =
-      exists(s, u"kob_versions")
-          ? "kob_versions"
-          : "(SELECT 1 AS version_id, 'DEFAULT' AS name, '' AS owner, 0 AS "
-            "state_id, 1 AS flags, '' AS description, 0 AS parent_version_id, 0 "
-            "AS creation_time)";
+  const std::string ids = exists(s, u"kob_versions") ? "kob_versions" : kFirstVersion;
   Statement row =
       s.database.prepare("SELECT version_id FROM " + ids + condition.where() + condition.tail());
   if (!row.ok()) return s.answer(s.dbms_error());

@@ -151,7 +151,8 @@ int32_t make_states(Session& s) {
       "name TEXT NOT NULL COLLATE NOCASE, owner TEXT NOT NULL COLLATE NOCASE, "
       "flags INTEGER NOT NULL, state_id INTEGER NOT NULL, description TEXT NOT NULL, "
       "parent_version_id INTEGER NOT NULL, creation_time INTEGER NOT NULL, UNIQUE (owner, name));"
-      "INSERT INTO kob_versions SELECT 1, 'DEFAULT', '', 1, 0, '', 0, unixepoch() WHERE NOT EXISTS "
+      "INSERT INTO kob_versions SELECT 1, 'DEFAULT', 'kob', 1, 0, '', 0, unixepoch() WHERE NOT "
+      "EXISTS "
       "(SELECT 1 FROM kob_versions)");
 }
 
