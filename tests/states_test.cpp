@@ -496,6 +496,26 @@ TEST_F(Archives, ShowTheTableAsItWasAtAnyMoment) {
   GX_archive_differences_free64(ids[0], ids[1], ids[2]);
 }
 
+// No row ends before it began: neither when the start is told in another time zone, nor when a
+// program gives its edits a time of their own.
+TEST_F(Archives, BeginNotLaterThanNow) {
+  ASSERT_EQ(GX_archive_delete(handle_, "parcels", 1), 0);
+  GX_ARCHIVEINFO* archive = nullptr;
+  ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+  ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
+  ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "oid"), 0);
+  archive->start_time = std::time(nullptr) + 7200;
+  ASSERT_EQ(GX_archive_create(handle_, archive), 0);
+  GX_archiveinfo_free(archive);
+  const double begin = moment();
+  constexpr double kOleToJulian = 2415018.5;
+  EXPECT_EQ(GX_stream_set_archive_time(stream_, u"parcels", begin + kOleToJulian - 1),
+            GXE_INVALID_DATE);
+  EXPECT_EQ(run("UPDATE parcels SET n = n + 1"), 0);
+  EXPECT_EQ(read_at(begin), rows_);
+  EXPECT_EQ(read_at(moment()), read(0));
+}
+
 TEST_F(Archives, TakeALoadAndRefuseAnotherForm) {
   const double before = moment();
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);

@@ -43,15 +43,19 @@ double next_moment(Session& s) {
   return std::max(s.wanted_moment ? s.wanted_moment : now(), last_moment(s) + kMillisecond);
 }
 
+// That of the open transaction. 0 when it can't be kept.
+double take_moment(Session& s) {
+  if (s.moment) return s.moment;
+  const double moment = next_moment(s);
+  if (!s.database.prepare("UPDATE kob_clock SET last = ?").bind(1, moment).run()) return 0;
+  s.wanted_moment = 0;
+  return s.moment = moment;
+}
+
 void moment(sqlite3_context* context, int, sqlite3_value**) {
-  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  if (!s.moment) {
-    s.moment = next_moment(s);
-    s.wanted_moment = 0;
-    if (!s.database.prepare("UPDATE kob_clock SET last = ?").bind(1, s.moment).run())
-      return sqlite3_result_error(context, "The moment can't be kept", -1);
-  }
-  sqlite3_result_double(context, s.moment);
+  const double moment = take_moment(*static_cast<Session*>(sqlite3_user_data(context)));
+  if (!moment) return sqlite3_result_error(context, "The moment can't be kept", -1);
+  sqlite3_result_double(context, moment);
 }
 
 // kob_seen_moment(stream): the one at which the stream reads.
@@ -182,11 +186,13 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
   return GXE_SUCCESS;
 }
 
-// 0 is now, 1 the earliest moment there is.
+// 0 is now, 1 the earliest moment there is. Rows that are there can't begin later than now: the
+// next change would end them before.
 double begin_of(const GX_ARCHIVEINFO& archive, double now) {
   constexpr double kFirstYear = 1721425.5;
   if (archive.start_time == 0) return now;
-  return archive.start_time == 1 ? kFirstYear : kUnixToJulian + archive.start_time / kSecondsPerDay;
+  if (archive.start_time == 1) return kFirstYear;
+  return std::min(now, kUnixToJulian + archive.start_time / kSecondsPerDay);
 }
 
 std::u16string name_or(std::u16string_view given, std::u16string_view otherwise) {
@@ -218,7 +224,9 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   if (exists(s, table.history)) return GXE_TABLE_EXISTS;
   if (int32_t status = make_tables(s)) return status;
   if (int32_t status = make_history(s, table)) return status;
-  const double begin = begin_of(archive, next_moment(s));
+  const double now = take_moment(s);
+  if (!now) return s.dbms_error();
+  const double begin = begin_of(archive, now);
   Statement rows = s.database.prepare(begin_sql(table) + "SELECT " + names(table) + ", ?, " +
                                       kOpenEnd + " FROM " + quoted(table.name));
   if (!rows.ok() || !rows.bind(1, begin).run()) return s.dbms_error();
