@@ -128,6 +128,30 @@ TEST_F(Clauses, ReachNothingBeyondTheirPlace) {
     }
 }
 
+// Lists of what the store keeps take conditions, too.
+TEST_F(Clauses, OfListsReachNothingElse) {
+  int32_t count = 0;
+  GX_METADATAINFO** entries = nullptr;
+  GX_LOCATORINFO** locators = nullptr;
+  GX_VERSIONINFO** versions = nullptr;
+  GX_STATEINFO** states = nullptr;
+  const std::function<int32_t(const WChar*)> functions[] = {
+      [&](auto where) { return GX_metadata_get_info_listW(handle_, where, &entries, &count); },
+      [&](auto where) {
+        return GX_connection_instance_metadata_get_info_listW(handle_, where, &entries, &count);
+      },
+      [&](auto where) { return GX_locator_get_info_listW(handle_, where, &locators, &count); },
+      [&](auto where) { return GX_version_get_info_listW(handle_, where, &versions, &count); },
+      [&](auto where) { return GX_state_get_info_listW(handle_, where, &states, &count); },
+  };
+  for (const auto& function : functions)
+    for (const char16_t* clause : kHostile) {
+      const testing::ScopedTrace trace(__FILE__, __LINE__, testing::PrintToString(clause));
+      function(clause);
+      ASSERT_EQ(sum(), 10) << &function - functions;
+    }
+}
+
 // An order in the where clause, and a comment at its end, do no harm to the window.
 TEST_F(Clauses, GoTogetherWithAWindow) {
   for (int32_t id = 1; id <= 3; ++id) insert(id, "POINT (1 1)");

@@ -260,6 +260,31 @@ TEST_F(Results, HaveTextsAsTheyWereStored) {
   }
 }
 
+// Also those before 1899-12-30, whose time counts the other way round in an OLE date.
+TEST_F(Results, HaveTheDatesThatSqlHas) {
+  ASSERT_EQ(run("CREATE TABLE days (d realdate, s varchar(30))"), 0);
+  for (const double date : {-1.25, -1.0, 0.25, -109000.999, 45000.5}) {
+    const char* column = "d";
+    ASSERT_EQ(GX_stream_insert_table(stream_, "days", 1, &column), 0);
+    ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &date), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    ASSERT_EQ(begin(stream_, "SELECT d FROM days ORDER BY rowid DESC LIMIT 1"), 0);
+    double read = 0;
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &read), 0);
+    EXPECT_NEAR(read, date, 1e-8);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  ASSERT_EQ(begin(stream_, "SELECT datetime(d) FROM days"), 0);
+  for (const char* date : {"1899-12-29 06:00:00", "1899-12-29 00:00:00", "1899-12-30 06:00:00"}) {
+    char text[4001] = "";
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_string(stream_, 1, text), 0);
+    EXPECT_STREQ(text, date);
+  }
+}
+
 TEST_F(Results, HaveTheLeastTypeThatHoldsTheirValues) {
   fill(2000);
   const struct {

@@ -227,6 +227,7 @@ int32_t GX_layer_get_locksW(GX_CONNECTION* handle, const WChar* table, const WCh
 }
 int32_t GX_layer_get_locks(GX_CONNECTION* handle, const char* table, const char* column,
                            int32_t* num_locks, GX_LAYER_LOCKS_A** locks) {
+  empty_list(num_locks, locks);
   return get_locks(handle, table, column, num_locks, locks);
 }
 void GX_layer_free_locksW(GX_LAYER_LOCKS* locks) {

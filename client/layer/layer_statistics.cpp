@@ -1,6 +1,7 @@
 // What a server counts in a layer, in its spatial index, and in the extents of a query.
 #include "client/layer/layer_statistics.h"
 
+#include "client/base/system/empty_list.h"
 #include "client/connection/record_list.h"
 #include "client/layer/name_checks.h"
 #include "client/protocol/extent_stats_record.h"
@@ -181,6 +182,7 @@ int32_t GX_stream_calculate_extent_stats64(GX_STREAM* stream, const GX_QUERYINFO
                                            uint32_t statisticsFlags, int32_t nEnvp,
                                            const GX_EXTENT_STATS_ENVP* searchEnvp,
                                            int32_t* nExtents, GX_EXTENT_STATS** extentStats) {
+  empty_list(nExtents, extentStats);
   return TRACED(
       of_extents(stream, query_info, statisticsFlags, nEnvp, searchEnvp, nExtents, extentStats),
       ADR(stream), IN(query_info), IN(statisticsFlags), IN(nEnvp), trace::before([&] {
@@ -194,6 +196,7 @@ int32_t GX_stream_calculate_extent_stats(GX_STREAM* stream, const GX_QUERYINFO* 
                                          uint32_t statisticsFlags, int32_t nEnvp,
                                          const GX_EXTENT_STATS_ENVP* searchEnvp, int32_t* nExtents,
                                          GX_EXTENT_STATS_32** extentStats) {
+  empty_list(nExtents, extentStats);
   GX_EXTENT_STATS* wide = nullptr;
   if (!extentStats) return GXE_NULL_POINTER;
   const int32_t status = GX_stream_calculate_extent_stats64(stream, query_info, statisticsFlags,

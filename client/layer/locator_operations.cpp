@@ -1,6 +1,7 @@
 // Locators on the server.
 #include <algorithm>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/verify.h"
@@ -135,6 +136,7 @@ int32_t GX_locator_get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_LOCATORI
 }
 int32_t GX_locator_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
                                   GX_LOCATORINFO*** locator_list, int32_t* count_addr) {
+  empty_list(count_addr, locator_list);
   return TRACED(get_info_list(handle, where_clause, locator_list, count_addr), ADR(handle),
                 IN(where_clause), OUT(count_addr), trace::after([&] {
                   if (*count_addr)
@@ -143,6 +145,7 @@ int32_t GX_locator_get_info_listW(GX_CONNECTION* handle, const WChar* where_clau
 }
 int32_t GX_locator_get_info_list(GX_CONNECTION* handle, const char* where_clause,
                                  GX_LOCATORINFO*** locator_list, int32_t* count_addr) {
+  empty_list(count_addr, locator_list);
   if (int32_t status = check_handle(handle)) return status;
   return call_wide(GX_locator_get_info_listW, handle, NarrowText{where_clause}, locator_list,
                    count_addr);

@@ -5,6 +5,7 @@
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
@@ -579,12 +580,14 @@ int32_t GX_log_delete_uuid_list(GX_CONNECTION* handle, int32_t fdes, int32_t num
 }
 int32_t GX_log_get_uuid_list64(GX_CONNECTION* connection, int32_t log, int64_t* num_ids,
                                WChar*** uuid_list) {
+  empty_list(num_ids, uuid_list);
   return TRACED(
       get_uuids(connection, log, num_ids, uuid_list), ADR(connection), IN(log), OUT(num_ids),
       trace::after([&] { trace::write_each("uuid", *uuid_list, *num_ids, trace::kOutput); }));
 }
 int32_t GX_log_get_uuid_list(GX_CONNECTION* connection, int32_t log, int32_t* num_ids,
                              WChar*** uuid_list) {
+  empty_list(num_ids, uuid_list);
   return TRACED(
       get_uuids(connection, log, num_ids, uuid_list), ADR(connection), IN(log), OUT(num_ids),
       trace::after([&] { trace::write_each("uuid", *uuid_list, *num_ids, trace::kOutput); }));
@@ -617,6 +620,7 @@ int32_t GX_log_get_by_name(GX_CONNECTION* connection, const char* logfile_name,
 }
 int32_t GX_log_get_by_ownerW(GX_CONNECTION* connection, const WChar* owner,
                              GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
+  empty_list(count_addr, loginfo_list_addr);
   return TRACED(get_by_owner(connection, owner, loginfo_list_addr, count_addr), ADR(connection),
                 IN(owner), OUT(count_addr), trace::after([&] {
                   trace::write_each("loginfo", *loginfo_list_addr, *count_addr, trace::kOutput);
@@ -624,6 +628,7 @@ int32_t GX_log_get_by_ownerW(GX_CONNECTION* connection, const WChar* owner,
 }
 int32_t GX_log_get_by_owner(GX_CONNECTION* connection, const char* owner,
                             GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
+  empty_list(count_addr, loginfo_list_addr);
   return with_wide(
       connection,
       [&](auto name) {
@@ -633,6 +638,7 @@ int32_t GX_log_get_by_owner(GX_CONNECTION* connection, const char* owner,
 }
 int32_t GX_log_get_by_tableW(GX_CONNECTION* connection, const WChar* log_owner, const WChar* table,
                              GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
+  empty_list(count_addr, loginfo_list_addr);
   return TRACED(get_by_table(connection, log_owner, table, loginfo_list_addr, count_addr),
                 ADR(connection), IN(log_owner), IN(table), OUT(count_addr), trace::after([&] {
                   trace::write_each("loginfo", *loginfo_list_addr, *count_addr, trace::kOutput);
@@ -640,6 +646,7 @@ int32_t GX_log_get_by_tableW(GX_CONNECTION* connection, const WChar* log_owner, 
 }
 int32_t GX_log_get_by_table(GX_CONNECTION* connection, const char* log_owner, const char* table,
                             GX_LOGINFO*** loginfo_list_addr, int32_t* count_addr) {
+  empty_list(count_addr, loginfo_list_addr);
   return with_wide(
       connection,
       [&](auto owner, auto name) {

@@ -187,6 +187,7 @@ int32_t GX_table_metadata_get_info_listW(GX_CONNECTION* handle, const WChar* tab
 }
 int32_t GX_table_metadata_get_info_list(GX_CONNECTION* handle, const char* table,
                                         GX_METADATAINFO*** metadata_list, int32_t* record_count) {
+  empty_list(record_count, metadata_list);
   return call_with_table(handle, table, [&](auto wide) {
     return GX_table_metadata_get_info_listW(handle, wide, metadata_list, record_count);
   });
@@ -204,6 +205,7 @@ int32_t GX_metadata_get_info_listW(GX_CONNECTION* handle, const WChar* where_cla
 }
 int32_t GX_metadata_get_info_list(GX_CONNECTION* handle, const char* where_clause,
                                   GX_METADATAINFO*** metadata_list, int32_t* record_count) {
+  empty_list(record_count, metadata_list);
   if (int32_t status = check_handle(handle)) return status;
   return call_wide(GX_metadata_get_info_listW, handle, NarrowText{where_clause}, metadata_list,
                    record_count);
@@ -234,12 +236,14 @@ int32_t GX_connection_instance_metadata_get_info_listW(GX_CONNECTION* handle,
                                                        const WChar* where_clause,
                                                        GX_METADATAINFO*** metadata_list,
                                                        int32_t* record_count) {
+  empty_list(record_count, metadata_list);
   return list_instance(handle, where_clause, metadata_list, record_count);
 }
 int32_t GX_connection_instance_metadata_get_info_list(GX_CONNECTION* handle,
                                                       const char* where_clause,
                                                       GX_METADATAINFO*** metadata_list,
                                                       int32_t* record_count) {
+  empty_list(record_count, metadata_list);
   if (int32_t status = check_handle(handle)) return status;
   return call_wide(GX_connection_instance_metadata_get_info_listW, handle, NarrowText{where_clause},
                    metadata_list, record_count);

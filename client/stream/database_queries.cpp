@@ -4,6 +4,7 @@
 #include "client/base/system/arrays.h"
 #include "client/base/system/date.h"
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
@@ -172,6 +173,7 @@ int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time) {
   return TRACED(get_utc_time(handle, db_time), ADR(handle), ADR(db_time), OUT_AS(oledate, db_time));
 }
 int32_t GX_database_schema_list(GX_CONNECTION* handle, int32_t* count, WChar*** schema_list) {
+  empty_list(count, schema_list);
   return TRACED(list_schemas(handle, count, schema_list), ADR(handle), ADR(count),
                 OPAQUE("CHAR", schema_list), OUT_ADR(count));
 }

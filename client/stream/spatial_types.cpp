@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/parameter_text.h"
 #include "client/base/system/text_list.h"
@@ -256,6 +257,7 @@ using namespace kob;
 
 int32_t GX_connection_get_spatial_typesW(GX_CONNECTION* connection, int32_t* num_of_types,
                                          WChar*** spatial_types) {
+  empty_list(num_of_types, spatial_types);
   return TRACED(get_types(connection, num_of_types, spatial_types), ADR(connection).as("handle"),
                 ADR(num_of_types), ADR(spatial_types), OUT(num_of_types),
                 OUT_EACH(*spatial_types, *num_of_types));

@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/request.h"
@@ -83,11 +84,13 @@ using namespace kob;
 
 int32_t GX_table_get_locator_listW(GX_CONNECTION* handle, const WChar* table,
                                    GX_LOCATORINFO*** locator_list, int32_t* num_locators) {
+  empty_list(num_locators, locator_list);
   return TRACED(list(handle, table, locator_list, num_locators), ADR(handle), IN(table),
                 OUT(num_locators), OUT_EACH(*locator_list, *num_locators));
 }
 int32_t GX_table_get_locator_list(GX_CONNECTION* handle, const char* table,
                                   GX_LOCATORINFO*** locator_list, int32_t* num_locators) {
+  empty_list(num_locators, locator_list);
   return call_wide(GX_table_get_locator_listW, handle,
                    NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND}, locator_list,
                    num_locators);

@@ -115,10 +115,9 @@ struct Outputs {
     return mask & kKinds ? GXE_SUCCESS : GXE_INVALID_PARAMETER;
   }
   void clear() const {
-    *count = 0;
-    *tables = nullptr;
+    empty_list(count, tables);
     if (columns) *columns = nullptr;
-    *types = nullptr;
+    if (types) *types = nullptr;
   }
   // Nothing of the list stays after a failure.
   int32_t drop(int32_t status) const {
@@ -131,11 +130,11 @@ struct Outputs {
 };
 
 int32_t list_tables(GX_CONNECTION* handle, int32_t mask, const Outputs<WChar>& out) {
+  out.clear();
   return any_request(handle, [&](Request& r) {
     constexpr int32_t kFirstRelease = 101000;
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (int32_t status = out.check(mask)) return status;
-    out.clear();
     if (r.driver())
       return r.driver()->list_tables(mask, out.count, out.tables, out.columns, out.types);
     TableList all;
@@ -155,9 +154,9 @@ int32_t list_tables(GX_CONNECTION* handle, int32_t mask, const Outputs<WChar>& o
 
 int32_t list_tables_narrow(GX_CONNECTION* handle, int32_t mask, const Outputs<char>& out) {
   constexpr int32_t kColumnsToo = 0x28;
+  out.clear();
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
   if (int32_t status = out.check(mask)) return status;
-  out.clear();
   WChar **tables = nullptr, **columns = nullptr;
   if (int32_t status = GX_table_list_tablesW(handle, mask, out.count, &tables, &columns, out.types))
     return status;
@@ -195,6 +194,7 @@ int32_t GX_table_listW(GX_CONNECTION* handle, int32_t permissions, int32_t* num_
 }
 int32_t GX_table_list(GX_CONNECTION* handle, int32_t permissions, int32_t* num_tables,
                       char*** tables) {
+  empty_list(num_tables, tables);
   return list_narrow(handle, permissions, num_tables, tables);
 }
 void GX_table_free_listW(int32_t num_tables, WChar** tables) {

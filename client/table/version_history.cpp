@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record.h"
 #include "client/connection/dbms_id.h"
@@ -122,6 +123,7 @@ using namespace kob;
 int32_t GX_connection_get_versionhistoryinfo_list(GX_CONNECTION* handle,
                                                   GX_VERSIONHISTORYINFO*** verhistoryinfo_list,
                                                   int32_t* count) {
+  empty_list(count, verhistoryinfo_list);
   return TRACED(get_list(handle, verhistoryinfo_list, count), ADR(handle), trace::after([&] {
                   if (*count)
                     trace::write_each("verhistoryinfo_list", *verhistoryinfo_list, *count,

@@ -211,6 +211,7 @@ int32_t GX_xmlindex_get_info(GX_CONNECTION* handle, const char* index_name,
 }
 int32_t GX_xmlindex_get_info_list(GX_CONNECTION* handle, GX_XMLINDEXINFO*** xml_index_list,
                                   int32_t* count_addr) {
+  empty_list(count_addr, xml_index_list);
   return TRACED(get_list(handle, xml_index_list, count_addr), ADR(handle), OUT(count_addr),
                 OUT_EACH(*xml_index_list, *count_addr));
 }

@@ -21,6 +21,17 @@ constexpr int32_t kLongestText = 65535;
 // Between the OLE date, which counts from 1899-12-30, and the Julian day number.
 constexpr double kOleEpoch = 2415018.5;
 
+// Before that day the time of an OLE date counts away from zero: -1.25 is 1899-12-29 06:00. For SQL
+// it goes on as on any other day.
+double julian_of(double ole_date) {
+  const double day = std::trunc(ole_date);
+  return day + std::fabs(ole_date - day) + kOleEpoch;
+}
+double ole_of(double julian_day) {
+  const double days = julian_day - kOleEpoch, day = std::floor(days);
+  return day < 0 ? day - (days - day) : days;
+}
+
 bool is_text(int32_t type) {
   return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
 }
@@ -239,7 +250,7 @@ bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
     case GX_FLOAT64_TYPE:
       return sqlite3_bind_double(statement, place, number(double())) == SQLITE_OK;
     case GX_DATE_TYPE:
-      return sqlite3_bind_double(statement, place, number(double()) + kOleEpoch) == SQLITE_OK;
+      return sqlite3_bind_double(statement, place, julian_of(number(double()))) == SQLITE_OK;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
     case GX_UUID_TYPE:
@@ -317,7 +328,7 @@ int32_t take_value(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
       return GXE_SUCCESS;
     case GX_DATE_TYPE:
       if (!is_number(cell, false)) return take_date_text(cell, buffer);
-      *static_cast<double*>(buffer) = sqlite3_value_double(cell) - kOleEpoch;
+      *static_cast<double*>(buffer) = ole_of(sqlite3_value_double(cell));
       return GXE_SUCCESS;
     case GX_UUID_TYPE:  // which travels in a fixed number of bytes
       if (sqlite3_value_bytes(cell) > definition.size) return GXE_INVALID_COLUMN_VALUE;
