@@ -214,6 +214,17 @@ TEST_F(Registrations, NeverGiveAnIdTwice) {
   GX_connection_free(second);
 }
 
+// SQLite gives ids in no other column than its own.
+TEST_F(Registrations, NeedThePrimaryKey) {
+  ASSERT_EQ(run("CREATE TABLE t (code varchar(9) PRIMARY KEY)"), GXE_SUCCESS);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "t"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), GXE_SUCCESS);
+  EXPECT_EQ(GX_registration_create(handle_, registration), GXE_INVALID_ROW_ID_COLUMN);
+  GX_reginfo_free(registration);
+}
+
 TEST_F(Registrations, LeaveAllElseOfATableAsItWas) {
   for (const char* sql :
        {"CREATE TABLE t (\"a,b\" varchar(9) DEFAULT ')', n integer /* ( */, id integer, "

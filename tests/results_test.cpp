@@ -357,7 +357,13 @@ class Model : public Results {
 
   void close(Reader& reader) {
     reader.was_reset = random(1);
-    EXPECT_EQ(GX_stream_close(reader.stream, reader.was_reset), 0);
+    if (random(4)) {
+      EXPECT_EQ(GX_stream_close(reader.stream, reader.was_reset), 0);
+    } else {
+      reader.was_reset = true;
+      EXPECT_EQ(GX_stream_free(reader.stream), 0);
+      EXPECT_EQ(GX_stream_create(handle_, &reader.stream), 0);
+    }
     reader.is_defined = reader.reads = false;
   }
   // With a marker, which a stream can have after a reset.

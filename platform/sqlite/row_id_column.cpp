@@ -40,6 +40,10 @@ int32_t make_anew(Session& s, const std::u16string& table, const std::u16string&
   const std::vector<ColumnOfTable> columns = columns_of(s, table);
   const int place = place_of(columns, column);
   if (place < 0 && !counts) return GXE_COLUMN_NOT_FOUND;
+  for (const ColumnOfTable& key : columns)
+    if (key.is_key && !is_same_name(key.name, column))
+      return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
+                     u"the table has the primary key " + key.name + u", and row ids need to be it");
   const std::string key =
       quoted(column) + " INTEGER PRIMARY KEY" + (counts ? " AUTOINCREMENT" : "");
   std::vector<std::string>& parts = definition.parts;
