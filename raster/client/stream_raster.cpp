@@ -89,6 +89,14 @@ const char* why_no_pyramid(const Attr& image) {
              : nullptr;
 }
 
+// Sizes of 0 are those that the raster has already.
+bool fits_tiles(const Attr& image) {
+  const int32_t stored_interleave = image.flags >> 5 & 3;
+  return image.tile_width == 0 || image.tile_height == 0 ||
+         tile_size(image.pixel_type << 16 | stored_interleave << 8, image.tile_width,
+                   image.tile_height) > 0;
+}
+
 // Does the record say all that its kind of change needs?
 bool is_whole(const Stream& stream, const Attr& image) {
   const bool has_image = image.band_width >= 1 && image.band_height >= 1 && image.pixel_type != 0 &&
@@ -129,7 +137,8 @@ int32_t check_image(Stream& stream, Request& r, const Attr& image) {
   if (image.mosaic_mode == GX_MOSAIC_DELETE)
     if (int32_t status = r.needs(90000)) return status;
   if (image.mosaic_mode && image.flags & kImageOriginSet) return GXE_IMAGE_ORIGIN_FIXED;
-  return is_whole(stream, image) ? GXE_SUCCESS : invalid("Invalid raster attribute object.");
+  if (!is_whole(stream, image)) return invalid("Invalid raster attribute object.");
+  return has_source(image) && !fits_tiles(image) ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 // Old servers tell the bands of an image without pixels, too, and some wait for a block of none.
@@ -200,10 +209,8 @@ int32_t send_image(const Attr& image, std::span<const GX_RASBANDINFO> bands, Str
     const auto source = make_tile_source(image, bands);
     const bool skips_empty = image.mosaic_mode != GX_MOSAIC_DELETE;
     send_tiles(*source, bands[0], image.compression >> 16, skips_empty, buffer, exchange);
-  } catch (const TransferFailure& failure) {
-    status = refuse(stream, failure);
-  } catch (int code) {
-    status = code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code;
+  } catch (...) {
+    status = refuse(stream, failure_of_exception());
   }
   return exchange.end(status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status);
 }

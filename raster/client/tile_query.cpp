@@ -6,6 +6,7 @@
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <system_error>
 #include <thread>
 
 #include "client/protocol/raster_buffer.h"
@@ -128,7 +129,11 @@ class TileDecoder {
     const std::lock_guard guard(mutex_);
     block_.receive(&buffer);
     const size_t wanted = std::min<size_t>(slots_.size() / 4, block_.header.count);
-    while (threads_.size() < wanted) threads_.emplace_back([this] { decode(); });
+    try {
+      while (threads_.size() < wanted) threads_.emplace_back([this] { decode(); });
+    } catch (const std::system_error&) {  // no more threads to be had: those that run will do
+      if (threads_.empty()) throw int{GXE_FAILED};
+    }
     changed_.notify_all();
   }
 
@@ -425,6 +430,8 @@ int32_t TileQuery::next(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
   return GXE_SUCCESS;
 } catch (int code) {
   return failure_ = code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code;
+} catch (const std::bad_alloc&) {
+  return failure_ = GXE_OUT_OF_MEMORY;
 }
 
 int32_t TileQuery::next_raw(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
@@ -439,7 +446,7 @@ int32_t TileQuery::next_raw(Stream& stream, Request& r, GX_RASTILEINFO& tile) tr
   give(stored, tile);
   return GXE_SUCCESS;
 } catch (int code) {
-  return failure_ = code;
+  return failure_ = code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code;
 }
 
 // --- For streams --------------------------------------------------------------------------------

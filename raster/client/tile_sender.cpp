@@ -5,6 +5,7 @@
 #include <deque>
 #include <mutex>
 #include <optional>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -42,6 +43,22 @@ int32_t BlockExchange::end(int32_t status) {
 }
 
 // --- The threads --------------------------------------------------------------------------------
+
+TransferFailure failure_of_exception() {
+  try {
+    throw;
+  } catch (const TransferFailure& failure) {
+    return failure;
+  } catch (int code) {
+    return {code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code};
+  } catch (const std::bad_alloc&) {
+    return {GXE_OUT_OF_MEMORY};
+  } catch (const std::system_error&) {
+    return {GXE_FAILED, "No thread can be started"};
+  } catch (...) {
+    return {GXE_FAILED, kReadError};
+  }
+}
 
 namespace {
 
@@ -85,19 +102,14 @@ class Pipeline {
   // Whatever fails in a thread ends the transfer, and the first failure is its result.
   template <class Work>
   void guarded(Work&& work) {
-    std::optional<TransferFailure> failure;
     try {
       return work();
-    } catch (const TransferFailure& thrown) {
-      failure = thrown;
-    } catch (int code) {
-      failure = TransferFailure{code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code};
-    } catch (const std::exception&) {
-      failure = TransferFailure{GXE_OUT_OF_MEMORY};
+    } catch (...) {
+      const TransferFailure failure = failure_of_exception();
+      const std::lock_guard guard(mutex_);
+      if (!failure_) failure_ = failure;
+      changed_.notify_all();
     }
-    const std::lock_guard guard(mutex_);
-    if (!failure_) failure_ = failure;
-    changed_.notify_all();
   }
   void stop() {
     const std::lock_guard guard(mutex_);

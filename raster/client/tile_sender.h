@@ -35,8 +35,11 @@ class BlockExchange : public chObject {
   int32_t refusal_ = 0;
 };
 
-// `quality` as the codec takes it. Throws TransferFailure and integers; the last block is still to
-// be sent.
+// Why a transfer ends, from the exception that is being handled: an application's callback may throw
+// anything.
+TransferFailure failure_of_exception();
+
+// `quality` as the codec takes it. Whatever it throws, the last block is still to be sent.
 void send_tiles(TileSource& source, const GX_RASBANDINFO& band, int32_t quality, bool skips_empty,
                 GxRasterBuffer& buffer, BlockExchange& exchange);
 

@@ -14,8 +14,6 @@
 namespace kob::raster {
 namespace {
 
-constexpr char kReadError[] = "Error reading source raster";
-
 [[noreturn]] void fail(int32_t status, const char* text) {
   throw TransferFailure{status, text};
 }
@@ -439,13 +437,16 @@ class EncodedSource : public TileSource {
 
 }  // namespace
 
+int32_t tile_size(int32_t types, int32_t width, int32_t height) {
+  const int64_t pixels = int64_t{width} * height;
+  if (width < 1 || height < 1 || pixels > INT32_MAX) return 0;
+  const int64_t size = PixelWord(types).tile_size(static_cast<int32_t>(pixels));
+  return size > INT32_MAX ? 0 : static_cast<int32_t>(size);
+}
 int32_t tile_size(const GX_RASBANDINFO& band) {
-  const int64_t pixels = int64_t{band.tile_width} * band.tile_height;
-  if (band.tile_width < 1 || band.tile_height < 1 || pixels > INT32_MAX)
-    throw TransferFailure{GXE_INVALID_PARAMETER};
-  const int64_t size = PixelWord(band.band_types).tile_size(static_cast<int32_t>(pixels));
-  if (size > INT32_MAX) throw TransferFailure{GXE_INVALID_PARAMETER};
-  return static_cast<int32_t>(size);
+  const int32_t size = tile_size(band.band_types, band.tile_width, band.tile_height);
+  if (size == 0) throw TransferFailure{GXE_INVALID_PARAMETER};
+  return size;
 }
 
 std::unique_ptr<TileSource> make_tile_source(const GX_RASTERATTR& image,

@@ -22,6 +22,8 @@ struct TransferFailure {
   int32_t number = 0;
 };
 
+inline constexpr char kReadError[] = "Error reading source raster";
+
 // Some tiles, and the memory in which their pixels lie.
 struct TileBatch {
   std::vector<GxRasterTile> tiles;
@@ -41,7 +43,9 @@ class TileSource {
   virtual int64_t num_tiles() const = 0;  // at most
 };
 
-// Bytes of a decoded tile with its bitmap. GXE_INVALID_PARAMETER, thrown, for one that can't be.
+// Bytes of a decoded tile with its bitmap, or 0 for one that can't be. `types` as bands have them.
+int32_t tile_size(int32_t types, int32_t width, int32_t height);
+// The same, but throws GXE_INVALID_PARAMETER.
 int32_t tile_size(const GX_RASBANDINFO& band);
 
 // `bands` are those that the server has given the raster; they must outlive the source.
