@@ -17,17 +17,18 @@ class RasterChanges : public kob::test::RasterTable {
               Source::Way way = Source::kLines) {
     Source source(picture, way);
     source.masked = true;
+    source.tile = tile_;
     const RasterPtr raster = new_raster();
     source.describe(raster.get(), left, top);
     GX_rasterattr_set_mosaic_mode(raster.get(), mosaic);
-    GX_rasterattr_set_pyramid_info(raster.get(), 3, 0, GX_INTERPOLATION_BILINEAR);
+    GX_rasterattr_set_pyramid_info(raster.get(), kLevels, 0, GX_INTERPOLATION_BILINEAR);
     return write(raster.get(), mosaic || count("photos") ? 1 : 0);
   }
-};
+  int32_t way_into_tile(int32_t x) const { return (x % tile_ + tile_) % tile_; }
 
-int32_t way_into_tile(int32_t x) {
-  return (x % 64 + 64) % 64;
-}
+  static constexpr int32_t kLevels = 5;
+  int32_t tile_ = 64;  // with small ones only the levels above what changed are made anew
+};
 
 // Two images as one; where both have a pixel, that of `second`.
 Picture merged(const Picture& first, const Picture& second, int32_t dx, int32_t dy) {
@@ -53,6 +54,7 @@ TEST_F(RasterChanges, NeighboursBecomeOneImage) {
                         Case{-30, -330, 500, 400}, Case{64, 128, 64, 64}})
     for (const Source::Way way : {Source::kLines, Source::kBlocks}) {
       SCOPED_TRACE(testing::Message() << c.dx << " " << c.dy << " " << way);
+      tile_ = way == Source::kLines ? 64 : 16;
       ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
       Picture first(300, 200, 2), second(c.width, c.height, 2);
       first.paint(1);
@@ -64,7 +66,7 @@ TEST_F(RasterChanges, NeighboursBecomeOneImage) {
       Picture all = merged(first, second, c.dx, c.dy);
       EXPECT_EQ(read(1).differences(all), 0u);
       int32_t left = way_into_tile(std::min(0, c.dx)), top = way_into_tile(std::min(0, c.dy));
-      for (int32_t level = 1; level < 4; ++level) {
+      for (int32_t level = 1; level <= kLevels; ++level) {
         all = all.halved(left, top);
         EXPECT_EQ(read(1, level).differences(all), 0u) << level;
       }
@@ -74,6 +76,7 @@ TEST_F(RasterChanges, NeighboursBecomeOneImage) {
 TEST_F(RasterChanges, PartsAreTakenAway) {
   Picture image(300, 200, 2);
   image.paint(1);
+  tile_ = 16;
   ASSERT_EQ(put(image, 0, 0), GXE_SUCCESS) << why_;
   // What has no value here goes.
   Picture mask(100, 150, 2);
@@ -90,7 +93,7 @@ TEST_F(RasterChanges, PartsAreTakenAway) {
     Picture left = image;
     EXPECT_EQ(read(1).differences(left), 0u);
     int32_t no_x = 0, no_y = 0;
-    for (int32_t level = 1; level < 4; ++level) {
+    for (int32_t level = 1; level <= kLevels; ++level) {
       left = left.halved(no_x, no_y);
       EXPECT_EQ(read(1, level).differences(left), 0u) << level;
     }

@@ -142,7 +142,8 @@ TEST_F(RasterImages, HaveLevelsOfMeans) {
   int64_t id = 0;
   for (const Case& c :
        {Case{700, 450, 3, 0, 0}, Case{1500, 900, -1, 0, 0}, Case{65, 64, 2, 0, 0},
-        Case{700, 450, 4, -37, 51}, Case{700, 450, 3, 130, -77}, Case{1500, 900, 5, 333, -1}})
+        Case{700, 450, 4, -37, 51}, Case{700, 450, 3, 130, -77}, Case{1500, 900, 5, 333, -1},
+        Case{700, 450, 4, -6400037, 9600051}})  // a part of the world's grid
     for (const Source::Way way : {Source::kLines, Source::kBlocks}) {
       SCOPED_TRACE(testing::Message() << c.width << " " << c.origin_x << " " << way);
       Picture picture(c.width, c.height, 2);

@@ -160,6 +160,13 @@ int32_t replace_band(Session& s, GX_RASTERATTR image, GxRasterBand& band, bool i
   return old.ok() && old.bind(1, int64_t{band.band_id}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
+// The first tile of a band in its grid. Higher levels may count from it.
+std::pair<int64_t, int64_t> first_tile(const GxRasterBand& band) {
+  RasterBand view(&band);
+  const ENVELOPE& tiles = *view.getBlockExtent();
+  return {tiles.minx, tiles.miny};
+}
+
 // A mosaic covers what either image does.
 void widen_band(const GX_RASTERATTR& image, GxRasterBand& band) {
   const GxEnvelope both = RasterBand(&band).unions(image.extent);  // corners
@@ -173,8 +180,9 @@ void widen_band(const GX_RASTERATTR& image, GxRasterBand& band) {
   band.envelope = extent;
 }
 
+// `keeps_levels`: what is stored above unchanged pixels stays as it is.
 int32_t change_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster,
-                     std::vector<BandPtr>* bands) {
+                     std::vector<BandPtr>* bands, bool* keeps_levels) {
   *bands = bands_of(s, column, raster);
   if (s.has_failed) return s.error_status;
   if (image.num_bands != static_cast<int32_t>(bands->size())) {
@@ -184,8 +192,11 @@ int32_t change_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int
         s, "DELETE FROM kob_raster_bands WHERE column_id = ? AND raster_id = ?", column, raster);
     return status ? status : make_bands(s, image, column, raster, bands);
   }
+  *keeps_levels = image.mosaic_mode != GX_MOSAIC_NONE;
   for (const BandPtr& band : *bands) {
+    const auto first = first_tile(*band);
     if (image.mosaic_mode == GX_MOSAIC_MERGE) widen_band(image, *band);
+    *keeps_levels &= band->band_flags & kOriginSet || first_tile(*band) == first;
     const int32_t status = image.mosaic_mode
                                ? update_band(s, *band)
                                : replace_band(s, image, *band, band == bands->front());
@@ -226,6 +237,7 @@ class PixelTransfer {
   }
 
   bool was_refused() const { return was_refused_; }
+  const IntEnvelope& changed() const { return changed_; }  // tiles of the grid
 
  private:
   void tell_bands() {
@@ -250,6 +262,11 @@ class PixelTransfer {
       if (int32_t status =
               store_tile(store, **band, *tile, static_cast<Mosaic>(image_.mosaic_mode)))
         return status;
+      changed_ = changed_.isEmpty() ? IntEnvelope(tile->column, tile->row, tile->column, tile->row)
+                                    : IntEnvelope(std::min(changed_.minx, tile->column),
+                                                  std::min(changed_.miny, tile->row),
+                                                  std::max(changed_.maxx, tile->column),
+                                                  std::max(changed_.maxy, tile->row));
     }
     return GXE_SUCCESS;
   }
@@ -258,6 +275,7 @@ class PixelTransfer {
   const GX_RASTERATTR& image_;
   std::vector<BandPtr>& bands_;
   GxRasterBuffer buffer_;
+  IntEnvelope changed_;
   bool was_refused_ = false;
 };
 
@@ -268,8 +286,9 @@ void give_statistics(GxRasterBand& band, const GxStatistics* statistics) {
 }
 
 // What is made of the pixels once they are all there. Without new ones the old statistics hold.
+// `changed` are the tiles in which the new ones lie, when the levels above all others still hold.
 int32_t finish_image(Session& s, const GX_RASTERATTR& image, const std::vector<BandPtr>& bands,
-                     bool has_new_pixels) {
+                     bool has_new_pixels, const IntEnvelope* changed = nullptr) {
   const bool is_given = image.statistics && image.update_mask & kNewStatistics;
   const bool is_wanted = image.statistics && image.update_mask & kComputeStatistics;
   std::vector<GxStatistics> found;  // for each band that the tiles of the last one hold
@@ -278,7 +297,7 @@ int32_t finish_image(Session& s, const GX_RASTERATTR& image, const std::vector<B
     const size_t sample = shares_tiles(band) ? i : 0;
     const bool has_tiles = sample == 0;
     if (has_tiles && (has_new_pixels || image.max_level_set))
-      if (int32_t status = build_pyramid(s, band)) return status;
+      if (int32_t status = build_pyramid(s, band, changed)) return status;
     // A bin function stands in the first band's and holds for all.
     if (has_tiles && is_wanted)
       if (int32_t status = find_statistics(s, band, image.statistics[0], &found)) return status;
@@ -421,12 +440,14 @@ class RasterBehindRow {
 
  private:
   int32_t store_pixels(int64_t column, int32_t raster, bool is_change) {
-    const int32_t made = is_change ? change_bands(s_, image_, column, raster, &bands_)
-                                   : make_bands(s_, image_, column, raster, &bands_);
+    bool keeps_levels = false;
+    const int32_t made = is_change
+                             ? change_bands(s_, image_, column, raster, &bands_, &keeps_levels)
+                             : make_bands(s_, image_, column, raster, &bands_);
     if (made) return made;
     transfer_ = std::make_unique<PixelTransfer>(s_, image_, bands_);
-    const int32_t status = transfer_->run();
-    return status ? status : finish_image(s_, image_, bands_, true);
+    if (const int32_t status = transfer_->run()) return status;
+    return finish_image(s_, image_, bands_, true, keeps_levels ? &transfer_->changed() : nullptr);
   }
 
   Session& s_;

@@ -1,9 +1,9 @@
 #include "platform/sqlite/raster_tiles.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <functional>
+#include <deque>
+#include <future>
 #include <map>
 #include <thread>
 
@@ -218,16 +218,23 @@ struct Grid {
   int32_t shift_row = 0, shift_column = 0;
 };
 
+// For "band_id = ? AND level = ? AND row BETWEEN ? AND ? AND col BETWEEN ? AND ?".
+void bind_part(Statement& statement, const GxRasterBand& band, const Grid& grid,
+               const IntEnvelope& part, int32_t level) {
+  statement.bind(1, int64_t{band.band_id}).bind(2, int64_t{level});
+  statement.bind(3, int64_t{grid.row(part.miny, level)})
+      .bind(4, int64_t{grid.row(part.maxy, level)})
+      .bind(5, int64_t{grid.column(part.minx, level)})
+      .bind(6, int64_t{grid.column(part.maxx, level)});
+}
+
 int32_t read_tiles(Session& s, const GxRasterBand& band, const Grid& grid, const IntEnvelope& part,
                    int32_t level, Tiles* tiles) {
   Statement row = s.database.prepare(
       "SELECT row, col, data FROM kob_raster_tiles WHERE band_id = ? AND level = ? AND row BETWEEN "
       "? AND ? AND col BETWEEN ? AND ?");
   if (!row.ok()) return s.dbms_error();
-  row.bind(1, int64_t{band.band_id}).bind(2, int64_t{level});
-  row.bind(3, int64_t{grid.row(part.miny, level)}).bind(4, int64_t{grid.row(part.maxy, level)});
-  row.bind(5, int64_t{grid.column(part.minx, level)})
-      .bind(6, int64_t{grid.column(part.maxx, level)});
+  bind_part(row, band, grid, part, level);
   const int32_t row_shift = grid.row(0, level), column_shift = grid.column(0, level);
   while (row.step()) {
     const auto* data = static_cast<const char*>(sqlite3_column_blob(row.get(), 2));
@@ -238,94 +245,149 @@ int32_t read_tiles(Session& s, const GxRasterBand& band, const Grid& grid, const
   return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
 }
 
-// Works on pieces in batches: this thread reads them from the store and writes what was made,
-// others do the rest.
+// Works on pieces side by side. This thread reads each from the store and, in the same order,
+// writes what others have made of it meanwhile.
 template <class Piece, class Read, class Work, class Write>
 int32_t work_through(size_t count, Read&& read, Work&& work, Write&& write) {
-  const size_t threads = std::max(2u, std::thread::hardware_concurrency());
-  for (size_t first = 0; first < count; first += threads) {
-    std::vector<Piece> pieces(std::min(threads, count - first));
-    for (size_t i = 0; i < pieces.size(); ++i)
-      if (int32_t status = read(first + i, pieces[i])) return status;
-    std::atomic<int> failure = 0;
-    std::vector<std::thread> workers;
-    for (Piece& piece : pieces)
-      workers.emplace_back([&] {
-        try {
-          work(piece);
-        } catch (int code) {
-          failure = code;
-        } catch (const std::exception&) {
-          failure = MemBuffer::kNoMemory;
-        }
-      });
-    for (std::thread& worker : workers) worker.join();
-    if (failure) throw int{failure};
-    for (Piece& piece : pieces)
-      if (int32_t status = write(piece)) return status;
+  struct Job {
+    std::unique_ptr<Piece> piece;
+    std::future<void> done;  // the first to go, and it waits for its thread
+  };
+  std::deque<Job> jobs;
+  const auto finish_first = [&] {
+    jobs.front().done.get();
+    const int32_t status = write(*jobs.front().piece);
+    jobs.pop_front();
+    return status;
+  };
+  const size_t most = 2 * std::max(1u, std::thread::hardware_concurrency());
+  for (size_t i = 0; i < count; ++i) {
+    auto piece = std::make_unique<Piece>();
+    if (int32_t status = read(i, *piece)) return status;
+    // Without a policy the work is done by this thread when there are no others to be had.
+    auto done = std::async([&work, &mine = *piece] { work(mine); });
+    jobs.push_back({std::move(piece), std::move(done)});
+    if (jobs.size() == most)
+      if (int32_t status = finish_first()) return status;
   }
+  while (!jobs.empty())
+    if (int32_t status = finish_first()) return status;
   return GXE_SUCCESS;
 }
 
-}  // namespace
+class PyramidBuilder {
+ public:
+  PyramidBuilder(Session& s, const GxRasterBand& band)
+      : s_(s), band_(band), grid_(band, seen_), store_(s) {}
 
-int32_t build_pyramid(Session& s, const GxRasterBand& band) {
-  constexpr int kSquare = 3;  // levels that one thread makes of eight by eight tiles
-  Statement old =
-      s.database.prepare("DELETE FROM kob_raster_tiles WHERE band_id = ? AND level > 0");
-  if (!old.ok() || !old.bind(1, int64_t{band.band_id}).run()) return s.dbms_error();
-  GxRasterBand seen;
-  const Grid grid(band, seen);
-  if (grid.top == 0 || (band.band_flags & 7) == 0) return GXE_SUCCESS;
+  int32_t build(const IntEnvelope* changed) {
+    const bool has_levels = grid_.top > 0 && band_.band_flags & 7;
+    const IntEnvelope all(RasterBand(&seen_).getBlockExtentByLevel(0));
+    const bool is_small = Pyramid::getMaxLevel(all) <= kSquareLevels;
+    const bool is_whole = !changed || !has_levels || is_small;
+    if (is_whole)
+      if (int32_t status = forget_above(0)) return status;
+    if (!has_levels) return GXE_SUCCESS;
+    if (is_small) return build_from(0, all);
 
-  TileStore store(s);
-  const auto write = [&](const std::vector<Made>& made) {
-    for (const Made& tile : made) {
-      if (tile.level == 1 && band.band_flags & 0x4000)
-        continue;  // the band goes without that level
-      const TileKey key{band.band_id, tile.level, grid.row(tile.row, tile.level),
-                        grid.column(tile.column, tile.level)};
-      if (int32_t status = store.put(key, band.tile_width * band.tile_height, tile.data))
-        return status;
-    }
-    return GXE_SUCCESS;
-  };
-
-  const IntEnvelope all(RasterBand(&seen).getBlockExtentByLevel(0));
-  const int top = std::min(kSquare, grid.top);
-  if (Pyramid::getMaxLevel(all) <= kSquare) {  // small: all at once
-    Tiles tiles;
-    if (int32_t status = read_tiles(s, band, grid, all, 0, &tiles)) return status;
-    return write(Levels(seen).build_from(0, tiles));
+    const int32_t top = std::min(kSquareLevels, grid_.top);
+    const IntEnvelope part = is_whole ? all : all.intersection(seen(*changed));
+    if (int32_t status = build_squares(top, part, !is_whole)) return status;
+    if (grid_.top == top) return GXE_SUCCESS;
+    if (int32_t status = forget_above(top)) return status;
+    IntEnvelope upper;
+    return build_from(top, all.getByLevel(top, upper));
   }
+
+ private:
+  static constexpr int32_t kSquareLevels = 3;  // that one thread makes of eight by eight tiles
 
   struct Square {
     IntEnvelope place;
     Tiles tiles;
     std::vector<Made> made;
   };
-  const int32_t side = 1 << top, across = (all.maxx >> top) + 1, down = (all.maxy >> top) + 1;
-  Tiles above;  // the tiles of the highest level so far, from which the rest is made
-  const int32_t status = work_through<Square>(
-      size_t(across) * down,
-      [&](size_t i, Square& square) {
-        const auto x = static_cast<int32_t>(i % across) * side,
-                   y = static_cast<int32_t>(i / across) * side;
-        square.place = {x, y, x + side - 1, y + side - 1};
-        return read_tiles(s, band, grid, square.place, 0, &square.tiles);
-      },
-      [&](Square& square) {
-        if (!square.tiles.empty())
-          square.made = Levels(seen).build_square(square.place, top, square.tiles);
-      },
-      [&](Square& square) {
-        if (int32_t failed = write(square.made)) return failed;
-        for (Made& tile : square.made)
-          if (tile.level == top) above[{tile.row, tile.column}] = std::move(tile.data);
-        return GXE_SUCCESS;
-      });
-  if (status || grid.top <= top) return status;
-  return write(Levels(seen).build_from(top, above));
+
+  int32_t build_squares(int32_t top, const IntEnvelope& part, bool replaces) {
+    if (part.isEmpty()) return GXE_SUCCESS;
+    IntEnvelope squares;
+    part.getByLevel(top, squares);
+    const int64_t across = int64_t{squares.maxx} - squares.minx + 1,
+                  down = int64_t{squares.maxy} - squares.miny + 1;
+    return work_through<Square>(
+        static_cast<size_t>(across * down),
+        [&](size_t i, Square& square) {
+          const auto x = static_cast<int32_t>(squares.minx + i % across) << top,
+                     y = static_cast<int32_t>(squares.miny + i / across) << top;
+          square.place = {x, y, x + (1 << top) - 1, y + (1 << top) - 1};
+          return read_tiles(s_, band_, grid_, square.place, 0, &square.tiles);
+        },
+        [&](Square& square) {
+          if (!square.tiles.empty())
+            square.made = Levels(seen_).build_square(square.place, top, square.tiles);
+        },
+        [&](Square& square) {
+          const int32_t status = replaces ? forget(square.place, top) : GXE_SUCCESS;
+          return status ? status : write(square.made);
+        });
+  }
+
+  int32_t build_from(int32_t level, const IntEnvelope& part) {
+    Tiles tiles;
+    const int32_t status = read_tiles(s_, band_, grid_, part, level, &tiles);
+    return status ? status : write(Levels(seen_).build_from(level, tiles));
+  }
+
+  int32_t write(const std::vector<Made>& made) {
+    for (const Made& tile : made) {
+      if (tile.level == 1 && band_.band_flags & 0x4000)
+        continue;  // the band goes without that level
+      const TileKey key{band_.band_id, tile.level, grid_.row(tile.row, tile.level),
+                        grid_.column(tile.column, tile.level)};
+      if (int32_t status = store_.put(key, band_.tile_width * band_.tile_height, tile.data))
+        return status;
+    }
+    return GXE_SUCCESS;
+  }
+
+  int32_t forget_above(int32_t level) {
+    Statement old =
+        s_.database.prepare("DELETE FROM kob_raster_tiles WHERE band_id = ? AND level > ?");
+    return old.ok() && old.bind(1, int64_t{band_.band_id}).bind(2, int64_t{level}).run()
+               ? GXE_SUCCESS
+               : s_.dbms_error();
+  }
+  // The levels up to `top` over a square.
+  int32_t forget(const IntEnvelope& square, int32_t top) {
+    for (int32_t level = 1; level <= top; ++level) {
+      IntEnvelope part;
+      square.getByLevel(level, part);
+      Statement old = s_.database.prepare(
+          "DELETE FROM kob_raster_tiles WHERE band_id = ? AND level = ? AND row BETWEEN ? AND ? "
+          "AND col BETWEEN ? AND ?");
+      if (!old.ok()) return s_.dbms_error();
+      bind_part(old, band_, grid_, part, level);
+      if (!old.run()) return s_.dbms_error();
+    }
+    return GXE_SUCCESS;
+  }
+
+  IntEnvelope seen(const IntEnvelope& stored) const {
+    const int32_t x = grid_.column(0, 0), y = grid_.row(0, 0);
+    return {stored.minx - x, stored.miny - y, stored.maxx - x, stored.maxy - y};
+  }
+
+  Session& s_;
+  const GxRasterBand& band_;
+  GxRasterBand seen_;
+  const Grid grid_;
+  TileStore store_;
+};
+
+}  // namespace
+
+int32_t build_pyramid(Session& s, const GxRasterBand& band, const IntEnvelope* changed) {
+  return PyramidBuilder(s, band).build(changed);
 }
 
 // --- Statistics ---------------------------------------------------------------------------------

@@ -6,6 +6,7 @@
 #ifndef KOB_PLATFORM_SQLITE_RASTER_TILES_H_
 #define KOB_PLATFORM_SQLITE_RASTER_TILES_H_
 
+#include <new>
 #include <string_view>
 
 #include "client/base/system/mem_buffer.h"
@@ -37,8 +38,8 @@ enum Mosaic : int32_t { kReplace, kFillHoles, kDelete };
 int32_t store_tile(TileStore& store, const GxRasterBand& band, const GxRasterTile& tile,
                    Mosaic mode);
 
-// All levels above the pixels, anew.
-int32_t build_pyramid(Session& s, const GxRasterBand& band);
+// The levels above the pixels: anew, or what `changed`, in tiles of the band's grid, has a part in.
+int32_t build_pyramid(Session& s, const GxRasterBand& band, const IntEnvelope* changed = nullptr);
 
 // Do tiles hold all bands of the raster? Then they go by its first one.
 bool shares_tiles(const GxRasterBand& band);
@@ -57,6 +58,8 @@ int32_t with_rasters(Session& s, Work&& work) {
     return code == MemBuffer::kNoMemory
                ? s.error(GXE_OUT_OF_SERVER_MEMORY, SQLITE_NOMEM, u"out of memory")
                : s.error(GXE_INVALID_RASTER, SQLITE_CORRUPT, u"a tile can't be read");
+  } catch (const std::bad_alloc&) {
+    return s.error(GXE_OUT_OF_SERVER_MEMORY, SQLITE_NOMEM, u"out of memory");
   }
 }
 
