@@ -70,27 +70,34 @@ int32_t state_of(const GX_ERROR& error) {
   return GXE_ST_GEOMETRY_CHECK_FAILED;
 }
 
+// SQL that gives 1 or 0. The catalogue tells it to everybody; to_regprocedure('schema.name()')
+// fails for whoever has no right to look into the schema.
+Text has_function(const char* schema, const char* name) {
+  return format_wide(
+      "SELECT COUNT(*) FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = "
+      "p.pronamespace WHERE n.nspname = '%s' AND p.proname = '%s' AND p.pronargs = 0",
+      schema, name);
+}
+
 // The function that tells the release belongs to the type. Without the type it is made for this one
 // question, and only then dropped: one of the same name may be somebody's own.
 int32_t ask_geometry_release(Request& r, Text* release) {
-  enum { kMissing, kInPath, kInPublic };
-  int64_t place = kMissing;
-  if (int32_t status = ask_number(
-          r,
-          u"SELECT CASE WHEN to_regprocedure('st_geometry_release()') IS NOT NULL THEN 1 WHEN "
-          u"to_regprocedure('public.st_geometry_release()') IS NOT NULL THEN 2 ELSE 0 END",
-          &place))
-    return status;
-  if (place == kInPath) return ask_text(r, u"SELECT ST_Geometry_Release()::varchar(64)", release);
-  if (place == kMissing)
-    if (int32_t status = run_statement(
-            r,
-            u"CREATE FUNCTION public.ST_Geometry_Release() RETURNS text AS 'st_geometry', "
-            u"'ST_Geometry_Release' LANGUAGE 'c' IMMUTABLE STRICT"))
-      return status;
-  const int32_t status = ask_text(r, u"SELECT public.ST_Geometry_Release()::varchar(64)", release);
+  int64_t is_in_path = 0, is_there = 0;
+  int32_t status = ask_number(
+      r, u"SELECT CASE WHEN to_regprocedure('st_geometry_release()') IS NULL THEN 0 ELSE 1 END",
+      &is_in_path);
+  if (status) return status;
+  if (is_in_path) return ask_text(r, u"SELECT ST_Geometry_Release()::varchar(64)", release);
+  status = ask_number(r, has_function("public", "st_geometry_release"), &is_there);
+  if (!status && !is_there)
+    status = run_statement(
+        r,
+        u"CREATE FUNCTION public.ST_Geometry_Release() RETURNS text AS 'st_geometry', "
+        u"'ST_Geometry_Release' LANGUAGE 'c' IMMUTABLE STRICT");
+  if (status) return status;
+  status = ask_text(r, u"SELECT public.ST_Geometry_Release()::varchar(64)", release);
   const KeptError kept(r);
-  if (place == kMissing) run_statement(r, u"DROP FUNCTION public.ST_Geometry_Release()");
+  if (!is_there) run_statement(r, u"DROP FUNCTION public.ST_Geometry_Release()");
   return status;
 }
 
@@ -116,11 +123,7 @@ int32_t check_geometry_library(Request& r, int32_t* state, Text* message) {
 int32_t check_pixgrid_library(Request& r, int32_t* state, Text* message) {
   constexpr int64_t kExpectedVersion = 101000;
   int64_t is_there = 0, version = 0;
-  int32_t status =
-      ask_number(r,
-                 u"SELECT CASE WHEN to_regprocedure('kob.st_pixgrid_getversionlib()') IS NULL THEN "
-                 u"0 ELSE 1 END",
-                 &is_there);
+  int32_t status = ask_number(r, has_function("kob", "st_pixgrid_getversionlib"), &is_there);
   if (!status && !is_there) {
     status = run_statement(r,
                            u"CREATE FUNCTION kob.st_pixgrid_getVersionLib() RETURNS int AS "

@@ -262,7 +262,7 @@ TEST(SetupConfiguration, OfPostgresql) {
     int32_t status, state;
     const char* message;
   };
-  const Steps missing = says(u"to_regprocedure('st_geometry", {{0}}),
+  const Steps missing = join({says(u"to_regprocedure", {{0}}), says(u"'public'", {{0}})}),
               made = join({prepares(u"CREATE FUNCTION public"), sends(0, int16_t{0}),
                            expects(Command::ExecuteSql, kScriptedStream), sends(0), ends()}),
               dropped = join({prepares(u"DROP FUNCTION public"), sends(0, int16_t{0}),
@@ -277,8 +277,9 @@ TEST(SetupConfiguration, OfPostgresql) {
        0, ""},
       // Outside of the search path, and somebody's own: it is neither replaced nor dropped.
       {0, 1,
-       join({says(u"to_regprocedure", {{2}}), says(u"SELECT public.ST_Geo", {{u"1.30.5.11"}})}), 0,
-       GXE_ST_GEOMETRY_OTHER_RELEASE, "expected: 1.30.5.12, found: 1.30.5.11"},
+       join({says(u"to_regprocedure", {{0}}), says(u"'public'", {{1}}),
+             says(u"SELECT public.ST_Geo", {{u"1.30.5.11"}})}),
+       0, GXE_ST_GEOMETRY_OTHER_RELEASE, "expected: 1.30.5.12, found: 1.30.5.11"},
       {0, 1,
        join({missing, made, refuses(u"SELECT public.", u"a version mismatch", u"SQLSTATE=XX000"),
              dropped}),
@@ -286,9 +287,8 @@ TEST(SetupConfiguration, OfPostgresql) {
       {0, 1,
        join({missing, refuses(u"CREATE FUNCTION", u"no file \"ST_Geometry\"", u"SQLSTATE=58P01")}),
        0, GXE_ST_GEOMETRY_NO_ACCESS, ""},
-      {0, 3, join({says(u"to_regprocedure", {{1}}), says(u"kob.st_pixgrid", {{101000}})}), 0, 0,
-       ""},
-      {0, 3, join({says(u"to_regprocedure", {{0}}), refuses(u"CREATE FUNCTION kob.")}), 0, 1,
+      {0, 3, join({says(u"'kob'", {{1}}), says(u"kob.st_pixgrid", {{101000}})}), 0, 0, ""},
+      {0, 3, join({says(u"'kob'", {{0}}), refuses(u"CREATE FUNCTION kob.")}), 0, 1,
        "You must copy"},
   };
   for (const Case& c : cases) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/narrow_output.h"
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/no_server.h"
@@ -241,9 +242,9 @@ int32_t GX_connection_get_sql_infoW(GX_CONNECTION* handle, int32_t sql_id, WChar
                 OUT(sql_name));
 }
 int32_t GX_connection_get_sql_info(GX_CONNECTION* handle, int32_t sql_id, char* sql_name) {
-  WChar wide[kWordRoom] = u"";
-  const int32_t status = GX_connection_get_sql_infoW(handle, sql_id, sql_name ? wide : nullptr);
-  return status ? status : put_narrow({sql_name, kWordRoom}, view(wide));
+  if (sql_name) *sql_name = 0;
+  return get_narrow<kWordRoom>(
+      sql_name, [&](WChar* wide) { return GX_connection_get_sql_infoW(handle, sql_id, wide); });
 }
 
 int32_t GX_connection_make_dbms_caseW(GX_CONNECTION* handle, const WChar* object_name_in,

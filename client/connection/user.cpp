@@ -1,11 +1,14 @@
 // The functions of include/kob/connection_user.h.
 #include "client/base/system/dbms.h"
+#include "client/base/system/names.h"
 #include "client/base/system/password.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/pool.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
+#include "kob/connection_names.h"
 #include "kob/connection_user.h"
+#include "kob/database.h"
 
 using namespace kob;
 
@@ -101,13 +104,32 @@ int32_t restore_user(GX_CONNECTION* handle) {
   });
 }
 
-// Servers that can't tell know at least the administrator's name. On SQL Server case may count in
-// it, which takes a statement to find out.
+// In a database of SQL Server where case counts, the catalogue has no table of this name.
+int32_t ask_if_case_counts(Request& r, bool* counts) {
+  WChar database[130] = u"";
+  if (int32_t status = GX_connection_get_admin_databaseW(r.handle(), database)) return status;
+  if (!connection_hooks.ask_text) return GXE_NOT_IMPLEMENTED;
+  const Text question = u"SELECT TOP 1 name FROM " + as_identifier(NamePart(database), kSqlServer) +
+                        u".dbo.SYSOBJECTS";
+  Text unused;
+  const int32_t status = connection_hooks.ask_text(r, question.c_str(), &unused);
+  *counts = status == GXE_TABLE_NOT_FOUND;
+  if (status != GXE_TABLE_NOT_FOUND && status != GXE_STREAM_FINISHED) return status;
+  clear(&r.connection().error);  // it was an answer
+  return GXE_SUCCESS;
+}
+
+// Servers that can't tell know at least the administrator's name.
 int32_t compare_with_administrator(Request& r, int32_t* answer) {
-  if (r.connection().dbms_id == kSqlServer) return GXE_NOT_IMPLEMENTED;
-  WChar administrator[130] = u"";
+  WChar administrator[130] = u"", user[130] = u"";
+  bool case_counts = false;
   if (int32_t status = GX_connection_get_kobdba_nameW(r.handle(), administrator)) return status;
-  *answer = r.connection().is_admin = equal_ignoring_case(r.connection().user, view(administrator));
+  if (int32_t status = GX_connection_get_user_nameW(r.handle(), user)) return status;
+  if (r.connection().dbms_id == kSqlServer)
+    if (int32_t status = ask_if_case_counts(r, &case_counts)) return status;
+  *answer = r.connection().is_admin = case_counts
+                                          ? view(user) == view(administrator)
+                                          : equal_ignoring_case(view(user), view(administrator));
   return GXE_SUCCESS;
 }
 

@@ -237,7 +237,8 @@ int32_t GX_connection_instance_metadata_get_info_listW(GX_CONNECTION* handle,
                                                        GX_METADATAINFO*** metadata_list,
                                                        int32_t* record_count) {
   empty_list(record_count, metadata_list);
-  return list_instance(handle, where_clause, metadata_list, record_count);
+  return trace::detail::guarded(
+      [&] { return list_instance(handle, where_clause, metadata_list, record_count); });
 }
 int32_t GX_connection_instance_metadata_get_info_list(GX_CONNECTION* handle,
                                                       const char* where_clause,

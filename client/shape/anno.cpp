@@ -80,7 +80,7 @@ int32_t set_alignment(GX_ANNO* anno, int32_t alignment) {
   if (!anno) return GXE_BAD_ANNO;
   // The record comes first: stored features have one also where the value was refused.
   if (!anno->alignment) {
-    if (int32_t status = GXS_anno_alignment_alloc(&anno->alignment)) return status;
+    if (int32_t status = GXS_anno_alignment_alloc(&anno->alignment)) return for_client(status);
   }
   if (alignment < 0 || alignment > kLast) return GXE_INVALID_PARAMETER;
   anno->alignment->align = alignment;

@@ -212,11 +212,11 @@ int32_t GXS_LayerGrid_get_grid_sizes(GX_LAYERGRID* grid, double* size, double* s
 }
 
 int32_t GX_layergrid_create(double xyunits, GX_LAYERGRID** layergrid) {
-  return TRACED(GXS_LayerGrid_create(layergrid, xyunits), IN(xyunits),
+  return TRACED(for_client(GXS_LayerGrid_create(layergrid, xyunits)), IN(xyunits),
                 OPAQUE("GX_LAYERGRID", layergrid), OPAQUE_OUT("GX_LAYERGRID", layergrid));
 }
 int32_t GX_layergrid_create_from_coordref(const GX_COORDREF* coordref, GX_LAYERGRID** layergrid) {
-  return TRACED(GXS_LayerGrid_create_from_coordref(layergrid, coordref), IN(coordref),
+  return TRACED(for_client(GXS_LayerGrid_create_from_coordref(layergrid, coordref)), IN(coordref),
                 OPAQUE("GX_LAYERGRID", layergrid), OPAQUE_OUT("GX_LAYERGRID", layergrid));
 }
 void GX_layergrid_free(GX_LAYERGRID* layergrid) {

@@ -138,11 +138,13 @@ int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_o
 }
 int32_t GX_stream_set_spatial_constraintsW(GX_STREAM* stream, int16_t search_order,
                                            int32_t calc_masks, int16_t num_filters,
-                                           const GX_FILTER_32* filters) {
+                                           const GX_FILTER_32* filters) try {
   if (num_filters < 0) return GXE_INVALID_PARAMETER;
   if (num_filters > 0 && !filters) return GXE_NULL_POINTER;
   return GX_stream_set_spatial_constraints64W(stream, search_order, calc_masks, num_filters,
                                               with_long_ids(num_filters, filters).data());
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GX_stream_set_spatial_constraints64(GX_STREAM* stream, int16_t search_order,
@@ -161,9 +163,11 @@ int32_t GX_stream_set_spatial_constraints64(GX_STREAM* stream, int16_t search_or
 }
 int32_t GX_stream_set_spatial_constraints(GX_STREAM* stream, int16_t search_order,
                                           int32_t calc_masks, int16_t num_filters,
-                                          const GX_FILTER_32_A* filters) {
+                                          const GX_FILTER_32_A* filters) try {
   if (num_filters < 0) return GXE_INVALID_PARAMETER;
   if (num_filters > 0 && !filters) return GXE_NULL_POINTER;
   return GX_stream_set_spatial_constraints64(stream, search_order, calc_masks, num_filters,
                                              with_long_ids(num_filters, filters).data());
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "client/base/system/narrow_output.h"
+#include "client/base/system/out_of_memory.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/coordsys_text.h"
@@ -59,7 +60,7 @@ int32_t create(Index** index) {
   if (int32_t status = record::create(&made)) return status;
   if (int32_t status = renew_coordref(made)) {
     release(made);
-    return status;
+    return for_client(status);
   }
   made->envelope = kNoEnvelope;
   set_range(made, nullptr);

@@ -61,7 +61,7 @@ bool LockStore::open() {
   struct stat store {};
   if (is_open && !in_memory && stat(presence_->store().c_str(), &store) == 0)
     (void)!chmod(path.c_str(), store.st_mode & 0777);  // other users sign in, too
-  sqlite3_busy_timeout(database_, kBusyMilliseconds);
+  if (database_) sqlite3_busy_timeout(database_, kBusyMilliseconds);  // not without memory
   // The entries are worth nothing once the machine goes down.
   if (is_open && prepare("PRAGMA synchronous = OFF").run() &&
       prepare("PRAGMA journal_mode = MEMORY").run() && prepare(kTable).run())

@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <dlfcn.h>
 #include <grp.h>
-#include <openssl/rand.h>
 #include <pwd.h>
 #include <strings.h>
 #include <sys/utsname.h>
@@ -64,7 +63,7 @@ servent* service_by_port(int port, const char* protocol) {
 
 // Random bytes with the marks of a UUID of version 4.
 bool make_uuid(uint8_t* uuid) {
-  if (RAND_bytes(uuid, 16) != 1) return false;
+  if (getentropy(uuid, 16)) return false;
   uuid[7] = (uuid[7] & 0x0f) | 0x40;
   uuid[8] = (uuid[8] & 0x3f) | 0x80;
   return true;

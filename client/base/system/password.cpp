@@ -4,7 +4,6 @@
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
-#include <openssl/rand.h>
 #include <openssl/sha.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -78,7 +77,7 @@ Keys load_keys() {
   Keys keys;
   const std::string path = key_file();
   if (!path.empty() && read_keys(path, &keys)) return keys;
-  RAND_bytes(reinterpret_cast<unsigned char*>(&keys), sizeof keys);
+  if (getentropy(&keys, sizeof keys)) throw std::bad_alloc();
   for (char& letter : keys.client)
     letter = static_cast<char>('!' + static_cast<uint8_t>(letter) % 94);
   if (path.empty()) return keys;
@@ -101,7 +100,7 @@ int scramble_key(int32_t scheme, size_t i) {
 
 uint32_t random_number() {
   uint32_t seed = 0;
-  RAND_bytes(reinterpret_cast<unsigned char*>(&seed), sizeof seed);
+  if (getentropy(&seed, sizeof seed)) throw std::bad_alloc();
   GXS_GenRandom_State state;
   GXS_GenRandom_SetSeed(seed, &state);
   return GXS_GenRandom(&state);
@@ -161,12 +160,20 @@ std::string unscramble(std::string_view packed, int32_t scheme) {
   return block;
 }
 
+// When memory ends while OpenSSL is used for the first time, it would read through null pointers
+// from then on.
+void need_openssl() {
+  if (!OSSL_LIB_CTX_get0_global_default()) throw std::bad_alloc();
+}
+
 struct CipherKey {
   unsigned char key[32], vector[16];
   explicit CipherKey(int32_t scheme) {
+    need_openssl();
     // No salt and a fixed vector: the format has no room for either.
-    EVP_BytesToKey(EVP_aes_256_cbc(), EVP_sha1(), nullptr, keys().schemes[scheme], 16, 5, key,
-                   vector);
+    if (!EVP_BytesToKey(EVP_aes_256_cbc(), EVP_sha1(), nullptr, keys().schemes[scheme], 16, 5, key,
+                        vector))
+      throw std::bad_alloc();
   }
   ~CipherKey() { OPENSSL_cleanse(this, sizeof *this); }
 };
@@ -194,10 +201,14 @@ std::optional<std::string> run_cipher(const std::string& input, int32_t scheme, 
   return output;
 }
 
-using Coder = std::unique_ptr<EVP_ENCODE_CTX, decltype(&EVP_ENCODE_CTX_free)>;
+struct Coder : std::unique_ptr<EVP_ENCODE_CTX, decltype(&EVP_ENCODE_CTX_free)> {
+  Coder() : unique_ptr(EVP_ENCODE_CTX_new(), EVP_ENCODE_CTX_free) {
+    if (!*this) throw std::bad_alloc();
+  }
+};
 
 std::string to_base64(const std::string& bytes) {
-  const Coder coder(EVP_ENCODE_CTX_new(), EVP_ENCODE_CTX_free);
+  const Coder coder;
   std::string text(bytes.size() / 3 * 4 + bytes.size() / 32 + 80, '\0');
   auto* out = reinterpret_cast<unsigned char*>(text.data());
   int first = 0, last = 0;
@@ -210,7 +221,7 @@ std::string to_base64(const std::string& bytes) {
 }
 
 std::optional<std::string> from_base64(const std::string& text) {
-  const Coder coder(EVP_ENCODE_CTX_new(), EVP_ENCODE_CTX_free);
+  const Coder coder;
   std::string bytes(text.size() + 3, '\0');
   auto* out = reinterpret_cast<unsigned char*>(bytes.data());
   int first = 0, last = 0;
@@ -300,7 +311,8 @@ std::optional<std::string> secret_utf8(const WChar* text) {
   return narrow(view(text));
 }
 
-bool sign(const WChar* text, uint8_t* signature) {
+bool sign(const WChar* text, uint8_t* signature) try {
+  need_openssl();
   const TextView units = view(text);
   std::string message(reinterpret_cast<const char*>(units.data()), units.size() * sizeof(WChar));
   message.push_back('\0');
@@ -310,6 +322,8 @@ bool sign(const WChar* text, uint8_t* signature) {
                          signature, &length) != nullptr;
   wipe(message);
   return done;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 }  // namespace
@@ -440,6 +454,7 @@ int32_t GXS_string_matches_signature(const WChar* text, const uint8_t* signature
 int32_t GXS_string_sha256_hash_string(const WChar* text, char* hash) try {
   const std::optional<std::string> bytes = kob::narrow(kob::view(text));
   if (!bytes) return GXE_CODEPAGE_CONVERSION;
+  need_openssl();
   unsigned char digest[SHA256_DIGEST_LENGTH];
   if (!SHA256(reinterpret_cast<const unsigned char*>(bytes->data()), bytes->size(), digest))
     return -1;

@@ -48,7 +48,9 @@ std::optional<std::string> narrow(TextView text) {
   return bytes;
 }
 
-int32_t put_narrow(std::span<char> buffer, TextView text) {
+// What follows throws nothing: functions without W use it outside of any guard.
+
+int32_t put_narrow(std::span<char> buffer, TextView text) try {
   if (text.size() < buffer.size() && is_ascii(text)) {
     copy_ascii(text, buffer.data());
     buffer[text.size()] = '\0';
@@ -60,9 +62,11 @@ int32_t put_narrow(std::span<char> buffer, TextView text) {
   bytes->copy(buffer.data(), bytes->size());
   buffer[bytes->size()] = '\0';
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
-int32_t put_narrow_part(std::span<char> buffer, TextView text) {
+int32_t put_narrow_part(std::span<char> buffer, TextView text) try {
   const std::optional<std::string> bytes = narrow(text);
   if (!bytes) return GXE_CODEPAGE_CONVERSION;
   size_t size = std::min(bytes->size(), buffer.size() - 1);
@@ -71,6 +75,8 @@ int32_t put_narrow_part(std::span<char> buffer, TextView text) {
   bytes->copy(buffer.data(), size);
   buffer[size] = '\0';
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 Widened::Widened(NarrowText argument) {
@@ -82,18 +88,25 @@ Widened::Widened(NarrowText argument) {
     status_ = argument.too_long;
     return;
   }
-  std::optional<Text> wide = widen({argument.text, length});
-  if (!wide) {
-    status_ = GXE_CODEPAGE_CONVERSION;
-    return;
+  try {
+    std::optional<Text> wide = widen({argument.text, length});
+    present_ = wide.has_value();
+    if (wide) text_ = std::move(*wide);
+    if (!wide) status_ = GXE_CODEPAGE_CONVERSION;
+  } catch (const std::bad_alloc&) {
+    status_ = GXE_OUT_OF_MEMORY;
   }
-  text_ = std::move(*wide);
-  present_ = true;
 }
 
 WidenedArray::WidenedArray(int64_t count, const char* const* texts) : present_(texts != nullptr) {
   if (!texts || count < 1) return;
-  texts_.reserve(count);
+  try {
+    texts_.reserve(count);
+    pointers_.reserve(count);
+  } catch (const std::bad_alloc&) {
+    status_ = GXE_OUT_OF_MEMORY;
+    return;
+  }
   for (int64_t i = 0; i < count; ++i) {
     texts_.emplace_back(NarrowText{texts[i]});
     if (status_ == GXE_SUCCESS) status_ = texts_.back().status();
