@@ -47,8 +47,8 @@ TEST(Administrators, OfAnOldServerAreKnownByTheirName) {
          case_counts ? expects(Command::GetstreamError, kScriptedStream) : ScriptedPeer::Steps(),
          case_counts ? sends(GXE_TABLE_NOT_FOUND, 208, u"no", u"") : ScriptedPeer::Steps(),
          case_counts ? expects(Command::CloseStream, kScriptedStream, 1) : ScriptedPeer::Steps(),
-         case_counts ? sends(0) : ScriptedPeer::Steps()},
-        {.server = 91000});
+         case_counts ? sends(0) : ScriptedPeer::Steps()});
+    connection.state().release.release = 91000;
     connection.state().dbms_id = kSqlServer;
     connection.state().databases = {u"main", u"main", u"main"};
     int32_t is_admin = 9;
