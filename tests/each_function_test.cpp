@@ -203,6 +203,6 @@ TEST_P(EachFunction, EndsNoProcess) {
   EXPECT_THAT(fatal(functions), testing::IsEmpty());
 }
 
-INSTANTIATE_TEST_SUITE_P(WithoutMemory, EachFunction, testing::Values(0, 1, 2));
+INSTANTIATE_TEST_SUITE_P(WithoutMemory, EachFunction, testing::Values(0, 1, 2, 4, 8));
 
 }  // namespace

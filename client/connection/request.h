@@ -36,6 +36,7 @@
 #include <span>
 #include <type_traits>
 
+#include "client/base/system/out_of_memory.h"
 #include "client/connection/handles.h"
 #include "client/protocol/commands.h"
 #include "client/protocol/primitives.h"
@@ -146,10 +147,10 @@ class Request {
   // GXE_NETWORK_IO, or GXE_OUT_OF_MEMORY when `reason` tells so.
   int32_t lose(int32_t reason = GXE_NETWORK_IO);
 
-  // For the frame: what the body gave. GXE_NETWORK_IO that is not the server's own answer says that
-  // something did not come or go whole, whoever found it.
+  // For the frame: what the body gave, as applications know it. GXE_NETWORK_IO that is not the
+  // server's own answer says that something did not come or go whole, whoever found it.
   int32_t end(int32_t status) {
-    return status == GXE_NETWORK_IO && answered_ != status ? lose() : status;
+    return status == GXE_NETWORK_IO && answered_ != status ? lose() : for_client(status);
   }
 
  private:

@@ -22,8 +22,10 @@ int32_t begin(Session& s) {
   if (s.database.is_read_only()) return s.run("BEGIN");
   // The right to write is taken at once: one that is wanted later can be refused, with the work of
   // the transaction done.
-  const int32_t status = s.run("BEGIN IMMEDIATE");
-  return status ? status : s.run("SAVEPOINT kob_begin");  // for roll_back()
+  if (int32_t status = s.run("BEGIN IMMEDIATE")) return status;
+  const int32_t status = s.run("SAVEPOINT kob_begin");  // for roll_back()
+  if (status) s.database.run("ROLLBACK");  // or what follows would wait for a commit
+  return status;
 }
 
 int32_t commit(Session& s) {

@@ -8,6 +8,7 @@
 #define KOB_TESTS_SUPPORT_FAILING_MEMORY_H_
 
 #include <dlfcn.h>
+#include <pthread.h>
 #include <sys/auxv.h>
 
 #include <cerrno>
@@ -22,13 +23,26 @@ inline bool is_within_call, fails_for_good;
 inline long allocations, fails_at;
 inline dl_find_object loader;
 
-// The loader itself always gets its memory: without that for the variables of a thread, the C
-// library ends the process, whoever's they are.
+// Without memory for the variables of a thread the C library ends the process, whoever's they are.
+// So the loader, which makes them, always gets it, and so does whoever notes their destructors. The
+// sanitizer can't do without it either, where it looks for the stack of a new thread.
+inline thread_local constinit int spared = 0;
 UNCHECKED inline bool has_memory(const void* caller = nullptr) {
-  if (!__atomic_load_n(&is_within_call, __ATOMIC_RELAXED)) return true;
+  if (!__atomic_load_n(&is_within_call, __ATOMIC_RELAXED) || spared) return true;
   if (caller >= loader.dlfo_map_start && caller < loader.dlfo_map_end) return true;
   const long number = __atomic_add_fetch(&allocations, 1, __ATOMIC_RELAXED);
   return !fails_at || number < fails_at || (number > fails_at && !fails_for_good);
+}
+
+inline decltype(&pthread_getattr_np) get_attributes;
+inline int (*note_destructor)(void (*)(void*), void*, void*);
+template <class Function, class... Arguments>
+UNCHECKED int spare(Function*& function, const char* name, Arguments... arguments) {
+  ++spared;
+  if (!function) function = reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+  const int result = function(arguments...);
+  --spared;
+  return result;
 }
 
 // Once, before anything fails.
@@ -49,6 +63,16 @@ WEAK void* __interceptor_realloc(void*, size_t);
 WEAK void* __libc_malloc(size_t);
 WEAK void* __libc_calloc(size_t, size_t);
 WEAK void* __libc_realloc(void*, size_t);
+
+EXPORTED UNCHECKED int pthread_getattr_np(pthread_t thread, pthread_attr_t* attributes) {
+  using namespace kob::test::memory;
+  return spare(get_attributes, "pthread_getattr_np", thread, attributes);
+}
+EXPORTED UNCHECKED int __cxa_thread_atexit_impl(void (*destructor)(void*), void* object,
+                                                void* library) {
+  using namespace kob::test::memory;
+  return spare(note_destructor, "__cxa_thread_atexit_impl", destructor, object, library);
+}
 
 EXPORTED UNCHECKED void* malloc(size_t size) {
   if (!kob::test::memory::has_memory(__builtin_return_address(0))) return errno = ENOMEM, nullptr;
