@@ -20,7 +20,7 @@ using namespace kob;
 namespace {
 
 int32_t remember_failure(GX_ERROR* error, int32_t status) {
-  error->kob_error = status;
+  error->kob_error = status = for_client(status);
   if (!error->err_msg1[0]) GX_error_get_stringW(status, error->err_msg1);
   return status;
 }
