@@ -220,7 +220,9 @@ TEST(Sessions, RefuseAFileThatTheParentHadOpenAtTheFork) {
                           return;
                         }
                         if (try_to_open("kob:sqlite:" + path, &error) != GXE_DBMS_ERROR) _exit(92);
-                        if (!strstr(error.err_msg1, "close it before the fork")) _exit(93);
+                        if (!strstr(error.err_msg1, "close it before the fork") ||
+                            strstr(error.err_msg1, "not an error"))
+                          _exit(93);
                         if (try_to_open("kob:sqlite:" + other, &error)) _exit(94);
                       }),
             0)

@@ -150,8 +150,9 @@ std::u16string Database::message() const {
   const int code = number();
   if (code == SQLITE_NOMEM) return u"out of memory";
   const std::string reason = this->reason();
-  const std::u16string text = code == SQLITE_FULL
-                                  ? u"the disk is full"
+  const std::u16string text = code == SQLITE_FULL ? u"the disk is full"
+                              : is_inherited_
+                                  ? from_utf8(sqlite3_errstr(code))  // SQLite itself has opened it
                                   : static_cast<const char16_t*>(sqlite3_errmsg16(database_));
   return reason.empty() ? text : text + u": " + from_utf8(reason);
 }
