@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string>
 
-#include "tests/support/store.h"
+#include "tests/support/places.h"
 
 namespace {
 
@@ -28,6 +28,8 @@ class Views : public kob::test::Store {
     return GX_table_create_view(handle_, view, 2, 2, name ? names : nullptr, columns, &from);
   }
 };
+
+class SpatialViews : public kob::test::Places {};
 
 TEST_F(Views, ShowTheirTables) {
   EXPECT_EQ(create("v", "city.name, full", "city.land = land.id", "größe"), GXE_SUCCESS);
@@ -65,6 +67,39 @@ TEST_F(Views, TellTheLayerThatTheyShow) {
   EXPECT_EQ(GX_view_get_base_layer_name(handle_, u"v", owner, table), GXE_SUCCESS);
   EXPECT_EQ(std::u16string(table), u"city");
   EXPECT_EQ(*owner, 0);
+}
+
+TEST_F(SpatialViews, AreSearchedLikeTheirTables) {
+  insert(1, "POINT (1 1)");
+  insert(2, "POINT (2 2)");
+  insert(3, "POINT (50 50)");
+  ASSERT_EQ(run("INSERT INTO places (id) VALUES (4)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE VIEW some (number, place) AS SELECT id, shape FROM places WHERE id > 1"),
+            GXE_SUCCESS);
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "some");
+  strcpy(filter.column, "place");
+  filter.filter_type = GX_SHAPE_FILTER;
+  filter.shape = shape_;
+  ASSERT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))", shape_), 0);
+  char view[] = "some";
+  char* tables[] = {view};
+  const char* columns[] = {"number"};
+  const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+  for (const int32_t method : {SM_ENVP, SM_AI})
+    for (const int32_t truth : {1, 0}) {
+      filter.method = method;
+      filter.truth = truth;
+      ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      int32_t id = 0;
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+      EXPECT_EQ(id, truth ? 2 : 3);
+      EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+      ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    }
 }
 
 TEST_F(Views, WithVersionsOrStoredRowsAreRefused) {

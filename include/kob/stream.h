@@ -430,7 +430,8 @@ GX_API int32_t GX_stream_set_timestamptz(GX_STREAM* stream, int16_t column,
 
 /*
  * Spatial filters, for a query that is or will be defined. All must hold; none removes them. The
- * search order is 1 to 3, of which servers make what they like.
+ * search order is 1 to 3, of which servers make what they like. A view is searched by the layer that
+ * it shows, row by row.
  */
 GX_API int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
                                                     int32_t calc_masks, int16_t num_filters,

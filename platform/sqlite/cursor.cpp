@@ -347,6 +347,7 @@ int32_t Cursor::make_filters(Session& s) {
     first_layer(s, *this, &layer);
   } else {
     layer = find_layer(s, table, column);
+    if (!layer && !s.has_failed) layer = layer_of_view(s, table, column);
   }
   if (!layer && s.has_failed) return s.error_status;
   if (!layer)
@@ -485,11 +486,13 @@ std::string Cursor::filter_sql() const {
   };
   const size_t joined = joined_filter();
   const bool is_at_state = filters_at_state();  // there its rows are those of the windows
+  const bool is_of_view = filter_layer_->is_of_view;
+  if (is_of_view) add(column + " IS NOT NULL");
   for (size_t i = 0; i < filters_.size(); ++i) {
     if (!filters_[i]->has_box()) continue;
-    if (!is_at_state)
+    if (!is_at_state && !is_of_view)
       add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
-    if (filters_[i]->is_box())
+    if (filters_[i]->is_box() || is_of_view)
       add((i == joined ? "(kob_inside OR " : "(") + exact_box_sql(i, column) + ")");
   }
   if (!std::ranges::all_of(filters_, [](const auto& filter) { return filter->is_box(); }))

@@ -20,12 +20,15 @@ struct Layer {
   int32_t id() const { return info.layer_id; }
 
   GX_LAYERINFO info{};
+  bool is_of_view = false;  // see layer_of_view()
 };
 using LayerPtr = std::shared_ptr<const Layer>;
 
 // The layer of a column, or null. These find nothing, too, when the server's tables can't be
 // read; then the session has an error.
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
+// The layer that a column of a view shows, by the names that it has there. No index finds its rows.
+LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column);
 // As the argument of a command: the layer of the column that the client names.
 template <>
 LayerPtr Session::read<LayerPtr>();

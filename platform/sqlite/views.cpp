@@ -1,6 +1,9 @@
 // The commands on views.
+#include <memory>
+#include <new>
 #include <vector>
 
+#include "platform/shape/tq.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
@@ -80,17 +83,41 @@ void get_view_definition(Session& s, const TableName& view) {
   if (!s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), query.c_str()));
 }
 
+namespace {
+
+// The layer in a column of a result, or null.
+LayerPtr layer_in(Session& s, const Statement& row, int column) {
+  const auto* table = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), column));
+  const auto* origin = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), column));
+  if (!table || !origin) return nullptr;
+  return find_layer(s, std::u16string(table), std::u16string(origin));
+}
+
+}  // namespace
+
+LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column) {
+  const Statement row = s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted(view));
+  const LayerPtr shown = row.ok() ? layer_in(s, row, 0) : nullptr;
+  if (!shown) return nullptr;
+  auto layer = std::make_shared<Layer>();
+  GX_COORDREF* const coordref = layer->info.coordref;
+  if (!coordref || TqCoordRefDuplicate(shown->info.coordref, coordref)) throw std::bad_alloc();
+  layer->info = shown->info;
+  layer->info.coordref = coordref;
+  layer->info.secondary_coordref = nullptr;
+  put(layer->info.table, view);
+  put(layer->info.spatial_column, column);
+  layer->is_of_view = true;
+  return layer;
+}
+
 void get_base_layer(Session& s, const TableName& view) {
   s.database.notice_changed_tables();
   const Statement row = s.database.prepare("SELECT * FROM " + quoted(view));
   if (!row.ok()) return s.answer(s.dbms_error());
-  for (int i = 0; i < sqlite3_column_count(row.get()); ++i) {
-    const auto* name = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), i));
-    const auto* column = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), i));
-    if (!name || !column) continue;
-    const std::u16string table = name;  // the next statement may take its place
-    if (find_layer(s, table, column)) return s.answer(GXE_SUCCESS, u"", told_name(table).c_str());
-  }
+  for (int i = 0; i < sqlite3_column_count(row.get()); ++i)
+    if (const LayerPtr layer = layer_in(s, row, i))
+      return s.answer(GXE_SUCCESS, u"", told_name(kob::view(layer->info.table)).c_str());
   s.answer(GXE_LAYER_NOT_FOUND);
 }
 
