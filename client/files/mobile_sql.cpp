@@ -24,6 +24,13 @@ int32_t connect(const std::string& store, const WChar* user, OwnConnection* conn
   return status;
 }
 
+int32_t open_for_load(const std::string& store, const WChar* user, OwnConnection* connection) {
+  int32_t status = connect(store, user, connection);
+  if (!status) status = run_sql(connection->get(), u"PRAGMA synchronous=OFF");
+  // It still needs a journal: without one a statement that fails half-way could not be undone.
+  return status ? status : run_sql(connection->get(), u"PRAGMA journal_mode=MEMORY");
+}
+
 Text sql_name(TextView name) {
   return enclosed(name, u'"');
 }

@@ -17,6 +17,8 @@ using OwnConnection = std::unique_ptr<GX_CONNECTION, FreeConnection>;
 
 // To a store, by its path or a URI of SQLite's.
 int32_t connect(const std::string& store, const WChar* user, OwnConnection* connection);
+// ... which counts only when it is whole: what is written is neither flushed nor kept twice.
+int32_t open_for_load(const std::string& store, const WChar* user, OwnConnection* connection);
 
 // A name and a text as SQL takes them, whatever they hold.
 Text sql_name(TextView name);

@@ -10,6 +10,7 @@
 #include "client/connection/install_home.h"
 #include "client/files/external_file.h"
 #include "client/files/mobile_cells.h"
+#include "client/files/mobile_index.h"
 #include "client/files/mobile_rows.h"
 #include "client/files/mobile_sql.h"
 #include "client/files/mobile_table.h"
@@ -51,8 +52,9 @@ int32_t find_template(std::string* path) {
   return GXE_SUCCESS;
 }
 
+constexpr std::string_view kEnding = ".mapvault";
+
 std::string with_ending(std::string name) {
-  constexpr std::string_view kEnding = ".mapvault";
   const size_t length = std::min(name.size(), kEnding.size());
   const bool has_it = equal_ignoring_case({name.end() - length, name.end()}, kEnding);
   return has_it ? name : name.append(kEnding);
@@ -94,7 +96,9 @@ class MobileCopy {
 
  private:
   int32_t open_store(bool in_memory);
+  std::string name_in_memory() const { return std::string(path::file_name(destination_)); }
   int32_t make_table();
+  void begin_index();
   int32_t copy_rows();
   int32_t define(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row);
   int32_t pass_rows(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row, GX_SHAPE* shape);
@@ -110,6 +114,7 @@ class MobileCopy {
   std::string in_memory_;
   OwnConnection store_;
   std::unique_ptr<MobileTable> table_;
+  std::unique_ptr<MobileIndex> index_;  // behind the table, which it reads
   TqGeoShapeInfo cell_sizes_{};
   CellTally cells_;
 };
@@ -122,8 +127,12 @@ int32_t MobileCopy::run() {
   if (int32_t status = opened.status()) return status;
   if (int32_t status = open_store(in_memory)) return status;
   if (int32_t status = make_table()) return status;
+  begin_index();
   if (int32_t status = copy_rows()) return status;
   if (int32_t status = GX_file_close(file_)) return status;
+  // The store makes the index by itself when it gets none.
+  if (index_) index_->move_to(store_.get());
+  index_.reset();
   if (int32_t status = table_->end_load()) return status;
   store_.reset();
   in_memory_.clear();
@@ -135,19 +144,25 @@ int32_t MobileCopy::open_store(bool in_memory) {
   if (destination_.empty() || work.size() > kLongestPath) return GXE_INVALID_PATH;
   int32_t status = GXE_SUCCESS;
   if (in_memory) {
-    in_memory_ = store_in_memory(with_ending(std::string(path::file_name(destination_))));
-    status = connect(in_memory_, u":Mapvault:", &store_);
+    in_memory_ = store_in_memory(with_ending(name_in_memory()));
+    status = open_for_load(in_memory_, u":Mapvault:", &store_);
   } else {
     std::string contents;
     if (path::exists(destination_)) return GXE_EXTERNAL_FILE_EXISTS;
     if (int32_t failed = find_template(&contents)) return failed;
     if (int32_t failed = work_.make(work, contents)) return failed;
-    status = connect(work, nullptr, &store_);
+    status = open_for_load(work, nullptr, &store_);
   }
-  // The file counts only when it is whole, and is flushed then. It still needs a journal: without
-  // one a statement that fails half-way could not be undone.
-  if (!status) status = run_sql(store_.get(), u"PRAGMA synchronous=OFF");
-  return status ? status : run_sql(store_.get(), u"PRAGMA journal_mode=MEMORY");
+  return status;
+}
+
+// Only without shapes there is none.
+void MobileCopy::begin_index() {
+  if (!table_->has_shapes()) return;
+  std::string name = with_ending(in_memory_.empty() ? destination_ : name_in_memory());
+  name.replace(name.size() - kEnding.size(), kEnding.size(), ".mpvlt_index");
+  index_ = std::make_unique<MobileIndex>(*table_, file_->name,
+                                         in_memory_.empty() ? name : store_in_memory(name));
 }
 
 int32_t MobileCopy::make_table() {

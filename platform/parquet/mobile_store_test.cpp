@@ -139,6 +139,10 @@ TEST_F(MobileStore, HasTheRowsTheLayerAndItsIndex) {
   EXPECT_EQ(store.ask("PRAGMA integrity_check"), "ok");
   EXPECT_EQ(store.ask("SELECT rtreecheck('kob_index_1')"), "ok");
   EXPECT_EQ(store.ask("SELECT count(*) FROM kob_index_1"), std::to_string(kRows - 357));
+  // It is the tree that was made beside the copy: the server's own has other letters.
+  EXPECT_EQ(store.ask("SELECT name FROM pragma_table_info('kob_index_1')"),
+            "id minX maxX minY maxY");
+  EXPECT_EQ(store.ask("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'st_spindex%'"), "0");
   EXPECT_EQ(store.ask("SELECT name FROM pragma_table_info('o''brien \"x\" 1;2')"),
             "select_1 a_b_1 a_b_1_2 a_b objectid_X rowid_1 place ObjectID");
   EXPECT_EQ(store.ask("SELECT count(*), min(ObjectID), max(ObjectID), count(a_b_1), "
