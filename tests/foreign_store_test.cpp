@@ -54,14 +54,6 @@ class ForeignStore : public kob::test::Places {
     ASSERT_NO_FATAL_FAILURE(Places::SetUp());
     ASSERT_EQ(GX_table_delete(handle_, "places"), GXE_SUCCESS);
   }
-  std::vector<std::string> list() {
-    int32_t count = 0;
-    char** tables = nullptr;
-    EXPECT_EQ(GX_table_list(handle_, GX_SELECT_PRIVILEGE, &count, &tables), GXE_SUCCESS);
-    const std::vector<std::string> names(tables, tables + count);
-    GX_table_free_list(count, tables);
-    return names;
-  }
   std::vector<std::string> columns_of(const std::string& table) {
     int16_t count = 0;
     GX_COLUMN_DEF_A* columns = nullptr;
@@ -105,7 +97,7 @@ TEST_F(ForeignStore, IsReadToItsLastRow) {
                                                {"sound", 2},
                                                {"broken", GXE_TABLE_NOT_FOUND},
                                                {"above", GXE_TABLE_NOT_FOUND}};
-  const std::vector<std::string> names = list();
+  const std::vector<std::string> names = tables();
   EXPECT_EQ(names.size(), rows.size());
   for (const std::string& name : names) {
     ASSERT_TRUE(rows.contains(name)) << name;
@@ -116,7 +108,7 @@ TEST_F(ForeignStore, IsReadToItsLastRow) {
 }
 
 TEST_F(ForeignStore, IsChangedAndRenamed) {
-  for (const std::string& name : list()) {
+  for (const std::string& name : tables()) {
     if (name == "broken" || name == "above" || name == "sound") continue;
     SCOPED_TRACE(name);
     const int32_t rows = read(name);
@@ -136,7 +128,7 @@ TEST_F(ForeignStore, IsChangedAndRenamed) {
   }
   for (const char* view : {"sound", "broken", "above"})
     EXPECT_EQ(GX_table_delete(handle_, view), GXE_SUCCESS) << view;
-  EXPECT_THAT(list(), testing::IsEmpty());
+  EXPECT_THAT(tables(), testing::IsEmpty());
 }
 
 // Another program has renamed a table with shapes and their column, and dropped one of two layers.

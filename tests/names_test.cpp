@@ -27,14 +27,6 @@ class Names : public kob::test::Store {
     column.kob_type = GX_INT32_TYPE;
     return GX_table_create(handle_, table, 1, &column, nullptr);
   }
-  std::vector<std::string> list() {
-    int32_t count = 0;
-    char** tables = nullptr;
-    EXPECT_EQ(GX_table_list(handle_, GX_SELECT_PRIVILEGE, &count, &tables), GXE_SUCCESS);
-    const std::vector<std::string> names(tables, tables + count);
-    GX_table_free_list(count, tables);
-    return names;
-  }
   int32_t number(const std::string& sql) {
     int32_t value = -1;
     EXPECT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), GXE_SUCCESS) << sql;
@@ -59,7 +51,7 @@ TEST_F(Names, OfListedTablesHitTheirOwnTable) {
     ASSERT_EQ(run(("CREATE TABLE " + table + " (id int32, b int32)").c_str()), GXE_SUCCESS);
     ASSERT_EQ(run(("INSERT INTO " + table + " VALUES (1, 1), (2, 2)").c_str()), GXE_SUCCESS);
   }
-  const std::vector<std::string> names = list();
+  const std::vector<std::string> names = tables();
   ASSERT_EQ(names.size(), std::size(kNames));
   size_t left = names.size();
   for (const std::string& name : names) {
@@ -78,7 +70,7 @@ TEST_F(Names, OfListedTablesHitTheirOwnTable) {
     EXPECT_EQ(GX_table_rename(handle_, table, "renamed"), GXE_SUCCESS);
     EXPECT_EQ(number("SELECT count(*) FROM renamed"), 0);
     EXPECT_EQ(GX_table_delete(handle_, "\"main\".\"renamed\""), GXE_SUCCESS);
-    EXPECT_EQ(list().size(), --left);
+    EXPECT_EQ(tables().size(), --left);
   }
 }
 
@@ -86,7 +78,7 @@ TEST_F(Names, InQuotesAndBehindTheSchemaAreTheSameTable) {
   ASSERT_EQ(create("main.plain"), GXE_SUCCESS);
   EXPECT_EQ(create("\"plain\""), GXE_TABLE_EXISTS);
   ASSERT_EQ(create("\"two \"\"words\"\"\""), GXE_SUCCESS);
-  EXPECT_THAT(list(), testing::ElementsAre("plain", "two \"words\""));
+  EXPECT_THAT(tables(), testing::ElementsAre("plain", "two \"words\""));
   for (const WChar* name : {u"plain", u"MAIN.plain", u"\"Plain\"", u"main.\"plain\""})
     EXPECT_EQ(GX_table_set_comment(handle_, name, u"found"), GXE_SUCCESS);
 }

@@ -63,14 +63,6 @@ class Tables : public kob::test::Store {
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return value;
   }
-  std::vector<std::string> list(int32_t permissions) {
-    int32_t count = -1;
-    char** tables = nullptr;
-    EXPECT_EQ(GX_table_list(handle_, permissions, &count, &tables), GXE_SUCCESS);
-    const std::vector<std::string> names(tables, tables + count);
-    GX_table_free_list(count, tables);
-    return names;
-  }
   // The shape column and its type by table.
   std::map<std::string, std::pair<std::string, int32_t>> list_with_shapes(int32_t mask) {
     int32_t count = -1, *types = nullptr;
@@ -93,8 +85,8 @@ TEST_F(Tables, AreListedWithoutThoseOfTheServer) {
   create_layer(u"städte");
   ASSERT_EQ(run("CREATE VIEW some AS SELECT * FROM plain"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE VIRTUAL TABLE texts USING fts5(words)"), GXE_SUCCESS);
-  EXPECT_THAT(list(GX_SELECT_PRIVILEGE), ElementsAre("plain", "some", "städte", "texts"));
-  EXPECT_THAT(list(GX_DELETE_PRIVILEGE), ElementsAre("plain", "städte", "texts"));
+  EXPECT_THAT(tables(GX_SELECT_PRIVILEGE), ElementsAre("plain", "some", "städte", "texts"));
+  EXPECT_THAT(tables(GX_DELETE_PRIVILEGE), ElementsAre("plain", "städte", "texts"));
 
   using testing::Pair;
   EXPECT_THAT(list_with_shapes(8), ElementsAre(Pair("städte", Pair("shape", 11))));
@@ -121,7 +113,7 @@ TEST_F(Tables, KeepWhatBelongsToThemWhenTheyAreRenamed) {
   ASSERT_EQ(GX_table_rename(handle_, "old", "new \"name\""), GXE_SUCCESS);
   ASSERT_EQ(GX_table_rename(handle_, "new \"name\"", "NEW \"name\""), GXE_SUCCESS);
 
-  EXPECT_THAT(list(GX_UPDATE_PRIVILEGE), ElementsAre("NEW \"name\"", "other"));
+  EXPECT_THAT(tables(GX_UPDATE_PRIVILEGE), ElementsAre("NEW \"name\"", "other"));
   EXPECT_EQ(insert("NEW \"name\"", 2, 20, 20), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT count(*) FROM kob_index_1"), 2);
   EXPECT_EQ(insert("old", 3, 0, 0), GXE_LAYER_NOT_FOUND);

@@ -2,6 +2,7 @@
 
 #include <system_error>
 
+#include "client/base/system/names.h"
 #include "client/files/mobile_rows.h"
 #include "client/shape/shape.h"
 #include "kob/shape_queries.h"
@@ -121,7 +122,7 @@ int32_t MobileIndex::move_to(GX_CONNECTION* store) {
   if (status_) return status_;
   constexpr WChar kSchema[] = u"new_index";
   const Text attach =
-      u"ATTACH DATABASE " + sql_text(widen(store_).value_or(Text())) + u" AS " + kSchema;
+      u"ATTACH DATABASE " + as_literal(widen(store_).value_or(Text())) + u" AS " + kSchema;
   if (int32_t status = run_sql(store, attach)) return status;
   const int32_t status = copy_tree(store);
   if (status) run_sql(store, u"DROP TABLE IF EXISTS main." + sql_name(tree_));

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/shape.h"
 #include "client/stream/input_shape.h"
@@ -13,33 +14,14 @@ namespace {
 // Of a value as streams read and write it; 0 for a type that is not copied.
 size_t size_of(const GX_COLUMN_DEF& column) {
   switch (column.kob_type) {
-    case GX_INT16_TYPE:
-      return 2;
-    case GX_INT32_TYPE:
-    case GX_FLOAT32_TYPE:
-      return 4;
-    case GX_FLOAT64_TYPE:
-    case GX_INT64_TYPE:
-    case GX_DATE_TYPE:
-      return 8;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
       return (static_cast<size_t>(column.size) + 1) * sizeof(WChar);
-    case GX_BLOB_TYPE:
-    case GX_CLOB_TYPE:
-    case GX_NCLOB_TYPE:
-      return sizeof(GX_BLOB_INFO);
     case GX_UUID_TYPE:
       return 39 * sizeof(WChar);
-    case GX_TIMESTAMP_TZ:
-      return sizeof(GX_DBTIMESTAMPTZINFO);
     default:
-      return 0;
+      return fixed_size(column.kob_type);
   }
-}
-
-bool is_object(int32_t type) {
-  return type == GX_BLOB_TYPE || type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE;
 }
 
 }  // namespace
@@ -96,7 +78,7 @@ void GXS_mmvl_free_bind_buffers(const GX_COLUMN_DEF* columns, int16_t count, voi
                                 uint16_t* indicators) {
   for (int16_t i = 0; values && i < count; ++i) {
     if (!values[i] || columns[i].kob_type == GX_SHAPE_TYPE) continue;
-    if (is_object(columns[i].kob_type))
+    if (is_large_object(columns[i].kob_type))
       std::free(static_cast<GX_BLOB_INFO*>(values[i])->blob_buffer);
     std::free(values[i]);
   }

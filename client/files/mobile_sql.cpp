@@ -1,17 +1,10 @@
 #include "client/files/mobile_sql.h"
 
+#include "client/base/system/dbms.h"
+#include "client/base/system/names.h"
 #include "client/stream/sql_question.h"
 
 namespace kob {
-namespace {
-
-Text enclosed(TextView text, WChar quote) {
-  Text result(1, quote);
-  for (const WChar c : text) result.append(c == quote ? 2 : 1, c);
-  return result + quote;
-}
-
-}  // namespace
 
 int32_t connect(const std::string& store, const WChar* user, OwnConnection* connection) {
   GX_ERROR error{};
@@ -32,10 +25,9 @@ int32_t open_for_load(const std::string& store, const WChar* user, OwnConnection
 }
 
 Text sql_name(TextView name) {
-  return enclosed(name, u'"');
-}
-Text sql_text(TextView text) {
-  return enclosed(text, u'\'');
+  NamePart part;
+  part.letters = name;
+  return as_identifier(part, kSqlite);
 }
 
 int32_t run_sql(GX_CONNECTION* connection, const Text& statement) {
@@ -46,7 +38,7 @@ int32_t run_sql(GX_CONNECTION* connection, const Text& statement) {
 }
 
 int32_t GXS_mmvl_detach(GX_CONNECTION* connection, const WChar* schema) {
-  return run_sql(connection, u"DETACH DATABASE " + sql_text(view(schema)));
+  return run_sql(connection, u"DETACH DATABASE " + as_literal(view(schema)));
 }
 
 }  // namespace kob

@@ -20,9 +20,8 @@ int32_t connect(const std::string& store, const WChar* user, OwnConnection* conn
 // ... which counts only when it is whole: what is written is neither flushed nor kept twice.
 int32_t open_for_load(const std::string& store, const WChar* user, OwnConnection* connection);
 
-// A name and a text as SQL takes them, whatever they hold.
+// A name in SQL. Quotes that it has belong to it.
 Text sql_name(TextView name);
-Text sql_text(TextView text);
 
 // On a stream of its own.
 int32_t run_sql(GX_CONNECTION* connection, const Text& statement);

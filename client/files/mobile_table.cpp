@@ -6,6 +6,7 @@
 #include "client/files/mobile_cells.h"
 #include "client/files/mobile_rows.h"
 #include "client/protocol/layer_record.h"
+#include "kob/import_tools.h"
 #include "kob/table.h"
 #include "kob/table_cells.h"
 #include "kob/table_index.h"
@@ -37,10 +38,9 @@ int32_t code_of(const GX_COORDREF& coordref) {
 }
 
 bool has_one_kind(uint32_t flags) {
-  const bool points = flags & GX_POINT_TYPE_MASK,
-             lines = flags & (GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK),
-             areas = flags & GX_AREA_TYPE_MASK;
-  return points + lines + areas == 1;
+  int32_t type = 0;
+  GXS_eflags_to_geo_type(static_cast<int32_t>(flags), &type);
+  return type != GX_GEOMETRY_TYPE;
 }
 
 }  // namespace

@@ -25,31 +25,17 @@ constexpr int32_t kBadType = GXE_STREAM_NOT_FOUND;
 
 // Size of the buffer for a value of this type: -1 for a type that there is not, 0 for none.
 int64_t buffer_size(int32_t type, int32_t size) {
+  if (const int32_t fixed = fixed_size(type)) return fixed;
   switch (type) {
-    case GX_INT16_TYPE:
-      return 2;
-    case GX_INT32_TYPE:
-    case GX_FLOAT32_TYPE:
-      return 4;
-    case GX_FLOAT64_TYPE:
-    case GX_DATE_TYPE:
-    case GX_INT64_TYPE:
-      return 8;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
       return std::max(2 * (text_room(size) + 1), int64_t{0});
-    case GX_BLOB_TYPE:
-    case GX_CLOB_TYPE:
-    case GX_NCLOB_TYPE:
-      return sizeof(GX_BLOB_INFO);
     case GX_SHAPE_TYPE:
       return sizeof(GX_SHAPE);
     case GX_RASTER_TYPE:
       return sizeof(GX_RASTERATTR);
     case GX_XML_TYPE:
       return sizeof(GX_XMLDOC);
-    case GX_TIMESTAMP_TZ:
-      return sizeof(GX_DBTIMESTAMPTZINFO);
     case GX_UUID_TYPE:
       return 40 * sizeof(WChar);
     case 99:  // a column without values

@@ -18,6 +18,25 @@ constexpr bool is_large_object(int32_t type) {
   return type == GX_BLOB_TYPE || type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE;
 }
 
+// Bytes of a value in a row where the type alone tells them, else 0.
+constexpr int32_t fixed_size(int32_t type) {
+  switch (type) {
+    case GX_INT16_TYPE:
+      return 2;
+    case GX_INT32_TYPE:
+    case GX_FLOAT32_TYPE:
+      return 4;
+    case GX_FLOAT64_TYPE:
+    case GX_DATE_TYPE:
+    case GX_INT64_TYPE:
+      return 8;
+    case GX_TIMESTAMP_TZ:
+      return sizeof(GX_DBTIMESTAMPTZINFO);
+    default:
+      return is_large_object(type) ? sizeof(GX_BLOB_INFO) : 0;
+  }
+}
+
 // How many units the buffer of a text column or marker holds besides the terminator: twice the
 // declared size, which can be anything. Databases need not keep to it, so the buffer grows with
 // what comes.

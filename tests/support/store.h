@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 #include "kob.h"
 #include "tests/support/temp_folder.h"
@@ -30,6 +31,15 @@ class Store : public testing::Test {
     if (!status) status = GX_stream_execute(stream_);
     const int32_t closed = GX_stream_close(stream_, 1);
     return status ? status : closed;
+  }
+
+  std::vector<std::string> tables(int32_t privileges = GX_SELECT_PRIVILEGE) {
+    int32_t count = 0;
+    char** tables = nullptr;
+    EXPECT_EQ(GX_table_list(handle_, privileges, &count, &tables), GXE_SUCCESS);
+    const std::vector<std::string> names(tables, tables + count);
+    GX_table_free_list(count, tables);
+    return names;
   }
 
   TempFolder folder_;
