@@ -1,4 +1,6 @@
 // What is refused on a store with versions, so that nobody loses an edit or a version its state.
+#include <set>
+
 #include "tests/support/parcels.h"
 
 namespace {
@@ -30,6 +32,15 @@ class Rules : public kob::test::Parcels {
                                    nullptr, &error, &made),
               0);
     return made;
+  }
+  std::multiset<int32_t> kinds_of_locks() {
+    GX_INSTANCE_LOCK* locks = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(GX_connection_get_instance_layerlocks(handle_, &locks, &count), 0);
+    std::multiset<int32_t> kinds;
+    for (int32_t i = 0; i < count; ++i) kinds.insert(locks[i].lock_type);
+    GX_instance_free_locks(locks, count);
+    return kinds;
   }
   kob::test::Rows rows_;
 };
@@ -149,7 +160,15 @@ TEST_F(Rules, Tables) {
   EXPECT_EQ(run("CREATE TRIGGER mine AFTER INSERT ON parcels BEGIN SELECT 1; END"), 0);
   EXPECT_EQ(give(), GXE_TABLE_NOT_VERSIONABLE);
   EXPECT_EQ(run("DROP TRIGGER mine"), 0);
+  const auto load_only = [&] { return alter([](auto* r) { GX_reginfo_set_load_mode(r, 1); }); };
+  EXPECT_EQ(load_only(), 0);
+  EXPECT_EQ(give(), GXE_LOAD_ONLY_CONFLICT);
+  EXPECT_EQ(alter([](auto* r) { GX_reginfo_set_load_mode(r, 0); }), 0);
   EXPECT_EQ(give(), 0);
+  EXPECT_EQ(load_only(), GXE_LOAD_ONLY_CONFLICT);
+  EXPECT_EQ(GX_table_create_mv_view(handle_, "parcels", "now"), 0);
+  EXPECT_EQ(GX_table_create_mv_view(handle_, "parcels", "again"), GXE_VIEW_EXISTS);
+  EXPECT_EQ(GX_table_delete_mv_view(handle_, "parcels"), 0);
 
   const int64_t a = edit(0);
   EXPECT_GT(insert(a, {5, 50}), 0);
@@ -295,10 +314,18 @@ TEST_F(Rules, Areas) {
   EXPECT_EQ(lock(second, 1, 5), GXE_LOCK_CONFLICT);
   EXPECT_EQ(lock(second, 2, 20), 0);
   EXPECT_EQ(lock(handle_, 1, 25), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(kinds_of_locks(),
+            (std::multiset<int32_t>{GX_INSTANCE_AREA_WRITE_LOCK, GX_INSTANCE_AREA_WRITE_LOCK}));
   EXPECT_EQ(GX_layer_free_lock(handle_, "parcels", "place"), 0);
   EXPECT_EQ(GX_layer_free_lock(handle_, "parcels", "place"), GXE_NO_LOCKS);
   GX_connection_free(second);
   EXPECT_EQ(lock(handle_, 1, 25), 0);
+  EXPECT_EQ(kinds_of_locks(), std::multiset<int32_t>{GX_INSTANCE_AREA_READ_LOCK});
+  for (const auto& [mode, kind] :
+       {std::pair{1, GX_INSTANCE_LAYER_READ_LOCK}, std::pair{2, GX_INSTANCE_LAYER_WRITE_LOCK}}) {
+    EXPECT_EQ(GX_layer_lock(handle_, "parcels", "place", mode), 0);
+    EXPECT_EQ(kinds_of_locks(), std::multiset<int32_t>{kind});
+  }
 }
 
 }  // namespace

@@ -39,6 +39,15 @@ typedef struct GX_INSTANCEINFO {
 } GX_INSTANCEINFO;
 GX_RECORD_SIZE(GX_INSTANCEINFO, 796);
 
+/* What lock_type of a lock on a layer says. */
+enum {
+  GX_INSTANCE_LAYER_READ_LOCK = 0,
+  GX_INSTANCE_LAYER_WRITE_LOCK = 1,
+  GX_INSTANCE_AREA_READ_LOCK = 2,
+  GX_INSTANCE_AREA_WRITE_LOCK = 3,
+  GX_INSTANCE_AUTO_LOCK = 4
+};
+
 typedef struct GX_INSTANCE_LOCK {
   int32_t server_process_id;
   int16_t layer_id;

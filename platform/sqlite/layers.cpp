@@ -449,6 +449,8 @@ bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
 int32_t alter(Session& s, const GX_LAYERINFO& info) {
   const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
   if (!old) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  const VersionedPtr versions = versioned_table(s, view(info.table));
+  if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
   const std::string id = std::to_string(old->id());
   if (int32_t status = store(s,
                              std::string("UPDATE kob_layers SET ") + kColumns + " = " + kValues +
@@ -458,7 +460,7 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = set_index_flag(s, *old, has_index(*old))) return status;
   s.layers.clear();
   const bool moves = !has_same_grid(*old->info.coordref, *info.coordref);
-  if (moves && versioned_table(s, view(info.table))) return GXE_NOT_ON_MULTIVERSION;
+  if (moves && versions) return GXE_NOT_ON_MULTIVERSION;
   if (moves)
     if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
   if (const bool wants_index = !(info.eflags & kNoIndex); wants_index != has_index(*old)) {

@@ -20,10 +20,6 @@ Statement& bind_object(Statement& statement, const Lock& lock) {
   return statement.bind(1, static_cast<int64_t>(lock.kind)).bind(2, lock.object).bind(3, lock.row);
 }
 
-bool is_whole(const GX_ENVELOPE& area) {
-  return area.minx > area.maxx;
-}
-
 Lock read_row(const Statement& row) {
   Lock lock;
   lock.kind = static_cast<LockKind>(row.number(0));
@@ -60,7 +56,7 @@ bool LockStore::open() {
   const bool is_open = sqlite3_open_v2(path.c_str(), &database_, kFlags, nullptr) == SQLITE_OK;
   struct stat store {};
   if (is_open && !in_memory && stat(presence_->store().c_str(), &store) == 0)
-    (void)!chmod(path.c_str(), store.st_mode & 0777);  // other users sign in, too
+    (void)!chmod(path.c_str(), store.st_mode & 0777);                 // other users sign in, too
   if (database_) sqlite3_busy_timeout(database_, kBusyMilliseconds);  // not without memory
   // The entries are worth nothing once the machine goes down.
   if (is_open && prepare("PRAGMA synchronous = OFF").run() &&
@@ -118,8 +114,9 @@ bool LockStore::conflicts(const Lock& lock) {
       "?)");
   bind_object(other, lock).bind(4, int64_t{presence_->place()}).bind(5, int64_t{lock.is_exclusive});
   while (other.step()) {
-    const GX_ENVELOPE a = read_row(other).area, &b = lock.area;
-    if (is_whole(a) || is_whole(b) ||
+    const Lock theirs = read_row(other);
+    const GX_ENVELOPE &a = theirs.area, &b = lock.area;
+    if (theirs.is_whole() || lock.is_whole() ||
         (a.minx <= b.maxx && b.minx <= a.maxx && a.miny <= b.maxy && b.miny <= a.maxy))
       return true;
   }

@@ -31,6 +31,7 @@ struct Lock {
   bool is_exclusive = false;
   // What a lock on a layer covers. Areas that don't touch don't concern each other.
   GX_ENVELOPE area = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  bool is_whole() const { return area.minx > area.maxx; }
   // Who has it:
   int32_t place = 0, session = 0;
   std::u16string owner;

@@ -5,6 +5,7 @@
 #include "client/base/system/record_tags.h"
 #include "client/protocol/instance_record.h"
 #include "client/protocol/lock_record.h"
+#include "kob/instance.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
@@ -310,12 +311,20 @@ void list_object_locks(Session& s, const GX_OBJECTLOCKINFO& like) {
 
 // --- All of a kind ------------------------------------------------------------------------------
 
+// This list numbers the kinds of locks in its own way.
+int32_t listed_kind(const Lock& lock) {
+  if (lock.is_whole())
+    return lock.is_exclusive ? GX_INSTANCE_LAYER_WRITE_LOCK : GX_INSTANCE_LAYER_READ_LOCK;
+  return lock.is_exclusive ? GX_INSTANCE_AREA_WRITE_LOCK : GX_INSTANCE_AREA_READ_LOCK;
+}
+
 void list_all_layer_locks(Session& s) {
-  tell<GX_INSTANCE_LOCK>(s, LockKind::kLayer, nullptr, CH_write_gx_instance_layer_lock_list,
-                         [](const Lock& lock, GX_INSTANCE_LOCK* record) {
-                           *record = {lock.session, static_cast<int16_t>(lock.row), lock.mode};
-                           return true;
-                         });
+  tell<GX_INSTANCE_LOCK>(
+      s, LockKind::kLayer, nullptr, CH_write_gx_instance_layer_lock_list,
+      [](const Lock& lock, GX_INSTANCE_LOCK* record) {
+        *record = {lock.session, static_cast<int16_t>(lock.row), listed_kind(lock)};
+        return true;
+      });
 }
 void list_all_object_locks(Session& s) {
   tell<GX_OBJECTLOCKINFO>(s, LockKind::kObject, nullptr, CH_write_object_lock_list, convert);

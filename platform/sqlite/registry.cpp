@@ -32,6 +32,8 @@ int32_t check_flags(Session& s, const GX_REGINFO& r) {
   const int64_t present = (archived_table(s, table) ? int64_t{kArchiving} : 0) |
                           (archive_in(s, table) ? int64_t{kHistory} : 0);
   if ((r.object_flags & (kArchiving | kHistory)) != present) return GXE_ARCHIVING_NOT_SETTABLE;
+  if ((r.object_flags & kMultiversion) && (r.object_flags & kLoadMode))
+    return GXE_LOAD_ONLY_CONFLICT;
   return r.object_flags & kMultibranch ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
 }
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "client/protocol/layer_record.h"
 #include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/raster_columns.h"
@@ -178,6 +179,8 @@ VersionedPtr versioned_table(Session& s, std::u16string_view table) {
 
 int32_t give_versions(Session& s, int32_t registration, std::u16string_view name) {
   if (int32_t status = check_suitable(s, name)) return status;
+  for (const LayerPtr& layer : layers_of(s, name))
+    if (layer->info.eflags & layer_flag::kLoadMode) return GXE_LOAD_ONLY_CONFLICT;
   const VersionedTable table{registration, std::u16string(name), row_id_column(s, name).name,
                              columns_of(s, name)};
   std::string sql;

@@ -133,6 +133,7 @@ std::string mark_of(const VersionedTable& table) {
 int32_t create(Session& s, std::u16string_view table, std::u16string_view view) {
   const VersionedPtr versions = versioned_table(s, table);
   if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
+  if (!multiversion_view(s, *versions).empty()) return GXE_VIEW_EXISTS;
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
   return s.run(("CREATE VIEW " + quoted(view) + " AS " + mark_of(*versions) + " " +
