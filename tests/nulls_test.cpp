@@ -11,6 +11,7 @@
 #include <sstream>
 
 #include "kob.h"
+#include "tests/support/any_call.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -50,15 +51,21 @@ std::vector<std::string> functions_of_connections() {
 
 // Any function takes this: integers and pointers have their registers and the stack, where records
 // lie, too; doubles have registers of their own.
-void call_with_nulls(void* function, void* first) {
+struct Arguments {
   struct OnStack {
-    void* nulls[100];
+    void* values[100];
   };
+  void* first[6];
+  OnStack others;
+
+  void*& operator[](size_t i) { return i < 6 ? first[i] : others.values[i - 6]; }
+};
+int64_t call_with(void* function, const Arguments& arguments) {
   using Any = int64_t(void*, void*, void*, void*, void*, void*, double, double, double, double,
-                      double, double, double, double, OnStack);
-  void* const null = nullptr;
-  reinterpret_cast<Any*>(function)(first, null, null, null, null, null, 0, 0, 0, 0, 0, 0, 0, 0,
-                                   OnStack{});
+                      double, double, double, double, Arguments::OnStack);
+  const auto& [a, b, c, d, e, f] = arguments.first;
+  return reinterpret_cast<Any*>(function)(a, b, c, d, e, f, 0, 0, 0, 0, 0, 0, 0, 0,
+                                          arguments.others);
 }
 
 class Nulls : public testing::TestWithParam<bool> {
@@ -98,7 +105,7 @@ class Nulls : public testing::TestWithParam<bool> {
                              &connection);
       }
       if (GetParam()) GX_trace_on(folder_.path().c_str(), "v");
-      call_with_nulls(dlsym(RTLD_DEFAULT, names[i].c_str()), connection);
+      call_with(dlsym(RTLD_DEFAULT, names[i].c_str()), Arguments{{connection}, {}});
       *at = ++i;
     }
     _exit(0);
@@ -113,6 +120,50 @@ TEST_P(Nulls, EndNoProcess) {
   EXPECT_GT(some.size(), 100u);
   EXPECT_THAT(fatal(all, false), testing::IsEmpty());
   EXPECT_THAT(fatal(some, true), testing::IsEmpty());
+}
+
+// What a function gives to be freed, with its counts, is empty after a failure: whoever frees what
+// he has then frees nothing.
+TEST(Lists, AreEmptyAfterARefusedHandle) {
+  const std::regex handle(R"(GX_(CONNECTION|STREAM)\* )"), number(R"(^(double|float) [^*])");
+  // Arrays that a caller gives are called records.
+  const std::regex given(R"(^(?!const)[^*]*\*\*\*? (?!\w*_records))");
+  const std::regex count(R"(^int\d+_t\* (num_|nExtents|size|.*count))");
+  const auto is = [](const std::string& argument, const std::regex& pattern) {
+    return std::regex_search(argument, pattern);
+  };
+  size_t tested = 0;
+  for (const kob::test::Declaration& function : kob::test::declarations(KOB_HEADERS)) {
+    if (!is(function.arguments[0], handle)) continue;
+    int64_t places[50];
+    std::fill(std::begin(places), std::end(places), 0x0101010101010101);
+    Arguments arguments{};
+    std::vector<std::string> answers;
+    size_t at = 0, lists = 0;
+    for (const std::string& argument : function.arguments) {
+      if (is(argument, number)) continue;
+      const bool is_list = is(argument, given);
+      lists += is_list;
+      if (is_list || is(argument, count)) {
+        arguments[at] = places + answers.size();
+        answers.push_back(argument);
+      }
+      ++at;
+    }
+    if (!lists) continue;
+    ++tested;
+    if (!call_with(dlsym(RTLD_DEFAULT, function.name.c_str()), arguments)) {
+      std::free(reinterpret_cast<void*>(places[0]));  // some ask nothing of the connection
+      continue;
+    }
+    for (size_t i = 0; i < answers.size(); ++i) {
+      const int64_t value = answers[i].starts_with("int16_t* ")   ? int16_t(places[i])
+                            : answers[i].starts_with("int32_t* ") ? int32_t(places[i])
+                                                                  : places[i];
+      EXPECT_EQ(value, 0) << function.name << ": " << answers[i];
+    }
+  }
+  EXPECT_GT(tested, 100u);
 }
 
 INSTANTIATE_TEST_SUITE_P(WithTheTrace, Nulls, testing::Values(false, true),

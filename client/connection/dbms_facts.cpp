@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
@@ -71,6 +72,7 @@ int32_t fill(Request& r, Command command, const NoServerDriver::TextList NoServe
 
 template <class Unit, class Convert>
 int32_t get_keywords(GX_CONNECTION* handle, int32_t* count, Unit*** list, Convert&& convert) {
+  empty_list(count, list);
   return any_request(handle, [&](Request& r) {
     if (!count || !list) return GXE_NULL_POINTER;
     std::vector<Text>& known = r.connection().facts.keywords;

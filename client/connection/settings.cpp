@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
@@ -71,13 +72,14 @@ std::span<const int32_t> levels_of(int32_t dbms) {
 }
 
 int32_t list_levels(GX_CONNECTION* handle, int32_t** levels, int32_t* count) {
+  empty_list(count, levels);
   return request(handle, [&](Request& r) {
     if (!levels || !count) return GXE_NULL_POINTER;
     const auto known = levels_of(r.connection().dbms_id);
     if (known.empty()) return GXE_NOT_IMPLEMENTED;
-    *count = static_cast<int32_t>(known.size());
     *levels = static_cast<int32_t*>(std::malloc(known.size_bytes()));
     if (!*levels) return GXE_OUT_OF_MEMORY;
+    *count = static_cast<int32_t>(known.size());
     std::ranges::copy(known, *levels);
     return GXE_SUCCESS;
   });

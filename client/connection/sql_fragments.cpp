@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
@@ -247,10 +248,10 @@ int32_t check_join(const Request& r, const GX_DBSPATIALJOININFO* info) {
 template <class Info, class Check, class Write>
 int32_t get_statement(GX_CONNECTION* handle, const Info* info, WChar** statement, Command command,
                       Check&& check, Write&& write) {
+  empty_list(statement);
   return request(handle, [&](Request& r) {
     if (int32_t status = check(r, info)) return status;
     if (!statement) return GXE_NULL_POINTER;
-    *statement = nullptr;
     const int32_t status = r.call(command, sent([&](CHANLSYS* c) { return write(c, info); }),
                                   out_statement(statement));
     if (status) std::free(std::exchange(*statement, nullptr));

@@ -133,8 +133,7 @@ int32_t get_difference_list(GX_CONNECTION* handle, int64_t first, int64_t second
 
 int32_t get_modified_list(GX_CONNECTION* handle, int32_t branch, GX_REGINFO*** result,
                           uint32_t** modified_in, int32_t* count) {
-  empty_list(count, result);
-  empty_list(count, modified_in);
+  empty_list(count, result, modified_in);
   return request(handle, [&](Request& r) {
     if (!result || !modified_in || !count) return GXE_NULL_POINTER;
     if (branch < 1) return GXE_INVALID_BRANCH_ID;

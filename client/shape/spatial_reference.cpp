@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/coordsys_text.h"
@@ -165,10 +166,9 @@ int32_t make_list(int32_t count, List* list) {
 }
 
 int32_t get_list(GX_CONNECTION* handle, GX_SPATIALREFINFO*** result, int32_t* count) {
+  empty_list(count, result);
   return request(handle, [&](Request& r) {
     if (!result || !count) return GXE_NULL_POINTER;
-    *result = nullptr;
-    *count = 0;
     int32_t size = 0;
     if (int32_t status = r.call(Command::SpatialRefGetInfoList, out(&size))) return status;
     if (size < 1) return GXE_SUCCESS;

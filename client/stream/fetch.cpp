@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "client/base/system/date.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
@@ -213,9 +214,9 @@ int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form 
 
 // A copy of the caller's own, as long as the text is.
 int32_t get_dynamic_string(GX_STREAM* handle, int16_t number, WChar** value) {
+  empty_list(value);
   return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = check_get(stream, number, GX_STRING_TYPE, value)) return status;
-    *value = nullptr;
     const int16_t column = number - 1;
     if (int32_t status = begin_get(stream, column)) return status;
     Text text;

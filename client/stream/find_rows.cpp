@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "client/base/system/arrays.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/protocol/metadata_record.h"
@@ -96,6 +97,7 @@ int32_t read_ids(CHANLSYS* channel, int64_t* count, OwnIds* ids) {
 
 int32_t archive_differences(GX_STREAM* handle, const WChar* archive, double from, double to,
                             int64_t* const (&counts)[3], int64_t** const (&lists)[3]) {
+  for (int i = 0; i < 3; ++i) empty_list(counts[i], lists[i]);
   return define(
       handle,
       [&](Request&) {
@@ -117,9 +119,9 @@ int32_t archive_differences(GX_STREAM* handle, const WChar* archive, double from
         });
         const int32_t status =
             r.call(Command::QueryArchiveDifferences, stream.id, archive, dates, results);
-        for (int i = 0; i < 3; ++i) {
-          *counts[i] = status ? 0 : found[i];
-          *lists[i] = status ? nullptr : ids[i].release();
+        for (int i = 0; i < 3 && !status; ++i) {
+          *counts[i] = found[i];
+          *lists[i] = ids[i].release();
         }
         return status;
       });
@@ -261,12 +263,9 @@ int32_t GX_stream_query_archive_differences(GX_STREAM* stream, const WChar* arch
                                             int32_t* num_delete_oids, int32_t** delete_oids) {
   int32_t* const counts[3] = {num_insert_oids, num_update_oids, num_delete_oids};
   int32_t** const lists[3] = {insert_oids, update_oids, delete_oids};
+  for (int i = 0; i < 3; ++i) empty_list(counts[i], lists[i]);
   for (int i = 0; i < 3; ++i)
     if (!counts[i] || !lists[i]) return GXE_NULL_POINTER;
-  for (int i = 0; i < 3; ++i) {
-    *counts[i] = 0;
-    *lists[i] = nullptr;
-  }
   int64_t found[3] = {};
   int64_t* wide[3] = {};
   if (int32_t status =

@@ -160,6 +160,7 @@ int32_t get_id(GX_CONNECTION* connection, const WChar* name, int32_t* id) {
 }
 
 int32_t get_name(int32_t id, WChar** name) {
+  empty_list(name);
   if (!name) return GXE_NULL_POINTER;
   if (id < 0 || id > kLastType) return GXE_INVALID_PARAMETER;
   const auto* found = std::ranges::find(kTypes, id, &SpatialType::id);
@@ -169,8 +170,8 @@ int32_t get_name(int32_t id, WChar** name) {
 }
 
 int32_t get_name(GX_CONNECTION* connection, int32_t id, char** name) {
+  empty_list(name);
   if (!name) return GXE_NULL_POINTER;
-  *name = nullptr;
   WChar* wide = nullptr;
   if (int32_t status = GX_connection_get_spatial_type_nameW(connection, id, &wide)) return status;
   *name = static_cast<char*>(std::calloc(kMaxName + 1, 1));

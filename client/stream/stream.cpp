@@ -4,6 +4,7 @@
 #include <deque>
 #include <utility>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/process_mutex.h"
 #include "client/connection/no_server.h"
 #include "client/connection/server_programs.h"
@@ -80,9 +81,9 @@ int32_t open_stream(Request& r, GX_STREAM** result) {
 }
 
 int32_t create(GX_CONNECTION* handle, GX_STREAM** stream) {
+  empty_list(stream);
   return any_request(handle, [&](Request& r) {
     if (!stream) return GXE_NULL_POINTER;
-    *stream = nullptr;
     for (GX_STREAM* candidate : r.connection().streams) {
       if (is_live(candidate)) continue;
       candidate->tag = kLiveStream;
@@ -404,6 +405,7 @@ int32_t GX_stream_close(GX_STREAM* stream, int32_t reset) {
 }
 
 int32_t GX_stream_get_connection(GX_STREAM* stream, GX_CONNECTION** stream_handle) {
+  empty_list(stream_handle);
   const auto get = [&](const Stream& found, Request&) {
     if (!stream_handle) return GXE_NULL_POINTER;
     *stream_handle = found.connection;

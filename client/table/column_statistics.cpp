@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/record_list.h"
@@ -187,9 +188,9 @@ int32_t check_construct(const GX_SQL_CONSTRUCT* construct) {
 
 int32_t of_stream(GX_STREAM* handle, const WChar* column, int32_t mask, const GX_QUERYINFO* query,
                   int32_t max_distinct, GX_STATS** stats) {
+  empty_list(stats);
   return stream_call(handle, [&](Stream& stream, Request& r) {
     if (!column || !stats) return GXE_NULL_POINTER;
-    *stats = nullptr;
     if (int32_t status = GXS_verify_column_name_length(column, r.connection().column_names.dbms))
       return status;
     if (int32_t status = check_asked(column, mask, max_distinct)) return status;
@@ -205,10 +206,9 @@ int32_t of_stream(GX_STREAM* handle, const WChar* column, int32_t mask, const GX
 
 int32_t of_tables(GX_CONNECTION* handle, const WChar* column, int32_t mask,
                   const GX_SQL_CONSTRUCT* construct, int32_t max_distinct, GX_STATS** stats) {
+  empty_list(stats);
   return request(handle, [&](Request& r) {
-    if (!stats) return GXE_NULL_POINTER;
-    *stats = nullptr;
-    if (!column) return GXE_NULL_POINTER;
+    if (!column || !stats) return GXE_NULL_POINTER;
     if (int32_t status = check_construct(construct)) return status;
     if (int32_t status = check_asked(column, mask, max_distinct)) return status;
     const auto record =
@@ -302,12 +302,14 @@ using namespace kob;
 int32_t GX_stream_calculate_table_statistics64W(GX_STREAM* stream, const WChar* column,
                                                 int32_t mask, const GX_QUERYINFO* query_info,
                                                 int32_t max_distinct, GX_STATS** stats) {
+  empty_list(stats);
   return TRACED(of_stream(stream, column, mask, query_info, max_distinct, stats), ADR(stream),
                 IN(column), IN(mask), IN(query_info), IN(max_distinct), NEW(stats));
 }
 int32_t GX_stream_calculate_table_statistics64(GX_STREAM* stream, const char* column, int32_t mask,
                                                const GX_QUERYINFO* query_info, int32_t max_distinct,
                                                GX_STATS** stats) {
+  empty_list(stats);
   return convert(call_wide(GX_stream_calculate_table_statistics64W, stream, NarrowText{column},
                            mask, query_info, max_distinct, stats),
                  stats, narrow_values);
@@ -315,6 +317,7 @@ int32_t GX_stream_calculate_table_statistics64(GX_STREAM* stream, const char* co
 int32_t GX_stream_calculate_table_statisticsW(GX_STREAM* stream, const WChar* column, int32_t mask,
                                               const GX_QUERYINFO* query_info, int32_t max_distinct,
                                               GX_STATS** stats) {
+  empty_list(stats);
   return stream_call(stream, [&](Stream&, Request&) {
     return convert(GX_stream_calculate_table_statistics64W(stream, column, mask, query_info,
                                                            max_distinct, stats),
@@ -324,6 +327,7 @@ int32_t GX_stream_calculate_table_statisticsW(GX_STREAM* stream, const WChar* co
 int32_t GX_stream_calculate_table_statistics(GX_STREAM* stream, const char* column, int32_t mask,
                                              const GX_QUERYINFO* query_info, int32_t max_distinct,
                                              GX_STATS** stats) {
+  empty_list(stats);
   return stream_call(stream, [&](Stream&, Request&) {
     return convert(GX_stream_calculate_table_statistics64(stream, column, mask, query_info,
                                                           max_distinct, stats),
@@ -334,15 +338,16 @@ int32_t GX_stream_calculate_table_statistics(GX_STREAM* stream, const char* colu
 int32_t GX_table_calculate_stats64W(GX_CONNECTION* handle, const WChar* column, int32_t mask,
                                     const GX_SQL_CONSTRUCT* construct, int32_t max_distinct,
                                     GX_STATS** stats) {
+  empty_list(stats);
   return TRACED(of_tables(handle, column, mask, construct, max_distinct, stats), ADR(handle),
                 IN(column), IN(mask), IN(construct), IN(max_distinct), NEW(stats));
 }
 int32_t GX_table_calculate_stats64(GX_CONNECTION* handle, const char* column, int32_t mask,
                                    const GX_SQL_CONSTRUCT_A* construct, int32_t max_distinct,
                                    GX_STATS** stats) {
+  empty_list(stats);
   return request(handle, [&](Request&) {
     if (!column || !construct || !stats) return GXE_NULL_POINTER;
-    *stats = nullptr;
     if (!construct->tables) return GXE_NULL_POINTER;
     if (construct->num_tables < 1) return GXE_INVALID_PARAMETER;
     GX_SQL_CONSTRUCT* wide = nullptr;
@@ -358,6 +363,7 @@ int32_t GX_table_calculate_stats64(GX_CONNECTION* handle, const char* column, in
 int32_t GX_table_calculate_statsW(GX_CONNECTION* handle, const WChar* column, int32_t mask,
                                   const GX_SQL_CONSTRUCT* construct, int32_t max_distinct,
                                   GX_STATS** stats) {
+  empty_list(stats);
   return request(handle, [&](Request&) {
     return convert(
         GX_table_calculate_stats64W(handle, column, mask, construct, max_distinct, stats), stats,
@@ -367,6 +373,7 @@ int32_t GX_table_calculate_statsW(GX_CONNECTION* handle, const WChar* column, in
 int32_t GX_table_calculate_stats(GX_CONNECTION* handle, const char* column, int32_t mask,
                                  const GX_SQL_CONSTRUCT_A* construct, int32_t max_distinct,
                                  GX_STATS** stats) {
+  empty_list(stats);
   return request(handle, [&](Request&) {
     return convert(GX_table_calculate_stats64(handle, column, mask, construct, max_distinct, stats),
                    stats, check_count);

@@ -193,10 +193,10 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count, Inde
 }
 
 int32_t get_sql(GX_CONNECTION* handle, const WChar* table, const WChar* queries, WChar** sql) {
+  empty_list(sql);
   return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(table)) return status;
     if (!queries || !sql) return GXE_NULL_POINTER;
-    *sql = nullptr;
     return r.call(
         Command::TableGetFulltextSql, table, dynamic(queries),
         received([&](CHANLSYS* channel) { return CH_read_dynamic_string(channel, sql); }));

@@ -416,8 +416,7 @@ int32_t ask(Request& r, int32_t dbms, Targets* targets) {
 }
 
 int32_t get(GX_CONNECTION* connection, WChar*** names, int32_t** kinds, int32_t* count) {
-  empty_list(count, names);
-  empty_list(count, kinds);
+  empty_list(count, names, kinds);
   return request(connection, [&](Request& r) {
     if (!names || !kinds || !count) return GXE_NULL_POINTER;
     int32_t dbms = 0;

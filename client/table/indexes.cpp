@@ -108,8 +108,8 @@ int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
 
 int32_t describe_narrow(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                         GX_INDEX_DEF_A** indexes) {
+  empty_list(count, indexes);
   if (!table || !count || !indexes) return GXE_NULL_POINTER;
-  *indexes = nullptr;
   GX_INDEX_DEF* wide = nullptr;
   if (int32_t status = GX_table_describe_indexesW(handle, table, count, &wide)) return status;
   const int16_t found = *count;

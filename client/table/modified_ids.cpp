@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
@@ -85,9 +86,8 @@ int32_t fetch_ids(GX_STREAM* stream, const GX_QUERYINFO* query, std::vector<uint
 
 int32_t get_modified_ids(GX_CONNECTION* handle, int32_t branch, double moment, uint32_t** list,
                          int32_t* count) {
+  empty_list(count, list);
   if (!list || !count) return GXE_NULL_POINTER;
-  *list = nullptr;
-  *count = 0;
   if (int32_t status = check_handle(handle)) return status;
   clear(&handle->state->error);
   if (int32_t status = check_moment(handle, branch, moment)) return status;

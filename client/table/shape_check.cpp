@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/base/system/connect_string.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/request.h"
@@ -378,7 +379,6 @@ class RepairTransaction {
 int32_t check_table(GX_CONNECTION* handle, const WChar* table, bool repairs, Summary** result,
                     GX_ERROR* error) {
   if (!table || !result) return GXE_NULL_POINTER;
-  *result = nullptr;
   if (view(table).size() > kMaxTableName) return GXE_INVALID_PARAMETER;
   CheckedTable checked;
   if (int32_t status = describe_checked_table(handle, table, &checked)) return status;
@@ -414,6 +414,7 @@ using namespace kob;
 
 int32_t GXS_table_check_shapes(GX_CONNECTION* connection, const WChar* table, int32_t repair,
                                GX_SHAPESCHECKREPAIRSUMMARY** summary) {
+  empty_list(summary);
   return trace::detail::guarded([&] {
     return keep_outcome(connection, [&](GX_ERROR* error) {
       return check_table(connection, table, repair != 0, summary, error);

@@ -142,13 +142,12 @@ int32_t ask_driver(const NoServerDriver& driver, const WChar* query, const Shape
 
 int32_t get_query_properties(GX_CONNECTION* handle, const WChar* query, int32_t* count,
                              GX_COLUMN_DEF** columns, int32_t** types, const ShapeFacts& facts) {
-  empty_list(count, columns);
+  empty_list(count, columns, types);
   return any_request(handle, [&](Request& r) {
     if (int32_t status = r.needs(kFirstRelease)) return status;
     if (!query || !count || !columns) return GXE_NULL_POINTER;
     if (!*query) return GXE_INVALID_PARAMETER;
     if (int32_t status = facts.check()) return status;
-    if (types) *types = nullptr;
     facts.clear();
     QueryColumns found;
     const int32_t status = r.driver() ? ask_driver(*r.driver(), query, facts, &found)

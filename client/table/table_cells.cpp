@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "client/base/system/arrays.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"
@@ -266,6 +267,7 @@ struct LevelQuery {
 };
 
 int32_t write_query(GX_CONNECTION* handle, const LevelQuery& q, WChar** sql) {
+  empty_list(sql);
   return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(q.table)) return status;
     if (!is_bin_type(q.bin_type) || q.srid < 1 || q.lod < 1 || q.grid_x < 0 || q.grid_y < 0)
@@ -274,7 +276,6 @@ int32_t write_query(GX_CONNECTION* handle, const LevelQuery& q, WChar** sql) {
     if (GXS_verify_column_name_length(q.column, r.connection().column_names.dbms))
       return GXE_INVALID_PARAMETER;
     if (!sql) return GXE_NULL_POINTER;
-    *sql = nullptr;
     return r.call(
         Command::AggregateGenerateLodQuery, q.table, q.bin_type, q.srid, sent_statistics(q.stats),
         dynamic(q.clause), q.filter, q.column, int16_t{q.force_dynamic != 0}, q.lod, q.grid_x,

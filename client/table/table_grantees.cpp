@@ -338,8 +338,7 @@ Item* copied(const std::vector<Item>& items) {
 
 int32_t get_privileges(GX_CONNECTION* handle, const WChar* table, int32_t* count,
                        int32_t** privileges, WChar*** grantees) {
-  empty_list(count, privileges);
-  empty_list(count, grantees);
+  empty_list(count, privileges, grantees);
   return request(handle, [&](Request& r) {
     constexpr size_t kRoom = 130;
     if (!count || !privileges || !grantees) return GXE_NULL_POINTER;
@@ -357,8 +356,7 @@ int32_t get_privileges(GX_CONNECTION* handle, const WChar* table, int32_t* count
 
 int32_t get_narrow_privileges(GX_CONNECTION* handle, const char* table, int32_t* count,
                               int32_t** privileges, char*** grantees) {
-  empty_list(count, privileges);
-  empty_list(count, grantees);
+  empty_list(count, privileges, grantees);
   if (int32_t status = check_handle(handle)) return status;
   if (!count || !privileges || !grantees) return GXE_NULL_POINTER;
   WChar** wide = nullptr;
@@ -483,7 +481,7 @@ int32_t find_kinds(Request& r, int32_t dbms, const std::vector<Text>& names,
 
 int32_t get_kinds(GX_CONNECTION* handle, int32_t count, const WChar* const* grantees,
                   int16_t** types) {
-  if (types) *types = nullptr;
+  empty_list(types);
   return request(handle, [&](Request& r) {
     if (!grantees || !types) return GXE_NULL_POINTER;
     if (count < 1) return GXE_INVALID_PARAMETER;
@@ -563,6 +561,7 @@ int32_t GX_table_get_grantee_typesW(GX_CONNECTION* handle, int32_t num_grantees,
 }
 int32_t GX_table_get_grantee_types(GX_CONNECTION* handle, int32_t num_grantees,
                                    const char* const* grantees, int16_t** grantee_types) {
+  empty_list(grantee_types);
   return trace::detail::guarded([&]() {
     if (int32_t status = check_handle(handle)) return status;
     if (!grantees || !grantee_types) return GXE_NULL_POINTER;

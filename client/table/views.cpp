@@ -1,6 +1,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/text_list.h"
 #include "client/connection/kept_answers.h"
@@ -99,10 +100,10 @@ int32_t create_narrow(GX_CONNECTION* handle, const WChar* name, int16_t num_view
 }
 
 int32_t get_definition(GX_CONNECTION* handle, const WChar* name, WChar** definition) {
+  empty_list(definition);
   return request(handle, [&](Request& r) {
     if (!name || !definition) return GXE_NULL_POINTER;
     if (int32_t status = GXS_verify_table_name_length(name)) return status;
-    *definition = nullptr;
     return r.call(Command::DbmsTableGetViewDefinition, name, received([&](CHANLSYS* channel) {
                     return CH_read_dynamic_string(channel, definition);
                   }));
@@ -110,8 +111,8 @@ int32_t get_definition(GX_CONNECTION* handle, const WChar* name, WChar** definit
 }
 
 int32_t get_definition_narrow(GX_CONNECTION* handle, const WChar* name, char** definition) {
+  empty_list(definition);
   if (!name || !definition) return GXE_NULL_POINTER;
-  *definition = nullptr;
   WChar* wide = nullptr;
   if (int32_t status = GX_table_get_view_definitionW(handle, name, &wide)) return status;
   const std::unique_ptr<WChar, decltype(&std::free)> owner(wide, std::free);

@@ -1,5 +1,6 @@
 // The branches of a database. Their moments in a caller's record are the lower bounds of new ones.
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/verify.h"
@@ -198,7 +199,7 @@ int32_t get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_BRANCHINFO* branch)
 
 int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_BRANCHINFO*** list, int32_t* count) {
   constexpr RecordReader<GX_BRANCHINFO> kBranches{CH_read_branch_list, GXS_initialize_branchinfo};
-  if (count) *count = 0;
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kBranches, list, count, Command::BranchGetList,

@@ -26,8 +26,7 @@ struct RecordReader {
   void (*free_contents)(Record*) = nullptr;  // what the reader gave each record
 };
 
-// Sends the command and reads the list behind its answer. Without records, the caller's pointer
-// stays as it was; so it does after a failure. The count is 0 already.
+// Sends the command and reads the list behind its answer into what the caller has emptied.
 template <class Record, class... Parts>
 int32_t get_records(Request& r, const RecordReader<Record>& reader, Record*** result,
                     int32_t* count, Command command, const Parts&... parts) {

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/password.h"
 #include "client/connection/dbms_id.h"
@@ -344,7 +345,7 @@ int32_t read_locks(GX_STREAM* stream, std::vector<GX_LOCKINFO>* locks) {
 
 int32_t get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter, GX_LOCKINFO*** result,
                  int32_t* count) {
-  if (count) *count = 0;
+  empty_list(count, result);
   return request(handle, [&](Request& r) {
     constexpr int32_t kLockTimes = 101002;
     if (!result || !count) return GXE_NULL_POINTER;
@@ -352,10 +353,7 @@ int32_t get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter, GX_LOCKINFO**
       if (int32_t status = GXS_lock_info_ok(filter)) return status;
     int32_t dbms = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
-    if (dbms == kSqlite) {  // which has no tables of locks
-      *result = nullptr;
-      return GXE_SUCCESS;
-    }
+    if (dbms == kSqlite) return GXE_SUCCESS;  // which has no tables of locks
     Dialect dialect;
     if (int32_t status = get_dialect(r, dbms, &dialect)) return status;
     dialect.dbms = dbms;

@@ -1,4 +1,5 @@
 // Locks on objects that only applications know, by their numbers.
+#include "client/base/system/empty_list.h"
 #include "client/protocol/lock_record.h"
 #include "client/version/accessors.h"
 #include "client/version/lists.h"
@@ -48,7 +49,7 @@ int32_t get_list(GX_CONNECTION* handle, const GX_OBJECTLOCKINFO* example, GX_OBJ
                  int32_t* count) {
   constexpr RecordReader<GX_OBJECTLOCKINFO> kLocks{CH_read_object_lock_list,
                                                    GXS_initialize_objectlockinfo};
-  if (count) *count = 0;
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     GX_OBJECTLOCKINFO any{};

@@ -1,5 +1,6 @@
 // The tree of states on the server.
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/connection/dbms_id.h"
 #include "client/protocol/state_record.h"
@@ -156,7 +157,7 @@ void free_lineage(GX_STATEINFO* state) {
 int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_STATEINFO*** list, int32_t* count) {
   constexpr RecordReader<GX_STATEINFO> kStates{CH_read_state_list, GXS_initialize_stateinfo,
                                                skip_states, free_lineage};
-  if (count) *count = 0;
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kStates, list, count, Command::StateGetList, dynamic(where));
@@ -268,6 +269,7 @@ int32_t GX_state_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause
 }
 int32_t GX_state_get_info_list(GX_CONNECTION* handle, const char* where_clause,
                                GX_STATEINFO*** state_list, int32_t* count) {
+  empty_list(count, state_list);
   if (int32_t status = check_handle(handle)) return status;
   return call_wide(GX_state_get_info_listW, handle, NarrowText{where_clause}, state_list, count);
 }

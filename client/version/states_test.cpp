@@ -174,12 +174,12 @@ TEST(States, ListsAreWholeOrNotThere) {
   EXPECT_EQ(parent, 5);
   GX_state_free_info_list(count, states);
 
-  GX_STATEINFO** const before = states;
   EXPECT_EQ(GX_state_get_info_listW(connection.handle(), nullptr, &states, &count), 0);
   EXPECT_EQ(count, 0);
+  EXPECT_EQ(states, nullptr);
   EXPECT_EQ(GX_state_get_info_listW(connection.handle(), nullptr, &states, &count), GXE_NETWORK_IO);
   EXPECT_EQ(count, 0);
-  EXPECT_EQ(states, before);
+  EXPECT_EQ(states, nullptr);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/verify.h"
 #include "client/connection/dbms_id.h"
@@ -170,11 +171,10 @@ auto maybe(MaybeExtent<Extent>& answer, Bounds Extent::*... bounds) {
 
 int32_t get_last_extent(GX_CONNECTION* handle, const WChar* table, double since, double* moment,
                         GX_ENVELOPE** envelope, GX_ZM_RANGE** range) {
+  empty_list(envelope, range);
   return request(handle, [&](Request& r) {
     if (!table || !moment || !envelope || !range) return GXE_NULL_POINTER;
     *moment = 0;
-    *envelope = nullptr;
-    *range = nullptr;
     if (int32_t status = check_length(table)) return status;
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
     double last = 0;
@@ -241,7 +241,7 @@ int32_t name_changes(Request& r, int32_t dbms, Text* name) {
 
 int32_t get_states(GX_CONNECTION* handle, const WChar* table, GX_STATEINFO*** states,
                    int32_t* count) {
-  if (count) *count = 0;
+  empty_list(count, states);
   return request(handle, [&](Request& r) {
     int32_t dbms = 0, id = 0;
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
@@ -325,6 +325,7 @@ int32_t GX_table_get_mvedit_statesW(GX_CONNECTION* handle, const WChar* table,
 }
 int32_t GX_table_get_mvedit_states(GX_CONNECTION* handle, const char* table,
                                    GX_STATEINFO*** state_list, int32_t* count) {
+  empty_list(count, state_list);
   if (int32_t status = check_handle(handle)) return status;
   return call_wide(GX_table_get_mvedit_statesW, handle, NarrowText{table, kMaxTableName + 1},
                    state_list, count);

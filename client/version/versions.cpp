@@ -1,5 +1,6 @@
 // The versions of a database.
 #include "client/base/system/dbms.h"
+#include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/verify.h"
@@ -114,7 +115,7 @@ int32_t get_list(GX_CONNECTION* handle, const WChar* where, GX_VERSIONINFO*** li
                  int32_t* count) {
   constexpr RecordReader<GX_VERSIONINFO> kVersions{CH_read_version_list,
                                                    GXS_initialize_versioninfo};
-  if (count) *count = 0;
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
     return get_records(r, kVersions, list, count, Command::VersionGetList, dynamic(where));
@@ -134,13 +135,12 @@ int32_t lock(GX_CONNECTION* handle, const WChar* name, int16_t mode) {
 
 int32_t get_locks(GX_CONNECTION* handle, const WChar* name, int32_t* count,
                   GX_VERSION_LOCK** locks) {
-  if (count) *count = 0;
+  empty_list(count, locks);
   return request(handle, [&](Request& r) {
     if (!name || !count || !locks) return GXE_NULL_POINTER;
     if (int32_t status = check_name(name)) return status;
     int32_t size = 0;
     if (int32_t status = r.call(Command::VersionGetLocks, name, out(&size))) return status;
-    *locks = nullptr;
     if (size < 1) return GXE_SUCCESS;
     std::unique_ptr<GX_VERSION_LOCK, FreeMemory> list(
         static_cast<GX_VERSION_LOCK*>(std::calloc(size, sizeof(GX_VERSION_LOCK))));
@@ -175,7 +175,6 @@ int32_t get_narrow_locks(GX_CONNECTION* handle, const WChar* name, int32_t* coun
   if (int32_t status = GX_version_get_locksW(handle, name, count, &wide)) return status;
   if (*count == 0) return GXE_SUCCESS;
   const std::unique_ptr<GX_VERSION_LOCK, FreeMemory> owner(wide);
-  *locks = nullptr;
   const int32_t status = make_narrow(*count, wide, locks);
   if (status) *count = 0;
   return status;
@@ -324,6 +323,7 @@ int32_t GX_version_get_info_listW(GX_CONNECTION* handle, const WChar* where_clau
 }
 int32_t GX_version_get_info_list(GX_CONNECTION* handle, const char* where_clause,
                                  GX_VERSIONINFO*** version_list, int32_t* count) {
+  empty_list(count, version_list);
   if (int32_t status = check_handle(handle)) return status;
   return call_wide(GX_version_get_info_listW, handle, NarrowText{where_clause}, version_list,
                    count);
@@ -357,6 +357,7 @@ int32_t GX_version_get_locksW(GX_CONNECTION* handle, const WChar* version, int32
 }
 int32_t GX_version_get_locks(GX_CONNECTION* handle, const char* version, int32_t* num_locks,
                              GX_VERSION_LOCK_A** locks) {
+  empty_list(num_locks, locks);
   return call_with_name(
       handle, version, [&](auto name) { return get_narrow_locks(handle, name, num_locks, locks); });
 }

@@ -1,4 +1,5 @@
 // Bands on the server: made, changed, described and deleted.
+#include "client/base/system/empty_list.h"
 #include "client/connection/request.h"
 #include "client/protocol/raster_objects.h"
 #include "client/protocol/raster_record.h"
@@ -192,5 +193,6 @@ int32_t GX_rasterband_get_info_by_id(GX_CONNECTION* handle, int32_t rastercolumn
 }
 int32_t GX_rasterband_get_info_list(GX_CONNECTION* handle, int32_t rastercolumn_id,
                                     GX_RASBANDINFO*** list, int32_t* count_addr) {
+  empty_list(count_addr, list);
   return TRACED(GXE_NOT_IMPLEMENTED, ADR(handle), IN(rastercolumn_id), ADR(list), ADR(count_addr));
 }

@@ -1,6 +1,7 @@
 // Raster columns on the server: made, changed, described and deleted.
 #include <memory>
 
+#include "client/base/system/empty_list.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
@@ -107,10 +108,9 @@ void free_list(int32_t count, Column** list) {
 }
 
 int32_t get_list(GX_CONNECTION* handle, Column*** list, int32_t* count) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
-    *list = nullptr;
-    *count = 0;
     int32_t number = 0;
     if (int32_t status = r.call(Command::RasterColumnGetList, out(&number))) return status;
     if (number < 1) return GXE_SUCCESS;

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "client/base/system/empty_list.h"
 #include "client/base/system/narrow_output.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
@@ -114,11 +115,10 @@ int32_t ask_bands(Request& r, int32_t column_id, int32_t raster_id, MakeRoom&& m
 }
 
 int32_t get_bands(GX_CONNECTION* handle, const Raster* raster, Band*** list, int32_t* count) {
+  empty_list(count, list);
   return request(handle, [&](Request& r) {
     if (int32_t status = check_raster(raster)) return status;
     if (!list || !count) return GXE_NULL_POINTER;
-    *list = nullptr;
-    *count = 0;
     int32_t made = 0;
     const auto free_bands = [&](Band** bands) { GX_rasterband_free_info_list(made, bands); };
     std::unique_ptr<Band*, decltype(free_bands)> bands(nullptr, free_bands);
