@@ -45,6 +45,9 @@ function(kob_shared_library)
   set_target_properties(kob PROPERTIES LINKER_LANGUAGE CXX)
   target_link_libraries(kob PRIVATE ${links})
   target_include_directories(kob INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
+  # A thread that ends calls back into the library for what it kept there (platform/thread), also when an
+  # application has closed the library by then.
+  target_link_options(kob PRIVATE -Wl,-z,nodelete)
   # An unresolved name must show when the library is linked, not when an application loads it. The
   # sanitizers' own names come with the program.
   if(NOT KOB_SANITIZE)

@@ -18,6 +18,7 @@
 #include "client/shape/feature/varint.h"
 #include "kob/xml.h"
 #include "platform/shape/tq.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob {
 namespace {
@@ -25,16 +26,13 @@ namespace {
 constexpr int32_t kDateSize = 36;  // of the date columns of a file
 constexpr size_t kUuidLength = 38;
 
-struct FreeConverter {
-  void operator()(GXW_strcnv* converter) const { GXW_strcnv_free(converter); }
-};
 GXW_strcnv* converter() {
-  thread_local const std::unique_ptr<GXW_strcnv, FreeConverter> own = [] {
-    GXW_strcnv* made = nullptr;
-    GXW_strcnv_create(&made);
-    return std::unique_ptr<GXW_strcnv, FreeConverter>(made);
-  }();
-  return own.get();
+  struct Converter {
+    GXW_strcnv* own = nullptr;
+    Converter() { GXW_strcnv_create(&own); }
+    ~Converter() { GXW_strcnv_free(own); }
+  };
+  return kept_by_thread<Converter>().own;
 }
 
 // --- Texts --------------------------------------------------------------------------------------

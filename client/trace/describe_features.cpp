@@ -13,6 +13,7 @@
 #include "client/trace/traced.h"
 #include "client/trace/value_texts.h"
 #include "platform/shape/tq.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
 namespace {
@@ -469,19 +470,23 @@ int32_t GXS_list_colnamesW(FILE* stream, int16_t count, const WChar* const* name
 }
 
 const char* GXS_column_def_str(const GX_COLUMN_DEF* column) {
-  thread_local std::string text;
-  text.clear();
+  struct Shown {
+    std::string text;
+  };
+  const char* shown = "";
   if (column) {
     guarded([&] {
+      std::string& text = kept_by_thread<Shown>().text;
       const bool is_real =
           column->kob_type == GX_FLOAT32_TYPE || column->kob_type == GX_FLOAT64_TYPE;
       const std::string digits = is_real ? format("%3d", column->decimal_digits) : "   ";
       text = format("%-16s %-11s%4d%s %s", name_of(*column, nullptr).c_str(),
                     GXS_get_col_type_str(column->kob_type), column->size, digits.c_str(),
                     column->nulls_allowed ? "" : "NOT_NULL");
+      shown = text.c_str();
     });
   }
-  return text.c_str();
+  return shown;
 }
 
 int32_t GXS_list_coordref_sysunits(FILE* stream, const GX_COORDREF* coordref_, int32_t eflags,

@@ -9,6 +9,7 @@
 #include "client/trace/text_display.h"
 #include "client/trace/traced.h"
 #include "client/trace/value_texts.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
 
@@ -268,8 +269,12 @@ using namespace kob::trace;
 using detail::guarded;
 
 const char* GXS_rasattr_compression_property_str(const GXS_COMPRESSION_PROPERTY* property) {
-  thread_local std::string text;
+  struct Shown {
+    std::string text;
+  };
+  const char* shown = "";
   guarded([&] {
+    std::string& text = kept_by_thread<Shown>().text;
     if (property && property->kind == 1) {
       text = format("quality=%d", property->quality);
     } else if (property && property->kind == 2) {
@@ -277,8 +282,9 @@ const char* GXS_rasattr_compression_property_str(const GXS_COMPRESSION_PROPERTY*
     } else {
       text = "Compression Property Unknown";
     }
+    shown = text.c_str();
   });
-  return text.c_str();
+  return shown;
 }
 
 int32_t GXS_rasterattr_set_from_bands(GX_RASTERATTR* raster, int32_t) {

@@ -9,6 +9,7 @@
 #include "client/base/system/format.h"
 #include "client/trace/printer.h"
 #include "client/trace/traced.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
 namespace {
@@ -175,8 +176,11 @@ int32_t GXS_get_wstr_format(uint32_t format, uint32_t* encoding, uint32_t* form,
 }
 
 const char* GXS_wsstr(const WChar* text, int32_t length, uint32_t format) {
-  thread_local std::string shown;
+  struct Shown {
+    std::string text;
+  };
   try {
+    std::string& shown = kept_by_thread<Shown>().text;
     shown = display(text, length, format);
     return shown.c_str();
   } catch (const std::bad_alloc&) {

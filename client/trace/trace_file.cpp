@@ -11,6 +11,7 @@
 #include "client/trace/log_name.h"
 #include "client/trace/output.h"
 #include "client/trace/traced.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob::trace {
 
@@ -33,7 +34,9 @@ struct Trace {
     file = nullptr;
   }
 };
-thread_local Trace trace;
+Trace& own() {
+  return kept_by_thread<Trace>();
+}
 
 // Held while a file is named and opened: two threads never take the same number.
 ProcessMutex& switch_mutex() {
@@ -101,8 +104,8 @@ int32_t open_file(const Settings& settings) {
     std::remove(made.path.c_str());
     return GXE_FILE_IO;
   }
-  trace.name = std::move(made.path);
-  trace.file = made.file;
+  own().name = std::move(made.path);
+  own().file = made.file;
   mode = settings.mode;
   return GXE_SUCCESS;
 }
@@ -122,16 +125,16 @@ int32_t open_at(const char* location, const char* letters) {
 void write(const char* pattern, ...) {
   va_list arguments;
   va_start(arguments, pattern);
-  print(trace.file, pattern, arguments);
+  print(own().file, pattern, arguments);
   va_end(arguments);
 }
 
 void flush() {
-  if (trace.file) std::fflush(trace.file);
+  if (own().file) std::fflush(own().file);
 }
 
 FILE* stream() {
-  return trace.file;
+  return own().file;
 }
 
 const char* to_ansi(TextView text) {
@@ -139,8 +142,8 @@ const char* to_ansi(TextView text) {
   try {
     const auto narrow_text = narrow(text);
     if (!narrow_text) return kFailed;
-    trace.converted = *narrow_text;
-    return trace.converted.c_str();
+    own().converted = *narrow_text;
+    return own().converted.c_str();
   } catch (const std::bad_alloc&) {
     return kFailed;
   }
@@ -202,23 +205,25 @@ int32_t GX_trace_off(void) {
   const std::lock_guard guard(switch_mutex());
   if (!mode) return GXE_TRACE_ALREADY_OFF;
   mode = 0;
-  std::fclose(trace::trace.file);
-  trace::trace.file = nullptr;
-  trace::trace.name.clear();
+  std::fclose(own().file);
+  own().file = nullptr;
+  own().name.clear();
   return GXE_SUCCESS;
 }
 
 int32_t GXS_traceinfo_get_filename(char** name) {
   if (!name || !*name) return GXE_NULL_POINTER;
-  if (trace::trace.name.empty()) return GXE_FAILED;
-  trace::trace.name.copy(*name, sizeof GXS_TRACEINFO::name - 1);
-  (*name)[std::min(trace::trace.name.size(), sizeof GXS_TRACEINFO::name - 1)] = 0;
-  return GXE_SUCCESS;
+  return detail::guarded([&] {
+    const std::string_view own_name = own().name;
+    if (own_name.empty()) return GXE_FAILED;
+    (*name)[own_name.copy(*name, sizeof GXS_TRACEINFO::name - 1)] = 0;
+    return GXE_SUCCESS;
+  });
 }
 
 int32_t GXS_traceinfo_get_trace_info(GXS_TRACEINFO* info) {
   if (!info) return GXE_NULL_POINTER;
-  *info = {trace::trace.file, mode, 0, {}};
+  *info = {mode ? own().file : nullptr, mode, 0, {}};
   char* name = info->name;
   return GXS_traceinfo_get_filename(&name);
 }

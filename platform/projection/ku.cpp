@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/projection/definition.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob::projection {
 
@@ -22,13 +23,13 @@ PJ_CONTEXT* context() {
   struct Context {
     PJ_CONTEXT* context = proj_context_create();
     Context() {
+      if (!context) throw std::bad_alloc();
       proj_context_set_enable_network(context, false);
       proj_log_level(context, PJ_LOG_NONE);
     }
     ~Context() { proj_context_destroy(context); }
   };
-  thread_local Context of_thread;
-  return of_thread.context;
+  return kept_by_thread<Context>().context;
 }
 
 namespace {
@@ -305,14 +306,17 @@ bool define_the_same(const Shared& a, const Shared& b) {
     Shared a, b;
     bool equal = false;
   };
-  thread_local std::array<Compared, 8> compared;
-  thread_local size_t next = 0;
-  for (const Compared& c : compared) {
+  struct Last {
+    std::array<Compared, 8> pairs;
+    size_t next = 0;
+  };
+  Last& last = kept_by_thread<Last>();
+  for (const Compared& c : last.pairs) {
     if ((c.a == a && c.b == b) || (c.a == b && c.b == a)) return c.equal;
   }
   const Object one(proj_create(context(), a->text.c_str()));
   const bool result = one && reads_back(one.get(), b->text);
-  compared[next++ % compared.size()] = {a, b, result};
+  last.pairs[last.next++ % last.pairs.size()] = {a, b, result};
   return result;
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/projection/definition.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob::projection {
 namespace {
@@ -66,7 +67,7 @@ Pipeline& find_pipeline(const Definition& from, const Definition& to,
                         const Definition* transformation, bool forward) {
   static constexpr size_t kKept = 16;
   context();  // made first, so that it goes last when the thread ends
-  thread_local std::deque<Pipeline> pipelines;
+  auto& pipelines = kept_by_thread<std::deque<Pipeline>>();
 
   std::string key = from.text + '\n' + to.text;
   if (transformation) key += (forward ? "\n+" : "\n-") + transformation->text;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/thread/kept_by_thread.h"
+
 namespace kob::shape::geos {
 namespace {
 
@@ -65,8 +67,7 @@ GEOSContextHandle_t context() {
     GEOSContextHandle_t handle = GEOS_init_r();
     ~Context() { GEOS_finish_r(handle); }
   };
-  thread_local Context of_thread;
-  return of_thread.handle;
+  return kept_by_thread<Context>().handle;
 }
 
 Geometry collect(int type, std::vector<GEOSGeometry*>& members) {

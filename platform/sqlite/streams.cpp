@@ -33,9 +33,8 @@ Cursor& cursor_of(Session& s) {
   const int32_t id = s.read<int32_t>();
   const auto found = s.cursors.find(id);
   if (found != s.cursors.end()) return *found->second;
-  s.check(GXE_STREAM_NOT_FOUND);
-  static thread_local Cursor nobody(s.channel());
-  return nobody;
+  s.check(GXE_STREAM_NOT_FOUND);  // and the last command
+  return *(s.cursors[id] = std::make_shared<Cursor>(s.channel()));
 }
 
 std::vector<std::u16string> read_names(Session& s) {

@@ -3,9 +3,9 @@
 #include <cstdlib>
 #include <map>
 
-#include "client/base/system/kept_by_thread.h"
 #include "client/base/system/process_mutex.h"
 #include "client/base/system/text.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob::environment {
 namespace {

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <new>
 
-#include "client/base/system/kept_by_thread.h"
+#include "platform/thread/kept_by_thread.h"
 
 namespace kob {
 namespace {
