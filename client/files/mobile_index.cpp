@@ -37,8 +37,6 @@ Text make_tree(TextView name) {
 
 MobileIndex::MobileIndex(const MobileTable& table, const WChar* file, const std::string& store)
     : table_(table), file_(file), tree_(tree_name(table)), store_(store) {
-  const bool is_file = !store.starts_with("file:");
-  if (is_file && work_.make(store, "")) return;
   if (open_for_load(store, nullptr, &connection_)) return;
   try {
     thread_ = std::thread([this] {

@@ -13,14 +13,13 @@
 
 #include "client/files/mobile_sql.h"
 #include "client/files/mobile_table.h"
-#include "client/files/work_file.h"
 
 namespace kob {
 
 class MobileIndex {
  public:
-  // Begins at once. The table is not changed meanwhile. The store is a path or the URI of one in
-  // memory.
+  // Begins at once. The table is not changed meanwhile. The store is the path of an empty file or
+  // the URI of one in memory.
   MobileIndex(const MobileTable& table, const WChar* file, const std::string& store);
   ~MobileIndex();  // also before it is done
   MobileIndex(const MobileIndex&) = delete;
@@ -36,7 +35,6 @@ class MobileIndex {
   const MobileTable& table_;
   const Text file_, tree_;
   const std::string store_;
-  WorkFile work_;  // before the connection, which ends first
   OwnConnection connection_;
   std::atomic<bool> is_cancelled_ = false;
   int32_t status_ = GXE_FAILED;

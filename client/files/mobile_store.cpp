@@ -14,14 +14,15 @@
 #include "client/files/mobile_rows.h"
 #include "client/files/mobile_sql.h"
 #include "client/files/mobile_table.h"
-#include "client/files/work_file.h"
+#include "client/files/work_folder.h"
 #include "client/shape/shape.h"
 #include "kob/cell_codes.h"
 
 namespace kob {
 namespace {
 
-constexpr size_t kLongestPath = 511;
+// Of what connections take, without the name that the store has while it is made.
+constexpr size_t kLongestPath = 511 - std::string_view("_work/kob-store").size();
 
 // --- Files and stores ---
 
@@ -40,18 +41,20 @@ class OpenedFile {
   const int32_t status_;
 };
 
-// With what all mobile stores begin, where the installation has it. Else they begin empty.
-int32_t find_template(std::string* path) {
+// With what all mobile stores begin, where the installation has it. Else they begin empty, and the
+// server makes its tables when they are needed.
+int32_t read_template(std::string* contents) {
   InstallHome of_environment;
   if (home_of_environment(&of_environment) == GXE_INVALID_PATH) return GXE_INVALID_PATH;
   for (const std::string& home : {of_environment.path, home_of_library().path}) {
-    *path = path::join(home, "Resources/DatabaseSupport/SQLite/Empty.mapvault");
-    if (!home.empty() && path::exists(*path)) return GXE_SUCCESS;
+    const std::string path = path::join(home, "Resources/DatabaseSupport/SQLite/Empty.mapvault");
+    if (!home.empty() && path::exists(path))
+      return path::read_file(path, contents) ? GXE_SUCCESS : GXE_FAILED;
   }
-  path->clear();
   return GXE_SUCCESS;
 }
 
+constexpr char kStore[] = "store", kIndex[] = "index";  // while they are made
 constexpr std::string_view kEnding = ".mapvault";
 
 std::string with_ending(std::string name) {
@@ -108,9 +111,9 @@ class MobileCopy {
   GX_FILEINFO* const file_;
   const std::string destination_;
   const WChar* const table_name_;
-  // What is made, until it is whole: a file, or the URI of a store in memory. Before the
-  // connection, which ends first.
-  WorkFile work_;
+  // Where the store is made: a folder, or the URI of a store in memory. Before the connection,
+  // which ends first.
+  WorkFolder work_;
   std::string in_memory_;
   OwnConnection store_;
   std::unique_ptr<MobileTable> table_;
@@ -136,12 +139,11 @@ int32_t MobileCopy::run() {
   if (int32_t status = table_->end_load()) return status;
   store_.reset();
   in_memory_.clear();
-  return in_memory ? GXE_SUCCESS : work_.publish(destination_);
+  return in_memory ? GXE_SUCCESS : work_.publish(kStore, destination_);
 }
 
 int32_t MobileCopy::open_store(bool in_memory) {
-  const std::string work = destination_ + "_work";
-  if (destination_.empty() || work.size() > kLongestPath) return GXE_INVALID_PATH;
+  if (destination_.empty() || destination_.size() > kLongestPath) return GXE_INVALID_PATH;
   int32_t status = GXE_SUCCESS;
   if (in_memory) {
     in_memory_ = store_in_memory(with_ending(name_in_memory()));
@@ -149,9 +151,10 @@ int32_t MobileCopy::open_store(bool in_memory) {
   } else {
     std::string contents;
     if (path::exists(destination_)) return GXE_EXTERNAL_FILE_EXISTS;
-    if (int32_t failed = find_template(&contents)) return failed;
-    if (int32_t failed = work_.make(work, contents)) return failed;
-    status = open_for_load(work, nullptr, &store_);
+    if (int32_t failed = read_template(&contents)) return failed;
+    if (int32_t failed = work_.make(destination_ + "_work")) return failed;
+    if (!work_.add(kStore, contents)) return GXE_FAILED;
+    status = open_for_load(work_.file(kStore), nullptr, &store_);
   }
   return status;
 }
@@ -159,10 +162,15 @@ int32_t MobileCopy::open_store(bool in_memory) {
 // Only without shapes there is none.
 void MobileCopy::begin_index() {
   if (!table_->has_shapes()) return;
-  std::string name = with_ending(in_memory_.empty() ? destination_ : name_in_memory());
-  name.replace(name.size() - kEnding.size(), kEnding.size(), ".mpvlt_index");
-  index_ = std::make_unique<MobileIndex>(*table_, file_->name,
-                                         in_memory_.empty() ? name : store_in_memory(name));
+  std::string store = work_.file(kIndex);
+  if (in_memory_.empty()) {
+    if (!work_.add(kIndex, "")) return;
+  } else {
+    std::string name = with_ending(name_in_memory());
+    name.replace(name.size() - kEnding.size(), kEnding.size(), ".mpvlt_index");
+    store = store_in_memory(name);
+  }
+  index_ = std::make_unique<MobileIndex>(*table_, file_->name, store);
 }
 
 int32_t MobileCopy::make_table() {

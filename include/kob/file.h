@@ -127,10 +127,10 @@ GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinf
  * index. The record names a file that is not open, and has a metadata pair "USE_IN_MEMORY_CACHE",
  * without which GXE_OBJECT_NOT_FOUND comes back:
  *
- *   "false"  the store is a file, at exactly this path, where none may be. While it is made it is
- *            called PATH_work, which must be free, too: GXE_EXTERNAL_FILE_EXISTS. After a failure
- *            there is neither.
- *   "true"   the store lies in memory, for the next connection of this process that opens
+ *   "false"  the store is a file, at exactly this path, where none may be. While it is made it lies
+ *            in a folder PATH_work, which must be free, too: GXE_EXTERNAL_FILE_EXISTS. After a
+ *            failure there is neither. What a killed process leaves there is cleared by the next
+ * copy. "true"   the store lies in memory, for the next connection of this process that opens
  *            "kob:sqlite:file:/NAME?vfs=memdb", and goes when all who have opened it are gone. The
  *            name is that of the path, with ".mapvault" behind it if it has not got that.
  *

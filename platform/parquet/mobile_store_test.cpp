@@ -1,6 +1,9 @@
 // Parquet files become stores of their own: what is in them, and what is left when they can't.
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/file.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <cstring>
@@ -294,8 +297,19 @@ TEST_F(MobileStore, IsRefusedBeforeAnythingIsMade) {
   EXPECT_EQ(folder_.read("y_work"), "somebody's");
   std::filesystem::remove(folder_.file("y_work"));
   EXPECT_EQ(files(), before);
+  // The folder of one that is at work, and then the same when its process was killed.
+  const std::string work = folder_.file("x_work");
+  std::filesystem::create_directory(work);
+  for (const char* name : {"x_work/kob-store", "x_work/kob-store-journal", "x_work/kob-index"})
+    folder_.write(name, "half");
+  const int lock = open(work.c_str(), O_RDONLY | O_CLOEXEC);
+  ASSERT_EQ(flock(lock, LOCK_EX), 0);
+  EXPECT_EQ(copy(folder_.file("x")), GXE_EXTERNAL_FILE_EXISTS);
+  EXPECT_EQ(folder_.read("x_work/kob-store"), "half");
+  close(lock);
   // The table has only its shapes, and the record can be used once more.
   EXPECT_EQ(copy(folder_.file("x")), 0);
+  EXPECT_FALSE(std::filesystem::exists(work));
 }
 
 }  // namespace
