@@ -86,6 +86,36 @@ TEST_F(TableMetadata, MakesTheTableAgain) {
   }
 }
 
+// A value is never taken for SQL, nor SQL for a value.
+TEST_F(TableMetadata, CopiesDefaultsAsTheyAre) {
+  ASSERT_EQ(
+      run("CREATE TABLE t (id int32, a varchar(20) DEFAULT ('x' || 'y'), b int32 DEFAULT (2 * 3), "
+          "c varchar(20) DEFAULT NULL, d varchar(20) DEFAULT word, "
+          "e varchar(20) DEFAULT \"two \"\"words\", f varchar(20) DEFAULT '1 + 1', "
+          "g varchar(20) DEFAULT ('x' || 'z'))"),
+      GXE_SUCCESS);
+  ASSERT_EQ(get("t"), GXE_SUCCESS);
+  int32_t count = 0;
+  GX_COLUMN_METADATA** list = nullptr;
+  ASSERT_EQ(GX_table_metadata_get_columns(table_, &count, &list), GXE_SUCCESS);
+  ASSERT_EQ(GX_column_metadata_set_default_value(list[7], 0, "2 * 2"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_metadata_set_columns(table_, count, list), GXE_SUCCESS);
+  GX_table_metadata_free_columns(count, list);
+  ASSERT_EQ(GX_table_metadata_set_name(table_, "copy"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_create_with_metadata(handle_, table_, nullptr), GXE_SUCCESS);
+
+  ASSERT_EQ(run("INSERT INTO copy (id) VALUES (1)"), GXE_SUCCESS);
+  ASSERT_EQ(
+      GX_stream_prepare_sql(stream_, "SELECT a || b || quote(c) || d || e || f || g FROM copy"),
+      GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  WChar* row = nullptr;
+  ASSERT_EQ(GX_stream_get_dynamic_string(stream_, 1, &row), GXE_SUCCESS);
+  EXPECT_EQ(std::u16string(row), u"xy6NULLwordtwo \"words1 + 12 * 2");
+  GX_stream_free_dynamic_string(row);
+}
+
 TEST_F(TableMetadata, MakesALayerWithItsReference) {
   GX_COLUMN_METADATA *id = nullptr, *shape = nullptr;
   ASSERT_EQ(GX_column_metadata_create(&id), GXE_SUCCESS);

@@ -14,9 +14,16 @@ GX_API int32_t CH_read_column_def_91(CHANLSYS* channel, int16_t* count, GX_COLUM
 GX_API int32_t XDR_write_column_def(XDR* xdr, int16_t count, const GX_COLUMN_DEF* columns);
 GX_API int32_t XDR_read_column_def(XDR* xdr, int16_t* count, GX_COLUMN_DEF** columns);
 
-// The halves of a date, in the word of GX_COLUMN_METADATA that tells for shapes what they can be.
+// In the word of GX_COLUMN_METADATA that tells for shapes what they can be.
 namespace kob::column_modifier {
-enum Modifier : int32_t { kDateOnly = 0x2, kTimeOnly = 0x4, kHalfDate = kDateOnly | kTimeOnly };
+enum Modifier : int32_t {
+  kDateOnly = 0x2,
+  kTimeOnly = 0x4,
+  kHalfDate = kDateOnly | kTimeOnly,
+  // From a server that describes a column: the default is SQL, not a value. It lasts until a caller
+  // sets another default.
+  kDefaultIsSql = 0x40000000,
+};
 }
 KOB_DECLARE_RECORD(column_metadata, GX_COLUMN_METADATA);
 KOB_DECLARE_LIST(column_metadata, GX_COLUMN_METADATA, int16_t);

@@ -117,6 +117,7 @@ int32_t set_default(Column* column, int32_t is_virtual, const WChar* text) {
   if (int32_t status = record::check(column)) return status;
   if (!text) return GXE_NULL_POINTER;
   column->is_virtual_column = is_virtual;
+  if (column->shape_types != kIdentity) column->shape_types &= ~kDefaultIsSql;
   return set_default_text(column, text);
 }
 

@@ -182,24 +182,6 @@ GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
   return definition;
 }
 
-// The default is a value, never SQL, but for the words that stand for the time. Nothing for a text
-// that is no number where one is needed.
-std::optional<std::string> literal(int32_t type, std::u16string_view value) {
-  std::string text = to_utf8(value);
-  for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
-    if (sqlite3_stricmp(text.c_str(), word) == 0) return text;
-  if (is_number(type)) {
-    const size_t sign = text.starts_with('+');
-    const char* end = text.data() + text.size();
-    double number = 0;
-    const auto read = std::from_chars(text.data() + sign, end, number);
-    if (read.ec != std::errc() || read.ptr != end || !std::isfinite(number)) return std::nullopt;
-    return text;
-  }
-  for (size_t i = 0; (i = text.find('\'', i)) != text.npos; i += 2) text.insert(i, 1, '\'');
-  return "'" + text + "'";
-}
-
 // SQLite adds no column that is declared as unique, but takes an index for it.
 int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column) {
   const std::u16string index = u"unique_" + std::u16string(table) + u"_" + std::u16string(column);
@@ -280,6 +262,22 @@ void add_descriptions(Session& s, std::u16string_view table, std::vector<GX_COLU
 
 }  // namespace
 
+std::optional<std::string> default_literal(int32_t type, std::u16string_view value) {
+  std::string text = to_utf8(value);
+  for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
+    if (sqlite3_stricmp(text.c_str(), word) == 0) return text;
+  if (is_number(type)) {
+    const size_t sign = text.starts_with('+');
+    const char* end = text.data() + text.size();
+    double number = 0;
+    const auto read = std::from_chars(text.data() + sign, end, number);
+    if (read.ec != std::errc() || read.ptr != end || !std::isfinite(number)) return std::nullopt;
+    return text;
+  }
+  for (size_t i = 0; (i = text.find('\'', i)) != text.npos; i += 2) text.insert(i, 1, '\'');
+  return "'" + text + "'";
+}
+
 int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
   *declaration =
       column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(definition_of(column));
@@ -287,8 +285,10 @@ int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
   const std::u16string_view value = view(column.default_value);
   if (!value.empty() && column.is_virtual_column) {
     *declaration += " AS (" + piece_of_sql(value) + ")";
+  } else if (!value.empty() && (column.shape_types & column_modifier::kDefaultIsSql)) {
+    *declaration += " DEFAULT (" + piece_of_sql(value) + ")";
   } else if (!value.empty()) {
-    const auto constant = literal(column.kob_type, value);
+    const auto constant = default_literal(column.kob_type, value);
     if (!constant) return GXE_INVALID_COLUMN_VALUE;
     *declaration += " DEFAULT " + *constant;
   }

@@ -14,6 +14,9 @@ int32_t add_column(Session& s, std::u16string_view table, std::u16string_view na
                    const std::string& declaration);
 int32_t drop_column(Session& s, std::u16string_view table, std::u16string_view column);
 
+// A default as SQL. It is a value, never SQL itself, but for the words that stand for the time.
+// Nothing for a text that is no number where one is needed.
+std::optional<std::string> default_literal(int32_t type, std::u16string_view value);
 // What stands behind the name of a new column. A status for what no column can be.
 int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration);
 

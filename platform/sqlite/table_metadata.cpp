@@ -22,12 +22,13 @@ constexpr uint32_t kShapeBits = 0x1f | GX_3D_MASK | GX_MULTIPART_TYPE_MASK | GX_
 
 // --- Tables that are there ---
 
-// The value that a literal stands for; other SQL as it is, also 'x' || 'y'.
-std::u16string value_of(std::u16string text) {
-  if (text.size() < 2 || text.front() != u'\'' || text.back() != u'\'') return text;
+// The value that a text in quotes stands for; none for other SQL, also 'x' || 'y'.
+std::optional<std::u16string> value_of(std::u16string_view text) {
+  const char16_t quote = text[0];
+  if (text.size() < 2 || !(quote == u'\'' || quote == u'"') || text.back() != quote) return {};
   std::u16string value;
   for (size_t i = 1; i < text.size() - 1; ++i) {
-    if (text[i] == u'\'' && (++i == text.size() - 1 || text[i] != u'\'')) return text;
+    if (text[i] == quote && (++i == text.size() - 1 || text[i] != quote)) return {};
     value += text[i];
   }
   return value;
@@ -64,6 +65,15 @@ Described describe(Session& s, const std::string& table, const GX_COLUMN_DEF& de
   return result;
 }
 
+void describe_default(Session& s, const std::u16string& sql, Described* described) {
+  const auto value = value_of(sql);
+  described->default_value = value.value_or(sql);
+  if (value || default_literal(described->column.kob_type, sql) == to_utf8(sql)) return;
+  // SQLite takes a mere word for a text.
+  if (s.database.prepare("SELECT " + to_utf8(sql)).ok())
+    described->column.shape_types |= column_modifier::kDefaultIsSql;
+}
+
 void add_defaults(Session& s, std::u16string_view table, std::vector<Described>* columns) {
   TableDefinition definition;
   const bool has_text = find_definition(s, table, &definition) == GXE_SUCCESS;
@@ -73,7 +83,7 @@ void add_defaults(Session& s, std::u16string_view table, std::vector<Described>*
     const auto place = static_cast<size_t>(row.number(0));
     if (place >= columns->size()) continue;
     Described& described = (*columns)[place];
-    if (!row.is_null(1)) described.default_value = value_of(row.text(1));
+    if (!row.is_null(1)) describe_default(s, row.text(1), &described);
     if (row.number(2) < 2 || !has_text) continue;
     described.column.is_virtual_column = described.column.is_read_only = 1;
     described.default_value = from_utf8(expression_of(definition.parts[place]));
