@@ -68,6 +68,7 @@ TEST_F(Locks, RowsAreTakenWholeAndOutliveARollback) {
   EXPECT_EQ(GX_table_remove_rowlocks64(handle_, "parcels", 3, mine, 0, &failed), GXE_NO_LOCKS);
   EXPECT_EQ(failed, 3);
   EXPECT_EQ(GX_table_add_rowlocks64(other_, "parcels", 3, theirs, 0, &failed), 0);
+  EXPECT_EQ(GX_table_add_rowlocks64(other_, "parcels", 1, mine, 0, nullptr), GXE_LOCK_CONFLICT);
 
   int32_t count = 0, *ids = nullptr;
   char** users = nullptr;

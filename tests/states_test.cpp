@@ -38,6 +38,21 @@ TEST_F(States, EditsAreSeenAtTheirStateAlone) {
   EXPECT_EQ(see(99), GXE_STATE_NOT_FOUND);
 }
 
+// So a map of the whole layer shows what is new in any version.
+TEST_F(States, ALayerReachesAroundAllVersions) {
+  ASSERT_GT(insert(0, {1, 10}), 0);
+  give_versions();
+  ASSERT_GT(insert(edit(0), {2, 90}), 0);
+  for (const int32_t use_index : {0, 1}) {
+    GX_ENVELOPE all{};
+    EXPECT_EQ(GX_layer_calculate_extent(handle_, "parcels", "place", use_index, &all, nullptr,
+                                        nullptr, nullptr),
+              0);
+    EXPECT_NEAR(all.minx, 10, 0.01);
+    EXPECT_NEAR(all.maxx, 90, 0.01);
+  }
+}
+
 TEST_F(States, ATableTellsInWhichItWasChanged) {
   GX_STATEINFO** list = nullptr;
   int32_t count = 7;

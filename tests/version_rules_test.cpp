@@ -239,6 +239,11 @@ TEST_F(Rules, RowsOfAnotherState) {
   EXPECT_EQ(see(here), 0);
   EXPECT_EQ(restore(), 0);
   EXPECT_EQ(read(here), rows_);
+  EXPECT_EQ(update(here, ids[0], {8, 80}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, here), 0);
+  EXPECT_EQ(see(here), 0);
+  EXPECT_EQ(restore(), GXE_STATE_IS_CLOSED);
+  EXPECT_EQ(read(here).at(ids[0]).n, 8);
 }
 
 // Whatever else is done to a table, its changes go along.

@@ -110,7 +110,7 @@ int32_t change_rows(GX_CONNECTION* handle, Command command, const WChar* table, 
                     const Id* ids, int64_t state, Id* failed) {
   if (failed) *failed = 0;
   return request(handle, [&](Request& r) {
-    if (!ids || !failed) return GXE_NULL_POINTER;
+    if (!ids) return GXE_NULL_POINTER;
     if (int32_t status = check_table(table, kMaxTableName)) return status;
     if (count < 1) return GXE_INVALID_PARAMETER;
     if (r.needs(kWideStates) && state > INT32_MAX) return GXE_INVALID_ID_RANGE;
@@ -122,6 +122,7 @@ int32_t change_rows(GX_CONNECTION* handle, Command command, const WChar* table, 
     if (!answer) return GXE_SUCCESS;
     int64_t wide = 0;
     if (int32_t status = r.receive(sized(&wide, kWideIds))) return status;
+    if (!failed) return answer;
     if (wide != static_cast<Id>(wide)) return GXE_OVERFLOW_32BIT;
     *failed = static_cast<Id>(wide);
     return answer;

@@ -106,6 +106,12 @@ struct ChosenRows {
   const std::vector<int64_t> ids;
 };
 
+bool is_open(Session& s, int64_t state) {
+  Statement row =
+      s.database.prepare("SELECT 1 FROM kob_states WHERE state_id = ? AND closing_time = 0");
+  return row.ok() && row.bind(1, state).step();
+}
+
 template <class Change>
 void settle(Session& s, bool needs_other, Change&& change) {
   const ChosenRows rows(s);
@@ -113,6 +119,8 @@ void settle(Session& s, bool needs_other, Change&& change) {
   s.answer(s.whole([&]() -> int32_t {
     const Seen& seen = rows.cursor.seen;
     if (int32_t status = take_lines(s, seen.state, needs_other ? seen.other : 0)) return status;
+    // A trigger refuses new changes in a closed state, but not that some are taken away.
+    if (!is_open(s, seen.state)) return GXE_STATE_IS_CLOSED;
     Statement statement = s.database.prepare(change(*rows.table, seen.state));
     if (!statement.ok()) return s.dbms_error();
     for (const int64_t id : rows.ids) {

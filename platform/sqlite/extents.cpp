@@ -18,6 +18,7 @@
 #include "platform/sqlite/shape_properties.h"
 #include "platform/sqlite/stored_shape.h"
 #include "platform/sqlite/streams.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -58,9 +59,14 @@ std::string shape_column(const Layer& layer) {
   return quoted(view(layer.info.table)) + "." + quoted(view(layer.info.spatial_column));
 }
 
+// With the rows of all versions, as indexed_envelope() has them.
 int32_t measure_all(Session& s, const LayerPtr& layer, Extent* extent) {
-  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " +
-                                     quoted(view(layer->info.table)));
+  const std::u16string_view table = view(layer->info.table);
+  std::string sql = "SELECT " + shape_column(*layer) + " FROM " + quoted(table);
+  if (const VersionedPtr versions = versioned_table(s, table))
+    sql += " UNION ALL SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
+           versions->changes() + " WHERE kob_gone = 0";
+  Statement row = s.database.prepare(sql);
   return measure(s, row, layer, extent);
 }
 
@@ -117,6 +123,10 @@ void get_layer_extent(Session& s, const LayerPtr& layer, int32_t by_index,
     return answer(s, GXE_SUCCESS, x, Ranges::kZ);
   }
   const std::u16string_view table = view(layer->info.table);
+  if (view(construct.where).empty() && construct.num_tables <= 1) {
+    const int32_t status = measure_all(s, layer, &x);
+    return answer(s, status, x, Ranges::kZ);
+  }
   const Condition condition(view(construct.where));
   Statement row =
       s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + quoted(table) +

@@ -18,11 +18,15 @@ Lock automatic_lock(int64_t state, bool is_open) {
   return lock;
 }
 
-std::vector<Lock> locks_on(Session& s, int64_t state) {
+// Is one of the locks on a state such? Yes when they can't be read now: the state could be
+// somebody's work of a day.
+template <class Such>
+bool may_have(Session& s, int64_t state, Such&& is_such) {
+  const bool sees_locks = s.presence.store().empty() || s.presence.place();
   std::vector<Lock> locks;
-  s.locks.list(LockKind::kState, nullptr, &locks);
-  std::erase_if(locks, [&](const Lock& lock) { return lock.row != state; });
-  return locks;
+  if (!sees_locks || s.locks.list(LockKind::kState, nullptr, &locks)) return true;
+  return std::ranges::any_of(locks,
+                             [&](const Lock& lock) { return lock.row == state && is_such(lock); });
 }
 
 }  // namespace
@@ -32,19 +36,18 @@ std::u16string user_of(const Session& s) {
 }
 
 bool is_held(Session& s, int64_t state) {
-  return !locks_on(s, state).empty();
+  return may_have(s, state, [](const Lock&) { return true; });
 }
 bool is_held_by_others(Session& s, int64_t state) {
-  return std::ranges::any_of(locks_on(s, state),
-                             [&](const Lock& lock) { return lock.place != s.presence.place(); });
+  return may_have(s, state, [&](const Lock& lock) { return lock.place != s.presence.place(); });
 }
 int32_t hold_state(Session& s, int64_t state) {
   return s.locks.take({automatic_lock(state, true)});
 }
 int32_t share_state(Session& s, int64_t state) {
-  const std::vector<Lock> locks = locks_on(s, state);
-  const bool is_mine = std::ranges::any_of(locks, [&](const Lock& lock) {
-    return lock.place == s.presence.place() && lock.object == automatic_lock(state, true).object;
+  const std::u16string object = automatic_lock(state, true).object;
+  const bool is_mine = may_have(s, state, [&](const Lock& lock) {
+    return lock.place == s.presence.place() && lock.object == object;
   });
   return is_mine ? s.locks.take({automatic_lock(state, false)}) : GXE_SUCCESS;
 }
