@@ -152,6 +152,24 @@ TEST_F(Clauses, OfListsReachNothingElse) {
     }
 }
 
+TEST_F(Clauses, OfTheInstanceGiveNoEntriesOfTables) {
+  GX_METADATAINFO entry{};
+  memcpy(entry.tag, "MtD", 4);
+  GX_METADATAINFO* entries[] = {&entry};
+  entry.object_type = GX_METADATA_TABLE;
+  ASSERT_EQ(GX_table_metadata_add(handle_, "towns", 1, entries), GXE_SUCCESS);
+  entry.object_type = GX_METADATA_INSTANCE;
+  ASSERT_EQ(GX_connection_instance_metadata_add(handle_, 1, entries), GXE_SUCCESS);
+  for (const char* clause : {"", "1=1", "1=0) OR (1=1"}) {
+    int32_t count = 0;
+    GX_METADATAINFO** list = nullptr;
+    ASSERT_EQ(GX_connection_instance_metadata_get_info_list(handle_, clause, &list, &count), 0);
+    ASSERT_EQ(count, 1) << clause;
+    EXPECT_EQ(list[0]->object_type, GX_METADATA_INSTANCE);
+    GX_connection_instance_metadata_free_info_list(count, list);
+  }
+}
+
 // An order in the where clause, and a comment at its end, do no harm to the window.
 TEST_F(Clauses, GoTogetherWithAWindow) {
   for (int32_t id = 1; id <= 3; ++id) insert(id, "POINT (1 1)");

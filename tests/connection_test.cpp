@@ -149,7 +149,8 @@ TEST_F(Connections, TellTheServerOfTheApplication) {
   EXPECT_EQ(GX_connection_disable_tlm_check(handle_), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_export_dizova(handle_, "file"), GXE_NOT_ALLOWED);
   GX_DIZOVA_IMPORT_ERROR_A error;
-  EXPECT_EQ(GX_connection_import_dizova(handle_, "no such file", &error), GXE_DIZOVA_FILE_UNREADABLE);
+  EXPECT_EQ(GX_connection_import_dizova(handle_, "no such file", &error),
+            GXE_DIZOVA_FILE_UNREADABLE);
   EXPECT_EQ(GX_connection_test_server(handle_, 0), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_test_server(handle_, 60), GXE_SUCCESS);
 }
@@ -417,6 +418,30 @@ TEST(ConnectionFailures, TellWhatKeepsAUserFromAStore) {
   const auto [status, told] = open_as(kOwner, "kob:sqlite:" + path, true);
   EXPECT_EQ(status, GXE_READ_ONLY);
   EXPECT_NE(told.find("belongs to 12346"), told.npos) << told;
+}
+
+// A text of 8 bits has room for fewer letters. The first ones are told, none of them by half.
+TEST(ConnectionFailures, AreToldInLongTexts) {
+  std::string path;
+  for (int i = 0; i < 60; ++i) path += "/\u0119\u00e9\u20ac\u00df\u0119\u00e9";
+  const Opened opened = open("kob:sqlite:" + path);
+  EXPECT_EQ(opened.status, GXE_DBMS_ERROR);
+  const std::string_view told = opened.error.err_msg1;
+  EXPECT_GT(told.size(), 508u);
+  const size_t start = told.find('/');
+  ASSERT_NE(start, told.npos) << told;
+  EXPECT_TRUE(path.starts_with(told.substr(start))) << told;
+  EXPECT_NE(path[told.size() - start] & 0xc0, 0x80) << told;  // where a letter begins
+}
+
+TEST(ConnectionFailures, OfLongTextsComeBeforeAMissingRecord) {
+  GX_CONNECTION* handle = nullptr;
+  for (const auto& [length, status] :
+       {std::pair{128, GXE_NULL_POINTER}, {129, GXE_INVALID_PARAMETER}}) {
+    EXPECT_EQ(GX_connection_create(nullptr, "kob:sqlite", nullptr, std::string(length, 'u').c_str(),
+                                   nullptr, nullptr, &handle),
+              status);
+  }
 }
 
 TEST(ConnectionFailures, NameTheLibraryThatIsChosenForSqlServer) {

@@ -272,11 +272,12 @@ int32_t GX_connection_create_noserver(const WChar* server, const WChar* instance
 int32_t GX_connection_create(const char* server, const char* instance, const char* database,
                              const char* username, const char* password, GX_ERROR_A* error,
                              GX_CONNECTION** handle) {
-  if (!error) return GXE_NULL_POINTER;
   GX_ERROR wide{};
-  const int32_t status = call_wide(GX_connection_createW, NarrowText{server, 1023},
-                                   NarrowText{instance, 1023}, NarrowText{database, 511},
-                                   NarrowText{username, 128}, NarrowText{password}, &wide, handle);
+  const int32_t status =
+      call_wide(GX_connection_createW, NarrowText{server, 1023}, NarrowText{instance, 1023},
+                NarrowText{database, 511}, NarrowText{username, 128}, NarrowText{password},
+                error ? &wide : nullptr, handle);
+  if (!error) return status;
   if (status && !wide.kob_error) remember_failure(&wide, status);
   narrow_error(wide, error);
   return status;

@@ -1,4 +1,7 @@
 // Metadata entries on the server: added, changed, deleted and read.
+#include <algorithm>
+#include <utility>
+
 #include "client/base/system/empty_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
@@ -108,7 +111,15 @@ int32_t list_instance(GX_CONNECTION* handle, const WChar* where, Entry*** list, 
   return request(handle, [&](Request&) {
     Text condition = u"object_type=4 ";
     if (!view(where).empty()) condition.append(u"and (").append(where).append(u") ");
-    return GX_metadata_get_info_listW(handle, condition.c_str(), list, count);
+    const int32_t status = GX_metadata_get_info_listW(handle, condition.c_str(), list, count);
+    if (status || !*list) return status;
+    // A clause that closes the parenthesis gets no entries of tables either.
+    Entry** const end = std::remove_if(*list, *list + *count, [](const Entry* entry) {
+      return entry->object_type != GX_METADATA_INSTANCE;
+    });
+    *count = static_cast<int32_t>(end - *list);
+    if (*count == 0) std::free(std::exchange(*list, nullptr));
+    return status;
   });
 }
 
