@@ -77,6 +77,20 @@ TEST_F(ShapesOfALayer, NeedNoMoreThanACoordinateSystem) {
   GX_coordref_free(degrees);
 }
 
+TEST_F(ShapesOfALayer, AreToldHowFarTheirLayerReaches) {
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  layer_.eflags &= ~GX_HIGH_PRECISION_MASK;
+  ASSERT_EQ(GX_coordref_set_precision(coordref_, 32), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT (5000 5.3)", shape_), GXE_SUCCESS);
+  const char* columns[] = {"shape"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, columns), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_COORDINATE_OUT_OF_RANGE);
+  GX_ERROR error{};
+  GX_stream_get_ext_errorW(stream_, &error);
+  EXPECT_EQ(std::u16string(error.err_msg2), u"x is 5000; the reference keeps -400 to 1747.48");
+}
+
 // The first points fall together, a thin neck closes, a hole touches its shell.
 TEST_F(ShapesOfALayer, StayWholeWhenTheirLayerGetsCoarser) {
   const char* const kAreas[] = {

@@ -128,7 +128,10 @@ int32_t check_lines(const GX_SHAPE& shape) {
 
 int32_t check_simple(const GX_SHAPE& shape) {
   if (int32_t code = check_lines(shape)) return code;
-  if (shape.num_points == 2) return 0;
+  if (!(shape.entity_type & GX_MULTIPART) &&
+      is_simple_line({shape.points, static_cast<size_t>(shape.num_points)})) {
+    return 0;
+  }
   const geos::Geometry geometry = geos::make(shape, geos::offset_of(shape));
   if (!geometry) return TQ_OUT_OF_MEMORY;
   return GEOSisSimple_r(geos::context(), geometry.get()) == 1 ? 0 : TQ_SELF_INTERSECTING;

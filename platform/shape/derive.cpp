@@ -57,11 +57,6 @@ int32_t as_type(const GX_SHAPE* source, int32_t type, GX_SHAPE* target) {
 
 // --- Building ---
 
-// Lines split where they cross, on whole units.
-geos::Geometry noded(const GEOSGeometry* lines) {
-  return geos::Geometry(GEOSUnaryUnionPrec_r(geos::context(), lines, 1.0));
-}
-
 // Where ends of lines meet although their z or measures differ.
 PointSet unmatched_ends(const GX_SHAPE& source, int32_t match_mask) {
   constexpr int32_t kMatchZ = 1, kMatchM = 2;
@@ -98,12 +93,8 @@ Points split(const Points& lines, const PointSet& places) {
 }
 
 int32_t build_lines(const GX_SHAPE& source, bool join, int32_t match_mask, GX_SHAPE* target) {
-  const GX_SYSTEM_POINT offset = geos::offset_of(source);
-  const geos::Geometry lines = geos::linework(source, offset);
-  geos::Geometry result = lines ? noded(lines.get()) : nullptr;
-  if (result && join) result.reset(GEOSLineMerge_r(geos::context(), result.get()));
-  if (!result) return TQ_INVALID_SHAPE;
-  Points points = take(result.get(), 1, offset);
+  Points points = simple_lines(source, join);
+  if (points.size() == 0) return TQ_INVALID_SHAPE;
   if (join) points = split(points, unmatched_ends(source, match_mask));
   Heights heights;
   heights.add(source);
@@ -127,7 +118,7 @@ Points rings_running(const GX_SHAPE& lines, bool counter_clockwise) {
 // Joined into one geometry. Null when GEOS fails.
 geos::Geometry join(Points* rings, GX_SYSTEM_POINT offset) {
   const geos::Geometry areas = geos::make(borrow(*rings, GX_AREA | GX_MULTIPART), offset);
-  return areas ? noded(areas.get()) : nullptr;
+  return areas ? valid_areas(areas.get()) : nullptr;  // a ring may cross itself
 }
 
 // The faces between lines. What lies within an area is a hole in it, an area in the hole, and so

@@ -195,6 +195,8 @@ int32_t check_points(int32_t base_type, Points* points);
 bool is_rule(int32_t fault);
 // Makes areas that break a rule valid. What is left of them keeps its heights and measures.
 int32_t mend_areas(Points* points);
+// Drops the lines of which all points fell together, and splits simple ones where they cross.
+int32_t mend_lines(int32_t base_type, Points* points);
 // Turns shells counter-clockwise and holes clockwise.
 void turn_rings(Points* points);
 // The type code for points that may hold separators.

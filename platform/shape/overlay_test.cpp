@@ -122,6 +122,8 @@ TEST(Derive, BuildsLinesAndAreas) {
   const char* kRings =
       "MULTILINESTRING ((0 0, 9 0, 9 9, 0 9, 0 0), (9 0, 18 0, 18 9, 9 9, 9 0), (2 2, 2 4, 4 4, 2 "
       "2))";
+  const char* kLoop = "LINESTRING (3 0, 0 6, 3 3, -3 3)";
+  const char* kBowTie = "LINESTRING (0 0, 6 6, 6 0, 0 3, 0 0)";
   struct Case {
     const char* source;
     int32_t mode, dissolve, match_mask;
@@ -129,13 +131,16 @@ TEST(Derive, BuildsLinesAndAreas) {
     int32_t parts;
     int32_t code = 0;
   };
-  for (const Case& c : {Case{kCross, TQ_BUILD_SIMPLE_LINES, 1, 0, 3 * M_SQRT2 + 1, 2},
-                        Case{kCross, TQ_BUILD_SIMPLE_LINES, 1, 1, 3 * M_SQRT2 + 1, 3},
-                        Case{kCross, TQ_BUILD_SIMPLE_LINES, 0, 0, 3 * M_SQRT2 + 1, 3},
-                        Case{kRings, TQ_BUILD_FROM_ALL_RINGS, 1, 0, 160, 1},
-                        Case{kRings, TQ_BUILD_COUNTER_CLOCKWISE, 1, 0, 160, 1},
-                        Case{kRings, TQ_BUILD_FROM_COUNTER_CLOCKWISE_RINGS, 1, 0, 162, 1},
-                        Case{kRings, TQ_BUILD_FROM_CLOCKWISE_RINGS, 0, 0, 2, 1}}) {
+  for (const Case& c :
+       {Case{kCross, TQ_BUILD_SIMPLE_LINES, 1, 0, 3 * M_SQRT2 + 1, 2},
+        Case{kCross, TQ_BUILD_SIMPLE_LINES, 1, 1, 3 * M_SQRT2 + 1, 3},
+        Case{kCross, TQ_BUILD_SIMPLE_LINES, 0, 0, 3 * M_SQRT2 + 1, 3},
+        Case{kLoop, TQ_BUILD_SIMPLE_LINES, 1, 0, 6 + std::hypot(3, 6) + std::hypot(3, 3), 4},
+        Case{kRings, TQ_BUILD_FROM_ALL_RINGS, 1, 0, 160, 1},
+        Case{kBowTie, TQ_BUILD_FROM_CLOCKWISE_RINGS, 1, 0, 15, 2},
+        Case{kRings, TQ_BUILD_COUNTER_CLOCKWISE, 1, 0, 160, 1},
+        Case{kRings, TQ_BUILD_FROM_COUNTER_CLOCKWISE_RINGS, 1, 0, 162, 1},
+        Case{kRings, TQ_BUILD_FROM_CLOCKWISE_RINGS, 0, 0, 2, 1}}) {
     const TestShape source = shape(c.source), target = empty();
     EXPECT_EQ(TqShapeBuild(source.get(), c.mode, c.dissolve, c.match_mask, target.get()), c.code);
     double size = 0;
@@ -144,6 +149,7 @@ TEST(Derive, BuildsLinesAndAreas) {
     TqShapeGetNumParts(target.get(), &parts, nullptr);
     EXPECT_NEAR(size, c.size, 1e-9) << text_of(target);
     EXPECT_EQ(parts, c.parts) << text_of(target);
+    EXPECT_EQ(TqShapeTest(target.get(), nullptr), 0) << text_of(target);
   }
   const TestShape rings = shape(kRings);
   for (int32_t mode : {TQ_BUILD_COUNTER_CLOCKWISE, TQ_BUILD_FROM_COUNTER_CLOCKWISE_RINGS}) {

@@ -118,30 +118,15 @@ int32_t move_curve(const GX_SHAPE& source, GX_SHAPE* target) {
   }
 }
 
-// Drops the lines of which all points fell together.
-int32_t drop_collapsed(Points* lines) {
-  Points kept;
-  for_each_part(borrow(*lines, GX_LINE), [&](Range line) {
-    const auto points = std::span(lines->xy).subspan(line.first, line.count);
-    if (std::ranges::all_of(points, [&](const auto& point) { return point == points[0]; })) return;
-    if (kept.size()) kept.add_separator(lines->has_z(), lines->has_m());
-    kept.add(*lines, line);
-  });
-  if (kept.size() == 0) return TQ_TOO_FEW_POINTS;
-  *lines = std::move(kept);
-  return 0;
-}
-
 // Moved points fall on whole units, by which lines collapse and areas come to cross themselves.
 // What was valid stays valid; what was not is handed on as it is.
 int32_t settle(const GX_SHAPE& source, Points* points, int32_t* entity_type) {
   const int32_t type = base_type(source);
   if (type == GX_POINT_SHAPE) return 0;
-  // Whether simple lines cross themselves would take longer to find out than to move them.
-  const int32_t fault = check_points(type == GX_AREA ? type : int32_t{GX_LINE}, points);
+  const int32_t fault = check_points(type, points);
   bool ignored = false;
   if (!is_rule(fault) || check_geometry(source, &ignored)) return is_rule(fault) ? 0 : fault;
-  if (int32_t code = type == GX_AREA ? mend_areas(points) : drop_collapsed(points)) return code;
+  if (int32_t code = type == GX_AREA ? mend_areas(points) : mend_lines(type, points)) return code;
   *entity_type = entity_type_of(type, *points);
   return type == GX_AREA ? check_points(type, points) : 0;
 }

@@ -42,6 +42,30 @@ void take_members(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT o
   }
 }
 
+// A line that ends where it begins has no ends, and others that meet it there would touch it in its
+// midst. Cut in two it is simple.
+Points cut_rings(Points lines) {
+  PointMap<int32_t> ends;
+  const GX_SHAPE all = borrow(lines, GX_LINE);
+  for_each_part(all, [&](Range line) {
+    ++ends[lines.xy[line.first]];
+    ++ends[lines.xy[line.end() - 1]];
+  });
+  Points result;
+  const auto add = [&](Range line) {
+    if (result.size()) result.add_separator(false, false);
+    result.add(lines, line);
+  };
+  for_each_part(all, [&](Range line) {
+    const GX_SYSTEM_POINT& first = lines.xy[line.first];
+    if (!(first == lines.xy[line.end() - 1]) || ends[first] == 2) return add(line);
+    const int32_t half = line.count / 2;
+    add({line.first, half + 1});
+    add({line.first + half, line.count - half});
+  });
+  return result;
+}
+
 }  // namespace
 
 Points take(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset) {
@@ -73,6 +97,40 @@ int32_t mend_areas(Points* points) {
   heights.add(source);
   heights.fill(&mended);
   *points = std::move(mended);
+  return 0;
+}
+
+geos::Geometry noded(const GEOSGeometry* lines) {
+  return geos::Geometry(GEOSUnaryUnionPrec_r(geos::context(), lines, 1.0));
+}
+
+Points simple_lines(const GX_SHAPE& source, bool join) {
+  const GX_SYSTEM_POINT offset = geos::offset_of(source);
+  const geos::Geometry lines = geos::linework(source, offset);
+  geos::Geometry result = lines ? noded(lines.get()) : nullptr;
+  if (result && join) result.reset(GEOSLineMerge_r(geos::context(), result.get()));
+  return result ? cut_rings(take(result.get(), 1, offset)) : Points();
+}
+
+int32_t mend_lines(int32_t base_type, Points* points) {
+  Points kept;
+  for_each_part(borrow(*points, GX_LINE), [&](Range line) {
+    const auto places = std::span(points->xy).subspan(line.first, line.count);
+    if (std::ranges::all_of(places, [&](const auto& place) { return place == places[0]; })) return;
+    if (kept.size()) kept.add_separator(points->has_z(), points->has_m());
+    kept.add(*points, line);
+  });
+  if (kept.size() == 0) return TQ_TOO_FEW_POINTS;
+  const GX_SHAPE source = borrow(kept, entity_type_of(base_type, kept));
+  if (base_type == GX_SIMPLE_LINE && line_type(kept) == GX_LINE) {
+    Points simple = simple_lines(source, true);
+    if (simple.size() == 0) return TQ_INVALID_SHAPE;
+    Heights heights;
+    heights.add(source);
+    heights.fill(&simple);
+    kept = std::move(simple);
+  }
+  *points = std::move(kept);
   return 0;
 }
 

@@ -13,6 +13,12 @@ Points take(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset)
 // Null when GEOS fails.
 geos::Geometry valid_areas(const GEOSGeometry* areas);
 
+// Lines split where they cross, on whole units. Null when GEOS fails.
+geos::Geometry noded(const GEOSGeometry* lines);
+// The lines of a shape, split where they cross and joined again where only two of them meet when
+// `join` says so. None when GEOS fails.
+Points simple_lines(const GX_SHAPE& source, bool join);
+
 // GEOS knows no measures, and no z of points that it makes: both are looked up in the shapes that a
 // result came from. They must outlive this.
 class Heights {

@@ -172,6 +172,14 @@ TEST(Rings, FallingTogetherLeaveTheTargetAsItWas) {
   }
 }
 
+TEST(ChangeCoordRef, KeepsSimpleLinesSimple) {
+  const TestShape fine = shape("LINESTRING (0 0, 9 0, 9 0.4, 0 0.4, 5 5)"), coarse = with_units(1);
+  ASSERT_TRUE(TqShapeIsSimpleLine(fine.get()));
+  ASSERT_EQ(TqShapeChangeCoordRef(fine.get(), coarse->coordref, nullptr, coarse.get()), 0);
+  EXPECT_TRUE(TqShapeIsSimpleLine(coarse.get()));
+  EXPECT_EQ(TqShapeTest(coarse.get(), nullptr), 0) << text_of(coarse);
+}
+
 TEST(ChangeCoordRef, RefusesHeightsThatTheTargetCantHold) {
   const TestShape high = with_units(1000), basic = empty();
   TqCoordRefSetPrecision(basic->coordref, 32);

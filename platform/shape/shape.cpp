@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "platform/shape/geometry.h"
+#include "platform/shape/reason.h"
 
 namespace kob::shape {
 namespace {
@@ -387,10 +388,16 @@ int32_t TqsShapeLength(GX_SHAPE* shape) {
 
 int32_t TqShapeIs32bitSafe(const GX_SHAPE* shape) {
   if (!shape) return 0;
-  constexpr int64_t kLimit = INT32_MAX;
+  const auto fits = [&](const char* name, Axis (*axis)(const GX_COORDREF&), int64_t value) {
+    if (value <= INT32_MAX) return true;
+    const Axis of_shape = axis(*shape->coordref);
+    refuse_value(name, of_shape.to_plane(value), of_shape, kBasicLimit);
+    return false;
+  };
   for (int32_t i = 0; shape->points && i < shape->num_points; ++i) {
-    if (shape->points[i].x > kLimit || shape->points[i].y > kLimit ||
-        (shape->z && shape->z[i] > kLimit) || (shape->m && shape->m[i] > kLimit)) {
+    if (!fits("x", x_axis, shape->points[i].x) || !fits("y", y_axis, shape->points[i].y) ||
+        (shape->z && !fits("z", z_axis, shape->z[i])) ||
+        (shape->m && !fits("m", m_axis, shape->m[i]))) {
       return 0;
     }
   }

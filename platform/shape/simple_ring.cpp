@@ -9,13 +9,16 @@ using Box = GX_SYSTEM_ENVELOPE;
 
 // Neighbouring edges lie close together, so a tree of their boxes needs no sorting: each node is
 // the box of two neighbours of the level below.
-class RingTree {
+class EdgeTree {
  public:
-  explicit RingTree(std::span<const GX_SYSTEM_POINT> ring)
-      : ring_(ring), edges_(ring.size() - 1), patience_(kPatience * edges_) {
+  explicit EdgeTree(std::span<const GX_SYSTEM_POINT> line)
+      : line_(line),
+        edges_(line.size() - 1),
+        closed_(line.front() == line.back()),
+        patience_(kPatience * edges_) {
     boxes_.reserve(2 * edges_ + 64);
     for (size_t i = 0; i < edges_; ++i) {
-      const GX_SYSTEM_POINT &a = ring[i], &b = ring[i + 1];
+      const GX_SYSTEM_POINT &a = line[i], &b = line[i + 1];
       boxes_.push_back(
           {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)});
     }
@@ -75,9 +78,9 @@ class RingTree {
 
   // The boxes of these edges meet, and a < b.
   bool edges_meet(size_t a, size_t b) const {
-    if (b == a + 1) return folds(ring_[a], ring_[b], ring_[b + 1]);
-    if (a == 0 && b == edges_ - 1) return folds(ring_[b], ring_[0], ring_[1]);
-    const GX_SYSTEM_POINT &p = ring_[a], &q = ring_[a + 1], &r = ring_[b], &s = ring_[b + 1];
+    if (b == a + 1) return folds(line_[a], line_[b], line_[b + 1]);
+    if (closed_ && a == 0 && b == edges_ - 1) return folds(line_[b], line_[0], line_[1]);
+    const GX_SYSTEM_POINT &p = line_[a], &q = line_[a + 1], &r = line_[b], &s = line_[b + 1];
     return side(p, q, r) * side(p, q, s) <= 0 && side(r, s, p) * side(r, s, q) <= 0;
   }
 
@@ -89,8 +92,9 @@ class RingTree {
     return !runs_on;
   }
 
-  const std::span<const GX_SYSTEM_POINT> ring_;
+  const std::span<const GX_SYSTEM_POINT> line_;
   const size_t edges_;
+  const bool closed_;
   size_t patience_;
   std::vector<Box> boxes_;
   std::vector<Level> levels_;
@@ -99,7 +103,11 @@ class RingTree {
 }  // namespace
 
 bool is_simple_ring(std::span<const GX_SYSTEM_POINT> ring) {
-  return ring.size() >= 4 && !RingTree(ring).touches_itself();
+  return ring.size() >= 4 && !EdgeTree(ring).touches_itself();
+}
+
+bool is_simple_line(std::span<const GX_SYSTEM_POINT> line) {
+  return line.size() >= 2 && !EdgeTree(line).touches_itself();
 }
 
 }  // namespace kob::shape

@@ -35,6 +35,24 @@ TEST(SimpleRing, AcceptsOnlyWhatIsValid) {
   EXPECT_GT(accepted, valid / 2);
 }
 
+TEST(SimpleLine, AcceptsOnlyWhatIsSimple) {
+  std::mt19937 random(12);
+  int accepted = 0, simple = 0;
+  for (int round = 0; round < 30000; ++round) {
+    std::uniform_int_distribution<int64_t> place(0, 3 + random() % 20);
+    Points line;
+    for (size_t i = 2 + random() % 7; i > 0; --i) line.xy.push_back({place(random), place(random)});
+    if (random() % 4 == 0) line.xy.push_back(line.xy[0]);
+    const geos::Geometry made = geos::make(borrow(line, GX_LINE), GX_SYSTEM_POINT{});
+    const bool good = made && GEOSisSimple_r(geos::context(), made.get()) == 1;
+    simple += good;
+    if (!is_simple_line(line.xy)) continue;
+    ++accepted;
+    ASSERT_TRUE(good) << round;
+  }
+  EXPECT_GT(accepted, simple * 9 / 10);
+}
+
 TEST(SimpleRing, HoldsForLargeOutlines) {
   Points ring;
   constexpr int kCorners = 5001;
