@@ -29,7 +29,7 @@ Text RoleSql::names(const std::vector<TextView>& texts) const {
 }
 
 Text RoleSql::exists(TextView role) const {
-  const NamePart part(role);
+  const NamePart part(role, dbms);
   switch (dbms) {
     case kOracle:
       return u"select 1 from dba_roles where role = " + as_catalogue_text(part, dbms, u"upper");

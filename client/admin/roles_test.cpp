@@ -39,7 +39,10 @@ TEST(Roles, ANameStaysAName) {
   const RoleSql sql{kPostgresql};
   EXPECT_EQ(sql.drop(u"x; DROP TABLE t"), u"DROP ROLE \"x; DROP TABLE t\"");
   EXPECT_EQ(sql.exists(u"x') or ('1"),
-            u"select 1 from pg_catalog.pg_roles where lower(rolname) = lower('x'') or (''1')");
+            u"select 1 from pg_catalog.pg_roles where rolname = 'x'') or (''1'");
+  // A name that CREATE has in quotes keeps the case of its letters.
+  EXPECT_EQ(RoleSql{kOracle}.exists(u"first.last"),
+            u"select 1 from dba_roles where role = 'first.last'");
   EXPECT_EQ(sql.create(u"r", u"  "), u"CREATE ROLE r");
   EXPECT_EQ(sql.create(u"r", u"NOLOGIN"), u"CREATE ROLE r NOLOGIN");
 }

@@ -305,7 +305,7 @@ int32_t is_indexed(GX_CONNECTION* handle, const WChar* name, int32_t* answer) {
       return status;
     if (!*owner)
       if (int32_t status = GX_connection_get_user_nameW(handle, owner)) return status;
-    const Text sql = question(dbms, NamePart(view(owner)), NamePart(view(table)));
+    const Text sql = question(dbms, NamePart(view(owner), dbms.id), NamePart(view(table), dbms.id));
     if (sql.empty()) return GXE_SUCCESS;
     OwnStream stream;
     int64_t count = 0;

@@ -34,7 +34,7 @@ int32_t read_number(GX_STREAM* stream, int16_t column, int32_t* number) {
 }
 
 Text catalogue_text(const WChar* name) {
-  return as_catalogue_text(NamePart(view(name)), kHana, u"UPPER");
+  return as_catalogue_text(NamePart(view(name), kHana), kHana, u"UPPER");
 }
 
 }  // namespace

@@ -168,8 +168,8 @@ int32_t take_apart(GX_CONNECTION* handle, int32_t dbms, const WChar* table, Name
             GX_connection_make_dbms_caseW(handle, user, folded.owner, kAsSqlServerHasIt))
       return status;
   }
-  const auto part = [](const WChar* as_written, const WChar* as_folded) {
-    const NamePart exact(view(as_written));
+  const auto part = [dbms](const WChar* as_written, const WChar* as_folded) {
+    const NamePart exact(view(as_written), dbms);
     return exact.is_exact ? exact : NamePart(view(as_folded));
   };
   names->owner = part(written.owner, folded.owner);

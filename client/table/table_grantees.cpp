@@ -319,7 +319,7 @@ int32_t find_grantees(Request& r, const WChar* table, Grantees* found) {
   if (!*owner)
     if (int32_t status = GX_connection_get_user_nameW(r.handle(), owner)) return status;
   if (dbms == kSqlite) return GXE_SUCCESS;
-  const NamePart schema(view(owner)), bare(view(name));
+  const NamePart schema(view(owner), dbms), bare(view(name), dbms);
   if (dbms == kSqlServer)
     return ask_sql_server(
         r, NamePart(view(database)).letters.c_str(),

@@ -99,8 +99,8 @@ int32_t dependency_question(GX_CONNECTION* handle, const WChar* table, const Tab
   int32_t dbms = 0;
   if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
   const TextView fold = dbms == kHana ? u"UPPER" : u"";
-  const Text owner = as_catalogue_text(NamePart(parts.owner), dbms, fold),
-             name = as_catalogue_text(NamePart(parts.table), dbms, fold);
+  const Text owner = as_catalogue_text(NamePart(parts.owner, dbms), dbms, fold),
+             name = as_catalogue_text(NamePart(parts.table, dbms), dbms, fold);
   if (dbms == kOracle) {
     int32_t has_tables = 0;
     if (int32_t status = GX_connection_is_mvl(handle, &has_tables)) return status;
@@ -164,7 +164,7 @@ int32_t name_trial(GX_CONNECTION* handle, int32_t dbms, const WChar* wanted, Tex
   }
   *sql = as_identifiers(name, dbms);
   // BigQuery takes a path in one pair of backquotes, which may stand there already.
-  if (dbms != kBigquery) return GXE_SUCCESS;
+  if (dbms != kBigquery || view(name).find(u'"') != TextView::npos) return GXE_SUCCESS;
   TextView path = name;
   if (path.size() > 2 && path.starts_with(u'`') && path.ends_with(u'`'))
     path = path.substr(1, path.size() - 2);

@@ -158,6 +158,10 @@ NamePart::NamePart(TextView written)
   if (is_exact) letters = without_quotes(written);
 }
 
+NamePart::NamePart(TextView written, int32_t dbms) : NamePart(written) {
+  is_exact |= !letters.empty() && !is_regular(letters, dbms);
+}
+
 Text as_identifier(const NamePart& part, int32_t dbms) {
   if (dbms != kSqlite && !part.is_exact && is_regular(part.letters, dbms)) return part.letters;
   switch (dbms) {

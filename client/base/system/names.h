@@ -38,6 +38,8 @@ bool has_half_character(TextView text);
 struct NamePart {
   NamePart() = default;
   explicit NamePart(TextView written);  // with its quotes, if it has any; dots belong to it
+  // For catalogues. A name that SQL must have in quotes is one to the letter, though it had none.
+  NamePart(TextView written, int32_t dbms);
   Text letters;
   bool is_exact = false;
 };
