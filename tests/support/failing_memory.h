@@ -24,8 +24,8 @@ inline long allocations, fails_at;
 inline dl_find_object loader;
 
 // Without memory for the variables of a thread the C library ends the process, whoever's they are.
-// So the loader, which makes them, always gets it, and so does whoever notes their destructors. The
-// sanitizer can't do without it either, where it looks for the stack of a new thread.
+// So the loader, which makes them, always gets it. The sanitizer can't do without it either, where
+// it looks for the stack of a new thread.
 inline thread_local constinit int spared = 0;
 UNCHECKED inline bool has_memory(const void* caller = nullptr) {
   if (!__atomic_load_n(&is_within_call, __ATOMIC_RELAXED) || spared) return true;
@@ -35,7 +35,6 @@ UNCHECKED inline bool has_memory(const void* caller = nullptr) {
 }
 
 inline decltype(&pthread_getattr_np) get_attributes;
-inline int (*note_destructor)(void (*)(void*), void*, void*);
 template <class Function, class... Arguments>
 UNCHECKED int spare(Function*& function, const char* name, Arguments... arguments) {
   ++spared;
@@ -68,12 +67,6 @@ EXPORTED UNCHECKED int pthread_getattr_np(pthread_t thread, pthread_attr_t* attr
   using namespace kob::test::memory;
   return spare(get_attributes, "pthread_getattr_np", thread, attributes);
 }
-EXPORTED UNCHECKED int __cxa_thread_atexit_impl(void (*destructor)(void*), void* object,
-                                                void* library) {
-  using namespace kob::test::memory;
-  return spare(note_destructor, "__cxa_thread_atexit_impl", destructor, object, library);
-}
-
 EXPORTED UNCHECKED void* malloc(size_t size) {
   if (!kob::test::memory::has_memory(__builtin_return_address(0))) return errno = ENOMEM, nullptr;
   return __interceptor_malloc ? __interceptor_malloc(size) : __libc_malloc(size);
