@@ -131,6 +131,8 @@ TEST_F(Connections, LoadExtensions) {
   ASSERT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
   EXPECT_NE(std::string(error.err_msg1).find("no'where"), std::string::npos) << error.err_msg1;
   ASSERT_EQ(GX_connection_load_extension(handle_, "mod_spatialite", nullptr), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), GXE_SUCCESS);
+  EXPECT_EQ(error.kob_error, GXE_SUCCESS);
   EXPECT_EQ(prepare("SELECT spatialite_version()"), GXE_SUCCESS);
   // Only the application may do that, not any SQL.
   ASSERT_EQ(GX_stream_prepare_sql(stream, "SELECT load_extension('mod_spatialite')"), GXE_SUCCESS);
@@ -312,6 +314,18 @@ TEST_F(Connections, EndBesideThreadsThatUseTheirStreams) {
   for (std::thread& thread : threads) thread.join();
 }
 
+TEST_F(Connections, TakeTheIsolationThatTheyHave) {
+  int32_t level = 0;
+  ASSERT_EQ(GX_connection_get_current_isolation_level(handle_, &level), GXE_SUCCESS);
+  for (const int32_t other : {1, 2, 3, 5, 6, 7}) {
+    int32_t allowed = -1;
+    EXPECT_EQ(GX_connection_is_isolation_allowed(handle_, other, &allowed), GXE_SUCCESS);
+    EXPECT_EQ(allowed, other == level);
+    EXPECT_EQ(GX_connection_set_isolation_level(handle_, other),
+              allowed ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED);
+  }
+}
+
 TEST_F(Connections, BadHandlesAreTold) {
   EXPECT_EQ(GX_connection_start_transaction(nullptr), GXE_BAD_CONNECTION);
   EXPECT_EQ(GX_connection_start_transaction(reinterpret_cast<GX_CONNECTION*>(0x1234)),
@@ -435,12 +449,13 @@ TEST(ConnectionFailures, AreToldInLongTexts) {
 }
 
 TEST(ConnectionFailures, OfLongTextsComeBeforeAMissingRecord) {
-  GX_CONNECTION* handle = nullptr;
+  GX_CONNECTION* handle = reinterpret_cast<GX_CONNECTION*>(0x1234);
   for (const auto& [length, status] :
        {std::pair{128, GXE_NULL_POINTER}, {129, GXE_INVALID_PARAMETER}}) {
     EXPECT_EQ(GX_connection_create(nullptr, "kob:sqlite", nullptr, std::string(length, 'u').c_str(),
                                    nullptr, nullptr, &handle),
               status);
+    EXPECT_EQ(handle, nullptr);
   }
 }
 

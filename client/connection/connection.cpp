@@ -272,6 +272,7 @@ int32_t GX_connection_create_noserver(const WChar* server, const WChar* instance
 int32_t GX_connection_create(const char* server, const char* instance, const char* database,
                              const char* username, const char* password, GX_ERROR_A* error,
                              GX_CONNECTION** handle) {
+  if (handle) *handle = nullptr;
   GX_ERROR wide{};
   const int32_t status =
       call_wide(GX_connection_createW, NarrowText{server, 1023}, NarrowText{instance, 1023},

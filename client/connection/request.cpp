@@ -48,6 +48,9 @@ void keep_error(Connection* connection, int32_t status) {
 }
 
 void end_request(GX_CONNECTION* handle, int32_t status) {
+  // A question that the request asked on its way may have failed.
+  GX_ERROR& error = handle->state->error;
+  if (status == GXE_SUCCESS && error.kob_error) clear(&error);
   keep_error(handle->state.get(), status);
   note_outcome(handle->state.get(), status);
 }

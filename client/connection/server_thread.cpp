@@ -113,7 +113,7 @@ template <size_t N>
 int32_t read_message(LO_HANDLE pipe, WChar (&field)[N]) {
   Text text;
   const int32_t status = pipe::read(pipe, &text, N - 1);
-  if (!status) put(field, text);
+  if (!status && text != u" ") put(field, text);  // a blank stands for an empty text
   return status;
 }
 

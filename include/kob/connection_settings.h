@@ -7,8 +7,8 @@
 #include "kob/connection.h"
 
 /*
- * Isolation of transactions: options 1 to 7, whose meaning is that of the DBMS. The list comes from
- * malloc, for the caller to free; GXE_NOT_IMPLEMENTED for a DBMS without one.
+ * Isolation of transactions: options 1 to 7, whose meaning is that of the DBMS; 4 can't be set. The
+ * list comes from malloc, for the caller to free; GXE_NOT_IMPLEMENTED for a DBMS without one.
  */
 GX_API int32_t GX_connection_get_current_isolation_level(GX_CONNECTION* handle,
                                                          int32_t* isolation_option);

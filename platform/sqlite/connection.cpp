@@ -131,6 +131,9 @@ constexpr int32_t kSerializable = 5;
 void get_isolation_level(Session& s) {
   s.answer(GXE_SUCCESS, kSerializable);
 }
+int32_t set_isolation_level(Session&, int32_t level) {
+  return level == kSerializable ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED;
+}
 void is_isolation_allowed(Session& s) {
   const auto level = s.read<int32_t>();
   s.answer(GXE_SUCCESS, int32_t{level == kSerializable});
@@ -192,7 +195,7 @@ const Commands kCommands = {
     {Command::IsDatabaseReadOnly, is_read_only},
     {Command::UpdateTableStats, update_statistics},
     {Command::GetCurrentIsolationLevel, get_isolation_level},
-    {Command::SetIsolationLevel, refuse<int32_t>},
+    {Command::SetIsolationLevel, served<set_isolation_level>},
     {Command::IsIsolationAllowed, is_isolation_allowed},
     {Command::SwitchToProxySession, refuse_proxy},
     {Command::RestorePrimarySession, refuse<>},
