@@ -73,6 +73,28 @@ TEST_F(RasterChanges, NeighboursBecomeOneImage) {
     }
 }
 
+// A column or row without a width tells nothing of its cells: the other image does.
+TEST_F(RasterChanges, SingleColumnsAndRowsGrow) {
+  struct Case {
+    int32_t width, height, dx, dy, more_width, more_height;
+  };
+  for (const Case& c :
+       {Case{1, 200, 0, 0, 1, 2}, Case{200, 1, 0, 0, 2, 1}, Case{1, 200, 1, 0, 100, 200},
+        Case{1, 200, -100, 30, 100, 300}, Case{200, 1, 0, 1, 200, 90},
+        Case{200, 1, -7, -90, 100, 90}, Case{1, 200, 0, 200, 1, 100}, Case{200, 1, -100, 0, 100, 1},
+        Case{100, 100, 100, 3, 1, 20}, Case{100, 100, -1, 0, 1, 2}}) {
+    SCOPED_TRACE(testing::Message() << c.width << "x" << c.height << " " << c.dx << " " << c.dy);
+    ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+    Picture first(c.width, c.height), second(c.more_width, c.more_height);
+    first.paint(1);
+    second.paint(2);
+    ASSERT_EQ(put(first, 1000, 5000), GXE_SUCCESS) << why_;
+    EXPECT_EQ(read(1).differences(first), 0u);
+    ASSERT_EQ(put(second, 1000 + c.dx, 5000 - c.dy, GX_MOSAIC_MERGE), GXE_SUCCESS) << why_;
+    EXPECT_EQ(read(1).differences(merged(first, second, c.dx, c.dy)), 0u);
+  }
+}
+
 TEST_F(RasterChanges, PartsAreTakenAway) {
   Picture image(300, 200, 2);
   image.paint(1);

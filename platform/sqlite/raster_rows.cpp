@@ -1,6 +1,8 @@
 #include "platform/sqlite/raster_rows.h"
 
 #include <algorithm>
+#include <climits>
+#include <cmath>
 #include <utility>
 
 #include "client/protocol/raster_record.h"
@@ -167,17 +169,45 @@ std::pair<int64_t, int64_t> first_tile(const GxRasterBand& band) {
   return {tiles.minx, tiles.miny};
 }
 
+// Cells that lie every `step` from `first` on grow over others. False when nobody can tell how far
+// away these are.
+bool widen(double& first, int32_t& cells, double step, double other_first, int32_t other_cells) {
+  if (step == 0) return first == other_first;
+  const double distance = std::round((other_first - first) / step);
+  const double begin = std::min(distance, 0.0),
+               end = std::max<double>(distance + other_cells, cells);
+  if (!(end - begin <= INT32_MAX)) return false;
+  first += begin * step;
+  cells = static_cast<int32_t>(end - begin);
+  return true;
+}
+
 // A mosaic covers what either image does.
-void widen_band(const GX_RASTERATTR& image, GxRasterBand& band) {
-  const GxEnvelope both = RasterBand(&band).unions(image.extent);  // corners
-  double cell_x, cell_y;
-  GxEnvelope extent(band.envelope);
-  extent.getCellSizeCenter(band.band_width, band.band_height, cell_x, cell_y);
-  if (cell_x > 0) band.band_width = static_cast<int32_t>((both.maxx - both.minx) / cell_x + 0.5);
-  if (cell_y > 0) band.band_height = static_cast<int32_t>((both.maxy - both.miny) / cell_y + 0.5);
-  extent = both;
-  extent.toCellCenter(band.band_width, band.band_height);
-  band.envelope = extent;
+int32_t widen_band(const GX_RASTERATTR& image, GxRasterBand& band) {
+  const GxEnvelope stored(band.envelope), added(image.extent);
+  if (stored.isEmpty() || added.isEmpty()) return GXE_SUCCESS;  // the client finds no place for it
+  double cell_x, cell_y, left, bottom, right, top;
+  stored.getCellSizeCenter(band.band_width, band.band_height, cell_x, cell_y);
+  stored.getByCenter(band.band_width, band.band_height, left, bottom, right, top);
+  double added_x, added_y, added_left, added_top;
+  added.getCellSizeCenter(image.band_width, image.band_height, added_x, added_y);
+  added.getByCenter(image.band_width, image.band_height, added_left, bottom, right, added_top);
+  // A single column or row may have cells without a size. They get that of the new ones, unless
+  // their tiles would then have other numbers.
+  if (cell_x == 0 && left == band.block_origin_x) cell_x = added_x;
+  if (cell_y == 0 && top == band.block_origin_y) cell_y = added_y;
+  if (!widen(left, band.band_width, cell_x, added_left, image.band_width) ||
+      !widen(top, band.band_height, -cell_y, added_top, image.band_height))
+    return GXE_MOSAIC_NOT_ALLOWED;
+  if (band.band_width > 1) {
+    band.envelope.minx = left;
+    band.envelope.maxx = left + (band.band_width - 1) * cell_x;
+  }
+  if (band.band_height > 1) {
+    band.envelope.maxy = top;
+    band.envelope.miny = top - (band.band_height - 1) * cell_y;
+  }
+  return GXE_SUCCESS;
 }
 
 // `keeps_levels`: what is stored above unchanged pixels stays as it is.
@@ -195,7 +225,8 @@ int32_t change_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int
   *keeps_levels = image.mosaic_mode != GX_MOSAIC_NONE;
   for (const BandPtr& band : *bands) {
     const auto first = first_tile(*band);
-    if (image.mosaic_mode == GX_MOSAIC_MERGE) widen_band(image, *band);
+    if (image.mosaic_mode == GX_MOSAIC_MERGE)
+      if (int32_t status = widen_band(image, *band)) return status;
     *keeps_levels &= band->band_flags & kOriginSet || first_tile(*band) == first;
     const int32_t status = image.mosaic_mode
                                ? update_band(s, *band)

@@ -70,12 +70,12 @@ void RasterBand::GetBlockExtent(const GxEnvelope* corner, double origin_x, doubl
                                 int32_t tile_height, int64_t& min_column, int64_t& min_row,
                                 int64_t& max_column, int64_t& max_row) {
   min_column = min_row = max_column = max_row = 0;
-  if (cell_x == 0 || cell_y == 0 || tile_width == 0 || tile_height == 0) return;
+  if (tile_width == 0 || tile_height == 0) return;
   const auto column = [&](double x) {
-    return floor_divided(rounded((x - origin_x) / cell_x), tile_width);
+    return cell_x == 0 ? 0 : floor_divided(rounded((x - origin_x) / cell_x), tile_width);
   };
   const auto row = [&](double y) {
-    return floor_divided(rounded((origin_y - y) / cell_y), tile_height);
+    return cell_y == 0 ? 0 : floor_divided(rounded((origin_y - y) / cell_y), tile_height);
   };
   min_column = column(corner->minx + cell_x / 2);
   min_row = row(corner->maxy - cell_y / 2);
@@ -86,8 +86,9 @@ void RasterBand::GetBlockExtent(const GxEnvelope* corner, double origin_x, doubl
 void RasterBand::GetBlockOffsetXY(double dx, double dy, int32_t tile_width, int32_t tile_height,
                                   double cell_x, double cell_y, int64_t* column, int64_t* row,
                                   int64_t& tile_column, int64_t& tile_row) {
-  if (cell_x == 0 || cell_y == 0 || tile_width == 0 || tile_height == 0) return;
-  const int64_t x = rounded(dx / cell_x), y = rounded(dy / cell_y);
+  if ((cell_x == 0 && cell_y == 0) || tile_width == 0 || tile_height == 0) return;
+  const int64_t x = cell_x == 0 ? 0 : rounded(dx / cell_x),
+                y = cell_y == 0 ? 0 : rounded(dy / cell_y);
   tile_column = floor_divided(x, tile_width);
   tile_row = floor_divided(y, tile_height);
   if (!column || !row) return;

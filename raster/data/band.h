@@ -50,13 +50,14 @@ class GX_CLASS RasterBand {
   PixelType::ReadPixel getReadPixelFunc() const { return pixelType().getReadPixelFunc(); }
   PixelType::WritePixel getWritePixelFunc() const { return pixelType().getWritePixelFunc(); }
 
-  // The tiles that cover an envelope of corners; all 0 without a size of cells or tiles.
+  // The tiles that cover an envelope of corners; all 0 without a size of tiles. A single column or
+  // row may have cells without a size, and lies at the origin then.
   static void GetBlockExtent(const GxEnvelope* corner, double origin_x, double origin_y,
                              double cell_x, double cell_y, int32_t tile_width, int32_t tile_height,
                              int64_t& min_column, int64_t& min_row, int64_t& max_column,
                              int64_t& max_row);
-  // The cell and the tile at a distance from the origin. Without a size of cells or tiles nothing
-  // is set.
+  // The cell and the tile at a distance from the origin, with cells as above. Without any size of
+  // cells or tiles nothing is set.
   static void GetBlockOffsetXY(double dx, double dy, int32_t tile_width, int32_t tile_height,
                                double cell_x, double cell_y, int64_t* column, int64_t* row,
                                int64_t& tile_column, int64_t& tile_row);
