@@ -172,14 +172,12 @@ int32_t geos_verdict(const GEOSGeometry* geometry, GX_SYSTEM_POINT offset,
   return refuse_at(code, {offset.x + std::llrint(x), offset.y + std::llrint(y)});
 }
 
-// Do all points lie in one line? Products of system units take up to 107 bits.
+// Do all points lie in one line?
 bool is_flat(std::span<const GX_SYSTEM_POINT> ring) {
-  __extension__ typedef __int128 Wide;
   const GX_SYSTEM_POINT& a = ring[0];
   const auto b = std::ranges::find_if(ring, [&](const GX_SYSTEM_POINT& p) { return !(p == a); });
-  return b == ring.end() || std::ranges::all_of(ring, [&](const GX_SYSTEM_POINT& p) {
-           return Wide{b->x - a.x} * (p.y - a.y) == Wide{b->y - a.y} * (p.x - a.x);
-         });
+  return b == ring.end() ||
+         std::ranges::all_of(ring, [&](const GX_SYSTEM_POINT& p) { return side(a, *b, p) == 0; });
 }
 
 int32_t check_rings(const GX_SHAPE& shape, bool* wrong_direction) {

@@ -202,7 +202,12 @@ int32_t filter(const GX_SHAPE& source, double distance, GX_SHAPE* target) {
     if (points.size()) points.add_separator(source.z, source.m);
     points.add(kept, {0, static_cast<int32_t>(kept.size())});
   });
-  return deliver_checked(source, base_type(source), &points, target);
+  const int32_t type = base_type(source);
+  const int32_t fault = check_points(type, &points);
+  if (!is_rule(fault)) return fault ? fault : deliver(source, type, points, target);
+  // What is left out may let a border cross itself.
+  if (int32_t code = area ? mend_areas(&points) : mend_lines(type, &points)) return code;
+  return deliver(source, type, points, target);
 }
 
 }  // namespace

@@ -125,6 +125,14 @@ void for_each_ring(const GX_SHAPE& shape, Range part, F&& f) {
 std::vector<Range> parts_of(const GX_SHAPE& shape);
 std::vector<Range> rings_of(const GX_SHAPE& shape, Range part);
 
+// On which side of the line from a to b the point lies: 1 left, 0 on it, -1 right. Products of
+// system units take up to 107 bits.
+inline int side(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b, const GX_SYSTEM_POINT& p) {
+  __extension__ typedef __int128 Wide;
+  const Wide left = Wide{b.x - a.x} * (p.y - a.y), right = Wide{b.y - a.y} * (p.x - a.x);
+  return (left > right) - (left < right);
+}
+
 // Twice the area of a ring, positive when it runs counter-clockwise.
 double twice_area(std::span<const GX_SYSTEM_POINT> ring);
 

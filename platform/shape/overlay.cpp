@@ -1,6 +1,7 @@
 // What two shapes have in common and what not.
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "platform/shape/result.h"
 
@@ -108,6 +109,66 @@ bool all_slivers(const GX_SHAPE& first, const GX_SHAPE& second, const Pair& pair
          geos::relate(pair.first(), pair.second()).matches("T********");
 }
 
+using Corners = std::vector<GX_POINT>;  // of a ring, each once
+
+// What of a ring lies on one side of a line at `limit` on this axis; with the sign -1 it is the
+// lower side. Where the ring leaves that side and comes back, edges lie on the line.
+Corners cut(const Corners& ring, double GX_POINT::*axis, double limit, int sign) {
+  double GX_POINT::*const other = axis == &GX_POINT::x ? &GX_POINT::y : &GX_POINT::x;
+  const auto is_in = [&](const GX_POINT& point) { return sign * (point.*axis - limit) >= 0; };
+  Corners result;
+  for (size_t i = 0; i < ring.size(); ++i) {
+    GX_POINT a = ring[i > 0 ? i - 1 : ring.size() - 1], b = ring[i];
+    if (is_in(a) != is_in(b)) {
+      // The same place whichever way the edge runs, so that neighbours still share it.
+      if (b.*axis < a.*axis) std::swap(a, b);
+      GX_POINT crossing;
+      crossing.*axis = limit;
+      crossing.*other = a.*other + (limit - a.*axis) / (b.*axis - a.*axis) * (b.*other - a.*other);
+      result.push_back(crossing);
+    }
+    if (is_in(ring[i])) result.push_back(ring[i]);
+  }
+  return result;
+}
+
+// The rings of an area, each cut off at the edges of a window. Most are valid areas again, and
+// these are had much faster than by an overlay.
+Points cut_rings(const GX_SHAPE& area, const GX_SYSTEM_POINT& low, const GX_SYSTEM_POINT& high) {
+  Points points;
+  const auto cut_ring = [&](Range ring) {
+    Corners corners;
+    for (int32_t i = ring.first + 1; i < ring.end(); ++i) {
+      corners.push_back(
+          {static_cast<double>(area.points[i].x), static_cast<double>(area.points[i].y)});
+    }
+    corners = cut(corners, &GX_POINT::x, static_cast<double>(low.x), 1);
+    corners = cut(corners, &GX_POINT::x, static_cast<double>(high.x), -1);
+    corners = cut(corners, &GX_POINT::y, static_cast<double>(low.y), 1);
+    corners = cut(corners, &GX_POINT::y, static_cast<double>(high.y), -1);
+    std::vector<GX_SYSTEM_POINT> rounded;
+    for (const GX_POINT& corner : corners) {
+      const GX_SYSTEM_POINT place{std::llrint(corner.x), std::llrint(corner.y)};
+      if (rounded.empty() || !(rounded.back() == place)) rounded.push_back(place);
+    }
+    if (!rounded.empty() && !(rounded.front() == rounded.back())) rounded.push_back(rounded[0]);
+    return rounded;
+  };
+  for_each_part(area, [&](Range part) {
+    bool has_shell = false;
+    for_each_ring(area, part, [&](Range ring) {
+      if (!has_shell && ring.first != part.first) return;
+      const std::vector<GX_SYSTEM_POINT> rounded = cut_ring(ring);
+      if (rounded.size() < 4 || twice_area(rounded) == 0) return;
+      if (!has_shell && points.size()) points.add_separator(false, false);
+      has_shell = true;
+      points.begin_ring();
+      points.xy.insert(points.xy.end(), rounded.begin(), rounded.end());
+    });
+  });
+  return points;
+}
+
 int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target) {
   // Cut off just outside of the system units, where no shape has anything.
   const double limit = system_limit(*source.coordref);
@@ -135,6 +196,13 @@ int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target
   } else if (low.x == high.x || low.y == high.y) {
     corners.xy = {low, high};
     type = GX_LINE;
+  }
+  if (type == GX_AREA && base_type(source) == GX_AREA) {
+    Points points = cut_rings(source, low, high);
+    Heights heights;
+    heights.add(source);
+    heights.fill(&points);
+    if (check_points(GX_AREA, &points) == 0) return deliver(source, GX_AREA, points, target);
   }
   const GX_SHAPE rectangle = borrow(corners, type);
   const Pair pair(source, rectangle);

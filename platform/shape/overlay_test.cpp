@@ -77,7 +77,7 @@ TEST(Overlay, ClipsToAWindow) {
     const char* result;
   };
   for (const Case& c :
-       {Case{kSquare, {5, 5, 20, 20}, "POLYGON ((10 10, 5 10, 5 5, 10 5, 10 10))"},
+       {Case{kSquare, {5, 5, 20, 20}, "POLYGON ((5 5, 10 5, 10 10, 5 10, 5 5))"},
         Case{kSquare, {10, 0, 20, 20}, "nil"},  // only a border in common
         Case{kSquare, {-1e9, -1e9, 1e99, 1e99}, "POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))"},
         Case{"POINT (-1000 -1000)", {-5000, -5000, -2000, -2000}, "nil"},

@@ -16,6 +16,9 @@ bool boxes_meet(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
   return a.minx <= b.maxx && b.minx <= a.maxx && a.miny <= b.maxy && b.miny <= a.maxy;
 }
 
+GX_SYSTEM_ENVELOPE box_of(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
+  return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
+}
 GX_SYSTEM_ENVELOPE box_of(const GX_SHAPE& shape) {
   if (shape.library_flags & kExtentKnown) return shape.envelope;
   GX_SHAPE copy = shape;
@@ -276,8 +279,7 @@ Points lines_near(const GX_SHAPE& shape, const GX_SYSTEM_ENVELOPE& box) {
     bool runs_on = false;
     for (int32_t i = line.first + 1; i < line.end(); ++i) {
       const GX_SYSTEM_POINT &a = shape.points[i - 1], &b = shape.points[i];
-      const bool meets = boxes_meet(
-          {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)}, box);
+      const bool meets = boxes_meet(box_of(a, b), box);
       if (meets && !runs_on) {
         if (near.size()) near.add_separator(false, false);
         near.xy.push_back(a);
@@ -293,14 +295,53 @@ Points lines_near(const GX_SHAPE& shape, const GX_SYSTEM_ENVELOPE& box) {
   return near;
 }
 
+// What two edges share: a stretch (1), a point (0) or nothing (-1).
+int shared(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b, const GX_SYSTEM_POINT& c,
+           const GX_SYSTEM_POINT& d) {
+  const GX_SYSTEM_ENVELOPE one = box_of(a, b), other = box_of(c, d);
+  if (!boxes_meet(one, other)) return -1;
+  const int of_c = side(a, b, c), of_d = side(a, b, d);
+  if (of_c * of_d > 0 || side(c, d, a) * side(c, d, b) > 0) return -1;
+  return of_c == 0 && of_d == 0 &&
+         (std::max(one.minx, other.minx) < std::min(one.maxx, other.maxx) ||
+          std::max(one.miny, other.miny) < std::min(one.maxy, other.maxy));
+}
+
+// What the borders of two areas share.
+int shared(const GX_SHAPE& first, const GX_SHAPE& second) {
+  const Points near = lines_near(first, box_of(second));
+  int most = -1;
+  const auto look = [&](const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
+    for (size_t i = 1; i < near.size() && most < 1; ++i) {
+      if (is_separator(near.xy[i - 1]) || is_separator(near.xy[i])) continue;
+      most = std::max(most, shared(near.xy[i - 1], near.xy[i], a, b));
+    }
+  };
+  for_each_part(second, [&](Range part) {
+    for_each_ring(second, part, [&](Range ring) {
+      for (int32_t i = ring.first + 1; i < ring.end(); ++i) {
+        look(second.points[i - 1], second.points[i]);
+      }
+    });
+  });
+  return most;
+}
+
 // Does the linework of both meet in points (0) or along segments (1)?
-bool lines_meet(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, char dimension) {
+bool lines_meet(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int dimension) {
+  // Only where lines end is a matrix needed: an end is no inner point. The border of an area has
+  // none.
+  constexpr int64_t kFewPairs = 100000;
+  if (base_type(f) == GX_AREA && base_type(s) == GX_AREA &&
+      int64_t{f.num_points} * s.num_points <= kFewPairs) {
+    return shared(f, s) == dimension;
+  }
   const geos::Geometry other = geos::linework(s, filter.offset);
   if (!other || !borders_meet(filter, f, other.get())) return false;
   Points near = lines_near(f, box_of(s));
   const geos::Geometry lines = geos::linework(borrow(near, GX_LINE), filter.offset);
   const geos::Matrix matrix = lines ? geos::relate(lines.get(), other.get()) : geos::Matrix();
-  return matrix.is_known() && matrix.cells[0] == dimension;
+  return matrix.is_known() && matrix.cells[0] == '0' + dimension;
 }
 
 // Does the relation hold for a shape that lies within a rectangle and does not touch its edges?
@@ -348,10 +389,10 @@ int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method)
   if ((method == TQ_SM_PC || method == TQ_SM_PC_NO_ET) && !inside(filter.box, box)) return 0;
   if (method == TQ_SM_IDENTICAL && !(inside(box, filter.box) && inside(filter.box, box))) return 0;
   if (method == TQ_SM_CP) return has_common_vertex(filter, f, s);
-  if (method == TQ_SM_LCROSS) return lines_meet(filter, f, s, '0');
-  if (method == TQ_SM_COMMON) return lines_meet(filter, f, s, '1');
+  if (method == TQ_SM_LCROSS) return lines_meet(filter, f, s, 0);
+  if (method == TQ_SM_COMMON) return lines_meet(filter, f, s, 1);
   if (method == TQ_SM_CP_OR_LCROSS)
-    return has_common_vertex(filter, f, s) || lines_meet(filter, f, s, '0');
+    return has_common_vertex(filter, f, s) || lines_meet(filter, f, s, 0);
 
   if (method == TQ_SM_PIP) {
     return base_type(s) == GX_AREA && locate(s, f.points[0]) != Location::kOutside;

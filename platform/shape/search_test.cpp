@@ -104,5 +104,33 @@ TEST(Search, ClipsByTheEnvelopeWhereItIsEnough) {
   }
 }
 
+// Areas are cut ring by ring where that is enough. The overlay with the same window is slower, but
+// knows all cases.
+TEST(Search, ClipsAsTheOverlayDoes) {
+  for (const TestShape& area : random_shapes(200)) {
+    if (!TqShapeIsPolygon(area.get())) continue;
+    for (const GX_ENVELOPE& w : {GX_ENVELOPE{1, 1, 5, 4}, GX_ENVELOPE{3, 0, 8, 9}}) {
+      const TestShape window = empty(1), clipped = empty(1), common = empty(1);
+      ASSERT_EQ(TqShapeGenerateRectangle(&w, window.get()), 0);
+      ASSERT_EQ(TqShapeClip(area.get(), &w, clipped.get()), 0);
+      EXPECT_EQ(TqShapeTest(clipped.get(), nullptr), 0) << text_of(clipped);
+      // What lies in one and not in the other is but rounding.
+      int32_t count = 0;
+      GX_SHAPE** shapes = nullptr;
+      ASSERT_EQ(TqShapeIntersect(area.get(), window.get(), &count, &shapes), 0);
+      double expected = 0, found = 0, border = 0;
+      for (int32_t i = 0; i < count; ++i) {
+        double size = 0;
+        TqShapeGetArea(shapes[i], 0, &size);
+        expected += size;
+      }
+      TqShapeFreeArray(count, shapes);
+      TqShapeGetArea(clipped.get(), 0, &found);
+      TqShapeGetLength(area.get(), 0, &border);
+      EXPECT_NEAR(found, expected, border / 2) << text_of(area);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace kob::shape

@@ -69,13 +69,6 @@ class EdgeTree {
     return false;
   }
 
-  // On which side of a line the point lies. Products of system units take up to 107 bits.
-  static int side(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b, const GX_SYSTEM_POINT& p) {
-    __extension__ typedef __int128 Wide;
-    const Wide left = Wide{b.x - a.x} * (p.y - a.y), right = Wide{b.y - a.y} * (p.x - a.x);
-    return (left > right) - (left < right);
-  }
-
   // The boxes of these edges meet, and a < b.
   bool edges_meet(size_t a, size_t b) const {
     if (b == a + 1) return folds(line_[a], line_[b], line_[b + 1]);

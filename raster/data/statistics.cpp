@@ -50,6 +50,10 @@ double GxStatistics::getMean() const {
   return count ? added_mean : mean;
 }
 
+int32_t GxStatistics::getSerializedSize() const {
+  return static_cast<int32_t>(size());
+}
+
 double GxStatistics::getStdDev() const {
   if (count == 0) return deviation;
   if (count == 1 || minimum == maximum) return 0;

@@ -50,7 +50,7 @@ class GX_CLASS GxStatistics : public SerializedValue<GxStatistics> {
   double* getBinTable() { return change(), at(edges); }
   double* allocBinTable();  // between the bins: one fewer
   // The size of the flat form, without the length in front.
-  int32_t getSerializedSize() const { return static_cast<int32_t>(size()); }
+  int32_t getSerializedSize() const;
   void setBinTable(const double* values);
 
   int32_t getNumCovElems() const { return static_cast<int32_t>(covariance.size()); }
