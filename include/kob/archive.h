@@ -2,11 +2,22 @@
  * Archives. The rows that a table had are kept in a history table, or with the table itself when
  * there is none, with the dates from which and to which each was there.
  *
- * In a SQLite store the history is a table of its own, "<table>_H" when it has no other name. Edits
- * by any SQL count. All changes of a transaction have one moment. To read the table as it was at a
- * moment in UTC, windows of the map included, set the stream to it before the query is defined:
+ * In a SQLite store the history is a table of its own. Beside the columns of the archived table it
+ * has two dates and a row id for its entries, with names that the archived table doesn't have:
+ *
+ *   GX_archiveinfo_set_archiving_table(archive, "parcels");
+ *   GX_archiveinfo_set_history_table(archive, "parcels_past");
+ *   GX_archiveinfo_set_date_columns(archive, "since", "until");
+ *   GX_archiveinfo_set_rowid_column(archive, "entry");
+ *   GX_archive_create(store, archive);
+ *
+ * Edits by any SQL count. All changes of a transaction have one moment. To read the table as it was
+ * at a moment, an OLE date in UTC, windows of the map included, set the stream to it before the
+ * query is defined:
  *
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
+ *
+ * Tables without an archive are then read as they are now.
  *
  * While a table has an archive its columns can't be changed (GXE_NOT_ON_ARCHIVING_TABLE).
  */
@@ -47,8 +58,12 @@ GX_API int32_t GX_archiveinfo_get_rowid_columnW(const GX_ARCHIVEINFO* archive, W
 GX_API int32_t GX_archiveinfo_get_rowid_column(const GX_ARCHIVEINFO* archive, char* rowid_column);
 GX_API int32_t GX_archiveinfo_set_rowid_columnW(GX_ARCHIVEINFO* archive, const WChar* rowid_column);
 GX_API int32_t GX_archiveinfo_set_rowid_column(GX_ARCHIVEINFO* archive, const char* rowid_column);
-/* In local time; UTC for an archive without a history table of its own. 1970-01-01 00:00:01 stands
- * for no time. */
+/*
+ * From when on the rows count that are there when the archive is made. In local time; UTC for an
+ * archive without a history table of its own. 1970-01-01 00:00:01 stands for the earliest moment.
+ * An archive with a history table begins now when no time is set; others need one
+ * (GXE_INVALID_DATE). In a SQLite store a time to come is taken as now.
+ */
 GX_API int32_t GX_archiveinfo_get_start_time(const GX_ARCHIVEINFO* archive, GX_TM* start_time);
 GX_API int32_t GX_archiveinfo_set_start_time(GX_ARCHIVEINFO* archive, const GX_TM* start_time);
 GX_API int32_t GX_archiveinfo_get_undo_redo(const GX_ARCHIVEINFO* archive, int32_t* undo_redo);

@@ -14,6 +14,9 @@
  * Extents of a layer, of the rows in a log file, of the first layer in a query. The construct, with
  * tables and a where clause, may be null. With use_index the answer comes at once, whatever the
  * number of shapes, and there can be no where clause. minz and maxz may be null.
+ *
+ * Of a table with versions in a SQLite store the extent of all shapes goes around what any state
+ * has. A where clause asks the rows of the base state. A stream tells the extent at its state.
  */
 GX_API int32_t GX_layer_calculate_extentW(GX_CONNECTION* handle, const WChar* table,
                                           const WChar* column, int32_t use_index,

@@ -1,4 +1,9 @@
-/* Locks on layers, and who may use them. */
+/*
+ * Locks on layers, and who may use them.
+ *
+ * In a SQLite store the locks hold among those who ask for them: an edit does not ask. A connection
+ * has one lock on a layer, and a new one replaces it. It ends with its connection.
+ */
 #ifndef KOB_LAYER_ACCESS_H
 #define KOB_LAYER_ACCESS_H
 

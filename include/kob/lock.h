@@ -107,17 +107,17 @@ GX_API int32_t GX_lockinfo_set_object_owner(GX_LOCKINFO* lockinfo, const char* o
 GX_API int32_t GX_lockinfo_set_object_nameW(GX_LOCKINFO* lockinfo, const WChar* object_name);
 GX_API int32_t GX_lockinfo_set_object_name(GX_LOCKINFO* lockinfo, const char* object_name);
 
-/*
- * All locks in a database, or those that agree with a filter in their kind of object and in the
- * names that it has.
- */
+/* All locks in a database, or those that agree with a filter in their kind of object and in the
+ * names that it has. A SQLite store gives none here: ask for those on a table, layer or version
+ * (GX_table_get_locks, GX_layer_get_locks, GX_version_get_locks), or for those on objects
+ * (GX_objectlock_get_list). */
 GX_API int32_t GX_lockinfo_get_list(GX_CONNECTION* handle, const GX_LOCKINFO* filter,
                                     GX_LOCKINFO*** lockinfo_list, int32_t* lockinfo_count);
 GX_API void GX_lockinfo_free_list(int32_t lockinfo_count, GX_LOCKINFO** lockinfo_list);
 
 /*
- * Locks on objects of an application, which says by a type and a number what is meant. An example
- * chooses what is listed; null stands for a new record. GX_objectlock_free_list frees the list.
+ * Locks on objects of an application, which names them by a type and a number. No edit asks for
+ * them. An example chooses what is listed, null for a new record; GX_objectlock_free_list frees it.
  */
 enum {
   GX_OBJECTLOCK_SHARED_LOCK = 0,

@@ -30,9 +30,12 @@ typedef struct GX_SHAPESCHECKREPAIRSUMMARY {
 /*
  * Tests every shape of a table, and lists the rows whose shapes break a rule or have their points
  * in another order than expected. A repair stores what it could mend; in a SQLite store within one
- * transaction, that of the caller when he has begun one. What becomes of a row is told in its
- * entry, and the first failure is the result. The summary is there when the check came to its end,
- * else null.
+ * transaction, that of the caller when he has begun one. The result is the first failure to store a
+ * mended shape. It is 0 also when shapes could not be read or mended: their entries tell it
+ * (repairresult). The summary is there when the check came to its end, else null.
+ *
+ * Of a table with versions the rows of the base state are tested. While there are other states a
+ * repair can't store anything (GXE_STREAM_HAS_NO_STATE).
  *
  * The table needs row ids, a key of one column or another column without equal values. When rows
  * can't be read all at once, that is told on standard output, and they are read one by one.

@@ -22,11 +22,17 @@
  *   status = GX_state_merge64(store, theirs, mine, state);              3. bring both together
  *
  * GXE_ROWS_UPDATED_SINCE_RECONCILE: both have changed the same rows. A stream that is set to (mine,
- * theirs, type) reads them, see GX_stream_set_state64. Begin a new edit under `theirs`, and take
- * over what shall win with GX_stream_copy_state_rows.
+ * theirs, type) reads them, see GX_stream_set_state64. Begin a new edit under `theirs`, take over
+ * from `mine` what only you have changed (types 1, 2 and 5) and what else shall win, and go on with
+ * step 2:
+ *
+ *   GX_stream_set_state64(stream, next, mine, 1);                          any type but 0
+ *   GX_stream_copy_state_rows64(stream, "parcels", rows, count);
  *
  * Whoever makes or opens a state holds it until his connection ends: nobody else can delete or tidy
- * it away. GX_state_compress_tree takes out what nobody needs any more; call it now and then.
+ * it away. Other connections can edit in it while it is open. Work that goes on another day needs a
+ * version of its own (GX_version_create). GX_state_compress_tree takes out what nobody needs any
+ * more; call it now and then.
  *
  * GXE_STATE_NOT_FOUND for the state where DEFAULT was a moment ago: somebody has moved it on and
  * tidied up meanwhile. Read DEFAULT again. Within a transaction it stays where it is, so that steps
@@ -34,7 +40,8 @@
  * looks at a state for longer, without an edit under it, locks it (GX_state_lock64).
  *
  * Statements of SQL see the tables as they lie in the file, which are those of the base state. For
- * SQL there is a view of DEFAULT (GX_table_create_mv_view).
+ * SQL there is a view of DEFAULT (GX_table_create_mv_view). In the clauses of a stream, "parcels"
+ * is the table at the state of the stream, and "main.parcels" that in the file.
  */
 #ifndef KOB_STATE_H
 #define KOB_STATE_H

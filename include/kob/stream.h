@@ -237,7 +237,7 @@ GX_API int32_t GX_stream_update_sdodim_tableW(GX_STREAM* stream, const WChar* ta
 /*
  * Rows of a list of ids, all at once. Deletions are done when the call returns, and leave the
  * stream free for its next definition. So are copies into the state that is edited, of rows as they
- * are at the other state to which GX_stream_set_state64 compares it, and rows that are taken back
+ * are at the other state of GX_stream_set_state64 (of any type but 0), and rows that are taken back
  * from a state before it.
  */
 GX_API int32_t GX_stream_delete_by_id_list64(GX_STREAM* stream, const char* table,

@@ -43,7 +43,7 @@ GX_API void GX_table_free_locks(GX_TABLE_LOCK_A* lock_list, int32_t lock_count);
 
 /*
  * On rows, for a state of the table; 0 for a table without versions. All of them or none: the row
- * that stood in the way is told, 0 when it was none of them.
+ * that stood in the way is told, 0 when it was none of them, to whoever wants to know (not null).
  */
 GX_API int32_t GX_table_add_rowlocks64W(GX_CONNECTION* handle, const WChar* table,
                                         int64_t num_locks, const int64_t* row_ID, int64_t state_ID,
