@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
 #include <variant>
 
 #include "client/base/system/date.h"
@@ -35,14 +36,15 @@ struct Asked {
 // With a running mean, which stays exact where a sum of squares would lose its digits.
 class Summary {
  public:
-  void add(double value) {
+  void add(double value, int64_t times = 1) {
     min_ = count_ ? std::min(min_, value) : value;
     max_ = count_ ? std::max(max_, value) : value;
-    const double difference = value - mean_;
-    mean_ += difference / static_cast<double>(++count_);
-    squares_ += difference * (value - mean_);
+    count_ += times;
+    const double difference = value - mean_, weight = static_cast<double>(times);
+    mean_ += difference * weight / static_cast<double>(count_);
+    squares_ += difference * weight * (value - mean_);
   }
-  void add_row() { ++count_; }
+  void add_rows(int64_t count) { count_ += count; }
 
   double min() const { return min_; }
   double max() const { return max_; }
@@ -63,6 +65,35 @@ using Value = std::variant<std::monostate, int32_t, int64_t, double, GX_TM, std:
 struct Distinct {
   int32_t frequency;
   Value value;
+};
+
+// The most frequent values first, equally frequent ones as they came. No more than `most` are kept,
+// unless that is 0.
+class MostFrequent {
+ public:
+  explicit MostFrequent(int32_t most) : most_(static_cast<size_t>(std::max(most, 0))) {}
+  void add(Distinct one) {
+    constexpr size_t kSpare = 10000;  // not to sort at each value
+    all_.push_back(std::move(one));
+    if (most_ && all_.size() >= most_ + kSpare) sort();
+  }
+  // GXE_STATISTICS_TRUNCATED when there were more.
+  int32_t finish(std::vector<Distinct>* distinct) {
+    sort();
+    *distinct = std::move(all_);
+    return has_more_ ? GXE_STATISTICS_TRUNCATED : GXE_SUCCESS;
+  }
+
+ private:
+  void sort() {
+    std::ranges::stable_sort(all_, std::greater{}, &Distinct::frequency);
+    if (!most_ || all_.size() <= most_) return;
+    all_.resize(most_);
+    has_more_ = true;
+  }
+  const size_t most_;
+  bool has_more_ = false;
+  std::vector<Distinct> all_;
 };
 
 struct Found {
@@ -119,46 +150,52 @@ bool is_number(int32_t type) {
          type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE || type == GX_DATE_TYPE;
 }
 
+// A value that stands in `times` rows.
+int32_t add(sqlite3_value* cell, int64_t times, bool wants_numbers, GX_STREAM_ROW* row,
+            Summary* summary) {
+  const int stored = sqlite3_value_type(cell);
+  if (!wants_numbers) {
+    summary->add_rows(times);
+  } else if (row->columns[0].kob_type != GX_DATE_TYPE &&
+             (stored == SQLITE_INTEGER || stored == SQLITE_FLOAT)) {
+    summary->add(sqlite3_value_double(cell), times);
+  } else {
+    // Dates have another begin in the store, and a text among numbers is refused as in a query.
+    if (int32_t status = take_value(cell, 0, row)) return status;
+    summary->add(*static_cast<const double*>(row->values[0]), times);
+  }
+  return GXE_SUCCESS;
+}
+
 int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summary) {
   Statement& rows = cursor.statement;
-  const int32_t type = asked.column.empty() ? 0 : cursor.row.columns[0].kob_type;
-  const bool wants_numbers = asked.wants(kOfNumbers);
-  if (wants_numbers && !is_number(type)) return GXE_INVALID_COLUMN_TYPE;
   rows.reset();  // it may have run ahead to describe its column
   while (rows.step()) {
-    sqlite3_value* cell = sqlite3_column_value(rows.get(), 0);
-    const int stored = sqlite3_value_type(cell);
-    if (stored == SQLITE_NULL) continue;
-    if (!wants_numbers) {
-      summary->add_row();
-    } else if (type != GX_DATE_TYPE && (stored == SQLITE_INTEGER || stored == SQLITE_FLOAT)) {
-      summary->add(sqlite3_value_double(cell));
-    } else {
-      // Dates have another begin in the store, and a text among numbers is refused as in a query.
-      if (int32_t status = take_value(cell, 0, &cursor.row)) return status;
-      summary->add(*static_cast<const double*>(cursor.row.values[0]));
-    }
+    if (rows.is_null(0)) continue;
+    if (int32_t status = add(sqlite3_column_value(rows.get(), 0), 1, asked.wants(kOfNumbers),
+                             &cursor.row, summary))
+      return status;
   }
   return rows.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
 }
 
-// The most frequent ones first. GXE_STATISTICS_TRUNCATED when there are more than were asked for.
-int32_t find_distinct(Session& s, Cursor& cursor, const std::string& query, int32_t most,
-                      std::vector<Distinct>* distinct) {
-  const int64_t limit = most > 0 ? int64_t{most} + 1 : -1;
+// The frequencies of the values tell all the rest as well.
+int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
+  const std::string query = sqlite3_sql(cursor.statement.get());
   Statement row = s.database.prepare("WITH kob_values(value) AS (" + query +
                                      ") SELECT value, count(*) FROM kob_values WHERE value IS NOT "
-                                     "NULL GROUP BY 1 ORDER BY 2 DESC, 1 LIMIT ?");
+                                     "NULL GROUP BY 1 ORDER BY 1");
   if (!row.ok()) return s.dbms_error();
-  row.bind(1, limit);
+  MostFrequent distinct(asked.most);
   while (row.step()) {
-    if (most > 0 && distinct->size() == static_cast<size_t>(most)) return GXE_STATISTICS_TRUNCATED;
-    if (int32_t status = take_value(sqlite3_column_value(row.get(), 0), 0, &cursor.row))
-      return status;
-    const auto frequency = static_cast<int32_t>(std::min<int64_t>(row.number(1), INT32_MAX));
-    distinct->push_back({frequency, value_of(cursor.row)});
+    sqlite3_value* cell = sqlite3_column_value(row.get(), 0);
+    const int64_t times = row.number(1);
+    int32_t status = add(cell, times, asked.wants(kOfNumbers), &cursor.row, &found->summary);
+    if (!status) status = take_value(cell, 0, &cursor.row);
+    if (status) return status;
+    distinct.add({static_cast<int32_t>(std::min<int64_t>(times, INT32_MAX)), value_of(cursor.row)});
   }
-  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  return row.code() == SQLITE_DONE ? distinct.finish(&found->distinct) : s.dbms_error();
 }
 
 int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
@@ -174,13 +211,11 @@ int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) 
   if (!status) status = check_markers(s, cursor.statement, 0);
   if (!status) status = cursor.describe_result(s);
   if (status) return status;
-  found->type = sent_type(cursor.row.columns[0].kob_type);
-  const std::string query = sqlite3_sql(cursor.statement.get());
-  if (asked.wants(kOfNumbers | GX_STATS_COUNT))
-    status = summarize(s, cursor, asked, &found->summary);
-  if (!status && asked.wants(GX_STATS_FREQUENCIES))
-    status = find_distinct(s, cursor, query, asked.most, &found->distinct);
-  return status;
+  const int32_t type = cursor.row.columns[0].kob_type;
+  if (asked.wants(kOfNumbers) && !is_number(type)) return GXE_INVALID_COLUMN_TYPE;
+  found->type = sent_type(type);
+  return asked.wants(GX_STATS_FREQUENCIES) ? find_distinct(s, cursor, asked, found)
+                                           : summarize(s, cursor, asked, &found->summary);
 }
 
 // --- The answer ---
