@@ -4,6 +4,7 @@
 
 #include "platform/shape/earth.h"
 #include "platform/shape/geos.h"
+#include "platform/shape/reason.h"
 
 namespace kob::shape {
 namespace {
@@ -261,11 +262,22 @@ int32_t TqShapeGetMRange(const GX_SHAPE* shape, int32_t part, double* min, doubl
   return range_of(shape, part, true, min, max);
 }
 
+int32_t kob::shape::check_latitudes(const GX_SHAPE& shape) {
+  const Earth earth(*shape.coordref);
+  if (!earth.is_geographic() || TqShapeIsNil(&shape)) return 0;
+  GX_ENVELOPE extent{};
+  if (int32_t code = TqShapeGetExtent(&shape, 0, &extent)) return code;
+  const double pole = M_PI / 2 / earth.unit(), beyond = pole * (1 + 1e-15);
+  if (extent.miny >= -beyond && extent.maxy <= beyond) return 0;
+  return refuse_value("y", extent.maxy > pole ? extent.maxy : extent.miny, {-pole, 1, 1}, 2 * pole);
+}
+
 int32_t TqShapeGetLengthLU(const GX_SHAPE* shape, const char* unit_name, double* length) {
   if (int32_t code = check_source(shape)) return code;
   const double factor = ku_linear_unit_factor(unit_name);
   if (factor == 0) return TQ_BAD_UNIT;
   if (!length) return TQ_NULL_POINTER;
+  if (int32_t code = check_latitudes(*shape)) return code;
   return guarded([&] {
     const Earth earth(*shape->coordref);
     double sum = 0;
@@ -291,6 +303,7 @@ int32_t TqShapeGetAreaLU(const GX_SHAPE* shape, const char* unit_name, double* a
     return code;
   }
   if (!area) return TQ_NULL_POINTER;
+  if (int32_t code = check_latitudes(*shape)) return code;
   return guarded([&] {
     double sum = 0;
     for_each_part(*shape, [&](Range part) {

@@ -91,7 +91,10 @@ class EarthBuffer {
     if (type != GX_AREA) return geos::make(borrow(points_, type), kMiddle);
     // An outline that goes along a pole and the 180th meridian falls on itself here.
     const geos::Geometry raw = geos::make(points_, kMiddle);
-    return raw ? valid_areas(raw.get()) : nullptr;
+    geos::Geometry area = raw ? valid_areas(raw.get()) : nullptr;
+    // A tiny one at a pole has nothing but its outline.
+    const bool is_lost = area && GEOSisEmpty_r(geos::context(), area.get()) == 1;
+    return is_lost ? geos::make(borrow(points_, GX_LINE), kMiddle) : std::move(area);
   }
 
   bool reaches_pole(const GEOSGeometry* area) const {
@@ -263,6 +266,7 @@ int32_t TqShapeGenerateBufferLU(const GX_SHAPE* source, const char* unit_name, d
   if (int32_t code = check_buffer(source, distance, max_pts, target)) return code;
   const double metres = distance * ku_linear_unit_factor(unit_name);
   if (ku_linear_unit_factor(unit_name) == 0) return TQ_BAD_UNIT;
+  if (int32_t code = check_latitudes(*source)) return code;
   const int segments = num_segments > 0 ? std::clamp(num_segments / 4, 1, 1000) : kFinest;
   return guarded([&] {
     const Earth earth(*source->coordref);

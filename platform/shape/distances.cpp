@@ -117,6 +117,8 @@ int32_t TqShapeCalculateDistanceLU(const GX_SHAPE* first, const GX_SHAPE* second
   const double factor = ku_linear_unit_factor(unit_name);
   if (factor == 0) return TQ_BAD_UNIT;
   if (!distance) return TQ_NULL_POINTER;
+  if (int32_t code = check_latitudes(*first)) return code;
+  if (int32_t code = check_latitudes(*second)) return code;
   return guarded([&]() {
     const Earth earth(*first->coordref);
     double metres = earth.metres(ends[0], ends[1]);

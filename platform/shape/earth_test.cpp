@@ -35,6 +35,18 @@ TEST(OnEarth, DistancesAreTheShortestWays) {
   EXPECT_NEAR(kilometres("POINT (-175 -5)", kArea), 19231, 20);  // nearly the other end
 }
 
+TEST(OnEarth, NothingLiesBeyondAPole) {
+  const TestShape beyond = on_earth("POLYGON ((0 80, 9 80, 9 95, 0 80))"),
+                  point = on_earth("POINT (1 2)");
+  double value = 7;
+  EXPECT_EQ(TqShapeGetAreaLU(beyond.get(), "km", &value), TQ_OUT_OF_RANGE);
+  EXPECT_EQ(TqShapeGetLengthLU(beyond.get(), "km", &value), TQ_OUT_OF_RANGE);
+  EXPECT_EQ(TqShapeCalculateDistanceLU(point.get(), beyond.get(), "km", &value, 1),
+            TQ_OUT_OF_RANGE);
+  EXPECT_EQ(TqShapeGenerateBufferLU(beyond.get(), "km", 9, 0, 0, point.get()), TQ_OUT_OF_RANGE);
+  EXPECT_EQ(value, 7);
+}
+
 // With a point in every locale.
 std::string number(double value) {
   char digits[40];
@@ -93,6 +105,7 @@ TEST(OnEarth, BuffersHoldWhatTheySurround) {
   std::vector<std::string> texts = {
       "POINT (10 89.9)", "POINT (0 90)", "POINT (-170 -89.95)", "POINT (179.9 10)",
       "LINESTRING (0 80, 90 80, 180 80)", "LINESTRING (10 60, 60 60)",
+      "POLYGON ((-34 -90, -33.9999 -89.9999, -34.0001 -89.9999, -34 -90))",
       // Runs along the pole and the 180th meridian.
       "POLYGON ((-180 -90, 180 -90, 180 -75, 90 -70, 0 -72, -90 -74, -180 -75, -180 -90))"};
   std::mt19937 random(5);

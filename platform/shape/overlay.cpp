@@ -41,6 +41,10 @@ class Pair {
 
   Points points(const GEOSGeometry* geometry, int dimension) const {
     Points points = take(geometry, dimension, offset_);
+    // A border that two areas share comes edge by edge.
+    if (dimension == 1 && dimension_of(first_) == 2 && dimension_of(second_) == 2) {
+      points = simple_lines(borrow(points, GX_LINE), true);
+    }
     heights_.fill(&points);
     return points;
   }

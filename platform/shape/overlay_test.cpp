@@ -64,6 +64,10 @@ TEST(Overlay, GivesAShapeForEachKindOfTheIntersection) {
   TqShapeGetArea(rest.get(), 0, &a);
   TqShapeGetArea(comb.get(), 0, &b);
   EXPECT_NEAR(a, b - 10, 1e-9);
+  const TestShape left = shape("POLYGON ((0 0, 5 0, 6 3, 4 6, 5 9, 0 9, 0 0))"),
+                  right = shape("POLYGON ((5 0, 9 0, 9 9, 5 9, 4 6, 6 3, 5 0))");
+  ASSERT_EQ(TqShapeIntersect(left.get(), right.get(), &count, &shapes), 0);
+  EXPECT_EQ(texts_of(count, shapes), std::vector<std::string>{"LINESTRING (5 0, 6 3, 4 6, 5 9)"});
   const TestShape far = shape("POINT (500 500)");
   ASSERT_EQ(TqShapeIntersect(far.get(), square.get(), &count, &shapes), 0);
   EXPECT_EQ(count, 0);

@@ -24,14 +24,14 @@ int32_t points_wanted(const PARAMETRIC_SHAPE& p) {
   }
 }
 
-// Collects the points of a closed curve around the centre.
-class Ring {
+// Collects the points of closed curves around the centre.
+class Rings {
  public:
-  explicit Ring(const PARAMETRIC_SHAPE& p) : p_(p) {}
+  explicit Rings(const PARAMETRIC_SHAPE& p) : p_(p) {}
 
   void add(double dx, double dy) {
     const GX_SYSTEM_POINT point{place(p_.x, dx), place(p_.y, dy)};
-    if (!points_.empty() && points_.back() == point) return;
+    if (points_.size() > first_ && points_.back() == point) return;
     points_.push_back(point);
   }
   void arc(double radius, double from, double to, int32_t segments) {
@@ -40,11 +40,12 @@ class Ring {
       add(radius * std::cos(angle), radius * std::sin(angle));
     }
   }
-  std::vector<GX_SYSTEM_POINT> close() {
-    if (!points_.empty() && !(points_.front() == points_.back()))
-      points_.push_back(points_.front());
-    return std::move(points_);
+  // Ends a ring; what is added next begins another one.
+  void close() {
+    if (!(points_[first_] == points_.back())) points_.push_back(points_[first_]);
+    first_ = points_.size();
   }
+  std::vector<GX_SYSTEM_POINT> points() { return std::move(points_); }
 
  private:
   // Near the edge of the range a curve is flattened rather than left open. A description from a
@@ -56,36 +57,57 @@ class Ring {
 
   const PARAMETRIC_SHAPE& p_;
   std::vector<GX_SYSTEM_POINT> points_;
+  size_t first_ = 0;  // of the ring that is being made
 };
 
+// Counter-clockwise from the start to the end, whatever turns the angles hold beside that.
+void add_wedge(const PARAMETRIC_SHAPE& p, int32_t count, Rings* rings) {
+  const auto outer = static_cast<double>(p.wedge.outer_radius);
+  const auto inner = static_cast<double>(p.wedge.inner_radius);
+  const double start = p.wedge.start_angle, turned = p.wedge.end_angle - start;
+  const double sweep = turned - kTurn * std::floor(turned / kTurn), end = start + sweep;
+  constexpr double kNothing = 1e-9;
+  if (sweep > kNothing && sweep < kTurn - kNothing) {
+    const int32_t segments = std::max(inner > 0 ? count / 2 - 1 : count - 3, 1);
+    rings->arc(outer, start, end, segments);
+    if (inner > 0) {
+      rings->arc(inner, end, start, segments);
+    } else {
+      rings->add(0, 0);
+    }
+    return rings->close();
+  }
+  // All around: a circle, perhaps with a hole.
+  const int32_t corners = std::max(inner > 0 ? count / 2 - 1 : count - 1, 3);
+  const double last = start + kTurn * (corners - 1) / corners;
+  rings->arc(outer, start, last, corners - 1);
+  rings->close();
+  if (inner == 0) return;
+  rings->arc(inner, last, start, corners - 1);
+  rings->close();
+}
+
 std::vector<GX_SYSTEM_POINT> curve_points(const PARAMETRIC_SHAPE& p) {
-  Ring ring(p);
+  Rings rings(p);
   constexpr int32_t kMostPoints = 1'000'000;  // a peer may ask for any number
   const int32_t count = std::clamp(points_wanted(p), 4, kMostPoints);
   if (p.type == GX_PARAMETRIC_CIRCLE) {
-    ring.arc(static_cast<double>(p.circle.radius), 0, kTurn * (count - 2) / (count - 1), count - 2);
+    rings.arc(static_cast<double>(p.circle.radius), 0, kTurn * (count - 2) / (count - 1),
+              count - 2);
+    rings.close();
   } else if (p.type == GX_PARAMETRIC_ELLIPSE) {
     const double cosine = std::cos(p.ellipse.angle), sine = std::sin(p.ellipse.angle);
     for (int32_t i = 0; i < count - 1; ++i) {
       const double angle = kTurn * i / (count - 1);
       const double x = static_cast<double>(p.ellipse.semi_major_axis) * std::cos(angle);
       const double y = static_cast<double>(p.ellipse.semi_minor_axis) * std::sin(angle);
-      ring.add(x * cosine - y * sine, x * sine + y * cosine);
+      rings.add(x * cosine - y * sine, x * sine + y * cosine);
     }
+    rings.close();
   } else {
-    const double start = p.wedge.start_angle;
-    const double end = p.wedge.end_angle > start ? p.wedge.end_angle : p.wedge.end_angle + kTurn;
-    const auto outer = static_cast<double>(p.wedge.outer_radius);
-    const auto inner = static_cast<double>(p.wedge.inner_radius);
-    const int32_t segments = std::max(inner > 0 ? count / 2 - 1 : count - 3, 1);
-    ring.arc(outer, start, end, segments);
-    if (inner > 0) {
-      ring.arc(inner, end, start, segments);
-    } else {
-      ring.add(0, 0);
-    }
+    add_wedge(p, count, &rings);
   }
-  return ring.close();
+  return rings.points();
 }
 
 int32_t check_curve(const GX_SHAPE* shape, uint32_t type) {
@@ -123,7 +145,10 @@ int32_t set_curve(GX_SHAPE* target, const PARAMETRIC_SHAPE& p) {
   return guarded([&] {
     Points points;
     points.xy = curve_points(p);
-    if (points.size() < 4) return static_cast<int32_t>(TQ_BAD_RADIUS);
+    // So small that its points fall together or its border on itself.
+    if (points.size() < 4 || check_points(GX_AREA, &points)) {
+      return static_cast<int32_t>(TQ_BAD_RADIUS);
+    }
     if (p.flags & GX_PARAMETRIC_HAS_Z) points.z.assign(points.size(), p.z);
     if (p.flags & GX_PARAMETRIC_HAS_M) points.m.assign(points.size(), p.m);
     auto* description = static_cast<PARAMETRIC_SHAPE*>(std::malloc(sizeof p));

@@ -270,6 +270,22 @@ TEST(ShapeCurves, KeepTheirParameters) {
   EXPECT_EQ(TqShapeGenerateWedge(&corner, 0, 90, 1, 2, 60, circle.get()), TQ_BAD_RADIUS);
 }
 
+TEST(ShapeCurves, WedgesRunOnceAtMost) {
+  const Shape wedge = empty();
+  const GX_POINT center{0, 0};
+  struct Case {
+    double start, end, inner, turns;
+  };
+  for (const Case& c : {Case{0, 360, 2, 1}, Case{90, 90, 0, 1}, Case{10, 460, 2, 0.25},
+                        Case{300, -300, 0, 1.0 / 3}, Case{-90, 180, 2, 0.75}}) {
+    ASSERT_EQ(TqShapeGenerateWedge(&center, c.start, c.end, 4, c.inner, 200, wedge.get()), 0);
+    double area = 0;
+    TqShapeGetArea(wedge.get(), 0, &area);
+    EXPECT_NEAR(area, M_PI * (16 - c.inner * c.inner) * c.turns, 0.05) << c.start << " " << c.end;
+    EXPECT_EQ(TqShapeTest(wedge.get(), nullptr), 0) << c.start << " " << c.end;
+  }
+}
+
 TEST(ShapeRecords, CopiesAreWholeAndReadOnlyShapesStay) {
   const Shape source = shape("POLYGON Z ((0 0 1, 4 0 2, 4 4 3, 0 0 1))"), target = empty();
   source->feature_id = 77;
