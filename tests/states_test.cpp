@@ -188,6 +188,24 @@ TEST_F(States, WhatSomebodyWorksOnStays) {
   kob::test::Store::SetUp();
 }
 
+// An editor may stay for months. What he has not handed over is his all the same.
+TEST_F(States, WhatWasHandedOverIsTidiedWhileItsEditorStays) {
+  give_versions();
+  int64_t mine = 0;
+  for (int32_t i = 1; i <= 3; ++i) {
+    ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    mine = edit(version_->state_id);
+    EXPECT_GT(insert(mine, {i, 10.0 * i}), 0);
+    ASSERT_EQ(GX_state_close64(handle_, mine), 0);
+    ASSERT_EQ(GX_version_change_state64(handle_, version_, mine), 0);
+  }
+  const int64_t first = edit(mine), second = edit(first);
+  ASSERT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(states(), (std::set<int64_t>{0, mine, first, second}));
+  EXPECT_EQ(read(second).size(), 3u);
+  EXPECT_EQ(read(0).size(), 3u);
+}
+
 TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
   Model model;
   for (int32_t i = 1; i <= 12; ++i) model.states[0].rows[insert(0, {i, 8.0 * i})] = {i, 8.0 * i};

@@ -29,10 +29,10 @@
  *   GX_stream_set_state64(stream, next, mine, 1);                          any type but 0
  *   GX_stream_copy_state_rows64(stream, "parcels", rows, count);
  *
- * Whoever makes or opens a state holds it until his connection ends: nobody else can delete or tidy
- * it away. Other connections can edit in it while it is open. Work that goes on another day needs a
- * version of its own (GX_version_create). GX_state_compress_tree takes out what nobody needs any
- * more; call it now and then.
+ * Whoever makes or opens a state holds it until a version has moved on from it or his connection
+ * ends: nobody else can delete or tidy it away. Others can edit in it while it is open. Work for
+ * another day needs a version. GX_state_compress_tree takes out what nobody needs any more; call it
+ * now and then. Delete a state when it is merged, or it stays as long as you do.
  *
  * GXE_STATE_NOT_FOUND for the state where DEFAULT was a moment ago: somebody has moved it on and
  * tidied up meanwhile. Read DEFAULT again. Within a transaction it stays where it is, so that steps

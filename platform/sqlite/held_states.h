@@ -3,14 +3,19 @@
 #define KOB_PLATFORM_SQLITE_HELD_STATES_H_
 
 #include <string>
+#include <unordered_set>
 
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
 
 std::u16string user_of(const Session& s);
-bool is_held(Session& s, int64_t state);
+// Yes also when nobody can know: the state could be somebody's work of a day.
 bool is_held_by_others(Session& s, int64_t state);
+struct HeldStates {
+  std::unordered_set<int64_t> locked, made;  // somebody asked for the lock; has made or opened it
+};
+int32_t find_held_states(Session& s, HeldStates* held);
 // Until the session ends, for it has made or opened the state.
 int32_t hold_state(Session& s, int64_t state);
 // A state that is closed doesn't change any more, so that others may hold it, too.

@@ -4,7 +4,10 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <map>
 #include <optional>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "client/base/system/record_tags.h"
@@ -201,29 +204,38 @@ int32_t for_each_table(Session& s, Change&& change) {
   return GXE_SUCCESS;
 }
 
-int32_t drop_state(Session& s, int64_t id) {
+// SQL asks kob_sees() for these states, in the order of their ids.
+void choose_states(Session& s, const Line& ids) {
   ++s.states_stamp;
-  const std::string number = std::to_string(id);
-  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
-    return s.run(("DELETE FROM " + table.changes() + " WHERE kob_state = " + number).c_str());
-  });
-  return status ? status : s.run(("DELETE FROM kob_states WHERE state_id = " + number).c_str());
+  s.lines[0] = std::make_shared<const Lines>(ids, Line());
 }
 
-// A state goes into its only child, which has changed later what both have changed.
-int32_t pass_on(Session& s, const State& state, int64_t child) {
-  ++s.states_stamp;
-  const std::string from = std::to_string(state.id), to = std::to_string(child);
+int32_t drop_states(Session& s, const Line& ids) {
+  choose_states(s, ids);
+  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
+    return s.run(("DELETE FROM " + table.changes() + " WHERE kob_sees(0, kob_state, 0)").c_str());
+  });
+  return status ? status : s.run("DELETE FROM kob_states WHERE kob_sees(0, state_id, 0)");
+}
+
+// States of which each has only the next one for a child go into the last. Of the changes of a row
+// the latest stays.
+int32_t join_states(Session& s, const Line& ids, int64_t parent) {
+  choose_states(s, ids);
+  const std::string last = std::to_string(ids.back());
   const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
     const std::string changes = table.changes(), id = quoted(table.row_id);
-    return s.run(("DELETE FROM " + changes + " WHERE kob_state = " + from + " AND " + id +
-                  " IN (SELECT " + id + " FROM " + changes + " WHERE kob_state = " + to +
-                  "); UPDATE " + changes + " SET kob_state = " + to + " WHERE kob_state = " + from)
+    return s.run(("DELETE FROM " + changes + " AS v WHERE kob_sees(0, v.kob_state, 0) AND EXISTS " +
+                  "(SELECT 1 FROM " + changes + " w WHERE w." + id + " = v." + id +
+                  " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 0)); UPDATE " +
+                  changes + " SET kob_state = " + last + " WHERE kob_state <> " + last +
+                  " AND kob_sees(0, kob_state, 0)")
                      .c_str());
   });
   if (status) return status;
-  return s.run(("UPDATE kob_states SET parent_state_id = " + std::to_string(state.parent) +
-                " WHERE state_id = " + to + "; DELETE FROM kob_states WHERE state_id = " + from)
+  return s.run(("UPDATE kob_states SET parent_state_id = " + std::to_string(parent) +
+                " WHERE state_id = " + last + "; DELETE FROM kob_states WHERE state_id <> " + last +
+                " AND kob_sees(0, state_id, 0)")
                    .c_str());
 }
 
@@ -243,7 +255,7 @@ int32_t delete_range(Session& s, int64_t low, int64_t high) {
   if (int32_t status = find_chain(s, low, high, &chain)) return status;
   for (const State& state : chain) {  // each has no child any more when its turn comes
     if (int32_t status = check_unused(s, state.id)) return status;
-    if (int32_t status = drop_state(s, state.id)) return status;
+    if (int32_t status = drop_states(s, {state.id})) return status;
   }
   return GXE_SUCCESS;
 }
@@ -258,14 +270,17 @@ int32_t trim(Session& s, int64_t low, int64_t high) {
   std::vector<State> chain;
   if (int32_t status = find_chain(s, low, high, &chain)) return status;
   if (chain.size() > 1 && low > 0) chain.pop_back();
+  Line ids = {high};
   for (size_t i = 1; i < chain.size(); ++i) {
     const int64_t id = chain[i].id;
-    if (only_child(s, id) != high) return GXE_STATE_HAS_CHILDREN;
+    if (only_child(s, id) != ids.back()) return GXE_STATE_HAS_CHILDREN;
     if (has_version(s, id)) return GXE_STATE_USED_BY_VERSION;
     if (is_held_by_others(s, id)) return GXE_STATE_IN_USE;
-    if (int32_t status = pass_on(s, chain[i], high)) return status;
+    ids.push_back(id);
   }
-  return GXE_SUCCESS;
+  if (ids.size() == 1) return GXE_SUCCESS;
+  std::ranges::reverse(ids);
+  return join_states(s, ids, chain.back().parent);
 }
 
 // --- Merging ---
@@ -303,29 +318,80 @@ int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
 
 // --- Tidying ---
 
-std::vector<State> all_states(Session& s) {
-  std::vector<State> states;
-  Statement row = ask_catalogue(
-      s, std::string("SELECT ") + kColumns + " FROM kob_states WHERE state_id > 0 ORDER BY 1 DESC");
-  while (row.ok() && row.step()) states.push_back(read_row(row));
-  return states;
+// The tree, and who needs which state.
+struct Tree {
+  std::map<int64_t, State> states;  // without the base
+  std::unordered_map<int64_t, int> children;
+  std::unordered_set<int64_t> named, shown;  // versions are there, or have grown from there
+  HeldStates held;
+
+  const State* find(int64_t id) const {
+    const auto state = states.find(id);
+    return state == states.end() ? nullptr : &state->second;
+  }
+  bool is_unused(int64_t id) {
+    return children[id] == 0 && !named.contains(id) && !held.locked.contains(id) &&
+           !held.made.contains(id);
+  }
+  // What a version shows is lost to nobody when its state goes into the next one, also while
+  // whoever made it is still there: an editor may stay for months.
+  bool may_go_on(int64_t id) {
+    return children[id] == 1 && !named.contains(id) && !held.locked.contains(id) &&
+           (shown.contains(id) || !held.made.contains(id));
+  }
+};
+
+int32_t read_tree(Session& s, Tree* tree) {
+  if (int32_t status = find_held_states(s, &tree->held)) return status;
+  Statement state =
+      ask_catalogue(s, std::string("SELECT ") + kColumns + " FROM kob_states WHERE state_id > 0");
+  while (state.ok() && state.step()) {
+    const State found = read_row(state);
+    tree->states[found.id] = found;
+    ++tree->children[found.parent];
+  }
+  Statement version = ask_catalogue(s, "SELECT state_id FROM kob_versions");
+  while (version.ok() && version.step()) {
+    tree->named.insert(version.number(0));
+    for (const State* on = tree->find(version.number(0)); on; on = tree->find(on->parent))
+      if (!tree->shown.insert(on->id).second) break;
+  }
+  return state.code() == SQLITE_DONE && version.code() == SQLITE_DONE ? GXE_SUCCESS
+                                                                      : s.dbms_error();
 }
 
 // The youngest first, so that a whole branch can go.
-int32_t drop_unused(Session& s) {
-  for (const State& state : all_states(s))
-    if (!has_children(s, state.id) && !has_version(s, state.id) && !is_held(s, state.id))
-      if (int32_t status = drop_state(s, state.id)) return status;
+int32_t drop_unused(Session& s, Tree& tree) {
+  Line unused;
+  for (auto state = tree.states.rbegin(); state != tree.states.rend(); ++state) {
+    if (!tree.is_unused(state->first)) continue;
+    unused.push_back(state->first);
+    --tree.children[state->second.parent];
+  }
+  if (unused.empty()) return GXE_SUCCESS;
+  for (const int64_t id : unused) tree.states.erase(id);
+  std::ranges::reverse(unused);
+  return drop_states(s, unused);
+}
+
+int32_t join_chains(Session& s, Tree& tree) {
+  for (const auto& [id, state] : tree.states) {
+    if (tree.may_go_on(id)) continue;
+    Line chain = {id};
+    const State* up = tree.find(state.parent);
+    for (; up && tree.may_go_on(up->id); up = tree.find(up->parent)) chain.push_back(up->id);
+    if (chain.size() == 1) continue;
+    std::ranges::reverse(chain);
+    if (int32_t status = join_states(s, chain, up ? up->id : 0)) return status;
+  }
   return GXE_SUCCESS;
 }
 
-int32_t join_chains(Session& s) {
-  for (const State& state : all_states(s)) {
-    const int64_t child = only_child(s, state.id);
-    if (child != kNothing && !has_version(s, state.id) && !is_held(s, state.id))
-      if (int32_t status = pass_on(s, state, child)) return status;
-  }
-  return GXE_SUCCESS;
+int32_t tidy(Session& s) {
+  Tree tree;
+  int32_t status = read_tree(s, &tree);
+  if (!status) status = drop_unused(s, tree);
+  return status ? status : join_chains(s, tree);
 }
 
 // What all versions have in common goes into the tables, some rows at a time: readers see no
@@ -461,8 +527,7 @@ void compress_tree(Session& s) {
         hold;  // until the commit, so that no state goes under a new lock
     status = s.whole([&] {
       hold.emplace(s.locks);
-      const int32_t dropped = drop_unused(s);
-      return dropped ? dropped : join_chains(s);
+      return tidy(s);
     });
   }
   if (!status) status = save_common(s);
