@@ -316,6 +316,32 @@ TEST_F(Rows, AreCopiedInBulk) {
   GX_connection_free(other);
 }
 
+// Objects that fit into no block follow behind it. They are taken along also when nobody wants them,
+// or they would be read as the next commands.
+TEST_F(Rows, AreRefusedWithTheirLargeObjects) {
+  ASSERT_EQ(run("CREATE TABLE photos (id INTEGER PRIMARY KEY, photo blob)"), GXE_SUCCESS);
+  ASSERT_EQ(run("PRAGMA busy_timeout = 0"), GXE_SUCCESS);
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+  std::string bytes(400'000, 'x');
+  const GX_BLOB_INFO photo{static_cast<int32_t>(bytes.size()), bytes.data()};
+  const char* names[] = {"photo"};
+  const auto insert = [&] {
+    int32_t status = GX_stream_set_blob(stream_, 1, &photo);
+    return status ? status : GX_stream_execute(stream_);
+  };
+  ASSERT_EQ(GX_stream_insert_table(stream_, "photos", 1, names), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(insert(), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_LOCK_CONFLICT);
+  ASSERT_EQ(sqlite3_exec(other, "ROLLBACK", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(other);
+  EXPECT_EQ(insert(), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT length(photo) FROM photos"), Ids{400'000});
+}
+
 // A statement asks for the reference of a column that told none when it was prepared.
 TEST_F(Rows, HaveShapesWhoseReferenceIsAskedFor) {
   GX_COORDREF* coordref = nullptr;

@@ -191,17 +191,17 @@ void refuse_termination(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::TerminateProcess, refuse_termination},
+    {Command::TerminateProcess, served<refuse_termination>},
     {Command::DIZovaExport, refuse<Text>},
-    {Command::TableSvrConfigGetInfo, get_configuration},
-    {Command::TableSvrConfigAlter, alter_configuration},
-    {Command::SessionSvrConfigGetInfo, get_session_configuration},
-    {Command::SessionSvrConfigAlter, alter_session_configuration},
-    {Command::GetAllUserStatistics, list_statistics},
-    {Command::GetAllUsersList, list_users},
-    {Command::GetInstanceStatus, get_status},
+    {Command::TableSvrConfigGetInfo, served<get_configuration>},
+    {Command::TableSvrConfigAlter, served<alter_configuration>},
+    {Command::SessionSvrConfigGetInfo, served<get_session_configuration>},
+    {Command::SessionSvrConfigAlter, served<alter_session_configuration>},
+    {Command::GetAllUserStatistics, served<list_statistics>},
+    {Command::GetAllUsersList, served<list_users>},
+    {Command::GetInstanceStatus, served<get_status>},
     {Command::InstanceControl, served<control_instance>},
-    {Command::InstanceGetList, list_instances},
+    {Command::InstanceGetList, served<list_instances>},
 };
 
 }  // namespace kob::sqlite

@@ -3,36 +3,10 @@
 #include <cstdlib>
 #include <memory>
 
-#include "client/protocol/coordref_record.h"
-#include "client/protocol/feature_record.h"
-#include "client/protocol/row_transfer.h"
-#include "client/protocol/table_record.h"
-#include "client/shape/feature/feature.h"
-#include "kob/query.h"
-#include "platform/shape/tq.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/commands.h"
 
 namespace kob::sqlite {
-
-template <>
-void skip<GX_COORDREF>(Session& s) {
-  GX_COORDREF* reference = nullptr;
-  if (TqCoordRefCreate(&reference)) return s.check(GXE_OUT_OF_MEMORY);
-  if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), reference));
-  TqCoordRefFree(reference);
-}
-template <>
-void skip<GX_SHAPE>(Session& s) {
-  GX_SHAPE shape{};
-  if (!s.is_lost()) s.check(CH_read_compressed_feature(s.channel(), &shape));
-  GXS_comp_feature_free(&shape);
-}
-template <>
-void skip<GX_BLOB_INFO>(Session& s) {
-  s.read<int32_t>();
-  GX_BLOB_INFO object{};
-  if (!s.is_lost()) s.check(GXS_read_direct_blob(s.channel(), 0, 1, -1, &object));
-}
 
 namespace {
 
@@ -52,7 +26,7 @@ void skip_value(Session& s, int32_t type) {
     case GX_NSTRING_TYPE:
       return skip<Text>(s);
     case GX_BLOB_TYPE:
-      return skip<GX_BLOB_INFO>(s);
+      return skip<UnwantedObject>(s);
     case GX_DATE_TYPE:
       return s.check(s.is_lost() ? 0 : CH_read_date(s.channel(), &date));
     default:
@@ -80,12 +54,12 @@ void refuse_analysis_stream(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::StreamInvokeSsa, refuse_analysis_stream},
+    {Command::StreamInvokeSsa, served<refuse_analysis_stream>},
     {Command::SsaExecute, refuse<int32_t>},  // of none that was invoked
     {Command::StreamSetSsaFilter, refuse<int32_t, Text, Text>},
     {Command::SetSpatialFilterShp,
      refuse<int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, double, double, double,
-            double, double, double, double, double, GX_COORDREF, GX_SHAPE>},
+            double, double, double, double, double, GX_COORDREF*, GX_SHAPE>},
 };
 
 }  // namespace kob::sqlite

@@ -9,6 +9,7 @@
 #include "client/connection/server_programs.h"
 #include "client/protocol/analysis_record.h"
 #include "kob/statistics.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
@@ -21,32 +22,6 @@
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
-namespace {
-
-// A record on the heap, which one function frees with all that it owns.
-template <class Info, auto reader, auto free_info>
-struct OnHeap {
-  static int32_t read(CHANLSYS* channel, Info** info) {
-    *info = static_cast<Info*>(std::calloc(1, sizeof(Info)));
-    return *info ? reader(channel, *info) : GXE_OUT_OF_MEMORY;
-  }
-  static void release(Info* info) { free_info(info); }
-};
-
-}  // namespace
-
-template <>
-struct Wire<GX_DBANALYSISINFO*>
-    : OnHeap<GX_DBANALYSISINFO, CH_read_dbanalysis_info, GXS_free_dbanalysisinfo_struct> {};
-template <>
-struct Wire<GX_DBSPATIALJOININFO*>
-    : OnHeap<GX_DBSPATIALJOININFO, CH_read_dbspatialjoin_info, GXS_free_db_spatialjoininfo_struct> {
-};
-template <>
-struct Wire<GX_DBCALCULATEFIELDINFO*>
-    : OnHeap<GX_DBCALCULATEFIELDINFO, CH_read_dbcalculatefield_info,
-             GXS_free_db_calculatefieldinfo_struct> {};
-
 namespace {
 
 // A layer, as statements call it.
@@ -225,8 +200,7 @@ int32_t keep_result(Session& s, const Text& query, const TableName& name, int16_
   const std::string sql = piece_of_sql(query);
   const Statement statement = s.database.prepare(sql);
   if (!statement.ok()) return s.dbms_error();
-  if (!sqlite3_stmt_readonly(statement.get()) || !sqlite3_column_count(statement.get()))
-    return GXE_INVALID_PARAMETER;
+  if (!statement.only_reads() || !statement.num_columns()) return GXE_INVALID_PARAMETER;
   return s.whole([&] { return as_view ? make_view(s, name, sql) : make_table(s, name, sql); });
 }
 

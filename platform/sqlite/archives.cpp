@@ -7,6 +7,7 @@
 #include "client/base/system/date.h"
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/bulk_index.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
@@ -332,13 +333,6 @@ void add_archive_functions(Session& s) {
 
 // --- Commands -----------------------------------------------------------------------------------
 
-template <>
-GX_ARCHIVEINFO Session::read<GX_ARCHIVEINFO>() {
-  GX_ARCHIVEINFO archive{};
-  if (!lost_) check(CH_read_archive(channel_, &archive));
-  return archive;
-}
-
 int32_t create_archive(Session& s, const GX_ARCHIVEINFO& archive) {
   return s.whole([&] { return create(s, archive); });
 }
@@ -465,10 +459,10 @@ const Commands kCommands = {
     {Command::ArchiveDelete, served<delete_archive>},
     {Command::ArchiveGetByArchivingTable, served<get_archive>},
     {Command::ArchiveGetByHistoryTable, served<get_archive_by_history>},
-    {Command::ArchiveDifferencesInit, begin_archive_differences},
-    {Command::QueryArchiveDifferences, query_archive_differences},
-    {Command::SetArchiveEditTime, set_archive_time},
-    {Command::GetArchiveEditTime, get_archive_time},
+    {Command::ArchiveDifferencesInit, served<begin_archive_differences>},
+    {Command::QueryArchiveDifferences, served<query_archive_differences>},
+    {Command::SetArchiveEditTime, served<set_archive_time>},
+    {Command::GetArchiveEditTime, served<get_archive_time>},
 };
 
 }  // namespace kob::sqlite

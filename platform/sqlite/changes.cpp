@@ -112,7 +112,7 @@ void tell_all_changes(Session& s) {
 
 const Commands kCommands = {
     {Command::MVLTableGetTimestamp, served<tell_changes>},
-    {Command::MVLTableGetTimestampList, tell_all_changes},
+    {Command::MVLTableGetTimestampList, served<tell_all_changes>},
 };
 
 }  // namespace kob::sqlite

@@ -151,14 +151,12 @@ bool is_number(int32_t type) {
 }
 
 // A value that stands in `times` rows.
-int32_t add(sqlite3_value* cell, int64_t times, bool wants_numbers, GX_STREAM_ROW* row,
-            Summary* summary) {
-  const int stored = sqlite3_value_type(cell);
+int32_t add(Cell cell, int64_t times, bool wants_numbers, GX_STREAM_ROW* row, Summary* summary) {
   if (!wants_numbers) {
     summary->add_rows(times);
   } else if (row->columns[0].kob_type != GX_DATE_TYPE &&
-             (stored == SQLITE_INTEGER || stored == SQLITE_FLOAT)) {
-    summary->add(sqlite3_value_double(cell), times);
+             (cell.type() == SQLITE_INTEGER || cell.type() == SQLITE_FLOAT)) {
+    summary->add(cell.real(), times);
   } else {
     // Dates have another begin in the store, and a text among numbers is refused as in a query.
     if (int32_t status = take_value(cell, 0, row)) return status;
@@ -172,8 +170,7 @@ int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summa
   rows.reset();  // it may have run ahead to describe its column
   while (rows.step()) {
     if (rows.is_null(0)) continue;
-    if (int32_t status = add(sqlite3_column_value(rows.get(), 0), 1, asked.wants(kOfNumbers),
-                             &cursor.row, summary))
+    if (int32_t status = add(rows.cell(0), 1, asked.wants(kOfNumbers), &cursor.row, summary))
       return status;
   }
   return rows.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
@@ -181,14 +178,14 @@ int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summa
 
 // The frequencies of the values tell all the rest as well.
 int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
-  const std::string query = sqlite3_sql(cursor.statement.get());
+  const std::string query = cursor.statement.sql();
   Statement row = s.database.prepare("WITH kob_values(value) AS (" + query +
                                      ") SELECT value, count(*) FROM kob_values WHERE value IS NOT "
                                      "NULL GROUP BY 1 ORDER BY 1");
   if (!row.ok()) return s.dbms_error();
   MostFrequent distinct(asked.most);
   while (row.step()) {
-    sqlite3_value* cell = sqlite3_column_value(row.get(), 0);
+    const Cell cell = row.cell(0);
     const int64_t times = row.number(1);
     int32_t status = add(cell, times, asked.wants(kOfNumbers), &cursor.row, &found->summary);
     if (!status) status = take_value(cell, 0, &cursor.row);
@@ -202,12 +199,13 @@ int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) 
   const OneLook look(s.database);
   if (asked.column.empty() && asked.mask != GX_STATS_COUNT) return GXE_INVALID_PARAMETER;
   if (int32_t status = take_query(s, asked.query, cursor)) return status;
-  cursor.select = select_sql(view(asked.query.prefixclause)) +
-                  (asked.column.empty() ? "1" : column_to_read(s, cursor.sources, asked.column));
-  cursor.has_row_ids = false;
-  const bool wants_masks = std::exchange(cursor.wants_masks, false);
+  cursor.query.select =
+      select_sql(view(asked.query.prefixclause)) +
+      (asked.column.empty() ? "1" : column_to_read(s, cursor.query.sources, asked.column));
+  cursor.query.has_row_ids = false;
+  const bool wants_masks = std::exchange(cursor.filters.wants_masks, false);
   int32_t status = cursor.prepare_query(s);
-  cursor.wants_masks = wants_masks;
+  cursor.filters.wants_masks = wants_masks;
   if (!status) status = check_markers(s, cursor.statement, 0);
   if (!status) status = cursor.describe_result(s);
   if (status) return status;
@@ -305,8 +303,8 @@ int32_t analyze(Session& s, const TableName& table, const Text& index, const Tex
 }
 
 const Commands kCommands = {
-    {Command::AttributeStats, calculate_of_tables},
-    {Command::StreamCalcAttributeStats, calculate_of_stream},
+    {Command::AttributeStats, served<calculate_of_tables>},
+    {Command::StreamCalcAttributeStats, served<calculate_of_stream>},
     {Command::TableUpdateDbmsStats, served<analyze>},
 };
 

@@ -155,14 +155,14 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
   }
 }
 
-int32_t common_type(int32_t type, sqlite3_value* value) {
+int32_t common_type(int32_t type, Cell value) {
   constexpr int32_t kNumbers[] = {GX_INT32_TYPE, GX_INT64_TYPE, GX_FLOAT64_TYPE};
   int32_t found = GX_STRING_TYPE;
-  switch (sqlite3_value_type(value)) {
+  switch (value.type()) {
     case SQLITE_NULL:
       return type;
     case SQLITE_INTEGER: {
-      const int64_t number = sqlite3_value_int64(value);
+      const int64_t number = value.number();
       found = number == static_cast<int32_t>(number) ? GX_INT32_TYPE : GX_INT64_TYPE;
       break;
     }
@@ -179,14 +179,14 @@ int32_t common_type(int32_t type, sqlite3_value* value) {
   return greater == std::end(kNumbers) ? GX_STRING_TYPE : *greater;
 }
 
-bool bind_text(sqlite3_stmt* statement, int place, const void* text, int32_t length) {
+bool bind_text(Statement& statement, int place, const void* text, int32_t length) {
   char16_t first = 0;
   if (length >= 2) memcpy(&first, text, sizeof first);
   if (first != 0xfeff && first != 0xfffe)
-    return sqlite3_bind_text16(statement, place, text, length, SQLITE_STATIC) == SQLITE_OK;
+    return sqlite3_bind_text16(statement.get(), place, text, length, SQLITE_STATIC) == SQLITE_OK;
   // SQLite would take it for a byte order mark, which belongs to no text.
   const std::string utf8 = to_utf8({static_cast<const char16_t*>(text), size_t(length) / 2});
-  return sqlite3_bind_text(statement, place, utf8.data(), static_cast<int>(utf8.size()),
+  return sqlite3_bind_text(statement.get(), place, utf8.data(), static_cast<int>(utf8.size()),
                            SQLITE_TRANSIENT) == SQLITE_OK;
 }
 
@@ -231,8 +231,8 @@ int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
 
 }  // namespace
 
-bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
-                const void* value) {
+bool bind_value(Statement& row, int place, const GX_COLUMN_DEF& column, const void* value) {
+  sqlite3_stmt* const statement = row.get();
   const auto number = [value]<class T>(T) {
     T copy;
     memcpy(&copy, value, sizeof copy);  // values lie in a block of rows, at any address
@@ -254,7 +254,7 @@ bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column,
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
     case GX_UUID_TYPE:
-      return bind_text(statement, place, value,
+      return bind_text(row, place, value,
                        static_cast<int32_t>(2 * GXS_wstrlen(static_cast<const WChar*>(value))));
     case GX_TIMESTAMP_TZ: {
       // With its offset, which a number could not hold; SQLite's own functions take such texts.
@@ -302,7 +302,8 @@ int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
 
 }  // namespace
 
-int32_t take_value(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
+int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
+  sqlite3_value* const cell = value.get();
   const GX_COLUMN_DEF& definition = row->columns[column];
   if (sqlite3_value_type(cell) == SQLITE_NULL) {
     row->indicators[column] = GX_VALUE_NULL;

@@ -6,12 +6,11 @@
 #ifndef KOB_PLATFORM_SQLITE_COLUMNS_H_
 #define KOB_PLATFORM_SQLITE_COLUMNS_H_
 
-#include <sqlite3.h>
-
 #include <string>
 #include <string_view>
 
 #include "kob/stream.h"
+#include "platform/sqlite/statement.h"
 
 namespace kob::sqlite {
 
@@ -28,19 +27,19 @@ DeclaredType type_of(std::string_view declaration);
 std::string declaration_of(const GX_COLUMN_DEF& column);
 // The least type that holds a value as well as those of `type`, which is 0 while there was none: of
 // columns that are computed.
-int32_t common_type(int32_t type, sqlite3_value* value);
+int32_t common_type(int32_t type, Cell value);
 
 // Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
 // stored.
-bool bind_value(sqlite3_stmt* statement, int place, const GX_COLUMN_DEF& column, const void* value);
+bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value);
 
 // Binds a text of so many bytes, which must stay, too.
-bool bind_text(sqlite3_stmt* statement, int place, const void* text, int32_t length);
+bool bind_text(Statement& statement, int place, const void* text, int32_t length);
 
 // Takes a cell of a statement's current row into a column of the row that is sent, as it is or in
-// the row's buffer. (A session's handle is used by one thread, so cells of sqlite3_column_value are
-// safe.) Large objects are left to the caller. A status when the value is none of the column's.
-int32_t take_value(sqlite3_value* cell, int column, GX_STREAM_ROW* row);
+// the row's buffer. Large objects are left to the caller. A status when the value is none of the
+// column's.
+int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row);
 
 }  // namespace kob::sqlite
 

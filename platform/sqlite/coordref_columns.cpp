@@ -16,8 +16,8 @@ void read_coordref(const Statement& row, int first, GX_COORDREF* coordref) {
   c.z_cluster_tol = row.real(first + 8);
   c.m_cluster_tol = row.real(first + 9);
   c.id = static_cast<int32_t>(row.number(first + 10));
-  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), first + 11));
-  c.description = strdup(text ? text : "");
+  const std::string_view text = row.bytes(first + 11);
+  c.description = strndup(text.data(), text.size());
 }
 
 void bind_coordref(Statement& statement, int first, const GX_COORDREF& c) {

@@ -1,6 +1,6 @@
-// A coordinate reference within a row of the catalogue: false origins and units (falsex, falsey,
-// xyunits, falsez, zunits, falsem, munits), cluster tolerances (xy, z, m), number of the system,
-// and its text. Nobody here needs to understand the text; who needs the system makes it.
+// A coordinate reference within a row of the catalogue: false origins and units, cluster
+// tolerances, number of the system, and its text. Nobody here needs to understand the text; who
+// needs the system makes it.
 #ifndef KOB_PLATFORM_SQLITE_COORDREF_COLUMNS_H_
 #define KOB_PLATFORM_SQLITE_COORDREF_COLUMNS_H_
 
@@ -8,6 +8,10 @@
 #include "platform/sqlite/database.h"
 
 namespace kob::sqlite {
+
+constexpr const char* kCoordrefColumns[] = {
+    "falsex", "falsey",         "xyunits",       "falsez",        "zunits",      "falsem",
+    "munits", "xy_cluster_tol", "z_cluster_tol", "m_cluster_tol", "coordsys_id", "srtext"};
 
 // `first` is the column, or the marker, of the false x; the others follow.
 void read_coordref(const Statement& row, int first, GX_COORDREF* coordref);

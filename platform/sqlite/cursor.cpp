@@ -26,15 +26,19 @@
 
 namespace kob::sqlite {
 
-Cursor::Cursor(CHANLSYS* channel) {
-  SB_BUFFER* block = nullptr;
-  SB_init(SB_SEND, kBlockSize, kBlockSize, kBlockRows, SB_NATIVE, channel, &block);
-  block_.reset(block);
+namespace {
+
+std::string_view bytes_of(const GX_BLOB_INFO& object) {
+  return {object.blob_buffer, static_cast<size_t>(object.blob_length)};
 }
+GX_BLOB_INFO as_object(std::string_view bytes) {
+  return {static_cast<int32_t>(bytes.size()), const_cast<char*>(bytes.data())};
+}
+
+}  // namespace
 
 Cursor::~Cursor() {
   close();
-  GX_shape_free(tested_);
 }
 
 void Cursor::close() {
@@ -48,16 +52,10 @@ void Cursor::close() {
   columns_.clear();
   layers_.clear();
   rasters_.clear();
-  select.clear();
-  from.clear();
-  where.clear();
-  tail.clear();
-  sources.clear();
-  has_row_ids = false;
-  for (GX_BLOB_INFO& object : objects_) std::free(object.blob_buffer);
-  objects_.clear();
+  query = {};
+  rows_in_.clear();
   statement = {};
-  copies = knows_parameters = block_is_ready_ = false;
+  copies = knows_parameters = false;
   inserts_at_state = has_callers_id = false;
   changed_rows_.clear();
   target.clear();
@@ -65,8 +63,8 @@ void Cursor::close() {
   rows_written = failed_row = 0;
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;
-  SB_reset(block_.get());
-  if (!given_filters_.list().empty()) drop_filters();  // the next query has other layers
+  rows_out_.begin();
+  filters.forget_layer();
 }
 
 // --- Definitions --------------------------------------------------------------------------------
@@ -86,17 +84,9 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
 
 int32_t Cursor::prepare_query(Session& s) {
   if (int32_t status = look_at_state(s)) return status;
-  if (filters_.empty())
-    if (int32_t status = make_filters(s)) return status;
-  std::string conditions = where;
-  if (const std::string filter = filter_sql(); !filter.empty())
-    conditions = where.empty() ? filter : "(" + where + ") AND " + filter;
-  filters_changed_ = false;
-  const size_t joined = joined_filter();
-  const std::string index = joined < filters_.size() ? ", " + joined_sql(joined) : "";
-  const std::string sql = select + mask_sql() + from + index +
-                          (conditions.empty() ? "" : " WHERE " + conditions) + tail;
-  return prepare_known(s, with_states(s, *this, sql));
+  if (int32_t status = filters.make(s)) return status;
+  filters.have_changed = false;
+  return prepare_known(s, with_states(s, *this, filters.sql()));
 }
 
 ChangedRows& Cursor::changed_rows(Session& s, int32_t registration) {
@@ -130,8 +120,8 @@ int32_t Cursor::look_at_state(Session& s) {
 // How clients ask for the time, as a date. Other Julian days are numbers.
 constexpr std::u16string_view kClock = u"JULIANDAY ('now')";
 
-int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id) {
-  const int count = sqlite3_column_count(result) - has_row_ids - num_masks();
+int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with_id) {
+  const int count = result.num_columns() - query.has_row_ids - filters.num_masks();
   columns_.assign(count, {});
   layers_.assign(count, nullptr);
   rasters_.assign(count, 0);
@@ -143,11 +133,11 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
   std::vector<LayerPtr> layers;
   for (int i = 0; i < count; ++i) {
     GX_COLUMN_DEF& column = columns_[i];
-    const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(result, i));
-    if (name) put(column.column_name, std::u16string_view(name).substr(0, 128));
-    const char* declaration = sqlite3_column_decltype(result, i);
+    const std::u16string name = result.column_name(i);
+    put(column.column_name, std::u16string_view(name).substr(0, 128));
+    const char* declaration = result.declaration(i);
     const bool is_id = ends_with_id && i == count - 1;
-    const bool is_clock = name && std::u16string_view(name) == kClock;
+    const bool is_clock = name == kClock;
     const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
                               : is_clock    ? DeclaredType{GX_DATE_TYPE, 0}
                               : declaration ? type_of(declaration)
@@ -155,20 +145,19 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
     column.kob_type = type.kob_type;
     column.size = type.size;
     column.decimal_digits = type.decimal_digits;
-    const auto* table = static_cast<const char16_t*>(sqlite3_column_table_name16(result, i));
-    const auto* origin = static_cast<const char16_t*>(sqlite3_column_origin_name16(result, i));
-    if (table && row_id.table != table) {
-      row_id = row_id_column(s, table);
-      layers = layers_of(s, table);
+    const Origin origin = result.origin(i);
+    if (origin && row_id.table != origin.table) {
+      row_id = row_id_column(s, origin.table);
+      layers = layers_of(s, origin.table);
       if (s.has_failed) return s.error_status;  // its shapes must not pass for plain objects
     }
-    if (table && origin) layers_[i] = layer_of(layers, origin);
+    if (origin) layers_[i] = layer_of(layers, origin.column);
     if (layers_[i]) {
       column.kob_type = GX_SHAPE_TYPE;
       row.entity_flags[i] = layers_[i]->info.eflags;
     }
     if (column.kob_type == GX_RASTER_TYPE) {
-      const auto known = table && origin ? find_raster_column(s, table, origin) : std::nullopt;
+      const auto known = origin ? find_raster_column(s, origin.table, origin.column) : std::nullopt;
       if (s.has_failed) return s.error_status;
       // In a copy of a table they are mere numbers.
       if (known) rasters_[i] = static_cast<int32_t>(known->id);
@@ -176,12 +165,12 @@ int32_t Cursor::take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id
     }
     column.nulls_allowed = 1;
     column.row_id_type = GX_ROWID_NONE;
-    if (table && origin && row_id.is(origin)) {
+    if (origin && row_id.is(origin.column)) {
       column.row_id_type = row_id.type;
       if (row_id.type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
     }
-    if (column.kob_type == GX_INT32_TYPE && table && origin &&
-        sqlite3_stricmp(declaration, "INTEGER") == 0 && has_long_ids(s, table, origin))
+    if (column.kob_type == GX_INT32_TYPE && origin && declaration &&
+        is_same_word(declaration, "INTEGER") && has_long_ids(s, origin.table, origin.column))
       column.kob_type = GX_INT64_TYPE;
   }
   row.num_columns = static_cast<int16_t>(count);
@@ -209,14 +198,12 @@ DeclaredType Cursor::computed_type(int column) const {
 }
 
 int32_t Cursor::describe_result(Session& s) {
-  sqlite3_stmt* result = statement.get();
   bool is_computed = false;
-  for (int i = 0; i < sqlite3_column_count(result); ++i)
-    is_computed |= !sqlite3_column_decltype(result, i);
+  for (int i = 0; i < statement.num_columns(); ++i) is_computed |= !statement.declaration(i);
   // Only what changes nothing may run ahead of its time.
-  if (is_computed && sqlite3_stmt_readonly(result) && !statement.prepared().loads_extension)
+  if (is_computed && statement.only_reads() && !statement.prepared().loads_extension)
     is_ahead_whole_ = result_.look_ahead();
-  const int32_t status = take_columns(s, result);
+  const int32_t status = take_columns(s, statement);
   if (!is_ahead_whole_ || row.num_parameters > 0) result_.forget_ahead();
   ahead_since_ = {s.num_commands, std::chrono::steady_clock::now()};
   return status;
@@ -229,7 +216,7 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
   for (const std::string& column : columns) list += (list.empty() ? "" : ", ") + column;
   if (with_id) list += ", rowid";
   const Statement target = s.database.prepare("SELECT " + list + " FROM " + table);
-  return target.ok() ? take_columns(s, target.get(), with_id) : s.dbms_error();
+  return target.ok() ? take_columns(s, target, with_id) : s.dbms_error();
 }
 
 void Cursor::write_columns(Session& s, For what) const {
@@ -248,10 +235,10 @@ void Cursor::write_columns(Session& s, For what) const {
 // --- Shapes -------------------------------------------------------------------------------------
 
 int32_t Cursor::take_shape(int16_t column) {
-  sqlite3_value* cell = result_.cell(column);
-  const void* blob = sqlite3_value_blob(cell);
-  const int length = sqlite3_value_bytes(cell);
-  if (!blob && sqlite3_value_type(cell) == SQLITE_NULL) {
+  const Cell cell = result_.cell(column);
+  const std::string_view blob = cell.bytes();
+  const auto length = static_cast<int32_t>(blob.size());
+  if (!blob.data() && cell.is_null()) {
     row.indicators[column] = GX_VALUE_NULL;
     return GXE_SUCCESS;
   }
@@ -259,15 +246,16 @@ int32_t Cursor::take_shape(int16_t column) {
   row.values[column] = row.buffers[column];
   auto* shape = static_cast<GX_SHAPE*>(row.buffers[column]);
   uint32_t type = 0;
-  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape, 0, &type)) return status;
-  if (shape->anno) take_anno_text(blob, length, shape);
-  shape->feature_id = has_row_ids ? sqlite3_value_int64(result_.cell(row.num_columns)) : int64_t{0};
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob.data(), length, shape, 0, &type))
+    return status;
+  if (shape->anno) take_anno_text(blob.data(), length, shape);
+  shape->feature_id = query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0};
   return GXE_SUCCESS;
 }
 
 int32_t Cursor::bind_shape(int16_t column, int place) {
   auto* shape = static_cast<GX_SHAPE*>(row.values[column]);
-  GX_BLOB_INFO& blob = objects_[column];
+  GX_BLOB_INFO& blob = rows_in_.buffer(column);
   void* bytes = blob.blob_buffer;
   uint64_t allocated = blob.blob_buffer ? blob.blob_length : 0;
   int32_t length = 0;
@@ -280,7 +268,7 @@ int32_t Cursor::bind_shape(int16_t column, int place) {
   blob.blob_length = static_cast<int32_t>(allocated);
   if (status == GXE_SUCCESS && shape->anno) status = add_anno_text(*shape, &blob, &length);
   if (status == GXE_SUCCESS)
-    sqlite3_bind_blob(statement.get(), place, blob.blob_buffer, length, SQLITE_STATIC);
+    statement.lend_bytes(place, {blob.blob_buffer, static_cast<size_t>(length)});
   return status;
 }
 
@@ -305,207 +293,16 @@ std::string Cursor::new_value(size_t column, const std::string& name) const {
 }
 
 int32_t Cursor::take_raster(Session& s, int16_t column) {
-  sqlite3_value* cell = result_.cell(column);
-  const bool is_there = sqlite3_value_type(cell) != SQLITE_NULL;
+  const Cell cell = result_.cell(column);
+  const bool is_there = !cell.is_null();
   row.indicators[column] = is_there ? GX_VALUE_PRESENT : GX_VALUE_NULL;
   if (!is_there) return GXE_SUCCESS;
   row.values[column] = row.buffers[column];
-  return tell_raster(s, rasters_[column], sqlite3_value_int64(cell),
+  return tell_raster(s, rasters_[column], cell.number(),
                      static_cast<GX_RASTERATTR*>(row.buffers[column]));
 }
 
-// --- Filters ------------------------------------------------------------------------------------
-
-void Cursor::forget_filters() {
-  drop_filters();
-  given_filters_ = {};
-  wants_masks = false;
-}
-
-void Cursor::drop_filters() {
-  filters_.clear();
-  filters_changed_ = true;
-  // It is in the coordinates of the layer that was searched.
-  GX_shape_free(std::exchange(tested_, nullptr));
-}
-
-int32_t Cursor::set_filters(Session& s, GivenFilters filters) {
-  forget_filters();
-  given_filters_ = std::move(filters);
-  const bool has_layer = !given_filters_.table().empty();
-  const int32_t status = has_layer || !sources.empty() ? make_filters(s) : GXE_SUCCESS;
-  if (has_layer) given_filters_ = {};
-  return status;
-}
-
-int32_t Cursor::make_filters(Session& s) {
-  if (given_filters_.list().empty()) return GXE_SUCCESS;
-  drop_filters();
-  const std::u16string_view table = given_filters_.table(), column = given_filters_.column();
-  LayerPtr layer;
-  if (table.empty()) {
-    first_layer(s, *this, &layer);
-  } else {
-    layer = find_layer(s, table, column);
-    if (!layer && !s.has_failed) layer = layer_of_view(s, table, column);
-  }
-  if (!layer && s.has_failed) return s.error_status;
-  if (!layer)
-    return s.error(GXE_LAYER_NOT_FOUND, 0,
-                   table.empty()
-                       ? u"the query has no layer for its filters"
-                       : std::u16string(table) + u" has no layer " + std::u16string(column));
-  for (const GX_FILTER& filter : given_filters_.list()) {
-    auto made = std::make_unique<SpatialFilter>();
-    if (int32_t status = made->set(s, filter, *layer)) return status;
-    filters_.push_back(std::move(made));
-  }
-  filter_layer_ = layer;
-  return GXE_SUCCESS;
-}
-
-int32_t Cursor::take_tested(const void* blob, int32_t length) {
-  if (!filter_layer_) return GXE_INVALID_PARAMETER;  // the client's own SQL asks
-  if (!tested_ && GX_shape_create(filter_layer_->info.coordref, &tested_)) return GXE_OUT_OF_MEMORY;
-  uint32_t type = 0;
-  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, tested_, 0, &type))
-    return status;
-  if (int32_t status = GXS_feature_uncompress(1, tested_, &filter_layer_->info)) return status;
-  TqsShapeSetCalcFlags(tested_, 0);
-  return GXE_SUCCESS;
-}
-
-int32_t Cursor::matches(const void* blob, int32_t length, int32_t* result) {
-  if (int32_t status = take_tested(blob, length)) return status;
-  *result = 1;
-  for (const auto& filter : filters_) {
-    bool passes = false;
-    if (int32_t status = filter->test(*tested_, &passes)) return status;
-    if (!passes) *result = 0;
-  }
-  return GXE_SUCCESS;
-}
-
-int32_t Cursor::mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask) {
-  if (filter >= filters_.size()) return GXE_INVALID_PARAMETER;
-  if (int32_t status = take_tested(blob, length)) return status;
-  bool passes = false;
-  return filters_[filter]->test(*tested_, &passes, mask);
-}
-
-int16_t Cursor::num_masks() const {
-  return wants_masks && !select.empty() ? static_cast<int16_t>(filters_.size()) : int16_t{0};
-}
-
-// They are computed with the row, in columns behind those of the client.
-std::string Cursor::mask_sql() const {
-  std::string sql;
-  for (int16_t i = 0; i < num_masks(); ++i)
-    sql += ", kob_mask(" + filtered_table() + "." +
-           quoted(view(filter_layer_->info.spatial_column)) + ", " + std::to_string(id) + ", " +
-           std::to_string(i) + ")";
-  return sql;
-}
-
-size_t Cursor::filtered_source() const {
-  size_t i = 0;
-  while (i < sources.size() && !is_same_name(sources[i].table, view(filter_layer_->info.table)))
-    ++i;
-  return i;
-}
-
-std::string Cursor::filtered_table() const {
-  const size_t source = filtered_source();
-  return source == sources.size() ? quoted(view(filter_layer_->info.table)) : sources[source].name;
-}
-
-bool Cursor::filters_at_state() const {
-  const size_t source = filters_.empty() ? sources.size() : filtered_source();
-  return source < sources.size() && bool{sources[source].others};
-}
-
-std::vector<Window> Cursor::windows_of(size_t source) const {
-  std::vector<Window> windows;
-  if (filters_.empty() || source != filtered_source()) return windows;
-  for (size_t i = 0; i < filters_.size(); ++i)
-    if (filters_[i]->has_box()) windows.push_back(window_of(i));
-  return windows;
-}
-
-std::string Cursor::side_sql(size_t filter, int side) const {
-  return "kob_side(" + std::to_string(id) + ", " + std::to_string(filter) + ", " +
-         std::to_string(side) + ")";
-}
-
-Window Cursor::window_of(size_t filter) const {
-  return {filter_layer_->id(),
-          " WHERE maxx >= " + side_sql(filter, 0) + " AND minx <= " + side_sql(filter, 2) +
-              " AND maxy >= " + side_sql(filter, 1) + " AND miny <= " + side_sql(filter, 3)};
-}
-
-// The rows whose envelopes meet that of a filter, from the index, which calls them `id`.
-std::string Cursor::box_sql(size_t filter) const {
-  const Window window = window_of(filter);
-  return " FROM kob_index_" + std::to_string(window.layer) + window.condition + ")";
-}
-
-// ... by the shapes themselves: the index has their envelopes rounded outwards.
-std::string Cursor::exact_box_sql(size_t filter, const std::string& shape) const {
-  const auto side = [&](const char* which) {
-    return "kob_extent(" + shape + ", " + which + ", " + std::to_string(filter_layer_->id()) + ")";
-  };
-  return side("2") + " >= " + side_sql(filter, 0) + " AND " + side("0") +
-         " <= " + side_sql(filter, 2) + " AND " + side("3") + " >= " + side_sql(filter, 1) +
-         " AND " + side("1") + " <= " + side_sql(filter, 3);
-}
-
-// To a query for one table the first envelope is joined, which is faster than to look for the rows
-// in a list. But not where the client would get the index's column as well.
-size_t Cursor::joined_filter() const {
-  const bool can_join = has_row_ids && select.find('*') == select.npos && !filters_at_state();
-  size_t i = can_join ? 0 : filters_.size();
-  while (i < filters_.size() && !filters_[i]->has_box()) ++i;
-  return i;
-}
-
-// With the rows that lie within the window, of which nothing more has to be asked.
-std::string Cursor::joined_sql(size_t filter) const {
-  return "(SELECT id AS kob_row, minx >= " + side_sql(filter, 0) +
-         " AND maxx <= " + side_sql(filter, 2) + " AND miny >= " + side_sql(filter, 1) +
-         " AND maxy <= " + side_sql(filter, 3) + " AS kob_inside" + box_sql(filter);
-}
-
-// The filters as conditions: first the envelopes, by the index, then the shapes themselves.
-std::string Cursor::filter_sql() const {
-  if (filters_.empty()) return "";
-  const std::string table = filtered_table(),
-                    column = table + "." + quoted(view(filter_layer_->info.spatial_column));
-  std::string sql;
-  const auto add = [&sql](const std::string& condition) {
-    sql += (sql.empty() ? "" : " AND ") + condition;
-  };
-  const size_t joined = joined_filter();
-  const bool is_at_state = filters_at_state();  // there its rows are those of the windows
-  const bool is_of_view = filter_layer_->is_of_view;
-  if (is_of_view) add(column + " IS NOT NULL");
-  for (size_t i = 0; i < filters_.size(); ++i) {
-    if (!filters_[i]->has_box()) continue;
-    if (!is_at_state && !is_of_view)
-      add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
-    if (filters_[i]->is_box() || is_of_view)
-      add((i == joined ? "(kob_inside OR " : "(") + exact_box_sql(i, column) + ")");
-  }
-  if (!std::ranges::all_of(filters_, [](const auto& filter) { return filter->is_box(); }))
-    add(column + " IS NOT NULL AND kob_matches(" + column + ", " + std::to_string(id) + ")");
-  return sql;
-}
-
 // --- Results ------------------------------------------------------------------------------------
-
-void Cursor::step() {
-  result_.step();
-  row_was_sent_ = false;
-}
 
 int32_t Cursor::bind_parameters() {
   for (int16_t i = 0; i < row.num_parameters; ++i) {
@@ -514,12 +311,11 @@ int32_t Cursor::bind_parameters() {
     GX_COLUMN_DEF type{};
     type.kob_type = row.parameter_descs[i].kob_type;
     if (!slot.indicator || *slot.indicator != GX_VALUE_PRESENT) {
-      sqlite3_bind_null(statement.get(), place);
+      statement.bind_null(place);
     } else if (type.kob_type == GX_BLOB_TYPE) {
       const auto* object = static_cast<const GX_BLOB_INFO*>(slot.value);
-      sqlite3_bind_blob(statement.get(), place, object->blob_buffer, object->blob_length,
-                        SQLITE_STATIC);
-    } else if (!bind_value(statement.get(), place, type, slot.value)) {
+      statement.lend_bytes(place, bytes_of(*object));
+    } else if (!bind_value(statement, place, type, slot.value)) {
       return GXE_INVALID_COLUMN_TYPE;
     }
   }
@@ -528,9 +324,7 @@ int32_t Cursor::bind_parameters() {
 
 int32_t Cursor::run(Session& s) {
   statement.reset();
-  block_is_ready_ = false;
-  rows_in_block_ = kFirstRows;
-  if (filters_changed_ && !select.empty())
+  if (filters.have_changed && !query.select.empty())
     if (int32_t status = prepare_query(s)) return status;
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
@@ -539,13 +333,11 @@ int32_t Cursor::run(Session& s) {
   if (!seen.is_file()) look.emplace(s.database);
   if (int32_t status = look_at_state(s)) return status;
   changed_rows_.clear();
-  SB_reset(block_.get());
-  SB_set_type(block_.get(), SB_SEND);
+  rows_out_.begin();
   if (int32_t status = bind_parameters()) return status;
-  masks_.assign(num_masks(), 0);
-  row.num_masks = num_masks();
+  masks_.assign(filters.num_masks(), 0);
+  row.num_masks = filters.num_masks();
   row.masks = masks_.data();
-  row_was_sent_ = false;
   if (is_ahead_fresh(s)) {
     result_.take_ahead();
   } else {
@@ -569,12 +361,10 @@ bool Cursor::is_ahead_fresh(const Session& s) const {
 }
 
 bool Cursor::is_as_described() const {
-  if (sqlite3_column_count(statement.get()) != row.num_columns + has_row_ids + row.num_masks)
-    return false;
+  if (statement.num_columns() != row.num_columns + query.has_row_ids + row.num_masks) return false;
   for (int16_t i = 0; i < row.num_columns; ++i) {
-    const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(statement.get(), i));
-    if (!name || view(columns_[i].column_name) != std::u16string_view(name).substr(0, 128))
-      return false;
+    const std::u16string name = statement.column_name(i);
+    if (view(columns_[i].column_name) != std::u16string_view(name).substr(0, 128)) return false;
   }
   return true;
 }
@@ -589,139 +379,69 @@ int32_t Cursor::take_row(Session& s) {
     if (status == GXE_OUT_OF_MEMORY) return status;
     if (status) row.indicators[i] = kUnfitValue;
   }
+  for (int16_t i = 0; i < row.num_masks; ++i)
+    masks_[i] =
+        static_cast<int32_t>(result_.cell(row.num_columns + query.has_row_ids + i).number());
   return GXE_SUCCESS;
 }
 
-// The bytes of a large object in the current row, which stay SQLite's.
-GX_BLOB_INFO Cursor::object_of(int16_t column) {
-  const bool is_wide = columns_[column].kob_type != GX_BLOB_TYPE;
-  sqlite3_value* cell = result_.cell(column);
-  const void* bytes = is_wide ? sqlite3_value_text16(cell) : sqlite3_value_blob(cell);
-  return {is_wide ? sqlite3_value_bytes16(cell) : sqlite3_value_bytes(cell),
-          static_cast<char*>(const_cast<void*>(bytes))};
-}
-
-// Objects that don't fit are asked for, while the statement is still at their row.
-void Cursor::put_objects() {
-  for (int16_t i = 0; i < row.num_columns; ++i) {
-    if (!is_large_object(columns_[i].kob_type) || row.indicators[i] != GX_VALUE_PRESENT) continue;
-    const GX_BLOB_INFO object = object_of(i);
-    if (SB_put_blob(object.blob_length, object.blob_buffer, i, 3, block_.get()) != GXE_SUCCESS) {
-      objects_are_missing_ = true;
-      return;
-    }
+class Cursor::ResultRows : public Rows {
+ public:
+  ResultRows(Session& s, Cursor& cursor) : session_(s), cursor_(cursor) {}
+  bool is_at_row() const override { return cursor_.is_at_row(); }
+  int32_t take_row() override { return cursor_.take_row(session_); }
+  GX_BLOB_INFO object_of(int16_t column) override {
+    const Cell cell = cursor_.result_.cell(column);
+    if (cursor_.columns_[column].kob_type == GX_BLOB_TYPE) return as_object(cell.bytes());
+    const std::u16string_view text = cell.units();
+    return as_object({reinterpret_cast<const char*>(text.data()), 2 * text.size()});
   }
-}
-
-// False when the block is to be sent.
-bool Cursor::put_row() {
-  for (int16_t i = 0; i < row.num_masks; ++i)
-    masks_[i] = sqlite3_value_int(result_.cell(row.num_columns + has_row_ids + i));
-  const int32_t status = SB_put_row(&row, 0, block_.get(), 0);
-  if (status == SB_FULL || status == SB_OUT_OF_BAND) return false;
-  row_was_sent_ = true;
-  if (status == SB_OBJECTS_FOLLOW) put_objects();
-  return !objects_are_missing_;
-}
-
-void Cursor::fill_block(Session& s) {
-  SB_BUFFER* block = block_.get();
-  SB_reset(block);
-  objects_are_missing_ = false;
-  int32_t status = GXE_SUCCESS;
-  if (is_at_row() && row_was_sent_) step();
-  int32_t rows = 0;
-  while (is_at_row() && rows++ < rows_in_block_) {
-    if ((status = take_row(s)) || !put_row()) break;
-    step();
+  void step() override { cursor_.result_.step(); }
+  int32_t failure() override {
+    const Result& result = cursor_.result_;
+    return result.has_failed() ? session_.dbms_error(result.code(), result.message()) : GXE_SUCCESS;
   }
-  rows_in_block_ = std::min(rows_in_block_ + rows_in_block_ / 4, kBlockRows);
-  if (result_.has_failed()) status = s.dbms_error(result_.code(), result_.message());
-  // Rows that went well are given first; the failure comes when the client wants more.
-  if (SB_is_empty(block) && !SB_is_out_of_band(block)) {
-    if (status == GXE_SUCCESS) status = GXE_STREAM_FINISHED;
-    SB_set_error(block, status);
-  } else if (result_.code() == SQLITE_DONE) {
-    SB_set_last_buffer(block);
-  }
-}
+
+ private:
+  Session& session_;
+  Cursor& cursor_;
+};
 
 void Cursor::send_block(Session& s) {
-  SB_BUFFER* block = block_.get();
-  if (!std::exchange(block_is_ready_, false)) fill_block(s);
-  s.activity.count_block(SB_get_object_count(block), SB_get_bytes_used(block));
-  s.check(SB_send_buffer(s.channel(), block));
-  if (SB_is_out_of_band(block)) {
-    const int32_t sent = GXS_write_out_of_band_row(s.channel(), &row, 0);
-    s.check(sent == SB_OBJECTS_FOLLOW ? GXE_SUCCESS : sent);
-    row_was_sent_ = true;
-    return;
-  }
-  // While the client works on these rows the next ones are read. But large objects may still be
-  // asked for, and the statement must stay at their row.
-  const bool has_objects =
-      std::ranges::any_of(columns_, [](const auto& c) { return is_large_object(c.kob_type); });
-  if (has_objects || !is_at_row() || s.is_lost()) return;
-  fill_block(s);
-  block_is_ready_ = true;
+  ResultRows rows(s, *this);
+  rows_out_.send_block(s, rows);
 }
 
-// An error has no other form than an empty object.
 void Cursor::send_object(Session& s, int16_t column) {
-  const bool is_there = is_at_row() && column >= 0 && column < row.num_columns;
-  const GX_BLOB_INFO object = is_there ? object_of(column) : GX_BLOB_INFO{};
-  s.check(GXS_write_direct_blob(s.channel(), &object));
+  ResultRows rows(s, *this);
+  rows_out_.send_object(s, rows, column);
 }
 
 // --- Rows that are written ----------------------------------------------------------------------
 
-int32_t Cursor::read_objects(Session& s, bool from_block) {
-  objects_.resize(row.num_columns);
-  for (int16_t i = 0; i < row.num_columns; ++i) {
-    if (!is_large_object(columns_[i].kob_type) || row.indicators[i] != GX_VALUE_PRESENT) continue;
-    GX_BLOB_INFO& object = objects_[i];
-    int32_t status = from_block ? SB_get_blob(block_.get(), &row, i, &object) : SB_NOT_IN_BLOCK;
-    if (status == SB_NOT_IN_BLOCK) {
-      const int32_t length = s.read<int32_t>();
-      object.blob_length = 0;
-      if (!s.is_lost()) status = GXS_read_direct_blob(s.channel(), 0, 0, -1, &object);
-      // An object that lacks a piece must not be stored as if it were whole.
-      if (!status && object.blob_length != length) status = GXE_NETWORK_IO;
-      if (status == GXE_NETWORK_IO) s.check(status);
-    }
-    if (status != GXE_SUCCESS) return status;
-    row.values[i] = &object;
-  }
-  return GXE_SUCCESS;
-}
-
 int32_t Cursor::read_row(Session& s) {
-  if (s.is_lost()) return GXE_NETWORK_IO;
-  const int32_t status = GXS_read_out_of_band_row(s.channel(), &row, 1);
-  if (status == GXE_NETWORK_IO) s.check(status);
-  return status ? status : read_objects(s, false);
+  return rows_in_.read_row(s);
 }
 
 int32_t Cursor::bind_row() {
   for (int16_t i = 0; i < row.num_columns; ++i) {
     const int place = i + 1;
     if (row.indicators[i] != GX_VALUE_PRESENT) {
-      sqlite3_bind_null(statement.get(), place);
+      statement.bind_null(place);
       continue;
     }
     if (layers_[i]) {
       if (int32_t status = bind_shape(i, place)) return status;
     } else if (rasters_[i]) {
-      sqlite3_bind_int64(statement.get(), place, raster_);
+      statement.bind(place, int64_t{raster_});
     } else if (is_large_object(columns_[i].kob_type)) {
-      const GX_BLOB_INFO& object = objects_[i];
+      const GX_BLOB_INFO& object = rows_in_.buffer(i);
       if (columns_[i].kob_type == GX_BLOB_TYPE) {
-        sqlite3_bind_blob(statement.get(), place, object.blob_buffer, object.blob_length,
-                          SQLITE_STATIC);
+        statement.lend_bytes(place, bytes_of(object));
       } else {
-        bind_text(statement.get(), place, object.blob_buffer, object.blob_length);
+        bind_text(statement, place, object.blob_buffer, object.blob_length);
       }
-    } else if (!bind_value(statement.get(), place, columns_[i], row.values[i])) {
+    } else if (!bind_value(statement, place, columns_[i], row.values[i])) {
       return GXE_INVALID_COLUMN_TYPE;
     }
   }
@@ -738,14 +458,14 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   if (!done) status = s.dbms_error();
   statement.reset();
   if (status) return status;
-  if (sqlite3_changes(s.database.get()) > 0) return GXE_SUCCESS;
+  if (s.database.num_changed() > 0) return GXE_SUCCESS;
   return has_callers_id ? s.error(GXE_DBMS_ERROR, SQLITE_CONSTRAINT_PRIMARYKEY,
                                   u"UNIQUE constraint failed: the id of the row is taken")
                         : when_none;
 }
 
 bool Cursor::inserts() const {
-  return statement.ok() && std::string_view(sqlite3_sql(statement.get())).starts_with("INSERT");
+  return statement.ok() && std::string_view(statement.sql()).starts_with("INSERT");
 }
 
 // New rows of a transaction can have their index later: nobody else sees them before the commit.
@@ -761,43 +481,31 @@ int32_t Cursor::prepare_bulk(Session& s) {
 
 // All rows of a block or none.
 int32_t Cursor::write_block(Session& s) {
-  SB_BUFFER* block = block_.get();
-  SB_reset(block);
-  SB_set_type(block, SB_RECEIVE);
-  if (int32_t received = SB_receive_buffer(s.channel(), block)) {
-    s.check(received);
-    return received;
+  if (int32_t status = rows_in_.receive_block(s)) return status;
+  int32_t status = prepare_bulk(s);
+  if (!status) {
+    std::vector<size_t> gathered;
+    for (const IndexLoad& load : s.bulk) gathered.push_back(load.entries.size());
+    status = s.whole([&] { return write_received(s); });
+    for (size_t i = 0; status && i < s.bulk.size(); ++i) s.bulk[i].entries.resize(gathered[i]);
   }
-  if (int32_t status = prepare_bulk(s)) return status;
-  std::vector<size_t> gathered;
-  for (const IndexLoad& load : s.bulk) gathered.push_back(load.entries.size());
-  const int32_t status = s.whole([&] { return write_received(s); });
-  if (status != GXE_SUCCESS) {
-    for (size_t i = 0; i < s.bulk.size(); ++i) s.bulk[i].entries.resize(gathered[i]);
-  }
+  rows_in_.skip_rest(s);  // of a block for which not even a transaction could begin
   return status;
 }
 
 int32_t Cursor::write_received(Session& s) {
-  SB_BUFFER* block = block_.get();
-  int32_t status = GXE_SUCCESS;
   const bool may_have_rasters = raster_column() != 0;
   const auto store = [&] {
     const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
     const auto write = [&] { return write_row(s, 0); };
     return raster ? write_row_with_blob(s, *this, *raster, write) : write();
   };
-  const auto write = [&](int32_t got) {
+  int32_t status = GXE_SUCCESS, got = GXE_SUCCESS;
+  while (rows_in_.next_row(s, &got)) {
     ++rows_written;
-    if (status) return;
+    if (status) continue;
     status = got ? got : store();
     if (status) failed_row = rows_written;
-  };
-  if (SB_is_out_of_band(block)) write(read_row(s));
-  while (!SB_is_empty(block) && !s.is_lost()) {
-    if (int32_t got = SB_get_row(block, &row)) return status ? status : got;
-    // Objects that lie behind the block are taken off the channel also when a row has failed.
-    write(read_objects(s, true));
   }
   return status;
 }

@@ -1,4 +1,4 @@
-// One stream of a client: its statement, and the row between SQLite and the channel.
+// One stream of a client: its statement, and the row between SQLite and its record.
 #ifndef KOB_PLATFORM_SQLITE_CURSOR_H_
 #define KOB_PLATFORM_SQLITE_CURSOR_H_
 
@@ -8,16 +8,14 @@
 #include <unordered_map>
 #include <vector>
 
-#include "client/protocol/row_block.h"
 #include "kob/query.h"
 #include "kob/raster.h"
+#include "platform/server/rows.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/database.h"
-#include "platform/sqlite/layers.h"
+#include "platform/sqlite/query_filters.h"
 #include "platform/sqlite/result.h"
-#include "platform/sqlite/spatial_filter.h"
-#include "platform/sqlite/stream_table.h"
 
 namespace kob::sqlite {
 
@@ -32,14 +30,8 @@ struct Refusal {
 
 class Cursor {
  public:
-  // Client and server have blocks of this size. A threshold of the same size lets them fill.
-  static constexpr int32_t kBlockSize = 256 * 1024, kBlockRows = 100000;
-
-  // The client works on the first rows of a result while the next ones are read, and has few left
-  // to do when the last ones come. So blocks begin small and grow slowly.
-  static constexpr int32_t kFirstRows = 64;
-
-  explicit Cursor(CHANLSYS* channel);
+  explicit Cursor(CHANLSYS* channel, int32_t id = 0)
+      : id(id), filters(query, id), rows_out_(channel, row), rows_in_(channel, row) {}
   ~Cursor();
   Cursor(const Cursor&) = delete;
 
@@ -49,7 +41,7 @@ class Cursor {
   // Prepares a statement whose columns are those that the client writes or reads. A status of the
   // session when SQL refuses it.
   int32_t prepare(Session& s, const std::string& sql);
-  // Prepares the query below, with the filters as they are.
+  // Prepares the query, with the filters as they are.
   int32_t prepare_query(Session& s);
   // The columns of a result. One that is computed takes the least type that holds its values.
   int32_t describe_result(Session& s);
@@ -76,22 +68,6 @@ class Cursor {
   // What UPDATE puts into a column of describe_target(), which SQL calls `name`.
   std::string new_value(size_t column, const std::string& name) const;
 
-  // --- Spatial filters ---
-  // All must hold. They count from the next execution on, and stay when the cursor is closed. Those
-  // that name no layer wait for a query, and take its first one.
-  int32_t set_filters(Session& s, GivenFilters filters);
-  void forget_filters();
-  double filter_side(size_t filter, size_t side) const {
-    return filter < filters_.size() ? filters_[filter]->side(side) : 0;
-  }
-  // Does the shape, as the store has it, pass them?
-  int32_t matches(const void* blob, int32_t length, int32_t* result);
-  // How the shape lies to that of a filter, which the client may want to know of every row.
-  int32_t mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask);
-  bool wants_masks = false;
-  // What the index has to find of a table whose rows are those of a state.
-  std::vector<Window> windows_of(size_t source) const;
-
   // --- States ---
   // Of tables with versions it reads and changes the rows as they are at a state. That counts from
   // the next definition on, and stays when the cursor is closed.
@@ -114,23 +90,15 @@ class Cursor {
   int32_t write_row(Session& s, int32_t when_none);
   int32_t write_block(Session& s);
 
+  const int32_t id;  // by which the client and SQL call the stream
   Statement statement;
-  int32_t id = 0;
-  // A query, so that filters can be added to it.
-  std::string select, from, where, tail;
-  // Its tables, with the names by which the statement calls them.
-  struct Source {
-    std::u16string table;
-    std::string name;
-    OtherRows others;
-  };
-  std::vector<Source> sources;
-  bool has_row_ids = false;  // as a last column of which the client does not know
-  int32_t log = 0;           // an open log file that gets the row ids of the result
-  bool only_logs = false;    // and nobody else does
+  Query query;
+  QueryFilters filters;
+  int32_t log = 0;         // an open log file that gets the row ids of the result
+  bool only_logs = false;  // and nobody else does
   GX_STREAM_ROW row{};
   bool buffered = false;
-  bool copies = false;            // rows come in bulk
+  bool copies = false;  // rows come in bulk
   Refusal refused;
   int64_t rows_written = 0;       // of blocks since the definition, also what was refused
   int64_t failed_row = 0;         // which of them was refused, from 1
@@ -142,42 +110,21 @@ class Cursor {
   bool inserts_at_state = false, has_callers_id = false;
 
  private:
-  struct FreeBlock {
-    void operator()(SB_BUFFER* block) const { SB_free(block); }
-  };
+  // The rows of the result, for RowsOut.
+  class ResultRows;
+
   int32_t prepare_known(Session& s, const std::string& sql);
   DeclaredType computed_type(int column) const;
   bool is_ahead_fresh(const Session& s) const;
   bool is_as_described() const;
-  int32_t take_columns(Session& s, sqlite3_stmt* result, bool ends_with_id = false);
+  int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
-  int32_t take_tested(const void* blob, int32_t length);
-  int32_t make_filters(Session& s);
-  void drop_filters();
-  int16_t num_masks() const;
-  std::string mask_sql() const;
-  std::string filter_sql() const;
-  std::string side_sql(size_t filter, int side) const;
-  Window window_of(size_t filter) const;
-  std::string box_sql(size_t filter) const;
-  std::string exact_box_sql(size_t filter, const std::string& shape) const;
-  std::string joined_sql(size_t filter) const;
-  size_t joined_filter() const;
-  size_t filtered_source() const;
-  std::string filtered_table() const;
-  bool filters_at_state() const;
-  GX_BLOB_INFO object_of(int16_t column);
   int32_t write_received(Session& s);
   int32_t bind_parameters();
   int32_t bind_row();
-  int32_t read_objects(Session& s, bool from_block);
-  void step();
   int32_t prepare_bulk(Session& s);
-  void fill_block(Session& s);
-  bool put_row();
-  void put_objects();
 
   Result result_{statement};
   bool is_ahead_whole_ = false;  // the rows that were read to describe the result are all of it
@@ -186,24 +133,15 @@ class Cursor {
     std::chrono::steady_clock::time_point time;
   } ahead_since_;
   std::vector<GX_COLUMN_DEF> columns_;
-  std::vector<GX_BLOB_INFO> objects_;
   std::vector<LayerPtr> layers_;  // of shape columns
   std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
   int32_t raster_ = 0;
-  GivenFilters given_filters_;  // while they name no layer
-  std::vector<std::unique_ptr<SpatialFilter>> filters_;
   std::vector<int32_t> masks_;
-  bool filters_changed_ = false;
   std::unordered_map<int32_t, ChangedRows> changed_rows_;
   Seen looked_at_;  // when the lines were read, and what the store was then
   int64_t looked_at_version_ = -1, looked_at_stamp_ = -1;
-  LayerPtr filter_layer_;
-  GX_SHAPE* tested_ = nullptr;  // used for one row after the other
-  std::unique_ptr<SB_BUFFER, FreeBlock> block_;
-  int32_t rows_in_block_ = kFirstRows;
-  bool block_is_ready_ = false;       // filled before it was asked for
-  bool row_was_sent_ = false;         // the client has the row at which the result is
-  bool objects_are_missing_ = false;  // of that row, which ends a block
+  RowsOut rows_out_;
+  RowsIn rows_in_;
 };
 
 }  // namespace kob::sqlite

@@ -139,6 +139,14 @@ bool Database::run(const char* sql) {
   }
 }
 
+Database::KeyColumn Database::key_column(std::u16string_view table,
+                                         std::u16string_view column) const {
+  KeyColumn key;
+  sqlite3_table_column_metadata(database_, "main", to_utf8(table).c_str(), to_utf8(column).c_str(),
+                                nullptr, nullptr, nullptr, &key.is_key, &key.counts);
+  return key;
+}
+
 int Database::number() const {
   if (!database_) return SQLITE_NOMEM;
   if (is_inherited_) return SQLITE_CANTOPEN;

@@ -28,6 +28,19 @@ class Database {
   // The last failure: SQLite's number, and its text with the reason where the file has one.
   int number() const;
   std::u16string message() const;
+  // The id of the row that was inserted last.
+  int64_t last_id() const { return sqlite3_last_insert_rowid(database_); }
+  // The rows that the last statement has changed, and all since the file was opened, with those of
+  // triggers.
+  int64_t num_changed() const { return sqlite3_changes64(database_); }
+  int64_t num_changed_ever() const { return sqlite3_total_changes64(database_); }
+  // Does SQLite count the ids of a table by this column?
+  struct KeyColumn {
+    int is_key = 0, counts = 0;
+  };
+  KeyColumn key_column(std::u16string_view table, std::u16string_view column) const;
+  // Within a transaction that has the right to write.
+  bool is_writing() const { return sqlite3_txn_state(database_, "main") == SQLITE_TXN_WRITE; }
   bool in_transaction() const { return !sqlite3_get_autocommit(database_); }
   bool is_read_only() const { return sqlite3_db_readonly(database_, "main") == 1; }
 

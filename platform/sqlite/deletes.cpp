@@ -74,7 +74,7 @@ void run_deletion(Session& s) {
   int32_t status = read_searched(s, cursor);
   if (!status) status = tell(s, cursor.refused);
   if (!status) status = cursor.run(s);
-  if (!status && sqlite3_changes(s.database.get()) == 0) status = GXE_NO_ROWS_DELETED;
+  if (!status && s.database.num_changed() == 0) status = GXE_NO_ROWS_DELETED;
   cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED;
   s.answer(status);
 }
@@ -195,17 +195,17 @@ void refuse_branch_update(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::StreamDeleteByIds, delete_by_ids},
-    {Command::StreamSyncDeleteByIds, delete_by_ids},
-    {Command::StreamDeleteWhere, delete_where},
-    {Command::StreamDeleteTable, define_deletion},
-    {Command::ExecuteDeleteTable, run_deletion},
-    {Command::StreamCopyStateRows, copy_rows_of_other_state},
-    {Command::StreamRestoreRows, restore_rows},
-    {Command::StreamRestoreRowsFromLineageByRowid, restore_rows_of_line},
-    {Command::StreamDeleteTableByLogfile, define_log_deletion},
-    {Command::StreamUpdateBranchByLogfile, refuse_branch_update},
-    {Command::UpdateSdoDimTable, refuse_text_of_stream},
+    {Command::StreamDeleteByIds, served<delete_by_ids>},
+    {Command::StreamSyncDeleteByIds, served<delete_by_ids>},
+    {Command::StreamDeleteWhere, served<delete_where>},
+    {Command::StreamDeleteTable, served<define_deletion>},
+    {Command::ExecuteDeleteTable, served<run_deletion>},
+    {Command::StreamCopyStateRows, served<copy_rows_of_other_state>},
+    {Command::StreamRestoreRows, served<restore_rows>},
+    {Command::StreamRestoreRowsFromLineageByRowid, served<restore_rows_of_line>},
+    {Command::StreamDeleteTableByLogfile, served<define_log_deletion>},
+    {Command::StreamUpdateBranchByLogfile, served<refuse_branch_update>},
+    {Command::UpdateSdoDimTable, served<refuse_text_of_stream>},
 };
 
 }  // namespace kob::sqlite

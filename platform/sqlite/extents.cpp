@@ -7,6 +7,7 @@
 
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
+#include "platform/server/records.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/condition.h"
@@ -14,7 +15,6 @@
 #include "platform/sqlite/log_files.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
-#include "platform/sqlite/records.h"
 #include "platform/sqlite/shape_properties.h"
 #include "platform/sqlite/stored_shape.h"
 #include "platform/sqlite/streams.h"
@@ -160,9 +160,9 @@ void get_stream_extent(Session& s) {
   cursor.close();
   int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   LayerPtr layer;
-  cursor.select = select_sql(view(query.prefixclause)) + first_layer(s, cursor, &layer);
-  cursor.tail.clear();
-  cursor.has_row_ids = false;
+  cursor.query.select = select_sql(view(query.prefixclause)) + first_layer(s, cursor.query, &layer);
+  cursor.query.tail.clear();
+  cursor.query.has_row_ids = false;
   release(query);
   if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (!status) status = cursor.prepare_query(s);
@@ -180,9 +180,8 @@ void get_query_extent(Session& s, const Text& query, const Text& column, int32_t
   Statement row = s.database.prepare("SELECT " + quoted(new_column_name(u"", column)) + " FROM (" +
                                      piece_of_sql(query) + "\n)");
   if (!row.ok()) return s.answer(s.dbms_error());
-  const auto* table = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), 0));
-  const auto* origin = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), 0));
-  const LayerPtr layer = table && origin ? find_layer(s, table, origin) : nullptr;
+  const Origin origin = row.origin(0);
+  const LayerPtr layer = origin ? find_layer(s, origin.table, origin.column) : nullptr;
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   Extent x;
   const int32_t status = measure(s, row, layer, &x);
@@ -244,7 +243,7 @@ int32_t clear_extent(Session& s, const LayerPtr& layer) {
 const Commands kCommands = {
     {Command::LayerGetEnvelope, served<get_layer_extent>},
     {Command::GetEnvelopeByLog, served<get_log_extent>},
-    {Command::StreamCalcLayerEnvelope, get_stream_extent},
+    {Command::StreamCalcLayerEnvelope, served<get_stream_extent>},
     {Command::QueryGetEnvelope, served<get_query_extent>},
     {Command::TableGetEnvelope, served<get_table_extent>},
     {Command::TableGetSpatEnvelope, served<get_selection_extent>},

@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <vector>
 
+#include "platform/server/records.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/names.h"
-#include "platform/sqlite/records.h"
 #include "platform/sqlite/schema_changes.h"
 
 namespace kob::sqlite {

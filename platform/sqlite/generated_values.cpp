@@ -137,12 +137,12 @@ void fill_uuids(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::RowIdsGetRangeByName, reserve_named_ids},
-    {Command::RowIdsReturnRangeByName, return_named_ids},
+    {Command::RowIdsGetRangeByName, served<reserve_named_ids>},
+    {Command::RowIdsReturnRangeByName, served<return_named_ids>},
     {Command::ResetRowidSequence, served<reset_ids>},
-    {Command::GetNextAincrId, get_next_counted},
-    {Command::TableSetAutoIncrement, set_counting},  // can't be switched off
-    {Command::TablePopulateUUIDColumn, fill_uuids},
+    {Command::GetNextAincrId, served<get_next_counted>},
+    {Command::TableSetAutoIncrement, served<set_counting>},  // can't be switched off
+    {Command::TablePopulateUUIDColumn, served<fill_uuids>},
 };
 
 }  // namespace kob::sqlite

@@ -6,9 +6,9 @@
 #include "client/base/system/arrays.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
-#include "platform/sqlite/records.h"
 #include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
@@ -167,7 +167,7 @@ const Commands kCommands = {
     {Command::TableCreateIndexes, served<create_indexes>},
     {Command::TableDeleteIndex, served<delete_index>},
     {Command::TableDescribeIndexes, served<describe_indexes>},
-    {Command::TableRebuildIndex, rebuild_indexes},  // also the spatial ones
+    {Command::TableRebuildIndex, served<rebuild_indexes>},  // also the spatial ones
     {Command::TableCreateRecursiveIndexes, refuse<Text, int16_t>},
     {Command::TableDeleteRecursiveIndexes, refuse<Text, int16_t>},
 };

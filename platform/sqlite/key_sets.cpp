@@ -35,10 +35,10 @@ void delete_key_set(Session& s) {
 }  // namespace
 
 const Commands kCommands = {
-    {Command::KeysettableCreate, create_key_table},
-    {Command::KeysettableRemove, remove_key_table},
-    {Command::KeysettableGetKeysetID, get_key_set},
-    {Command::KeysettableDeleteKeyset, delete_key_set},
+    {Command::KeysettableCreate, served<create_key_table>},
+    {Command::KeysettableRemove, served<remove_key_table>},
+    {Command::KeysettableGetKeysetID, served<get_key_set>},
+    {Command::KeysettableDeleteKeyset, served<delete_key_set>},
 };
 
 }  // namespace kob::sqlite

@@ -123,11 +123,11 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
   cursor.close();
   int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
-  const std::string column = first_layer(s, cursor, layer);
+  const std::string column = first_layer(s, cursor.query, layer);
   const std::string table = column.substr(0, column.rfind('.'));
-  cursor.select = select_sql(view(query.prefixclause)) + column + ", " + table + ".rowid";
-  cursor.tail.clear();
-  cursor.has_row_ids = false;
+  cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " + table + ".rowid";
+  cursor.query.tail.clear();
+  cursor.query.has_row_ids = false;
   release(query);
   if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (!status) status = cursor.prepare_query(s);
@@ -250,10 +250,10 @@ void count_extents(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::LayerStatistics, count_layer},
-    {Command::LayerSiStatistics, count_index},
-    {Command::StreamCalcLayerStats, count_query},
-    {Command::StreamCalcExtentStats, count_extents},
+    {Command::LayerStatistics, served<count_layer>},
+    {Command::LayerSiStatistics, served<count_index>},
+    {Command::StreamCalcLayerStats, served<count_query>},
+    {Command::StreamCalcExtentStats, served<count_extents>},
 };
 
 }  // namespace kob::sqlite

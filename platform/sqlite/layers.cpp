@@ -9,8 +9,8 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/catalogue.h"
+#include "platform/sqlite/catalogue_row.h"
 #include "platform/sqlite/commands.h"
-#include "platform/sqlite/coordref_columns.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/names.h"
@@ -21,18 +21,24 @@
 #include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
-namespace {
 
-constexpr char kSelect[] =
-    "SELECT layer_id, table_name, spatial_column, description, config_keyword, eflags, options, "
-    "minimum_id, creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, zunits, "
-    "falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid "
-    "FROM kob_layers WHERE ";
-constexpr char kColumns[] =
-    "(table_name, spatial_column, description, config_keyword, eflags, options, minimum_id, "
-    "creation_date, grid1, grid2, grid3, falsex, falsey, xyunits, falsez, zunits, falsem, munits, "
-    "xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid)";
-constexpr char kValues[] = "(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)";
+template <class Columns>
+void columns(Columns& c, GX_LAYERINFO& r) {
+  c("table_name", r.table);
+  c("spatial_column", r.spatial_column);
+  c("description", r.description);
+  c("config_keyword", r.config_keyword);
+  c("eflags", r.eflags);
+  c("options", r.options);
+  c("minimum_id", r.minimum_id);
+  c("creation_date", r.creation_date);
+  c("grid1", r.grid_sizes[0]);
+  c("grid2", r.grid_sizes[1]);
+  c("grid3", r.grid_sizes[2]);
+  c(r.coordref);
+}
+
+namespace {
 
 constexpr uint32_t kNoIndex = layer_flag::kNoSpatialIndex;
 bool has_index(const Layer& layer) {
@@ -52,36 +58,26 @@ LayerPtr read_row(const Statement& row) {
   GX_LAYERINFO& info = layer->info;
   if (!info.coordref) return nullptr;
   info.layer_id = static_cast<int32_t>(row.number(0));
-  put(info.table, row.text(1));
-  put(info.spatial_column, row.text(2));
-  put(info.description, row.text(3));
-  put(info.config_keyword, row.text(4));
-  info.eflags = static_cast<uint32_t>(row.number(5));
-  info.options = static_cast<uint32_t>(row.number(6));
+  info.coordref->srid = static_cast<int32_t>(row.number(1));
+  read_columns(row, 2, info);
   choose_precision(&info);
-  info.minimum_id = static_cast<uint64_t>(row.number(7));
-  info.creation_date = static_cast<int32_t>(row.number(8));
-  for (int i = 0; i < 3; ++i) info.grid_sizes[i] = row.real(9 + i);
-  read_coordref(row, 12, info.coordref);
-  info.coordref->srid = static_cast<int32_t>(row.number(24));
   info.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
   return layer;
 }
 
-int32_t store(Session& s, const std::string& sql, const GX_LAYERINFO& info, int64_t created) {
-  Statement statement = s.database.prepare(sql);
+// Into a new row, or that of a layer. All its shapes are in the one reference.
+int32_t store(Session& s, GX_LAYERINFO info, int32_t layer = 0) {
+  info.eflags &= ~kNoIndex;
+  info.options &= ~uint32_t{GX_LAYER_HAS_SECONDARY};
+  const ColumnList list = columns_of<GX_LAYERINFO>();
+  Statement statement = s.database.prepare(
+      layer ? "UPDATE kob_layers SET (" + list.names + ", srid) = (" + list.markers +
+                  ", ?) WHERE layer_id = " + std::to_string(layer)
+            : "INSERT INTO kob_layers (" + list.names + ", srid) VALUES (" + list.markers + ", ?)");
   if (!statement.ok()) return s.dbms_error();
-  statement.bind(1, view(info.table)).bind(2, view(info.spatial_column));
-  statement.bind(3, view(info.description)).bind(4, view(info.config_keyword));
-  // All shapes are in the one reference.
-  statement.bind(5, int64_t{info.eflags & ~kNoIndex})
-      .bind(6, int64_t{info.options & ~GX_LAYER_HAS_SECONDARY});
-  statement.bind(7, static_cast<int64_t>(info.minimum_id)).bind(8, created);
-  for (int i = 0; i < 3; ++i) statement.bind(9 + i, info.grid_sizes[i]);
-  bind_coordref(statement, 12, *info.coordref);
-  statement.bind(24, int64_t{info.coordref->srid});
-  return statement.run() ? GXE_SUCCESS : s.dbms_error();
+  const int last = bind_columns(statement, info);
+  return statement.bind(last, int64_t{info.coordref->srid}).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // Others may have changed or renamed what was read before.
@@ -97,7 +93,8 @@ void forget_if_changed(Session& s) {
 LayerPtr layer_by_id(Session& s, int64_t id) {
   const auto known = s.layers.find(static_cast<int32_t>(id));
   if (known != s.layers.end()) return known->second;
-  Statement row = ask_catalogue(s, std::string(kSelect) + "layer_id = ?");
+  Statement row = ask_catalogue(s, "SELECT layer_id, srid, " + columns_of<GX_LAYERINFO>().names +
+                                       " FROM kob_layers WHERE layer_id = ?");
   if (!row.ok()) return nullptr;
   if (!row.bind(1, id).step()) {
     if (row.code() != SQLITE_DONE) s.dbms_error();
@@ -169,8 +166,8 @@ void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
   int32_t result = 0;
   if (cursor == s.cursors.end() ||
-      cursor->second->matches(sqlite3_value_blob(arguments[0]), sqlite3_value_bytes(arguments[0]),
-                              &result))
+      cursor->second->filters.matches(sqlite3_value_blob(arguments[0]),
+                                      sqlite3_value_bytes(arguments[0]), &result))
     return sqlite3_result_error(context, "The shape can't be compared", -1);
   sqlite3_result_int(context, result);
 }
@@ -182,8 +179,8 @@ void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
   const void* blob = sqlite3_value_blob(arguments[0]);
   int32_t result = 0;
   if (cursor == s.cursors.end() ||
-      (blob && cursor->second->mask_of(blob, sqlite3_value_bytes(arguments[0]),
-                                       sqlite3_value_int(arguments[2]), &result)))
+      (blob && cursor->second->filters.mask_of(blob, sqlite3_value_bytes(arguments[0]),
+                                               sqlite3_value_int(arguments[2]), &result)))
     return sqlite3_result_error(context, "The shape can't be compared", -1);
   sqlite3_result_int(context, result);
 }
@@ -194,8 +191,8 @@ void side(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
   if (cursor == s.cursors.end()) return;
-  sqlite3_result_double(context, cursor->second->filter_side(sqlite3_value_int(arguments[1]),
-                                                             sqlite3_value_int(arguments[2])));
+  sqlite3_result_double(context, cursor->second->filters.side(sqlite3_value_int(arguments[1]),
+                                                              sqlite3_value_int(arguments[2])));
 }
 
 // kob_shape_type(shape): its bit in a mask of shape types.
@@ -294,8 +291,9 @@ int32_t fill_index(Session& s, const GX_LAYERINFO& info, int32_t id) {
   IndexLoad load{id, index_name(id), {}};
   while (row.step()) {
     double envelope[4];
-    if (GXS_sqliteblob_get_extent(sqlite3_column_blob(row.get(), 1),
-                                  sqlite3_column_bytes(row.get(), 1), &reference, envelope))
+    const std::string_view shape = row.bytes(1);
+    if (GXS_sqliteblob_get_extent(shape.data(), static_cast<int32_t>(shape.size()), &reference,
+                                  envelope))
       return s.error(GXE_DBMS_ERROR, SQLITE_ERROR, u"A value of the column is no shape");
     if (envelope[0] > envelope[2]) continue;
     load.entries.push_back(index_entry(row.number(0), envelope));
@@ -424,11 +422,10 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
                             quoted(view(info.spatial_column)) + " geometry";
     if (int32_t status = s.run(add.c_str())) return status;
   }
-  if (int32_t status =
-          store(s, std::string("INSERT INTO kob_layers ") + kColumns + " VALUES " + kValues, info,
-                std::time(nullptr)))
-    return status;
-  const auto id = static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get()));
+  GX_LAYERINFO made = info;
+  made.creation_date = static_cast<int32_t>(std::time(nullptr));
+  if (int32_t status = store(s, made)) return status;
+  const auto id = static_cast<int32_t>(s.database.last_id());
   const LayerPtr layer = layer_by_id(s, id);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (int32_t status =
@@ -451,12 +448,9 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   if (!old) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   const VersionedPtr versions = versioned_table(s, view(info.table));
   if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
-  const std::string id = std::to_string(old->id());
-  if (int32_t status = store(s,
-                             std::string("UPDATE kob_layers SET ") + kColumns + " = " + kValues +
-                                 " WHERE layer_id = " + id,
-                             info, old->info.creation_date))
-    return status;
+  GX_LAYERINFO changed = info;
+  changed.creation_date = old->info.creation_date;
+  if (int32_t status = store(s, changed, old->id())) return status;
   if (int32_t status = set_index_flag(s, *old, has_index(*old))) return status;
   s.layers.clear();
   const bool moves = !has_same_grid(*old->info.coordref, *info.coordref);
@@ -687,8 +681,8 @@ void get_layers_stamp(Session& s) {
             others = s.database.prepare("PRAGMA data_version");
   const auto number = [](Statement& row) { return row.step() ? row.number(0) : 0; };
   constexpr int64_t kPrime = 1'000'003;
-  const int64_t version = (number(schema) * kPrime + number(others)) * kPrime +
-                          sqlite3_total_changes64(s.database.get());
+  const int64_t version =
+      (number(schema) * kPrime + number(others)) * kPrime + s.database.num_changed_ever();
   if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
   s.write(int32_t{s.layers_stamp});
 }
@@ -702,15 +696,15 @@ void migrate_layer(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::LayerCreate, create_layer},
-    {Command::LayerAlter, alter_layer},
-    {Command::LayerDelete, delete_layer},
-    {Command::GetFeatureType, get_layer_by_id},
-    {Command::GetAllFeatureTypes, list_layers},
+    {Command::LayerCreate, served<create_layer>},
+    {Command::LayerAlter, served<alter_layer>},
+    {Command::LayerDelete, served<delete_layer>},
+    {Command::GetFeatureType, served<get_layer_by_id>},
+    {Command::GetAllFeatureTypes, served<list_layers>},
     {Command::LayersTableLastModified,
-     get_layers_stamp},  // another one when any layer is new, changed or gone
-    {Command::MigrateGeometryStorage, migrate_layer},
-    {Command::GetFeatureTypeByName, get_layer},
+     served<get_layers_stamp>},  // another one when any layer is new, changed or gone
+    {Command::MigrateGeometryStorage, served<migrate_layer>},
+    {Command::GetFeatureTypeByName, served<get_layer>},
     {Command::ConvertBinaryLayer, refuse<Text, Text, int32_t>},
     {Command::LayerGrantAccess, allow<Text, Text, int32_t, int32_t, Text>},
     {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},

@@ -1,9 +1,9 @@
 // Locators, which find places by their addresses. The store keeps them for clients.
 #include <vector>
 
+#include "platform/server/records.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/condition.h"
-#include "platform/sqlite/records.h"
 
 namespace kob::sqlite {
 namespace {
@@ -82,7 +82,7 @@ int32_t create(Session& s, const GX_LOCATORINFO& locator) {
           view(locator.name), view(locator.category), int64_t{locator.type},
           view(locator.description)))
     return status;
-  return store_properties(s, sqlite3_last_insert_rowid(s.database.get()), locator);
+  return store_properties(s, s.database.last_id(), locator);
 }
 
 // A record that was read has its id, and may bring another name.
@@ -98,7 +98,7 @@ int32_t alter(Session& s, const GX_LOCATORINFO& locator) {
   update.bind(1, view(locator.name)).bind(2, view(locator.category));
   update.bind(3, int64_t{locator.type}).bind(4, view(locator.description)).bind(5, id);
   if (!update.run()) return s.dbms_error();
-  if (sqlite3_changes(s.database.get()) == 0) return GXE_LOCATOR_NOT_FOUND;
+  if (s.database.num_changed() == 0) return GXE_LOCATOR_NOT_FOUND;
   return store_properties(s, id, locator);
 }
 

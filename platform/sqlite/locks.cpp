@@ -6,6 +6,7 @@
 #include "client/protocol/instance_record.h"
 #include "client/protocol/lock_record.h"
 #include "kob/instance.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/layers.h"
@@ -258,13 +259,6 @@ int32_t free_state(Session& s, int64_t state) {
 
 // --- Objects ------------------------------------------------------------------------------------
 
-template <>
-GX_OBJECTLOCKINFO Session::read<GX_OBJECTLOCKINFO>() {
-  GX_OBJECTLOCKINFO lock{};
-  if (!lost_) check(CH_read_object_lock(channel_, &lock));
-  return lock;
-}
-
 namespace {
 
 Lock on_object(const GX_OBJECTLOCKINFO& object, int32_t mode = 0) {
@@ -359,9 +353,9 @@ const Commands kCommands = {
     {Command::TableLock, served<lock_table>},
     {Command::TableFreeLock, served<free_table>},
     {Command::TableGetLocks, served<list_table_locks>},
-    {Command::TableSharedSchemaLock, share_tables},
-    {Command::RowLockAdd, lock_rows},
-    {Command::RowLockRemove, free_rows},
+    {Command::TableSharedSchemaLock, served<share_tables>},
+    {Command::RowLockAdd, served<lock_rows>},
+    {Command::RowLockRemove, served<free_rows>},
     {Command::RowLockGet, served<list_locked_rows>},
     {Command::RowLockGetByUser, served<list_locked_rows_of>},
     {Command::RowLockSetStream, refuse<int32_t, int32_t>},

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "kob/log_file.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/names.h"
-#include "platform/sqlite/records.h"
 #include "platform/sqlite/registry.h"
 #include "platform/sqlite/streams.h"
 
@@ -93,7 +93,7 @@ int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int6
                                         "(nullif(?, ''), ?, ?, ?)");
   insert.bind(1, name).bind(2, like.table).bind(3, like.column);
   if (!insert.bind(4, int64_t{like.flags}).run()) return s.dbms_error();
-  *id = sqlite3_last_insert_rowid(s.database.get());
+  *id = s.database.last_id();
   return GXE_SUCCESS;
 }
 
@@ -536,27 +536,27 @@ int32_t log_result(Session& s, Cursor& cursor) {
   const LogFile log = open_log(s, cursor.log);
   if (!log.id) return GXE_LOGFILE_NOT_OPEN;
   // Rows of a statement, or of a query with values to come, can't be told a second time.
-  if (cursor.sources.empty() || cursor.row.num_parameters > 0) return GXE_DBMS_UNSUPPORTED;
-  const RowIdColumn ids = row_id_column(s, cursor.sources[0].table);
+  if (cursor.query.sources.empty() || cursor.row.num_parameters > 0) return GXE_DBMS_UNSUPPORTED;
+  const RowIdColumn ids = row_id_column(s, cursor.query.sources[0].table);
   const std::string column = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
-  const std::string select =
-      std::exchange(cursor.select, "SELECT " + cursor.sources[0].name + "." + column + " AS value");
-  const bool wants_masks = std::exchange(cursor.wants_masks, false);
+  const std::string select = std::exchange(
+      cursor.query.select, "SELECT " + cursor.query.sources[0].name + "." + column + " AS value");
+  const bool wants_masks = std::exchange(cursor.filters.wants_masks, false);
   int32_t status = cursor.prepare_query(s);
-  const char* query = status ? nullptr : sqlite3_sql(cursor.statement.get());
+  const char* query = status ? nullptr : cursor.statement.sql();
   if (query)
     status = s.run(("INSERT OR IGNORE INTO " + data_of(log.id) + " (logfile_id, value) SELECT " +
                     std::to_string(log.id) + ", value FROM (" + query + ")")
                        .c_str());
-  cursor.select = select;
-  cursor.wants_masks = wants_masks;
+  cursor.query.select = select;
+  cursor.filters.wants_masks = wants_masks;
   const int32_t prepared = cursor.prepare_query(s);
   return status ? status : prepared;
 }
 
 const Commands kCommands = {
-    {Command::SetLogFile, set_result_log},  // of a stream
-    {Command::OpenLog, open_log_by_name},
+    {Command::SetLogFile, served<set_result_log>},  // of a stream
+    {Command::OpenLog, served<open_log_by_name>},
     {Command::LogOpenByLoginfo, served<open_log_by_info>},
     {Command::CloseLog, served<close_log>},
     {Command::LogCreate, served<create_log>},

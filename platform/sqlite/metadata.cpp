@@ -3,10 +3,10 @@
 #include <ctime>
 #include <vector>
 
+#include "platform/server/records.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/condition.h"
 #include "platform/sqlite/names.h"
-#include "platform/sqlite/records.h"
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
@@ -103,7 +103,7 @@ int32_t alter(Session& s, const Object& object, const Entries& entries) {
       update.bind(1, object.table);
       bind(update, entry);
       if (!update.bind(7, int64_t{entry.record_id}).run()) return s.dbms_error();
-      if (sqlite3_changes(s.database.get()) == 0) return GXE_METADATA_NOT_FOUND;
+      if (s.database.num_changed() == 0) return GXE_METADATA_NOT_FOUND;
       update.reset();
     }
     return GXE_SUCCESS;
@@ -117,7 +117,7 @@ int32_t remove(Session& s, const Object& object, const EntryIds& ids) {
         s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() + " AND record_id = ?");
     for (const int32_t id : ids) {
       if (!statement.bind(1, object.table).bind(2, int64_t{id}).run()) return s.dbms_error();
-      if (sqlite3_changes(s.database.get()) == 0) return GXE_METADATA_NOT_FOUND;
+      if (s.database.num_changed() == 0) return GXE_METADATA_NOT_FOUND;
       statement.reset();
     }
     return GXE_SUCCESS;

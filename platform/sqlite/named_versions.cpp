@@ -6,6 +6,7 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
@@ -16,13 +17,6 @@
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
-
-template <>
-GX_VERSIONINFO Session::read<GX_VERSIONINFO>() {
-  GX_VERSIONINFO version{};
-  if (!lost_) check(CH_read_version(channel_, &version));
-  return version;
-}
 
 namespace {
 
@@ -146,7 +140,7 @@ int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
       .bind(4, version->state_id);
   row.bind(5, view(version->description)).bind(6, int64_t{parent.version_id});
   if (!row.run()) return s.dbms_error();
-  return find(s, static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get())), version);
+  return find(s, static_cast<int32_t>(s.database.last_id()), version);
 }
 
 // What others have locked stays as it is. A shared lock keeps the name alone.

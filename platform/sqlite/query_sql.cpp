@@ -19,7 +19,7 @@ bool is_valid(Session& s, const std::string& sql) {
 class FromPart {
  public:
   FromPart(Session& s, Cursor& cursor)
-      : session_(s), cursor_(cursor), sources_(cursor.sources), sql_(cursor.from) {}
+      : session_(s), cursor_(cursor), sources_(cursor.query.sources), sql_(cursor.query.from) {}
 
   // "table" or "table alias". A table may have blanks in its own name.
   void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
@@ -62,18 +62,18 @@ class FromPart {
  private:
   Session& session_;
   const Cursor& cursor_;
-  std::vector<Cursor::Source>& sources_;
+  std::vector<Query::Source>& sources_;
   std::string& sql_;
 };
 
-bool has_versions(const std::vector<Cursor::Source>& sources) {
+bool has_versions(const std::vector<Query::Source>& sources) {
   return std::ranges::any_of(sources, [](const auto& source) { return bool{source.others}; });
 }
 
 // "*" of tables whose rows are those of a state has a column more.
-std::string all_columns(const std::vector<Cursor::Source>& sources) {
+std::string all_columns(const std::vector<Query::Source>& sources) {
   std::string sql;
-  for (const Cursor::Source& source : sources) {
+  for (const Query::Source& source : sources) {
     if (!source.others)
       sql += (sql.empty() ? "" : ", ") + source.name + ".*";
     else
@@ -83,7 +83,7 @@ std::string all_columns(const std::vector<Cursor::Source>& sources) {
   return sql;
 }
 
-std::optional<std::u16string> find_column(Session& s, const Cursor::Source& source,
+std::optional<std::u16string> find_column(Session& s, const Query::Source& source,
                                           std::u16string_view given) {
   // The table may go by another name here.
   const std::u16string name = new_column_name(table_name(from_utf8(source.name)), given);
@@ -91,10 +91,10 @@ std::optional<std::u16string> find_column(Session& s, const Cursor::Source& sour
 }
 
 // The column of a table that is meant, as the statement calls it.
-std::optional<std::string> find_column(Session& s, const std::vector<Cursor::Source>& sources,
+std::optional<std::string> find_column(Session& s, const std::vector<Query::Source>& sources,
                                        std::u16string_view given) {
   if (is_word(given)) return quoted(given);
-  for (const Cursor::Source& source : sources) {
+  for (const Query::Source& source : sources) {
     const auto column = find_column(s, source, given);
     if (!column) continue;
     const bool has_table = last_unquoted(given, u'.') != given.npos;
@@ -110,12 +110,13 @@ bool has_word(std::string_view sql, std::string_view word) {
 }
 
 void add_condition(const std::string& condition, Cursor& cursor) {
-  cursor.where = cursor.where.empty() ? condition : cursor.where + " AND " + condition;
+  cursor.query.where =
+      cursor.query.where.empty() ? condition : cursor.query.where + " AND " + condition;
 }
 
 int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
   LayerPtr layer;
-  const std::string column = first_layer(s, cursor, &layer);
+  const std::string column = first_layer(s, cursor.query, &layer);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   add_condition("(kob_shape_type(" + column + ") & " + std::to_string(types & 0x1F) + ") != 0",
                 cursor);
@@ -125,7 +126,7 @@ int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
 // The words are looked for in the first table that is indexed for it.
 int32_t limit_to_words(Session& s, std::u16string_view words, Cursor& cursor) {
   int32_t status = GXE_NO_FULLTEXT_INDEX;
-  for (const Cursor::Source& source : cursor.sources) {
+  for (const Query::Source& source : cursor.query.sources) {
     status = GXE_SUCCESS;
     const std::string condition = fulltext_condition(s, source.table, source.name, words, &status);
     if (!status) add_condition(condition, cursor);
@@ -137,8 +138,8 @@ int32_t limit_to_words(Session& s, std::u16string_view words, Cursor& cursor) {
 // The members of a set that the client has put into the table of key_sets.cpp.
 int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Cursor& cursor) {
   const std::u16string_view table = view(keys.target_table);
-  const Cursor::Source* source = nullptr;
-  for (const Cursor::Source& each : cursor.sources)
+  const Query::Source* source = nullptr;
+  for (const Query::Source& each : cursor.query.sources)
     if (!source && (table.empty() || is_same_name(each.table, table_name(table)))) source = &each;
   if (!source) return GXE_TABLE_NOT_FOUND;
   const auto column = find_column(s, *source, view(keys.target_column));
@@ -172,11 +173,11 @@ int32_t check_support(const GX_QUERYINFO& query) {
 
 // The two fields by which rows are reached, as SQL has them, in the first table that has both.
 struct WalkFields {
-  const Cursor::Source* source = nullptr;
+  const Query::Source* source = nullptr;
   std::string first, second;
 };
 WalkFields find_walk_fields(Session& s, const GX_QUERYINFO& query, const Cursor& cursor) {
-  for (const Cursor::Source& source : cursor.sources) {
+  for (const Query::Source& source : cursor.query.sources) {
     const auto first = find_column(s, source, query.traversal_field1),
                second = find_column(s, source, query.traversal_field2);
     if (first && second) return {&source, quoted(*first), quoted(*second)};
@@ -216,7 +217,7 @@ void take_tail(const GX_QUERYINFO& query, std::string& tail) {
 
 }  // namespace
 
-std::string column_to_read(Session& s, const std::vector<Cursor::Source>& sources,
+std::string column_to_read(Session& s, const std::vector<Query::Source>& sources,
                            std::u16string_view given) {
   return find_column(s, sources, given).value_or(piece_of_sql(given));
 }
@@ -227,8 +228,8 @@ std::string select_sql(std::u16string_view prefix) {
   return first.is("DISTINCT") || first.is("ALL") ? "SELECT " + sql + " " : sql + " SELECT ";
 }
 
-std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer) {
-  for (const Cursor::Source& source : cursor.sources) {
+std::string first_layer(Session& s, const Query& query, LayerPtr* layer) {
+  for (const Query::Source& source : query.sources) {
     const std::vector<LayerPtr> layers = layers_of(s, source.table);
     if (layers.empty()) continue;
     *layer = layers[0];
@@ -240,9 +241,9 @@ std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer) {
 int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
   const LogFile log = find_log(s, name);
   if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
-  if (cursor.sources.empty()) return GXE_INVALID_PARAMETER;
-  const Cursor::Source* of_log = &cursor.sources[0];
-  for (const Cursor::Source& source : cursor.sources)
+  if (cursor.query.sources.empty()) return GXE_INVALID_PARAMETER;
+  const Query::Source* of_log = &cursor.query.sources[0];
+  for (const Query::Source& source : cursor.query.sources)
     if (is_same_name(source.table, log.table)) of_log = &source;
   add_condition(is_listed(s, log, of_log->name), cursor);
   return GXE_SUCCESS;
@@ -256,26 +257,28 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
   for (int32_t i = 0; i < query.from_info.num_joins; ++i) from.add(query.from_info.joins[i]);
   const Condition condition(view(construct.where));
-  cursor.where = condition.sql();
-  cursor.tail = condition.tail();
+  cursor.query.where = condition.sql();
+  cursor.query.tail = condition.tail();
 
-  cursor.select = select_sql(view(query.prefixclause));
-  bool is_plain = !(cursor.select.starts_with("SELECT ") && has_word(cursor.select, "DISTINCT"));
+  cursor.query.select = select_sql(view(query.prefixclause));
+  bool is_plain =
+      !(cursor.query.select.starts_with("SELECT ") && has_word(cursor.query.select, "DISTINCT"));
   for (int32_t i = 0; i < query.num_columns; ++i) {
     const std::u16string_view given = query.columns[i];
-    const auto column = find_column(s, cursor.sources, given);
-    const bool is_all = given == u"*" && has_versions(cursor.sources);
-    cursor.select += (i ? ", " : "") +
-                     (is_all ? all_columns(cursor.sources) : column.value_or(piece_of_sql(given)));
+    const auto column = find_column(s, cursor.query.sources, given);
+    const bool is_all = given == u"*" && has_versions(cursor.query.sources);
+    cursor.query.select += (i ? ", " : "") + (is_all ? all_columns(cursor.query.sources)
+                                                     : column.value_or(piece_of_sql(given)));
     is_plain &= column || given == u"*";
   }
-  take_tail(query, cursor.tail);
+  take_tail(query, cursor.query.tail);
   // A shape tells the id of its row. A second SELECT that follows has no column for it, and rows
   // that are to differ would do so by their ids.
-  is_plain &= !has_word(cursor.tail, "SELECT");
-  cursor.has_row_ids =
-      is_plain && cursor.sources.size() == 1 && !layers_of(s, cursor.sources[0].table).empty();
-  if (cursor.has_row_ids) cursor.select += ", " + cursor.sources[0].name + ".rowid";
+  is_plain &= !has_word(cursor.query.tail, "SELECT");
+  cursor.query.has_row_ids = is_plain && cursor.query.sources.size() == 1 &&
+                             !layers_of(s, cursor.query.sources[0].table).empty();
+  if (cursor.query.has_row_ids)
+    cursor.query.select += ", " + cursor.query.sources[0].name + ".rowid";
   if (!view(query.logfile).empty())
     if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
   if (!view(query.fulltext_queries).empty())

@@ -12,7 +12,7 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor);
 
 // A column, with its table or without, or an expression ("a + b", "width AS w", "COUNT(*)") unless
 // a column has such a name.
-std::string column_to_read(Session& s, const std::vector<Cursor::Source>& sources,
+std::string column_to_read(Session& s, const std::vector<Query::Source>& sources,
                            std::u16string_view given);
 
 // "SELECT " with what a query wants before it ("WITH ...") or behind it ("DISTINCT").
@@ -22,7 +22,7 @@ std::string select_sql(std::u16string_view prefix);
 int32_t limit_to_log(Session& s, std::u16string_view log, Cursor& cursor);
 
 // The first layer of its tables, and how the statement names its column.
-std::string first_layer(Session& s, const Cursor& cursor, LayerPtr* layer);
+std::string first_layer(Session& s, const Query& query, LayerPtr* layer);
 
 }  // namespace kob::sqlite
 

@@ -96,8 +96,7 @@ int32_t store(Session& s, const std::string& sql, const Band& b) {
   for (const BandObject& object : kObjects) {
     const std::string_view bytes = object.get(b);
     ++place;
-    if (!bytes.empty())
-      sqlite3_bind_blob64(row.get(), place, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
+    if (!bytes.empty()) row.bind_bytes(place, bytes);
   }
   return row.run() ? GXE_SUCCESS : s.dbms_error();
 }
@@ -117,11 +116,7 @@ BandPtr read_band(const Statement& row) {
   for (double* number : {&b.block_origin_x, &b.block_origin_y, &b.envelope.minx, &b.envelope.miny,
                          &b.envelope.maxx, &b.envelope.maxy})
     *number = row.real(column++);
-  for (const BandObject& object : kObjects) {
-    const auto* bytes = static_cast<const char*>(sqlite3_column_blob(row.get(), column));
-    const auto size = static_cast<size_t>(sqlite3_column_bytes(row.get(), column++));
-    object.set(b, {bytes, bytes ? size : 0});
-  }
+  for (const BandObject& object : kObjects) object.set(b, row.bytes(column++));
   return band;
 }
 
@@ -197,8 +192,8 @@ void remove(Session& s) {
         ask_catalogue(s, "DELETE FROM kob_raster_bands WHERE column_id = ? AND band_id = ?");
     if (!row.ok()) return why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND);
     if (!row.bind(1, column).bind(2, band).run()) return s.dbms_error();
-    return sqlite3_changes(s.database.get()) ? GXE_SUCCESS
-                                             : why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND);
+    return s.database.num_changed() ? GXE_SUCCESS
+                                    : why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND);
   }));
 }
 
@@ -294,15 +289,15 @@ void move_band(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::RasterBandCreate, create},
-    {Command::RasterBandAlter, alter},
-    {Command::RasterBandDelete, remove},
-    {Command::RasterBandGetById, get},
-    {Command::RasterBandGetList, list},
-    {Command::RasterBandGetObject, get_object},
-    {Command::RasterGetById, get_raster},
-    {Command::RasterAddBand, move_band<add_to_raster>},
-    {Command::RasterDropBand, move_band<take_out_of_raster>},
+    {Command::RasterBandCreate, served<create>},
+    {Command::RasterBandAlter, served<alter>},
+    {Command::RasterBandDelete, served<remove>},
+    {Command::RasterBandGetById, served<get>},
+    {Command::RasterBandGetList, served<list>},
+    {Command::RasterBandGetObject, served<get_object>},
+    {Command::RasterGetById, served<get_raster>},
+    {Command::RasterAddBand, served<move_band<add_to_raster>>},
+    {Command::RasterDropBand, served<move_band<take_out_of_raster>>},
 };
 
 }  // namespace
@@ -328,7 +323,7 @@ int32_t insert_band(Session& s, GxRasterBand& band) {
           s, std::string("INSERT INTO kob_raster_bands (") + kFields + ") VALUES (" + markers + ")",
           band))
     return status;
-  band.band_id = static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get()));
+  band.band_id = static_cast<int32_t>(s.database.last_id());
   return GXE_SUCCESS;
 }
 

@@ -171,7 +171,7 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
   row.bind(4, int64_t{info.minimum_id});
   bind_info(row, 5, info);
   if (!row.run()) return s.dbms_error();
-  column.id = sqlite3_last_insert_rowid(s.database.get());
+  column.id = s.database.last_id();
   return s.run(watch_sql(column).c_str());
 }
 
@@ -257,12 +257,12 @@ void list(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::RasterColumnCreate, take_info<create>},
-    {Command::RasterColumnAlter, take_info<alter>},
-    {Command::RasterColumnDelete, delete_column},
-    {Command::RasterColumnGetById, get_by_id},
-    {Command::RasterColumnGetByName, get_by_name},
-    {Command::RasterColumnGetList, list},
+    {Command::RasterColumnCreate, served<take_info<create>>},
+    {Command::RasterColumnAlter, served<take_info<alter>>},
+    {Command::RasterColumnDelete, served<delete_column>},
+    {Command::RasterColumnGetById, served<get_by_id>},
+    {Command::RasterColumnGetByName, served<get_by_name>},
+    {Command::RasterColumnGetList, served<list>},
     {Command::MigrateRasterStorage, refuse<Text, Text, Text>},
 };
 

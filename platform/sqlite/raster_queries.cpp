@@ -49,8 +49,9 @@ class BandTiles {
     tile.row = row();
     tile.column = column();
     tile.num_pixels = static_cast<int32_t>(tiles_.number(2));
-    tile.pixel_data = const_cast<void*>(sqlite3_column_blob(tiles_.get(), 3));
-    tile.length = sqlite3_column_bytes(tiles_.get(), 3);
+    const std::string_view pixels = tiles_.bytes(3);
+    tile.pixel_data = const_cast<char*>(pixels.data());
+    tile.length = static_cast<int32_t>(pixels.size());
   }
 
  private:
@@ -227,8 +228,8 @@ void next(Session& s) {
 }  // namespace
 
 const Commands kCommands = {
-    {Command::StreamQueryRasterTile, begin},
-    {Command::StreamNextRasterBuffer, next},
+    {Command::StreamQueryRasterTile, served<begin>},
+    {Command::StreamNextRasterBuffer, served<next>},
 };
 
 }  // namespace kob::sqlite

@@ -361,7 +361,7 @@ int32_t change_properties(Session& s, const GX_RASTERATTR& image, int64_t column
 // --- The raster itself --------------------------------------------------------------------------
 
 void bind_object(Statement& row, int place, std::string_view bytes, bool is_there) {
-  if (is_there) sqlite3_bind_blob64(row.get(), place, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
+  if (is_there) row.bind_bytes(place, bytes);
 }
 std::string_view bytes_of(const SerializedObject* object) {
   return object
@@ -527,21 +527,17 @@ int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* v
       "SELECT blob, function_raster, pixel_block FROM kob_rasters WHERE column_id = ? AND "
       "raster_id = ?");
   if (!row.ok() || !row.bind(1, column).bind(2, raster).step()) return GXE_RASTER_NOT_FOUND;
-  const auto bytes = [&](int i) {
-    const auto* data = static_cast<const char*>(sqlite3_column_blob(row.get(), i));
-    return std::string_view(data ? data : "", sqlite3_column_bytes(row.get(), i));
-  };
   if (!row.is_null(0)) {
-    const std::string_view blob = bytes(0);
+    const std::string_view blob = row.bytes(0);
     value->raster_blob = new GxRasterBlob(blob.data(), static_cast<int32_t>(blob.size()));
     return GXE_SUCCESS;
   }
   if (!row.is_null(1)) {
     value->function_raster = new SerializedObject;
-    value->function_raster->setObject(bytes(1).data(), bytes(1).size());
+    value->function_raster->setObject(row.bytes(1).data(), row.bytes(1).size());
   }
   if (!row.is_null(2)) {
-    const std::string_view block = bytes(2);
+    const std::string_view block = row.bytes(2);
     value->pixel_block = new GxPixelBlock;
     memcpy(value->pixel_block->allocSerializedObject(block.size())->getObject(), block.data(),
            block.size());

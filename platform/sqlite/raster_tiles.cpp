@@ -41,7 +41,7 @@ Statement& bind(Statement& statement, const TileKey& key) {
 int32_t TileStore::put(const TileKey& key, int32_t pixels, std::string_view encoded) {
   if (!put_.ok()) return s_.dbms_error();
   bind(put_, key).bind(5, int64_t{pixels});
-  sqlite3_bind_blob64(put_.get(), 6, encoded.data(), encoded.size(), SQLITE_STATIC);
+  put_.lend_bytes(6, encoded);
   const bool done = put_.run();
   const int32_t status = done ? GXE_SUCCESS : s_.dbms_error();
   put_.reset();
@@ -55,8 +55,9 @@ int32_t TileStore::remove(const TileKey& key) {
 const char* TileStore::get(const TileKey& key, int32_t* length) {
   *length = 0;
   if (!get_.ok() || !bind(get_, key).step()) return nullptr;
-  *length = sqlite3_column_bytes(get_.get(), 0);
-  return static_cast<const char*>(sqlite3_column_blob(get_.get(), 0));
+  const std::string_view tile = get_.bytes(0);
+  *length = static_cast<int32_t>(tile.size());
+  return tile.empty() ? nullptr : tile.data();
 }
 
 // --- New tiles ----------------------------------------------------------------------------------
@@ -237,10 +238,9 @@ int32_t read_tiles(Session& s, const GxRasterBand& band, const Grid& grid, const
   bind_part(row, band, grid, part, level);
   const int32_t row_shift = grid.row(0, level), column_shift = grid.column(0, level);
   while (row.step()) {
-    const auto* data = static_cast<const char*>(sqlite3_column_blob(row.get(), 2));
     (*tiles)[{static_cast<int32_t>(row.number(0)) - row_shift,
               static_cast<int32_t>(row.number(1)) - column_shift}]
-        .assign(data ? data : "", sqlite3_column_bytes(row.get(), 2));
+        .assign(row.bytes(2));
   }
   return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
 }
@@ -426,10 +426,7 @@ int32_t count_tiles(Session& s, const GxRasterBand& band, Count&& count, Add&& a
             "SELECT data FROM kob_raster_tiles WHERE band_id = ? AND level = 0 AND row = ?");
         if (!tile.ok()) return s.dbms_error();
         tile.bind(1, int64_t{band.band_id}).bind(2, rows[i]);
-        while (tile.step()) {
-          const auto* data = static_cast<const char*>(sqlite3_column_blob(tile.get(), 0));
-          piece.tiles.emplace_back(data ? data : "", sqlite3_column_bytes(tile.get(), 0));
-        }
+        while (tile.step()) piece.tiles.emplace_back(tile.bytes(0));
         return GXE_SUCCESS;
       },
       [&](Row& piece) {

@@ -5,21 +5,34 @@
 #include <vector>
 
 #include "client/base/system/wide_string.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
+#include "platform/sqlite/catalogue_row.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/raster_columns.h"
-#include "platform/sqlite/records.h"
 #include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/states.h"
 
 namespace kob::sqlite {
+
+template <class Columns>
+void columns(Columns& c, GX_REGINFO& r) {
+  c("table_name", r.table_name);
+  c("rowid_column", r.rowid_column);
+  c("description", r.description);
+  c("object_flags", r.object_flags);
+  c("registration_date", r.registration_date);
+  c("config_keyword", r.config_keyword);
+  c("minimum_id", r.minimum_id);
+}
+
 namespace {
 
-constexpr char kSelect[] =
-    "SELECT reg_id, table_name, rowid_column, description, object_flags, registration_date, "
-    "config_keyword, minimum_id FROM kob_registry";
+std::string select_sql() {
+  return "SELECT reg_id, " + columns_of<GX_REGINFO>().names + " FROM kob_registry";
+}
 
 using enum registration_flag::Flag;
 // What the table itself tells better, and what it can't have here. Earlier releases have stored
@@ -41,11 +54,10 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   GX_REGINFO r{};
   memcpy(r.tag, "ReG", 4);
   r.reg_id = static_cast<int32_t>(row.number(0));
-  const std::u16string table = row.text(1);
+  read_columns(row, 1, r);
+  const std::u16string table(view(r.table_name));
   put(r.table_name, told_name(table));
-  put(r.rowid_column, row.text(2));
-  put(r.description, row.text(3));
-  r.object_flags = row.number(4) & ~kNotStored;
+  r.object_flags &= ~kNotStored;
   if (!layers_of(s, table).empty()) r.object_flags |= kLayer;
   if (!raster_columns_of(s, table).empty()) r.object_flags |= kRaster;
   if (const VersionedPtr versions = versioned_table(s, table)) {
@@ -54,18 +66,17 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   }
   if (archived_table(s, table)) r.object_flags |= kArchiving;
   if (archive_in(s, table)) r.object_flags |= kHistory;
-  r.registration_date = static_cast<uint32_t>(row.number(5));
   r.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
-  put(r.config_keyword, row.text(6));
-  r.minimum_id = static_cast<uint64_t>(row.number(7));
   return r;
 }
 
-void bind(Statement& statement, const GX_REGINFO& r) {
-  statement.bind(1, view(r.table_name)).bind(2, view(r.rowid_column)).bind(3, view(r.description));
-  statement.bind(4, r.object_flags & ~kNotStored).bind(5, view(r.config_keyword));
-  statement.bind(6, static_cast<int64_t>(r.minimum_id));
+int32_t store(Session& s, const std::string& sql, GX_REGINFO r) {
+  r.object_flags &= ~kNotStored;
+  Statement statement = s.database.prepare(sql);
+  if (!statement.ok()) return s.dbms_error();
+  bind_columns(statement, r);
+  return statement.run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 void answer(Session& s, Statement& row) {
@@ -119,13 +130,12 @@ int32_t create(Session& s, GX_REGINFO* r) {
   if (int32_t status = take_names(s, r, &is_view)) return status;
   if (row_id_column(s, view(r->table_name)).registration_id) return GXE_TABLE_ALREADY_REGISTERED;
   if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
-  Statement statement = s.database.prepare(
-      "INSERT INTO kob_registry (table_name, rowid_column, description, object_flags, "
-      "config_keyword, minimum_id, registration_date) VALUES (?, ?, ?, ?, ?, ?, ?)");
-  if (!statement.ok()) return s.dbms_error();
-  bind(statement, *r);
-  if (!statement.bind(7, int64_t{std::time(nullptr)}).run()) return s.dbms_error();
-  r->reg_id = static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get()));
+  r->registration_date = static_cast<uint32_t>(std::time(nullptr));
+  const ColumnList list = columns_of<GX_REGINFO>();
+  if (int32_t status = store(
+          s, "INSERT INTO kob_registry (" + list.names + ") VALUES (" + list.markers + ")", *r))
+    return status;
+  r->reg_id = static_cast<int32_t>(s.database.last_id());
   return set_versions(s, *r);
 }
 
@@ -136,12 +146,12 @@ int32_t alter(Session& s, GX_REGINFO* r) {
     return GXE_TABLE_NOT_REGISTERED;
   if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
   s.row_ids.erase(r->reg_id);  // they may be below the new least id
-  Statement statement = s.database.prepare(
-      "UPDATE kob_registry SET rowid_column = ?2, description = ?3, object_flags = ?4, "
-      "config_keyword = ?5, minimum_id = ?6 WHERE table_name = ?1");
-  if (!statement.ok()) return s.dbms_error();
-  bind(statement, *r);
-  return statement.run() ? set_versions(s, *r) : s.dbms_error();
+  const int32_t status =
+      store(s,
+            "UPDATE kob_registry SET rowid_column = ?2, description = ?3, object_flags = ?4, "
+            "config_keyword = ?6, minimum_id = ?7 WHERE table_name = ?1",
+            *r);
+  return status ? status : set_versions(s, *r);
 }
 
 std::u16string table_of(Session& s, int32_t registration_id) {
@@ -196,18 +206,18 @@ int32_t delete_registration(Session& s, const TableName& table) {
 }
 
 void get_registration(Session& s, const TableName& table) {
-  Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE table_name = ?");
+  Statement row = ask_catalogue(s, select_sql() + " WHERE table_name = ?");
   answer(s, row.bind(1, table));
 }
 void get_registration_by_id(Session& s, int32_t id) {
-  Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE reg_id = ?");
+  Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
   answer(s, row.bind(1, int64_t{id}));
 }
 
 void list_registrations(Session& s) {
   std::vector<GX_REGINFO> all;
   // Another program may have dropped a table.
-  Statement row = ask_catalogue(s, std::string(kSelect) +
+  Statement row = ask_catalogue(s, select_sql() +
                                        " WHERE table_name COLLATE NOCASE IN (SELECT name FROM "
                                        "sqlite_schema) ORDER BY reg_id");
   while (row.ok() && row.step()) all.push_back(read_row(s, row));
@@ -223,7 +233,7 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
                                           " WHERE kob_sees(0, kob_state, 2) OR "
                                           "kob_sees(0, kob_state, 3) LIMIT 1");
     if (!change.step()) continue;
-    Statement row = ask_catalogue(s, std::string(kSelect) + " WHERE reg_id = ?");
+    Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
     if (row.bind(1, int64_t{table->registration}).step()) all.push_back(read_row(s, row));
   }
   answer(s, all);

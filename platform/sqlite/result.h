@@ -69,7 +69,7 @@ class Result {
   bool has_failed() const { return code_ != SQLITE_ROW && code_ != SQLITE_DONE; }
   int code() const { return code_; }
   const std::u16string& message() const { return message_; }
-  sqlite3_value* cell(int column) const {
+  Cell cell(int column) const {
     return kept_ ? kept_->cell(column) : sqlite3_column_value(statement_.get(), column);
   }
 

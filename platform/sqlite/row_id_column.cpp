@@ -16,13 +16,8 @@ namespace {
 // Is the column SQLite's own id of the row, and does it count as is wanted?
 bool is_row_id(Session& s, const std::u16string& table, const std::u16string& column, bool counts) {
   const Statement row = s.database.prepare("SELECT rowid FROM " + quoted(table));
-  const auto* name =
-      row.ok() ? static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), 0)) : nullptr;
-  int has_counter = 0;
-  sqlite3_table_column_metadata(s.database.get(), "main", to_utf8(table).c_str(),
-                                to_utf8(column).c_str(), nullptr, nullptr, nullptr, nullptr,
-                                &has_counter);
-  return name && is_same_name(name, column) && (has_counter || !counts);
+  return row.ok() && is_same_name(row.origin(0).column, column) &&
+         (!counts || s.database.key_column(table, column).counts);
 }
 
 bool has_64_bits(Session& s, const std::u16string& table, const std::u16string& column) {
@@ -98,11 +93,7 @@ int32_t count_from(Session& s, std::u16string_view table, int64_t first) {
 }
 
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {
-  int is_key = 0;
-  sqlite3_table_column_metadata(s.database.get(), "main", to_utf8(table).c_str(),
-                                to_utf8(column).c_str(), nullptr, nullptr, nullptr, &is_key,
-                                nullptr);
-  if (!is_key) return false;
+  if (!s.database.key_column(table, column).is_key) return false;
   Statement row =
       ask_catalogue(s, "SELECT mark FROM kob_columns WHERE table_name = ? AND column_name = ?");
   return row.ok() && row.bind(1, table).bind(2, column).step() && (row.number(0) & kLongIds);

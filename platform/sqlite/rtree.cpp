@@ -93,8 +93,9 @@ bool RTree::clear() {
 bool RTree::read(int64_t number, Node* node) {
   read_.reset();
   if (!read_.bind(1, number).step()) return false;
-  const auto* at = static_cast<const unsigned char*>(sqlite3_column_blob(read_.get(), 0));
-  const auto size = static_cast<size_t>(sqlite3_column_bytes(read_.get(), 0));
+  const std::string_view data = read_.bytes(0);
+  const auto* at = reinterpret_cast<const unsigned char*>(data.data());
+  const size_t size = data.size();
   if (size < kHead || (node_size_ && size != node_size_)) return false;
   node_size_ = size;
   node->depth = next<uint16_t>(&at);
@@ -199,8 +200,7 @@ bool RTree::write(int64_t number, int depth, const IndexEntry* cells, size_t cou
       at = append(at, std::bit_cast<uint32_t>(side));
   }
   write_.reset();
-  write_.bind(1, number);
-  sqlite3_bind_blob(write_.get(), 2, data.data(), static_cast<int>(data.size()), SQLITE_STATIC);
+  write_.bind(1, number).lend_bytes(2, data);
   return write_.run();
 }
 

@@ -124,8 +124,7 @@ bool changes_schema(std::string_view sql) {
     if (end == sql.npos) return false;
     sql.remove_prefix(end + (is_line ? 1 : 2));
   }
-  return sqlite3_strnicmp(sql.data(), "ALTER", 5) == 0 ||
-         sqlite3_strnicmp(sql.data(), "DROP", 4) == 0;
+  return is_same_word(sql.substr(0, 5), "ALTER") || is_same_word(sql.substr(0, 4), "DROP");
 }
 
 int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {

@@ -73,7 +73,7 @@ int32_t enter(Session& s, const Text& name, int64_t start, int32_t step) {
     return status;
   // The id may be that of a sequence whose creation was undone.
   GivenNumbers given(s);
-  const int64_t id = sqlite3_last_insert_rowid(s.database.get());
+  const int64_t id = s.database.last_id();
   return given.next(id) ? given.note(id, 0) : GXE_SUCCESS;
 }
 

@@ -1,9 +1,9 @@
 #include "platform/sqlite/session.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/transactions.h"
 
 namespace kob::sqlite {
 namespace {
@@ -55,24 +55,15 @@ Session::~Session() {
     sqlite3_exec(database.get(), "ROLLBACK", nullptr, nullptr, nullptr);
 }
 
-std::u16string Session::read_text() {
-  WChar* text = nullptr;
-  if (!lost_) check(CH_read_dynamic_string(channel_, &text));
-  const std::u16string result = text ? text : u"";
-  std::free(text);
-  return result;
+void Session::run(Command command, Serve serve) {
+  ++num_commands;
+  serve_within_transaction(*this, command, serve);
+  activity.count_command(database.num_changed_ever());
 }
 
 int32_t Session::dbms_error(int number, std::u16string message) {
   const int32_t status = status_of(number, message);
   return error(status, number, std::move(message));
-}
-
-int32_t Session::error(int32_t status, int number, std::u16string message) {
-  has_failed = true;
-  error_number = number;
-  error_message = std::move(message);
-  return error_status = status;
 }
 
 }  // namespace kob::sqlite

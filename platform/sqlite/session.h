@@ -1,7 +1,4 @@
-// One client's session: its channel, its database, and what the server knows of it. Commands are
-// functions of their arguments, see commands.h. A command whose arguments depend on each other
-// reads them itself, all of them before it answers, also when it refuses: its client writes them
-// all before it reads. Once the channel fails nothing more happens, and the session ends.
+// One client's session: its database, and what the server knows of the client.
 #ifndef KOB_PLATFORM_SQLITE_SESSION_H_
 #define KOB_PLATFORM_SQLITE_SESSION_H_
 
@@ -10,13 +7,14 @@
 #include <string>
 #include <unordered_map>
 
-#include "client/protocol/primitives.h"
-#include "platform/sqlite/activity.h"
+#include "platform/server/session.h"
 #include "platform/sqlite/bulk_index.h"
 #include "platform/sqlite/database.h"
 #include "platform/sqlite/lock_store.h"
 
 namespace kob::sqlite {
+
+using namespace server;  // what every server has goes by its own name here, too
 
 class Cursor;
 class Lines;
@@ -48,45 +46,19 @@ struct OpenLog {
   std::vector<std::u16string> uuids;  // that the client reads
 };
 
-class Session {
+class Session : public server::Session {
  public:
-  explicit Session(CHANLSYS* channel) : channel_(channel) {}
-  ~Session();  // what was not committed is rolled back
-  Session(const Session&) = delete;
-
-  CHANLSYS* channel() const { return channel_; }
-  bool is_lost() const { return lost_; }
-  // For what is read and written by hand: `s.check(CH_read_layer(s.channel(), &layer))`.
-  void check(int32_t status) { lost_ = lost_ || status != GXE_SUCCESS; }
+  using server::Session::Session;
+  ~Session() override;  // what was not committed is rolled back
 
   template <class T>
-  T read() = delete;  // but for what has a specialization
-  std::u16string read_text();
-  std::u16string read_dynamic_text() { return read_text(); }
-
-  // The status, and the results behind it when it is 0.
-  template <class... Results>
-  void answer(int32_t status, const Results&... results) {
-    // A failure that SQLite has nothing to say about must not be explained by an older one.
-    if (status != GXE_SUCCESS && !has_failed) forget_error();
-    write(status);
-    if (status == GXE_SUCCESS) (write(results), ...);
+  T read() {
+    return server::Session::read<T>();  // but for what has a specialization
   }
-  void write(int32_t value) { check(lost_ ? 0 : CH_write_long(channel_, value)); }
-  void write(int16_t value) { check(lost_ ? 0 : CH_write_short(channel_, value)); }
-  void write(int64_t value) { check(lost_ ? 0 : CH_write_int64(channel_, value)); }
-  void write(double value) { check(lost_ ? 0 : CH_write_lfloat(channel_, value)); }
-  void write(const char16_t* text) { check(lost_ ? 0 : CH_write_string(channel_, text)); }
 
   // The status for a statement that failed, which the client can ask more about.
   int32_t dbms_error() { return dbms_error(database.number(), database.message()); }
   int32_t dbms_error(int number, std::u16string message);  // of one that failed before
-  // The status for a mistake that SQLite itself would let pass, explained in its place.
-  int32_t error(int32_t status, int number, std::u16string message);
-  void forget_error() {
-    error_status = error_number = 0;
-    error_message.clear();
-  }
   // 0, or the status of the failure.
   int32_t run(const char* sql) { return database.run(sql) ? GXE_SUCCESS : dbms_error(); }
 
@@ -115,7 +87,6 @@ class Session {
   }
 
   Presence presence;
-  Activity activity;
   LockStore locks;
   Database database;
   int64_t num_commands = 0;  // that were served, with the present one
@@ -124,11 +95,6 @@ class Session {
   // is in one, and what he does next must not be committed by itself: so another is begun, which
   // only its end can leave, with this status.
   int32_t lost_transaction = 0;
-  bool has_failed = false;   // a statement of the present command
-  int32_t error_status = 0;  // of the last statement that failed, and what SQLite said
-  int error_number = 0;
-  std::u16string error_message;
-
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
@@ -145,10 +111,10 @@ class Session {
   double moment = 0, wanted_moment = 0;
   std::unordered_map<int32_t, std::vector<std::pair<int64_t, int64_t>>> archive_loads;
   int64_t schema_version = 0;
-  int32_t layers_stamp = 0;  // another one whenever the schema was
+  int32_t layers_stamp = 0;     // another one whenever the schema was
   std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded
-  bool copies = false;                               // a transaction is open that no client began
-  int32_t copy_failure = 0;                          // of one that ended while nobody could be told
+  bool copies = false;          // a transaction is open that no client began
+  int32_t copy_failure = 0;     // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
   // The last row that this client has inserted into each table.
   std::map<std::string, int64_t, LessIgnoringCase> last_ids;
@@ -165,41 +131,8 @@ class Session {
   int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
 
  private:
-  CHANLSYS* const channel_;
-  bool lost_ = false;
+  void run(Command command, Serve serve) override;
 };
-
-template <>
-inline int32_t Session::read<int32_t>() {
-  int32_t value = 0;
-  if (!lost_) check(CH_read_long(channel_, &value));
-  return value;
-}
-template <>
-inline int16_t Session::read<int16_t>() {
-  int16_t value = 0;
-  if (!lost_) check(CH_read_short(channel_, &value));
-  return value;
-}
-template <>
-inline std::u16string Session::read<std::u16string>() {
-  return read_text();
-}
-template <>
-inline int64_t Session::read<int64_t>() {
-  int64_t value = 0;
-  if (!lost_) check(CH_read_int64(channel_, &value));
-  return value;
-}
-template <>
-inline double Session::read<double>() {
-  double value = 0;
-  if (!lost_) check(CH_read_lfloat(channel_, &value));
-  return value;
-}
-
-// Serves a command. False for one that the server does not know.
-bool serve(Session& session, int32_t command);
 
 }  // namespace kob::sqlite
 

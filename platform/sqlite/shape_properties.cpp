@@ -52,8 +52,9 @@ bool add_root(Session& s, const std::string& index, GX_ENVELOPE* envelope) {
   constexpr int kHead = 4, kEntry = 24, kId = 8;
   Statement node = s.database.prepare("SELECT data FROM " + index + "_node WHERE nodeno = 1");
   if (!node.ok() || !node.step()) return node.ok();
-  const auto* bytes = static_cast<const uint8_t*>(sqlite3_column_blob(node.get(), 0));
-  const int size = sqlite3_column_bytes(node.get(), 0);
+  const std::string_view data = node.bytes(0);
+  const auto* bytes = reinterpret_cast<const uint8_t*>(data.data());
+  const auto size = static_cast<int>(data.size());
   const int count = size < kHead ? 0 : bytes[2] << 8 | bytes[3];
   for (int i = 0; i < count && kHead + (i + 1) * kEntry <= size; ++i) {
     const uint8_t* sides = bytes + kHead + i * kEntry + kId;

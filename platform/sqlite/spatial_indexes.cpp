@@ -108,8 +108,8 @@ int32_t drop_index_of_column(Session& s, const LayerPtr& layer) {
 }
 
 const Commands kCommands = {
-    {Command::DbmsTableCreateSidx, create_spatial_index},
-    {Command::TableCreateSpatialIndexWithInfo, create_described_spatial_index},
+    {Command::DbmsTableCreateSidx, served<create_spatial_index>},
+    {Command::TableCreateSpatialIndexWithInfo, served<create_described_spatial_index>},
     {Command::TableDescribeSpatialIndex, served<describe_spatial_index>},
     {Command::DbmsTableRebuildSidx, served<rebuild_spatial_index>},
     {Command::TableDropSpatialIndex, served<drop_index_of_column>},

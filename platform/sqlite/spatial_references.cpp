@@ -7,15 +7,24 @@
 #include "kob/spatial_reference.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/catalogue.h"
+#include "platform/sqlite/catalogue_row.h"
 #include "platform/sqlite/commands.h"
-#include "platform/sqlite/coordref_columns.h"
 
 namespace kob::sqlite {
+
+template <class Columns>
+void columns(Columns& c, GX_SPATIALREFINFO& r) {
+  c("description", r.description);
+  c("auth_name", r.auth_name);
+  c("auth_srid", r.auth_srid);
+  c(r.coordref);
+}
+
 namespace {
 
-constexpr char kColumns[] =
-    "srid, description, auth_name, auth_srid, falsex, falsey, xyunits, falsez, zunits, falsem, "
-    "munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext";
+std::string select_sql() {
+  return "SELECT srid, " + columns_of<GX_SPATIALREFINFO>().names + " FROM kob_spatial_references ";
+}
 
 struct Free {
   void operator()(GX_SPATIALREFINFO* info) const { GX_spatialrefinfo_free(info); }
@@ -38,24 +47,15 @@ Info read_row(const Statement& row) {
   Info info = new_info();
   if (!info) return info;
   info->srid = info->coordref->srid = static_cast<int32_t>(row.number(0));
-  put(info->description, row.text(1));
-  put(info->auth_name, row.text(2));
-  info->auth_srid = static_cast<int32_t>(row.number(3));
-  read_coordref(row, 4, info->coordref);
+  read_columns(row, 1, *info);
   return info;
-}
-
-void bind(Statement& statement, const GX_SPATIALREFINFO& info) {
-  statement.bind(2, view(info.description)).bind(3, view(info.auth_name));
-  statement.bind(4, int64_t{info.auth_srid});
-  bind_coordref(statement, 5, *info.coordref);
 }
 
 // The entry with the same system, origins and units, or null.
 Info find_same(Session& s, const GX_COORDREF& c) {
   Statement row = s.database.prepare(
-      std::string("SELECT ") + kColumns +
-      " FROM kob_spatial_references WHERE srtext = ? AND falsex = ? AND falsey = ? AND "
+      select_sql() +
+      "WHERE srtext = ? AND falsex = ? AND falsey = ? AND "
       "xyunits = ? AND falsez = ? AND zunits = ? AND falsem = ? AND munits = ? ORDER BY srid");
   row.bind(1, std::string_view(text_of(c)));
   int place = 2;
@@ -67,8 +67,7 @@ Info find_same(Session& s, const GX_COORDREF& c) {
 }
 
 Info find(Session& s, int32_t srid) {
-  Statement row = s.database.prepare(std::string("SELECT ") + kColumns +
-                                     " FROM kob_spatial_references WHERE srid = ?");
+  Statement row = s.database.prepare(select_sql() + "WHERE srid = ?");
   row.bind(1, int64_t{srid});
   return row.step() ? read_row(row) : nullptr;
 }
@@ -79,7 +78,7 @@ void answer(Session& s, int32_t status, const GX_SPATIALREFINFO* info) {
 }
 
 int32_t changed(Session& s) {
-  return sqlite3_changes(s.database.get()) > 0 ? GXE_SUCCESS : GXE_SPATIALREF_NOT_FOUND;
+  return s.database.num_changed() > 0 ? GXE_SUCCESS : GXE_SPATIALREF_NOT_FOUND;
 }
 
 }  // namespace
@@ -95,25 +94,23 @@ void create_spatial_reference(Session& s, const Info& info) {
   if (int32_t status = s.whole([&] { return make_catalogue(s); })) return s.write(status);
   if (const Info same = find_same(s, *info->coordref))
     return answer(s, GXE_SPATIALREF_EXISTS, same.get());
-  Statement row =
-      s.database.prepare(std::string("INSERT INTO kob_spatial_references (") + kColumns +
-                         ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
-  bind(row, *info);
+  const ColumnList list = columns_of<GX_SPATIALREFINFO>();
+  Statement row = s.database.prepare("INSERT INTO kob_spatial_references (" + list.names +
+                                     ") VALUES (" + list.markers + ")");
+  bind_columns(row, *info);
   if (!row.run()) return s.write(s.dbms_error());
-  const Info stored = find(s, static_cast<int32_t>(sqlite3_last_insert_rowid(s.database.get())));
+  const Info stored = find(s, static_cast<int32_t>(s.database.last_id()));
   if (!stored) return s.write(GXE_OUT_OF_SERVER_MEMORY);
   answer(s, GXE_SUCCESS, stored.get());
 }
 
 int32_t alter_spatial_reference(Session& s, const Info& info) {
   if (!has_table(s)) return why_not_found(s, GXE_SPATIALREF_NOT_FOUND);
-  Statement row = s.database.prepare(
-      "UPDATE kob_spatial_references SET description = ?2, auth_name = ?3, auth_srid = ?4, "
-      "falsex = ?5, falsey = ?6, xyunits = ?7, falsez = ?8, zunits = ?9, falsem = ?10, "
-      "munits = ?11, xy_cluster_tol = ?12, z_cluster_tol = ?13, m_cluster_tol = ?14, "
-      "coordsys_id = ?15, srtext = ?16 WHERE srid = ?1");
-  bind(row, *info);
-  row.bind(1, int64_t{info->srid});
+  const ColumnList list = columns_of<GX_SPATIALREFINFO>();
+  Statement row = s.database.prepare("UPDATE kob_spatial_references SET (" + list.names + ") = (" +
+                                     list.markers + ") WHERE srid = ?");
+  const int last = bind_columns(row, *info);
+  row.bind(last, int64_t{info->srid});
   return row.run() ? changed(s) : s.dbms_error();
 }
 
@@ -133,8 +130,7 @@ void get_spatial_reference(Session& s, int32_t srid) {
 void list_spatial_references(Session& s) {
   std::vector<Info> all;
   if (has_table(s)) {
-    Statement row = s.database.prepare(std::string("SELECT ") + kColumns +
-                                       " FROM kob_spatial_references ORDER BY srid");
+    Statement row = s.database.prepare(select_sql() + "ORDER BY srid");
     while (row.step()) {
       all.push_back(read_row(row));
       if (!all.back()) return s.write(GXE_OUT_OF_SERVER_MEMORY);

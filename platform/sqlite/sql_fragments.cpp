@@ -143,15 +143,15 @@ void tell_system_texts(Session& s) {
 const Commands kCommands = {
     {Command::IsSpatialOperationAllowed, served<is_analysis_possible>},
     {Command::GetSpatialFunction, refuse<int32_t, int32_t, int32_t>},
-    {Command::InstanceWkt2Support, tell_system_texts},
+    {Command::InstanceWkt2Support, served<tell_system_texts>},
     {Command::GetPaginationSupport, served<get_paging>},
     {Command::GetPaginationSql, served<get_page_clause>},
-    {Command::GetSpatialFilterSql, get_spatial_filter},
-    {Command::LayerShapeAttributeName, tell_no_templates},
+    {Command::GetSpatialFilterSql, served<get_spatial_filter>},
+    {Command::LayerShapeAttributeName, served<tell_no_templates>},
     {Command::LayerShapeAttrNameResolve, served<name_property>},
     {Command::GetEntityFilterSql, served<get_type_filter>},
     {Command::GetSRIDShapeTypeFilterSql, served<get_srid_filter>},
-    {Command::GetOidHashSql, get_hash},
+    {Command::GetOidHashSql, served<get_hash>},
 };
 
 }  // namespace kob::sqlite

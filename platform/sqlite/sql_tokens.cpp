@@ -1,9 +1,9 @@
 #include "platform/sqlite/sql_tokens.h"
 
-#include <sqlite3.h>
-
 #include <algorithm>
 #include <cctype>
+
+#include "platform/sqlite/statement.h"
 
 namespace kob::sqlite {
 namespace {
@@ -67,8 +67,7 @@ void Tokens::skip() {
 }
 
 bool Tokens::is(std::string_view word) const {
-  return length_ == word.size() &&
-         sqlite3_strnicmp(sql_.data() + begin_, word.data(), static_cast<int>(length_)) == 0;
+  return is_same_word(sql_.substr(begin_, length_), word);
 }
 
 }  // namespace kob::sqlite

@@ -146,6 +146,22 @@ std::u16string Statement::text(int column) const {
                : std::u16string();
 }
 
+namespace {
+
+std::u16string text_of(const void* name) {
+  return name ? static_cast<const char16_t*>(name) : u"";
+}
+
+}  // namespace
+
+std::u16string Statement::column_name(int column) const {
+  return text_of(sqlite3_column_name16(get(), column));
+}
+Origin Statement::origin(int column) const {
+  return {text_of(sqlite3_column_table_name16(get(), column)),
+          text_of(sqlite3_column_origin_name16(get(), column))};
+}
+
 std::string to_utf8(std::u16string_view text) {
   std::string result(3 * text.size() + 1, '\0');
   const std::u16string terminated(text);
@@ -161,6 +177,11 @@ std::string to_utf8(std::u16string_view text) {
 bool is_same_name(std::u16string_view a, std::u16string_view b) {
   return a.size() == b.size() &&
          GXS_wstrcasecmp(std::u16string(a).c_str(), std::u16string(b).c_str()) == 0;
+}
+
+bool is_same_word(std::string_view a, std::string_view b) {
+  return a.size() == b.size() &&
+         sqlite3_strnicmp(a.data(), b.data(), static_cast<int>(a.size())) == 0;
 }
 
 std::string quoted(std::u16string_view name) {

@@ -79,6 +79,37 @@ struct GiveBack {
   }
 };
 
+// A value that SQLite has: of a row, or an argument of a function. What it points to lasts until
+// the next row. (A session's handle is used by one thread, so cells of a statement are safe.)
+class Cell {
+ public:
+  Cell(sqlite3_value* value) : value_(value) {}
+
+  int type() const { return sqlite3_value_type(value_); }
+  bool is_null() const { return type() == SQLITE_NULL; }
+  int64_t number() const { return sqlite3_value_int64(value_); }
+  double real() const { return sqlite3_value_double(value_); }
+  // Of a blob, or a text as it is stored. Without a start when there is no memory for them.
+  std::string_view bytes() const {
+    const auto* start = static_cast<const char*>(sqlite3_value_blob(value_));
+    return {start, start ? static_cast<size_t>(sqlite3_value_bytes(value_)) : 0};
+  }
+  std::u16string_view units() const {
+    const auto* start = static_cast<const char16_t*>(sqlite3_value_text16(value_));
+    return {start, start ? static_cast<size_t>(sqlite3_value_bytes16(value_) / 2) : 0};
+  }
+  sqlite3_value* get() const { return value_; }
+
+ private:
+  sqlite3_value* value_;
+};
+
+// The column of a table from which one of a result comes.
+struct Origin {
+  std::u16string table, column;  // empty for what is computed
+  explicit operator bool() const { return !table.empty() && !column.empty(); }
+};
+
 // A statement of SQL, with its values bound by their place, counted from 1.
 class Statement {
  public:
@@ -106,6 +137,19 @@ class Statement {
     sqlite3_bind_text(get(), place, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
     return *this;
   }
+  Statement& bind_null(int place) {
+    sqlite3_bind_null(get(), place);
+    return *this;
+  }
+  // A blob. Lent bytes are not copied: they must stay until the statement is reset.
+  Statement& bind_bytes(int place, std::string_view bytes) {
+    sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
+    return *this;
+  }
+  Statement& lend_bytes(int place, std::string_view bytes) {
+    sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_STATIC);
+    return *this;
+  }
 
   // True while there is a row. SQLite's own code tells an end from a failure.
   bool step() {
@@ -125,7 +169,22 @@ class Statement {
   int64_t number(int column) const { return sqlite3_column_int64(get(), column); }
   double real(int column) const { return sqlite3_column_double(get(), column); }
   std::u16string text(int column) const;
+  // Until the next step; empty for NULL.
+  std::string_view bytes(int column) const {
+    const auto* start = static_cast<const char*>(sqlite3_column_blob(get(), column));
+    return start ? std::string_view(start, sqlite3_column_bytes(get(), column)) : "";
+  }
+  Cell cell(int column) const { return sqlite3_column_value(get(), column); }
   bool is_null(int column) const { return sqlite3_column_type(get(), column) == SQLITE_NULL; }
+
+  // What it says, or null.
+  const char* sql() const { return sqlite3_sql(get()); }
+  int num_markers() const { return sqlite3_bind_parameter_count(get()); }
+  bool only_reads() const { return sqlite3_stmt_readonly(get()); }
+  int num_columns() const { return sqlite3_column_count(get()); }
+  std::u16string column_name(int column) const;
+  const char* declaration(int column) const { return sqlite3_column_decltype(get(), column); }
+  Origin origin(int column) const;
 
   // For a statement that is ok():
   const Prepared& prepared() const { return *statement_; }
@@ -141,6 +200,7 @@ std::string quoted(std::u16string_view name);
 std::string to_utf8(std::u16string_view text);
 // SQL does not tell upper from lower case.
 bool is_same_name(std::u16string_view a, std::u16string_view b);
+bool is_same_word(std::string_view a, std::string_view b);  // of ASCII, as SQLite compares names
 std::u16string from_utf8(std::string_view text);
 
 }  // namespace kob::sqlite

@@ -13,6 +13,7 @@
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
 #include "client/shape/feature/varint.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
@@ -21,15 +22,6 @@
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
-
-// What clients send of a state that they want: the server needs nothing of it.
-template <>
-GX_STATEINFO Session::read<GX_STATEINFO>() {
-  GX_STATEINFO state{};
-  if (!lost_) check(CH_read_state(channel_, &state));
-  std::free(std::exchange(state.lineage, nullptr));
-  return state;
-}
 
 int32_t take_lines(Session& s, int64_t first, int64_t second) {
   Line here, there;
@@ -179,7 +171,7 @@ int32_t make_state(Session& s, int64_t parent, int64_t* id) {
       "?1 AND NOT EXISTS (SELECT 1 FROM kob_states WHERE parent_state_id = ?1 AND state_id > 0)), "
       "1 + ifnull((SELECT max(lineage_name) FROM kob_states), 0))");
   if (!row.ok() || !row.bind(1, parent).bind(2, user_of(s)).run()) return s.dbms_error();
-  *id = sqlite3_last_insert_rowid(s.database.get());
+  *id = s.database.last_id();
   ++s.states_stamp;
   return hold_state(s, *id);
 }
@@ -561,7 +553,7 @@ const Commands kCommands = {
     {Command::StateDeleteLayer, served<delete_states>},
     {Command::StateTrimTree, served<trim_tree>},
     {Command::StateMerge, served<merge_states>},
-    {Command::StateCompressTree, compress_tree},
+    {Command::StateCompressTree, served<compress_tree>},
     {Command::StateTreeGetCompressInfo, served<tell_compression>},
     // Compressing the tree does the useful half of these.
     {Command::StateSaveToBase, refuse<int64_t, int32_t>},

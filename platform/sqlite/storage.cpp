@@ -177,9 +177,9 @@ int32_t delete_storage(Session& s, const Text& keyword, const Text& parameter) {
 const Commands kCommands = {
     {Command::DIZovaImport, served<import_storage>},
     {Command::TableDIZovaGetInfo, served<list_storage>},
-    {Command::TableDIZovaAlter, alter_storage},
-    {Command::TableDIZovaGetKeywords, list_names<kKeywordNames>},
-    {Command::TableDIZovaGetParams, list_names<kParameterNames>},
+    {Command::TableDIZovaAlter, served<alter_storage>},
+    {Command::TableDIZovaGetKeywords, served<list_names<kKeywordNames>>},
+    {Command::TableDIZovaGetParams, served<list_names<kParameterNames>>},
     {Command::TableDIZovaDeleteData, served<delete_storage>},
 };
 

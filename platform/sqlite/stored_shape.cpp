@@ -105,7 +105,8 @@ int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
       s.error(status, 0, u"row " + from_utf8(row_id) + u" can't be moved");
       break;
     }
-    sqlite3_bind_blob(update.get(), 1, blob.bytes(), blob.length(), SQLITE_STATIC);
+    update.lend_bytes(1,
+                      {static_cast<const char*>(blob.bytes()), static_cast<size_t>(blob.length())});
     if (!update.bind(2, row.number(0)).run()) status = s.dbms_error();
     update.reset();
   }

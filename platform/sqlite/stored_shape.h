@@ -17,7 +17,8 @@ class StoredShape {
 
   // Takes a column of the current row, which is not NULL. Without annotation and CAD data.
   int32_t read(const Statement& row, int column) {
-    return read(sqlite3_column_blob(row.get(), column), sqlite3_column_bytes(row.get(), column));
+    const std::string_view blob = row.bytes(column);
+    return read(blob.data(), static_cast<int>(blob.size()));
   }
   int32_t read(const void* blob, int length);
   const GX_SHAPE* shape() const { return shape_; }

@@ -161,15 +161,15 @@ void log_rows_by_uuid(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::StreamSetState, set_state},
-    {Command::StreamSetBranchMoment, set_branch_moment},
-    {Command::SetSridFilter, set_srid_filter},
-    {Command::StreamSetCoordref, set_column_coordref},
-    {Command::StreamSetShpDims, refuse_dimensions},
+    {Command::StreamSetState, served<set_state>},
+    {Command::StreamSetBranchMoment, served<set_branch_moment>},
+    {Command::SetSridFilter, served<set_srid_filter>},
+    {Command::StreamSetCoordref, served<set_column_coordref>},
+    {Command::StreamSetShpDims, served<refuse_dimensions>},
     {Command::SetInvalidShapeMode, allow<int32_t, int32_t>},  // faulty shapes always come
-    {Command::QueryUsingPredefined, refuse_predefined_query},
-    {Command::QueryRowidByUuid, log_rows_by_uuid},
-    {Command::QueryRowidByUuidArray, list_rows_by_uuid},
+    {Command::QueryUsingPredefined, served<refuse_predefined_query>},
+    {Command::QueryRowidByUuid, served<log_rows_by_uuid>},
+    {Command::QueryRowidByUuidArray, served<list_rows_by_uuid>},
 };
 
 }  // namespace kob::sqlite

@@ -176,11 +176,11 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   const auto add = [&sql](const std::string& name, const std::string& rows) {
     sql += (sql.empty() ? "WITH " : ", ") + name + " AS (" + rows + ")";
   };
-  const std::vector<Cursor::Source>& sources = cursor.sources;
+  const std::vector<Query::Source>& sources = cursor.query.sources;
   for (size_t i = 0; i < sources.size(); ++i)
     if (sources[i].others)
       add(at_state(i),
-          sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.windows_of(i)));
+          sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.filters.windows_of(i)));
   // Sub-selects see all rows, not those of a window.
   const auto add_named = [&](const std::u16string& table) {
     if (sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), query.c_str(), 0) == 0)
@@ -225,9 +225,8 @@ std::string StreamTable::row(const std::string& gone,
   for (const ColumnOfTable& column : versions_->columns) {
     if (column.is_computed) continue;
     const std::string name = quoted(column.name);
-    const auto given = std::ranges::find_if(columns, [&](const std::string& c) {
-      return sqlite3_stricmp(c.c_str(), name.c_str()) == 0;
-    });
+    const auto given =
+        std::ranges::find_if(columns, [&](const std::string& c) { return is_same_word(c, name); });
     names += ", " + name;
     values +=
         ", " + (given == columns.end() ? name : "?" + std::to_string(given - columns.begin() + 1));
@@ -247,9 +246,7 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
   for (size_t i = 0; i < markers.size(); ++i) markers[i] = "?" + std::to_string(i + 1);
   if (!has_callers_id) return into + "VALUES (" + state + ", " + joined(markers) + ")";
   const std::string id = quoted(versions_->row_id);
-  const auto is_id = [&](const std::string& c) {
-    return sqlite3_stricmp(c.c_str(), id.c_str()) == 0;
-  };
+  const auto is_id = [&](const std::string& c) { return is_same_word(c, id); };
   const size_t place = std::ranges::find_if(columns, is_id) - columns.begin();
   // A row that was deleted in this state may come again.
   std::string again = "kob_gone = 0";
@@ -282,8 +279,7 @@ std::string StreamTable::deletion(const std::string& where) const {
 int32_t StreamTable::check_update(const std::vector<std::string>& columns) const {
   const std::string id = versions_ ? quoted(versions_->row_id) : "";
   for (const std::string& column : columns)
-    if (versions_ && sqlite3_stricmp(column.c_str(), id.c_str()) == 0)
-      return GXE_COLUMN_IS_READ_ONLY;
+    if (versions_ && is_same_word(column, id)) return GXE_COLUMN_IS_READ_ONLY;
   return GXE_SUCCESS;
 }
 

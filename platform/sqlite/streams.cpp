@@ -37,22 +37,6 @@ Cursor& cursor_of(Session& s) {
   return *(s.cursors[id] = std::make_shared<Cursor>(s.channel()));
 }
 
-std::vector<std::u16string> read_names(Session& s) {
-  std::vector<std::u16string> names(std::max<int16_t>(s.read<int16_t>(), 0));
-  for (std::u16string& name : names) name = s.read_dynamic_text();
-  return names;
-}
-
-std::vector<int64_t> read_ids(Session& s) {
-  constexpr int64_t kMost = int64_t{1} << 31;  // a client has them all in its memory
-  const int64_t count = s.read<int64_t>();
-  if (count < 0 || count > kMost) s.check(GXE_INVALID_PARAMETER);
-  if (s.is_lost()) return {};
-  std::vector<int64_t> ids(count);
-  s.check(CH_read_fid_array(s.channel(), ids.data(), count));
-  return ids;
-}
-
 bool is_word(std::u16string_view name) {
   const bool is_number = !name.empty() && name[0] >= u'0' && name[0] <= u'9';
   return !is_number && std::ranges::all_of(name, [](char16_t c) {
@@ -111,7 +95,7 @@ int32_t tell(Session& s, const Refusal& refusal) {
 }
 
 int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
-  const int32_t count = sqlite3_bind_parameter_count(statement.get());
+  const int32_t count = statement.num_markers();
   if (count <= known) return GXE_SUCCESS;
   const std::string text = std::to_string(count) + (count == 1 ? " marker, " : " markers, ") +
                            (known ? std::to_string(known) : "none") +
@@ -155,12 +139,11 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
 
 void create_stream(Session& s) {
   const int32_t id = ++s.last_cursor;
-  s.cursors[id] = std::make_shared<Cursor>(s.channel());
-  s.cursors[id]->id = id;
+  s.cursors[id] = std::make_shared<Cursor>(s.channel(), id);
   s.write(id);
-  s.write(Cursor::kBlockSize);
-  s.write(Cursor::kBlockSize);
-  s.write(Cursor::kBlockRows);
+  s.write(kBlockSize);
+  s.write(kBlockSize);
+  s.write(kBlockRows);
   s.write(kRasterBufferSize);
 }
 
@@ -170,7 +153,7 @@ void close_stream(Session& s) {
   const bool copied = cursor.copies;
   begin_anew(cursor);
   if (reset) {
-    cursor.forget_filters();
+    cursor.filters.forget();
     cursor.log = 0;
     cursor.buffered = false;
     cursor.seen = {};
@@ -200,7 +183,7 @@ namespace {
 
 // SQLite prepares the first statement of a text. That the others don't run must be told.
 int32_t check_only_statement(Session& s, const std::string& sql, const Statement& first) {
-  const size_t length = std::min(sql.size(), std::strlen(sqlite3_sql(first.get())));
+  const size_t length = std::min(sql.size(), std::strlen(first.sql()));
   const Statement next = s.database.prepare(sql.substr(length));
   if (!next.ok() && next.code() == SQLITE_OK) return GXE_SUCCESS;  // blanks and comments
   return s.error(GXE_DBMS_ERROR, SQLITE_MISUSE, u"there is more than one statement");
@@ -255,9 +238,9 @@ void set_spatial_constraints(Session& s) {
   const bool wants_masks = s.read<int32_t>() != 0;
   GivenFilters filters(s);
   const OneLook look(s.database);
-  const int32_t status = s.is_lost() ? GXE_NETWORK_IO : cursor.set_filters(s, std::move(filters));
-  if (status) cursor.forget_filters();  // the client takes it that there are none
-  cursor.wants_masks = wants_masks && !status;
+  const int32_t status = s.is_lost() ? GXE_NETWORK_IO : cursor.filters.set(s, std::move(filters));
+  if (status) cursor.filters.forget();  // the client takes it that there are none
+  cursor.filters.wants_masks = wants_masks && !status;
   s.answer(status);
 }
 
@@ -295,7 +278,7 @@ void run_query(Session& s) {
   int32_t status = read_values(s, cursor);
   if (!status && cursor.log) status = log_result(s, cursor);
   if (!status && cursor.log && cursor.only_logs) return s.answer(GXE_SUCCESS);
-  const char* sql = sqlite3_sql(cursor.statement.get());
+  const char* sql = cursor.statement.sql();
   const InsertedRow inserted(s, cursor.statement);
   if (!status)
     status = sql && changes_schema(sql) ? change_schema(s, [&] { return cursor.run(s); })
@@ -501,8 +484,7 @@ int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
 // Of a row that went into the table itself.
 void keep_last_id(Session& s, const Cursor& cursor) {
   if (!cursor.target.empty() && !cursor.inserts_at_state)
-    s.last_ids[cursor.statement.prepared().writes.front()] =
-        sqlite3_last_insert_rowid(s.database.get());
+    s.last_ids[cursor.statement.prepared().writes.front()] = s.database.last_id();
 }
 
 int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {
@@ -614,40 +596,40 @@ void delete_row(Session& s) {
   if (int32_t status = cursor.look_at_state(s)) return s.answer(status);
   Statement statement = s.database.prepare(table.deletion(" WHERE rowid = ?"));
   if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());
-  s.answer(sqlite3_changes(s.database.get()) ? GXE_SUCCESS : GXE_ROW_NOT_FOUND);
+  s.answer(s.database.num_changed() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND);
 }
 
 const Commands kCommands = {
-    {Command::CreateStream, create_stream},
-    {Command::CloseStream, close_stream},
-    {Command::DeleteStream, delete_stream},
-    {Command::GetStreamSpec, get_stream_spec},
-    {Command::SetStreamSpec, set_stream_spec},
-    {Command::PrepareSql, prepare_sql},
-    {Command::QueryLayer, query_with_info},
-    {Command::QueryWithInfo, query_with_info},
-    {Command::ExecuteSql, run_query},  // a statement or a query
-    {Command::ExecuteSpatialQuery, run_query},
-    {Command::QueryLogfile, query_log},  // of the rows that a log file lists
-    {Command::SetSpatialConstraints, set_spatial_constraints},
-    {Command::NextBuffer, next_block},
-    {Command::SendBlob, send_object},
-    {Command::FetchRow, fetch_row},
-    {Command::InsertTable, insert_table},
-    {Command::UpdateTable, update_table},
-    {Command::UpdateRow, update_row},
-    {Command::SetRow, set_row},
-    {Command::DeleteRow, delete_row},
-    {Command::ExecuteInsertTable, insert_row},  // one, or a block of them
-    {Command::ExecuteUpdateRow, update_row_by_id},
-    {Command::ExecuteUpdateTable, update_rows},  // those that a where clause finds
-    {Command::SetWriteMode, set_write_mode},
-    {Command::FlushBufferedWrites, flush_rows},
-    {Command::SetBulkCopyMode, set_copy_mode},
-    {Command::StreamGetCoordref, get_column_coordref},
-    {Command::UpdateOrdered, update_ordered},
-    {Command::StreamUpdateTableByLogfile, update_log_rows},  // those that a log file lists
-    {Command::GetLastAincrId, get_last_generated_id},
+    {Command::CreateStream, served<create_stream>},
+    {Command::CloseStream, served<close_stream>},
+    {Command::DeleteStream, served<delete_stream>},
+    {Command::GetStreamSpec, served<get_stream_spec>},
+    {Command::SetStreamSpec, served<set_stream_spec>},
+    {Command::PrepareSql, served<prepare_sql>},
+    {Command::QueryLayer, served<query_with_info>},
+    {Command::QueryWithInfo, served<query_with_info>},
+    {Command::ExecuteSql, served<run_query>},  // a statement or a query
+    {Command::ExecuteSpatialQuery, served<run_query>},
+    {Command::QueryLogfile, served<query_log>},  // of the rows that a log file lists
+    {Command::SetSpatialConstraints, served<set_spatial_constraints>},
+    {Command::NextBuffer, served<next_block>},
+    {Command::SendBlob, served<send_object>},
+    {Command::FetchRow, served<fetch_row>},
+    {Command::InsertTable, served<insert_table>},
+    {Command::UpdateTable, served<update_table>},
+    {Command::UpdateRow, served<update_row>},
+    {Command::SetRow, served<set_row>},
+    {Command::DeleteRow, served<delete_row>},
+    {Command::ExecuteInsertTable, served<insert_row>},  // one, or a block of them
+    {Command::ExecuteUpdateRow, served<update_row_by_id>},
+    {Command::ExecuteUpdateTable, served<update_rows>},  // those that a where clause finds
+    {Command::SetWriteMode, served<set_write_mode>},
+    {Command::FlushBufferedWrites, served<flush_rows>},
+    {Command::SetBulkCopyMode, served<set_copy_mode>},
+    {Command::StreamGetCoordref, served<get_column_coordref>},
+    {Command::UpdateOrdered, served<update_ordered>},
+    {Command::StreamUpdateTableByLogfile, served<update_log_rows>},  // those that a log file lists
+    {Command::GetLastAincrId, served<get_last_generated_id>},
 };
 
 }  // namespace kob::sqlite

@@ -12,12 +12,6 @@ Cursor& cursor_of(Session& s);
 // Forgets the definition. Whether rows are written in blocks stays until the client resets the
 // stream.
 void begin_anew(Cursor& cursor);
-std::vector<std::u16string> read_names(Session& s);
-std::vector<int64_t> read_ids(Session& s);  // their number and the ids of rows
-template <>
-inline std::vector<int64_t> Session::read<std::vector<int64_t>>() {
-  return read_ids(*this);
-}
 int32_t read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are
 int32_t read_values(Session& s, Cursor& cursor);      // what stands for them this time
 // Values for a statement that finds its rows by a clause: what its markers are, the first time, and

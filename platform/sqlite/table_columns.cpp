@@ -307,7 +307,7 @@ int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor) 
   return GXE_SUCCESS;
 }
 
-void add_column(Session& s) {
+void add_described_column(Session& s) {
   const std::u16string table = read_table(s);
   GX_COLUMN_DEF* columns = nullptr;
   int16_t count = 0;
@@ -378,7 +378,7 @@ int32_t drop_column(Session& s, std::u16string_view table, std::u16string_view c
   return s.run(("ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column)).c_str());
 }
 
-void drop_column(Session& s) {
+void drop_named_column(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
   if (int32_t status = check_users_table(s, table)) return s.answer(status);
@@ -408,13 +408,13 @@ void list_columns(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::TableAddColumn, add_column},
-    {Command::DbmsTableAddColumnWithMetadata, add_column_with_metadata},
-    {Command::TableAlterColumn, alter_column},
-    {Command::DbmsTableAlterColumnWithMetadata, alter_column_with_metadata},
-    {Command::TableDropColumn, drop_column},  // with the layer that it is
-    {Command::TableRenameColumn, rename_column},
-    {Command::TableGetColumnList, list_columns},
+    {Command::TableAddColumn, served<add_described_column>},
+    {Command::DbmsTableAddColumnWithMetadata, served<add_column_with_metadata>},
+    {Command::TableAlterColumn, served<alter_column>},
+    {Command::DbmsTableAlterColumnWithMetadata, served<alter_column_with_metadata>},
+    {Command::TableDropColumn, served<drop_named_column>},  // with the layer that it is
+    {Command::TableRenameColumn, served<rename_column>},
+    {Command::TableGetColumnList, served<list_columns>},
 };
 
 }  // namespace kob::sqlite

@@ -39,7 +39,7 @@ struct Described {
   std::u16string default_value;
 };
 
-Described describe(Session& s, const std::string& table, const GX_COLUMN_DEF& definition,
+Described describe(Session& s, std::u16string_view table, const GX_COLUMN_DEF& definition,
                    uint32_t entity_flags) {
   using enum column_modifier::Modifier;
   constexpr int32_t kSqliteGeometry = 11;
@@ -57,10 +57,7 @@ Described describe(Session& s, const std::string& table, const GX_COLUMN_DEF& de
   } else if (definition.kob_type == GX_DATE_TYPE && definition.size < 0) {
     column.shape_types = definition.size == GX_SIZE_DATE_ONLY ? kDateOnly : kTimeOnly;
   }
-  int counts = 0;
-  sqlite3_table_column_metadata(s.database.get(), "main", table.c_str(),
-                                to_utf8(view(column.column_name)).c_str(), nullptr, nullptr,
-                                nullptr, nullptr, &counts);
+  const int counts = s.database.key_column(table, view(column.column_name)).counts;
   column.auto_incrementing = column.is_read_only = counts;
   return result;
 }
@@ -101,8 +98,7 @@ void add_defaults(Session& s, std::u16string_view table, std::vector<Described>*
 void write_columns(Session& s, std::u16string_view table, const Cursor& cursor) {
   std::vector<Described> columns;
   for (int16_t i = 0; i < cursor.row.num_columns; ++i)
-    columns.push_back(
-        describe(s, to_utf8(table), cursor.row.columns[i], cursor.row.entity_flags[i]));
+    columns.push_back(describe(s, table, cursor.row.columns[i], cursor.row.entity_flags[i]));
   add_defaults(s, table, &columns);
   std::vector<GX_COLUMN_METADATA> records;
   for (Described& described : columns) {
@@ -244,8 +240,8 @@ void create_table_with_metadata(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::DbmsTableMetadataGet, get_table_metadata},
-    {Command::DbmsTableCreateWithMetadata, create_table_with_metadata},
+    {Command::DbmsTableMetadataGet, served<get_table_metadata>},
+    {Command::DbmsTableCreateWithMetadata, served<create_table_with_metadata>},
 };
 
 }  // namespace kob::sqlite

@@ -64,7 +64,7 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
   };
   // To SQLite a name in other letters is the same name, which is taken.
   constexpr char16_t kBetween[] = u"kob_renamed";
-  const bool is_same = sqlite3_stricmp(to_utf8(from).c_str(), to_utf8(to).c_str()) == 0;
+  const bool is_same = is_same_word(to_utf8(from), to_utf8(to));
   if (!is_same && exists(s, to)) return GXE_TABLE_EXISTS;
   int32_t status = is_same ? alter(from, kBetween) : alter(from, to);
   if (!status && is_same) status = alter(kBetween, to);
@@ -253,18 +253,18 @@ int32_t clear_caches(Session& s, const Text&) {
 }
 
 const Commands kCommands = {
-    {Command::TableCreate, create_table},
-    {Command::TableDelete, delete_table},  // or only its rows
-    {Command::TableDescribe, describe_table},
+    {Command::TableCreate, served<create_table>},
+    {Command::TableDelete, served<delete_table>},  // or only its rows
+    {Command::TableDescribe, served<describe_table>},
     {Command::TableDeleteForce, served<delete_table_by_force>},
     {Command::TableGetPermissions, served<get_permissions>},
     {Command::TableGetUserPermissions, served<get_user_permissions>},
     {Command::TableGrantAccess, served<grant_access>},
     {Command::TableRevokeAccess, refuse<Text, int32_t, Text>},
-    {Command::TableDuplicatePrivileges, duplicate_privileges},
+    {Command::TableDuplicatePrivileges, served<duplicate_privileges>},
     {Command::TableRename, served<rename_table>},  // with all that the server knows it by
-    {Command::TableList, list_tables},
-    {Command::TableListTables, list_tables_with_shapes},
+    {Command::TableList, served<list_tables>},
+    {Command::TableListTables, served<list_tables_with_shapes>},
     {Command::TableGetLocator, list_nothing<Text>},
     {Command::TableGetComment, served<get_comment>},
     {Command::TableSetComment, served<set_comment>},

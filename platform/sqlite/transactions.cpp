@@ -24,7 +24,7 @@ int32_t begin(Session& s) {
   // the transaction done.
   if (int32_t status = s.run("BEGIN IMMEDIATE")) return status;
   const int32_t status = s.run("SAVEPOINT kob_begin");  // for roll_back()
-  if (status) s.database.run("ROLLBACK");  // or what follows would wait for a commit
+  if (status) s.database.run("ROLLBACK");               // or what follows would wait for a commit
   return status;
 }
 
@@ -85,11 +85,11 @@ void replace_lost_transaction(Session& s) {
 // SQLite tells how many rows a statement has changed, and the sum of all statements with what their
 // triggers did. A block has many statements: there the sum has to do.
 int64_t rows_changed_since(Session& s, int64_t before) {
-  const int64_t all = sqlite3_total_changes64(s.database.get()) - before;
+  const int64_t all = s.database.num_changed_ever() - before;
   const auto is_buffered = [](const auto& cursor) { return cursor.second->buffered; };
   return std::ranges::any_of(s.cursors, is_buffered)
              ? all
-             : std::min<int64_t>(all, sqlite3_changes64(s.database.get()));
+             : std::min<int64_t>(all, s.database.num_changed());
 }
 
 void commit_at_interval(Session& s, int64_t changes_before) {
@@ -138,7 +138,7 @@ void end_transaction(Session& s) {
   if (s.database.in_transaction()) roll_back(s);
 }
 
-void serve_within_transaction(Session& s, Command command, void (*serve)(Session&)) {
+void serve_within_transaction(Session& s, Command command, Serve serve) {
   const bool in_transaction = s.database.in_transaction(), in_copy = s.copies;
   s.has_failed = false;
   if (!in_transaction) s.moment = 0;  // a transaction may have ended by the client's SQL
@@ -156,7 +156,7 @@ void serve_within_transaction(Session& s, Command command, void (*serve)(Session
         replace_lost_transaction(s);
       s.has_failed = false;
   }
-  const int64_t changes = sqlite3_total_changes64(s.database.get());
+  const int64_t changes = s.database.num_changed_ever();
   serve(s);
   const bool has_ended = command == Command::CommitTransaction ||
                          command == Command::RollbackTransaction || in_copy != s.copies;

@@ -2,7 +2,6 @@
 #ifndef KOB_PLATFORM_SQLITE_TRANSACTIONS_H_
 #define KOB_PLATFORM_SQLITE_TRANSACTIONS_H_
 
-#include "client/protocol/commands.h"
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
@@ -14,7 +13,7 @@ void end_transaction(Session& s);
 
 // Ends a load that the command does not belong to, serves the command, and sees to a transaction
 // that SQLite gave up meanwhile.
-void serve_within_transaction(Session& s, Command command, void (*serve)(Session&));
+void serve_within_transaction(Session& s, Command command, Serve serve);
 
 }  // namespace kob::sqlite
 

@@ -1,5 +1,6 @@
 // What administrators and set-up tools ask of a server. Much of it needs no work here: the
 // functions of the store are the server's own, and CAD data always lies in the feature.
+#include "platform/server/records.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/streams.h"
@@ -11,8 +12,7 @@ namespace kob::sqlite {
 // Outside of one the lock would end with its command, and be none.
 int32_t lock_in_transaction(Session& s, const TableName& table, int32_t, const Text&, int32_t) {
   if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
-  return sqlite3_txn_state(s.database.get(), "main") == SQLITE_TXN_WRITE ? GXE_SUCCESS
-                                                                         : GXE_NEEDS_TRANSACTION;
+  return s.database.is_writing() ? GXE_SUCCESS : GXE_NEEDS_TRANSACTION;
 }
 
 // Settings of streams that change nothing here.
@@ -21,23 +21,11 @@ void ignore_setting(Session& s) {
   allow<int32_t>(s);
 }
 
-namespace {
-
-// A number that only follows when a flag says so.
-struct OptionalNumber;
-
-}  // namespace
-
-template <>
-void skip<OptionalNumber>(Session& s) {
-  if (s.read<int16_t>()) s.read<double>();
-}
-
 const Commands kCommands = {
     {Command::TableLockWait, served<lock_in_transaction>},
-    {Command::StreamSetCursorType, ignore_setting},
-    {Command::StreamSetSchemaEditMode, ignore_setting},
-    {Command::StreamToggleSyncDelete, ignore_setting},
+    {Command::StreamSetCursorType, served<ignore_setting>},
+    {Command::StreamSetSchemaEditMode, served<ignore_setting>},
+    {Command::StreamToggleSyncDelete, served<ignore_setting>},
     {Command::SetInlineCad, allow<int32_t>},
     {Command::IsInstanceUpgradeable, deny<>},
     {Command::IsMVLUtilUpgradeable, deny<>},

@@ -9,38 +9,11 @@
 #include "kob/lock.h"
 #include "kob/registration.h"
 #include "kob/state.h"
+#include "platform/server/records.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/streams.h"
 
 namespace kob::sqlite {
-namespace {
-
-template <class Record>
-void skip_record(Session& s, int32_t (*read)(CHANLSYS*, Record*)) {
-  Record record{};
-  if (!s.is_lost()) s.check(read(s.channel(), &record));
-  if constexpr (requires { record.lineage; }) std::free(record.lineage);
-}
-
-}  // namespace
-
-template <>
-void skip<GX_BRANCHINFO>(Session& s) {
-  skip_record(s, CH_read_branch);
-}
-template <>
-void skip<GX_MULTIBRANCHTABLE>(Session& s) {
-  skip_record(s, CH_read_mbtable);
-}
-
-namespace {
-// The ids of rows.
-struct RowIds {};
-}  // namespace
-template <>
-void skip<RowIds>(Session& s) {
-  read_ids(s);
-}
 
 void post_to_branch(Session& s) {
   skip<GX_BRANCHINFO>(s);
@@ -70,7 +43,7 @@ const Commands kCommands = {
     {Command::BranchSetValidationMoment, refuse<GX_BRANCHINFO, double>},
     {Command::BranchUpdateAncestorMoment, refuse<GX_BRANCHINFO, double>},
     {Command::BranchSynchronize, refuse<GX_BRANCHINFO, double, double, int16_t>},
-    {Command::BranchPostRows, post_to_branch},
+    {Command::BranchPostRows, served<post_to_branch>},
     {Command::BranchDeleteModifiedData, refuse<GX_BRANCHINFO, Text, int64_t>},
     {Command::TableTruncateBranchAutoCommit, refuse<Text, GX_BRANCHINFO, double, double>},
     {Command::VerifyProcExistsBranchDeleteModified, refuse<>},
@@ -82,7 +55,7 @@ const Commands kCommands = {
     {Command::TablePrePostBranch, refuse<Text, int32_t, GX_BRANCHINFO, double>},
     {Command::TableUpdateBranchBySet, refuse<Text, Text, Text, double, int32_t, int32_t>},
     {Command::TablePurgeBranch, refuse<Text, GX_BRANCHINFO>},
-    {Command::TablePurgeBranchByIdList, refuse<Text, GX_BRANCHINFO, RowIds>},
+    {Command::TablePurgeBranchByIdList, refuse<Text, GX_BRANCHINFO, std::vector<int64_t>>},
     {Command::TablePruneBranchHistory, refuse<Text, double, int16_t>},
     {Command::TableLastEditTimeQuery, refuse<Text, int32_t, double>},
     {Command::ArchiveImportEdit, refuse<int32_t>},

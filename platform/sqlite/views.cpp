@@ -3,6 +3,7 @@
 #include <new>
 #include <vector>
 
+#include "platform/server/records.h"
 #include "platform/shape/tq.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
@@ -10,7 +11,6 @@
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/query_sql.h"
-#include "platform/sqlite/records.h"
 #include "platform/sqlite/stream_table.h"
 #include "platform/sqlite/streams.h"
 #include "platform/sqlite/table_definition.h"
@@ -41,7 +41,7 @@ int32_t create(Session& s, std::u16string_view view, const Columns& columns,
                const GX_SQL_CONSTRUCT& from) {
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
-  std::vector<Cursor::Source> tables;
+  std::vector<Query::Source> tables;
   for (int32_t i = 0; i < from.num_tables; ++i) {
     const std::u16string table = table_name(from.tables[i]);
     tables.push_back({table, quoted(table), {}});
@@ -87,10 +87,8 @@ namespace {
 
 // The layer in a column of a result, or null.
 LayerPtr layer_in(Session& s, const Statement& row, int column) {
-  const auto* table = static_cast<const WChar*>(sqlite3_column_table_name16(row.get(), column));
-  const auto* origin = static_cast<const WChar*>(sqlite3_column_origin_name16(row.get(), column));
-  if (!table || !origin) return nullptr;
-  return find_layer(s, std::u16string(table), std::u16string(origin));
+  const Origin origin = row.origin(column);
+  return origin ? find_layer(s, origin.table, origin.column) : nullptr;
 }
 
 }  // namespace
@@ -115,7 +113,7 @@ void get_base_layer(Session& s, const TableName& view) {
   s.database.notice_changed_tables();
   const Statement row = s.database.prepare("SELECT * FROM " + quoted(view));
   if (!row.ok()) return s.answer(s.dbms_error());
-  for (int i = 0; i < sqlite3_column_count(row.get()); ++i)
+  for (int i = 0; i < row.num_columns(); ++i)
     if (const LayerPtr layer = layer_in(s, row, i))
       return s.answer(GXE_SUCCESS, u"", told_name(kob::view(layer->info.table)).c_str());
   s.answer(GXE_LAYER_NOT_FOUND);

@@ -1,11 +1,11 @@
-#include "platform/sqlite/activity.h"
+#include "platform/server/activity.h"
 
 #include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
 
-namespace kob::sqlite {
+namespace kob::server {
 namespace {
 
 // Sessions may still end while the process does: the list is never destroyed.
@@ -59,4 +59,4 @@ std::vector<GX_INSTANCE_STATS> Activity::all_of_store() const {
   return found;
 }
 
-}  // namespace kob::sqlite
+}  // namespace kob::server

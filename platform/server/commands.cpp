@@ -1,11 +1,9 @@
-#include "platform/sqlite/commands.h"
+#include "platform/server/commands.h"
 
 #include <cstdio>
 #include <cstdlib>
 
-#include "platform/sqlite/transactions.h"
-
-namespace kob::sqlite {
+namespace kob::server {
 namespace {
 
 // By their numbers. The table is there before any file enters its commands, and it is never
@@ -26,12 +24,9 @@ Commands::Commands(std::initializer_list<std::pair<Command, Serve>> served) {
   }
 }
 
-bool serve(Session& session, int32_t command) {
-  if (command < 0 || command >= static_cast<int32_t>(kRoom) || !commands[command]) return false;
-  ++session.num_commands;
-  serve_within_transaction(session, static_cast<Command>(command), commands[command]);
-  session.activity.count_command(sqlite3_total_changes64(session.database.get()));
-  return true;
+Serve find_command(int32_t number) {
+  const bool is_in_table = number >= 0 && number < static_cast<int32_t>(kRoom);
+  return is_in_table ? commands[number] : nullptr;
 }
 
-}  // namespace kob::sqlite
+}  // namespace kob::server

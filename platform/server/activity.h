@@ -1,6 +1,6 @@
 // How busy the sessions of this process are. Each counts for itself, others only look.
-#ifndef KOB_PLATFORM_SQLITE_ACTIVITY_H_
-#define KOB_PLATFORM_SQLITE_ACTIVITY_H_
+#ifndef KOB_PLATFORM_SERVER_ACTIVITY_H_
+#define KOB_PLATFORM_SERVER_ACTIVITY_H_
 
 #include <atomic>
 #include <cstdint>
@@ -9,7 +9,7 @@
 
 #include "kob/instance.h"
 
-namespace kob::sqlite {
+namespace kob::server {
 
 class Activity {
  public:
@@ -46,6 +46,6 @@ class Activity {
   Counter operations_{0}, changes_{0}, rows_{0}, blocks_{0}, bytes_{0};
 };
 
-}  // namespace kob::sqlite
+}  // namespace kob::server
 
-#endif  // KOB_PLATFORM_SQLITE_ACTIVITY_H_
+#endif  // KOB_PLATFORM_SERVER_ACTIVITY_H_

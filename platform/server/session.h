@@ -1,0 +1,118 @@
+// The client's side of a session: its channel, and the failure that it can ask about. Each database
+// derives its own session, with what it knows of the client.
+//
+// Commands are functions of their arguments, see commands.h. A command whose arguments depend on
+// each other reads them itself, all of them before it answers, also when it refuses: its client
+// writes them all before it reads. Once the channel fails nothing more happens, and the session
+// ends.
+#ifndef KOB_PLATFORM_SERVER_SESSION_H_
+#define KOB_PLATFORM_SERVER_SESSION_H_
+
+#include <string>
+#include <vector>
+
+#include "client/protocol/commands.h"
+#include "client/protocol/primitives.h"
+#include "kob/connection.h"
+#include "platform/server/activity.h"
+
+namespace kob::server {
+
+class Session;
+using Serve = void (*)(Session&);
+
+class Session {
+ public:
+  explicit Session(CHANLSYS* channel) : channel_(channel) {}
+  virtual ~Session() = default;
+  Session(const Session&) = delete;
+
+  // Tells the client what it has reached, and serves its commands until it says that it is done, or
+  // the channel fails.
+  void serve(const GX_RELEASE& release, int32_t max_blob_size);
+
+  CHANLSYS* channel() const { return channel_; }
+  bool is_lost() const { return lost_; }
+  // For what is read and written by hand: `s.check(CH_read_layer(s.channel(), &layer))`.
+  void check(int32_t status) { lost_ = lost_ || status != GXE_SUCCESS; }
+
+  template <class T>
+  T read() = delete;  // but for what has a specialization
+  std::u16string read_text();
+  std::u16string read_dynamic_text() { return read_text(); }
+
+  // The status, and the results behind it when it is 0.
+  template <class... Results>
+  void answer(int32_t status, const Results&... results) {
+    // A failure that the database has nothing to say about must not be explained by an older one.
+    if (status != GXE_SUCCESS && !has_failed) forget_error();
+    write(status);
+    if (status == GXE_SUCCESS) (write(results), ...);
+  }
+  void write(int32_t value) { check(lost_ ? 0 : CH_write_long(channel_, value)); }
+  void write(int16_t value) { check(lost_ ? 0 : CH_write_short(channel_, value)); }
+  void write(int64_t value) { check(lost_ ? 0 : CH_write_int64(channel_, value)); }
+  void write(double value) { check(lost_ ? 0 : CH_write_lfloat(channel_, value)); }
+  void write(const char16_t* text) { check(lost_ ? 0 : CH_write_string(channel_, text)); }
+
+  // The status of a failure, with the number and the text by which the client has it explained.
+  int32_t error(int32_t status, int number, std::u16string message);
+  void forget_error() {
+    error_status = error_number = 0;
+    error_message.clear();
+  }
+
+  Activity activity;
+  bool has_failed = false;   // a statement of the present command
+  int32_t error_status = 0;  // of the last one that failed, and what the database said
+  int error_number = 0;
+  std::u16string error_message;
+
+ protected:
+  // What a database does around each of its commands.
+  virtual void run(Command, Serve command) { command(*this); }
+
+  CHANLSYS* const channel_;
+  bool lost_ = false;
+};
+
+template <>
+inline int32_t Session::read<int32_t>() {
+  int32_t value = 0;
+  if (!lost_) check(CH_read_long(channel_, &value));
+  return value;
+}
+template <>
+inline int16_t Session::read<int16_t>() {
+  int16_t value = 0;
+  if (!lost_) check(CH_read_short(channel_, &value));
+  return value;
+}
+template <>
+inline std::u16string Session::read<std::u16string>() {
+  return read_text();
+}
+template <>
+inline int64_t Session::read<int64_t>() {
+  int64_t value = 0;
+  if (!lost_) check(CH_read_int64(channel_, &value));
+  return value;
+}
+template <>
+inline double Session::read<double>() {
+  double value = 0;
+  if (!lost_) check(CH_read_lfloat(channel_, &value));
+  return value;
+}
+
+// Lists with their number before them: of names, and of the ids of rows.
+std::vector<std::u16string> read_names(Session& s);
+std::vector<int64_t> read_ids(Session& s);
+template <>
+inline std::vector<int64_t> Session::read<std::vector<int64_t>>() {
+  return read_ids(*this);
+}
+
+}  // namespace kob::server
+
+#endif  // KOB_PLATFORM_SERVER_SESSION_H_
