@@ -67,13 +67,17 @@ class RasterTiles {
     int32_t id, types;
   };
   RasterTiles(Session& s, std::vector<Band> bands, const GX_RASCONSTRAINT& part,
-              int32_t first_column, int32_t first_row)
+              int32_t first_column, int32_t first_row, std::shared_ptr<GxRasterBuffer> buffer)
       : s_(s),
         bands_(std::move(bands)),
         part_(part),
         first_column_(first_column),
         first_row_(first_row),
-        buffer_(kRasterBufferSize, s.channel()) {}
+        shared_(std::move(buffer)),
+        buffer_(*shared_) {
+    buffer_.header = {};
+  }
+  const std::shared_ptr<GxRasterBuffer>& buffer() const { return shared_; }
 
   // While the client works on a block the next one is filled.
   void send() {
@@ -102,7 +106,8 @@ class RasterTiles {
   const std::vector<Band> bands_;
   const GX_RASCONSTRAINT part_;  // in the numbers of the store
   const int32_t first_column_, first_row_;
-  GxRasterBuffer buffer_;
+  const std::shared_ptr<GxRasterBuffer> shared_;  // with the stream's next query: it is large
+  GxRasterBuffer& buffer_;
   bool is_ready_ = false, is_full_ = false;
   // The tile that went last:
   bool has_begun_ = false;
@@ -209,9 +214,12 @@ void begin(Session& s) {
   const std::vector<BandPtr> all = bands_of(s, cursor.raster_column(), raster);
   int32_t status = s.has_failed ? s.error_status : all.empty() ? GXE_RASTER_NOT_FOUND : GXE_SUCCESS;
   if (!status) status = choose_bands(all, *part, &bands);
-  if (!status)
-    s.raster_tiles[cursor.id] =
-        std::make_shared<RasterTiles>(s, std::move(bands), *part, first_column, first_row);
+  if (!status) {
+    std::shared_ptr<RasterTiles>& tiles = s.raster_tiles[cursor.id];
+    tiles = std::make_shared<RasterTiles>(
+        s, std::move(bands), *part, first_column, first_row,
+        tiles ? tiles->buffer() : std::make_shared<GxRasterBuffer>(kRasterBufferSize, s.channel()));
+  }
   GXS_rasconstraint_free(part);
   s.answer(status);
 }

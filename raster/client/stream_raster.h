@@ -10,12 +10,14 @@
 namespace kob::raster {
 
 struct StreamRaster : RasterState {
-  StreamRaster(int32_t size, CHANLSYS* channel) : buffer(size, channel) {}
+  StreamRaster(int32_t size, CHANLSYS* channel);
+  ~StreamRaster() override;
 
-  void end_query() override { query.reset(); }
+  void end_query() override;
 
   GxRasterBuffer buffer;
-  std::unique_ptr<TileQuery> query;  // started on the present row
+  std::unique_ptr<TileDecoder> decoder;  // for all queries on the present row
+  std::unique_ptr<TileQuery> query;      // started on the present row
 };
 
 // Made at first use. GXE_RASTER_BUFFER_TOO_SMALL from a server that told no room for tiles.

@@ -99,18 +99,32 @@ class OwnPixels {
 
 // --- Threads that decode ------------------------------------------------------------------------
 
-// Takes blocks of tiles, and gives the tiles out in their order.
+// Takes blocks of tiles, and gives the tiles out in their order. The caller's own thread decodes
+// whenever it would have to wait, so that a few tiles need no other.
 class TileDecoder {
  public:
   explicit TileDecoder(int32_t tile_size)
-      : tile_size_(tile_size), slots_(std::max(2u, std::thread::hardware_concurrency()) * 4) {}
+      : tile_size_(tile_size),
+        slots_(std::clamp(kMostBytes / size_t(tile_size), 2 * processors(), 16 * processors())) {}
   ~TileDecoder() {
     {
       const std::lock_guard guard(mutex_);
       is_over_ = true;
-      changed_.notify_all();
+      work_.notify_all();
     }
     for (std::thread& thread : threads_) thread.join();
+  }
+  int32_t tile_size() const { return tile_size_; }
+
+  // Forgets all tiles, so that another query can begin. Nobody reads the block then.
+  void stop() {
+    std::unique_lock lock(mutex_);
+    block_.header.count = 0;
+    ready_.wait(lock, [&] { return busy_ == 0; });
+    for (Slot& slot : slots_) slot.is_ready = false;
+    given_ = begun_;
+    is_given_ = false;
+    failure_ = 0;
   }
 
   // How many tiles of the block nobody has begun with, and whether all of it is decoded.
@@ -123,18 +137,16 @@ class TileDecoder {
     return block_.header.count == 0 && busy_ == 0;
   }
 
-  // Copies the block, once all of the one before is decoded. With one that never ends: the caller
-  // must have made room for its tiles.
+  // Copies the block, once all of the one before is decoded.
   void take(GxRasterBuffer& buffer) {
     const std::lock_guard guard(mutex_);
     block_.receive(&buffer);
-    const size_t wanted = std::min<size_t>(slots_.size() / 4, block_.header.count);
+    const size_t wanted = std::min<size_t>(processors(), block_.header.count / kWorthAThread);
     try {
-      while (threads_.size() < wanted) threads_.emplace_back([this] { decode(); });
+      while (threads_.size() < wanted) threads_.emplace_back([this] { work(); });
     } catch (const std::system_error&) {  // no more threads to be had: those that run will do
-      if (threads_.empty()) throw int{GXE_FAILED};
     }
-    changed_.notify_all();
+    if (wanted > 0) work_.notify_all();
   }
 
   // Null when all tiles that came were given out. The tile is valid until the next call.
@@ -144,10 +156,11 @@ class TileDecoder {
       slots_[given_ % slots_.size()].is_ready = false;
       ++given_;
       is_given_ = false;
-      changed_.notify_all();
     }
+    if (has_work() && begun_ - given_ <= std::ssize(slots_) / 2) work_.notify_all();
     Slot& slot = slots_[given_ % slots_.size()];
-    changed_.wait(lock, [&] { return failure_ || slot.is_ready || given_ == came(); });
+    while (!failure_ && !slot.is_ready && given_ != came())
+      has_work() ? decode_next(lock, own_) : ready_.wait(lock);
     if (failure_) throw int{failure_};
     if (!slot.is_ready) return nullptr;
     is_given_ = true;
@@ -160,37 +173,49 @@ class TileDecoder {
     std::unique_ptr<char[]> pixels;
     bool is_ready = false;
   };
-
-  int64_t came() const { return begun_ + block_.header.count; }
-
-  void decode() try {
+  struct Worker {
     RasterCodec codec;
-    const std::unique_ptr<char[]> scratch(new char[tile_size_]);
+    std::unique_ptr<char[]> scratch;
+  };
+  static constexpr size_t kMostBytes = 64 << 20;  // of decoded tiles, unless these are very large
+  static constexpr int32_t kWorthAThread = 8;     // tiles
+
+  static size_t processors() { return std::max(2u, std::thread::hardware_concurrency()); }
+  int64_t came() const { return begun_ + block_.header.count; }
+  bool has_work() const { return block_.header.count > 0 && begun_ < given_ + std::ssize(slots_); }
+
+  void work() {
+    Worker worker;
     std::unique_lock lock(mutex_);
     while (true) {
-      changed_.wait(lock, [&] {
-        return is_over_ || failure_ ||
-               (block_.header.count > 0 && begun_ < given_ + static_cast<int64_t>(slots_.size()));
-      });
-      if (is_over_ || failure_) return;
-      int32_t ignored;
-      const GxRasterTile stored = *block_.nextTile(&ignored);
-      Slot& slot = slots_[begun_++ % slots_.size()];
-      ++busy_;
-      lock.unlock();
-      decode(codec, stored, slot, scratch.get());
-      lock.lock();
-      --busy_;
-      slot.is_ready = true;
-      changed_.notify_all();
+      work_.wait(lock, [&] { return is_over_ || (!failure_ && has_work()); });
+      if (is_over_) return;
+      decode_next(lock, worker);
     }
-  } catch (int code) {
-    fail(code);
-  } catch (const std::exception&) {
-    fail(MemBuffer::kNoMemory);
   }
 
-  void decode(RasterCodec& codec, const GxRasterTile& stored, Slot& slot, char* scratch) const {
+  void decode_next(std::unique_lock<std::mutex>& lock, Worker& worker) {
+    int32_t ignored, failure = 0;
+    const GxRasterTile stored = *block_.nextTile(&ignored);
+    Slot& slot = slots_[begun_++ % slots_.size()];
+    ++busy_;
+    lock.unlock();
+    try {
+      decode(worker, stored, slot);
+    } catch (int code) {
+      failure = code;
+    } catch (const std::bad_alloc&) {
+      failure = MemBuffer::kNoMemory;
+    }
+    lock.lock();
+    --busy_;
+    slot.is_ready = true;
+    if (!failure_) failure_ = failure;
+    const bool is_next = &slot == &slots_[given_ % slots_.size()];
+    if (is_next || failure_ || busy_ == 0) ready_.notify_one();
+  }
+
+  void decode(Worker& worker, const GxRasterTile& stored, Slot& slot) const {
     slot.tile = stored;
     if (stored.length == 0) return;
     // The number of pixels comes from the other end of the channel.
@@ -198,22 +223,18 @@ class TileDecoder {
     if (!RasterCodec::decodes(stored.pixel_type) || stored.num_pixels < 1 ||
         word.tile_size(stored.num_pixels) > tile_size_)
       throw int{RasterCodec::kFailed};
+    if (!worker.scratch) worker.scratch.reset(new char[tile_size_]);
     if (!slot.pixels) slot.pixels.reset(new char[tile_size_]);
     slot.tile.pixel_data = slot.pixels.get();
     slot.tile.raw_length = static_cast<int32_t>(word.pixels_size(stored.num_pixels));
-    codec.decode(slot.pixels.get(), static_cast<const char*>(stored.pixel_data), slot.tile.length,
-                 stored.num_pixels, 0, 0, stored.pixel_type, scratch, tile_size_);
-  }
-
-  void fail(int32_t code) {
-    const std::lock_guard guard(mutex_);
-    if (!failure_) failure_ = code;
-    changed_.notify_all();
+    worker.codec.decode(slot.pixels.get(), static_cast<const char*>(stored.pixel_data),
+                        slot.tile.length, stored.num_pixels, 0, 0, stored.pixel_type,
+                        worker.scratch.get(), tile_size_);
   }
 
   const int32_t tile_size_;
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable work_, ready_;  // for threads, and for the caller
   GxRasterBufferLocal block_;
   std::vector<Slot> slots_;        // by the number of the tile, again and again
   int64_t begun_ = 0, given_ = 0;  // tiles
@@ -221,8 +242,17 @@ class TileDecoder {
   bool is_given_ = false;  // the caller still reads the tile `given_`
   bool is_over_ = false;
   int32_t failure_ = 0;
+  Worker own_;  // the caller's
   std::vector<std::thread> threads_;
 };
+
+StreamRaster::StreamRaster(int32_t size, CHANLSYS* channel) : buffer(size, channel) {}
+StreamRaster::~StreamRaster() = default;
+
+void StreamRaster::end_query() {
+  query.reset();
+  decoder.reset();
+}
 
 // --- What is wanted -----------------------------------------------------------------------------
 
@@ -337,17 +367,18 @@ int32_t TileQuery::open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint
 }
 
 int32_t TileQuery::start(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint,
-                         GxRasterBuffer& buffer, const GX_RASTERATTR& raster,
-                         std::unique_ptr<TileQuery>* query) {
-  std::unique_ptr<TileQuery> made(new TileQuery(buffer));
-  RB_reset(&buffer);
+                         StreamRaster& state, const GX_RASTERATTR& raster) {
+  state.query.reset();
+  std::unique_ptr<TileQuery> made(new TileQuery(state));
+  RB_reset(&state.buffer);
   if (int32_t status = made->open(stream, r, constraint, raster)) return status;
-  *query = std::move(made);
+  state.query = std::move(made);
   return GXE_SUCCESS;
 }
 
-TileQuery::TileQuery(GxRasterBuffer& buffer) : buffer_(buffer) {}
+TileQuery::TileQuery(StreamRaster& state) : buffer_(state.buffer), decoder_(state.decoder) {}
 TileQuery::~TileQuery() {
+  if (decoder_) decoder_->stop();
   OwnPixels::of_process().give_back(own_pixels_);
 }
 
@@ -369,7 +400,8 @@ int32_t TileQuery::fetch_block(Stream& stream, Request& r) {
 
 // The next block is fetched while half of the present one is still to be decoded.
 int32_t TileQuery::next_decoded(Stream& stream, Request& r, const GxRasterTile** tile) {
-  if (!decoder_) decoder_ = std::make_unique<TileDecoder>(tile_size_);
+  if (!decoder_ || decoder_->tile_size() < tile_size_)
+    decoder_ = std::make_unique<TileDecoder>(tile_size_);
   while (true) {
     if (!has_block_ && decoder_->waiting() <= last_count_ / 2) {
       const int32_t status = fetch_block(stream, r);
@@ -467,10 +499,8 @@ int32_t start(GX_STREAM* handle, GX_RASCONSTRAINT* constraint) {
     if (column == stream.row.num_columns) return GXE_NULL_VALUE;
     StreamRaster* state = nullptr;
     if (int32_t status = open_raster(stream, r, &state)) return status;
-    state->query.reset();
-    return TileQuery::start(stream, r, constraint, state->buffer,
-                            *static_cast<const GX_RASTERATTR*>(stream.row.buffers[column]),
-                            &state->query);
+    return TileQuery::start(stream, r, constraint, *state,
+                            *static_cast<const GX_RASTERATTR*>(stream.row.buffers[column]));
   });
 }
 

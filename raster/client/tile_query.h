@@ -45,13 +45,14 @@ class TileOrder {
 };
 
 class TileDecoder;
+struct StreamRaster;
 
 class TileQuery {
  public:
-  // `constraint` is null for the whole raster. The stream must be at a row.
+  // Takes the place of the query that `state` has. `constraint` is null for the whole raster. The
+  // stream must be at a row.
   static int32_t start(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint,
-                       GxRasterBuffer& buffer, const GX_RASTERATTR& raster,
-                       std::unique_ptr<TileQuery>* query);
+                       StreamRaster& state, const GX_RASTERATTR& raster);
   ~TileQuery();
 
   // GXE_STREAM_FINISHED behind the last one.
@@ -64,7 +65,7 @@ class TileQuery {
     int32_t id, number;
   };
 
-  explicit TileQuery(GxRasterBuffer& buffer);
+  explicit TileQuery(StreamRaster& state);
   int32_t open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint,
                const GX_RASTERATTR& raster);
   int32_t choose_bands(const GX_RASTERATTR& raster);
@@ -81,13 +82,13 @@ class TileQuery {
   int32_t first_column_ = 0, first_row_ = 0, across_ = 0, down_ = 0;
   int32_t tile_size_ = 0;
   TileOrder order_;
-  std::unique_ptr<TileDecoder> decoder_;
-  GxRasterBufferLocal local_;           // for raw tiles
-  const GxRasterTile* held_ = nullptr;  // came, and its place is still ahead
-  bool is_last_block_ = false;          // nothing more is to be fetched
-  bool has_block_ = false;              // one waits in the buffer
-  int32_t last_count_ = 0;              // tiles of the block before
-  int32_t first_number_ = 0;            // of the band that names tiles with all bands
+  std::unique_ptr<TileDecoder>& decoder_;  // the stream's
+  GxRasterBufferLocal local_;              // for raw tiles
+  const GxRasterTile* held_ = nullptr;     // came, and its place is still ahead
+  bool is_last_block_ = false;             // nothing more is to be fetched
+  bool has_block_ = false;                 // one waits in the buffer
+  int32_t last_count_ = 0;                 // tiles of the block before
+  int32_t first_number_ = 0;               // of the band that names tiles with all bands
   int32_t failure_ = 0;
   void* own_pixels_ = nullptr;  // for callers without memory of their own
 };
