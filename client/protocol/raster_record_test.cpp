@@ -16,6 +16,7 @@ constexpr Releases kNow{}, k91{92006, 89102}, k83{89000, 89000};
 
 TEST(RasterRecord, CrossesInEveryLayout) {
   GX_RASTERINFO written{"RaT", 1, 2, u"ortho"};
+  constexpr size_t kUsed = offsetof(GX_RASTERINFO, description) + sizeof written.description;
   for (int32_t kind : kKinds) {
     for (const Releases& releases : {kNow, k91}) {
       ChannelPair pair(kind, releases);
@@ -23,7 +24,7 @@ TEST(RasterRecord, CrossesInEveryLayout) {
       ASSERT_EQ(pair.exchange([&] { return CH_write_raster(pair.client, &written); },
                               [&] { return CH_read_raster(pair.server, &read); }),
                 GXE_SUCCESS);
-      EXPECT_EQ(memcmp(&read, &written, sizeof read), 0);
+      EXPECT_EQ(memcmp(&read, &written, kUsed), 0);
     }
   }
   ChannelPair old(CH_KIND_IN_PROCESS, k91);

@@ -22,6 +22,13 @@ int32_t buffer(const GEOSGeometry* geometry, double distance, int quadrant_segme
   return TQ_TOO_MANY_POINTS;
 }
 
+// Lines to put a buffer around. Of a ring GEOS spares what lies within, and finds that wrongly when
+// the buffer is much wider than the ring.
+geos::Geometry make_lines(const Points& lines, GX_SYSTEM_POINT offset) {
+  Points open = open_rings(lines, true);
+  return geos::make(borrow(open, GX_LINE | GX_MULTIPART), offset);
+}
+
 int32_t deliver_buffer(const GX_SHAPE& source, const GEOSGeometry* area, GX_SYSTEM_POINT offset,
                        GX_SHAPE* target) {
   Points points = take(area, 2, offset);
@@ -88,13 +95,14 @@ class EarthBuffer {
 
   geos::Geometry geometry() {
     const int32_t type = base_type(source_);
-    if (type != GX_AREA) return geos::make(borrow(points_, type), kMiddle);
+    if (type == GX_POINT_SHAPE) return geos::make(borrow(points_, type), kMiddle);
+    if (type != GX_AREA) return make_lines(points_, kMiddle);
     // An outline that goes along a pole and the 180th meridian falls on itself here.
     const geos::Geometry raw = geos::make(points_, kMiddle);
     geos::Geometry area = raw ? valid_areas(raw.get()) : nullptr;
     // A tiny one at a pole has nothing but its outline.
     const bool is_lost = area && GEOSisEmpty_r(geos::context(), area.get()) == 1;
-    return is_lost ? geos::make(borrow(points_, GX_LINE), kMiddle) : std::move(area);
+    return is_lost ? make_lines(points_, kMiddle) : std::move(area);
   }
 
   bool reaches_pole(const GEOSGeometry* area) const {
@@ -222,7 +230,10 @@ int32_t plain_buffer(const GX_SHAPE& source, double distance, int segments, int3
   const double units = distance * source.coordref->xyunits;
   if (std::abs(units) > kHighLimit) return TQ_CORRIDOR_OUT_OF_RANGE;
   const GX_SYSTEM_POINT offset = geos::offset_of(source);
-  const geos::Geometry geometry = geos::make(source, offset);
+  const bool is_line = base_type(source) == GX_LINE || base_type(source) == GX_SIMPLE_LINE;
+  Points lines;
+  if (is_line) lines.xy.assign(source.points, source.points + source.num_points);
+  const geos::Geometry geometry = is_line ? make_lines(lines, offset) : geos::make(source, offset);
   if (!geometry) return TQ_INVALID_SHAPE;
   geos::Geometry area;
   if (int32_t code = buffer(geometry.get(), units, segments, max_pts, &area)) return code;

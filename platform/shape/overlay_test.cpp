@@ -190,6 +190,14 @@ TEST(Derive, MakesBuffersAndHulls) {
   EXPECT_EQ(TqShapeGenerateBuffer(point.get(), -1, 0, target.get()), 0);
   EXPECT_EQ(text_of(target), "nil");
 
+  // Much wider than the ring that it surrounds.
+  for (const char* text : {"LINESTRING (0 0, 10 0, 10 1, 0 0)", "LINESTRING (0 0, 9 0, 5 0, 0 0)",
+                           "LINESTRING (0 0, 1 1, 1 0, 0 0, 0 1, -1 1, 0 0)"}) {
+    const TestShape ring = shape(text);
+    ASSERT_EQ(TqShapeGenerateBuffer(ring.get(), 100, 0, target.get()), 0);
+    EXPECT_TRUE(TqShapeIsContaining(target.get(), ring.get())) << text;
+  }
+
   // A circle of 100 km around a place at 60 degrees north.
   const TestShape oslo = empty(1e9, 4326);
   ASSERT_EQ(TqShapeFromText(0, "POINT (10 60)", nullptr, oslo.get()), 0);

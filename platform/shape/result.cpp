@@ -42,30 +42,6 @@ void take_members(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT o
   }
 }
 
-// A line that ends where it begins has no ends, and others that meet it there would touch it in its
-// midst. Cut in two it is simple.
-Points cut_rings(Points lines) {
-  PointMap<int32_t> ends;
-  const GX_SHAPE all = borrow(lines, GX_LINE);
-  for_each_part(all, [&](Range line) {
-    ++ends[lines.xy[line.first]];
-    ++ends[lines.xy[line.end() - 1]];
-  });
-  Points result;
-  const auto add = [&](Range line) {
-    if (result.size()) result.add_separator(false, false);
-    result.add(lines, line);
-  };
-  for_each_part(all, [&](Range line) {
-    const GX_SYSTEM_POINT& first = lines.xy[line.first];
-    if (!(first == lines.xy[line.end() - 1]) || ends[first] == 2) return add(line);
-    const int32_t half = line.count / 2;
-    add({line.first, half + 1});
-    add({line.first + half, line.count - half});
-  });
-  return result;
-}
-
 }  // namespace
 
 Points take(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset) {
@@ -100,6 +76,31 @@ int32_t mend_areas(Points* points) {
   return 0;
 }
 
+Points open_rings(const Points& lines, bool all) {
+  Points copy = lines, result;
+  const GX_SHAPE view = borrow(copy, GX_LINE);
+  PointMap<int32_t> ends;
+  for_each_part(view, [&](Range line) {
+    ++ends[lines.xy[line.first]];
+    ++ends[lines.xy[line.end() - 1]];
+  });
+  const auto add = [&](Range line) {
+    if (result.size()) result.add_separator(lines.has_z(), lines.has_m());
+    result.add(lines, line);
+  };
+  for_each_part(view, [&](Range line) {
+    const GX_SYSTEM_POINT& first = lines.xy[line.first];
+    const bool is_ring = first == lines.xy[line.end() - 1];
+    if (!is_ring || (!all && ends[first] == 2)) return add(line);
+    int32_t other = line.first;
+    while (other < line.end() && lines.xy[other] == first) ++other;
+    if (other == line.end()) return add(line);
+    add({line.first, other + 1 - line.first});
+    add({other, line.end() - other});
+  });
+  return result;
+}
+
 geos::Geometry noded(const GEOSGeometry* lines) {
   return geos::Geometry(GEOSUnaryUnionPrec_r(geos::context(), lines, 1.0));
 }
@@ -109,7 +110,8 @@ Points simple_lines(const GX_SHAPE& source, bool join) {
   const geos::Geometry lines = geos::linework(source, offset);
   geos::Geometry result = lines ? noded(lines.get()) : nullptr;
   if (result && join) result.reset(GEOSLineMerge_r(geos::context(), result.get()));
-  return result ? cut_rings(take(result.get(), 1, offset)) : Points();
+  // Where others end on a ring's end they would touch it in its midst, for it has no ends.
+  return result ? open_rings(take(result.get(), 1, offset), false) : Points();
 }
 
 int32_t mend_lines(int32_t base_type, Points* points) {

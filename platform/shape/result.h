@@ -13,6 +13,9 @@ Points take(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset)
 // Null when GEOS fails.
 geos::Geometry valid_areas(const GEOSGeometry* areas);
 
+// Cuts lines that end where they begin in two: all, or those that others meet there.
+Points open_rings(const Points& lines, bool all);
+
 // Lines split where they cross, on whole units. Null when GEOS fails.
 geos::Geometry noded(const GEOSGeometry* lines);
 // The lines of a shape, split where they cross and joined again where only two of them meet when
