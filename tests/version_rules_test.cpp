@@ -254,10 +254,19 @@ TEST_F(Rules, TablesWithIndexesAndOtherNames) {
   EXPECT_EQ(GX_table_create_index(handle_, "parcels", "n", 0, 1, "by_n", nullptr), 0);
   EXPECT_EQ(run("CREATE INDEX mine ON parcels (n, id)"), 0);
   EXPECT_EQ(GX_table_create_mv_view(handle_, "parcels", "now"), 0);
-  EXPECT_EQ(GX_table_rename(handle_, "parcels", "lots"), 0);
+  EXPECT_EQ(GX_table_rename(handle_, "parcels", "lo\"ts"), 0);
   EXPECT_EQ(see(a), 0);
-  EXPECT_EQ(GX_stream_delete_row(stream_, "lots", rows_.begin()->first), 0);
-  EXPECT_EQ(GX_table_rename(handle_, "lots", "parcels"), 0);
+  EXPECT_EQ(GX_stream_delete_row(stream_, "lo\"ts", rows_.begin()->first), 0);
+  // A sub-select sees the state as well.
+  std::string table = "lo\"ts", where = "id IN (SELECT id FROM \"lo\"\"ts\" WHERE n = 5)";
+  const char* columns[] = {"id"};
+  char* tables[] = {table.data()};
+  GX_SQL_CONSTRUCT_A construct{1, tables, where.data()};
+  EXPECT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(GX_table_rename(handle_, "lo\"ts", "parcels"), 0);
   EXPECT_EQ(read(a).size(), 4u);
   EXPECT_EQ(run("SELECT * FROM now"), 0);
   EXPECT_EQ(GX_table_delete_index(handle_, "parcels", "by_n"), 0);

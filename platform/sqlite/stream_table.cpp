@@ -183,7 +183,8 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
           sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.filters.windows_of(i)));
   // Sub-selects see all rows, not those of a window.
   const auto add_named = [&](const std::u16string& table) {
-    if (sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), query.c_str(), 0) == 0)
+    const bool has_quotes = table.find_first_of(u"\"`") != table.npos;  // which SQL doubles
+    if (has_quotes || sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), query.c_str(), 0) == 0)
       add(quoted(table), other_rows(s, cursor.seen, table).select(cursor, OtherRows::For::kQuery));
   };
   if (cursor.seen.state > 0 || cursor.seen.differences) {
