@@ -67,10 +67,15 @@ class ByHand {
   }
 
   void load(int32_t count) {
-    run("DELETE FROM t; DELETE FROM i; BEGIN");
+    run("DELETE FROM t; DELETE FROM i");
+    add(1, count);
+  }
+  // Rows from `first` on, in one transaction.
+  void add(int32_t first, int32_t count) {
+    run("BEGIN");
     sqlite3_stmt* row = prepare("INSERT INTO t VALUES (?,?,?,?)");
     sqlite3_stmt* entry = prepare("INSERT INTO i VALUES (?,?,?,?,?)");
-    for (int32_t id = 1; id <= count; ++id) {
+    for (int32_t id = first; id < first + count; ++id) {
       const Place p = place(id);
       sqlite3_bind_int(row, 1, id);
       sqlite3_bind_text(row, 2, p.name, -1, SQLITE_STATIC);
@@ -159,12 +164,12 @@ class Library {
     add(1, count);
   }
   // Rows from `first` on, in one transaction.
-  void add(int32_t first, int32_t count) {
+  void add(int32_t first, int32_t count, bool buffered = true) {
     check(GX_connection_start_transaction(connection_));
     const char* columns[] = {"id", "name", "number", "shape"};
     check(GX_stream_set_state64(stream_, state, -1, 0));
     check(GX_stream_insert_table(stream_, "t", 4, columns));
-    check(GX_stream_set_write_mode(stream_, 1));
+    check(GX_stream_set_write_mode(stream_, buffered));
     int32_t id = 0;
     uint16_t present = GX_VALUE_PRESENT;
     Place p;
@@ -216,6 +221,7 @@ class Library {
 
   GX_CONNECTION* connection() { return connection_; }
   GX_STREAM* stream() { return stream_; }
+  GX_SHAPE* shape() { return shape_; }
   int64_t state = 0;  // at which rows are read and written
 
  private:

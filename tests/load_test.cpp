@@ -22,6 +22,26 @@ class Loads : public kob::test::Places {
     const int32_t closed = GX_stream_close(stream_, 1);
     return status ? status : closed;
   }
+  // Rows from an id on go to other places, twice in the same block. Then each fifth of the first 50
+  // goes nowhere, in a block that is too small for more than the triggers.
+  static constexpr int32_t kFew = 50;
+  int32_t move(int32_t first, int32_t count) {
+    const char* column = "shape";
+    int32_t id = 0, status = GX_connection_start_transaction(handle_);
+    if (!status) status = GX_stream_update_row(stream_, "places", &id, 1, &column);
+    if (!status) status = GX_stream_set_write_mode(stream_, 1);
+    for (int32_t i = 0; i < 2 * count + kFew && !status; ++i) {
+      if (i == 2 * count) status = GX_stream_flush_buffered_writes(stream_);
+      id = first + i % count;
+      const GX_POINT point{id * 53 % 1000 / 10.0 + i / count, id * 17 % 997 / 20.0};
+      if (!status) status = GX_shape_generate_point(1, &point, nullptr, nullptr, shape_);
+      const bool has_place = id % 5 != 0 || i < 2 * count;
+      if (!status) status = GX_stream_set_shape(stream_, 1, has_place ? shape_ : nullptr);
+      if (!status) status = GX_stream_execute(stream_);
+    }
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
   std::string ask(const char* sql) {
     char text[200] = "";
     EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
@@ -111,6 +131,70 @@ TEST_F(Loads, ComeIntoLayersWithContentToo) {
   ASSERT_EQ(load(8001, 2000), 0);
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
   expect_sound(7110);
+}
+
+// Each row that has a place is in the index, there, and no other is.
+TEST_F(Loads, MoveRowsAllAtOnce) {
+  constexpr int32_t kCount = 9000;
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(load(1, kCount), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  const auto expect_moved = [this](int32_t with_place) {
+    const std::string count = std::to_string(with_place);
+    EXPECT_EQ(ask("SELECT count(*) FROM places WHERE shape IS NOT NULL"), count);
+    EXPECT_EQ(ask("SELECT count(*) FROM kob_index_1"), count);
+    EXPECT_EQ(ask("SELECT rtreecheck('kob_index_1')"), "ok");
+    EXPECT_EQ(ask("SELECT count(*) FROM places p JOIN kob_index_1 i ON i.id = p.id WHERE "
+                  "kob_extent(shape, 0, 1) BETWEEN minx AND maxx AND kob_extent(shape, 1, 1) "
+                  "BETWEEN miny AND maxy"),
+              count);
+  };
+  int32_t first = 1, without_place = 0;
+  for (const int32_t count : {kFew, 200, 5000}) {  // into the tree, and in a new one
+    SCOPED_TRACE(count);
+    ASSERT_EQ(move(first, count), 0);
+    EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+    expect_moved(kCount - without_place);
+    ASSERT_EQ(move(first, count), 0);
+    EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+    first += count;
+    without_place += kFew / 5;
+    expect_moved(kCount - without_place);
+  }
+}
+
+// For large blocks the layer's own triggers are silent. Those of others never are, and a result
+// that is being read meanwhile can still look into further tables.
+TEST_F(Loads, LeaveOtherTriggersAndReadersAlone) {
+  ASSERT_EQ(run("CREATE TABLE seen (id integer)"), 0);
+  GX_STREAM* reader = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &reader), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  constexpr int kNumbers = 20000;
+  ASSERT_EQ(GX_stream_prepare_sql(reader,
+                                  "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
+                                  "WHERE i < 20000) SELECT i, (SELECT count(*) FROM seen WHERE id "
+                                  "< i) FROM n"),
+            0);
+  ASSERT_EQ(GX_stream_execute(reader), 0);
+  ASSERT_EQ(GX_stream_fetch(reader), 0);
+  ASSERT_EQ(load(1, 3000), 0);
+  int numbers = 1, status = 0;
+  while (!(status = GX_stream_fetch(reader))) ++numbers;
+  EXPECT_EQ(status, GXE_STREAM_FINISHED);
+  EXPECT_EQ(numbers, kNumbers);
+  GX_stream_free(reader);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  expect_sound(3000);
+
+  ASSERT_EQ(run("CREATE TRIGGER other AFTER INSERT ON places BEGIN INSERT INTO seen VALUES "
+                "(NEW.id); END"),
+            0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(load(3001, 3000), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  expect_sound(6000);
+  EXPECT_EQ(ask("SELECT count(*) FROM seen"), "3000");
 }
 
 // The disk becomes full, sooner or later: in the rows, in the index, in the commit.

@@ -80,6 +80,7 @@ class RowsIn {
   int32_t receive_block(Session& s);
   bool next_row(Session& s, int32_t* status);
   void skip_rest(Session& s);
+  int32_t num_left() const { return SB_get_object_count(block_.get()); }  // of the block
 
   // The buffer of a column, which is malloc's and grows: it has the value of a large object, and
   // for others it is the database's to use until the next row.

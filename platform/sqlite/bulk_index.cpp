@@ -4,8 +4,10 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <utility>
 
+#include "client/shape/feature/sqlite_blob.h"
 #include "platform/sqlite/archives.h"
 #include "platform/sqlite/layers.h"
 #include "platform/sqlite/sql_function.h"
@@ -32,10 +34,9 @@ void gathered(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 // SQLite keeps the pages that a statement changes, in case that it fails: so one statement, not one
 // for each entry. In the order of tiles they change few pages.
-bool add_few(Session& s, const IndexLoad& load) {
+bool add_few(Session& s, IndexLoad load) {
   constexpr size_t kTile = 40;  // about a node
-  IndexLoad sorted = load;
-  sort_into_tiles(sorted.entries, kTile);
+  sort_into_tiles(load.entries, kTile);
   const std::string sql =
       "WITH RECURSIVE place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM place WHERE i + 1 < ?2) "
       "INSERT INTO " +
@@ -47,28 +48,45 @@ bool add_few(Session& s, const IndexLoad& load) {
     add_function<gathered>(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY);
     add = s.database.prepare(sql);
   }
-  sqlite3_bind_pointer(add.get(), 1, &sorted, "kob::sqlite::IndexLoad", nullptr);
-  const bool done = add.ok() && add.bind(2, static_cast<int64_t>(sorted.entries.size())).run();
+  sqlite3_bind_pointer(add.get(), 1, &load, "kob::sqlite::IndexLoad", nullptr);
+  const bool done = add.ok() && add.bind(2, static_cast<int64_t>(load.entries.size())).run();
   sqlite3_clear_bindings(add.get());
   return done;
 }
 
-// REPLACE takes rows away of which no trigger hears, and their entries stay until another row gets
-// the id.
-bool remove_stale(Session& s, const IndexLoad& load) {
-  const std::string rows = quoted(load.tree + u"_rowid");
+// A row that was moved more than once has its last place.
+void keep_last(std::vector<IndexEntry>* entries) {
+  if (std::ranges::adjacent_find(*entries, std::ranges::greater_equal{}, &IndexEntry::id) ==
+      entries->end())
+    return;
+  std::ranges::stable_sort(*entries, {}, &IndexEntry::id);
+  const auto is_same = [](const IndexEntry& a, const IndexEntry& b) { return a.id == b.id; };
+  entries->erase(entries->begin(), std::unique(entries->rbegin(), entries->rend(), is_same).base());
+}
+
+// The rows that have an entry already, in order: those that are moved, and those whose id belonged
+// to a row that REPLACE took away, of which no trigger hears.
+bool find_present(Session& s, const std::u16string& tree, const std::vector<IndexEntry>& entries,
+                  std::vector<int64_t>* present) {
+  const std::string rows = quoted(tree + u"_rowid");
   Statement last = s.database.prepare("SELECT ifnull(max(rowid), ?) FROM " + rows);
   if (!last.bind(1, INT64_MIN).step()) return false;
   const int64_t greatest = last.number(0);
   last.reset();
-  Statement find = s.database.prepare("SELECT 1 FROM " + rows + " WHERE rowid = ?"),
-            remove = s.database.prepare("DELETE FROM " + quoted(load.tree) + " WHERE rowid = ?");
-  for (const IndexEntry& entry : load.entries) {
+  Statement find = s.database.prepare("SELECT 1 FROM " + rows + " WHERE rowid = ?");
+  for (const IndexEntry& entry : entries) {
     if (entry.id > greatest) continue;
-    const bool is_there = find.bind(1, entry.id).step();
+    if (find.bind(1, entry.id).step()) present->push_back(entry.id);
     find.reset();
-    if (!is_there) continue;
-    if (!remove.bind(1, entry.id).run()) return false;
+  }
+  std::ranges::sort(*present);
+  return true;
+}
+
+bool remove(Session& s, const std::u16string& tree, const std::vector<int64_t>& rows) {
+  Statement remove = s.database.prepare("DELETE FROM " + quoted(tree) + " WHERE id = ?");
+  for (const int64_t row : rows) {
+    if (!remove.bind(1, row).run()) return false;
     remove.reset();
   }
   return true;
@@ -76,12 +94,25 @@ bool remove_stale(Session& s, const IndexLoad& load) {
 
 bool store(Session& s, const IndexLoad& load) {
   constexpr int64_t kLarger = 20;  // to write an entry anew takes so much less than to enter one
-  if (load.index && !remove_stale(s, load)) return false;
-  RTree tree(s.database, load.tree);
-  const auto size = static_cast<int64_t>(load.entries.size());
-  if (!tree.ok() || size * kLarger < tree.size()) return add_few(s, load);
-  const bool all_fit = size + tree.size() <= 2 * static_cast<int64_t>(IndexLoad::kMost);
-  return tree.add(load.entries, all_fit ? RTree::Old::kSorted : RTree::Old::kStay);
+  std::vector<IndexEntry> entries = load.entries;
+  std::vector<int64_t> present;
+  if (load.index) {
+    keep_last(&entries);
+    if (!find_present(s, load.tree, entries, &present)) return false;
+    std::erase_if(entries, [](const IndexEntry& entry) { return entry.is_empty(); });
+  }
+  const auto size = static_cast<int64_t>(entries.size()),
+             changes = size + static_cast<int64_t>(present.size());
+  bool is_large = false;
+  if (RTree tree(s.database, load.tree); tree.ok()) {
+    is_large = changes * kLarger >= tree.size();
+    if (is_large && size + tree.size() <= 2 * static_cast<int64_t>(IndexLoad::kMost))
+      return tree.add(std::move(entries), RTree::Old::kSorted, present);
+  }
+  if (!remove(s, load.tree, present)) return false;
+  if (entries.empty()) return true;
+  return is_large ? RTree(s.database, load.tree).add(std::move(entries), RTree::Old::kStay)
+                  : add_few(s, {load.index, load.tree, std::move(entries)});
 }
 
 // With the transaction SQLite may give up what the session has gathered for it.
@@ -125,8 +156,15 @@ void begin_bulk(Session& s, int32_t index) {
       " WHERE 0 UNION ALL SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
       " WHERE tbl_name = table_name COLLATE NOCASE AND (type = 'trigger' AND name NOT LIKE "
       "'kob~_%' ESCAPE '~' OR type = 'table' AND sql LIKE '%CONFLICT%REPLACE%') LIMIT 1");
-  if (others.ok() && !others.step() && others.code() == SQLITE_DONE)
-    s.bulk.push_back({index, index_name(index), {}});
+  if (!others.ok() || others.step() || others.code() != SQLITE_DONE) return;
+  Statement triggers = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
+      " WHERE tbl_name = table_name COLLATE NOCASE AND (type = 'trigger' AND name NOT IN "
+      "('kob_insert_" +
+      id + "', 'kob_replace_" + id + "', 'kob_update_" + id + "', 'kob_delete_" + id +
+      "') OR type = 'table' AND sql LIKE '%CONFLICT%') LIMIT 1");
+  const bool is_alone = index > 0 && !triggers.step() && triggers.code() == SQLITE_DONE;
+  s.bulk.push_back({index, index_name(index), {}, 0, is_alone});
 }
 
 void begin_own_bulk(Session& s, std::u16string_view target, const GX_STREAM_ROW& row) {
@@ -179,6 +217,42 @@ int32_t gather(Session& s, IndexLoad& load, const GX_STREAM_ROW& row) {
   load.entries.push_back(index_entry(id, {sides[0], sides[2], sides[1], sides[3]}));
   load.last_id = std::max(load.last_id, id);
   return GXE_SUCCESS;
+}
+
+int32_t gather(Session& s, IndexLoad& load, int64_t id, const void* shape, int32_t length) {
+  double envelope[4] = {1, 1, 0, 0};  // of nothing
+  if (shape) {
+    const LayerPtr layer = layer_by_id(s, load.index);
+    GX_SHAPE reference{};
+    if (layer) reference.coordref = layer->info.coordref;
+    const int32_t status = layer ? GXS_sqliteblob_get_extent(shape, length, &reference, envelope)
+                                 : GXE_LAYER_NOT_FOUND;
+    if (status) return status;
+  }
+  load.entries.push_back(index_entry(id, envelope));
+  return GXE_SUCCESS;
+}
+
+SilentTriggers::SilentTriggers(Session& s, int32_t layer, int32_t rows) : session_(s) {
+  constexpr int32_t kWorthIt = 100;
+  if (!layer || rows < kWorthIt || !s.database.in_transaction()) return;
+  // A result that is being read could not look into further tables.
+  for (sqlite3_stmt* one = nullptr; (one = sqlite3_next_stmt(s.database.get(), one));)
+    if (sqlite3_stmt_busy(one)) return;
+  // The triggers of rows that are changed must not gather what one of them may take back.
+  const bool is_new = !bulk_of(s, layer);
+  begin_bulk(s, layer);
+  const IndexLoad* load = bulk_of(s, layer);
+  if (!load || !load->is_alone) {
+    if (is_new && load) s.bulk.pop_back();
+    return;
+  }
+  s.silent_layer = layer;
+  sqlite3_db_config(s.database.get(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
+}
+SilentTriggers::~SilentTriggers() {
+  if (std::exchange(session_.silent_layer, 0))
+    sqlite3_db_config(session_.database.get(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);
 }
 
 void begin_copy(Session& s) {

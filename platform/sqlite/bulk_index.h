@@ -6,6 +6,10 @@
 //
 // What is gathered is written before anything else than further rows is done, so that nobody sees
 // the table without its index, and the commit fails when it can't be.
+//
+// The entries come from the triggers of the layer. But for the sake of a trigger, which may fail,
+// SQLite saves the pages that each row changes, and that takes longer than the row. So the rows of
+// a block come without triggers where only the layer's own would hear of them (SilentTriggers).
 #ifndef KOB_PLATFORM_SQLITE_BULK_INDEX_H_
 #define KOB_PLATFORM_SQLITE_BULK_INDEX_H_
 
@@ -28,7 +32,8 @@ struct IndexLoad {
   int32_t index = 0;
   std::u16string tree;
   std::vector<IndexEntry> entries;
-  int64_t last_id = 0;  // for rows of the application that have none
+  int64_t last_id = 0;    // for rows of the application that have none
+  bool is_alone = false;  // nothing else hears of new rows in the table
 
   static constexpr size_t kMost = 4'000'000;  // 100 MB, and several times that while it is written
   bool is_full() const { return entries.size() >= kMost; }
@@ -48,6 +53,22 @@ IndexLoad* bulk_of(Session& s, int32_t index);  // or null
 void begin_own_bulk(Session& s, std::u16string_view target, const GX_STREAM_ROW& row);
 IndexLoad* own_bulk_of(Session& s, std::u16string_view target);  // or null
 int32_t gather(Session& s, IndexLoad& load, const GX_STREAM_ROW& row);
+// A row that has come or moved without triggers. Its shape is null, or as the store has it.
+int32_t gather(Session& s, IndexLoad& load, int64_t id, const void* shape, int32_t length);
+
+// While it lives, the rows of a block are inserted or changed without triggers if they can be, and
+// Session::silent_layer is set. Statements have to be prepared anew for it, so a block must be
+// worth that.
+class SilentTriggers {
+ public:
+  SilentTriggers(Session& s, int32_t layer, int32_t rows);
+  ~SilentTriggers();
+  SilentTriggers(const SilentTriggers&) = delete;
+
+ private:
+  Session& session_;
+};
+
 // Makes room for further rows.
 int32_t write_full_loads(Session& s);
 // Writes what was gathered. A failure keeps it, for the next attempt; when SQLite has rolled back

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <optional>
 #include <utility>
 
@@ -269,6 +270,7 @@ int32_t Cursor::bind_shape(int16_t column, int place) {
   if (status == GXE_SUCCESS && shape->anno) status = add_anno_text(*shape, &blob, &length);
   if (status == GXE_SUCCESS)
     statement.lend_bytes(place, {blob.blob_buffer, static_cast<size_t>(length)});
+  shape_length_ = length;
   return status;
 }
 
@@ -458,10 +460,40 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   if (!done) status = s.dbms_error();
   statement.reset();
   if (status) return status;
-  if (s.database.num_changed() > 0) return GXE_SUCCESS;
+  if (s.database.num_changed() > 0) return s.silent_layer ? gather_entry(s) : GXE_SUCCESS;
   return has_callers_id ? s.error(GXE_DBMS_ERROR, SQLITE_CONSTRAINT_PRIMARYKEY,
                                   u"UNIQUE constraint failed: the id of the row is taken")
                         : when_none;
+}
+
+int16_t Cursor::shape_column() const {
+  int16_t i = 0;
+  while (i < row.num_columns && !layers_[i]) ++i;
+  return i;
+}
+
+// The one whose index could get the entries of a block's rows without its triggers, or 0.
+int32_t Cursor::layer_to_gather(const Session& s) const {
+  const int16_t shape = shape_column();
+  if (shape == row.num_columns || inserts_at_state) return 0;
+  const GX_LAYERINFO& layer = layers_[shape]->info;
+  if (inserts()) return layer.layer_id;
+  if (!std::string_view(statement.sql()).starts_with("UPDATE")) return 0;
+  const auto is_id = [&](const GX_COLUMN_DEF& column) {
+    return s.database.key_column(view(layer.table), view(column.column_name)).is_key != 0;
+  };
+  // The last column says which row is changed.
+  return std::any_of(columns_.begin(), columns_.end() - 1, is_id) ? 0 : layer.layer_id;
+}
+
+// The layer of which the triggers are silent is the only one of its table.
+int32_t Cursor::gather_entry(Session& s) {
+  int64_t id = s.database.last_id();
+  if (!inserts()) memcpy(&id, row.values[row.num_columns - 1], sizeof id);
+  const int16_t column = shape_column();
+  const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
+  return gather(s, *bulk_of(s, s.silent_layer), id,
+                is_there ? rows_in_.buffer(column).blob_buffer : nullptr, shape_length_);
 }
 
 bool Cursor::inserts() const {
@@ -470,8 +502,9 @@ bool Cursor::inserts() const {
 
 // New rows of a transaction can have their index later: nobody else sees them before the commit.
 int32_t Cursor::prepare_bulk(Session& s) {
+  if (!inserts()) return end_bulk(s);  // its rows may be changed now
   if (int32_t status = write_full_loads(s)) return status;
-  if (!inserts() || !s.database.in_transaction()) return GXE_SUCCESS;
+  if (!s.database.in_transaction()) return GXE_SUCCESS;
   for (const LayerPtr& layer : layers_)
     if (layer) begin_bulk(s, inserts_at_state ? -layer->id() : layer->id());
   if (!target.empty()) begin_archive_load(s, target);
@@ -484,6 +517,7 @@ int32_t Cursor::write_block(Session& s) {
   if (int32_t status = rows_in_.receive_block(s)) return status;
   int32_t status = prepare_bulk(s);
   if (!status) {
+    const SilentTriggers silent(s, layer_to_gather(s), rows_in_.num_left());
     std::vector<size_t> gathered;
     for (const IndexLoad& load : s.bulk) gathered.push_back(load.entries.size());
     status = s.whole([&] { return write_received(s); });

@@ -125,6 +125,9 @@ class Cursor {
   int32_t bind_parameters();
   int32_t bind_row();
   int32_t prepare_bulk(Session& s);
+  int16_t shape_column() const;  // the first one, or as many as there are columns
+  int32_t layer_to_gather(const Session& s) const;
+  int32_t gather_entry(Session& s);
 
   Result result_{statement};
   bool is_ahead_whole_ = false;  // the rows that were read to describe the result are all of it
@@ -134,6 +137,7 @@ class Cursor {
   } ahead_since_;
   std::vector<GX_COLUMN_DEF> columns_;
   std::vector<LayerPtr> layers_;  // of shape columns
+  int32_t shape_length_ = 0;      // of the one that was bound last
   std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
   int32_t raster_ = 0;
   std::vector<int32_t> masks_;

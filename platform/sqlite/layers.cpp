@@ -581,7 +581,8 @@ void add_layer_functions(Session& s) {
   add_function<mask>(s.database.get(), "kob_mask", 3, kForQueries, &s);
   add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
   add_function<hash>(s.database.get(), "kob_hash", -1, kFlags | SQLITE_DETERMINISTIC);
-  add_function<side>(s.database.get(), "kob_side", 3, kForQueries, &s);
+  // While a statement runs, a filter stays as it is: SQLite asks once, not for each row.
+  add_function<side>(s.database.get(), "kob_side", 3, kForQueries | SQLITE_DETERMINISTIC, &s);
 }
 
 namespace {

@@ -140,13 +140,21 @@ bool RTree::remove(const std::vector<int64_t>& nodes) {
   return true;
 }
 
-bool RTree::add(std::vector<IndexEntry> entries, Old old) {
+bool RTree::add(std::vector<IndexEntry> entries, Old old, const std::vector<int64_t>& gone) {
   std::vector<IndexEntry> nodes;  // of a level that has no other above it yet
   std::vector<int64_t> passed;
   if (old == Old::kStay && root_.depth > 0) {
     if (!take(root_, root_.depth - 1, &nodes, &passed) || !remove(passed)) return false;
   } else if (!is_empty()) {
+    const size_t size = entries.size();
     if (!take(root_, root_.depth, &entries, &passed) || !clear()) return false;
+    const auto is_gone = [&gone](const IndexEntry& e) {
+      return std::ranges::binary_search(gone, e.id);
+    };
+    if (!gone.empty())
+      entries.erase(
+          std::remove_if(entries.begin() + static_cast<ptrdiff_t>(size), entries.end(), is_gone),
+          entries.end());
   }
   if (nodes.empty() && entries.size() <= most()) {
     std::vector<std::pair<int64_t, int64_t>> rows;

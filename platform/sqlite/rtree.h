@@ -21,6 +21,8 @@ namespace kob::sqlite {
 struct IndexEntry {
   int64_t id;
   float min_x, max_x, min_y, max_y;  // rounded outwards
+  // Of a row without a place: it has no entry in the tree.
+  bool is_empty() const { return min_x > max_x; }
 };
 IndexEntry index_entry(int64_t id, const double (&envelope)[4]);
 
@@ -39,9 +41,10 @@ class RTree {
 
   bool clear();
   // Entries with new ids get leaves of their own, and the levels above all leaves are written anew.
-  // The old entries stay in their leaves, or are sorted with the new ones.
+  // The old entries stay in their leaves, or are sorted with the new ones; then those of the rows
+  // `gone`, which are in order, are left out.
   enum class Old { kStay, kSorted };
-  bool add(std::vector<IndexEntry> entries, Old old);
+  bool add(std::vector<IndexEntry> entries, Old old, const std::vector<int64_t>& gone = {});
 
  private:
   struct Node {

@@ -113,6 +113,7 @@ class Session : public server::Session {
   int64_t schema_version = 0;
   int32_t layers_stamp = 0;     // another one whenever the schema was
   std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded
+  int32_t silent_layer = 0;     // whose triggers don't enter the rows that come (SilentTriggers)
   bool copies = false;          // a transaction is open that no client began
   int32_t copy_failure = 0;     // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
