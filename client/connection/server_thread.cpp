@@ -90,23 +90,19 @@ bool takes_wide_names(const Login& login) {
   return login.release == 0 || login.release >= kFirstWideRelease;
 }
 
-int32_t write_database(LO_HANDLE pipe, const Login& login) {
-  const Text database = login.database.empty() ? u"kob" : login.database;
-  if (takes_wide_names(login)) return LO_write_nstring(pipe, database.c_str());
-  return LO_write_string(pipe, narrow(database).value_or("kob").c_str());
-}
-
+// All at once, so that the server is not woken for each item.
 bool write_login(LO_HANDLE pipe, const Login& login) {
   const std::string& password = login.packed_password.empty() ? kNoPassword : login.packed_password;
-  return !(LO_write_long(pipe, static_cast<int32_t>(password.size()) + 1) ||
-           LO_write_string(pipe, password.c_str()) || LO_write_long(pipe, 5) ||
-           LO_write_long(pipe, 0) || LO_write_string(pipe, login.home.c_str()) ||
-           LO_write_long(pipe, getpid()) || LO_write_long(pipe, 0) || write_database(pipe, login) ||
-           LO_write_long(pipe, -302) ||
-           LO_write_long(pipe, static_cast<int32_t>(std::time(nullptr))) ||
-           LO_write_string(pipe, "Win32") || LO_write_string(pipe, login.host.c_str()) ||
-           (takes_wide_names(login) && LO_write_nstring(pipe, login.owner.c_str())) ||
-           LO_write_long(pipe, static_cast<int32_t>(syscall(SYS_gettid))));
+  const Text database = login.database.empty() ? u"kob" : login.database;
+  const bool wide = takes_wide_names(login);
+  pipe::Parcel parcel;
+  parcel.add(static_cast<int32_t>(password.size()) + 1).add(password).add(5).add(0);
+  parcel.add(login.home).add(getpid()).add(0);
+  wide ? parcel.add(database) : parcel.add(narrow(database).value_or("kob"));
+  parcel.add(-302).add(static_cast<int32_t>(std::time(nullptr))).add("Win32").add(login.host);
+  if (wide) parcel.add(login.owner);
+  parcel.add(static_cast<int32_t>(syscall(SYS_gettid)));
+  return parcel.send(pipe);
 }
 
 template <size_t N>

@@ -98,7 +98,8 @@ bool Presence::take_place() {
   while (true) {
     file_ = open(sessions_path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, store.st_mode & 0777);
     if (file_ < 0) return false;
-    if (struct stat made{}; fstat(file_, &made) == 0 && made.st_uid == geteuid())
+    if (struct stat made{}; fstat(file_, &made) == 0 && made.st_uid == geteuid() &&
+                            (made.st_mode ^ store.st_mode) & 0777)
       fchmod(file_, store.st_mode & 0777);  // whatever the mask of the process says
     off_t place = 1;
     while (!take(file_, place, 1))

@@ -11,6 +11,8 @@
 #include <cstdio>
 #include <thread>
 
+#include "client/base/system/password.h"
+
 namespace {
 
 constexpr int kWaitMs = 10000;
@@ -104,6 +106,30 @@ int32_t read(LO_HANDLE pipe, std::string* text, size_t limit) {
 }
 int32_t read(LO_HANDLE pipe, Text* text, size_t limit) {
   return read_text(pipe, text, limit);
+}
+
+Parcel::~Parcel() {
+  password::wipe(bytes_);
+}
+Parcel& Parcel::add(int32_t number) {
+  bytes_.append(reinterpret_cast<const char*>(&number), sizeof number);
+  return *this;
+}
+template <class Char>
+Parcel& Parcel::add_text(std::basic_string_view<Char> text) {
+  has_empty_text_ |= text.empty();
+  add(static_cast<int32_t>(text.size()));
+  bytes_.append(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(Char));
+  return *this;
+}
+Parcel& Parcel::add(std::string_view text) {
+  return add_text(text);
+}
+Parcel& Parcel::add(TextView text) {
+  return add_text(text);
+}
+bool Parcel::send(LO_HANDLE pipe) const {
+  return !has_empty_text_ && write_all(pipe, bytes_.data(), bytes_.size());
 }
 
 bool wait_readable(LO_HANDLE pipe, int milliseconds) {

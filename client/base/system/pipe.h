@@ -39,6 +39,23 @@ namespace kob::pipe {
 // -1 for a text of more than `limit` bytes or units.
 int32_t read(LO_HANDLE pipe, std::string* text, size_t limit);
 int32_t read(LO_HANDLE pipe, Text* text, size_t limit);
+// Items that go out together, so that the other side is woken once.
+class Parcel {
+ public:
+  ~Parcel();  // wipes what may be secret
+  Parcel& add(int32_t number);
+  Parcel& add(std::string_view text);
+  Parcel& add(TextView text);
+  // False when the other side is gone, or a text was empty.
+  bool send(LO_HANDLE pipe) const;
+
+ private:
+  template <class Char>
+  Parcel& add_text(std::basic_string_view<Char> text);
+  std::string bytes_;
+  bool has_empty_text_ = false;
+};
+
 // Waits until there is something to read or the other side is gone. False after the time.
 bool wait_readable(LO_HANDLE pipe, int milliseconds);
 

@@ -30,6 +30,16 @@ TEST(Pipe, ItemsHaveTheirFixedBytes) {
   EXPECT_EQ(std::string(bytes, 21), expected);
 }
 
+TEST(Pipe, ItemsGoOutTogether) {
+  Pair pair;
+  EXPECT_TRUE(kob::pipe::Parcel().add(-2).add("abc").add(u"ab").send(pair.ends[0]));
+  EXPECT_FALSE(kob::pipe::Parcel().add(1).add("").send(pair.ends[0]));
+  char bytes[64];
+  const std::string expected("\xfe\xff\xff\xff\3\0\0\0abc\2\0\0\0a\0b\0", 19);
+  ASSERT_EQ(recv(pair.ends[1], bytes, sizeof bytes, 0), 19);
+  EXPECT_EQ(std::string(bytes, 19), expected);
+}
+
 TEST(Pipe, ReadersRefuseWhatCantBeTrue) {
   for (int32_t length : {0, -1, INT32_MIN, 200}) {
     Pair pair;
