@@ -39,11 +39,11 @@ bool Login::skip_number() {
   return !LO_read_long(from_client_, &value);
 }
 bool Login::skip_text() {
-  const auto text = std::make_unique<char[]>(GXS_MAX_PIPE_TEXT + 1);
+  const auto text = std::make_unique_for_overwrite<char[]>(GXS_MAX_PIPE_TEXT + 1);
   return !LO_read_string(from_client_, text.get());
 }
 bool Login::skip_wide_text() {
-  const auto text = std::make_unique<WChar[]>(GXS_MAX_PIPE_TEXT + 1);
+  const auto text = std::make_unique_for_overwrite<WChar[]>(GXS_MAX_PIPE_TEXT + 1);
   return !LO_read_nstring(from_client_, text.get());
 }
 
