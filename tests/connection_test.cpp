@@ -326,6 +326,19 @@ TEST_F(Connections, TakeTheIsolationThatTheyHave) {
   }
 }
 
+TEST_F(Connections, WhoWaitsForOthersWaitsForANewConnection) {
+  ASSERT_EQ(GX_connection_set_concurrency(handle_, GX_LOCK_POLICY), GXE_SUCCESS);
+  std::atomic<bool> is_over = false;
+  std::thread other([&] {
+    for (int32_t interval; !is_over;)
+      ASSERT_EQ(GX_connection_get_transaction_autocommit(handle_, &interval), GXE_SUCCESS);
+  });
+  GX_ERROR_A error;
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(GX_connection_reconnect(handle_, &error), GXE_SUCCESS);
+  is_over = true;
+  other.join();
+}
+
 TEST_F(Connections, BadHandlesAreTold) {
   EXPECT_EQ(GX_connection_start_transaction(nullptr), GXE_BAD_CONNECTION);
   EXPECT_EQ(GX_connection_start_transaction(reinterpret_cast<GX_CONNECTION*>(0x1234)),

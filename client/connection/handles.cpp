@@ -151,16 +151,23 @@ ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Wait wait)
     return;
   }
   const uint32_t life = handle->life.load(std::memory_order_acquire);
-  status_ = is_alive(life) ? check_kind(*handle, kinds) : GXE_BAD_CONNECTION;
-  if (status_) return;
+  const auto check = [&] {
+    return is_alive(life) && handle->life.load(std::memory_order_acquire) == life
+               ? check_kind(*handle, kinds)
+               : GXE_BAD_CONNECTION;
+  };
+  status_ = check();
+  // A handle is empty while its connection is opened anew. Who waits for others waits for that,
+  // too.
+  const bool may_come = status_ == GXE_BAD_CONNECTION && is_alive(life) &&
+                        handle->concurrency.policy() == GX_LOCK_POLICY;
+  if (status_ && !may_come) return;
   if (wait == kAlways) {
     handle->concurrency.wait(&locked_);
-  } else {
-    status_ = handle->concurrency.enter(&locked_);
+  } else if (int32_t status = handle->concurrency.enter(&locked_)) {
+    status_ = status;
   }
-  if (!locked_) return;
-  status_ = handle->life.load(std::memory_order_acquire) == life ? check_kind(*handle, kinds)
-                                                                 : GXE_BAD_CONNECTION;
+  if (locked_) status_ = check();
 }
 
 }  // namespace kob
