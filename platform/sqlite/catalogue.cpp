@@ -146,14 +146,16 @@ struct Renamed {
   int64_t layer;
   std::u16string from, to, column;
 };
+// Each connection asks: so the triggers are read once, whatever their number.
 std::vector<Renamed> find_renamed(Session& s) {
   std::vector<Renamed> renamed;
   Statement row = s.database.prepare(
-      "SELECT layer_id, table_name, t.tbl_name, c.name FROM kob_layers JOIN sqlite_schema t ON "
-      "t.type = 'trigger' AND t.name = 'kob_insert_' || layer_id JOIN "
-      "pragma_table_info(t.tbl_name) "
-      "c ON instr(t.sql, 'kob_extent(NEW.\"' || replace(c.name, '\"', '\"\"') || '\",') WHERE "
-      "table_name <> t.tbl_name OR spatial_column <> c.name");
+      "SELECT layer_id, table_name, t.tbl_name, c.name FROM sqlite_schema t CROSS JOIN kob_layers "
+      "ON layer_id = CAST(substr(t.name, 12) AS INTEGER) AND t.name = 'kob_insert_' || layer_id "
+      "CROSS JOIN pragma_table_info(t.tbl_name) c ON instr(t.sql, 'kob_extent(NEW.\"' || "
+      "replace(c.name, '\"', '\"\"') || '\",') WHERE t.type = 'trigger' AND t.name GLOB "
+      "'kob_insert_*' AND (table_name <> t.tbl_name OR NOT instr(t.sql, 'kob_extent(NEW.\"' || "
+      "replace(spatial_column, '\"', '\"\"') || '\",'))");
   while (row.ok() && row.step())
     renamed.push_back({row.number(0), row.text(1), row.text(2), row.text(3)});
   return renamed;

@@ -147,6 +147,7 @@ bool RTree::add(std::vector<IndexEntry> entries, Old old, const std::vector<int6
     if (!take(root_, root_.depth - 1, &nodes, &passed) || !remove(passed)) return false;
   } else if (!is_empty()) {
     const size_t size = entries.size();
+    entries.reserve(size + static_cast<size_t>(this->size()));  // a vector that grows takes twice
     if (!take(root_, root_.depth, &entries, &passed) || !clear()) return false;
     const auto is_gone = [&gone](const IndexEntry& e) {
       return std::ranges::binary_search(gone, e.id);
