@@ -20,9 +20,7 @@ bool Login::read() {
 
 bool Login::accept(const char16_t* user) {
   // Behind the status are three numbers that clients read and don't use.
-  return !LO_write_long(to_client_, GXE_SUCCESS) && !LO_write_long(to_client_, 0) &&
-         !LO_write_long(to_client_, 0) && !LO_write_long(to_client_, 0) &&
-         !LO_write_nstring(to_client_, user);
+  return pipe::Parcel().add(GXE_SUCCESS).add(0).add(0).add(0).add(user).send(to_client_);
 }
 
 void Login::refuse(int32_t status, int32_t number, const std::u16string& message) {

@@ -80,6 +80,19 @@ bool is_still(int file, const char* path) {
          opened.st_dev == there.st_dev;
 }
 
+std::u16string user_name(uid_t id) {
+  char room[4096];
+  passwd entry{}, *found = nullptr;
+  getpwuid_r(id, &entry, room, sizeof room, &found);
+  return from_utf8(found ? found->pw_name : std::to_string(id));
+}
+// Looking the name up takes files to be read, or a directory on the network to be asked.
+std::u16string name_of_process() {
+  static const uid_t first = geteuid();
+  static const auto& name = *new std::u16string(user_name(first));
+  return geteuid() == first ? name : user_name(geteuid());
+}
+
 }  // namespace
 
 Presence::Presence() {
@@ -161,12 +174,7 @@ GX_INSTANCE_USER user_of_session(std::u16string_view name) {
   uname(&system);
   put(user.system_name, from_utf8(system.sysname));
   put(user.node_name, from_utf8(system.nodename));
-  put(user.user_name, name);
-  if (!name.empty()) return user;
-  char room[4096];
-  passwd entry{}, *found = nullptr;
-  getpwuid_r(geteuid(), &entry, room, sizeof room, &found);
-  put(user.user_name, from_utf8(found ? found->pw_name : std::to_string(geteuid())));
+  put(user.user_name, name.empty() ? name_of_process() : std::u16string(name));
   return user;
 }
 

@@ -11,24 +11,12 @@
 #include <cstdio>
 #include <thread>
 
-#include "client/base/system/password.h"
-
 namespace {
+
+using kob::pipe::write_all;
 
 constexpr int kWaitMs = 10000;
 constexpr int kRetryMs = 50;
-
-bool write_all(LO_HANDLE pipe, const void* data, size_t size) {
-  const char* at = static_cast<const char*>(data);
-  while (size > 0) {
-    const ssize_t sent = send(static_cast<int>(pipe), at, size, MSG_NOSIGNAL);
-    if (sent < 0 && errno == EINTR) continue;
-    if (sent <= 0) return false;
-    at += sent;
-    size -= sent;
-  }
-  return true;
-}
 
 bool read_all(LO_HANDLE pipe, void* data, size_t size) {
   char* at = static_cast<char*>(data);
@@ -106,30 +94,6 @@ int32_t read(LO_HANDLE pipe, std::string* text, size_t limit) {
 }
 int32_t read(LO_HANDLE pipe, Text* text, size_t limit) {
   return read_text(pipe, text, limit);
-}
-
-Parcel::~Parcel() {
-  password::wipe(bytes_);
-}
-Parcel& Parcel::add(int32_t number) {
-  bytes_.append(reinterpret_cast<const char*>(&number), sizeof number);
-  return *this;
-}
-template <class Char>
-Parcel& Parcel::add_text(std::basic_string_view<Char> text) {
-  has_empty_text_ |= text.empty();
-  add(static_cast<int32_t>(text.size()));
-  bytes_.append(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(Char));
-  return *this;
-}
-Parcel& Parcel::add(std::string_view text) {
-  return add_text(text);
-}
-Parcel& Parcel::add(TextView text) {
-  return add_text(text);
-}
-bool Parcel::send(LO_HANDLE pipe) const {
-  return !has_empty_text_ && write_all(pipe, bytes_.data(), bytes_.size());
 }
 
 bool wait_readable(LO_HANDLE pipe, int milliseconds) {

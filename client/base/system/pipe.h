@@ -5,6 +5,10 @@
 #ifndef KOB_CLIENT_BASE_SYSTEM_PIPE_H_
 #define KOB_CLIENT_BASE_SYSTEM_PIPE_H_
 
+#include <sys/socket.h>
+
+#include <cerrno>
+#include <cstring>
 #include <string>
 
 #include "client/base/system/text.h"
@@ -36,22 +40,46 @@ GX_API int32_t LO_close(LO_HANDLE pipe);
 
 namespace kob::pipe {
 
+inline bool write_all(LO_HANDLE pipe, const void* data, size_t size) {
+  const char* at = static_cast<const char*>(data);
+  while (size > 0) {
+    const ssize_t sent = ::send(static_cast<int>(pipe), at, size, MSG_NOSIGNAL);
+    if (sent < 0 && errno == EINTR) continue;
+    if (sent <= 0) return false;
+    at += sent;
+    size -= sent;
+  }
+  return true;
+}
+
 // -1 for a text of more than `limit` bytes or units.
 int32_t read(LO_HANDLE pipe, std::string* text, size_t limit);
 int32_t read(LO_HANDLE pipe, Text* text, size_t limit);
-// Items that go out together, so that the other side is woken once.
+// Items that go out together, so that the other side is woken once. Server libraries use it, too,
+// which find no more in libkob.so than what that exports: so all of it stands here.
 class Parcel {
  public:
-  ~Parcel();  // wipes what may be secret
-  Parcel& add(int32_t number);
-  Parcel& add(std::string_view text);
-  Parcel& add(TextView text);
+  ~Parcel() { explicit_bzero(bytes_.data(), bytes_.size()); }  // there may be a secret in it
+  Parcel& add(int32_t number) { return add_bytes(&number, sizeof number); }
+  Parcel& add(std::string_view text) { return add_text(text); }
+  Parcel& add(TextView text) { return add_text(text); }
   // False when the other side is gone, or a text was empty.
-  bool send(LO_HANDLE pipe) const;
+  bool send(LO_HANDLE pipe) const {
+    return !has_empty_text_ && write_all(pipe, bytes_.data(), bytes_.size());
+  }
 
  private:
+  Parcel& add_bytes(const void* bytes, size_t size) {
+    bytes_.append(static_cast<const char*>(bytes), size);
+    return *this;
+  }
   template <class Char>
-  Parcel& add_text(std::basic_string_view<Char> text);
+  Parcel& add_text(std::basic_string_view<Char> text) {
+    has_empty_text_ |= text.empty();
+    return add(static_cast<int32_t>(text.size()))
+        .add_bytes(text.data(), text.size() * sizeof(Char));
+  }
+
   std::string bytes_;
   bool has_empty_text_ = false;
 };
