@@ -46,14 +46,14 @@ class ShapesOfALayer : public kob::test::Places {
     return found;
   }
 
-  int32_t alter_units(double units) {
+  int32_t alter_units(double units, double origin = -400) {
     GX_LAYERINFO* layer = nullptr;
     GX_COORDREF* coarser = nullptr;
     EXPECT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
     EXPECT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
     EXPECT_EQ(GX_coordref_create(&coarser), GXE_SUCCESS);
     EXPECT_EQ(GX_coordref_duplicate(layer->coordref, coarser), GXE_SUCCESS);
-    EXPECT_EQ(GX_coordref_set_xy(coarser, -400, -400, units), GXE_SUCCESS);
+    EXPECT_EQ(GX_coordref_set_xy(coarser, origin, origin, units), GXE_SUCCESS);
     EXPECT_EQ(GX_layerinfo_set_coordref(layer, coarser), GXE_SUCCESS);
     const int32_t status = GX_layer_alter(handle_, layer);
     GX_coordref_free(coarser);
@@ -144,6 +144,11 @@ TEST_F(ShapesOfALayer, StayAsTheyAreWhenOneOfThemWouldVanish) {
   insert(2, "POLYGON ((1.1 1.1, 1.2 1.1, 1.2 1.2, 1.1 1.1))");
   const std::vector<double> before = areas();
   EXPECT_EQ(alter_units(1), GXE_SHELL_HAS_NO_AREA);
+  EXPECT_EQ(alter_units(1e6, 0.5), GXE_COORDINATE_OUT_OF_RANGE);
+  GX_ERROR error{};
+  GX_connection_get_ext_errorW(handle_, &error);
+  EXPECT_TRUE(std::u16string_view(error.err_msg1)
+                  .starts_with(u"row 1 can't be moved: x is 0; the reference keeps 0.5 to "));
   EXPECT_EQ(areas(), before);
 }
 

@@ -93,6 +93,7 @@ int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
   const std::unique_ptr<GX_SHAPE, decltype(&GX_shape_free)> owner(moved, GX_shape_free);
   ShapeBlob blob;
   int32_t status = GXE_SUCCESS;
+  TqsForgetReason();
   while (!status && row.step()) {
     status = source.read(row, 1);
     if (!status)
@@ -101,8 +102,11 @@ int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
     if (!status) status = GXS_verify_allowable_features(nullptr, moved, to->info.eflags);
     if (!status) status = blob.set(moved, to->info.eflags);
     if (status) {
-      const std::string row_id = std::to_string(row.number(0));
-      s.error(status, 0, u"row " + from_utf8(row_id) + u" can't be moved");
+      char reason[200] = "";
+      TqsGetReason(status, reason, sizeof reason);
+      s.error(status, 0,
+              from_utf8("row " + std::to_string(row.number(0)) + " can't be moved" +
+                        (reason[0] ? ": " : "") + reason));
       break;
     }
     update.lend_bytes(1,
