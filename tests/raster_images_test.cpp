@@ -171,6 +171,19 @@ TEST_F(RasterImages, HaveLevelsOfMeans) {
     }
 }
 
+// The tiles of a block are numbered from 0 to 40,959 again and again.
+TEST_F(RasterImages, HaveAnyNumberOfTiles) {
+  int64_t id = 0;
+  for (const int32_t width : {2048, 2056}) {  // 40,960 tiles, and 160 more
+    Picture picture(width, 1280);
+    picture.paint(width);
+    Source source(picture);
+    source.tile = 8;
+    ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
+    EXPECT_EQ(read(++id).differences(picture), 0u) << width;
+  }
+}
+
 // --- Parts --------------------------------------------------------------------------------------
 
 using Place = std::array<int32_t, 3>;  // band, row and column
