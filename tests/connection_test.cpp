@@ -153,6 +153,9 @@ TEST_F(Connections, TellTheServerOfTheApplication) {
   GX_DIZOVA_IMPORT_ERROR_A error;
   EXPECT_EQ(GX_connection_import_dizova(handle_, "no such file", &error),
             GXE_DIZOVA_FILE_UNREADABLE);
+  GX_ERROR_A told;
+  EXPECT_EQ(GX_connection_get_ext_error(handle_, &told), GXE_SUCCESS);
+  EXPECT_STREQ(told.err_msg1, "no file to read: no such file");
   EXPECT_EQ(GX_connection_test_server(handle_, 0), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_test_server(handle_, 60), GXE_SUCCESS);
 }

@@ -159,6 +159,7 @@ void import_storage(Session& s, const Text& file) {
   Keywords keywords;
   Refused refused;
   int32_t status = GXS_dizovainfo_read_file(&keywords.list, &keywords.count, file.c_str(), nullptr);
+  if (status == GXE_DIZOVA_FILE_UNREADABLE) s.error(status, 0, u"no file to read: " + file);
   if (!status) status = enter(s, keywords, &refused);
   answer(s, status, refused);
 }
