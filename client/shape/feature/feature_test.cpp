@@ -213,7 +213,12 @@ TEST(Feature, DamagedBytesAreRefused) {
     target->compressed_size = size;
     target->num_points = round % 5 ? shape->num_points : static_cast<int32_t>(random());
     target->entity_type = shape->entity_type;
-    GXS_feature_uncompress(0, target.get(), nullptr);
+    if (GXS_feature_uncompress(0, target.get(), nullptr) == 0 && target->points) {
+      for (int32_t i = 0; i < target->num_points; ++i) {
+        ASSERT_LT(std::abs(target->points[i].x), int64_t{1} << 54);
+        ASSERT_LT(std::abs(target->points[i].y), int64_t{1} << 54);
+      }
+    }
     GXS_comp_feature_get_parametric_type(target.get());
   }
 }

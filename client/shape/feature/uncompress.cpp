@@ -44,11 +44,18 @@ class Sum {
  public:
   int64_t add(int64_t difference) {
     value_ += static_cast<uint64_t>(difference);
-    return static_cast<int64_t>(value_);
+    const auto value = static_cast<int64_t>(value_);
+    bits_ |= static_cast<uint64_t>(value < 0 ? ~value : value);
+    return value;
+  }
+  // System units end at 2^53. What goes far beyond is damaged, and to compute with it could
+  // overflow.
+  void check(Reader* reader) const {
+    if (bits_ >> 54 != 0) reader->fail();
   }
 
  private:
-  uint64_t value_ = 0;
+  uint64_t value_ = 0, bits_ = 0;
 };
 
 void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
@@ -57,11 +64,14 @@ void read_points(Reader* reader, GX_SYSTEM_POINT* points, int32_t count) {
     points[i].x = x.add(reader->number());
     points[i].y = y.add(reader->number());
   }
+  x.check(reader);
+  y.check(reader);
 }
 
 void read_values(Reader* reader, int64_t* values, int32_t count) {
   Sum sum;
   for (int32_t i = 0; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
+  sum.check(reader);
 }
 
 // The measures, of which a single -2 stands for none at all.
@@ -76,6 +86,7 @@ void read_measures(Reader* reader, int64_t* values, int32_t count) {
   }
   values[0] = sum.add(first);
   for (int32_t i = 1; i < count && reader->ok(); ++i) values[i] = sum.add(reader->number());
+  sum.check(reader);
 }
 
 int32_t read_geometry(Reader* reader, const Header& header, int32_t area_room, GX_SHAPE* record) {
