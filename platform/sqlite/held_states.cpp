@@ -5,8 +5,6 @@
 namespace kob::sqlite {
 namespace {
 
-constexpr const char16_t* kAutomatic = u"automatic";
-
 // A lock that the session has without asking for it. It is another one than the shared one that its
 // client may take and give back.
 Lock automatic_lock(int64_t state, bool is_open) {

@@ -3,11 +3,16 @@
 #define KOB_PLATFORM_SQLITE_HELD_STATES_H_
 
 #include <string>
+#include <string_view>
 #include <unordered_set>
 
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
+
+// The object of a lock on a state that its session has without asking for it. The one that a client
+// asks for has none.
+constexpr std::u16string_view kAutomatic = u"automatic";
 
 std::u16string user_of(const Session& s);
 // Yes also when nobody can know: the state could be somebody's work of a day.

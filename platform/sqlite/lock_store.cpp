@@ -7,6 +7,7 @@
 
 #include "client/base/system/text.h"
 #include "kob/status.h"
+#include "platform/sqlite/held_states.h"
 
 namespace kob::sqlite {
 namespace {
@@ -109,10 +110,11 @@ int32_t LockStore::transaction(const std::function<int32_t()>& work) {
 bool LockStore::conflicts(const Lock& lock) {
   Statement other = prepare(
       "SELECT kind, object, row, place, session, owner, mode, is_exclusive, minx, miny, maxx, maxy "
-      "FROM locks WHERE kind = ? AND (object = ? OR kind = 5) AND row = ? AND place <> ? AND "
-      "(is_exclusive OR "
-      "?)");
+      "FROM locks WHERE kind = ?1 AND object IN (?2, ?6) AND row = ?3 AND place <> ?4 AND "
+      "(is_exclusive OR ?5)");
   bind_object(other, lock).bind(4, int64_t{presence_->place()}).bind(5, int64_t{lock.is_exclusive});
+  // On a state, locks with and without an object are in each other's way.
+  other.bind(6, lock.kind == LockKind::kState && lock.object.empty() ? kAutomatic : u"");
   while (other.step()) {
     const Lock theirs = read_row(other);
     const GX_ENVELOPE &a = theirs.area, &b = lock.area;
