@@ -47,21 +47,24 @@ class Files : public kob::test::Store {
   static constexpr const char* kNames[] = {"small", "id",   "large", "single", "real",
                                            "name",  "wide", "date",  "uuid",   "bytes",
                                            "text",  "note", "xml",   "line",   "area"};
-  void create() {
-    const GX_COLUMN_DEF_A columns[] = {
-        column("small", GX_INT16_TYPE),      column("id", GX_INT32_TYPE),
-        column("large", GX_INT64_TYPE),      column("single", GX_FLOAT32_TYPE),
-        column("real", GX_FLOAT64_TYPE),     column("name", GX_STRING_TYPE, 20),
-        column("wide", GX_NSTRING_TYPE, 20), column("date", GX_DATE_TYPE),
-        column("uuid", GX_UUID_TYPE, 38),    column("bytes", GX_BLOB_TYPE),
-        column("text", GX_CLOB_TYPE),        column("note", GX_NCLOB_TYPE),
-        column("xml", GX_XML_TYPE),          column("line", GX_SHAPE_TYPE),
-        column("area", GX_SHAPE_TYPE)};
-    ASSERT_EQ(GX_file_create(file_, std::size(columns), columns), 0);
-    ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, std::size(columns), kNames), 0);
+  static std::vector<GX_COLUMN_DEF_A> all_columns() {
+    return {column("small", GX_INT16_TYPE),      column("id", GX_INT32_TYPE),
+            column("large", GX_INT64_TYPE),      column("single", GX_FLOAT32_TYPE),
+            column("real", GX_FLOAT64_TYPE),     column("name", GX_STRING_TYPE, 20),
+            column("wide", GX_NSTRING_TYPE, 20), column("date", GX_DATE_TYPE),
+            column("uuid", GX_UUID_TYPE, 38),    column("bytes", GX_BLOB_TYPE),
+            column("text", GX_CLOB_TYPE),        column("note", GX_NCLOB_TYPE),
+            column("xml", GX_XML_TYPE),          column("line", GX_SHAPE_TYPE),
+            column("area", GX_SHAPE_TYPE)};
   }
-  // Row n; the odd ones have nothing but their number.
-  void write(int32_t n) {
+  void create() {
+    const std::vector<GX_COLUMN_DEF_A> columns = all_columns();
+    ASSERT_EQ(GX_file_create(file_, static_cast<int16_t>(columns.size()), columns.data()), 0);
+    ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, std::size(kNames), kNames), 0);
+  }
+  // Row n; the odd ones have nothing but their number, and these shapes.
+  void write(int32_t n, const GX_SHAPE* line_of_row = nullptr,
+             const GX_SHAPE* area_of_row = nullptr) {
     ASSERT_EQ(GX_stream_set_integer(stream_, 2, &n), 0);
     const bool is_empty = n % 2;
     const int16_t small = -7;
@@ -91,8 +94,8 @@ class Files : public kob::test::Store {
         GX_stream_set_clobW(stream_, 11, is_empty ? nullptr : &clob),
         GX_stream_set_nclob(stream_, 12, is_empty ? nullptr : &nclob),
         GX_stream_set_xml(stream_, 13, is_empty ? nullptr : document),
-        GX_stream_set_shape(stream_, 14, is_empty ? nullptr : line.get()),
-        GX_stream_set_shape(stream_, 15, is_empty ? nullptr : area.get())};
+        GX_stream_set_shape(stream_, 14, is_empty ? line_of_row : line.get()),
+        GX_stream_set_shape(stream_, 15, is_empty ? area_of_row : area.get())};
     for (const int32_t& status : set) EXPECT_EQ(status, 0) << &status - set;
     GX_xmldoc_free(document);
     ASSERT_EQ(GX_stream_execute(stream_), 0);
@@ -193,6 +196,138 @@ TEST_F(Files, KeepAllThatATableHas) {
   GX_fileinfo_free(other);
   // The store still answers.
   EXPECT_EQ(run("CREATE TABLE t (n int32)"), 0);
+}
+
+// The values of a row, bound to the stream that reads them and to the one that writes them.
+class PassedRow {
+ public:
+  PassedRow(const std::vector<GX_COLUMN_DEF_A>& columns, const GX_COORDREF* reference) {
+    for (const GX_COLUMN_DEF_A& column : columns) {
+      Value& value = values_.emplace_back();
+      value.type = column.kob_type;
+      if (value.type == GX_SHAPE_TYPE) value.shape = shape(nullptr, reference);
+      if (value.type == GX_XML_TYPE) EXPECT_EQ(GX_xmldoc_create(&value.document), 0);
+    }
+  }
+  ~PassedRow() {
+    for (Value& value : values_) {
+      GX_xmldoc_free(value.document);
+      free(value.object.blob_buffer);
+    }
+  }
+  // Gives the number of rows.
+  int pass(GX_STREAM* from, GX_STREAM* to) {
+    for (size_t i = 0; i < values_.size(); ++i) {
+      const auto number = static_cast<int16_t>(i + 1);
+      Value& value = values_[i];
+      EXPECT_EQ(GX_stream_bind_output_columnW(from, number, value.data(), &value.indicator), 0);
+      EXPECT_EQ(GX_stream_bind_input_columnW(to, number, value.data(), &value.indicator), 0);
+    }
+    EXPECT_EQ(GX_stream_execute(from), 0);
+    int rows = 0;
+    int32_t status = 0;
+    while (!(status = GX_stream_fetch(from))) {
+      EXPECT_EQ(GX_stream_execute(to), 0) << rows;
+      ++rows;
+    }
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    EXPECT_EQ(GX_stream_close(from, 1), 0);
+    EXPECT_EQ(GX_stream_close(to, 1), 0);
+    return rows;
+  }
+
+ private:
+  struct Value {
+    int32_t type = 0;
+    uint16_t indicator = GX_VALUE_NULL;
+    alignas(8) WChar plain[40] = {};  // a number or a text
+    GX_BLOB_INFO object{};
+    kob::testing::Shape shape;
+    GX_XMLDOC* document = nullptr;
+
+    void* data() {
+      const bool is_object = type == GX_BLOB_TYPE || type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE;
+      if (shape) return shape.get();
+      if (document) return document;
+      return is_object ? static_cast<void*>(&object) : plain;
+    }
+  };
+  std::vector<Value> values_;
+};
+
+TEST_F(Files, TakeATableToAnotherStore) {
+  const std::vector<GX_COLUMN_DEF_A> columns = all_columns();
+  const auto count = static_cast<int16_t>(columns.size());
+  const auto make_table = [&](GX_CONNECTION* store) {
+    ASSERT_EQ(GX_table_create(store, "roads", count - 2, columns.data(), ""), 0);
+    for (const char* name : {"line", "area"}) {
+      ASSERT_EQ(GX_layerinfo_set_spatial_column(layer_, "roads", name), 0);
+      ASSERT_EQ(GX_layer_create(store, layer_, 0, 0), 0);
+    }
+  };
+  layer_->eflags |= GX_MEASURE_MASK | GX_ANNO_MASK;
+  ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer_), 0);
+  make_table(handle_);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "roads", count, kNames), 0);
+  for (int32_t n = 0; n < 4; ++n) write(n);
+  // A curve, a shape with a note, and one with all ordinates.
+  const auto circle = shape(nullptr, reference_.get()), note = shape(nullptr, reference_.get()),
+             way = shape("MULTILINESTRING ZM ((1 1 5 0, 2 2 6 1), (7 7 1 2, 8 8 2 3))",
+                         reference_.get());
+  const GX_POINT middle = {5, 5};
+  const double height = 7;
+  ASSERT_EQ(GX_shape_generate_circle(&middle, 3, 20, circle.get()), 0);
+  ASSERT_EQ(GX_shape_generate_point(1, &middle, &height, nullptr, note.get()), 0);
+  const auto anno = kob::testing::anno();
+  ASSERT_EQ(GX_anno_set_text(anno.get(), "Straße 1"), 0);
+  ASSERT_EQ(GX_shape_set_anno(note.get(), anno.get()), 0);
+  write(5, way.get(), circle.get());
+  write(7, note.get(), way.get());
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+
+  PassedRow row(columns, reference_.get());
+  GX_STREAM* file_stream = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &file_stream), 0);
+  char table[] = "roads";
+  char* tables[] = {table};
+  const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+  ASSERT_EQ(GX_stream_query(stream_, count, kNames, &construct), 0);
+  ASSERT_EQ(GX_file_create(file_, count, columns.data()), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(file_stream, file_, count, kNames), 0);
+  EXPECT_EQ(row.pass(stream_, file_stream), 6);
+  ASSERT_EQ(GX_file_close(file_), 0);
+
+  const std::string other_path = folder_.file("other.db");
+  GX_CONNECTION* other = nullptr;
+  GX_STREAM* other_stream = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + other_path).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            0);
+  ASSERT_EQ(GX_stream_create(other, &other_stream), 0);
+  make_table(other);
+  ASSERT_EQ(GX_file_open(file_), 0);
+  ASSERT_EQ(GX_stream_query_from_file(file_stream, file_, count, kNames), 0);
+  ASSERT_EQ(GX_stream_insert_table(other_stream, "roads", count, kNames), 0);
+  EXPECT_EQ(row.pass(file_stream, other_stream), 6);
+  GX_stream_free(file_stream);
+  GX_stream_free(other_stream);
+  GX_connection_free(other);
+
+  EXPECT_EQ(run(("ATTACH '" + other_path + "' AS other").c_str()), 0);
+  for (const std::string name : kNames) {
+    // Blanks at the end of national strings are not stored in files.
+    const std::string values = "SELECT id, " + (name == "wide" ? "rtrim(wide)" : name) + " FROM ";
+    const std::string sql =
+        "SELECT count(*) FROM (" + values + "main.roads EXCEPT " + values + "other.roads)";
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, sql.c_str()), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    int64_t differ = -1;
+    EXPECT_EQ(GX_stream_get_int64(stream_, 1, &differ), 0);
+    EXPECT_EQ(differ, 0) << name;
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
 }
 
 // Whoever cuts or changes a file gets a status, and never a row that was not there.

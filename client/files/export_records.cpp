@@ -152,7 +152,8 @@ T number(const void* value) {
 }
 
 void write_value(Writer& w, const GX_COLUMN_DEF& column, const void* value) {
-  const auto& object = *static_cast<const GX_BLOB_INFO*>(value);
+  const auto object =
+      is_large_object(column.kob_type) ? number<GX_BLOB_INFO>(value) : GX_BLOB_INFO{};
   switch (column.kob_type) {
     case GX_INT16_TYPE:
       w(number<int16_t>(value));

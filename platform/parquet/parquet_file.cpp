@@ -518,7 +518,9 @@ duckdb_timestamp timestamp(double ole_date) {
 int32_t append(OpenFile& file, const GX_FILEINFO& info, const GX_COLUMN_DEF& column,
                const void* value) {
   duckdb_appender to = file.appender;
-  const auto& object = *static_cast<const GX_BLOB_INFO*>(value);
+  const auto object =
+      is_large_object(column.kob_type) ? number<GX_BLOB_INFO>(value) : GX_BLOB_INFO{};
+  const auto length = static_cast<size_t>(std::max(object.blob_length, 0));
   const auto text = [&](std::u16string_view units) {
     const std::string bytes = to_utf8(units);
     return duckdb_append_varchar_length(to, bytes.data(), bytes.size());
@@ -550,12 +552,11 @@ int32_t append(OpenFile& file, const GX_FILEINFO& info, const GX_COLUMN_DEF& col
       break;
     }
     case GX_BLOB_TYPE:
-      state = duckdb_append_blob(to, object.blob_buffer, static_cast<idx_t>(object.blob_length));
+      state = duckdb_append_blob(to, object.blob_buffer, length);
       break;
     case GX_CLOB_TYPE:
     case GX_NCLOB_TYPE:
-      state = text({reinterpret_cast<const WChar*>(object.blob_buffer),
-                    static_cast<size_t>(object.blob_length) / 2});
+      state = text({reinterpret_cast<const WChar*>(object.blob_buffer), length / 2});
       break;
     case GX_XML_TYPE: {
       const auto& document = *static_cast<const GX_XMLDOC*>(value);
