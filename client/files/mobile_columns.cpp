@@ -112,18 +112,13 @@ bool is_row_id_type(int32_t type) {
 int32_t MobileColumns::take(GX_CONNECTION* handle, const GX_FILEINFO& file) {
   constexpr int16_t kGlobalId = 6;
   const std::span all(file.column_defs, static_cast<size_t>(file.num_columns));
-  const GX_COLUMN_DEF* shapes = nullptr;
-  for (const GX_COLUMN_DEF& column : all)
-    if (column.kob_type == GX_SHAPE_TYPE &&
-        (!shapes || view(shapes->column_name) != view(file.layer.spatial_column)))
-      shapes = &column;
+  const auto is_described = [&](int place) {
+    return view(in_file[place].column_name) == view(file.layer.spatial_column);
+  };
   for (const GX_COLUMN_DEF& column : all) {
+    if (column.kob_type == GX_XML_TYPE) continue;
     const int place = static_cast<int>(in_file.size());
-    if (&column == shapes) {
-      shape = place;
-    } else if (column.kob_type == GX_SHAPE_TYPE || column.kob_type == GX_XML_TYPE) {
-      continue;
-    }
+    if (column.kob_type == GX_SHAPE_TYPE && (shape == kNone || !is_described(shape))) shape = place;
     if (is_row_id_type(column.row_id_type)) row_id = place;
     if (column.kob_type == GX_UUID_TYPE && column.row_id_type == kGlobalId && uuid == kNone)
       uuid = place;

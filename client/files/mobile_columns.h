@@ -21,8 +21,7 @@ Text free_column_name(TextView name, std::span<const GX_COLUMN_DEF> columns);
 struct MobileColumns {
   static constexpr int kNone = -1;
 
-  // From an open file: those that are copied. XML documents stay behind, and so do shapes in other
-  // columns than that which the file's layer describes.
+  // From an open file. XML documents stay behind.
   int32_t take(GX_CONNECTION* handle, const GX_FILEINFO& file);
   // Behind those of the file. Gives its place.
   int append(TextView name, int32_t type, int32_t size, bool nulls_allowed, int16_t row_id_type);
@@ -30,7 +29,7 @@ struct MobileColumns {
 
   std::vector<GX_COLUMN_DEF> in_file, in_store;  // with other names, but in the same order
   // Places, or kNone.
-  int shape = kNone;
+  int shape = kNone;  // that which the file's layer describes
   int row_id = kNone;
   int uuid = kNone;  // that tells rows apart over several stores
 };

@@ -91,16 +91,22 @@ BoundRow::~BoundRow() {
                              indicators_);
 }
 
-int32_t BoundRow::allocate(std::span<const GX_COLUMN_DEF> columns, GX_SHAPE* shape) {
+int32_t BoundRow::allocate(std::span<const GX_COLUMN_DEF> columns, const GX_COORDREF* coordref) {
   columns_ = columns;
   values_ = static_cast<void**>(std::calloc(columns.size(), sizeof(void*)));
   indicators_ = static_cast<uint16_t*>(std::calloc(columns.size(), sizeof(uint16_t)));
   if (!values_ || !indicators_) return GXE_OUT_OF_MEMORY;
   for (size_t i = 0; i < columns.size(); ++i) {
+    if (columns[i].kob_type == GX_SHAPE_TYPE) {
+      GX_SHAPE* made = nullptr;
+      if (int32_t status = GX_shape_create(coordref, &made)) return status;
+      shapes_.emplace_back(made);
+      values_[i] = made;
+      continue;
+    }
     const size_t size = size_of(columns[i]);
-    const bool is_shape = columns[i].kob_type == GX_SHAPE_TYPE;
-    if (!size && !is_shape) return GXE_FAILED;
-    values_[i] = is_shape ? shape : std::calloc(1, size);
+    if (!size) return GXE_FAILED;
+    values_[i] = std::calloc(1, size);
     if (!values_[i]) return GXE_OUT_OF_MEMORY;
     if (columns[i].kob_type == GX_TIMESTAMP_TZ) std::memcpy(values_[i], "TtZ", 4);
   }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/files/mobile_columns.h"
+#include "client/shape/shape.h"
 #include "client/stream/sql_question.h"
 #include "kob/layer.h"
 
@@ -36,15 +37,21 @@ class BoundRow {
   ~BoundRow();
   BoundRow(const BoundRow&) = delete;
 
-  // GXE_FAILED for a column of a type that is not copied. The shape is lent.
-  int32_t allocate(std::span<const GX_COLUMN_DEF> columns, GX_SHAPE* shape);
-  bool is_null(int column) const { return indicators_[column] == GX_VALUE_NULL; }
+  // GXE_FAILED for a column of a type that is not copied. The reference is that of all shapes, and
+  // null without any.
+  int32_t allocate(std::span<const GX_COLUMN_DEF> columns, const GX_COORDREF* coordref);
+  // Of a column of shapes; null when the row has none.
+  GX_SHAPE* shape(int column) const {
+    return indicators_[column] == GX_VALUE_NULL ? nullptr : static_cast<GX_SHAPE*>(values_[column]);
+  }
+  void set_null(int column) { indicators_[column] = GX_VALUE_NULL; }
   // To a column of a stream, by its number from 1 on.
   int32_t bind_output(GX_STREAM* query, int16_t number, int column) const;
   int32_t bind_input(GX_STREAM* insert, int16_t number, int column) const;
 
  private:
   std::span<const GX_COLUMN_DEF> columns_;
+  std::vector<OwnShape> shapes_;
   void** values_ = nullptr;
   uint16_t* indicators_ = nullptr;
 };

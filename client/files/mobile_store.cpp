@@ -104,7 +104,8 @@ class MobileCopy {
   void begin_index();
   int32_t copy_rows();
   int32_t define(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row);
-  int32_t pass_rows(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row, GX_SHAPE* shape);
+  int32_t pass_rows(GX_STREAM* query, GX_STREAM* insert, BoundRow* row);
+  bool take_shapes(BoundRow* row) const;
   int32_t set_cell(GX_STREAM* insert, const GX_SHAPE* shape);
   int32_t make_sample(Text* sample_table);
 
@@ -184,21 +185,16 @@ int32_t MobileCopy::make_table() {
 
 int32_t MobileCopy::copy_rows() {
   constexpr int32_t kRowsInTransaction = 1'000'000;
-  OwnShape shape;
-  if (table_->has_shapes()) {
-    GX_SHAPE* made = nullptr;
-    if (int32_t status = GX_shape_create(table_->layer().coordref, &made)) return status;
-    shape.reset(made);
-  }
+  const GX_COORDREF* coordref = table_->has_shapes() ? table_->layer().coordref : nullptr;
   BoundRow row;
-  if (int32_t status = row.allocate(table_->columns().in_file, shape.get())) return status;
+  if (int32_t status = row.allocate(table_->columns().in_file, coordref)) return status;
   OwnStream query, insert;
   int32_t status = create_stream(store_.get(), &query);
   if (!status) status = create_stream(store_.get(), &insert);
   if (!status) status = GX_connection_set_transaction_autocommit(store_.get(), kRowsInTransaction);
   if (!status) status = GX_connection_start_transaction(store_.get());
   if (!status) status = define(query.get(), insert.get(), row);
-  if (!status) status = pass_rows(query.get(), insert.get(), row, shape.get());
+  if (!status) status = pass_rows(query.get(), insert.get(), &row);
   if (!status) status = GX_stream_close(insert.get(), 1);  // with the rows that still wait
   Text sample;
   if (!status && table_->cell_column() != MobileColumns::kNone) status = make_sample(&sample);
@@ -227,18 +223,28 @@ int32_t MobileCopy::define(GX_STREAM* query, GX_STREAM* insert, const BoundRow& 
   return status ? status : GX_stream_execute(query);
 }
 
-int32_t MobileCopy::pass_rows(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row,
-                              GX_SHAPE* shape) {
+int32_t MobileCopy::pass_rows(GX_STREAM* query, GX_STREAM* insert, BoundRow* row) {
   for (;;) {
     const int32_t fetched = GX_stream_fetch(query);
     if (fetched) return fetched == GXE_STREAM_FINISHED ? GXE_SUCCESS : fetched;
-    const bool has_shape = shape && !row.is_null(table_->columns().shape);
-    if (has_shape && !takes(table_->layer(), *shape)) continue;
-    if (has_shape) shape->coordref->srid = table_->srid();
+    if (!take_shapes(row)) continue;
     if (table_->cell_column() != MobileColumns::kNone)
-      if (int32_t status = set_cell(insert, has_shape ? shape : nullptr)) return status;
+      if (int32_t status = set_cell(insert, row->shape(table_->columns().shape))) return status;
     if (int32_t status = GX_stream_execute(insert)) return status;
   }
+}
+
+// False for a row that is left out. One that only lacks a place in a further column stays.
+bool MobileCopy::take_shapes(BoundRow* row) const {
+  for (const auto& [column, layer] : table_->layers()) {
+    GX_SHAPE* shape = row->shape(column);
+    if (!shape) continue;
+    shape->coordref->srid = layer->coordref->srid;
+    if (takes(*layer, *shape)) continue;
+    if (column == table_->columns().shape) return false;
+    row->set_null(column);
+  }
+  return true;
 }
 
 int32_t MobileCopy::set_cell(GX_STREAM* insert, const GX_SHAPE* shape) {

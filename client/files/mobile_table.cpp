@@ -47,7 +47,7 @@ bool has_one_kind(uint32_t flags) {
 
 int32_t MobileTable::make(GX_FILEINFO* file, bool wants_cells, bool wants_sample) {
   if (int32_t status = columns_.take(store_, *file)) return status;
-  if (int32_t status = make_first_columns(file)) return status;
+  if (int32_t status = make_columns(file)) return status;
   if (wants_cells && has_shapes())
     if (int32_t status = ask_for_cells()) return status;
   if (columns_.row_id == MobileColumns::kNone) {
@@ -58,20 +58,21 @@ int32_t MobileTable::make(GX_FILEINFO* file, bool wants_cells, bool wants_sample
   if (wants_sample && has_cells_)
     cell_column_ =
         columns_.append(cell_column_name(srid()), GX_STRING_TYPE, 50, true, GX_ROWID_NONE);
-  if (int32_t status = add_columns()) return status;
+  for (size_t i = columns_.in_file.size(); i < columns_.in_store.size(); ++i)
+    if (int32_t status = GX_table_add_columnW(store_, name_, &columns_.in_store[i])) return status;
   if (int32_t status = register_it()) return status;
   return columns_.uuid == MobileColumns::kNone ? GXE_SUCCESS : mark_uuids();
 }
 
-// Those before the shapes, which come with their layer.
-int32_t MobileTable::make_first_columns(GX_FILEINFO* file) {
+// Those of the file. Shapes come with their layers, which need a table.
+int32_t MobileTable::make_columns(GX_FILEINFO* file) {
   constexpr WChar kFirst[] = u"TempID";  // a table can't be without any
   const int32_t dropped = GX_table_deleteW(store_, name_);
   if (dropped && dropped != GXE_TABLE_NOT_FOUND) return dropped;
   std::vector<GX_COLUMN_DEF> first = columns_.in_store;
-  if (has_shapes()) first.resize(static_cast<size_t>(columns_.shape));
-  const bool needs_column = first.empty();
-  if (needs_column) {
+  first.erase(std::ranges::find(first, GX_SHAPE_TYPE, &GX_COLUMN_DEF::kob_type), first.end());
+  size_t made = first.size();
+  if (!made) {
     first.resize(1);
     put(first[0].column_name, kFirst);
     first[0].kob_type = GX_INT64_TYPE;
@@ -79,43 +80,52 @@ int32_t MobileTable::make_first_columns(GX_FILEINFO* file) {
   }
   int32_t status =
       GX_table_createW(store_, name_, static_cast<int16_t>(first.size()), first.data(), u"");
-  if (!status && has_shapes()) status = make_layer(file);
-  return status || !needs_column ? status : GX_table_drop_columnW(store_, name_, kFirst);
+  const bool needed_column = !made;
+  for (; made < columns_.in_store.size() && !status; ++made) {
+    const GX_COLUMN_DEF& column = columns_.in_store[made];
+    status = column.kob_type == GX_SHAPE_TYPE ? make_layer(file, static_cast<int>(made))
+                                              : GX_table_add_columnW(store_, name_, &column);
+  }
+  return status || !needed_column ? status : GX_table_drop_columnW(store_, name_, kFirst);
 }
 
-int32_t MobileTable::make_layer(GX_FILEINFO* file) {
+int32_t MobileTable::make_layer(GX_FILEINFO* file, int column) {
   constexpr double kRtree = -2;
   GX_LAYERINFO* layer = nullptr;
   if (int32_t status = GX_layerinfo_create(nullptr, &layer)) return status;
-  layer_.reset(layer);
+  layers_[column].reset(layer);
   if (int32_t status = GX_fileinfo_get_layerinfo(file, layer)) return status;
   layer->coordref->srid = code_of(*layer->coordref);
   layer->config_keyword[0] = 0;
   layer->eflags |= layer_flag::kNoSpatialIndex;
-  int32_t status = choose_shape_types(file);
+  int32_t status = choose_shape_types(file, column, layer);
   if (!status) status = GX_layerinfo_set_grid_sizes(layer, kRtree, 0, 0);
-  if (!status) status = GX_layerinfo_set_spatial_columnW(layer, name_, shape_column());
+  if (!status)
+    status = GX_layerinfo_set_spatial_columnW(layer, name_, columns_.in_store[column].column_name);
   if (!status) status = GX_layer_create(store_, layer, 0, 0);
-  return status ? status : read_layer();
+  return status ? status : read_layer(column);
 }
 
-// A file need not tell what it holds. Then it is what comes first.
-int32_t MobileTable::choose_shape_types(GX_FILEINFO* file) {
-  GX_LAYERINFO* layer = layer_.get();
-  if (has_one_kind(layer->eflags)) return GXE_SUCCESS;
+// A file need not tell what it holds. Then it is what comes first. Of further columns of shapes it
+// tells nothing at all, and they take all kinds.
+int32_t MobileTable::choose_shape_types(GX_FILEINFO* file, int column, GX_LAYERINFO* layer) {
+  constexpr int32_t kAllKinds =
+      GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK;
+  const bool is_described = column == columns_.shape;
+  if (is_described && has_one_kind(layer->eflags)) return GXE_SUCCESS;
   int32_t types = 0, has_z = 0, has_m = 0;
-  const WChar* column = columns_.in_file[columns_.shape].column_name;
-  int32_t status =
-      GXS_mmvl_detect_shape_types(store_, file, column, layer->coordref, &types, &has_z, &has_m);
+  int32_t status = GXS_mmvl_detect_shape_types(store_, file, columns_.in_file[column].column_name,
+                                               layer->coordref, &types, &has_z, &has_m);
   if (status == GXE_NO_SHAPES_SELECTED) types |= GX_POINT_TYPE_MASK;
   if (status && status != GXE_NO_SHAPES_SELECTED) return status;
-  status = GX_layerinfo_set_shape_types(layer, types);
+  status = GX_layerinfo_set_shape_types(layer, is_described ? types : types | kAllKinds);
   if (!status) status = GX_layerinfo_set_3D(layer, has_z);
   return status ? status : GX_layerinfo_set_measured(layer, has_m);
 }
 
-int32_t MobileTable::read_layer() {
-  return GX_layer_get_infoW(store_, name_, shape_column(), layer_.get());
+int32_t MobileTable::read_layer(int column) {
+  return GX_layer_get_infoW(store_, name_, columns_.in_store[column].column_name,
+                            layers_[column].get());
 }
 
 int32_t MobileTable::enable_cells(const WChar* sample_table) {
@@ -126,19 +136,12 @@ int32_t MobileTable::enable_cells(const WChar* sample_table) {
 // While the table is empty: what cells need costs time and room, and most servers have none.
 int32_t MobileTable::ask_for_cells() {
   constexpr int32_t kGreatestCode = 299'999;
-  if (!(layer_->eflags & GX_POINT_TYPE_MASK) || srid() < 1 || srid() > kGreatestCode)
+  if (!(layer().eflags & GX_POINT_TYPE_MASK) || srid() < 1 || srid() > kGreatestCode)
     return GXE_SUCCESS;
   const int32_t status = enable_cells(nullptr);
   if (status == GXE_DBMS_UNSUPPORTED) return GXE_SUCCESS;
   has_cells_ = !status;
   return status ? status : GX_table_aggregate_disable_lod(store_, name_);
-}
-
-int32_t MobileTable::add_columns() {
-  const size_t first = has_shapes() ? columns_.shape + 1 : columns_.in_file.size();
-  for (size_t i = first; i < columns_.in_store.size(); ++i)
-    if (int32_t status = GX_table_add_columnW(store_, name_, &columns_.in_store[i])) return status;
-  return GXE_SUCCESS;
 }
 
 int32_t MobileTable::register_it() {
@@ -181,11 +184,14 @@ int32_t MobileTable::add_indexes(const WChar* sample_table) {
 }
 
 int32_t MobileTable::end_load() {
-  if (!has_shapes()) return GXE_SUCCESS;
-  if (int32_t status = read_layer()) return status;
-  layer_->eflags &= ~uint32_t{layer_flag::kNoSpatialIndex};
-  const int32_t status = GX_layerinfo_set_load_mode(layer_.get(), 0);
-  return status ? status : GX_layer_alter(store_, layer_.get());
+  for (const auto& [column, layer] : layers_) {
+    if (int32_t status = read_layer(column)) return status;
+    layer->eflags &= ~uint32_t{layer_flag::kNoSpatialIndex};
+    int32_t status = GX_layerinfo_set_load_mode(layer.get(), 0);
+    if (!status) status = GX_layer_alter(store_, layer.get());
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
 }
 
 }  // namespace kob

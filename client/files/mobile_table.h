@@ -3,6 +3,7 @@
 #ifndef KOB_CLIENT_FILES_MOBILE_TABLE_H_
 #define KOB_CLIENT_FILES_MOBILE_TABLE_H_
 
+#include <map>
 #include <memory>
 
 #include "client/files/mobile_columns.h"
@@ -24,8 +25,9 @@ class MobileTable {
   const MobileColumns& columns() const { return columns_; }
   bool has_shapes() const { return columns_.shape != MobileColumns::kNone; }
   const WChar* shape_column() const { return columns_.in_store[columns_.shape].column_name; }
-  const GX_LAYERINFO& layer() const { return *layer_; }  // with shapes
-  int32_t srid() const { return layer_->coordref->srid; }
+  const auto& layers() const { return layers_; }
+  const GX_LAYERINFO& layer() const { return *layers_.at(columns_.shape); }  // as the file has it
+  int32_t srid() const { return layer().coordref->srid; }
   bool counts_rows() const { return counts_rows_; }  // the store gives the ids
   // The place of the column that holds the cell of each row, for the sample, or kNone.
   int cell_column() const { return cell_column_; }
@@ -42,13 +44,12 @@ class MobileTable {
     void operator()(GX_REGINFO* registration) const { GX_reginfo_free(registration); }
   };
 
-  int32_t make_first_columns(GX_FILEINFO* file);
-  int32_t make_layer(GX_FILEINFO* file);
-  int32_t choose_shape_types(GX_FILEINFO* file);
-  int32_t read_layer();
+  int32_t make_columns(GX_FILEINFO* file);
+  int32_t make_layer(GX_FILEINFO* file, int column);
+  int32_t choose_shape_types(GX_FILEINFO* file, int column, GX_LAYERINFO* layer);
+  int32_t read_layer(int column);
   int32_t ask_for_cells();
   int32_t enable_cells(const WChar* sample_table);
-  int32_t add_columns();
   int32_t register_it();
   int32_t mark_uuids();
 
@@ -58,7 +59,7 @@ class MobileTable {
   bool counts_rows_ = false, has_cells_ = false;
   int cell_column_ = MobileColumns::kNone;
   int32_t registration_id_ = 0;
-  std::unique_ptr<GX_LAYERINFO, FreeRecord> layer_;
+  std::map<int, std::unique_ptr<GX_LAYERINFO, FreeRecord>> layers_;  // by their columns
 };
 
 }  // namespace kob

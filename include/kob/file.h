@@ -137,8 +137,10 @@ GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinf
  * Columns get names that SQL takes. Rows whose ids the file doesn't tell get a column "ObjectID".
  * A layer has shapes of one kind. Where the file tells none, or several, it is the kind of the
  * first shape that is not empty; rows with shapes of another kind, and with heights or measures
- * that the layer lacks, are left out without a word. Of several columns of shapes only the one that
- * the file names as its first is copied.
+ * that the layer lacks, are left out without a word. Of several columns of shapes this holds for
+ * the one that the file names as its first. Each of the others has a layer for all kinds, and is
+ * null where it differs from its first shape in having heights or measures; shapes in another
+ * coordinate system than the first are copied as well-known binary.
  */
 GX_API int32_t GX_fileinfo_copy_to_mmvl(GX_FILEINFO* fileinfo, const WChar* destination_path,
                                         const WChar* table_name);

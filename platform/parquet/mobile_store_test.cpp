@@ -220,6 +220,25 @@ TEST_F(MobileStore, TakesShapesOfOneKind) {
   EXPECT_EQ(points.ask("SELECT srid FROM kob_layers"), "2056");
 }
 
+TEST_F(MobileStore, HasALayerForEachColumnOfShapes) {
+  const auto reference = kob::testing::coordref(1000, 32632);
+  const auto corner = shape("POINT (9 9)", reference.get());
+  write(
+      {column("corner", GX_SHAPE_TYPE), column("n", GX_INT32_TYPE), column("place", GX_SHAPE_TYPE)},
+      100, [&](int n) {
+        EXPECT_EQ(GX_stream_set_shape(stream_, 1, n < 90 ? corner.get() : nullptr), 0);
+        EXPECT_EQ(GX_stream_set_integer(stream_, 2, &n), 0);
+      });
+  const std::string path = folder_.file("two");
+  ASSERT_EQ(copy(path), 0);
+  Plain store(path);
+  EXPECT_EQ(store.ask("SELECT name FROM pragma_table_info('places')"), "corner n place ObjectID");
+  EXPECT_EQ(store.ask("SELECT count(corner), count(n), count(place) FROM places"), "90 100 86");
+  EXPECT_EQ(store.ask("SELECT group_concat(spatial_column) FROM kob_layers"), "corner,place");
+  EXPECT_EQ(store.ask("SELECT rtreecheck('kob_index_1'), count(*) FROM kob_index_1"), "ok 90");
+  EXPECT_EQ(store.ask("SELECT rtreecheck('kob_index_2'), count(*) FROM kob_index_2"), "ok 86");
+}
+
 TEST_F(MobileStore, LiesInMemoryForTheNextConnection) {
   write({column("n", GX_INT32_TYPE), column("place", GX_SHAPE_TYPE)}, 300,
         [&](int n) { EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), 0); });

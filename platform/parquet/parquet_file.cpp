@@ -108,8 +108,9 @@ std::string Column::selection() const {
     case GX_INT64_TYPE:
       return column + "::BIGINT";
     case GX_FLOAT32_TYPE:
-    case GX_BLOB_TYPE:
       return column;
+    case GX_BLOB_TYPE:
+      return is_geometry() ? "ST_AsWKB(" + column + ")" : column;
     case GX_FLOAT64_TYPE:
       return column + "::DOUBLE";
     case GX_DATE_TYPE:
@@ -203,8 +204,9 @@ int32_t take_coordref(const std::string& type, uint32_t flags, GX_COORDREF* coor
       coordref->coordsys, flags & (GXS_DEFAULTS_Z | GXS_DEFAULTS_M), coordref);
 }
 
-int32_t describe_shapes(OpenFile& file, GX_LAYERINFO* layer) {
-  const std::string geo = metadata_of(file, "geo");
+// The column that the file names as its first, or the first one. A layer has one coordinate system,
+// so shapes in another one come as well-known binary.
+int32_t describe_shapes(OpenFile& file, const std::string& geo, GX_LAYERINFO* layer) {
   std::string name, encoding, types;
   if (!geo.empty()) {
     name = ask_json(file, geo, "$.primary_column");
@@ -217,6 +219,8 @@ int32_t describe_shapes(OpenFile& file, GX_LAYERINFO* layer) {
     return c.is_geometry() && (name.empty() || c.name == name);
   });
   if (column == file.columns.end()) return GXE_SUCCESS;
+  for (Column& other : file.columns)
+    if (other.is_geometry() && other.type != column->type) other.definition.kob_type = GX_BLOB_TYPE;
   const uint32_t flags = shape_flags(types);
   layer->eflags = flags | GX_HIGH_PRECISION_MASK;
   put(layer->spatial_column, from_utf8(column->name));
@@ -279,7 +283,7 @@ int32_t open(GX_FILEINFO* info) {
     definition.row_id_type = column.name == row_id ? GX_ROWID_USER : GX_ROWID_NONE;
   }
   if (!measure_texts(*file)) return GXE_FAILED;
-  if (int32_t status = describe_shapes(*file, &info->layer)) return status;
+  if (int32_t status = describe_shapes(*file, geo, &info->layer)) return status;
   std::vector<GX_COLUMN_DEF> definitions;
   for (const Column& column : file->columns) definitions.push_back(column.definition);
   if (int32_t status = GXS_fileinfo_set_column_defs(info, static_cast<int16_t>(definitions.size()),
@@ -310,6 +314,9 @@ int32_t begin_reading(GX_FILEINFO* info, const GX_STREAM_ROW& row) {
     if (place == row.num_columns || std::ranges::find(file.places, place) != file.places.end())
       continue;
     if (row.columns[place].kob_type != column.definition.kob_type) return GXE_SHAPE_TEXT_OTHER_TYPE;
+    // What the file says of its shapes is said of its first column.
+    if (std::u16string_view(column.definition.column_name) != info->layer.spatial_column)
+      row.entity_flags[place] = kAnyShape | GX_HIGH_PRECISION_MASK;
     list += (list.empty() ? "" : ", ") + column.selection();
     file.places.push_back(place);
   }
