@@ -317,14 +317,15 @@ bool take_index(Session& s, const GX_LAYERINFO& info, const std::string& id) {
   if (!tree.bind(1, name).step()) return false;
   const std::string rows = quoted(view(info.table)), entries = quoted(name + u"_rowid"),
                     shape = "t." + quoted(view(info.spatial_column));
-  Statement fault = s.database.prepare(
-      "SELECT 1 FROM " + rows + " t LEFT JOIN " + entries + " e ON e.rowid = t.rowid WHERE " +
-      shape + " IS NOT NULL AND e.rowid IS NULL AND kob_extent(" + shape + ", 0, " + id +
-      ") IS NOT NULL UNION ALL SELECT 1 FROM " + entries + " e LEFT JOIN " + rows +
-      " t ON t.rowid = e.rowid WHERE " + shape + " IS NULL LIMIT 1");
+  // One pass through the rows. SQLite would take the extent of each of them, were it not for CASE.
+  Statement check = s.database.prepare(
+      "SELECT count(e.rowid) = (SELECT count(*) FROM " + entries +
+      ") AND NOT total(CASE WHEN e.rowid IS NULL THEN kob_extent(" + shape + ", 0, " + id +
+      ") IS NOT NULL END) FROM " + rows + " t LEFT JOIN " + entries +
+      " e ON e.rowid = t.rowid WHERE " + shape + " IS NOT NULL");
   tree.reset();
-  if (!fault.ok() || fault.step() || fault.code() != SQLITE_DONE) return false;
-  fault.reset();
+  if (!check.ok() || !check.step() || !check.number(0)) return false;
+  check.reset();
   return s.database.run(("ALTER TABLE " + quoted(name) + " RENAME TO kob_index_" + id).c_str());
 }
 
