@@ -27,7 +27,8 @@ int32_t open_file(const Text& name, OwnFile* file) {
 
 // How the server finds the tree of a layer.
 Text tree_name(const MobileTable& table) {
-  return u"st_spindex__" + Text(view(table.name())) + u"_" + Text(view(table.shape_column()));
+  return u"st_spindex__" + Text(view(table.layer().table)) + u"_" +
+         Text(view(table.shape_column()));
 }
 Text make_tree(TextView name) {
   return u"CREATE VIRTUAL TABLE " + sql_name(name) + u" USING RTREE(id, minX, maxX, minY, maxY);";
@@ -123,9 +124,13 @@ int32_t MobileIndex::move_to(GX_CONNECTION* store) {
       u"ATTACH DATABASE " + as_literal(widen(store_).value_or(Text())) + u" AS " + kSchema;
   if (int32_t status = run_sql(store, attach)) return status;
   const int32_t status = copy_tree(store);
-  if (status) run_sql(store, u"DROP TABLE IF EXISTS main." + sql_name(tree_));
+  if (status) remove_left(store);
   const int32_t detached = GXS_mmvl_detach(store, kSchema);
   return status ? status : detached;
+}
+
+int32_t MobileIndex::remove_left(GX_CONNECTION* store) const {
+  return run_sql(store, u"DROP TABLE IF EXISTS main." + sql_name(tree_));
 }
 
 int32_t MobileIndex::copy_tree(GX_CONNECTION* store) const {

@@ -26,6 +26,8 @@ class MobileIndex {
 
   // Waits for the thread, and brings the tree to where the rows are.
   int32_t move_to(GX_CONNECTION* store);
+  // When the server did not take the tree, which then has no use.
+  int32_t remove_left(GX_CONNECTION* store) const;
 
  private:
   int32_t GXS_mmvl_build_spatial_index();

@@ -135,9 +135,11 @@ int32_t MobileCopy::run() {
   if (int32_t status = copy_rows()) return status;
   if (int32_t status = GX_file_close(file_)) return status;
   // The store makes the index by itself when it gets none.
-  if (index_) index_->move_to(store_.get());
-  index_.reset();
+  const bool has_tree = index_ && !index_->move_to(store_.get());
   if (int32_t status = table_->end_load()) return status;
+  if (has_tree)
+    if (int32_t status = index_->remove_left(store_.get())) return status;
+  index_.reset();
   store_.reset();
   in_memory_.clear();
   return in_memory ? GXE_SUCCESS : work_.publish(kStore, destination_);

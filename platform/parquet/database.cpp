@@ -70,6 +70,7 @@ bool Result::next() {
   rows_ = chunk_ ? duckdb_data_chunk_get_size(chunk_) : 0;
   const char* error = rows_ ? nullptr : duckdb_result_error(&result_);
   failed_ = error && *error;
+  if (failed_) std::fprintf(stderr, "%s\n", error);
   return rows_ > 0;
 }
 

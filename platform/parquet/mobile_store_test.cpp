@@ -218,6 +218,15 @@ TEST_F(MobileStore, TakesShapesOfOneKind) {
   Plain points(folder_.file("points"));
   EXPECT_EQ(points.ask("SELECT count(place), count(*), min(id_1) FROM places"), "2 3 Zürich 東京");
   EXPECT_EQ(points.ask("SELECT srid FROM kob_layers"), "2056");
+  // Names of more than 128 characters, which begin alike; a table with its schema.
+  use(KOB_TESTDATA "/long_names.parquet");
+  ASSERT_EQ(copy(folder_.file("long"), u"main.places"), 0);
+  Plain names(folder_.file("long"));
+  EXPECT_EQ(names.ask("SELECT group_concat(length(name)) FROM pragma_table_info('places')"),
+            "128,128,128,1,8");
+  EXPECT_EQ(names.ask("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'st_spindex%'"), "0");
+  EXPECT_EQ(names.ask("SELECT name FROM pragma_table_info('kob_index_1')"),
+            "id minX maxX minY maxY");
 }
 
 TEST_F(MobileStore, HasALayerForEachColumnOfShapes) {

@@ -244,6 +244,21 @@ bool list_columns(OpenFile& file) {
   return !row.failed();
 }
 
+// A long name is cut, and then another column may have what is left of it.
+void name_column(std::vector<Column>& columns, size_t place) {
+  constexpr size_t kLongest = 128;
+  auto& name = columns[place].definition.column_name;
+  const std::u16string whole = from_utf8(columns[place].name);
+  put(name, whole.substr(0, kLongest));
+  const auto is_taken = [&](const Column& other) {
+    return GXS_wstrcasecmp(other.definition.column_name, name) == 0;
+  };
+  for (int n = 1; std::any_of(columns.begin(), columns.begin() + place, is_taken); ++n) {
+    const std::u16string number = from_utf8("_" + std::to_string(n));
+    put(name, whole.substr(0, kLongest - number.size()) + number);
+  }
+}
+
 // The sizes of texts: bytes are never fewer than units of UTF-16.
 bool measure_texts(OpenFile& file) {
   std::string list;
@@ -274,9 +289,10 @@ int32_t open(GX_FILEINFO* info) {
   if (!file->connection.ok() || !list_columns(*file)) return GXE_FAILED;
   const std::string geo = metadata_of(*file, "geo"), row_id = metadata_of(*file, kRowIdKey);
   std::erase_if(file->columns, [&](const Column& column) { return is_covering(column, geo); });
-  for (Column& column : file->columns) {
-    GX_COLUMN_DEF& definition = column.definition;
-    put(definition.column_name, from_utf8(column.name));
+  for (size_t i = 0; i < file->columns.size(); ++i) {
+    name_column(file->columns, i);
+    const Column& column = file->columns[i];
+    GX_COLUMN_DEF& definition = file->columns[i].definition;
     definition.kob_type = type_of(column.type);
     if (definition.kob_type == GX_UUID_TYPE) definition.size = 38;
     definition.nulls_allowed = 1;
