@@ -24,7 +24,7 @@ bool is_own_host(TextView server) {
   return equal_ignoring_case(TextView(own).substr(0, std::min(own.find(u'.'), kLongest)), server);
 }
 
-// Both the type and its functions must be of a release that this library knows.
+// The type and its functions must be of a release that this library knows.
 int32_t check_release(Request& r, bool* is_usable) {
   Text administrator, version;
   if (int32_t status = ask_name(r, GX_connection_get_kobdba_nameW, &administrator)) return status;

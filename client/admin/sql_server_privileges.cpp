@@ -31,7 +31,7 @@ Grant grant_for(bool is_azure, bool has_snapshots) {
       {u"ALTER"}};
 }
 
-// Of the login "kob", whose tables are to lie in a schema of that name.
+// Checks the login "kob", whose tables are to lie in a schema of that name.
 int32_t check_own_login(Request& r, bool is_azure, TextView database, TextView user,
                         Text* message) {
   const Text name = as_national(user);

@@ -93,7 +93,7 @@ GX_API int32_t GXS_connectioninfo_initialize(GX_CONNECTION_INFO* info);
 GX_API int32_t GXS_connectioninfo_is_ok(const GX_CONNECTION_INFO* info);
 // 1 when all properties are there that the type can't do without.
 GX_API int32_t GXS_connectioninfo_is_complete(const GX_CONNECTION_INFO* info);
-// Of Oracle, a password "password@service" also names the service.
+// For Oracle a password "password@service" also names the service.
 GX_API int32_t GXS_connectioninfo_store_password(GX_CONNECTION_INFO* info, const WChar* password);
 // The texts that open a connection, in buffers as for GX_connectioninfo_get_connection_stringsW;
 // the password needs 257 units at least, since the second one may follow it.

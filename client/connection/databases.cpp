@@ -62,7 +62,7 @@ int32_t use_database(GX_CONNECTION* handle, const WChar* name) {
     if (!name) return GXE_NULL_POINTER;
     if (view(name).size() > kMaxName) return GXE_INVALID_PARAMETER;
     const int32_t status = r.call(Command::DatabaseUse, name);
-    // Also after a refusal nobody knows for sure which one is in use.
+    // Even after a refusal nobody knows for sure which database is in use.
     r.connection().databases = {};
     r.connection().facts.default_schema.clear();
     if (connection_hooks.forget_layers) connection_hooks.forget_layers(handle);

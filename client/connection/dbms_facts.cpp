@@ -201,7 +201,7 @@ int32_t truncate(GX_CONNECTION* handle, WChar* name, int32_t type) {
       const bool in_pair = (cut[most] & 0xfc00) == 0xdc00;
       cut.resize(most - (in_pair && most > 0));
     }
-    // It only gets shorter, so that the caller's buffer has the room.
+    // A name only gets shorter here, so that the caller's buffer has the room.
     return put({name, cut.size() + 1}, cut);
   });
 }

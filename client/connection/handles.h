@@ -15,7 +15,7 @@ GX_CONNECTION* new_handle(std::unique_ptr<Connection> connection);
 // Puts a connection into a handle, or takes it out. Under the handle's lock.
 void hold(GX_CONNECTION* handle, std::unique_ptr<Connection> connection);
 std::unique_ptr<Connection> let_go(GX_CONNECTION* handle);
-// Its application has freed it. False when another thread was faster.
+// Ends a handle that its application has freed. False when another thread was faster.
 bool end_handle(GX_CONNECTION* handle);
 
 // The connections of the process. Only when no other thread uses one any more may they all end.

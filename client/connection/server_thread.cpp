@@ -66,7 +66,7 @@ struct ServerThread::Run {
     channel.reset();  // its files are to be closed when the connection is freed
     const std::lock_guard guard(mutex);
     ended = true;
-    // It may have ended in the middle of its answer and left its own end open.
+    // The server may have ended in the middle of its answer and left its own end open.
     to_client.end_reading();
     ended_condition.notify_all();
   }

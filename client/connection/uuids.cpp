@@ -5,6 +5,7 @@
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/host.h"
+#include "client/base/system/out_of_memory.h"
 #include "client/trace/traced.h"
 #include "kob/uuid.h"
 
@@ -23,7 +24,7 @@ int32_t allocate(WChar*** list, int32_t count) {
 int32_t create(GX_UUIDGENERATOR** generator) {
   if (!generator) return GXE_NULL_POINTER;
   const int32_t status = GXS_UUID_create_generator(generator);
-  return status == -999 ? GXE_OUT_OF_MEMORY : status;
+  return status == kNoMemory ? GXE_OUT_OF_MEMORY : status;
 }
 
 void release(GX_UUIDGENERATOR* generator) {

@@ -250,8 +250,8 @@ class Reader {
     return ok() ? result : std::string();
   }
   std::string counted() { return bytes(get<int32_t>()); }
-  // Of at most `width` units; longer ones are cut, and what can't be a text of this width is
-  // refused.
+  // A text has at most `width` units; longer ones are cut, and what can't be a text of this width
+  // is refused.
   Text text(int64_t width) {
     const int64_t length = static_cast<uint32_t>(get<int32_t>());
     if (length > width * 8 + 8) fail();

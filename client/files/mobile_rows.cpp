@@ -11,7 +11,7 @@
 namespace kob {
 namespace {
 
-// Of a value as streams read and write it; 0 for a type that is not copied.
+// The size of a value as streams read and write it; 0 for a type that is not copied.
 size_t size_of(const GX_COLUMN_DEF& column) {
   switch (column.kob_type) {
     case GX_STRING_TYPE:

@@ -21,7 +21,7 @@
 namespace kob {
 namespace {
 
-// Of what connections take, without the name that the store has while it is made.
+// The longest path that connections take, without the name that the store has while it is made.
 constexpr size_t kLongestPath = 511 - std::string_view("_work/kob-store").size();
 
 // --- Files and stores ---

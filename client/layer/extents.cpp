@@ -53,7 +53,7 @@ auto received_numbers(double* const (&places)[N]) {
 auto received_envelope(GX_ENVELOPE* e) {
   return received_numbers({&e->minx, &e->miny, &e->maxx, &e->maxy});
 }
-// They lie by least and greatest, but travel by z and measure.
+// Ranges lie by least and greatest, but travel by z and measure.
 auto received_ranges(double* zm) {
   return received_numbers({&zm[0], &zm[2], &zm[1], &zm[3]});
 }

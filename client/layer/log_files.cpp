@@ -262,7 +262,7 @@ int32_t get_uuids(GX_CONNECTION* handle, int32_t log, Count* num_ids, WChar*** u
     std::unique_ptr<WChar*, FreeMemory> list(made);
     std::vector<const WChar*> texts(count);
     int32_t unused = 0;
-    // They are the server's own, which waits until the last word is taken.
+    // The texts are the server's own, which waits until the last word is taken.
     if (CH_read_wcharptr_array(r.channel(), texts.data(), count)) return r.lose();
     for (int64_t i = 0; has_room && i < count; ++i)
       put({made[i], kRoom}, view(texts[i]).substr(0, kRoom - 1));

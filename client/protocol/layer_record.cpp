@@ -31,7 +31,7 @@ struct Layer102 {
 GX_RECORD_SIZE(Layer102, 1248);
 GX_FIELD_AT(Layer102, minimum_id, 1184);
 
-// Of 9.1; the earlier releases have only its beginning.
+// A layer as release 9.1 has it. Earlier ones have only the beginning.
 struct Layer91 {
   char tag[4];
   int32_t layer_id;

@@ -15,6 +15,7 @@ enum Flag : uint32_t {
   kGeography = 0x8000,
   kNoAutolocking = 0x20000,
   kLoadMode = 0x100000,
+  kTopology = 0x800000,
   kBinary = 0x1000000,
   kWkb = 0x2000000,
   kSql = 0x4000000,

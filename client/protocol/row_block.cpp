@@ -296,7 +296,7 @@ int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, int16_t colum
   }
 }
 
-// Of all values of a row, or GXE_FAILED for a type that there is not.
+// The room that all values of a row take, or GXE_FAILED for a type that there is not.
 int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, const PeerShapes& shapes,
                  bool trailer) {
   int64_t total = int64_t{row.num_columns} * (block.packing == SB_XDR ? 4 : 2) + 4 * row.num_masks;
@@ -528,7 +528,7 @@ void get_shape(Fields& f, const SB_BUFFER& block, GX_SHAPE& shape, uint32_t enti
   f(size);
   if (!f.ok()) return;
   if (size < 0 || size > block.bytes_used) return f.fail(kBadValue);
-  // Its arrays stay: they are room for the points that are uncompressed later.
+  // The arrays of the shape stay: they are room for the points that are uncompressed later.
   shape.envelope = {};
   shape.min_z = shape.max_z = shape.min_m = shape.max_m = 0;
   shape.area = shape.length = 0;

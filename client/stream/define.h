@@ -71,7 +71,7 @@ int32_t write_parameter_descriptions(CHANLSYS* channel, const Stream& stream);
 // May the table and the columns be named in a definition that reads rows?
 int32_t check_rows_of(Request& r, const WChar* table, int16_t count, const WChar* const* columns);
 
-// Their number and the names, as an argument.
+// The number of columns and their names, as an argument.
 inline auto column_names(int16_t count, const WChar* const* columns) {
   return sent([=](CHANLSYS* channel) {
     int32_t status = CH_write_short(channel, count);

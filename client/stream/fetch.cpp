@@ -127,7 +127,7 @@ int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t c
       stream.forget_row();
       return r.lose(status);
     }
-    // It is taken also when its shapes are in a reference that can't be made.
+    // The row is taken also when its shapes are in a reference that can't be made.
     const int32_t status = GXS_read_out_of_band_row(r.channel(), &stream.row, 1);
     if (described) stream.forget_row();
     if (status || described)

@@ -163,7 +163,7 @@ int32_t before_commit(GX_CONNECTION* handle) {
 void before_rollback(GX_CONNECTION* handle) {
   GXS_reset_write_streams(handle);
   for (GX_STREAM* stream : handle->state->streams) {
-    // They may have been reserved in the transaction, and others can get them now.
+    // The ids may have been reserved in the transaction, and others can get them now.
     stream->state->ids_left = 0;
     stream->state->next_id = 0;
   }

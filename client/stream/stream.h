@@ -67,7 +67,7 @@ struct StreamColumn {
   uint16_t* indicator = nullptr;
   bool object_was_read = false;  // a large object is given once per row
 
-  // Of shape columns.
+  // For a shape column.
   OwnCoordref coordref, second_coordref;
   int32_t shape_flags = 0;  // 8: shapes may be in the second reference
   int32_t spatial_type = 0;

@@ -239,7 +239,7 @@ int32_t list_eligible(GX_CONNECTION* handle, const WChar* table, int16_t* count,
     int16_t all = 0;
     GX_COLUMN_DEF* described = nullptr;
     if (int32_t status = GX_table_describeW(handle, table, &all, &described)) return status;
-    // Those that are eligible move to the front of the table's own array.
+    // Columns that can have an index move to the front of the table's own array.
     GX_COLUMN_DEF* const end = std::remove_if(
         described, described + all,
         [&](const GX_COLUMN_DEF& column) { return !is_eligible(dbms.id, column.kob_type); });

@@ -34,7 +34,7 @@ Text find_in_all_sql(const Columns& columns, const std::vector<Text>& tables, co
          u" UNION " + find_sql(columns, tables[1], repeated, other) + u") v2";
 }
 
-// Of whichever type the column is. NULL is an empty text.
+// Reads a global id, whatever type its column has. NULL is an empty text.
 int32_t read_global_id(GX_STREAM* stream, Text* id) {
   GX_COLUMN_DEF column{};
   if (int32_t status = GX_stream_describe_columnW(stream, 2, &column)) return status;

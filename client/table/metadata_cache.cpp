@@ -73,7 +73,7 @@ class Cache {
       lifespans_ = asked;
       return;
     }
-    // Those that are in force stay while there is anything to which they apply.
+    // The lifespans that are in force stay while there is anything to which they apply.
     if (!is_there_) lifespans_ = asked;
     is_there_ = true;
     changes_seen_.emplace(handle, changes_);
@@ -144,7 +144,7 @@ class Cache {
   int32_t lifespan_of(const Answer& answer) const {
     return answer.exists ? lifespans_.present : lifespans_.missing;
   }
-  // Also one from the future, after somebody has set the clock back.
+  // An answer from the future has expired, too: somebody has set the clock back.
   bool has_expired(const Answer& answer, time_t now) const {
     return now < answer.time || now - answer.time > lifespan_of(answer);
   }

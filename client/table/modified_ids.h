@@ -4,7 +4,8 @@
 
 #include "kob/connection.h"
 
-// Its qualified name, into 420 units. GXE_DBMS_UNSUPPORTED where there are no branches.
+// The qualified name of the table with the ids that were modified, into 420 units.
+// GXE_DBMS_UNSUPPORTED where there are no branches.
 GX_API int32_t GXS_branch_tables_modified_name(GX_CONNECTION* connection, WChar* qualified_name);
 
 #endif  // KOB_CLIENT_TABLE_MODIFIED_IDS_H_

@@ -256,7 +256,7 @@ int32_t set_actions(GX_STREAM* handle, int32_t mask) {
     if (stream.status != kInactive) return GXE_OUT_OF_SEQUENCE;
     if (int32_t status = check_actions(mask)) return status;
     const int32_t status = r.call(Command::RowLockSetStream, stream.id, mask);
-    // It can't be taken back, and the server's stream would keep it for whoever uses it next.
+    // The setting can't be undone, and the server's stream would keep it for whoever uses it next.
     if (!status) stream.is_stale = true;
     return status;
   });
@@ -340,7 +340,7 @@ int32_t GX_table_get_rowlocks_by_user64W(GX_CONNECTION* handle, const WChar* tab
                 IN(user_name), OUT(num_locks), ADR(row_ids));
 }
 
-// Their other forms: with 32-bit ids, and with 8-bit texts.
+// The other forms of these functions: with 32-bit ids, and with 8-bit texts.
 #define GET_ROWS(suffix, Id, Unit, text)                                                         \
   int32_t GX_table_get_rowlocks##suffix(GX_CONNECTION* handle, const Unit* table, Id* num_locks, \
                                         Id** row_ids, Unit*** user_names) {                      \

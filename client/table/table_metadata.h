@@ -13,8 +13,8 @@ struct FreeTable {
 };
 using OwnTable = std::unique_ptr<GX_TABLE_METADATA, FreeTable>;
 
-// Of columns and key only what the mask of GX_table_metadata_get asks for. The target is a live
-// record that has neither; after a failure it holds what was copied.
+// Copies of columns and key only what the mask of GX_table_metadata_get asks for. The target is a
+// live record that has neither; after a failure it holds what was copied.
 int32_t copy_table(const GX_TABLE_METADATA& from, int32_t mask, GX_TABLE_METADATA* to);
 
 }  // namespace kob

@@ -84,7 +84,7 @@ int32_t get_views(GX_CONNECTION* handle, const WChar* table, int32_t* count, WCh
     for (size_t i = 0; i < views.size(); ++i)
       if (int32_t status = add_views(handle, Text(identifiers[i]), &views, &identifiers))
         return status;
-    // Those that hang on others come first: that is the order in which they can be dropped.
+    // Views that hang on others come first: that is the order in which they can be dropped.
     if (views.size() > directly) std::ranges::reverse(views);
     return give_texts(views, count, list, kRoom);
   });

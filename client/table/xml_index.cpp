@@ -145,7 +145,7 @@ int32_t generate(GX_CONNECTION* handle, Index* index, const GX_XMLDOC* document)
       return GXE_SUCCESS;
     }
     if (int32_t status = r.needs(kFirstRelease)) return status;
-    // It stays the index that it was, whatever name comes back.
+    // The record stays the index that it was, whatever name comes back.
     const Index before = *index;
     const int32_t status = r.call(Command::GenerateXmlIndexFromDoc, sent_document(document),
                                   sent_index(index), received_index(index));

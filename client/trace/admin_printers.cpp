@@ -2,6 +2,7 @@
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/value_texts.h"
+#include "raster/data/band.h"
 
 using namespace kob;
 using namespace kob::trace;
@@ -134,7 +135,7 @@ void server_config(const Printer& p, const GX_SERVERINFO& r) {
   p("MaxGridsPerFeat:     ", r.max_grids_per_feat);
 }
 
-void raster(const Printer& p, const GX_RASTERINFO& r) {
+void raster_record(const Printer& p, const GX_RASTERINFO& r) {
   p("Raster ID:        ", r.raster_id);
   p("RasterColumn ID:  ", r.column_id);
   p("Description:      ", quoted(r.description), "\n\n");
@@ -247,7 +248,7 @@ void GX_list_instance_status(FILE* file, const GX_INSTANCE_STATUS* status, int32
 }
 KOB_DEFINE_ARRAY_PRINTER(GX_list_server_config, GX_SERVERINFO, server_config, true)
 KOB_DEFINE_RECORD_PRINTER(GX_list_release, GX_RELEASE, release)
-KOB_DEFINE_RECORD_PRINTER(GX_list_rasinfo, GX_RASTERINFO, raster)
+KOB_DEFINE_RECORD_PRINTER(GX_list_rasinfo, GX_RASTERINFO, raster_record)
 KOB_DEFINE_RECORD_PRINTER(GX_list_rasconstraint, GX_RASCONSTRAINT, constraint)
 KOB_DEFINE_RECORD_PRINTER(GX_list_rasattr, GX_RASTERATTR, raster_attributes)
 KOB_DEFINE_ARRAY_PRINTER(GX_list_rasband, GX_RASBANDINFO, raster_band, true)
@@ -260,11 +261,11 @@ void GX_list_raster_band_flags(FILE* file, uint32_t flags, int32_t hex, const ch
     } else {
       p("Band Flags:\n");
     }
-    p(" Max Level:           ", flags >> 16);
-    p(" Skip Level One:      ", flags & 0x4000 ? "Yes" : "No");
-    p(" Interpolation:       ", GXS_get_interpolation_type_str(flags & 0x7));
-    if (flags & 0x2000) p(" Colormap:            Yes\n");
-    p(" Origin Flag Set:     ", flags & 0x800 ? "Yes" : "No");
+    p(" Max Level:           ", raster::highest_level(static_cast<int32_t>(flags)));
+    p(" Skip Level One:      ", flags & raster::kLacksLevel1 ? "Yes" : "No");
+    p(" Interpolation:       ", GXS_get_interpolation_type_str(flags & raster::kInterpolationBits));
+    if (flags & raster::kHasColormap) p(" Colormap:            Yes\n");
+    p(" Origin Flag Set:     ", flags & raster::kOriginSet ? "Yes" : "No");
   });
 }
 

@@ -10,6 +10,7 @@
 #include "client/trace/traced.h"
 #include "client/trace/value_texts.h"
 #include "platform/thread/kept_by_thread.h"
+#include "raster/data/band.h"
 
 namespace kob::trace {
 
@@ -58,9 +59,9 @@ bool is_same(const GXS_COMPRESSION_PROPERTY& a, const GXS_COMPRESSION_PROPERTY& 
 }
 
 void colormap(const Printer& p, const GX_RASBANDINFO& band) {
-  constexpr int32_t kHasColormap = 0x2000, kRgba = 2;
+  constexpr int32_t kRgba = 2;
   int32_t type = 0, data_type = 0, count = 0;
-  if (!(band.band_flags & kHasColormap) || !raster_answers.colormap ||
+  if (!(band.band_flags & raster::kHasColormap) || !raster_answers.colormap ||
       raster_answers.colormap(&band, &type, &data_type, &count)) {
     return;
   }
@@ -110,7 +111,7 @@ void differences(const Printer& p, const GX_RASBANDINFO& first, const GX_RASBAND
     p("Last Modified:        ", Time{band.modification_date});
 }
 
-void raster(const Printer& p, const GX_RASTERATTR& r) {
+void attributes(const Printer& p, const GX_RASTERATTR& r) {
   p("Num Bands:            ", r.num_bands);
   pair(p, "Band Dimension (WxH): ", r.band_width, r.band_height);
   origin(p, "Tile XY Origin:       ", r.tile_origin_x, r.tile_origin_y);
@@ -318,7 +319,7 @@ void GXS_list_rasterbands(FILE* stream, const GX_RASTERATTR* raster_,
 void GXS_list_rasattr_info(FILE* stream, GX_RASTERATTR* raster_, int32_t full, const char* indent) {
   describe(stream, indent, raster_, [&](const Printer& p, const GX_RASTERATTR& r) {
     p("Raster ID:            ", r.raster_id);
-    if (full && GXS_rasterattr_set_from_bands(raster_, 1) == GXE_SUCCESS) raster(p, r);
+    if (full && GXS_rasterattr_set_from_bands(raster_, 1) == GXE_SUCCESS) attributes(p, r);
   });
 }
 

@@ -11,11 +11,14 @@ using namespace kob::trace;
 
 namespace {
 
-constexpr NamedValue kPrivileges[] = {
-    {0x2, "SELECT "}, {0x4, "UPDATE "}, {0x8, "INSERT "}, {0x10, "DELETE "}};
-constexpr NamedValue kShapeTypes[] = {{0x1, "NIL "},   {0x2, "POINT "},
-                                      {0x4, "LINE "},  {0x8, "SIMPLE_LINE "},
-                                      {0x10, "AREA "}, {0x40000, "MULTI_PART "}};
+constexpr NamedValue kPrivileges[] = {{GX_SELECT_PRIVILEGE, "SELECT "},
+                                      {GX_UPDATE_PRIVILEGE, "UPDATE "},
+                                      {GX_INSERT_PRIVILEGE, "INSERT "},
+                                      {GX_DELETE_PRIVILEGE, "DELETE "}};
+constexpr NamedValue kShapeTypes[] = {
+    {GX_NIL_TYPE_MASK, "NIL "},   {GX_POINT_TYPE_MASK, "POINT "},
+    {GX_LINE_TYPE_MASK, "LINE "}, {GX_SIMPLE_LINE_TYPE_MASK, "SIMPLE_LINE "},
+    {GX_AREA_TYPE_MASK, "AREA "}, {GX_MULTIPART_TYPE_MASK, "MULTI_PART "}};
 constexpr NamedValue kLayerLocks[] = {{1, "GX_READ_LOCK"}, {2, "GX_WRITE_LOCK"}};
 constexpr NamedValue kTableLocks[] = {{1, "GX_TABLE_SHARED_SCHEMA_LOCK"},
                                       {2, "GX_TABLE_EXCLUSIVE_SCHEMA_LOCK"}};

@@ -113,9 +113,16 @@ struct FlagName {
   uint32_t flag;
   const char* name;
 };
-constexpr FlagName kEntityLetters[] = {
-    {0x1, "n"},      {0x2, "p"},      {0x4, "s"},     {0x8, "l"},     {0x10, "a"},
-    {0x200000, "A"}, {0x400000, "c"}, {0x10000, "3"}, {0x40000, "+"}, {0x80000, "M"}};
+constexpr FlagName kEntityLetters[] = {{GX_NIL_TYPE_MASK, "n"},
+                                       {GX_POINT_TYPE_MASK, "p"},
+                                       {GX_LINE_TYPE_MASK, "s"},
+                                       {GX_SIMPLE_LINE_TYPE_MASK, "l"},
+                                       {GX_AREA_TYPE_MASK, "a"},
+                                       {GX_ANNO_MASK, "A"},
+                                       {GX_CAD_MASK, "c"},
+                                       {GX_3D_MASK, "3"},
+                                       {GX_MULTIPART_TYPE_MASK, "+"},
+                                       {GX_MEASURE_MASK, "M"}};
 constexpr FlagName kPrivileges[] = {{GX_SELECT_PRIVILEGE, "SELECT"},
                                     {GX_UPDATE_PRIVILEGE, "UPDATE"},
                                     {GX_INSERT_PRIVILEGE, "INSERT"},
@@ -323,7 +330,7 @@ void GXS_decode_privileges(int32_t privileges, char* text) {
 void GXS_decode_layer_type(int32_t dbms_id, int32_t storage_flags, char* text) {
   if (!text) return;
   std::string storage = storage_of(dbms_id, storage_flags);
-  if (storage_flags & 0x800000) storage += ", SDO_TOPO";
+  if (storage_flags & layer_flag::kTopology) storage += ", SDO_TOPO";
   std::strcpy(text, storage.empty() ? "Unknown Storage Type" : storage.c_str());
 }
 

@@ -79,7 +79,7 @@ GX_API int32_t GX_dizovainfo_write_file(int32_t keyword_count,
                                         const GX_DIZOVAKEYWORD* keywordInfoList,
                                         const char* file_name);
 
-/* Those that a server works with. */
+/* The parameters that a server works with, and what it says of one that it refuses. */
 typedef struct GX_DIZOVA_ERROR {
   WChar keyword[32];
   WChar parameter_name[32];

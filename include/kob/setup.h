@@ -26,7 +26,7 @@ enum {
   GX_SETUP_UPGRADE_POSTGIS = 8
 };
 
-/* Of either kind. */
+/* Frees a message of either kind. */
 GX_API void GX_connection_free_infoMessage(void* infoMessage);
 
 /* May the user do it? "No" comes with a status, mostly GXE_ADMIN_NEEDS_PRIVILEGES. */

@@ -31,7 +31,7 @@ GX_API int32_t GX_connection_get_srid_shapetype_filter_sql(GX_CONNECTION* handle
                                                            WChar* sql_filter);
 GX_API int32_t GX_connection_get_oid_hash_sql(GX_CONNECTION* handle, int16_t num_columns,
                                               const WChar* const* columns, WChar* sql_expression);
-/* Of rows of a common table expression, by their status. Only type 1. */
+/* A condition on the rows of a common table expression, by their status. Only type 1. */
 GX_API int32_t GX_connection_get_cte_filter(GX_CONNECTION* handle, int32_t cte_filter_type,
                                             WChar* cte_filter);
 

@@ -194,7 +194,7 @@ uint32_t shape_flags(const std::string& types) {
   return flags & 0x1e ? flags | GX_NIL_TYPE_MASK | GX_MULTIPART_TYPE_MASK : kAnyShape;
 }
 
-// Its coordinate system stands in the quotes of the column's type.
+// The coordinate system of the shapes stands in the quotes of the column's type.
 int32_t take_coordref(const std::string& type, uint32_t flags, GX_COORDREF* coordref) {
   const size_t begin = type.find('\''), end = type.rfind('\'');
   std::string system = begin < end ? type.substr(begin + 1, end - begin - 1) : "OGC:CRS84";

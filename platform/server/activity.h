@@ -18,8 +18,8 @@ class Activity {
   ~Activity();
   Activity(const Activity&) = delete;
 
-  // Those of the sessions that have this store open. A store in memory has no name, and each
-  // session one of its own.
+  // Names the store that the session has open; sessions of one store are told together. A store in
+  // memory has no name, and each session one of its own.
   void enter(const std::string& store);
   std::vector<GX_INSTANCE_STATS> all_of_store() const;
 

@@ -131,7 +131,7 @@ int32_t RowsIn::read_objects(Session& s, bool from_block) {
     if (status == SB_NOT_IN_BLOCK) {
       const int32_t length = s.read<int32_t>();
       object.blob_length = 0;
-      // It is read to its end also when there is no room for it.
+      // An object is read to its end also when there is no room for it.
       if (!s.is_lost()) status = GXS_read_direct_blob(s.channel(), 0, 0, -1, &object);
       // An object that lacks a piece must not be stored as if it were whole.
       if (!status && object.blob_length != length) status = GXE_NETWORK_IO;

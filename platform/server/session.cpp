@@ -21,7 +21,7 @@ void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) {
     if (lost_ || command == static_cast<int32_t>(Command::Shutdown)) return;
     const Serve serve = find_command(command);
     if (!serve) {
-      // Its arguments can't be told from the next command, so the session is over.
+      // The arguments of the command can't be told from the next command, so the session is over.
       std::fprintf(stderr, "The server does not know command %d.\n", command);
       return;
     }

@@ -9,7 +9,7 @@
 
 namespace kob::shape {
 
-// Its coordinates are metres, x to the east and y to the north.
+// Coordinates on the plane are metres, x to the east and y to the north.
 class LocalPlane {
  public:
   LocalPlane(const Earth& earth, const GX_POINT& middle) : earth_(earth), middle_(middle) {}

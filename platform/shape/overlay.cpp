@@ -124,7 +124,7 @@ Corners cut(const Corners& ring, double GX_POINT::*axis, double limit, int sign)
   for (size_t i = 0; i < ring.size(); ++i) {
     GX_POINT a = ring[i > 0 ? i - 1 : ring.size() - 1], b = ring[i];
     if (is_in(a) != is_in(b)) {
-      // The same place whichever way the edge runs, so that neighbours still share it.
+      // The cut lies at one place whichever way the edge runs, so that neighbours still share it.
       if (b.*axis < a.*axis) std::swap(a, b);
       GX_POINT crossing;
       crossing.*axis = limit;

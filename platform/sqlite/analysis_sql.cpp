@@ -39,7 +39,7 @@ struct Side {
   std::string table, shape, id;
 };
 
-// Of the rows whose envelopes meet that of kob_near.shape, which is in their coordinates.
+// Finds the rows whose envelopes meet that of kob_near.shape, which is in their coordinates.
 std::string window_sql(const Side& side) {
   const auto edge = [&](const char* which) {
     return "kob_extent(kob_near.shape, " + std::string(which) + ", " + side.id + ")";

@@ -44,7 +44,7 @@ double next_moment(Session& s) {
   return std::max(s.wanted_moment ? s.wanted_moment : now(), last_moment(s) + kMillisecond);
 }
 
-// That of the open transaction. 0 when it can't be kept.
+// The moment of the open transaction. 0 when it can't be kept.
 double take_moment(Session& s) {
   if (s.moment) return s.moment;
   const double moment = next_moment(s);
@@ -337,7 +337,7 @@ int32_t create_archive(Session& s, const GX_ARCHIVEINFO& archive) {
   return s.whole([&] { return create(s, archive); });
 }
 
-// Its tables and columns stay what they are.
+// The tables and columns of an archive stay what they are.
 int32_t alter_archive(Session& s, const GX_ARCHIVEINFO& archive) {
   const ArchivedPtr table = archived_table(s, table_name(view(archive.archiving_table)));
   if (!table) return why_not_found(s, GXE_ARCHIVING_DISABLED);

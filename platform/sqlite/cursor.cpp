@@ -350,7 +350,7 @@ int32_t Cursor::run(Session& s) {
     return s.error(GXE_DBMS_ERROR, SQLITE_SCHEMA,
                    u"the tables have other columns than when the statement was defined");
   }
-  // Those that give no rows have done their work now.
+  // Statements that give no rows have done their work now.
   return result_.has_failed() ? s.dbms_error() : GXE_SUCCESS;
 }
 

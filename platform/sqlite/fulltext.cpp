@@ -92,7 +92,7 @@ int32_t make_index(Session& s, std::u16string_view table) {
   return status ? status : fill_fulltext(s, table);
 }
 
-// Its entries stay.
+// Drops the index. Its entries in the catalogue stay.
 int32_t drop_index(Session& s, std::u16string_view table) {
   std::string sql;
   Statement row = s.database.prepare(

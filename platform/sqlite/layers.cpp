@@ -108,7 +108,7 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
 
 namespace {
 
-// Those that a question for ids finds; none when one of them can't be read.
+// The layers that a question for ids finds; none when one of them can't be read.
 std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {
   std::vector<LayerPtr> layers;
   while (ids.step()) {
@@ -574,7 +574,7 @@ void add_layer_functions(Session& s) {
   const auto forget = [](void* session) { forget_undone(*static_cast<Session*>(session)); };
   sqlite3_rollback_hook(s.database.get(), forget, &s);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
-  // They ask the streams of this session, of which no view or trigger can know.
+  // These functions ask the streams of this session, of which no view or trigger can know.
   constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;
   add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
   add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);

@@ -39,7 +39,7 @@ class Locator {
       values_.push_back(property.text(1));
     }
   }
-  // Its lists point to the texts here.
+  // A record whose lists point to the texts here.
   const GX_LOCATORINFO& record() {
     for (std::u16string& name : names_) name_pointers_.push_back(name.data());
     for (std::u16string& value : values_) value_pointers_.push_back(value.data());
@@ -55,7 +55,7 @@ class Locator {
   std::vector<WChar*> name_pointers_, value_pointers_;
 };
 
-// Also behind the name of its owner, which is always the same here.
+// Finds a locator by its name, also behind that of its owner, which is always the same here.
 int64_t find(Session& s, std::u16string_view name) {
   if (const size_t dot = name.rfind(u'.'); dot != name.npos) name.remove_prefix(dot + 1);
   Statement row = ask_catalogue(s, "SELECT locator_id FROM kob_locators WHERE name = ?");

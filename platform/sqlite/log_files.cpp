@@ -283,7 +283,7 @@ void open_log_by_name(Session& s) {
   s.answer(GXE_SUCCESS, handle);
 }
 
-// Its ids stay in every mode.
+// The ids of a log file stay, whatever the mode.
 void open_log_by_info(Session& s, const GX_LOGINFO& info, int32_t /* mode */) {
   std::u16string name;
   const int64_t id = find_log(s, info).id;

@@ -20,7 +20,7 @@ void QueryFilters::forget() {
 void QueryFilters::drop() {
   filters_.clear();
   have_changed = true;
-  // It is in the coordinates of the layer that was searched.
+  // The tested shape is in the coordinates of the layer that was searched.
   GX_shape_free(std::exchange(tested_, nullptr));
 }
 
@@ -95,7 +95,7 @@ int16_t QueryFilters::num_masks() const {
   return wants_masks && !query_.select.empty() ? static_cast<int16_t>(filters_.size()) : int16_t{0};
 }
 
-// They are computed with the row, in columns behind those of the client.
+// Masks are computed with the row, in columns behind those of the client.
 std::string QueryFilters::mask_sql() const {
   std::string sql;
   for (int16_t i = 0; i < num_masks(); ++i)

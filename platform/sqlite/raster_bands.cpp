@@ -340,7 +340,7 @@ int32_t update_band(Session& s, const GxRasterBand& band) {
 
 namespace {
 
-// Those that a client wants to be found.
+// Finds the statistics that a client wants.
 int32_t compute_statistics(Session& s, GxRasterBand& band, GxStatistics wanted) {
   const std::vector<BandPtr> all = bands_of(s, band.column_id, band.raster_id);
   const auto place = std::ranges::find(all, band.band_id, [](const auto& b) { return b->band_id; });
@@ -370,8 +370,7 @@ int32_t check_tiles(Session& s, const Band& band, const Band& changed) {
 }
 
 int32_t pyramid_of(const Band& band) {
-  constexpr int32_t kInterpolation = 0x7, kHighest = 0xFF << 16, kSkipsLevel1 = 0x4000;
-  return band.band_flags & (kInterpolation | kHighest | kSkipsLevel1);
+  return band.band_flags & (kInterpolationBits | kHighestLevel | kLacksLevel1);
 }
 
 }  // namespace

@@ -192,8 +192,8 @@ int32_t choose_bands(const std::vector<BandPtr>& all, const GX_RASCONSTRAINT& pa
                      std::vector<RasterTiles::Band>* bands) {
   const int32_t named = part.bands ? std::max(part.num_bands, 0) : 0;
   for (const BandPtr& band : all) {
-    const int32_t highest = band->band_flags >> 16 & 255;
-    const bool is_left_out = part.level == 1 && band->band_flags & 0x4000;
+    const int32_t highest = raster::highest_level(band->band_flags);
+    const bool is_left_out = part.level == 1 && band->band_flags & raster::kLacksLevel1;
     if (part.level < 0 || part.level > highest || is_left_out) return GXE_INVALID_PARAMETER;
     const int32_t *first = part.bands, *end = first + named;
     if (!named || std::find(first, end, band->sequence_number) != end)

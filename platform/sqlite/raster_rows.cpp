@@ -69,11 +69,9 @@ int32_t highest_level(const GX_RASTERATTR& image) {
                               : Pyramid::getMaxLevel(image.band_width, image.band_height, false);
 }
 
-constexpr int32_t kInterpolation = 0x7, kAutomatic = 0x200, kLevels = kAutomatic | 0xFF << 16;
-
 int32_t levels_of(const GX_RASTERATTR& image) {
-  return (image.interpolation & kInterpolation) | highest_level(image) << 16 |
-         (image.max_level < 0 ? kAutomatic : 0);
+  return (image.interpolation & kInterpolationBits) | highest_level(image) << 16 |
+         (image.max_level < 0 ? kHasAutomaticLevels : 0);
 }
 
 // What all bands of an image have in common. They must agree in it to the last bit.
@@ -81,8 +79,8 @@ void describe_image(const GX_RASTERATTR& image, GxRasterBand& band) {
   const int32_t compression = image.compression == -1 ? 0 : image.compression;
   const int32_t interleave = image.flags >> 5 & 3;
   band.band_types = image.pixel_type << 16 | (compression & 63) << 10 | interleave << 8;
-  band.band_flags =
-      levels_of(image) | (image.flags & 0x1 ? 0x4000 : 0) | (image.flags & 0x2 ? kOriginSet : 0);
+  band.band_flags = levels_of(image) | (image.flags & 0x1 ? kLacksLevel1 : 0) |
+                    (image.flags & 0x2 ? kOriginSet : 0);
   band.band_width = image.band_width;
   band.band_height = image.band_height;
   band.tile_width = image.tile_width;
@@ -353,7 +351,9 @@ int32_t change_properties(Session& s, const GX_RASTERATTR& image, int64_t column
     GX_RASTERATTR sized = image;
     sized.band_width = band->band_width;
     sized.band_height = band->band_height;
-    band->band_flags = (band->band_flags & ~(kInterpolation | kLevels)) | levels_of(sized);
+    band->band_flags =
+        (band->band_flags & ~(kInterpolationBits | kHasAutomaticLevels | kHighestLevel)) |
+        levels_of(sized);
   }
   return finish_image(s, image, bands, false);
 }

@@ -184,7 +184,7 @@ struct Grid {
     copy.compression_properties = stored.compression_properties
                                       ? new SerializedObject(*stored.compression_properties)
                                       : nullptr;
-    top = stored.band_flags >> 16 & 255;
+    top = highest_level(stored.band_flags);
     RasterBand view(&stored);
     const ENVELOPE all = *view.getBlockExtent();
     if (!(stored.band_flags & kOriginSet)) {
@@ -281,7 +281,7 @@ class PyramidBuilder {
       : s_(s), band_(band), grid_(band, seen_), store_(s) {}
 
   int32_t build(const IntEnvelope* changed) {
-    const bool has_levels = grid_.top > 0 && band_.band_flags & 7;
+    const bool has_levels = grid_.top > 0 && band_.band_flags & kInterpolationBits;
     const IntEnvelope all(RasterBand(&seen_).getBlockExtentByLevel(0));
     const bool is_small = Pyramid::getMaxLevel(all) <= kSquareLevels;
     const bool is_whole = !changed || !has_levels || is_small;
@@ -340,7 +340,7 @@ class PyramidBuilder {
 
   int32_t write(const std::vector<Made>& made) {
     for (const Made& tile : made) {
-      if (tile.level == 1 && band_.band_flags & 0x4000)
+      if (tile.level == 1 && band_.band_flags & kLacksLevel1)
         continue;  // the band goes without that level
       const TileKey key{band_.band_id, tile.level, grid_.row(tile.row, tile.level),
                         grid_.column(tile.column, tile.level)};

@@ -32,7 +32,7 @@ struct TreeCompression {
   int64_t begin = 0, states_before = 0, end = 0, states_after = 0;
 };
 
-// Of names in SQL.
+// Orders names as SQL compares them.
 struct LessIgnoringCase {
   bool operator()(const std::string& a, const std::string& b) const {
     return sqlite3_stricmp(a.c_str(), b.c_str()) < 0;
@@ -106,8 +106,8 @@ class Session : public server::Session {
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   TreeCompression last_compression;
-  // Of archives (archives.h): the moment of this transaction, the one that the next shall have, and
-  // the ids of rows whose history is yet to be written, from and to, by registration.
+  // For archives (archives.h): the moment of this transaction, the one that the next shall have,
+  // and the ids of rows whose history is yet to be written, from and to, by registration.
   double moment = 0, wanted_moment = 0;
   std::unordered_map<int32_t, std::vector<std::pair<int64_t, int64_t>>> archive_loads;
   int64_t schema_version = 0;

@@ -34,7 +34,7 @@ class Presence {
   // The byte that the session holds, from 1 on. 0: it is alone.
   int32_t place() const { return place_; }
   bool is_there(int32_t place) const;
-  // Also this session.
+  // All who have the store open, with this session.
   std::vector<GX_INSTANCE_USER> everybody() const;
 
  private:

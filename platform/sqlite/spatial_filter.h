@@ -24,7 +24,8 @@ class GivenFilters {
   explicit GivenFilters(Session& s);  // off the channel
 
   std::span<const GX_FILTER> list() const { return {filters_.get(), count()}; }
-  // That of the layer which is searched. Without one it is the first layer of the query.
+  // The table and the column of the layer that is searched. Without them it is the first layer of
+  // the query.
   std::u16string_view table() const { return named().table; }
   std::u16string_view column() const { return named().column; }
 
@@ -49,7 +50,7 @@ class SpatialFilter {
 
   // Can only rows pass whose envelopes meet that of the shape?
   bool has_box() const;
-  // Its sides: least x, least y, greatest x, greatest y.
+  // The sides of the envelope: least x, least y, greatest x, greatest y.
   double side(int which) const { return box_[which & 3]; }
   // ... and do all of these pass?
   bool is_box() const { return truth_ && method_ <= SM_ENVP_BY_GRID; }

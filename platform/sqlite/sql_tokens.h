@@ -16,7 +16,7 @@ class Tokens {
   size_t begin() const { return begin_; }
   size_t end() const { return begin_ + length_; }
   void next();
-  // Also the whole of what stands in parentheses.
+  // Goes behind the token, or behind the whole of what stands in parentheses.
   void skip();
   bool is(std::string_view word) const;
 

@@ -89,7 +89,8 @@ class Cell {
   bool is_null() const { return type() == SQLITE_NULL; }
   int64_t number() const { return sqlite3_value_int64(value_); }
   double real() const { return sqlite3_value_double(value_); }
-  // Of a blob, or a text as it is stored. Without a start when there is no memory for them.
+  // The bytes of a blob, or of a text as it is stored. Without a start when there is no memory for
+  // them.
   std::string_view bytes() const {
     const auto* start = static_cast<const char*>(sqlite3_value_blob(value_));
     return {start, start ? static_cast<size_t>(sqlite3_value_bytes(value_)) : 0};

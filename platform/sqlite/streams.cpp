@@ -481,7 +481,7 @@ int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
   return status ? status : add_to_log(s, cursor.log, rows.ids());
 }
 
-// Of a row that went into the table itself.
+// Keeps the id of a row that went into the table itself.
 void keep_last_id(Session& s, const Cursor& cursor) {
   if (!cursor.target.empty() && !cursor.inserts_at_state)
     s.last_ids[cursor.statement.prepared().writes.front()] = s.database.last_id();

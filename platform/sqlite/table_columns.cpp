@@ -40,7 +40,7 @@ bool is_number(int32_t type) {
 bool is_text(int32_t type) {
   return type == GX_STRING_TYPE || (type >= GX_CLOB_TYPE && type <= GX_NCLOB_TYPE);
 }
-// Of these SQLite keeps the meaning when their column gets the other type.
+// Does SQLite keep the meaning of the values when their column gets the other type?
 bool can_become(int32_t from, int32_t to) {
   return from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
 }

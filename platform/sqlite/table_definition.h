@@ -23,7 +23,7 @@ struct ColumnOfTable {
   bool is_key, is_computed, is_not_null;
 };
 std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table);
-// Its place, or -1.
+// The place of a column, or -1.
 int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name);
 
 // The columns that are stored, as a list for SQL.

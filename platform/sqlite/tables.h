@@ -10,7 +10,7 @@ namespace kob::sqlite {
 int32_t forget_what_is_known(Session& s, std::u16string_view table);
 int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to);
 
-// Also a view.
+// Is there a table or a view of this name?
 bool exists(Session& s, std::u16string_view table);
 // A mask of GX_SELECT_PRIVILEGE and its like; 0 for a table that is not there.
 int32_t permissions_on(Session& s, std::u16string_view table);

@@ -29,7 +29,7 @@ struct XmlColumn {
   const bool needs_more;  // an index or a schema
 };
 
-// Its place in the table, from 1. 0 for none, or for one of another type.
+// The place of a column of documents in its table, from 1. 0 for none, or for one of another type.
 int32_t place_of_xml(Session& s, std::u16string_view table, std::u16string_view name) {
   Statement row = s.database.prepare(
       "SELECT cid, type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");

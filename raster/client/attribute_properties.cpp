@@ -8,6 +8,7 @@
 #include "raster/client/attributes.h"
 #include "raster/client/band_info.h"
 #include "raster/client/record_checks.h"
+#include "raster/data/band.h"
 
 using namespace kob;
 using namespace kob::raster;
@@ -28,15 +29,14 @@ void set_flag(Attr& attr, int32_t flag, bool on) {
 
 // Takes the pyramid over from the first band once.
 int32_t open_pyramid(Attr* attr, const void* place) {
-  constexpr int32_t kInterpolations = 7, kBandHasAutomaticLevels = 0x200, kBandSkipsLevel1 = 0x4000;
   if (int32_t status = open_fetched(attr, place)) return status;
   if (attr->max_level >= 0) return GXE_SUCCESS;
   const Band* band = first_band(*attr);
   if (!band) return GXE_NOT_ALLOWED;
-  attr->max_level = band->band_flags >> 16 & 0xFF;
-  attr->interpolation = band->band_flags & kInterpolations;
-  set_flag(*attr, kSkipsLevel1, band->band_flags & kBandSkipsLevel1);
-  set_flag(*attr, kAutomaticLevels, band->band_flags & kBandHasAutomaticLevels);
+  attr->max_level = highest_level(band->band_flags);
+  attr->interpolation = band->band_flags & kInterpolationBits;
+  set_flag(*attr, kSkipsLevel1, band->band_flags & kLacksLevel1);
+  set_flag(*attr, kAutomaticLevels, band->band_flags & kHasAutomaticLevels);
   return GXE_SUCCESS;
 }
 

@@ -23,7 +23,6 @@ using Band = GX_RASBANDINFO;
 
 namespace {
 
-constexpr int32_t kSkipsLevel1 = 0x4000, kHighestLevel = 255;
 constexpr int32_t kCompressionKinds = 63;
 
 void initialize(Band& band) {
@@ -98,7 +97,7 @@ int32_t get_compression(const Band* band, int32_t* type) {
 }
 int32_t set_compression(Band* band, int32_t type) {
   if (int32_t status = check(band)) return status;
-  // It would change the type of the pixels.
+  // A greater number would change the type of the pixels.
   if (type < 0 || type > kCompressionKinds) return GXE_INVALID_PARAMETER;
   band->band_types = (band->band_types & ~(kCompressionKinds << 10)) | type << 10;
   return GXE_SUCCESS;
@@ -106,15 +105,15 @@ int32_t set_compression(Band* band, int32_t type) {
 
 int32_t get_max_level(const Band* band, int32_t* max_level, int32_t* skips_level1) {
   if (int32_t status = check(band, max_level, skips_level1)) return status;
-  *max_level = band->band_flags >> 16 & kHighestLevel;
-  *skips_level1 = (band->band_flags & kSkipsLevel1) != 0;
+  *max_level = highest_level(band->band_flags);
+  *skips_level1 = (band->band_flags & kLacksLevel1) != 0;
   return GXE_SUCCESS;
 }
 int32_t set_max_level(Band* band, int32_t max_level, int32_t skips_level1) {
   if (int32_t status = check(band)) return status;
-  if (max_level < 0 || max_level > kHighestLevel) return GXE_INVALID_PARAMETER;
-  band->band_flags = (band->band_flags & ~(kHighestLevel << 16 | kSkipsLevel1)) | max_level << 16 |
-                     (skips_level1 ? kSkipsLevel1 : 0);
+  if (max_level < 0 || max_level > highest_level(kHighestLevel)) return GXE_INVALID_PARAMETER;
+  band->band_flags = (band->band_flags & ~(kHighestLevel | kLacksLevel1)) | max_level << 16 |
+                     (skips_level1 ? kLacksLevel1 : 0);
   return GXE_SUCCESS;
 }
 

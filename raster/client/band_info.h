@@ -107,7 +107,7 @@ struct BandArrays {
 
 // As GX_rasbandinfo_duplicate does.
 int32_t copy_bands(const GX_RASBANDINFO* const* source, int32_t count, BandArrays& copies);
-// Of bands that came with a row, for a connection on which the rest can be fetched.
+// Copies bands that came with a row, for a connection on which the rest can be fetched.
 int32_t copy_bands(const GX_RASBANDINFO* source, int32_t count, int32_t column_id,
                    GX_CONNECTION* connection, BandArrays& copies);
 

@@ -285,7 +285,7 @@ int32_t kob::raster::change_statistics(Band* band,
                                        const std::function<void(GxStatistics&)>& change) {
   return trace::detail::guarded([&]() {
     if (int32_t status = check(band)) return status;
-    // Those that lie on the server only would be overwritten by what is set here and zeros.
+    // Statistics that lie on the server only would be overwritten by what is set here and zeros.
     const bool has_others = band->connection && band->band_flags & kHasStatistics &&
                             !(band->update_mask & kComputeStatistics);
     if (has_others && !band->statistics)
@@ -309,7 +309,7 @@ int32_t set_histogram(Band* band, int32_t function, int32_t num_bins, const doub
       (is_explicit && (num_bins < 2 || !bin_table)))
     return GXE_INVALID_PARAMETER;
   const double* edges = is_explicit ? bin_table : nullptr;
-  // They may be those of the band, which go when the bins change.
+  // The values may be the own ones of the band, which go when the bins change.
   const std::vector<double> values(histogram, histogram + num_bins),
       between(edges, edges ? edges + num_bins - 1 : nullptr);
   return change_statistics(band, [&](GxStatistics& statistics) {

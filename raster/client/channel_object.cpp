@@ -12,7 +12,7 @@ namespace {
 void check(int32_t status) {
   if (status != GXE_SUCCESS) throw int{GXE_NETWORK_IO};
 }
-// Of records that are coded field by field.
+// Throws the status of a record that is coded field by field.
 void check_record(int32_t status) {
   if (status == GXE_FAILED) throw int{GXE_FAILED};
   check(status);

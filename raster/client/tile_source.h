@@ -45,7 +45,7 @@ class TileSource {
 
 // Bytes of a decoded tile with its bitmap, or 0 for one that can't be. `types` as bands have them.
 int32_t tile_size(int32_t types, int32_t width, int32_t height);
-// The same, but throws GXE_INVALID_PARAMETER.
+// The bytes of a tile of the band, or GXE_INVALID_PARAMETER is thrown.
 int32_t tile_size(const GX_RASBANDINFO& band);
 
 // `bands` are those that the server has given the raster; they must outlive the source.

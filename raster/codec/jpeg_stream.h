@@ -11,7 +11,7 @@
 #include <cstdint>
 #include <cstdio>
 
-// It needs those above.
+// jpeglib.h needs what the headers above declare.
 #include <jpeglib.h>
 
 // Statuses of all functions here, beside 0 for success.

@@ -10,15 +10,23 @@ namespace kob::raster {
 
 // The flags of a band.
 enum : int32_t {
+  kInterpolationBits = 0x7,  // by which its levels are made: GX_INTERPOLATION_...
+  kHasAutomaticLevels = 0x200,
   kHasMvlMetadata = 0x400,
   kOriginSet = 0x800,
   kHasTransforms = 0x1000,
   kHasColormap = 0x2000,
+  kLacksLevel1 = 0x4000,
   kHasStatistics = 0x8000,
+  kHighestLevel = 0xFF0000,
   kHasGeodataTransform = 0x1000000,
   kIsFunctionRaster = 0x2000000,
   kHasKeyProperties = 0x4000000
 };
+
+constexpr int32_t highest_level(int32_t band_flags) {
+  return (band_flags & kHighestLevel) >> 16;
+}
 
 // The objects that a band owns: deletes them, or only forgets them since another owns them now.
 GX_CLASS void release_objects(GX_RASBANDINFO& band);

@@ -4,9 +4,9 @@
 
 #include "raster/data/serialize.h"
 
-// Its flat form: type, data type, count (32 bits each); the colours one after the other, each with
-// its parts in the order of the type's name; for the types with an I, the 32-bit index of each
-// colour. The data lie in the same order, as the machine has them.
+// The flat form of a colormap: type, data type, count (32 bits each); the colours one after the
+// other, each with its parts in the order of the type's name; for the types with an I, the 32-bit
+// index of each colour. The data lie in the same order, as the machine has them.
 class GX_CLASS RasterColormap : public SerializedValue<RasterColormap> {
  public:
   static constexpr int32_t RGB = 1, RGBA = 2, IRGB = 3, IRGBA = 4;  // types

@@ -31,8 +31,8 @@ class GX_CLASS IntEnvelope {
   int32_t minx, miny, maxx, maxy;
 };
 
-// Of map units, y upwards. It ends either at the centres of the outer cells or at their corners;
-// the functions take the number of columns and rows.
+// An envelope in map units, y upwards. It ends either at the centres of the outer cells or at their
+// corners; the functions take the number of columns and rows.
 class GX_CLASS GxEnvelope : public GX_ENVELOPE {
  public:
   GxEnvelope() : GX_ENVELOPE{} {}

@@ -8,9 +8,9 @@
 #include "raster/data/pixel_type.h"
 #include "raster/data/serialize.h"
 
-// Its flat form lies within the object of a SerializedObject: length of what follows with itself, a
-// flag byte, width, height, number of bands, pixel type (32 bits each); for each band its pixels
-// and its mask. 3 bytes without meaning follow, which the length leaves out.
+// The flat form of a block lies within the object of a SerializedObject: length of what follows
+// with itself, a flag byte, width, height, number of bands, pixel type (32 bits each); for each
+// band its pixels and its mask. 3 bytes without meaning follow, which the length leaves out.
 class GX_CLASS GxPixelBlock : public Serialize {
  public:
   GxPixelBlock() = default;

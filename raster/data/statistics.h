@@ -5,10 +5,10 @@
 #include "raster/data/array.h"
 #include "raster/data/serialize.h"
 
-// Its flat form: minimum, maximum, mean, standard deviation; function and number of the bins (32
-// bits each); with BinFunction_EXPLICIT the edges between bins; the histogram. Then, when there are
-// any: the number of values to ignore and these; the number of covariances and these. The first
-// number is there, as 0, when only the second list is.
+// The flat form of statistics: minimum, maximum, mean, standard deviation; function and number of
+// the bins (32 bits each); with BinFunction_EXPLICIT the edges between bins; the histogram. Then,
+// when there are any: the number of values to ignore and these; the number of covariances and
+// these. The first number is there, as 0, when only the second list is.
 class GX_CLASS GxStatistics : public SerializedValue<GxStatistics> {
  public:
   static constexpr int32_t BinFunction_AUTO = 1, BinFunction_DIRECT = 2, BinFunction_LINEAR = 3,

@@ -56,7 +56,7 @@ RasterTile::RasterTile(const RasterBand& band)
   size = shape.tile_size();
   bitmapSize = size - dataSize;
   maxSize = RasterCodec::safeZipBufSize(size);
-  interpolation = record.band_flags & 7;
+  interpolation = record.band_flags & kob::raster::kInterpolationBits;
   initPixelFunctions(shape.type.bits_per_pixel());
 }
 

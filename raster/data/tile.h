@@ -16,8 +16,8 @@
 
 class RasterBand;
 
-// Its buffers hold one decoded and one encoded tile; each call replaces the one before. For one
-// thread.
+// The buffers of a tile hold one decoded and one encoded tile; each call replaces the one before.
+// For one thread.
 class GX_CLASS RasterTile : public PixelUtil {
  public:
   enum { kBadLength = 1, kBadSample = 11, kNotThreeSamples = 12 };

@@ -17,8 +17,8 @@ GX_CLASS void release_transform(GX_TRANSFORMINFO& transform);
 
 }  // namespace kob::raster
 
-// Its flat form: version, number of pairs (32 bits each); for each element a byte that says whether
-// it is there; then its tag (4 bytes), type (32 bits), name (256 units), and by type
+// The flat form of a list: version, number of pairs (32 bits each); for each element a byte that
+// says whether it is there; then its tag (4 bytes), type (32 bits), name (256 units), and by type
 //   2: the coordinate system as text in 1,024 bytes, a byte that says whether a geographic
 //      transformation follows, that one's text in 1,024 bytes
 //   3: the order (32 bits), 6, 12 or 20 coefficients
