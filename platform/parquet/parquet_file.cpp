@@ -680,7 +680,9 @@ int32_t finish(OpenFile& file, const GX_FILEINFO& info) {
   for (const Column& column : file.columns)
     if (column.definition.row_id_type && column.definition.row_id_type != GX_ROWID_NONE)
       add(kRowIdKey, column.name);
-  const std::string part = file.path + ".part";
+  // Others may be writing a file of this name, too.
+  const std::string part = file.path + "." + std::to_string(getpid()) + "-" +
+                           std::to_string(reinterpret_cast<uintptr_t>(&file)) + ".part";
   const std::string options = metadata.empty() ? "" : ", KV_METADATA {" + metadata + "}";
   const bool written = file.connection.run("COPY " + file.table + " TO " + literal(part) +
                                            " (FORMAT parquet, COMPRESSION zstd" + options + ")");
