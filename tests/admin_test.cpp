@@ -12,6 +12,7 @@ TEST_F(Admin, ASessionChangesWhatItHas) {
   GX_SERVERINFO info{};
   ASSERT_EQ(GX_serverconfig_get_session_info(handle_, &info), GXE_SUCCESS);
   EXPECT_EQ(info.dbms_id, 15);
+  EXPECT_EQ(info.raster_buf_size, 16 << 20);
   ASSERT_EQ(GX_serverinfo_set_autocommit(&info, 70), GXE_SUCCESS);
   ASSERT_EQ(GX_serverinfo_set_streampoolsize(&info, 3), GXE_SUCCESS);
   ASSERT_EQ(GX_serverconfig_alter_session(handle_, &info), GXE_SUCCESS);

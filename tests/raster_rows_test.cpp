@@ -115,6 +115,27 @@ TEST_F(RasterRows, FollowTheirTable) {
   EXPECT_EQ(count("kob_raster_columns") + count("kob_raster_tiles"), 0);
 }
 
+// A column gets another type in a table that is made anew.
+TEST_F(RasterRows, StayWhenOtherColumnsChange) {
+  const Picture image = painted(100, 100, 1), second = painted(70, 90, 2);
+  ASSERT_EQ(write(Source(image)), GXE_SUCCESS);
+  int16_t count = 0;
+  GX_COLUMNINFO** list = nullptr;
+  ASSERT_EQ(GX_table_get_column_list(handle_, "photos", &list, &count), GXE_SUCCESS);
+  ASSERT_EQ(count, 3);
+  GX_columninfo_set_type(list[1], GX_STRING_TYPE);
+  GX_columninfo_set_size(list[1], 20);
+  EXPECT_EQ(GX_table_alter_column(handle_, "photos", list[1]), GXE_SUCCESS);
+  GX_columninfo_set_type(list[2], GX_INT32_TYPE);
+  EXPECT_EQ(GX_table_alter_column(handle_, "photos", list[2]), GXE_INVALID_COLUMN_TYPE);
+  GX_table_free_column_list(count, list);
+  EXPECT_TRUE(is_there(1, image));
+  ASSERT_EQ(write(Source(second)), GXE_SUCCESS);
+  EXPECT_TRUE(is_there(2, second));
+  ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+  EXPECT_EQ(this->count("kob_raster_tiles"), 0);
+}
+
 TEST_F(RasterRows, GoWithTheLastRowThatNamesThem) {
   const Picture first = painted(100, 100, 1), second = painted(100, 100, 2);
   ASSERT_EQ(write(Source(first)), GXE_SUCCESS);

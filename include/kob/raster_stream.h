@@ -1,30 +1,54 @@
 /*
- * Rasters in the rows of streams. The column is one that GX_rastercolumn_create has made.
+ * Images in the rows of a table. They are stored as tiles, with a pyramid of smaller levels if that
+ * is wanted, and read tile by tile: neither side holds a whole image in memory.
  *
- * Into a row: fill a GX_RASTERATTR (raster_value.h), bind it, execute. Pixels travel behind the
- * row; while they do, the callback gives them, and other programs can read the store but not write
- * it.
+ * A table needs a column for them, once:
  *
- *   GX_rasterattr_set_image_size(image, 3000, 2000, 1);
+ *   GX_rascolinfo_create(&column);                                 // raster_column.h
+ *   GX_rascolinfo_set_raster_column(column, "photos", "image");
+ *   GX_rastercolumn_create(connection, column);
+ *
+ * Into a row: say what the image is like, bind it, execute. The callback then gives its lines from
+ * the top on, all of one band before the next. Until the row is written other programs can read the
+ * store but not write it.
+ *
+ *   int32_t next_line(void* file, void** data, int32_t* length, void** mask, int32_t* mask_size) {
+ *     *data = read_line(file);                                     // 3000 bytes, at the end null
+ *     *length = *data ? 3000 : 0;
+ *     return 0;                                                    // below 0: nothing is stored
+ *   }
+ *
+ *   GX_rasterattr_create(&image, 0);                               // raster_value.h
+ *   GX_rasterattr_set_image_size(image, 3000, 2000, 1);            // one band
  *   GX_rasterattr_set_tile_size(image, 128, 128);
- *   GX_rasterattr_set_pixel_type(image, GX_PIXEL_UINT8);
+ *   GX_rasterattr_set_pixel_type(image, GX_PIXEL_UINT8);           // raster_band.h
  *   GX_rasterattr_set_compression_type(image, GX_COMPRESSION_LZ77);
- *   GX_rasterattr_set_callback(image, next_lines, file);
+ *   GX_rasterattr_set_pyramid_info(image, -1, 0, GX_INTERPOLATION_BILINEAR);
+ *   GX_rasterattr_set_callback(image, next_line, file);
  *   GX_stream_insert_table(stream, "photos", 1, columns);          // "image"
- *   GX_stream_bind_input_column(stream, 1, image, &value_present);
+ *   GX_stream_bind_input_column(stream, 1, image, &value_present); // GX_VALUE_PRESENT
  *   GX_stream_execute(stream);
  *
  * A callback that reads from a store needs a connection of its own: on that of the stream every
  * call is GXE_CONNECTION_BUSY until the row is written.
  *
- * Out of a row: query the column, fetch, then ask for tiles.
+ * Out of a row: query the column with GX_stream_query_with_info (stream.h), execute, fetch, then
+ * ask for tiles. A constraint says which level, bands and tiles; null is all of the image.
  *
- *   GX_stream_query_raster_tile(stream, part);                     // or null for all of it
- *   while (!(status = GX_stream_get_raster_tile(stream, tile))) use(tile);
+ *   GX_rastileinfo_create(&tile);                                  // raster_query.h
+ *   GX_rasconstraint_create(&part);
+ *   GX_rasconstraint_set_level(part, 2);                           // a quarter of the size
+ *   GX_stream_query_raster_tile(stream, part);
+ *   while (!(status = GX_stream_get_raster_tile(stream, tile))) {
+ *     GX_rastileinfo_get_rowcol(tile, &row, &column);
+ *     GX_rastileinfo_get_pixel_data(tile, &pixels, &length);       // 128 x 128 bytes, row by row
+ *   }                                                              // then GXE_STREAM_FINISHED
  */
 #ifndef KOB_RASTER_STREAM_H
 #define KOB_RASTER_STREAM_H
 
+#include "kob/raster_band.h"
+#include "kob/raster_column.h"
 #include "kob/raster_query.h"
 #include "kob/raster_value.h"
 #include "kob/stream.h"

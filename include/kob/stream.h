@@ -1,4 +1,4 @@
-/* Streams: rows that go to and come from the server. */
+/* Streams: rows that go to and come from the server. Images in rows: raster_stream.h. */
 #ifndef KOB_STREAM_H
 #define KOB_STREAM_H
 
