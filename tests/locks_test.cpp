@@ -97,6 +97,8 @@ TEST_F(Locks, TablesAreSharedOrTaken) {
   const WChar* both[] = {u"parcels", u"roads"};
   EXPECT_EQ(GX_table_free_lock(handle_, "parcels"), 0);
   EXPECT_EQ(GX_table_shared_schema_lock(handle_, 2, both), GXE_LOCK_CONFLICT);
+  const WChar* nameless[] = {u"parcels", u""};
+  EXPECT_EQ(GX_table_shared_schema_lock(handle_, 2, nameless), GXE_TABLE_NOT_FOUND);
   GX_TABLE_LOCK_A* locks = nullptr;
   int32_t count = -1;
   ASSERT_EQ(GX_table_get_locks(handle_, "parcels", &count, &locks), 0);

@@ -53,13 +53,15 @@ int32_t select_parameter(Request& r, const WChar* keyword, const WChar* paramete
   return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
 }
 
-int32_t ask_parameter(Request& r, const WChar* keyword, const WChar* parameter, Text* value) {
+int32_t ask_parameter(Request& r, const WChar* keyword, const WChar* parameter, Text* value,
+                      bool* is_known) {
   GX_DIZOVAKEYWORD** list = nullptr;
   int32_t count = 0;
   const int32_t status =
       r.call(Command::TableDIZovaGetInfo, keyword, parameter, received([&](CHANLSYS* channel) {
                return CH_read_dizovaKeywordInfo_list(channel, &list, &count);
              }));
+  *is_known = count > 0;
   if (!status && count > 0 && list[0]->num_parameters > 0)
     *value = view(list[0]->parameters[0].config_string);
   GXS_dizovakeywordinfo_free_list(list, count);
@@ -72,10 +74,12 @@ int32_t find_parameter(Request& r, const WChar* keyword, const WChar* parameter,
   value->clear();
   if (int32_t status = r.needs(kHasParameters)) return status;
   if (r.needs(kAnswers)) return select_parameter(r, keyword, parameter, falls_back, value);
-  const int32_t status = ask_parameter(r, keyword, parameter, value);
+  // A keyword may also set the parameter to nothing.
+  bool is_known = false;
+  const int32_t status = ask_parameter(r, keyword, parameter, value, &is_known);
   const bool is_default = equal_ignoring_case(keyword, kDefaults);
-  if (status || !value->empty() || !falls_back || is_default) return status;
-  return ask_parameter(r, kDefaults, parameter, value);
+  if (status || is_known || !falls_back || is_default) return status;
+  return ask_parameter(r, kDefaults, parameter, value, &is_known);
 }
 
 // --- Constraints ---

@@ -90,21 +90,24 @@ TEST_F(Constraints, AreMadeAsTheDatabaseHasThem) {
   EXPECT_EQ(GX_table_delete_constraint(connection_->handle(), "t", "gis.c"), GXE_SUCCESS);
 }
 
+// A storage parameter as a keyword has it, or as it has not, for null.
+ScriptedPeer::Steps has_parameter(const WChar* keyword, const WChar* value) {
+  return steps_of({expects(Command::TableDIZovaGetInfo, keyword, u"B_INDEX_USER"),
+                   sends(0, by([=](CHANLSYS* channel) {
+                           GX_DIZOVAPARAM parameter{};
+                           put(parameter.parameter_name, u"B_INDEX_USER");
+                           parameter.config_string = const_cast<WChar*>(value);
+                           GX_DIZOVAKEYWORD known{};
+                           put(known.keyword, keyword);
+                           known.num_parameters = 1;
+                           known.parameters = &parameter;
+                           return CH_write_dizovaKeywordInfo_list(channel, &known, value ? 1 : 0);
+                         }))});
+}
+
 // Where Oracle keeps the index of a key is a storage parameter. It is SQL, as the keyword has it.
 TEST_F(Constraints, HaveTheirIndexWhereTheKeywordSays) {
-  const auto keyword = [](const WChar* value) {
-    return steps_of({expects(Command::TableDIZovaGetInfo, u"roads", u"B_INDEX_USER"),
-                     sends(0, by([=](CHANLSYS* channel) {
-                             GX_DIZOVAPARAM parameter{};
-                             put(parameter.parameter_name, u"B_INDEX_USER");
-                             parameter.config_string = const_cast<WChar*>(value);
-                             GX_DIZOVAKEYWORD known{};
-                             put(known.keyword, u"roads");
-                             known.num_parameters = 1;
-                             known.parameters = &parameter;
-                             return CH_write_dizovaKeywordInfo_list(channel, &known, 1);
-                           }))});
-  };
+  const auto keyword = [](const WChar* value) { return has_parameter(u"roads", value); };
   const char* columns[] = {"a"};
   const auto create = [&] {
     return GX_table_create_unique_constraint(connection_->handle(), "t", 1, columns, "u", "roads");
@@ -142,6 +145,23 @@ TEST_F(Constraints, FindTheKeywordsOwnValueBeforeTheDefault) {
     EXPECT_EQ(view(found), expected);
     free(found);
   }
+}
+
+// A keyword that sets a parameter to nothing does not get the default.
+TEST_F(Constraints, FallBackOnTheDefaultOfAnUnknownKeyword) {
+  begin(u"Oracle", {has_parameter(u"roads", u""), has_parameter(u"rails", nullptr),
+                    has_parameter(u"DEFAULTS", u"TABLESPACE all")});
+  const auto ask = [&](const WChar* keyword) {
+    WChar* found = nullptr;
+    EXPECT_EQ(
+        GXS_dizova_get_config_string(connection_->handle(), keyword, u"B_INDEX_USER", &found, 1),
+        GXE_SUCCESS);
+    const Text value(view(found));
+    free(found);
+    return value;
+  };
+  EXPECT_EQ(ask(u"roads"), u"");
+  EXPECT_EQ(ask(u"rails"), u"TABLESPACE all");
 }
 
 // Nothing is sent for what is refused, but for the question whether the table has versions.

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -17,6 +18,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
+#include "client/table/column_parts.h"
 #include "client/table/grantee_questions.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
@@ -232,8 +234,10 @@ class Targets {
   Targets(const Targets&) = delete;
 
   int32_t count() const { return count_; }
+  // Once for each kind.
   int32_t add(const Text& name, int32_t kind) {
-    return GXS_add_grantee_target(name.c_str(), kind, 1, &names_, &kinds_, &count_);
+    if (!known_.emplace(kind, name).second) return GXE_SUCCESS;
+    return GXS_add_grantee_target(name.c_str(), kind, 0, &names_, &kinds_, &count_);
   }
   void give(WChar*** names, int32_t** kinds, int32_t* count) {
     *names = std::exchange(names_, nullptr);
@@ -245,6 +249,7 @@ class Targets {
   WChar** names_ = nullptr;
   int32_t* kinds_ = nullptr;
   int32_t count_ = 0;
+  std::set<std::pair<int32_t, Text>> known_;  // a database may have 100,000 users
 };
 
 // A name that can't be read is passed over.
@@ -345,15 +350,16 @@ int32_t ask_user_list(Request& r, const Text& administrator, Targets* targets) {
   };
   const int32_t found = read(u"SELECT user_name, type from ");
   if (found != GXE_TABLE_NOT_FOUND) return found;
-  for (const Text& sql :
-       {u"CREATE TABLE " + table + u" (user_name NVARCHAR(128), type varchar(1))",
-        u"INSERT INTO " + table + u" EXECUTE " +
-            as_identifier(NamePart(administrator), kSqlServer) + u".KOB_get_user_list"}) {
+  if (int32_t status = run_statement(
+          r, u"CREATE TABLE " + table + u" (user_name NVARCHAR(128), type varchar(1))"))
+    return status;
+  if (int32_t status = run_statement(r, u"INSERT INTO " + table + u" EXECUTE " +
+                                            as_identifier(NamePart(administrator), kSqlServer) +
+                                            u".KOB_get_user_list")) {
+    // An empty table would tell the next caller that there is nobody.
     OwnStream stream;
-    if (int32_t status = run_question(r.handle(), sql.c_str(), &stream)) {
-      keep_error(r, stream.get());
-      return status;
-    }
+    run_question(r.handle(), (u"DROP TABLE " + table).c_str(), &stream);
+    return status;
   }
   return read(u"select user_name, type from ");
 }

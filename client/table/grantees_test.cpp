@@ -195,17 +195,21 @@ TEST(Grantees, TargetsAreAllOrNone) {
   EXPECT_EQ(types, nullptr);
 }
 
-// On SQL Server a table that the engine's procedure fills has the principals.
+// On SQL Server a table that the engine's procedure fills has the principals. Where it could not,
+// no table stays that would tell the next caller of nobody.
 TEST(Grantees, TargetsComeFromTheUserList) {
   const Text table = u"[##GX_user_list_" +
                      *widen(std::to_string(getpid()) + "_" + std::to_string(gettid())) +
                      u"_db-host/in]]st_my-gis]";
+  const auto instance =
+      answers(u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('InstanceName'))", {{u"in]st"}});
+  const auto no_list = refuses(u"SELECT user_name, type from " + table, GXE_TABLE_NOT_FOUND, false);
+  const auto makes_list =
+      runs(u"CREATE TABLE " + table + u" (user_name NVARCHAR(128), type varchar(1))");
+  const Text fill = u"INSERT INTO " + table + u" EXECUTE [my-kob].KOB_get_user_list";
   ScriptedConnection connection(
-      {makes_stream(),
-       answers(u"SELECT CONVERT(VARCHAR(128),SERVERPROPERTY('InstanceName'))", {{u"in]st"}}),
-       refuses(u"SELECT user_name, type from " + table, GXE_TABLE_NOT_FOUND, false),
-       runs(u"CREATE TABLE " + table + u" (user_name NVARCHAR(128), type varchar(1))"),
-       runs(u"INSERT INTO " + table + u" EXECUTE [my-kob].KOB_get_user_list"),
+      {makes_stream(), instance, no_list, makes_list, refuses(fill, GXE_DBMS_ERROR),
+       runs(u"DROP TABLE " + table), instance, no_list, makes_list, runs(fill),
        answers(u"select user_name, type from " + table,
                {{u"anna", u"S"}, {u"staff", u"G"}, {u"public", u"R"}, {u"##agent", u"S"}})});
   pretend(connection, u"SQL Server");
@@ -218,7 +222,12 @@ TEST(Grantees, TargetsComeFromTheUserList) {
   state.facts.administrator = u"my-kob";
   WChar** names = nullptr;
   int32_t *types = nullptr, count = 0;
-  ASSERT_EQ(GX_connection_get_grantee_targetsW(connection.handle(), &names, &types, &count), 0);
+  const auto ask = [&] {
+    return GX_connection_get_grantee_targetsW(connection.handle(), &names, &types, &count);
+  };
+  EXPECT_EQ(ask(), GXE_DBMS_ERROR);
+  EXPECT_EQ(state.error.kob_error, GXE_DBMS_ERROR);
+  ASSERT_EQ(ask(), 0);
   ASSERT_EQ(count, 3);
   EXPECT_THAT(std::vector<int32_t>(types, types + count), ElementsAre(1, 4, 6));
   GX_connection_free_grantee_targetsW(count, names, types);

@@ -48,8 +48,9 @@ int32_t free_lock(GX_CONNECTION* handle, const WChar* table) {
 int32_t share(GX_CONNECTION* handle, int32_t count, const WChar* const* tables) {
   return request(handle, [&](Request& r) {
     if (!tables || count < 1) return GXE_INVALID_PARAMETER;
+    // An empty name is for the server to judge.
     for (int32_t i = 0; i < count; ++i)
-      if (int32_t status = check_table(tables[i], kMaxTableName)) return status;
+      if (int32_t status = GXS_verify_table_name_length(tables[i])) return status;
     return r.call(Command::TableSharedSchemaLock, count, sent([&](CHANLSYS* channel) {
                     int32_t status = GXE_SUCCESS;
                     for (int32_t i = 0; i < count && !status; ++i)
