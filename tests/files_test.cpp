@@ -1,6 +1,8 @@
 // Export files: a table goes out with all it has and comes back the same; nothing is lost in
 // silence.
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <cstring>
@@ -156,6 +158,29 @@ class Files : public kob::test::Store {
     for (int32_t n = 0; n < count; ++n) write(n);
     ASSERT_EQ(GX_stream_close(stream_, 1), 0);
     ASSERT_EQ(GX_file_close(file_), 0);
+  }
+
+  // With a column of numbers and one of texts.
+  void create_small(const char* number, const char* text) {
+    const GX_COLUMN_DEF_A columns[] = {column(number, GX_INT32_TYPE),
+                                       column(text, GX_STRING_TYPE, 20)};
+    ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
+  }
+  void insert(std::vector<const char*> names) {
+    ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, static_cast<int16_t>(names.size()),
+                                         names.data()),
+              0);
+  }
+  void query(std::vector<const char*> names) {
+    ASSERT_EQ(GX_file_open(file_), 0);
+    ASSERT_EQ(
+        GX_stream_query_from_file(stream_, file_, static_cast<int16_t>(names.size()), names.data()),
+        0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  std::string bytes() const {
+    std::ifstream file(name_, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
   }
 
   const std::string name_ = folder_.file("roads.kbx");
@@ -333,18 +358,20 @@ TEST_F(Files, TakeATableToAnotherStore) {
 // Whoever cuts or changes a file gets a status, and never a row that was not there.
 TEST_F(Files, TellWhatIsDamaged) {
   write_rows(3);
-  std::ifstream whole(name_, std::ios::binary);
-  const std::string bytes((std::istreambuf_iterator<char>(whole)), {});
+  const std::string bytes = Files::bytes();
   ASSERT_EQ(bytes.substr(0, 8), std::string("KOBX\3\0\2\12", 8));
   const auto count_rows = [&](const std::string& content, int32_t* end) {
     std::ofstream(name_, std::ios::binary).write(content.data(), content.size());
     *end = GX_file_open(file_);
     if (*end) return 0;
-    const char* columns[] = {"id"};
+    const auto line = shape(), area = shape();
     int rows = 0;
-    *end = GX_stream_query_from_file(stream_, file_, 1, columns);
+    *end = GX_stream_query_from_file(stream_, file_, std::size(kNames), kNames);
     if (!*end) *end = GX_stream_execute(stream_);
-    while (!*end && !(*end = GX_stream_fetch(stream_))) ++rows;
+    for (; !*end && !(*end = GX_stream_fetch(stream_)); ++rows) {
+      GX_stream_get_shape(stream_, 14, line.get());
+      GX_stream_get_shape(stream_, 15, area.get());
+    }
     GX_stream_close(stream_, 1);
     GX_file_close(file_);
     return rows;
@@ -388,6 +415,156 @@ TEST_F(Files, TellOfAFullDisk) {
   EXPECT_EQ(GX_file_close(file_), GXE_FAILED);
   setrlimit(RLIMIT_FSIZE, &before);
   std::signal(SIGXFSZ, handler);
+}
+
+// What was written of a refused row stands before the next one.
+TEST_F(Files, FailWithHalfARow) {
+  ASSERT_EQ(GX_layerinfo_set_anno(layer_, 1), 0);
+  ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer_), 0);
+  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("note", GX_SHAPE_TYPE)};
+  ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
+  insert({"n", "note"});
+  const int32_t n = 1;
+  const auto note = shape("POINT Z (1 1 1)", reference_.get());
+  const auto anno = kob::testing::anno();
+  ASSERT_EQ(GX_anno_set_textW(anno.get(), std::u16string(1, 0xD83C).c_str()), 0);
+  ASSERT_EQ(GX_shape_set_anno(note.get(), anno.get()), 0);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 2, note.get()), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_CODEPAGE_CONVERSION);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 2, nullptr), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_FAILED);
+  EXPECT_EQ(GX_file_close(file_), GXE_FAILED);
+}
+
+TEST_F(Files, GoOneWay) {
+  const int32_t n = 1;
+  create_small("n", "text");
+  const char* names[] = {"n"};
+  ASSERT_EQ(GX_stream_query_from_file(stream_, file_, 1, names), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_OUT_OF_SEQUENCE);
+  GX_stream_close(stream_, 1);
+  insert({"n"});
+  ASSERT_EQ(GX_file_close(file_), 0);
+  ASSERT_EQ(GX_file_open(file_), 0);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_OUT_OF_SEQUENCE);  // opened anew under the stream
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(GX_stream_insert_into_file(stream_, file_, 1, names), GXE_OUT_OF_SEQUENCE);
+}
+
+TEST_F(Files, TakeRowsOfSeveralStreams) {
+  GX_STREAM* other = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &other), 0);
+  create_small("n", "text");
+  insert({"text", "n"});
+  const char* names[] = {"n"};
+  ASSERT_EQ(GX_stream_insert_into_file(other, file_, 1, names), 0);
+  for (int32_t n = 0; n < 4; ++n) {
+    GX_STREAM* stream = n % 2 ? other : stream_;
+    ASSERT_EQ(GX_stream_set_integer(stream, n % 2 ? 1 : 2, &n), 0);
+    if (stream == stream_) ASSERT_EQ(GX_stream_set_string(stream, 1, "even"), 0);
+    ASSERT_EQ(GX_stream_execute(stream), 0);
+  }
+  GX_stream_free(other);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  query({"n", "text"});
+  for (int32_t n = 0; n < 4; ++n) {
+    int32_t got = -1;
+    char text[21] = "";
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &got), 0);
+    EXPECT_EQ(got, n);
+    EXPECT_EQ(GX_stream_get_string(stream_, 2, text), n % 2 ? GXE_NULL_VALUE : 0);
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+TEST_F(Files, TellColumnsApartByCase) {
+  const GX_COLUMN_DEF_A columns[] = {column("ID", GX_INT32_TYPE), column("id", GX_INT32_TYPE)};
+  ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
+  const int32_t upper = 1, lower = 2;
+  insert({"id", "ID"});
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &lower), 0);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 2, &upper), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  for (const auto& [name, value] : {std::pair{"id", lower}, {"ID", upper}}) {
+    int32_t got = 0;
+    query({name});
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &got), 0);
+    EXPECT_EQ(got, value) << name;
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(GX_file_close(file_), 0);
+  }
+}
+
+// Texts in the code page of old machines, and a column of rasters, whose pixels no file has.
+TEST_F(Files, ComeFromElsewhere) {
+  create_small("r", "text");
+  insert({"text"});
+  ASSERT_EQ(GX_stream_set_string(stream_, 1, "Zürich"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  std::string old = bytes();
+  const std::string column("r\0\0\0\0\0\0\2", 8), text = "Zürich";
+  ASSERT_NE(old.find(column), old.npos);
+  ASSERT_NE(old.find(text), old.npos);
+  old[old.find(column) + 7] = GX_RASTER_TYPE;
+  old.replace(old.find(text), text.size(), "Z\x81rich!");
+  std::ofstream(name_, std::ios::binary) << old;
+  query({"r", "text"});
+  char got[21] = "";
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  EXPECT_EQ(GX_stream_get_string(stream_, 2, got), 0);
+  EXPECT_EQ(std::string(got), "Zürich!");
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+// Standard input or output, which is a file for as long as this lives.
+class Redirected {
+ public:
+  Redirected(int standard, const std::string& path, int flags)
+      : standard_(standard), before_(dup(standard)) {
+    const int file = open(path.c_str(), flags, 0600);
+    dup2(file, standard);
+    close(file);
+  }
+  ~Redirected() {
+    std::fflush(stdout);
+    dup2(before_, standard_);
+    close(before_);
+  }
+
+ private:
+  const int standard_, before_;
+};
+
+TEST_F(Files, AreStandardInputAndOutput) {
+  ASSERT_EQ(GX_fileinfo_set_name(file_, "-"), 0);
+  std::fflush(stdout);
+  {
+    const Redirected output(STDOUT_FILENO, name_, O_CREAT | O_WRONLY);
+    create_small("n", "text");
+    insert({"n"});
+    for (int32_t n = 0; n < 2; ++n) {
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+    }
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(GX_file_close(file_), 0);
+  }
+  const Redirected input(STDIN_FILENO, name_, O_RDONLY);
+  query({"n"});
+  for (int32_t n = 0; n < 2; ++n) EXPECT_EQ(GX_stream_fetch(stream_), 0) << n;
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(GX_file_close(file_), 0);
 }
 
 TEST_F(Files, RefuseWhatTheyCannotHold) {

@@ -12,18 +12,29 @@
 namespace kob {
 namespace {
 
-int32_t make_map(const GXS_kobxfile& file, const GX_STREAM_ROW& row, ColumnMap* map) {
-  ColumnMap made;
-  for (const GX_COLUMN_DEF& column : file.columns) {
-    const int16_t place = GXS_get_coldefs_idW(column.column_name, row.num_columns, row.columns);
-    if (place != kNowhere && row.columns[place].kob_type != column.kob_type)
-      return GXE_SHAPE_TEXT_OTHER_TYPE;
-    // Two columns of the file may differ in case alone.
-    const bool is_taken = place != kNowhere && std::ranges::find(made, place) != made.end();
-    made.push_back(is_taken ? kNowhere : place);
+// Two columns of a file may differ in case alone: the one that has exactly the name goes first.
+int32_t make_map(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
+  ColumnMap map(file->columns.size(), kNowhere);
+  for (const bool exactly : {true, false}) {
+    for (size_t i = 0; i < map.size(); ++i) {
+      const GX_COLUMN_DEF& column = file->columns[i];
+      const int16_t place = GXS_get_coldefs_idW(column.column_name, row.num_columns, row.columns);
+      if (place == kNowhere || std::ranges::find(map, place) != map.end()) continue;
+      if (exactly && view(row.columns[place].column_name) != view(column.column_name)) continue;
+      if (row.columns[place].kob_type != column.kob_type) return GXE_SHAPE_TEXT_OTHER_TYPE;
+      map[i] = place;
+    }
   }
-  *map = std::move(made);
+  file->map = std::move(map);
+  file->mapped = row.columns;
   return GXE_SUCCESS;
+}
+
+// Several streams may be defined on a file, and it may have been opened anew under them.
+int32_t use_row(GXS_kobxfile* file, KBXVOLINFO::Mode mode, const GX_STREAM_ROW& row) {
+  if (file->volume->mode != mode) return GXE_OUT_OF_SEQUENCE;
+  if (file->volume->has_failed) return GXE_FAILED;
+  return file->mapped == row.columns ? GXE_SUCCESS : make_map(file, row);
 }
 
 }  // namespace
@@ -99,18 +110,25 @@ int32_t GXS_kobxfile_read_schema(GXS_kobxfile* file) {
 }
 
 int32_t GXS_kobxfile_init_insert(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
-  return make_map(*file, row, &file->map);
+  file->mapped = nullptr;
+  return use_row(file, KBXVOLINFO::kWrite, row);
 }
 int32_t GXS_kobxfile_init_query(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
-  return make_map(*file, row, &file->map);
+  file->mapped = nullptr;
+  return use_row(file, KBXVOLINFO::kRead, row);
 }
 
 int32_t GXS_kobxfile_write_stream_row(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
-  if (file->volume->has_failed) return GXE_FAILED;
-  return GXS_kobxfile_XDR_write_row(*file->volume, file->columns, file->map, row);
+  if (int32_t status = use_row(file, KBXVOLINFO::kWrite, row)) return status;
+  const int32_t status = GXS_kobxfile_XDR_write_row(*file->volume, file->columns, file->map, row);
+  if (status) file->volume->has_failed = true;
+  return status;
 }
 int32_t GXS_kobxfile_read_stream_row(GXS_kobxfile* file, GX_STREAM_ROW* row) {
-  return GXS_kobxfile_XDR_read_row(*file->volume, file->columns, file->map, row);
+  if (int32_t status = use_row(file, KBXVOLINFO::kRead, *row)) return status;
+  const int32_t status = GXS_kobxfile_XDR_read_row(*file->volume, file->columns, file->map, row);
+  if (status && status != GXE_STREAM_FINISHED) file->volume->has_failed = true;
+  return status;
 }
 
 int32_t GXS_kobxfile_close(std::unique_ptr<GXS_kobxfile> file) {

@@ -23,7 +23,8 @@ struct GXS_kobxfile {
   GX_LAYERINFO* layer = nullptr;
   std::vector<GX_COLUMN_DEF> columns;
   KBXVOLINFO* volume = nullptr;
-  ColumnMap map;  // to the row of the stream that is defined on the file
+  ColumnMap map;                          // to the row of the stream that used the file last
+  const GX_COLUMN_DEF* mapped = nullptr;  // the columns of that row
 };
 
 int32_t GXS_kobxfile_alloc(std::unique_ptr<GXS_kobxfile>* file);
@@ -39,7 +40,10 @@ int32_t GXS_kobxfile_write_schema(GXS_kobxfile* file);
 int32_t GXS_kobxfile_open_read(GXS_kobxfile* file, const char* name, ExportVersion* version);
 int32_t GXS_kobxfile_read_schema(GXS_kobxfile* file);
 
-// GXE_SHAPE_TEXT_OTHER_TYPE when a column of the stream has another type than that of the file.
+// GXE_SHAPE_TEXT_OTHER_TYPE when a column of the stream has another type than that of the file,
+// GXE_OUT_OF_SEQUENCE for rows into a file that is read, or out of one that is written. Where half
+// a row was passed, nothing can follow it: all further rows fail, and so does the _close of a file
+// that was written.
 int32_t GXS_kobxfile_init_insert(GXS_kobxfile* file, const GX_STREAM_ROW& row);
 int32_t GXS_kobxfile_write_stream_row(GXS_kobxfile* file, const GX_STREAM_ROW& row);
 int32_t GXS_kobxfile_init_query(GXS_kobxfile* file, const GX_STREAM_ROW& row);

@@ -75,15 +75,23 @@ int32_t refuse_version(const ExportVersion& version) {
   return GXE_NO_EXPORT_FILES;
 }
 
-// The record tells from now on what the file holds.
+int32_t keep_columns(GX_FILEINFO* file, int16_t count, const GX_COLUMN_DEF* columns) {
+  GX_COLUMN_DEF* copy = nullptr;
+  int16_t copied = 0;
+  if (count > 0)
+    if (int32_t status = GXS_column_def_duplicate(count, columns, &copied, &copy)) return status;
+  std::free(file->column_defs);
+  file->column_defs = copy;
+  file->num_columns = copied;
+  return GXE_SUCCESS;
+}
+
+// The record tells from now on what the file holds, rasters among it, which no new file can have.
 int32_t take_schema(GX_FILEINFO* file, const GXS_kobxfile& opened) {
   if (int32_t status = GX_layerinfo_duplicate(opened.layer, &file->layer)) return status;
   file->lyr_eflags = static_cast<int32_t>(opened.layer->eflags);
   GXS_decode_eflags(file->lyr_eflags, file->feat_class);
-  return opened.columns.empty()
-             ? GXE_SUCCESS
-             : GXS_fileinfo_set_column_defs(file, static_cast<int16_t>(opened.columns.size()),
-                                            opened.columns.data());
+  return keep_columns(file, static_cast<int16_t>(opened.columns.size()), opened.columns.data());
 }
 
 int32_t open_export(GX_FILEINFO* file) {
@@ -215,13 +223,7 @@ int32_t GXS_fileinfo_set_column_defs(GX_FILEINFO* file, int16_t count,
   if (count < 1) return GXE_INVALID_PARAMETER;
   if (!columns) return GXE_NULL_POINTER;
   if (int32_t status = GXS_verify_column_def(count, columns)) return status;
-  GX_COLUMN_DEF* copy = nullptr;
-  int16_t copied = 0;
-  if (int32_t status = GXS_column_def_duplicate(count, columns, &copied, &copy)) return status;
-  std::free(file->column_defs);
-  file->column_defs = copy;
-  file->num_columns = copied;
-  return GXE_SUCCESS;
+  return keep_columns(file, count, columns);
 }
 
 int32_t GX_file_createW(GX_FILEINFO* fileinfo, int16_t num_columns,

@@ -144,10 +144,12 @@ struct OpenFile {
   std::unique_ptr<GX_SHAPE, FreeShape> shape;  // used for one row after the other
   // Reading:
   std::unique_ptr<Result> rows;
-  std::vector<int16_t> places;  // of the selected columns in the row of the stream
+  std::vector<int16_t> places;            // of the selected columns in the row of the stream
+  const GX_COLUMN_DEF* reader = nullptr;  // the columns of that row
   // Writing: the rows wait in a table until the file is closed.
   std::string table;
   duckdb_appender appender = nullptr;
+  bool has_failed = false;  // a row that was refused is there in part
 };
 
 OpenFile* opened(const GX_FILEINFO* file) {
@@ -337,6 +339,7 @@ int32_t begin_reading(GX_FILEINFO* info, const GX_STREAM_ROW& row) {
     file.places.push_back(place);
   }
   if (list.empty()) return GXE_COLUMN_NOT_FOUND;
+  file.reader = row.columns;
   file.rows = std::make_unique<Result>();
   return file.connection.query("SELECT " + list + " FROM " + read_parquet(file.path),
                                file.rows.get())
@@ -432,7 +435,7 @@ int32_t store(OpenFile& file, const GX_FILEINFO& info, size_t i, GX_STREAM_ROW* 
 
 int32_t read_row(GX_FILEINFO* info, GX_STREAM_ROW* row) {
   OpenFile& file = *opened(info);
-  if (!file.rows) return GXE_OUT_OF_SEQUENCE;
+  if (!file.rows || file.reader != row->columns) return GXE_OUT_OF_SEQUENCE;
   if (!file.rows->next()) return file.rows->failed() ? GXE_FAILED : GXE_STREAM_FINISHED;
   for (size_t i = 0; i < file.places.size(); ++i) {
     const int16_t place = file.places[i];
@@ -594,11 +597,12 @@ int32_t append(OpenFile& file, const GX_FILEINFO& info, const GX_COLUMN_DEF& col
   return state == DuckDBError ? GXE_FAILED : GXE_SUCCESS;
 }
 
-// A row that can't be taken whole leaves nothing behind: null stands for what is missing, and the
-// file has failed.
+// Null stands for what is missing of a row that can't be taken whole. The file has failed with it,
+// and will never get its name.
 int32_t write_row(GX_FILEINFO* info, const GX_STREAM_ROW& row) {
   OpenFile& file = *opened(info);
   if (!file.appender) return GXE_OUT_OF_SEQUENCE;
+  if (file.has_failed) return GXE_FAILED;
   int32_t status = GXE_SUCCESS;
   for (const Column& column : file.columns) {
     int16_t place = 0;
@@ -609,7 +613,9 @@ int32_t write_row(GX_FILEINFO* info, const GX_STREAM_ROW& row) {
     if (is_there) status = append(file, *info, column.definition, row.values[place]);
     if (!is_there || status) duckdb_append_null(file.appender);
   }
-  return duckdb_appender_end_row(file.appender) == DuckDBError && !status ? GXE_FAILED : status;
+  if (duckdb_appender_end_row(file.appender) == DuckDBError && !status) status = GXE_FAILED;
+  file.has_failed = status != GXE_SUCCESS;
+  return status;
 }
 
 // --- What readers must know of the shapes ---
@@ -670,7 +676,7 @@ std::string geo_metadata(const OpenFile& file, const GX_LAYERINFO& layer) {
 
 // The file gets its name when it is whole, and takes nobody's place.
 int32_t finish(OpenFile& file, const GX_FILEINFO& info) {
-  if (duckdb_appender_close(file.appender) == DuckDBError) return GXE_FAILED;
+  if (file.has_failed || duckdb_appender_close(file.appender) == DuckDBError) return GXE_FAILED;
   std::string metadata;
   const auto add = [&](const char* key, const std::string& value) {
     if (!value.empty())
