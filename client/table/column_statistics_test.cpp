@@ -67,5 +67,30 @@ TEST_F(ColumnStatistics, AskOnlyForWhatThereIs) {
   EXPECT_EQ(ask(u"a", 16, -1), GXE_INVALID_PARAMETER);
 }
 
+// 246 stands for all that a server knows. Without the engine's own tables there is no more than the
+// user's table, which older servers do not take for all.
+TEST_F(ColumnStatistics, OfTheDbmsAreThoseThatTheServerKnows) {
+  constexpr int32_t kNothing = 0;
+  const struct {
+    int32_t release;
+    bool has_engine;
+    int32_t asked, sent;
+  } cases[] = {{81100, true, 246, 126}, {81200, true, 246, 118},       {90000, true, 246, 246},
+               {90000, false, 246, 32}, {89000, false, 246, kNothing}, {90000, false, 4, kNothing}};
+  for (const auto& c : cases) {
+    ScriptedPeer::Steps script;
+    if (c.sent != kNothing)
+      for (const auto& more :
+           {expects(Command::TableDescribe, u"t"), sends(GXE_NOT_ALLOWED),
+            expects(Command::TableUpdateDbmsStats, u"t", u"", u"", c.sent), sends(0)})
+        script.insert(script.end(), more.begin(), more.end());
+    ScriptedConnection connection({script}, {.server = c.release});
+    connection.state().has_engine_tables = c.has_engine;
+    EXPECT_EQ(GX_table_update_dbms_statsW(connection.handle(), u"t", nullptr, nullptr, c.asked),
+              c.sent == kNothing ? GXE_UNSUPPORTED : GXE_SUCCESS)
+        << &c - cases;
+  }
+}
+
 }  // namespace
 }  // namespace kob

@@ -5,11 +5,13 @@
 #include <functional>
 #include <limits>
 
-#include "client/base/system/dbms.h"
+#include "client/base/system/connect_string.h"
+#include "client/layer/registration.h"
 #include "client/protocol/registration_record.h"
 #include "client/protocol/state_record.h"
 #include "client/version/branch_info.h"
 #include "kob/query.h"
+#include "kob/registration.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob {
@@ -116,6 +118,44 @@ TEST(TableBranches, ExtentsComeTogetherOrNotAtAll) {
   EXPECT_EQ(moment, 0);
   EXPECT_EQ(envelope, nullptr);
   EXPECT_EQ(range, nullptr);
+}
+
+// Each database has the list of changes somewhere else.
+TEST(TableBranches, StatesAreSoughtWhereTheDatabaseKeepsThem) {
+  const struct {
+    const WChar *dbms, *where;
+  } cases[] = {
+      {u"SQL Server",
+       u"state_id IN (SELECT state_id FROM   gis.[my-kob].KOB_mvtables_modified WHERE  "
+       u"registration_id = 7)"},
+      {u"PostgreSQL",
+       u"state_id IN (SELECT state_id FROM \"my-kob\".KOB_mvtables_modified WHERE registration_id "
+       u"= 7)"},
+      {u"Oracle",
+       u"state_id IN (SELECT state_id FROM   owner.mvtables_modified WHERE  registration_id = 7)"},
+  };
+  for (const auto& c : cases) {
+    ScriptedConnection connection({expects(Command::RegistrationGetByName, u"t"),
+                                   sends(0, by([](CHANLSYS* channel) {
+                                           GX_REGINFO info{};
+                                           GXS_initialize_reginfo(&info);
+                                           info.reg_id = 7;
+                                           GX_reginfo_set_multiversion(&info, 1);
+                                           return CH_write_registration(channel, &info);
+                                         })),
+                                   expects(Command::StateGetList, c.where),
+                                   sends(GXE_NOT_ALLOWED)});
+    Connection& state = connection.state();
+    put(state.release.desc, c.dbms);
+    state.dbms_id = dbms_from_description(c.dbms);
+    state.databases.current = state.databases.admin = u"gis";
+    state.facts.administrator = u"my-kob";
+    state.owner = u"owner";
+    GX_STATEINFO** states = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(GX_table_get_mvedit_statesW(connection.handle(), u"t", &states, &count),
+              GXE_NOT_ALLOWED);
+  }
 }
 
 }  // namespace
