@@ -168,6 +168,10 @@ ConnectionLock::ConnectionLock(GX_CONNECTION* handle, uint32_t kinds, Wait wait)
     status_ = status;
   }
   if (locked_) status_ = check();
+  // A callback that gives pixels runs in the middle of its row's exchange, on a thread that has the
+  // lock. It may neither use the connection nor end it.
+  if (!status_ && wait == kByPolicy && handle->state && handle->state->is_in_transfer)
+    status_ = GXE_CONNECTION_BUSY;
 }
 
 }  // namespace kob

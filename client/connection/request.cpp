@@ -57,7 +57,6 @@ void end_request(GX_CONNECTION* handle, int32_t status) {
 
 int32_t Request::begin(Command command) {
   if (!channel()) return GXE_NOT_WITHOUT_SERVER;  // a driver should have been asked
-  if (connection().is_in_transfer) return GXE_CONNECTION_BUSY;
   has_begun_ = true;
   exceptions_before_ = std::uncaught_exceptions();
   // What is left of an answer would be taken for the next one.

@@ -419,7 +419,9 @@ int32_t send_row(Stream& stream, Request& r) {
 
 int32_t write_rows(Stream& stream, Request& r) {
   if (int32_t status = gather_row(stream, r)) return status;
+  stream.last_raster_id = 0;
   const int32_t status = send_row(stream, r);
+  if (status) stream.last_raster_id = 0;  // the server has told it, and taken the row back
   reset_row(stream);
   return status;
 }

@@ -267,7 +267,6 @@ int32_t send_attributes(Stream& stream, Request& r, Attr& image) {
 int32_t send_behind_row(Stream& stream, Request& r, int16_t column) {
   auto& image = *static_cast<Attr*>(stream.row.values[column]);
   const InTransfer guard(r.connection());
-  stream.last_raster_id = 0;
   try {
     if (CH_write_long(r.channel(), stream.columns[column].raster_column_id)) return r.lose();
     if (int32_t status = send_attributes(stream, r, image)) return status;

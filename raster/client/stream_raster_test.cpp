@@ -8,7 +8,6 @@
 #include "kob/raster_stream.h"
 #include "raster/client/attributes.h"
 #include "raster/client/band_info.h"
-#include "raster/client/raster_query.h"
 #include "raster/client/transfer_buffer.h"
 #include "raster/data/attributes.h"
 #include "raster/data/band.h"
@@ -140,77 +139,28 @@ TEST(RasterRow, OfOldServersHasItsObjectsBehindIt) {
     }
 }
 
-// The value of a fetched row: a raster of one band, with 3 x 3 tiles.
-int32_t write_value(CHANLSYS* channel, GX_COLUMN_DEF* column) {
-  GxRasterBand band;
-  GXS_initialize_rasbandinfo(&band);
-  band.band_id = 9;
-  band.raster_id = 3;
-  band.sequence_number = 1;
-  band.band_width = band.band_height = 6;
-  band.tile_width = band.tile_height = 2;
-  band.band_types = GX_PIXEL_UINT8 << 16;
-  GX_RASTERATTR value{};
-  empty_raster(value);
-  make_band_room(value, 1);
-  value.num_bands = 1;
-  value.bands[0] = band;
-  void *values[] = {&value}, *buffers[] = {&value};
-  uint16_t indicator = GX_VALUE_PRESENT;
-  GX_STREAM_ROW row{};
-  row.num_columns = 1;
-  row.columns = column;
-  row.indicators = &indicator;
-  row.values = values;
-  row.buffers = buffers;
-  const int32_t status = GXS_write_out_of_band_row(channel, &row, 1);
-  free(value.bands);
-  return status;
-}
-
-// Servers from before 9.2 count the orders of tiles in another way, and know none that is "any".
-// Those from before 9.0 are not asked.
-TEST(TileQueries, TellOldServersTheOrderInTheirNumbers) {
-  constexpr int32_t kNotSent = -1;
-  struct Case {
-    int32_t server, wanted, sent;
-  };
-  for (const Case& c : {Case{91000, GX_INTERLEAVE_BSQ, 2}, Case{91000, GX_INTERLEAVE_BIP, 0},
-                        Case{91000, GX_INTERLEAVE_BIL, 1}, Case{91000, GX_INTERLEAVE_NONE, 2},
-                        Case{89999, GX_INTERLEAVE_BSQ, kNotSent}}) {
-    const bool is_sent = c.sent != kNotSent;
-    GX_COLUMN_DEF column{};
-    put(column.column_name, u"image");
-    column.kob_type = GX_RASTER_TYPE;
-    const auto part = by([&](CHANLSYS* channel) {
-      GX_RASCONSTRAINT* read = nullptr;
-      const int32_t status = CH_read_rasconstraint(channel, &read);
-      if (read) EXPECT_EQ(read->interleave, c.sent) << c.wanted;
-      GXS_rasconstraint_free(read);
-      return status;
-    });
-    ScriptedConnection connection(
-        {expects(Command::CreateStream), sends(kStream, 1000, 1000, 10, 1 << 16),
-         expects(Command::FetchRow, kStream, u"t", int32_t{1}, int16_t{1}, u"image"),
-         sends(0, by([&](CHANLSYS* channel) { return CH_write_column_def(channel, 1, &column); }),
-               by([&](CHANLSYS* channel) { return write_value(channel, &column); })),
-         is_sent ? expects(Command::StreamQueryRasterTile, kStream, 3, part, 0, 0,
-                           RasterCodec::safeZipBufSize(5) + 8)
-                 : Steps{},
-         is_sent ? sends(0) : Steps{}},
-        {.server = c.server, .client = 89100});
-    connection.state().column_names = {128, 128};
-    GX_STREAM* stream = nullptr;
-    ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
-    const char* names[] = {"image"};
-    ASSERT_EQ(GX_stream_fetch_row(stream, "t", 1, 1, names), GXE_SUCCESS);
-    GX_RASCONSTRAINT* wanted = nullptr;
-    ASSERT_EQ(GX_rasconstraint_create(&wanted), GXE_SUCCESS);
-    EXPECT_EQ(GX_rasconstraint_set_interleave(wanted, c.wanted), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_query_raster_tile(stream, wanted),
-              is_sent ? GXE_SUCCESS : GXE_RELEASE_UNSUPPORTED);
-    GX_rasconstraint_free(wanted);
-  }
+// Nothing is sent then: the server would wait for pixels.
+TEST(RasterRow, NeedsABufferForTiles) {
+  Row row({{}, true, false});
+  ScriptedConnection connection({expects(Command::CreateStream), sends(kStream, 1000, 1000, 10, 0),
+                                 expects(Command::InsertTable, kStream, u"t", int16_t{1}, u"image"),
+                                 sends(0, 0, row.definition(), kColumn)});
+  connection.state().column_names = {128, 128};
+  GxRasterAttr image;
+  clntRasterAttr::handleInit(&image);
+  bool is_given = false;
+  GX_rasterattr_set_callback(&image, two_lines, &is_given);
+  GX_rasterattr_set_image_size(&image, 2, 2, 1);
+  GX_rasterattr_set_tile_size(&image, 2, 2);
+  GX_rasterattr_set_pixel_type(&image, GX_PIXEL_UINT8);
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
+  const char* names[] = {"image"};
+  uint16_t there = GX_VALUE_PRESENT;
+  ASSERT_EQ(GX_stream_insert_table(stream, "t", 1, names), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_input_column(stream, 1, &image, &there), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream), GXE_RASTER_BUFFER_TOO_SMALL);
+  EXPECT_FALSE(is_given);
 }
 
 }  // namespace

@@ -315,6 +315,7 @@ int32_t TileQuery::choose_bands(const GX_RASTERATTR& raster) {
 
 void TileQuery::measure(const GX_RASBANDINFO& band, int32_t level) {
   tile_size_ = tile_size(band);
+  largest_ = std::min(RasterCodec::safeZipBufSize(tile_size_), INT32_MAX - 8) + 8;
   RasterBand view(static_cast<const GxRasterBand*>(&band));
   // From the raster's first tile on, but for a band whose grid has an origin of its own.
   const ENVELOPE* tiles = view.getBlockExtentByLevel(level);
@@ -359,11 +360,10 @@ int32_t TileQuery::open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint
   sent_part.maxx += first_column_;
   sent_part.miny += first_row_;
   sent_part.maxy += first_row_;
-  const int32_t largest = RasterCodec::safeZipBufSize(tile_size_) + 8;
   const auto part =
       sent([&](CHANLSYS* channel) { return CH_write_rasconstraint(channel, &sent_part); });
   return r.call(Command::StreamQueryRasterTile, stream.id, id, part, first_column_, first_row_,
-                largest);
+                largest_);
 }
 
 int32_t TileQuery::start(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint,
@@ -425,9 +425,16 @@ void TileQuery::give(const GxRasterTile& from, GX_RASTILEINFO& tile) {
   void* pixels = tile.pixel_data;
   // What this library gave for "none" is none.
   if (!pixels || OwnPixels::of_process().has(pixels)) {
-    const size_t size = std::max<size_t>(tile_size_, RasterCodec::safeZipBufSize(tile_size_));
-    if (!own_pixels_) own_pixels_ = OwnPixels::of_process().take(size);
+    // Programs that encode tiles themselves may have stored more than the codec would.
+    const size_t size = std::max({largest_, tile_size_, from.length});
+    if (own_size_ < size) {
+      OwnPixels::of_process().give_back(std::exchange(own_pixels_, nullptr));
+      own_pixels_ = OwnPixels::of_process().take(size);
+      own_size_ = size;
+    }
     pixels = own_pixels_;
+  } else if (from.length > std::max(largest_, tile_size_)) {
+    throw int{GXE_RASTER_BUFFER_TOO_SMALL};
   }
   tile = from;
   memcpy(tile.tag, tag, sizeof tag);
@@ -446,9 +453,10 @@ void TileQuery::give_empty(GX_RASTILEINFO& tile) {
 
 int32_t TileQuery::next(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
   const bool is_ordered = wanted_.interleave != TileOrder::kAny;
-  if (is_ordered && order_.is_through()) return held_ ? GXE_INVALID_RASTER : GXE_STREAM_FINISHED;
   if (!held_)
     if (int32_t status = next_decoded(stream, r, &held_)) return status;
+  // A tile that is left came out of its order, and an empty one was given in its place.
+  if (is_ordered && order_.is_through()) return held_ ? GXE_INVALID_RASTER : GXE_STREAM_FINISHED;
   if (!is_ordered) {
     if (!held_) return GXE_STREAM_FINISHED;
     give(*std::exchange(held_, nullptr), tile);

@@ -81,6 +81,7 @@ class TileQuery {
   const GX_RASBANDINFO* chosen_ = nullptr;  // only while it opens
   int32_t first_column_ = 0, first_row_ = 0, across_ = 0, down_ = 0;
   int32_t tile_size_ = 0;
+  int32_t largest_ = 0;  // tile as the server has it
   TileOrder order_;
   std::unique_ptr<TileDecoder>& decoder_;  // the stream's
   GxRasterBufferLocal local_;              // for raw tiles
@@ -91,6 +92,7 @@ class TileQuery {
   int32_t first_number_ = 0;               // of the band that names tiles with all bands
   int32_t failure_ = 0;
   void* own_pixels_ = nullptr;  // for callers without memory of their own
+  size_t own_size_ = 0;
 };
 
 }  // namespace kob::raster

@@ -1,0 +1,178 @@
+// Queries for tiles, as servers answer them that are older, or send tiles in other ways than that
+// of SQLite.
+#include <gtest/gtest.h>
+
+#include "client/protocol/column_record.h"
+#include "client/protocol/raster_record.h"
+#include "client/protocol/raster_value.h"
+#include "client/protocol/row_transfer.h"
+#include "client/stream/stream.h"
+#include "kob/raster_stream.h"
+#include "raster/client/band_info.h"
+#include "raster/client/raster_query.h"
+#include "raster/client/transfer_buffer.h"
+#include "raster/data/band.h"
+#include "tests/support/scripted_connection.h"
+
+namespace kob::raster {
+namespace {
+
+using Steps = ScriptedPeer::Steps;
+
+constexpr int32_t kStream = 7;
+
+// The value of a fetched row: a raster of one band, with 3 x 3 tiles.
+int32_t write_value(CHANLSYS* channel, GX_COLUMN_DEF* column) {
+  GxRasterBand band;
+  GXS_initialize_rasbandinfo(&band);
+  band.band_id = 9;
+  band.raster_id = 3;
+  band.sequence_number = 1;
+  band.band_width = band.band_height = 6;
+  band.tile_width = band.tile_height = 2;
+  band.band_types = GX_PIXEL_UINT8 << 16;
+  GX_RASTERATTR value{};
+  empty_raster(value);
+  make_band_room(value, 1);
+  value.num_bands = 1;
+  value.bands[0] = band;
+  void *values[] = {&value}, *buffers[] = {&value};
+  uint16_t indicator = GX_VALUE_PRESENT;
+  GX_STREAM_ROW row{};
+  row.num_columns = 1;
+  row.columns = column;
+  row.indicators = &indicator;
+  row.values = values;
+  row.buffers = buffers;
+  const int32_t status = GXS_write_out_of_band_row(channel, &row, 1);
+  free(value.bands);
+  return status;
+}
+
+// Servers from before 9.2 count the orders of tiles in another way, and know none that is "any".
+// Those from before 9.0 are not asked.
+TEST(TileQueries, TellOldServersTheOrderInTheirNumbers) {
+  constexpr int32_t kNotSent = -1;
+  struct Case {
+    int32_t server, wanted, sent;
+  };
+  for (const Case& c : {Case{91000, GX_INTERLEAVE_BSQ, 2}, Case{91000, GX_INTERLEAVE_BIP, 0},
+                        Case{91000, GX_INTERLEAVE_BIL, 1}, Case{91000, GX_INTERLEAVE_NONE, 2},
+                        Case{89999, GX_INTERLEAVE_BSQ, kNotSent}}) {
+    const bool is_sent = c.sent != kNotSent;
+    GX_COLUMN_DEF column{};
+    put(column.column_name, u"image");
+    column.kob_type = GX_RASTER_TYPE;
+    const auto part = by([&](CHANLSYS* channel) {
+      GX_RASCONSTRAINT* read = nullptr;
+      const int32_t status = CH_read_rasconstraint(channel, &read);
+      if (read) EXPECT_EQ(read->interleave, c.sent) << c.wanted;
+      GXS_rasconstraint_free(read);
+      return status;
+    });
+    ScriptedConnection connection(
+        {expects(Command::CreateStream), sends(kStream, 1000, 1000, 10, 1 << 16),
+         expects(Command::FetchRow, kStream, u"t", int32_t{1}, int16_t{1}, u"image"),
+         sends(0, by([&](CHANLSYS* channel) { return CH_write_column_def(channel, 1, &column); }),
+               by([&](CHANLSYS* channel) { return write_value(channel, &column); })),
+         is_sent ? expects(Command::StreamQueryRasterTile, kStream, 3, part, 0, 0,
+                           RasterCodec::safeZipBufSize(5) + 8)
+                 : Steps{},
+         is_sent ? sends(0) : Steps{}},
+        {.server = c.server, .client = 89100});
+    connection.state().column_names = {128, 128};
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
+    const char* names[] = {"image"};
+    ASSERT_EQ(GX_stream_fetch_row(stream, "t", 1, 1, names), GXE_SUCCESS);
+    GX_RASCONSTRAINT* wanted = nullptr;
+    ASSERT_EQ(GX_rasconstraint_create(&wanted), GXE_SUCCESS);
+    EXPECT_EQ(GX_rasconstraint_set_interleave(wanted, c.wanted), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_query_raster_tile(stream, wanted),
+              is_sent ? GXE_SUCCESS : GXE_RELEASE_UNSUPPORTED);
+    GX_rasconstraint_free(wanted);
+  }
+}
+
+// A block that holds tiles of the first row, by their columns.
+auto block(const std::string& columns, bool is_last) {
+  return by([=](CHANLSYS* channel) {
+    GxRasterBuffer buffer(1 << 16, channel);
+    char pixels[] = "abcd";
+    GxRasterTile tile{};
+    tile.band_id = 9;
+    tile.pixel_type = GX_PIXEL_UINT8 << 16;
+    tile.num_pixels = tile.length = 4;
+    tile.pixel_data = pixels;
+    for (const char column : columns) {
+      tile.column = column - '0';
+      buffer.putTileRaw(&tile, false);
+    }
+    buffer.header.last = is_last;
+    buffer.send();
+    return GXE_SUCCESS;
+  });
+}
+
+// Three tiles are asked for. Places without one are given out as empty, but no tile may be lost.
+TEST(TileQueries, TakeBlocksOfAnyNumberOfTiles) {
+  struct Case {
+    std::vector<std::string> blocks;
+    const char* given;
+    int32_t end;
+  };
+  for (const Case& c :
+       {Case{{"012"}, "012", GXE_STREAM_FINISHED},
+        Case{{"", "0", "", "", "12"}, "012", GXE_STREAM_FINISHED},
+        Case{{"01", "2", ""}, "012", GXE_STREAM_FINISHED},
+        Case{{"0", "2"}, "0-2", GXE_STREAM_FINISHED}, Case{{""}, "---", GXE_STREAM_FINISHED},
+        Case{{"102"}, "-1-", GXE_INVALID_RASTER}, Case{{"021"}, "0-2", GXE_INVALID_RASTER},
+        Case{{"0", "12", "2"}, "012", GXE_INVALID_RASTER}}) {
+    SCOPED_TRACE(testing::PrintToString(c.blocks));
+    GX_COLUMN_DEF column{};
+    put(column.column_name, u"image");
+    column.kob_type = GX_RASTER_TYPE;
+    const auto skip = by([](CHANLSYS* channel) {
+      GX_RASCONSTRAINT* read = nullptr;
+      const int32_t status = CH_read_rasconstraint(channel, &read);
+      GXS_rasconstraint_free(read);
+      return status;
+    });
+    Steps blocks;
+    for (const std::string& columns : c.blocks)
+      for (const Steps& steps : {expects(Command::StreamNextRasterBuffer, kStream),
+                                 sends(block(columns, &columns == &c.blocks.back()))})
+        blocks.insert(blocks.end(), steps.begin(), steps.end());
+    ScriptedConnection connection(
+        {expects(Command::CreateStream), sends(kStream, 1000, 1000, 10, 1 << 16),
+         expects(Command::FetchRow, kStream, u"t", int64_t{1}, int16_t{1}, u"image"),
+         sends(0, by([&](CHANLSYS* channel) { return CH_write_column_def(channel, 1, &column); }),
+               by([&](CHANLSYS* channel) { return write_value(channel, &column); })),
+         expects(Command::StreamQueryRasterTile, kStream, 3, skip, 0, 0,
+                 RasterCodec::safeZipBufSize(5) + 8),
+         sends(0), blocks});
+    connection.state().column_names = {128, 128};
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
+    const char* names[] = {"image"};
+    ASSERT_EQ(GX_stream_fetch_row(stream, "t", 1, 1, names), GXE_SUCCESS);
+    stream->state->operation = kLayerQuery;  // the only one that gives tiles
+    GX_RASCONSTRAINT* wanted = nullptr;
+    GX_RASTILEINFO* tile = nullptr;
+    ASSERT_EQ(GX_rasconstraint_create(&wanted), GXE_SUCCESS);
+    ASSERT_EQ(GX_rastileinfo_create(&tile), GXE_SUCCESS);
+    EXPECT_EQ(GX_rasconstraint_set_envelope(wanted, 0, 0, 2, 0), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_query_raster_tile(stream, wanted), GXE_SUCCESS);
+    std::string given;
+    int32_t status = 0;
+    while (given.size() < 9 && !(status = GX_stream_get_raster_tile(stream, tile)))
+      given += tile->length ? static_cast<char>('0' + tile->column) : '-';
+    EXPECT_EQ(given, c.given);
+    EXPECT_EQ(status, c.end);
+    GX_rasconstraint_free(wanted);
+    GX_rastileinfo_free(tile);
+  }
+}
+
+}  // namespace
+}  // namespace kob::raster

@@ -1,0 +1,350 @@
+// What goes wrong while rasters are written and read: sources that give less or more than they say,
+// tiles that nobody has room for, threads that don't start, and programs that do something else in
+// the middle.
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <atomic>
+#include <filesystem>
+#include <functional>
+
+#include "raster/data/attributes.h"
+#include "tests/support/raster_table.h"
+
+// Threads of this process, which can fail to start.
+static std::atomic<int> threads_left{INT_MAX};
+extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread,
+                                                                     const pthread_attr_t* attr,
+                                                                     void* (*start)(void*),
+                                                                     void* argument) {
+  if (threads_left.fetch_sub(1) <= 0) return EAGAIN;
+  static const auto create = reinterpret_cast<decltype(&pthread_create)>(  //
+      dlsym(RTLD_NEXT, "pthread_create"));
+  return create(thread, attr, start, argument);
+}
+
+namespace {
+
+using kob::test::Free;
+using kob::test::new_raster;
+using kob::test::Picture;
+using kob::test::RasterPtr;
+using kob::test::Source;
+
+size_t count_threads() {
+  const std::filesystem::directory_iterator threads("/proc/self/task");
+  return static_cast<size_t>(std::distance(begin(threads), end(threads)));
+}
+
+class RasterFaults : public kob::test::RasterTable {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(RasterTable::SetUp());
+    picture_.paint(1);
+    threads_ = count_threads();
+  }
+  // Nothing is left of the row, and the connection goes on.
+  void expect_nothing_left() {
+    threads_left = INT_MAX;
+    EXPECT_EQ(count_threads(), threads_);
+    EXPECT_EQ(count("photos") + count("kob_rasters") + count("kob_raster_tiles"), 0);
+    EXPECT_EQ(write(Source(picture_)), GXE_SUCCESS) << why_;
+    EXPECT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+  }
+
+  Picture picture_{100, 50};
+  size_t threads_ = 0;
+};
+
+// What a callback gives with each call: always the same.
+struct Answer {
+  int32_t result, length;
+  bool has_data = true;
+  int32_t mask_length = 0;
+  int32_t calls = INT_MAX;  // then nothing more
+  std::string data = std::string(100'000, '\1');
+};
+int32_t give(void* context, void** data, int32_t* length, void** mask, int32_t* mask_length) {
+  auto& answer = *static_cast<Answer*>(context);
+  *length = answer.calls-- > 0 ? answer.length : 0;
+  *data = answer.has_data ? answer.data.data() : nullptr;
+  *mask = answer.mask_length ? answer.data.data() : nullptr;
+  *mask_length = answer.mask_length;
+  return answer.result;
+}
+
+TEST_F(RasterFaults, LinesAreWhatTheirSourceSays) {
+  constexpr char kPartial[] = "Partial line return not supported.",
+                 kLength[] = "Invalid length of pixel data.",
+                 kMaskLength[] = "Invalid length of bitmask";
+  struct Case {
+    Answer answer;
+    const char* why;
+    int32_t type = GX_PIXEL_UINT8, bands = 1;
+    bool is_masked = false;
+  };
+  const Case cases[] = {
+      {{1'000'000, 100}, kLength},
+      {{100, 200}, kLength},
+      {{0, 33}, kPartial},
+      {{0, 100, false}, "Error reading source raster"},
+      {{0, 100}, kPartial, GX_PIXEL_UINT8, 3},  // a third of a line of all bands
+      {{100, 100}, kPartial, GX_PIXEL_UINT8, 3},
+      {{0, 100}, kPartial, GX_PIXEL_INT16},
+      {{0, 26}, "No multi-line return if bit depth < 8", GX_PIXEL_1BIT},
+      {{5000, 13}, kLength, GX_PIXEL_1BIT},
+      {{104, 13}, kPartial, GX_PIXEL_1BIT},
+      {{0, 100}, "Invalid bitmask", GX_PIXEL_UINT8, 1, true},
+      {{0, 200, true, 13}, kMaskLength, GX_PIXEL_UINT8, 1, true},
+      {{0, 100, true, 13, 30}, "", GX_PIXEL_UINT8, 1, true},  // 30 lines of 50
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(testing::Message() << &c - cases << ": " << c.why);
+    const Picture picture(100, 50, c.bands, c.type);
+    Source source(picture);
+    source.by_pixel = c.bands > 1;
+    source.masked = c.is_masked;
+    const RasterPtr raster = new_raster();
+    source.describe(raster.get());
+    Answer answer = c.answer;
+    GX_rasterattr_set_callback(raster.get(), give, &answer);
+    EXPECT_EQ(write(raster.get()), *c.why ? GXE_FAILED : GXE_INVALID_RASTER);
+    EXPECT_EQ(why_, c.why);
+  }
+  expect_nothing_left();
+}
+
+TEST_F(RasterFaults, TilesAndBlocksAreThoseOfTheImage) {
+  const RasterPtr raster = new_raster();
+  Source source(picture_, Source::kTiles);
+  source.describe(raster.get());
+  for (const int32_t band : {-1, 1, INT_MAX}) {
+    GX_RASTILEINFO tile{};
+    char pixels[10]{};
+    tile.band_id = band;
+    tile.length = sizeof pixels;
+    tile.pixel_data = pixels;
+    const auto give_tile = [](void* context, void** data, int32_t* count, void**, int32_t*) {
+      *data = context;
+      *count = 1;
+      return 0;
+    };
+    GX_rasterattr_set_callback(raster.get(), give_tile, &tile);
+    EXPECT_EQ(write(raster.get()), GXE_FAILED);
+    EXPECT_EQ(why_, "Error reading source raster");
+  }
+  Source blocks(picture_, Source::kBlocks);
+  blocks.describe(raster.get());
+  for (const int32_t type : {GX_PIXEL_UINT8, GX_PIXEL_1BIT}) {
+    int32_t given = type;
+    const auto other_block = [](void* context, int32_t, int32_t, int32_t, int32_t, int32_t,
+                                GxPixelBlock* block) {
+      const int32_t type = *static_cast<int32_t*>(context);
+      const bool is_smaller = type == GX_PIXEL_UINT8;
+      block->create(1, is_smaller ? 8 : block->getWidth(), block->getHeight(), type);
+      return 0;
+    };
+    clntRasterAttr::setBlockCallback(raster.get(), other_block, &given);
+    EXPECT_EQ(write(raster.get()), GXE_FAILED);
+    EXPECT_EQ(why_, "Error reading source raster");
+  }
+  expect_nothing_left();
+}
+
+// What can't be is refused before the row goes out, and before the source is asked.
+TEST_F(RasterFaults, SettingsThatNoTileCanHave) {
+  struct Case {
+    int32_t compression, quality, tile, status;
+  };
+  for (const Case& c : {Case{GX_COMPRESSION_JPEG, 100, 64, GXE_SUCCESS},
+                        Case{GX_COMPRESSION_JPEG, 101, 64, GXE_INVALID_COLUMN_VALUE},
+                        Case{GX_COMPRESSION_JPEG, 255, 64, GXE_INVALID_COLUMN_VALUE},
+                        Case{GX_COMPRESSION_JP2, 255, 64, GXE_SUCCESS},
+                        Case{GX_COMPRESSION_NONE, 0, 60'000, GXE_INVALID_PARAMETER},
+                        Case{GX_COMPRESSION_NONE, 0, INT_MAX, GXE_INVALID_PARAMETER}}) {
+    SCOPED_TRACE(testing::Message() << c.compression << " " << c.quality << " " << c.tile);
+    Source source(picture_);
+    source.compression = c.compression;
+    source.tile = c.tile;
+    const RasterPtr raster = new_raster();
+    source.describe(raster.get());
+    raster->compression |= c.quality << 16;
+    Answer answer{0, 100};
+    answer.calls = 50;
+    GX_rasterattr_set_callback(raster.get(), give, &answer);
+    EXPECT_EQ(write(raster.get()), c.status) << why_;
+    EXPECT_EQ(answer.calls, c.status ? 50 : 0);
+  }
+  ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+  expect_nothing_left();
+}
+
+// The buffer has 16 MB. Tiles of 9 go one by one while others wait for room; those of 17 never fit.
+TEST_F(RasterFaults, LargeTilesWaitForRoomOrFail) {
+  struct Case {
+    int32_t tile, lines, status;
+  };
+  for (const Case& c : {Case{3000, 6000, GXE_SUCCESS}, Case{3000, 5999, GXE_INVALID_RASTER},
+                        Case{4200, 6000, GXE_RASTER_BUFFER_TOO_SMALL}}) {
+    SCOPED_TRACE(testing::Message() << c.tile << " " << c.lines);
+    const RasterPtr raster = new_raster();
+    GX_rasterattr_set_image_size(raster.get(), 9000, 6000, 1);
+    GX_rasterattr_set_tile_size(raster.get(), c.tile, c.tile);
+    GX_rasterattr_set_pixel_type(raster.get(), GX_PIXEL_UINT8);
+    Answer answer{0, 9000};
+    answer.calls = c.lines;
+    GX_rasterattr_set_callback(raster.get(), give, &answer);
+    EXPECT_EQ(write(raster.get()), c.status) << why_;
+    ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+  }
+  expect_nothing_left();
+}
+
+TEST_F(RasterFaults, ThreadsThatDoNotStart) {
+  for (const int left : {0, 1, 2}) {
+    const RasterPtr raster = new_raster();
+    Source source(picture_);
+    source.tile = 8;
+    source.describe(raster.get());
+    ASSERT_EQ(write(Source(picture_)), GXE_SUCCESS);  // whatever the connection itself needs
+    ASSERT_EQ(run("DELETE FROM photos"), GXE_SUCCESS);
+    threads_left = left;
+    EXPECT_EQ(write(raster.get()), GXE_FAILED) << left;
+    EXPECT_EQ(why_, "No thread can be started");
+    expect_nothing_left();
+  }
+}
+
+// Whatever a callback does with the connection of its row, the row goes on.
+TEST_F(RasterFaults, CallbacksCanNotEndTheirRow) {
+  struct Asking {
+    std::function<int32_t()> ask;
+    int32_t answer = 0, lines = 50;
+    char line[100]{};
+  };
+  const auto ask_first = [](void* context, void** data, int32_t* length, void**, int32_t*) {
+    auto& asking = *static_cast<Asking*>(context);
+    if (asking.lines == 50) asking.answer = asking.ask();
+    *data = asking.line;
+    *length = asking.lines-- > 0 ? 100 : 0;
+    return 0;
+  };
+  const std::function<int32_t()> questions[] = {
+      [&] { return GX_stream_close(stream_, 1); },
+      [&] { return GX_stream_free(stream_); },
+      [&] { return GX_stream_execute(stream_); },
+      [&] { return GX_stream_prepare_sql(stream_, "SELECT 1"); },
+      [&] { return GX_connection_rollback_transaction(handle_); },
+      [&] {
+        GX_ERROR_A error{};
+        return GX_connection_reconnect(handle_, &error);
+      },
+      [&] {
+        GX_STREAM* other = nullptr;
+        return GX_stream_create(handle_, &other);
+      },
+      [&] {
+        GX_connection_free(handle_);
+        return GXE_CONNECTION_BUSY;
+      }};
+  for (const auto& question : questions) {
+    SCOPED_TRACE(&question - questions);
+    const RasterPtr raster = new_raster();
+    Source(picture_).describe(raster.get());
+    Asking asking{question};
+    GX_rasterattr_set_callback(raster.get(), ask_first, &asking);
+    EXPECT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+    EXPECT_EQ(asking.answer, GXE_CONNECTION_BUSY);
+  }
+  EXPECT_EQ(count("photos"), std::ssize(questions));
+}
+
+// A tile query ends with its row, whatever takes the stream away from there.
+TEST_F(RasterFaults, TilesGoWithTheirRow) {
+  ASSERT_EQ(write(Source(picture_)), GXE_SUCCESS);
+  GX_RASTILEINFO* made = nullptr;
+  ASSERT_EQ(GX_rastileinfo_create(&made), GXE_SUCCESS);
+  const std::unique_ptr<GX_RASTILEINFO, Free> tile(made);
+  const std::function<void()> ends[] = {
+      [&] { EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED); },
+      [&] { EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS); },
+      [&] { EXPECT_EQ(GX_stream_close(stream_, 0), GXE_SUCCESS); },
+      [&] {
+        EXPECT_EQ(GX_stream_free(stream_), GXE_SUCCESS);
+        EXPECT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+      }};
+  for (const auto& end : ends) {
+    SCOPED_TRACE(&end - ends);
+    fetch(1);
+    ASSERT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_SUCCESS);
+    // The record comes with the memory of the query before.
+    ASSERT_EQ(GX_stream_get_raster_tile(stream_, made), GXE_SUCCESS);
+    EXPECT_EQ(static_cast<unsigned char*>(made->pixel_data)[5], picture_.at(0, 5, 0));
+    end();
+    EXPECT_EQ(GX_stream_get_raster_tile(stream_, made), GXE_OUT_OF_SEQUENCE);
+  }
+}
+
+TEST_F(RasterFaults, LastIdIsThatOfTheLastRow) {
+  const RasterPtr raster = new_raster();
+  const char* columns[] = {"image"};
+  uint16_t there = GX_VALUE_PRESENT;
+  int32_t id = 0;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "photos", 1, columns), GXE_SUCCESS);
+  const auto insert = [&](Source source) {
+    source.describe(raster.get());
+    EXPECT_EQ(GX_stream_bind_input_column(stream_, 1, raster.get(), &there), GXE_SUCCESS);
+    return GX_stream_execute(stream_);
+  };
+  ASSERT_EQ(insert(Source(picture_)), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_last_inserted_raster_id(stream_, &id), GXE_SUCCESS);
+  EXPECT_GT(id, 0);
+  there = GX_VALUE_NULL;
+  ASSERT_EQ(insert(Source(picture_)), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_last_inserted_raster_id(stream_, &id), GXE_OUT_OF_SEQUENCE);
+  there = GX_VALUE_PRESENT;
+  Source failing(picture_);
+  failing.fails_at = 2;
+  ASSERT_EQ(insert(failing), GXE_FAILED);
+  EXPECT_EQ(GX_stream_last_inserted_raster_id(stream_, &id), GXE_OUT_OF_SEQUENCE);
+}
+
+// Programs that encode tiles themselves may store more bytes than the codec ever needs.
+TEST_F(RasterFaults, StoredTilesOfAnyLength) {
+  const RasterPtr raster = new_raster();
+  Source(picture_, Source::kTiles).describe(raster.get());
+  struct Tile {
+    GX_RASTILEINFO info{};
+    std::string bytes = std::string(1'000'000, 'x');
+  } stored;
+  stored.info.pixel_type = GX_PIXEL_UINT8 << 16 | GX_COMPRESSION_LZ77 << 10;
+  stored.info.num_pixels = 64 * 64;
+  stored.info.length = static_cast<int32_t>(stored.bytes.size());
+  stored.info.pixel_data = stored.bytes.data();
+  const auto give_once = [](void* context, void** data, int32_t* count, void**, int32_t*) {
+    auto*& tile = *static_cast<GX_RASTILEINFO**>(context);
+    *count = tile != nullptr;
+    *data = std::exchange(tile, nullptr);
+    return 0;
+  };
+  GX_RASTILEINFO* next = &stored.info;
+  GX_rasterattr_set_callback(raster.get(), give_once, &next);
+  ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+
+  GX_RASTILEINFO* made = nullptr;
+  ASSERT_EQ(GX_rastileinfo_create(&made), GXE_SUCCESS);
+  const std::unique_ptr<GX_RASTILEINFO, Free> tile(made);
+  fetch(1);
+  ASSERT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GXS_stream_get_raster_tile(stream_, made), GXE_SUCCESS);
+  EXPECT_EQ(std::string(static_cast<char*>(made->pixel_data), made->length), stored.bytes);
+  // A program's own memory has room for what the codec makes.
+  fetch(1);
+  char room[8192];
+  made->pixel_data = room;
+  ASSERT_EQ(GX_stream_query_raster_tile(stream_, nullptr), GXE_SUCCESS);
+  EXPECT_EQ(GXS_stream_get_raster_tile(stream_, made), GXE_RASTER_BUFFER_TOO_SMALL);
+  made->pixel_data = nullptr;
+}
+
+}  // namespace
