@@ -64,7 +64,7 @@ TEST(Grantees, RightsAreReadFromTheCatalogue) {
   ScriptedConnection connection(
       {makes_stream(),
        answers(begin + u"upper('gis') AND GP.OBJECT_NAME = upper('city')" + end, {{2}}),
-       answers(list, {{u"anna", 2}, {u"jörg", 30}}),
+       answers(list, {{u"anna", int64_t{2}}, {u"jörg", int64_t{30}}}),
        answers(begin + u"'o''x' AND GP.OBJECT_NAME = 'My Table'" + end, {{0}}),
        expects(Command::CloseStream, kScriptedStream, 1), sends(0)});
   pretend(connection, u"SAP HANA");

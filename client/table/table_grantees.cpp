@@ -229,23 +229,14 @@ struct Grantees {
   std::vector<int32_t> masks;
 };
 
-int32_t read_mask(GX_STREAM* stream, int32_t* mask) {
-  const int32_t status = GX_stream_get_integer(stream, 2, mask);
-  if (status != GXE_WRONG_COLUMN_TYPE) return status;
-  double real = 0;
-  const int32_t failed = GX_stream_get_double(stream, 2, &real);
-  *mask = static_cast<int32_t>(real);
-  return failed;
-}
-
 int32_t read_grantee(GX_STREAM* stream, Grantees* found) {
   Text name;
-  int32_t mask = 0;
+  int64_t mask = 0;  // databases give their sums different types
   if (int32_t status = GX_stream_fetch(stream)) return status;
   if (int32_t status = read_text(stream, 1, &name)) return status;
-  if (int32_t status = read_mask(stream, &mask)) return status;
+  if (int32_t status = GX_stream_get_int64(stream, 2, &mask)) return status;
   found->names.push_back(std::move(name));
-  found->masks.push_back(mask);
+  found->masks.push_back(static_cast<int32_t>(mask));
   return GXE_SUCCESS;
 }
 

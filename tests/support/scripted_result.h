@@ -18,7 +18,7 @@
 
 namespace kob {
 
-using ScriptedCell = std::variant<int32_t, Text, std::nullptr_t>;  // the last one is NULL
+using ScriptedCell = std::variant<int32_t, int64_t, Text, std::nullptr_t>;  // the last one is NULL
 using ScriptedRow = std::vector<ScriptedCell>;
 
 constexpr int32_t kScriptedStream = 7;
@@ -39,9 +39,10 @@ inline std::vector<GX_COLUMN_DEF> columns_of(const std::vector<ScriptedRow>& row
   std::vector<GX_COLUMN_DEF> columns(first.size());
   for (size_t i = 0; i < first.size(); ++i) {
     const bool is_text = std::holds_alternative<Text>(first[i]);
+    const bool is_wide = std::holds_alternative<int64_t>(first[i]);
     columns[i].column_name[0] = static_cast<WChar>(u'a' + i);
-    columns[i].kob_type = is_text ? GX_STRING_TYPE : GX_INT32_TYPE;
-    columns[i].size = is_text ? 128 : 4;
+    columns[i].kob_type = is_text ? GX_STRING_TYPE : is_wide ? GX_INT64_TYPE : GX_INT32_TYPE;
+    columns[i].size = is_text ? 128 : is_wide ? 8 : 4;
   }
   return columns;
 }
