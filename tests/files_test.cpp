@@ -1,5 +1,6 @@
 // Export files: a table goes out with all it has and comes back the same; nothing is lost in
 // silence.
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -582,6 +583,31 @@ TEST_F(Files, RefuseWhatTheyCannotHold) {
   EXPECT_EQ(GX_file_close(file_), GXE_NULL_POINTER);
   int64_t count = 0;
   EXPECT_EQ(GX_file_get_row_count(file_, &count), GXE_NOT_IMPLEMENTED);
+}
+
+TEST_F(Files, NeedAPluginForParquet) {
+  Dl_info library{};
+  ASSERT_NE(dladdr(reinterpret_cast<const void*>(&GX_file_open), &library), 0);
+  const auto folder = std::filesystem::path(library.dli_fname).parent_path();
+  if (std::filesystem::exists(folder / "zuruvovori.so")) GTEST_SKIP() << "it is installed";
+  GX_FILEINFO* parquet = nullptr;
+  ASSERT_EQ(GX_fileinfo_create(&parquet), 0);
+  ASSERT_EQ(GX_fileinfo_set_name(parquet, name_.c_str()), 0);
+  ASSERT_EQ(GX_fileinfo_set_type(parquet, GX_FILEINFO_OBJECT_TYPE_PARQUET, ""), 0);
+  std::ofstream(name_) << "PAR1";
+  const GX_COLUMN_DEF_A one = column("id", GX_INT32_TYPE);
+  int32_t status = 0;
+  int64_t count = 0;
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(GX_file_open(parquet), GXE_FAILED);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("./run parquet"), std::string::npos);
+  EXPECT_EQ(GX_file_create(parquet, 1, &one), GXE_FAILED);
+  EXPECT_EQ(GX_file_exist(parquet, &status), 0);
+  EXPECT_EQ(GX_fileinfo_add_metadata_pair(parquet, u"USE_IN_MEMORY_CACHE", u"false"), 0);
+  EXPECT_EQ(GX_fileinfo_copy_to_mmvl(parquet, u"store.mapvault", u"t"), GXE_FAILED);
+  EXPECT_NE(GX_file_get_row_count(parquet, &count), 0);
+  EXPECT_NE(GX_file_close(parquet), 0);
+  GX_fileinfo_free(parquet);
 }
 
 }  // namespace

@@ -37,12 +37,19 @@ bool find(void* library, const char* name, Function*& entry) {
   return found;
 }
 
-// By its path: whatever else has this name must not be run.
-std::string library_path() {
-  InstallHome home;
-  if (home_of_environment(&home)) home = home_of_library();
+std::string path_in(const InstallHome& home) {
   const std::string folder = home.is_bin ? home.path : path::join(home.path, "bin");
   return path::join(folder, "zuruvovori.so");
+}
+
+// By its path: whatever else has this name must not be run. It is sought where connections seek
+// their server libraries.
+std::string library_path() {
+  const std::string own = path_in(home_of_library());
+  InstallHome other;
+  if (path::exists(own) || home_of_environment(&other)) return own;
+  const std::string elsewhere = path_in(other);
+  return path::exists(elsewhere) ? elsewhere : own;
 }
 
 bool load() {

@@ -39,6 +39,8 @@ class Parquet : public kob::test::Store {
   }
   static std::string testdata(const char* name) { return std::string(KOB_TESTDATA "/") + name; }
 
+  // The plug-in is found beside the library, whatever home another product has.
+  const kob::test::ScopedVariable home_{"DUZEDAR", "/nowhere"};
   GX_FILEINFO* file_ = nullptr;
 };
 
@@ -146,6 +148,37 @@ TEST_F(Parquet, KeepsWhatATableHas) {
   }
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+}
+
+TEST_F(Parquet, IsNotThereWithHalfARow) {
+  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("id", GX_UUID_TYPE, 38)};
+  const char* names[] = {"n", "id"};
+  ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 2, names), 0);
+  const int32_t n = 1;
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  ASSERT_EQ(GX_stream_set_uuid(stream_, 2, "{ZZ112233-4455-6677-8899-AABBCCDDEEFF}"), 0);
+  EXPECT_NE(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  ASSERT_EQ(GX_stream_set_uuid(stream_, 2, nullptr), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_FAILED);
+  EXPECT_EQ(GX_file_close(file_), GXE_FAILED);
+  int32_t status = 0;
+  EXPECT_EQ(GX_file_exist(file_, &status), 0);
+}
+
+// The second query begins anew, and the first one has nothing to read any more.
+TEST_F(Parquet, GivesItsRowsToOneStream) {
+  GX_STREAM* other = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &other), 0);
+  use(testdata("points.parquet"));
+  query({"ID"});
+  const char* names[] = {"place", "day", "ID"};
+  ASSERT_EQ(GX_stream_query_from_file(other, file_, 3, names), 0);
+  ASSERT_EQ(GX_stream_execute(other), 0);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_OUT_OF_SEQUENCE);
+  EXPECT_EQ(GX_stream_fetch(other), 0);
+  GX_stream_free(other);
 }
 
 TEST_F(Parquet, ReadsPointsOfAnotherProgram) {
