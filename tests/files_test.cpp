@@ -439,6 +439,26 @@ TEST_F(Files, FailWithHalfARow) {
   EXPECT_EQ(GX_file_close(file_), GXE_FAILED);
 }
 
+TEST_F(Files, KeepDaysOfAnyCentury) {
+  const double days[] = {-700000, -25567.75, -1.25, 0, 0.5, 2958466, 1e9};
+  const GX_COLUMN_DEF_A day = column("day", GX_DATE_TYPE);
+  ASSERT_EQ(GX_file_create(file_, 1, &day), 0);
+  insert({"day"});
+  for (const double value : days) {
+    ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &value), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  query({"day"});
+  for (const double value : days) {
+    double got = -1;
+    ASSERT_EQ(GX_stream_fetch(stream_), 0) << value;
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &got), 0);
+    EXPECT_EQ(got, value);
+  }
+}
+
 TEST_F(Files, GoOneWay) {
   const int32_t n = 1;
   create_small("n", "text");

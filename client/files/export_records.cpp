@@ -310,6 +310,14 @@ void store_text_object(Reader& r, const Text& text, void* target) {
   store_bytes(r, text.data(), 2 * text.size(), target);
 }
 
+// In any year that a date in a row can have. Dates that are valid for a database begin with 1899.
+bool is_date(GX_TM date) {
+  constexpr int32_t kFarthest = 3'000'000;
+  const bool is_near = date.tm_year > -kFarthest && date.tm_year < kFarthest;
+  date.tm_year = 0;
+  return is_near && GXS_tm_is_valid(&date);
+}
+
 // False for one of zeros, which is none.
 bool read_date(Reader& r, void* target) {
   int32_t parts[9];
@@ -319,7 +327,7 @@ bool read_date(Reader& r, void* target) {
   if (!r.ok() || !is_there) return false;
   const GX_TM date = {parts[0], parts[1], parts[2], parts[3], parts[4],
                       parts[5], parts[6], parts[7], parts[8]};
-  if (!GXS_tm_is_valid(&date)) r.fail();
+  if (!is_date(date)) r.fail();
   double ole_date = 0;
   if (r.ok()) GXS_OleDateFromTm(&date, 0, &ole_date);
   if (r.ok() && target) std::memcpy(target, &ole_date, sizeof ole_date);

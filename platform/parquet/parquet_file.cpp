@@ -30,7 +30,7 @@
 namespace kob::parquet {
 namespace {
 
-constexpr double kUnixToOle = 25569, kMillisecondsPerDay = 86'400'000;
+constexpr double kMillisecondsPerDay = 86'400'000;
 constexpr int32_t kLongestString = 4000;
 constexpr char kRowIdKey[] = "kob_row_id";  // the column with the ids of the rows
 
@@ -59,6 +59,21 @@ std::u16string from_utf8(std::string_view text) {
 template <size_t N>
 void put(WChar (&field)[N], const std::u16string& text) {
   field[text.copy(field, N - 1)] = 0;
+}
+
+// --- Moments. An OLE date has the time of the day behind the point, also before 1899-12-30: -1.25
+// is six in the morning of the day before. ---
+
+constexpr double kUnixToOle = 25569;
+
+double ole_date(int64_t milliseconds) {
+  const double days = static_cast<double>(milliseconds) / kMillisecondsPerDay + kUnixToOle;
+  const double day = std::floor(days);
+  return day < 0 ? day - (days - day) : days;
+}
+double days_from_1970(double ole_date) {
+  const double day = std::trunc(ole_date);
+  return day + std::abs(ole_date - day) - kUnixToOle;
 }
 
 // --- Columns ---
@@ -383,7 +398,7 @@ int32_t store_shape(OpenFile& file, const GX_FILEINFO& info, std::string_view wk
 }
 
 void store_moment(int64_t milliseconds, GX_DBTIMESTAMPTZINFO* moment) {
-  moment->timestamp = static_cast<double>(milliseconds) / kMillisecondsPerDay + kUnixToOle;
+  moment->timestamp = ole_date(milliseconds);
   moment->offset_hours = moment->offset_minutes = 0;
 }
 
@@ -410,8 +425,7 @@ int32_t store(OpenFile& file, const GX_FILEINFO& info, size_t i, GX_STREAM_ROW* 
     case GX_FLOAT64_TYPE:
       return store_number<double>(rows, i, buffer);
     case GX_DATE_TYPE: {
-      const double date =
-          static_cast<double>(rows.value<int64_t>(i)) / kMillisecondsPerDay + kUnixToOle;
+      const double date = ole_date(rows.value<int64_t>(i));
       std::memcpy(buffer, &date, sizeof date);
       return GXE_SUCCESS;
     }
@@ -537,8 +551,13 @@ T number(const void* value) {
   return result;
 }
 
-duckdb_timestamp timestamp(double ole_date) {
-  return {std::llround((ole_date - kUnixToOle) * kMillisecondsPerDay) * 1000};
+// Microseconds in 64 bits end some 290,000 years from 1970.
+int32_t append_moment(duckdb_appender to, double ole_date) {
+  constexpr double kFarthest = 106'000'000;
+  const double days = days_from_1970(ole_date);
+  if (!(std::abs(days) < kFarthest)) return GXE_INVALID_COLUMN_VALUE;
+  const int64_t microseconds = std::llround(days * kMillisecondsPerDay) * 1000;
+  return duckdb_append_timestamp(to, {microseconds}) == DuckDBError ? GXE_FAILED : GXE_SUCCESS;
 }
 
 int32_t append(OpenFile& file, const GX_FILEINFO& info, const GX_COLUMN_DEF& column,
@@ -569,13 +588,11 @@ int32_t append(OpenFile& file, const GX_FILEINFO& info, const GX_COLUMN_DEF& col
       state = duckdb_append_double(to, number<double>(value));
       break;
     case GX_DATE_TYPE:
-      state = duckdb_append_timestamp(to, timestamp(number<double>(value)));
-      break;
+      return append_moment(to, number<double>(value));
     case GX_TIMESTAMP_TZ: {
       double utc = 0;
       GXS_timestamptz_to_UTC(static_cast<const GX_DBTIMESTAMPTZINFO*>(value), &utc);
-      state = duckdb_append_timestamp(to, timestamp(utc));
-      break;
+      return append_moment(to, utc);
     }
     case GX_BLOB_TYPE:
       state = duckdb_append_blob(to, object.blob_buffer, length);

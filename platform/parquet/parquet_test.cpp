@@ -3,6 +3,7 @@
 // geometry type, arrow.parquet an encoding of shapes that we don't read.
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <iterator>
 
 #include "tests/support/store.h"
@@ -17,7 +18,7 @@ class Parquet : public kob::test::Store {
  protected:
   void SetUp() override {
     Store::SetUp();
-    use(folder_.file("odd [name] o'b*.parquet"));
+    use(folder_.file(kName));
   }
   void TearDown() override {
     Store::TearDown();
@@ -39,6 +40,7 @@ class Parquet : public kob::test::Store {
   }
   static std::string testdata(const char* name) { return std::string(KOB_TESTDATA "/") + name; }
 
+  static constexpr char kName[] = "odd [name] o'b*.parquet";
   // The plug-in is found beside the library, whatever home another product has.
   const kob::test::ScopedVariable home_{"DUZEDAR", "/nowhere"};
   GX_FILEINFO* file_ = nullptr;
@@ -108,7 +110,7 @@ TEST_F(Parquet, KeepsWhatATableHas) {
     found += entry.path().string().find("parquet") != std::string::npos;
   EXPECT_EQ(found, 1);
 
-  use(folder_.file("odd [name] o'b*.parquet"));
+  use(folder_.file(kName));
   query({"small", "large", "real", "name \"x\"", "day", "uuid", "bytes", "note", "way"});
   int64_t count = 0, size = 0;
   EXPECT_EQ(GX_file_get_row_count(file_, &count), 0);
@@ -150,17 +152,46 @@ TEST_F(Parquet, KeepsWhatATableHas) {
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
 }
 
+// Other readers get the same moment, and days before 1900 are no exception.
+TEST_F(Parquet, TellsMomentsAsTheyAre) {
+  const double days[] = {-25567.75, -1.25, 0, 0.5, 45000.25};
+  const GX_COLUMN_DEF_A day = column("day", GX_DATE_TYPE);
+  const char* names[] = {"day"};
+  ASSERT_EQ(GX_file_create(file_, 1, &day), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 1, names), 0);
+  for (const double value : days) {
+    ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &value), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  // The file names its first moment in its footer: 1829-12-30 18:00, in microseconds from 1970.
+  const int64_t first = int64_t{-5113525} * 864'000'000;
+  std::ifstream file(folder_.file(kName), std::ios::binary);
+  const std::string bytes((std::istreambuf_iterator<char>(file)), {});
+  EXPECT_NE(bytes.find({reinterpret_cast<const char*>(&first), sizeof first}), bytes.npos);
+  query({"day"});
+  for (const double value : days) {
+    double got = -1;
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &got), 0);
+    EXPECT_NEAR(got, value, 1e-9);
+  }
+}
+
+// The day is one that no Parquet file can hold.
 TEST_F(Parquet, IsNotThereWithHalfARow) {
-  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("id", GX_UUID_TYPE, 38)};
-  const char* names[] = {"n", "id"};
+  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("day", GX_DATE_TYPE)};
+  const char* names[] = {"n", "day"};
   ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
   ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 2, names), 0);
   const int32_t n = 1;
+  const double day = 1e9;
   ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
-  ASSERT_EQ(GX_stream_set_uuid(stream_, 2, "{ZZ112233-4455-6677-8899-AABBCCDDEEFF}"), 0);
-  EXPECT_NE(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_set_oledate(stream_, 2, &day), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_COLUMN_VALUE);
   ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
-  ASSERT_EQ(GX_stream_set_uuid(stream_, 2, nullptr), 0);
+  ASSERT_EQ(GX_stream_set_oledate(stream_, 2, nullptr), 0);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_FAILED);
   EXPECT_EQ(GX_file_close(file_), GXE_FAILED);
   int32_t status = 0;
