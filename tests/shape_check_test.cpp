@@ -282,6 +282,18 @@ TEST_F(ShapeCheck, NeedsShapesAndWaysToFindThem) {
   EXPECT_EQ(status, GXE_NULL_POINTER);
   EXPECT_EQ(check(u"missing"), nullptr);
   EXPECT_EQ(status, GXE_TABLE_NOT_FOUND);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "places"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_NONE),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
+  GX_reginfo_free(registration);
+  EXPECT_EQ(check()->rowsfetched, 0);
+  EXPECT_EQ(status, GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(insert(1, kGood));
+  EXPECT_EQ(check(), nullptr);
+  EXPECT_EQ(status, GXE_INVALID_COLUMN_TYPE);
 }
 
 TEST_F(ShapeCheck, CompactingGivesRoomBack) {
