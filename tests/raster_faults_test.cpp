@@ -309,6 +309,108 @@ TEST_F(RasterFaults, LastIdIsThatOfTheLastRow) {
   EXPECT_EQ(GX_stream_last_inserted_raster_id(stream_, &id), GXE_OUT_OF_SEQUENCE);
 }
 
+// A tile may be far larger than the buffer in which it comes.
+TEST_F(RasterFaults, TilesThatGrowWhenTheyAreDecoded) {
+  const RasterPtr raster = new_raster();
+  GX_rasterattr_set_image_size(raster.get(), 6000, 6000, 1);
+  GX_rasterattr_set_tile_size(raster.get(), 6000, 6000);
+  GX_rasterattr_set_pixel_type(raster.get(), GX_PIXEL_UINT8);
+  GX_rasterattr_set_compression_type(raster.get(), GX_COMPRESSION_LZ77);
+  Answer answer{0, 6000};
+  GX_rasterattr_set_callback(raster.get(), give, &answer);
+  ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+  fetch(1);
+  for_each_tile(nullptr, [](const GX_RASTILEINFO& tile) {
+    EXPECT_EQ(std::string(static_cast<char*>(tile.pixel_data), 36'000'000),
+              std::string(36'000'000, '\1'));
+  });
+}
+
+// A stream may read one column after another, each in another way.
+TEST_F(RasterFaults, RastersKnowTheirColumn) {
+  ASSERT_EQ(run("CREATE TABLE maps (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  GX_RASCOLINFO* column = nullptr;
+  ASSERT_EQ(GX_rascolinfo_create(&column), GXE_SUCCESS);
+  const std::unique_ptr<GX_RASCOLINFO, Free> owner(column);
+  ASSERT_EQ(GX_rascolinfo_set_raster_column(column, "maps", "image"), GXE_SUCCESS);
+  ASSERT_EQ(GX_rastercolumn_create(handle_, column), GXE_SUCCESS);
+  ASSERT_EQ(write(Source(picture_)), GXE_SUCCESS);
+  const char* columns[] = {"image"};
+  uint16_t there = GX_VALUE_PRESENT;
+  const RasterPtr map = new_raster();
+  Source source(picture_);
+  source.describe(map.get());
+  ASSERT_EQ(GX_stream_insert_table(stream_, "maps", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_bind_input_column(stream_, 1, map.get(), &there), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+
+  const int32_t of_photos = fetched(1)->column_id;
+  EXPECT_GT(of_photos, 0);
+  const auto column_of_row = [&] {
+    const RasterPtr raster = new_raster();
+    EXPECT_EQ(GX_stream_get_raster(stream_, 1, raster.get()), GXE_SUCCESS);
+    return raster->column_id;
+  };
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_stream_fetch_row(stream_, "maps", 1, 1, columns), GXE_SUCCESS);
+  EXPECT_EQ(column_of_row(), of_photos + 1);
+  // Its bands' objects are asked for by the column's id.
+  const RasterPtr of_row = new_raster();
+  ASSERT_EQ(GX_stream_get_raster(stream_, 1, of_row.get()), GXE_SUCCESS);
+  GX_RASBANDINFO** bands = nullptr;
+  int32_t band_count = 0;
+  EXPECT_EQ(GX_rasterattr_get_rasterband_info_list(of_row.get(), &bands, &band_count), GXE_SUCCESS);
+  EXPECT_EQ(band_count, 1);
+  GX_stream_close(stream_, 1);
+  int32_t log = 0;
+  const int64_t id = 1;
+  char table[420] = "maps";
+  ASSERT_EQ(GX_log_open(handle_, "seen", table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+  ASSERT_EQ(GX_log_add_id_list64(handle_, log, 1, &id), GXE_SUCCESS);
+  ASSERT_EQ(GX_log_close(handle_, log), GXE_SUCCESS);
+  WChar name[] = u"maps";
+  WChar* names[] = {name};
+  const WChar* wide_columns[] = {u"image"};
+  GX_SQL_CONSTRUCT construct{};
+  construct.num_tables = 1;
+  construct.tables = names;
+  ASSERT_EQ(GX_stream_query_logfileW(stream_, u"seen", 1, wide_columns, &construct), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(column_of_row(), of_photos + 1);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT image FROM maps"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(column_of_row(), of_photos + 1);
+}
+
+// A row can be asked again, and only fills records that were made.
+TEST_F(RasterFaults, RowsKeepWhatTheyGive) {
+  const RasterPtr bytes = new_raster();
+  clntRasterAttr::setRasterBlob(bytes.get(), "some image file", 15);
+  ASSERT_EQ(write(bytes.get()), GXE_SUCCESS);
+  fetch(1);
+  for (int i = 0; i < 2; ++i) {
+    const RasterPtr raster = new_raster();
+    ASSERT_EQ(GX_stream_get_raster(stream_, 1, raster.get()), GXE_SUCCESS);
+    GxRasterBlob* blob = nullptr;
+    clntRasterAttr::getRasterBlob(raster.get(), &blob);
+    ASSERT_NE(blob, nullptr);
+    EXPECT_EQ(std::string(blob->getAddr(), blob->getLength()), "some image file");
+  }
+  GX_RASTERATTR unmade;
+  memset(static_cast<void*>(&unmade), 'x', sizeof unmade);
+  EXPECT_EQ(GX_stream_get_raster(stream_, 1, nullptr), GXE_NULL_POINTER);
+  EXPECT_EQ(GX_stream_get_raster(stream_, 1, &unmade), GXE_BAD_RASTERATTR);
+  fetch(1);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  uint16_t indicator = 0;
+  if (GX_stream_bind_output_column(stream_, 1, &unmade, &indicator) == GXE_SUCCESS) {
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_BAD_RASTERATTR);
+  }
+}
+
 // Programs that encode tiles themselves may store more bytes than the codec ever needs.
 TEST_F(RasterFaults, StoredTilesOfAnyLength) {
   const RasterPtr raster = new_raster();

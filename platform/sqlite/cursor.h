@@ -49,8 +49,9 @@ class Cursor {
   // With `with_id` the id of the row is the last of them.
   int32_t describe_target(Session& s, const std::vector<std::string>& columns,
                           const std::string& table, bool with_id = false);
-  // With what the client must know of shapes; it wants more of them for rows that it reads.
-  enum class For { kWriting, kQuery, kStatement };
+  // With what the client must know of shapes; it wants more of them for rows that it reads. Those
+  // that an id or a log file names bring the ids of their raster columns with their bands only.
+  enum class For { kWriting, kQuery, kRowsById, kStatement };
   void write_columns(Session& s, For what) const;
   // The coordinate reference of a shape column, or null.
   const GX_COORDREF* coordref_of(int16_t column) const {

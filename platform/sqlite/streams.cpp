@@ -219,7 +219,7 @@ void define_query(Session& s, Cursor& cursor, const std::u16string& log) {
   if (!status) status = cursor.prepare_query(s);
   if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
   if (!status) status = cursor.describe_result(s);
-  answer_definition(s, cursor, status, Cursor::For::kQuery);
+  answer_definition(s, cursor, status, log.empty() ? Cursor::For::kQuery : Cursor::For::kRowsById);
 }
 
 }  // namespace
@@ -344,7 +344,7 @@ void fetch_row(Session& s) {
   if (!status) status = cursor.is_at_row() ? cursor.take_row(s) : GXE_ROW_NOT_FOUND;
   s.answer(status);
   if (status) return;
-  cursor.write_columns(s, Cursor::For::kQuery);
+  cursor.write_columns(s, Cursor::For::kRowsById);
   const int32_t sent = GXS_write_out_of_band_row(s.channel(), &cursor.row, 0);
   s.check(sent == SB_OBJECTS_FOLLOW ? GXE_SUCCESS : sent);
 }

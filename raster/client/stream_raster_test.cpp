@@ -72,6 +72,13 @@ class Row {
   auto bands() {
     return by([this](CHANLSYS* c) { return CH_write_rasterband_list(c, &band_, 1); });
   }
+  // Of one column of tiles that are stored as they are.
+  auto bands(int32_t side, int32_t height) {
+    band_.band_width = band_.tile_width = band_.tile_height = side;
+    band_.band_height = height;
+    band_.band_types = GX_PIXEL_UINT8 << 16;
+    return bands();
+  }
   auto block(int32_t tiles) {
     return by([this, tiles](CHANLSYS* c) {
       GxRasterBuffer buffer(1 << 16, c);
@@ -137,6 +144,80 @@ TEST(RasterRow, OfOldServersHasItsObjectsBehindIt) {
       GX_rasterattr_set_mvl_metadata(&image, "cloud", 5);
       EXPECT_EQ(insert(connection.handle(), &image), GXE_SUCCESS);
     }
+}
+
+// Either side can end a transfer. The other one hears of it once, and the next command is
+// understood.
+TEST(RasterRow, EndsOnceWhoeverEndsIt) {
+  constexpr int32_t kFull = -37, kSide = 200;  // a block has room for one tile
+  Row row({{}, false, false});
+  const auto expects_block = [](int32_t status, int32_t last, int32_t tiles) {
+    return expects(by([=](CHANLSYS* c) {
+      GxRasterBuffer buffer(1 << 16, c);
+      buffer.receive();
+      EXPECT_EQ(buffer.header.status, status);
+      EXPECT_EQ(buffer.header.last, last);
+      EXPECT_EQ(buffer.header.count, tiles);
+      return GXE_SUCCESS;
+    }));
+  };
+  struct Case {
+    int32_t lines, status;
+    std::vector<Steps> exchange;
+  };
+  const Steps bands = sends(1, row.bands(kSide, 3 * kSide));
+  const Steps more = sends(0);
+  const Case cases[] = {
+      {600,
+       GXE_SUCCESS,
+       {bands, expects_block(0, 0, 1), more, expects_block(0, 0, 1), more, expects_block(0, 1, 1),
+        sends(0)}},
+      {600, kFull, {sends(kFull, 0)}},
+      {600, kFull, {bands, expects_block(0, 0, 1), sends(kFull, 0)}},
+      {600, kFull, {bands, expects_block(0, 0, 1), more, expects_block(0, 0, 1), sends(kFull, 0)}},
+      {600,
+       kFull,
+       {bands, expects_block(0, 0, 1), more, expects_block(0, 0, 1), more, expects_block(0, 1, 1),
+        sends(kFull)}},
+      {100,
+       GXE_INVALID_RASTER,
+       {bands, expects_block(GXE_INVALID_RASTER, 1, 0), sends(GXE_INVALID_RASTER)}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Steps exchange;
+    for (const Steps& steps : c.exchange)
+      exchange.insert(exchange.end(), steps.begin(), steps.end());
+    ScriptedConnection connection(
+        {expects(Command::CreateStream), sends(kStream, 1000, 1000, 10, 1 << 16),
+         expects(Command::InsertTable, kStream, u"t", int16_t{1}, u"image"),
+         sends(0, 0, row.definition(), kColumn),
+         expects(Command::ExecuteInsertTable, kStream, row.row(), kColumn, row.attributes()),
+         exchange, expects(Command::SetAutoCommit, 5), sends(0)},
+        {.server = 101000, .client = 89303});
+    connection.state().column_names = {128, 128};
+    GxRasterAttr image;
+    clntRasterAttr::handleInit(&image);
+    int32_t lines = c.lines;
+    const auto line = [](void* context, void** data, int32_t* length, void**, int32_t*) {
+      static char pixels[kSide];
+      *data = pixels;
+      *length = (*static_cast<int32_t*>(context))-- > 0 ? kSide : 0;
+      return 0;
+    };
+    GX_rasterattr_set_callback(&image, line, &lines);
+    GX_rasterattr_set_image_size(&image, kSide, 3 * kSide, 1);
+    GX_rasterattr_set_tile_size(&image, kSide, kSide);
+    GX_rasterattr_set_pixel_type(&image, GX_PIXEL_UINT8);
+    GX_STREAM* stream = nullptr;
+    ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
+    const char* names[] = {"image"};
+    uint16_t there = GX_VALUE_PRESENT;
+    ASSERT_EQ(GX_stream_insert_table(stream, "t", 1, names), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_bind_input_column(stream, 1, &image, &there), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream), c.status);
+    EXPECT_EQ(GX_connection_set_transaction_autocommit(connection.handle(), 5), GXE_SUCCESS);
+  }
 }
 
 // Nothing is sent then: the server would wait for pixels.
