@@ -9,6 +9,8 @@
 namespace kob {
 namespace {
 
+constexpr int kLooksOnOneProcessor = 8;
+
 void relax() {
 #if defined(__x86_64__) || defined(__i386__)
   __builtin_ia32_pause();
@@ -54,6 +56,13 @@ uint32_t Slot::wait(std::atomic<uint32_t>& counter, Patience& patience, Until&& 
   const bool can_look = !shares_processor(counter);
   for (int look = can_look ? patience.looks : 0; look > 0; --look) {
     relax();
+    now = counter.load(std::memory_order_acquire);
+    if (until(now)) return now;
+  }
+  // On one processor the other side runs as soon as this one lets it, which takes less than to
+  // sleep and be woken. And while both can run, the system may give them a processor each.
+  for (int look = can_look ? 0 : kLooksOnOneProcessor; look > 0; --look) {
+    sched_yield();
     now = counter.load(std::memory_order_acquire);
     if (until(now)) return now;
   }

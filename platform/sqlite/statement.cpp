@@ -1,6 +1,7 @@
 #include "platform/sqlite/statement.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "client/base/system/wide_string.h"
@@ -18,6 +19,12 @@ void add_once(std::vector<std::string>& names, std::string_view name) {
 std::string_view without_part(std::string_view table) {
   constexpr std::string_view kIndex = "kob_index_";
   return table.starts_with(kIndex) ? table.substr(0, table.find('_', kIndex.size())) : table;
+}
+
+// Most texts differ soon, and are long: to measure each of them takes longer than to compare them.
+bool is_text(const char* text, std::string_view wanted) {
+  return std::strncmp(text, wanted.data(), wanted.size()) == 0 &&
+         strnlen(text, wanted.size() + 1) == wanted.size();
 }
 
 // Others may change the schema again and again; SQLite gives up sooner or later.
@@ -108,8 +115,8 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
 
 Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* code) {
   *code = SQLITE_OK;
-  const auto found =
-      std::ranges::find_if(statements_, [sql](auto& s) { return sql == sqlite3_sql(s->handle); });
+  const auto found = std::ranges::find_if(
+      statements_, [sql](const auto& s) { return is_text(sqlite3_sql(s->handle), sql); });
   if (found != statements_.end()) {
     Prepared* statement = found->release();
     statements_.erase(found);
