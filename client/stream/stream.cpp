@@ -172,7 +172,11 @@ void end_streams(Connection* connection) {
   while (!connection->streams.empty()) drop(connection->streams.back(), *connection);
 }
 void move_streams(Connection* connection, GX_CONNECTION* to) {
-  for (GX_STREAM* stream : connection->streams) stream->state->connection = stream->connection = to;
+  for (GX_STREAM* stream : connection->streams) {
+    stream->state->connection = stream->connection = to;
+    // A connection that rests needs no threads, and the server forgets its queries.
+    if (!to && stream->state->raster) stream->state->raster->end_query();
+  }
 }
 void before_end(GX_CONNECTION* handle) {
   // Rows that were accepted into a block are the server's, also when nobody closes their stream.

@@ -169,6 +169,8 @@ TEST(TileQueries, TakeBlocksOfAnyNumberOfTiles) {
       given += tile->length ? static_cast<char>('0' + tile->column) : '-';
     EXPECT_EQ(given, c.given);
     EXPECT_EQ(status, c.end);
+    hold(connection.handle(), let_go(connection.handle()));  // as it goes into the pool and back
+    EXPECT_EQ(GX_stream_get_raster_tile(stream, tile), GXE_OUT_OF_SEQUENCE);
     GX_rasconstraint_free(wanted);
     GX_rastileinfo_free(tile);
   }
