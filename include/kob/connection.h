@@ -69,6 +69,9 @@ GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t pol
 /*
  * Transactions. Without one, each change is committed by itself. The interval is the number of
  * changes after which the server commits within a transaction; 0 leaves it to the application.
+ *
+ * In a SQLite store one connection writes at a time. A change, or the start of a transaction, waits
+ * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait.
  */
 GX_API int32_t GX_connection_start_transaction(GX_CONNECTION* handle);
 GX_API int32_t GX_connection_commit_transaction(GX_CONNECTION* handle);

@@ -7,7 +7,8 @@
  *
  * A number that was given is never given again, also when the transaction is rolled back: there can
  * be gaps. In a SQLite store numbers come much faster within a transaction, since each one outside
- * of it is stored on the disk at once, and whoever wants one waits while somebody else writes.
+ * of it is stored on the disk at once, and whoever wants one waits while somebody else writes, for
+ * up to 10 seconds.
  *
  * A missing sequence is GXE_SEQUENCE_NOT_FOUND, and one that has no more numbers
  * GXE_NUMERIC_OVERFLOW. Names of up to 160 characters can be used everywhere. The forms with 32

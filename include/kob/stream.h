@@ -171,7 +171,8 @@ typedef struct GX_STREAM_ROW {
  *
  * A stream is defined (what to write or to read), executed, and, for a result, fetched from until
  * GXE_STREAM_FINISHED. GX_stream_close makes it ready for another definition, and sends the rows
- * that still wait; GX_stream_free does so too.
+ * that still wait; GX_stream_free does so too. With a reset the settings go, too: write mode,
+ * filters, log file, state or branch, and the reference of the results.
  */
 GX_API int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream);
 GX_API int32_t GX_stream_free(GX_STREAM* stream);
@@ -184,7 +185,8 @@ GX_API int32_t GX_connection_set_stream_spec(GX_CONNECTION* handle, const GX_STR
 
 /*
  * Definitions. Rows are inserted one with each execution; GX_stream_update_row... updates the row
- * whose id the variable holds then.
+ * whose id the variable holds then. The id of the last row that was inserted, into a registered
+ * table whose ids the engine gives, is told until the stream is closed.
  */
 GX_API int32_t GX_stream_insert_tableW(GX_STREAM* stream, const WChar* table,
                                        int16_t num_attributes, const WChar* const* columns);
@@ -388,7 +390,8 @@ GX_API int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update
 /*
  * Values for the next row, by the number of their column, from 1. Null stands for NULL. A setter
  * copies the value; bound storage is read with each execution, and its indicator says whether there
- * is a value (GX_VALUE_NULL, GX_VALUE_PRESENT). A column has either.
+ * is a value (GX_VALUE_NULL, GX_VALUE_PRESENT). A column has either. What was set is gone with the
+ * execution: each row wants all its columns set, or it is refused with GXE_COLUMN_NOT_BOUND.
  */
 GX_API int32_t GX_stream_set_stringW(GX_STREAM* stream, int16_t column, const WChar* string_val);
 GX_API int32_t GX_stream_set_string(GX_STREAM* stream, int16_t column, const char* string_val);
@@ -486,7 +489,7 @@ GX_API int32_t GX_stream_set_raster_constraint(GX_STREAM* stream,
 /*
  * Execution. With buffered writes rows travel many at a time, in blocks. A block is stored as a
  * whole or not at all, and what became of it is the status of a later row, which is not stored
- * then, of the flush or of the close.
+ * then, of the flush or of the close. The mode is set between the definition and the first row.
  */
 GX_API int32_t GX_stream_execute(GX_STREAM* stream);
 GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);
@@ -496,8 +499,10 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
  * Results. Bound storage is filled by each fetch; getters read the current row. GXE_NULL_VALUE for
  * NULL. A text needs room for the size of its column and a terminator; without W the size counts in
  * bytes, so that 40 characters of a varchar(40) may need GX_stream_get_stringW or
- * GX_stream_get_dynamic_string. GX_stream_get_int64 takes any column of whole numbers. Buffers of
- * large objects are malloc's, or null to get one; an object is given once for each row.
+ * GX_stream_get_dynamic_string. GX_stream_get_int64 takes GX_INT64_TYPE, GX_INT32_TYPE and
+ * GX_FLOAT64_TYPE, every other getter its own type alone; so texts of GX_NSTRING_TYPE come by
+ * GX_stream_get_nstring. Buffers of large objects are malloc's, or null to get one; an object is
+ * given once for each row.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,
@@ -545,7 +550,7 @@ GX_API int32_t GX_stream_set_bulk_copy_mode(GX_STREAM* stream, int32_t bulk_copy
 GX_API int32_t GX_stream_get_spatial_type(GX_STREAM* stream, int16_t column_number,
                                           int32_t* spatial_type);
 
-/* A text of any length, in memory that GX_stream_free_dynamic_string gives back. */
+/* A GX_STRING_TYPE of any length, in memory that GX_stream_free_dynamic_string gives back. */
 GX_API int32_t GX_stream_get_dynamic_string(GX_STREAM* stream, int16_t column, WChar** char_val);
 GX_API void GX_stream_free_dynamic_string(WChar* char_val);
 

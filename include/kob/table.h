@@ -15,7 +15,9 @@ GX_RECORD_SIZE(GX_MVLTABLE_TIMESTAMP, 324);
 
 /*
  * A new table. Its shape column, at most one, has one of the types from GX_POINT_TYPE to
- * GX_GEOMETRY_TYPE. The keyword names the storage parameters; null for the usual ones.
+ * GX_GEOMETRY_TYPE. The keyword names the storage parameters; null for the usual ones. The row id
+ * types of the definitions have no effect: a table gets its row id column when it is registered
+ * (registration.h).
  */
 GX_API int32_t GX_table_createW(GX_CONNECTION* handle, const WChar* table, int16_t num_columns,
                                 const GX_COLUMN_DEF* column_defs, const WChar* config_keyword);
