@@ -158,6 +158,16 @@ TEST_F(Mistakes, AreNamed) {
   }
 }
 
+// Before the server is asked, too.
+TEST_F(Mistakes, InTextsAreToldByTheHandle) {
+  GX_ERROR error{};
+  EXPECT_EQ(GX_table_delete(handle_, std::string(500, 't').c_str()), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_connection_get_ext_errorW(handle_, &error), 0);
+  EXPECT_EQ(error.kob_error, GXE_INVALID_PARAMETER);
+  EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT '\xff'"), GXE_CODEPAGE_CONVERSION);
+  EXPECT_THAT(message(), HasSubstr("Codepage"));
+}
+
 // --- A full disk ---
 
 class FullDisk : public Mistakes {

@@ -55,6 +55,13 @@ void end_request(GX_CONNECTION* handle, int32_t status) {
   note_outcome(handle->state.get(), status);
 }
 
+static const bool refusals_are_kept = [] {
+  refusal_hooks.by_connection = [](GX_CONNECTION* handle, int32_t status) {
+    any_request(handle, [status](Request&) { return status; });
+  };
+  return true;
+}();
+
 int32_t Request::begin(Command command) {
   if (!channel()) return GXE_NOT_WITHOUT_SERVER;  // a driver should have been asked
   has_begun_ = true;

@@ -186,7 +186,12 @@ void before_end(GX_CONNECTION* handle) {
   end_streams(handle->state.get());
 }
 
+void keep_refusal(GX_STREAM* handle, int32_t status) {
+  any_stream_call(handle, [status](Stream&, Request&) { return status; });
+}
+
 const bool hooks_are_set = [] {
+  refusal_hooks.by_stream = keep_refusal;
   connection_hooks.before_commit = before_commit;
   connection_hooks.before_rollback = before_rollback;
   connection_hooks.before_end = before_end;

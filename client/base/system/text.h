@@ -109,6 +109,22 @@ Unchanged<T> widened(T value) {
   return {value};
 }
 
+// A text that is refused is a failure of the call like others: whoever asks its connection or
+// stream finds it there. Set by the folders that know them.
+struct RefusalHooks {
+  void (*by_connection)(GX_CONNECTION*, int32_t status) = nullptr;
+  void (*by_stream)(GX_STREAM*, int32_t status) = nullptr;
+};
+inline RefusalHooks refusal_hooks;
+inline void tell_refusal(GX_CONNECTION* handle, int32_t status) {
+  if (refusal_hooks.by_connection) refusal_hooks.by_connection(handle, status);
+}
+inline void tell_refusal(GX_STREAM* stream, int32_t status) {
+  if (refusal_hooks.by_stream) refusal_hooks.by_stream(stream, status);
+}
+template <class Other>
+void tell_refusal(const Other&, int32_t) {}
+
 // The whole body of a function without W: checks and converts its texts in their order, then calls
 // the wide twin with them.
 //
@@ -124,7 +140,9 @@ int32_t call_wide(Call&& wide_twin, Arguments... arguments) try {
       [&](const auto&... text) {
         int32_t status = GXE_SUCCESS;
         ((status = text.status()) || ...);  // the first that failed
-        return status ? status : wide_twin(text.get()...);
+        if (!status) return wide_twin(text.get()...);
+        tell_refusal(std::get<0>(std::tie(arguments...)), status);
+        return status;
       },
       texts);
 } catch (const std::bad_alloc&) {
