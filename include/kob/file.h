@@ -111,7 +111,9 @@ GX_API void GX_file_free_descriptions(GX_COLUMN_DEF_A* column_defs);
 GX_API int32_t GX_file_get_row_count(const GX_FILEINFO* fileinfo, int64_t* row_count);
 GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncompressed_size);
 
-/* Defines a stream, of any connection, on an open file. Columns that an insert leaves out are null.
+/*
+ * Defines a stream, of any connection, on an open file. Columns that an insert leaves out are null.
+ * When an execute breaks off inside a row, no more rows can follow, and GX_file_close fails.
  */
 GX_API int32_t GX_stream_insert_into_fileW(GX_STREAM* stream, GX_FILEINFO* fileinfo,
                                            int16_t num_attributes, const WChar* const* columns);
