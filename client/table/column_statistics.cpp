@@ -302,7 +302,6 @@ using namespace kob;
 int32_t GX_stream_calculate_table_statistics64W(GX_STREAM* stream, const WChar* column,
                                                 int32_t mask, const GX_QUERYINFO* query_info,
                                                 int32_t max_distinct, GX_STATS** stats) {
-  empty_list(stats);
   return TRACED(of_stream(stream, column, mask, query_info, max_distinct, stats), ADR(stream),
                 IN(column), IN(mask), IN(query_info), IN(max_distinct), NEW(stats));
 }
@@ -338,7 +337,6 @@ int32_t GX_stream_calculate_table_statistics(GX_STREAM* stream, const char* colu
 int32_t GX_table_calculate_stats64W(GX_CONNECTION* handle, const WChar* column, int32_t mask,
                                     const GX_SQL_CONSTRUCT* construct, int32_t max_distinct,
                                     GX_STATS** stats) {
-  empty_list(stats);
   return TRACED(of_tables(handle, column, mask, construct, max_distinct, stats), ADR(handle),
                 IN(column), IN(mask), IN(construct), IN(max_distinct), NEW(stats));
 }

@@ -25,51 +25,42 @@
 
 namespace kob::server {
 
-template <>
-struct Wire<GX_REGINFO> {
-  static constexpr auto read = CH_read_registration;
+template <auto reader>
+struct ReadBy {
+  static constexpr auto read = reader;
 };
+
 template <>
-struct Wire<GX_LOGINFO> {
-  static constexpr auto read = CH_read_logfile;
-};
+struct Wire<GX_REGINFO> : ReadBy<CH_read_registration> {};
 template <>
-struct Wire<GX_VERSIONINFO> {
-  static constexpr auto read = CH_read_version;
-};
+struct Wire<GX_LOGINFO> : ReadBy<CH_read_logfile> {};
 template <>
-struct Wire<GX_ARCHIVEINFO> {
-  static constexpr auto read = CH_read_archive;
-};
+struct Wire<GX_VERSIONINFO> : ReadBy<CH_read_version> {};
 template <>
-struct Wire<GX_OBJECTLOCKINFO> {
-  static constexpr auto read = CH_read_object_lock;
-};
+struct Wire<GX_ARCHIVEINFO> : ReadBy<CH_read_archive> {};
 template <>
-struct Wire<GX_STATEINFO> {
-  static constexpr auto read = CH_read_state;
+struct Wire<GX_OBJECTLOCKINFO> : ReadBy<CH_read_object_lock> {};
+template <>
+struct Wire<GX_STATEINFO> : ReadBy<CH_read_state> {
   static void release(GX_STATEINFO& state) { std::free(state.lineage); }
 };
 
 template <>
-struct Wire<GX_SQL_CONSTRUCT> {
-  static constexpr auto read = CH_read_construct;
+struct Wire<GX_SQL_CONSTRUCT> : ReadBy<CH_read_construct> {
   static void release(GX_SQL_CONSTRUCT& from) {
     std::free(from.tables);
     std::free(from.where);
   }
 };
 template <>
-struct Wire<GX_LOCATORINFO> {
-  static constexpr auto read = CH_read_locator;
+struct Wire<GX_LOCATORINFO> : ReadBy<CH_read_locator> {
   static void release(GX_LOCATORINFO& locator) {
     std::free(locator.properties);
     std::free(locator.values);
   }
 };
 template <>
-struct Wire<GX_FULLTEXTINDEXINFO> {
-  static constexpr auto read = CH_read_fulltextindexinfo;
+struct Wire<GX_FULLTEXTINDEXINFO> : ReadBy<CH_read_fulltextindexinfo> {
   static void release(GX_FULLTEXTINDEXINFO& index) {
     for (int16_t i = 0; i < index.num_columns; ++i) std::free(index.column_names[i]);
     std::free(index.column_names);
@@ -90,26 +81,22 @@ struct Wire<IndexList> {
 };
 
 template <>
-struct Wire<GX_XMLINDEXINFO> {
-  static constexpr auto read = CH_read_xml_index;
+struct Wire<GX_XMLINDEXINFO> : ReadBy<CH_read_xml_index> {
   static void release(GX_XMLINDEXINFO& index) { std::free(index.tags); }
 };
 template <>
-struct Wire<GX_XMLCOLUMNINFO> {
-  static constexpr auto read = CH_read_xml_column;
+struct Wire<GX_XMLCOLUMNINFO> : ReadBy<CH_read_xml_column> {
   static void release(GX_XMLCOLUMNINFO& column) {
     if (column.index) std::free(column.index->tags);
     std::free(column.index);
   }
 };
 template <>
-struct Wire<GX_XMLDOC> {
-  static constexpr auto read = CH_read_xmldoc;
+struct Wire<GX_XMLDOC> : ReadBy<CH_read_xmldoc> {
   static void release(GX_XMLDOC& document) { std::free(document.text); }
 };
 template <>
-struct Wire<GX_XMLSCHEMAINFO> {
-  static constexpr auto read = CH_read_xml_schema;
+struct Wire<GX_XMLSCHEMAINFO> : ReadBy<CH_read_xml_schema> {
   static void release(GX_XMLSCHEMAINFO& schema) {
     free_document(schema.properties);
     for (int32_t i = 0; schema.documents && i < schema.documents->num_documents; ++i) {
@@ -148,17 +135,12 @@ struct Wire<GX_DBCALCULATEFIELDINFO*>
              GXS_free_db_calculatefieldinfo_struct> {};
 
 template <>
-struct Wire<GX_BRANCHINFO> {
-  static constexpr auto read = CH_read_branch;
-};
+struct Wire<GX_BRANCHINFO> : ReadBy<CH_read_branch> {};
 template <>
-struct Wire<GX_MULTIBRANCHTABLE> {
-  static constexpr auto read = CH_read_mbtable;
-};
+struct Wire<GX_MULTIBRANCHTABLE> : ReadBy<CH_read_mbtable> {};
 
 template <>
-struct Wire<GX_AGGREGATELODINFO> {
-  static constexpr auto read = CH_read_aggregate_lod;
+struct Wire<GX_AGGREGATELODINFO> : ReadBy<CH_read_aggregate_lod> {
   static void release(GX_AGGREGATELODINFO& cells) { GXS_free_aggregate_lod_struct(&cells, 1); }
 };
 // Statistics that are wanted, with their number.
@@ -182,8 +164,7 @@ struct Wire<GX_COORDREF*> {
   static void release(GX_COORDREF* reference) { TqCoordRefFree(reference); }
 };
 template <>
-struct Wire<GX_SHAPE> {
-  static constexpr auto read = CH_read_compressed_feature;
+struct Wire<GX_SHAPE> : ReadBy<CH_read_compressed_feature> {
   static void release(GX_SHAPE& shape) { GXS_comp_feature_free(&shape); }
 };
 

@@ -20,6 +20,10 @@ Block make_block(CHANLSYS* channel, uint16_t type) {
 bool is_object(const GX_STREAM_ROW& row, int16_t column) {
   return is_large_object(row.columns[column].kob_type);
 }
+bool has_objects(const GX_STREAM_ROW& row) {
+  return std::ranges::any_of(std::span(row.columns, row.num_columns),
+                             [](const auto& c) { return is_large_object(c.kob_type); });
+}
 
 }  // namespace
 
@@ -94,10 +98,7 @@ void RowsOut::send_block(Session& s, Rows& rows) {
   }
   // While the client works on these rows the next ones are read. But large objects may still be
   // asked for, and the result must stay at their row.
-  const bool has_objects =
-      std::ranges::any_of(std::span(row_.columns, row_.num_columns),
-                          [](const auto& c) { return is_large_object(c.kob_type); });
-  if (has_objects || !rows.is_at_row() || s.is_lost()) return;
+  if (has_objects(row_) || !rows.is_at_row() || s.is_lost()) return;
   fill_block(rows);
   block_is_ready_ = true;
 }
@@ -160,11 +161,6 @@ int32_t RowsIn::receive_block(Session& s) {
   return status;
 }
 
-bool RowsIn::has_objects() const {
-  return std::ranges::any_of(std::span(row_.columns, row_.num_columns),
-                             [](const auto& c) { return is_large_object(c.kob_type); });
-}
-
 bool RowsIn::next_row(Session& s, int32_t* status) {
   if (s.is_lost()) return false;
   if (std::exchange(row_follows_, false)) {
@@ -175,7 +171,7 @@ bool RowsIn::next_row(Session& s, int32_t* status) {
   *status = SB_get_row(block_.get(), &row_);
   if (*status) {
     // Only the rows tell which objects follow behind the block.
-    if (has_objects()) s.check(*status);
+    if (has_objects(row_)) s.check(*status);
     SB_reset(block_.get());
   } else {
     *status = read_objects(s, true);

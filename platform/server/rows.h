@@ -89,7 +89,6 @@ class RowsIn {
 
  private:
   int32_t read_objects(Session& s, bool from_block);
-  bool has_objects() const;
 
   GX_STREAM_ROW& row_;
   const Block block_;

@@ -74,19 +74,23 @@ class Session {
 
   CHANLSYS* const channel_;
   bool lost_ = false;
+
+ private:
+  template <class Number>
+  Number read_number(int32_t (*reader)(CHANLSYS*, Number*)) {
+    Number value = 0;
+    if (!lost_) check(reader(channel_, &value));
+    return value;
+  }
 };
 
 template <>
 inline int32_t Session::read<int32_t>() {
-  int32_t value = 0;
-  if (!lost_) check(CH_read_long(channel_, &value));
-  return value;
+  return read_number<int32_t>(CH_read_long);
 }
 template <>
 inline int16_t Session::read<int16_t>() {
-  int16_t value = 0;
-  if (!lost_) check(CH_read_short(channel_, &value));
-  return value;
+  return read_number<int16_t>(CH_read_short);
 }
 template <>
 inline std::u16string Session::read<std::u16string>() {
@@ -94,15 +98,11 @@ inline std::u16string Session::read<std::u16string>() {
 }
 template <>
 inline int64_t Session::read<int64_t>() {
-  int64_t value = 0;
-  if (!lost_) check(CH_read_int64(channel_, &value));
-  return value;
+  return read_number<int64_t>(CH_read_int64);
 }
 template <>
 inline double Session::read<double>() {
-  double value = 0;
-  if (!lost_) check(CH_read_lfloat(channel_, &value));
-  return value;
+  return read_number<double>(CH_read_lfloat);
 }
 
 // Lists with their number before them: of names, and of the ids of rows.

@@ -10,6 +10,7 @@
 #ifndef KOB_PLATFORM_SQLITE_CATALOGUE_ROW_H_
 #define KOB_PLATFORM_SQLITE_CATALOGUE_ROW_H_
 
+#include <memory>
 #include <string>
 #include <type_traits>
 
@@ -78,12 +79,16 @@ class ColumnBinder {
   int place_ = 1;
 };
 
+// Made once, and never destroyed: sessions may outlast the objects of the library.
 template <class Record>
-ColumnList columns_of() {
-  ColumnList list;
-  Record record{};
-  columns(list, record);
-  return list;
+const ColumnList& columns_of() {
+  static const ColumnList& known = *[] {
+    auto list = std::make_unique<ColumnList>();
+    Record record{};
+    columns(*list, record);
+    return list.release();
+  }();
+  return known;
 }
 template <class Record>
 void read_columns(const Statement& row, int first, Record& record) {

@@ -70,7 +70,7 @@ LayerPtr read_row(const Statement& row) {
 int32_t store(Session& s, GX_LAYERINFO info, int32_t layer = 0) {
   info.eflags &= ~kNoIndex;
   info.options &= ~uint32_t{GX_LAYER_HAS_SECONDARY};
-  const ColumnList list = columns_of<GX_LAYERINFO>();
+  const ColumnList& list = columns_of<GX_LAYERINFO>();
   Statement statement = s.database.prepare(
       layer ? "UPDATE kob_layers SET (" + list.names + ", srid) = (" + list.markers +
                   ", ?) WHERE layer_id = " + std::to_string(layer)

@@ -131,7 +131,7 @@ int32_t create(Session& s, GX_REGINFO* r) {
   if (row_id_column(s, view(r->table_name)).registration_id) return GXE_TABLE_ALREADY_REGISTERED;
   if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
   r->registration_date = static_cast<uint32_t>(std::time(nullptr));
-  const ColumnList list = columns_of<GX_REGINFO>();
+  const ColumnList& list = columns_of<GX_REGINFO>();
   if (int32_t status = store(
           s, "INSERT INTO kob_registry (" + list.names + ") VALUES (" + list.markers + ")", *r))
     return status;

@@ -94,7 +94,7 @@ void create_spatial_reference(Session& s, const Info& info) {
   if (int32_t status = s.whole([&] { return make_catalogue(s); })) return s.write(status);
   if (const Info same = find_same(s, *info->coordref))
     return answer(s, GXE_SPATIALREF_EXISTS, same.get());
-  const ColumnList list = columns_of<GX_SPATIALREFINFO>();
+  const ColumnList& list = columns_of<GX_SPATIALREFINFO>();
   Statement row = s.database.prepare("INSERT INTO kob_spatial_references (" + list.names +
                                      ") VALUES (" + list.markers + ")");
   bind_columns(row, *info);
@@ -106,7 +106,7 @@ void create_spatial_reference(Session& s, const Info& info) {
 
 int32_t alter_spatial_reference(Session& s, const Info& info) {
   if (!has_table(s)) return why_not_found(s, GXE_SPATIALREF_NOT_FOUND);
-  const ColumnList list = columns_of<GX_SPATIALREFINFO>();
+  const ColumnList& list = columns_of<GX_SPATIALREFINFO>();
   Statement row = s.database.prepare("UPDATE kob_spatial_references SET (" + list.names + ") = (" +
                                      list.markers + ") WHERE srid = ?");
   const int last = bind_columns(row, *info);
