@@ -146,6 +146,17 @@ TEST(RasterRow, OfOldServersHasItsObjectsBehindIt) {
     }
 }
 
+// A row with an image alone. The status is that of its insert.
+int32_t insert_row(GX_CONNECTION* connection, GxRasterAttr* image) {
+  GX_STREAM* stream = nullptr;
+  EXPECT_EQ(GX_stream_create(connection, &stream), GXE_SUCCESS);
+  const char* names[] = {"image"};
+  uint16_t there = GX_VALUE_PRESENT;
+  EXPECT_EQ(GX_stream_insert_table(stream, "t", 1, names), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_bind_input_column(stream, 1, image, &there), GXE_SUCCESS);
+  return GX_stream_execute(stream);
+}
+
 // Either side can end a transfer. The other one hears of it once, and the next command is
 // understood.
 TEST(RasterRow, EndsOnceWhoeverEndsIt) {
@@ -209,13 +220,7 @@ TEST(RasterRow, EndsOnceWhoeverEndsIt) {
     GX_rasterattr_set_image_size(&image, kSide, 3 * kSide, 1);
     GX_rasterattr_set_tile_size(&image, kSide, kSide);
     GX_rasterattr_set_pixel_type(&image, GX_PIXEL_UINT8);
-    GX_STREAM* stream = nullptr;
-    ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
-    const char* names[] = {"image"};
-    uint16_t there = GX_VALUE_PRESENT;
-    ASSERT_EQ(GX_stream_insert_table(stream, "t", 1, names), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_bind_input_column(stream, 1, &image, &there), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_execute(stream), c.status);
+    EXPECT_EQ(insert_row(connection.handle(), &image), c.status);
     EXPECT_EQ(GX_connection_set_transaction_autocommit(connection.handle(), 5), GXE_SUCCESS);
   }
 }
@@ -234,13 +239,7 @@ TEST(RasterRow, NeedsABufferForTiles) {
   GX_rasterattr_set_image_size(&image, 2, 2, 1);
   GX_rasterattr_set_tile_size(&image, 2, 2);
   GX_rasterattr_set_pixel_type(&image, GX_PIXEL_UINT8);
-  GX_STREAM* stream = nullptr;
-  ASSERT_EQ(GX_stream_create(connection.handle(), &stream), GXE_SUCCESS);
-  const char* names[] = {"image"};
-  uint16_t there = GX_VALUE_PRESENT;
-  ASSERT_EQ(GX_stream_insert_table(stream, "t", 1, names), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_bind_input_column(stream, 1, &image, &there), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_execute(stream), GXE_RASTER_BUFFER_TOO_SMALL);
+  EXPECT_EQ(insert_row(connection.handle(), &image), GXE_RASTER_BUFFER_TOO_SMALL);
   EXPECT_FALSE(is_given);
 }
 
