@@ -1,5 +1,5 @@
 // SQL of the application renames and drops tables: their layers and registrations follow.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sqlite3.h>
 
 #include <cstring>
@@ -101,6 +101,86 @@ TEST_F(SchemaChanges, GoPastViewsWithoutTheirTable) {
   EXPECT_EQ(run("INSERT INTO \"a view\" VALUES (1)"), 0);
   EXPECT_EQ(GX_table_delete(handle_, "second"), 0);
   EXPECT_NE(run("SELECT a FROM second"), 0);
+}
+
+// A column goes with what is there only for it, or not at all, and the text says what needs it.
+TEST_F(SchemaChanges, KeepColumnsThatSomethingNeeds) {
+  const struct {
+    const char *needs, *text;  // empty: the column goes
+  } kCases[] = {
+      {"CREATE INDEX i ON t (a) WHERE b = 1", ""},
+      {"CREATE UNIQUE INDEX \"i after drop column: x\" ON t (id, a + b)", ""},
+      {"CREATE TRIGGER i AFTER UPDATE OF a ON t BEGIN UPDATE t SET a = 1; END", ""},
+      {"CREATE TRIGGER reads AFTER INSERT ON t BEGIN INSERT INTO seen VALUES (NEW.b, 1); END",
+       "error in trigger reads after drop column: no such column: NEW.b"},
+      {"CREATE TRIGGER sets AFTER INSERT ON seen BEGIN UPDATE t SET b = 1; END",
+       "error in trigger sets after drop column: no such column: b"},
+      {"CREATE TRIGGER adds INSTEAD OF DELETE ON w BEGIN INSERT INTO t (b) VALUES (1); END",
+       "error in trigger adds after drop column: table t has no column named b"},
+      {"CREATE VIEW v AS SELECT b FROM t", "error in view v after drop column: no such column: b"},
+      {"ALTER TABLE t ADD COLUMN c AS (a + b)", "no such column: b in c AS (a + b)"},
+      {"CREATE UNIQUE INDEX i ON t (b); CREATE TABLE child (b REFERENCES t (b))",
+       "foreign key mismatch - \"child\" referencing \"t\""},
+  };
+  sqlite3* file = nullptr;  // for statements that come in twos
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+  const auto change = [&](const std::string& sql) {
+    EXPECT_EQ(sqlite3_exec(file, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+  };
+  for (const bool in_transaction : {false, true}) {
+    for (const auto& [needs, text] : kCases) {
+      SCOPED_TRACE(needs);
+      change(
+          "CREATE TABLE t (id INTEGER PRIMARY KEY, a int32, b int32); CREATE TABLE seen (n, m); "
+          "CREATE VIEW w AS SELECT n FROM seen;");
+      change(needs);
+      if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      const int32_t status = GX_table_drop_column(handle_, "t", "b");
+      EXPECT_EQ(status, *text ? GXE_OBJECT_HAS_DEPENDENTS : 0);
+      GX_ERROR_A error{};
+      EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
+      if (*text) EXPECT_THAT(std::string(error.err_msg1), testing::HasSubstr(text));
+      EXPECT_EQ(run("INSERT INTO t (a) VALUES (1)"), 0);
+      EXPECT_EQ(run("INSERT INTO seen VALUES (1, 1)"), 0);
+      EXPECT_EQ(run("UPDATE t SET b = 2") == 0, status != 0);
+      if (in_transaction) EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+      change(
+          "DROP TABLE IF EXISTS child; DROP VIEW IF EXISTS v; DROP VIEW w; DROP TABLE seen; "
+          "DROP TABLE t;");
+    }
+  }
+  sqlite3_close(file);
+}
+
+TEST_F(SchemaChanges, RenameWhatTriggersAndViewsSay) {
+  for (const char* sql :
+       {"CREATE TABLE totals (kind int32 PRIMARY KEY, n int32)",
+        "CREATE TABLE t (kind int32, n int32)", "CREATE INDEX some ON t (kind) WHERE n > 1",
+        "CREATE VIEW v AS SELECT n FROM totals",
+        "CREATE TRIGGER adds AFTER INSERT ON t BEGIN INSERT INTO totals VALUES (NEW.kind, NEW.n) "
+        "ON "
+        "CONFLICT DO UPDATE SET n = totals.n + Excluded.n WHERE excluded.n > 0; END"})
+    ASSERT_EQ(run(sql), 0) << sql;
+  const auto sum = [&] {
+    int32_t n = 0;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT * FROM v"), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return n;
+  };
+  EXPECT_EQ(run("INSERT INTO t VALUES (7, 1), (7, 10)"), 0);
+  EXPECT_EQ(sum(), 11);
+  EXPECT_EQ(GX_table_rename(handle_, "totals", "sums"), 0);
+  EXPECT_EQ(run("INSERT INTO t VALUES (7, 100)"), 0);
+  EXPECT_EQ(sum(), 111);
+  EXPECT_EQ(run("ALTER TABLE sums RENAME TO \"all of it\""), 0);
+  EXPECT_EQ(GX_table_rename_column(handle_, "all of it", "n", "sum"), 0);
+  EXPECT_EQ(GX_table_rename_column(handle_, "t", "n", "number"), 0);
+  EXPECT_EQ(GX_table_rename(handle_, "t", "u"), 0);
+  EXPECT_EQ(run("INSERT INTO u (kind, number) VALUES (7, 1000), (8, 1)"), 0);
+  EXPECT_EQ(sum(), 1111);
 }
 
 TEST_F(SchemaChanges, LayersNeedRowIdsOfTheFile) {

@@ -145,7 +145,7 @@ int32_t rename_fulltext(Session& s, std::u16string_view from, std::u16string_vie
   if (is_same_name(from, to) || index_of(s, to).columns.empty()) return GXE_SUCCESS;
   const std::string sql =
       "ALTER TABLE " + quoted(index_table(from)) + " RENAME TO " + quoted(index_table(to));
-  return past_unreadable(s, [&] { return s.run(sql.c_str()); });
+  return run_change(s, [&] { return s.run(sql.c_str()); });
 }
 
 int32_t drop_fulltext(Session& s, std::u16string_view table) {

@@ -12,6 +12,7 @@
 #include "platform/sqlite/catalogue_row.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/drop_column.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/sql_function.h"
@@ -318,11 +319,11 @@ bool take_index(Session& s, const GX_LAYERINFO& info, const std::string& id) {
   const std::string rows = quoted(view(info.table)), entries = quoted(name + u"_rowid"),
                     shape = "t." + quoted(view(info.spatial_column));
   // One pass through the rows. SQLite would take the extent of each of them, were it not for CASE.
-  Statement check = s.database.prepare(
-      "SELECT count(e.rowid) = (SELECT count(*) FROM " + entries +
-      ") AND NOT total(CASE WHEN e.rowid IS NULL THEN kob_extent(" + shape + ", 0, " + id +
-      ") IS NOT NULL END) FROM " + rows + " t LEFT JOIN " + entries +
-      " e ON e.rowid = t.rowid WHERE " + shape + " IS NOT NULL");
+  Statement check =
+      s.database.prepare("SELECT count(e.rowid) = (SELECT count(*) FROM " + entries +
+                         ") AND NOT total(CASE WHEN e.rowid IS NULL THEN kob_extent(" + shape +
+                         ", 0, " + id + ") IS NOT NULL END) FROM " + rows + " t LEFT JOIN " +
+                         entries + " e ON e.rowid = t.rowid WHERE " + shape + " IS NOT NULL");
   tree.reset();
   if (!check.ok() || !check.step() || !check.number(0)) return false;
   check.reset();
@@ -475,9 +476,10 @@ int32_t remove(Session& s, const Layer& layer, bool with_column) {
                     id = std::to_string(layer.id());
   if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
   s.layers.erase(layer.id());
-  return s.run((drop_index_sql(layer) + "DELETE FROM kob_layers WHERE layer_id = " + id +
-                "; ALTER TABLE " + table + " DROP COLUMN " + column)
-                   .c_str());
+  const int32_t status =
+      s.run((drop_index_sql(layer) + "DELETE FROM kob_layers WHERE layer_id = " + id).c_str());
+  return status ? status
+                : drop_bare_column(s, view(layer.info.table), view(layer.info.spatial_column));
 }
 
 }  // namespace

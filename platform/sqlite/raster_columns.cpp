@@ -7,6 +7,7 @@
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/coordref_columns.h"
+#include "platform/sqlite/drop_column.h"
 #include "platform/sqlite/names.h"
 
 namespace kob::sqlite {
@@ -191,9 +192,8 @@ int32_t alter(Session& s, const GX_RASCOLINFO& info) {
 }
 
 int32_t drop(Session& s, const RasterColumn& column) {
-  if (int32_t status = forget_raster_column(s, column)) return status;
-  return s.run(
-      ("ALTER TABLE " + quoted(column.table) + " DROP COLUMN " + quoted(column.name)).c_str());
+  const int32_t status = forget_raster_column(s, column);
+  return status ? status : drop_bare_column(s, column.table, column.name);
 }
 
 // Rasters that no row names, since REPLACE took it away unheard, go as well.

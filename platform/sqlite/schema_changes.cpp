@@ -5,6 +5,7 @@
 #include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/fulltext.h"
+#include "platform/sqlite/sql_tokens.h"
 #include "platform/sqlite/tables.h"
 #include "platform/sqlite/versioned_tables.h"
 
@@ -113,20 +114,6 @@ Unreadable find_unreadable(Session& s) {
   return found;
 }
 
-}  // namespace
-
-bool changes_schema(std::string_view sql) {
-  for (;;) {
-    sql.remove_prefix(std::min(sql.find_first_not_of(" \t\r\n\f;"), sql.size()));
-    const bool is_line = sql.starts_with("--");
-    if (!is_line && !sql.starts_with("/*")) break;
-    const size_t end = sql.find(is_line ? "\n" : "*/", 2);
-    if (end == sql.npos) return false;
-    sql.remove_prefix(end + (is_line ? 1 : 2));
-  }
-  return is_same_word(sql.substr(0, 5), "ALTER") || is_same_word(sql.substr(0, 4), "DROP");
-}
-
 int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
   std::string make_again;
   int32_t status = change();
@@ -141,13 +128,78 @@ int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
   return make_again.empty() ? status : s.run(make_again.c_str());
 }
 
+// In INSERT ... ON CONFLICT DO UPDATE this is the row that could not be added.
+constexpr char kExcluded[] = "excluded";
+
+struct Trigger {
+  std::u16string name;
+  std::string sql;
+};
+// Those that may speak of it. None where a table has that name.
+std::vector<Trigger> upserting_triggers(Session& s) {
+  std::vector<Trigger> triggers;
+  Statement row = s.database.prepare(
+      "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' AND sql LIKE '%excluded.%' AND "
+      "NOT EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'excluded' COLLATE NOCASE)");
+  while (row.step()) triggers.push_back({row.text(0), to_utf8(row.text(1))});
+  return triggers;
+}
+
+// SQLite replaces names one by one: all other words are as they were.
+std::string with_excluded(std::string_view before, std::string_view after) {
+  std::string sql;
+  size_t copied = 0;
+  Tokens old(before), present(after);
+  for (; old && present; old.next(), present.next()) {
+    const bool is_row = old.is(kExcluded) && before.substr(old.end()).starts_with('.');
+    if (!is_row || present.is(kExcluded)) continue;
+    sql.append(after.substr(copied, present.begin() - copied)).append(kExcluded);
+    copied = present.end();
+  }
+  return sql.append(after.substr(copied));
+}
+
+int32_t restore_excluded(Session& s, const std::vector<Trigger>& before) {
+  std::string sql;
+  Statement row = s.database.prepare(
+      "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND name = ? COLLATE NOCASE");
+  for (const Trigger& trigger : before) {
+    row.reset();
+    if (!row.bind(1, trigger.name).step()) continue;
+    const std::string present = to_utf8(row.text(0)), right = with_excluded(trigger.sql, present);
+    if (right != present) sql += "DROP TRIGGER " + quoted(trigger.name) + ";" + right + ";";
+  }
+  row.reset();
+  return s.run(sql.c_str());
+}
+
+}  // namespace
+
+bool changes_schema(std::string_view sql) {
+  for (;;) {
+    sql.remove_prefix(std::min(sql.find_first_not_of(" \t\r\n\f;"), sql.size()));
+    const bool is_line = sql.starts_with("--");
+    if (!is_line && !sql.starts_with("/*")) break;
+    const size_t end = sql.find(is_line ? "\n" : "*/", 2);
+    if (end == sql.npos) return false;
+    sql.remove_prefix(end + (is_line ? 1 : 2));
+  }
+  return is_same_word(sql.substr(0, 5), "ALTER") || is_same_word(sql.substr(0, 4), "DROP");
+}
+
+int32_t run_change(Session& s, const std::function<int32_t()>& change) {
+  const std::vector<Trigger> triggers = upserting_triggers(s);
+  const int32_t status = past_unreadable(s, change);
+  return status ? status : restore_excluded(s, triggers);
+}
+
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.whole([&] {
     const std::vector<Known> tables = known_tables(s);
     std::vector<std::vector<KnownColumn>> columns;
     for (const auto& [catalogue, field] : kNamedColumns)
       columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
-    int32_t status = past_unreadable(s, change);
+    int32_t status = run_change(s, change);
     // SQLite itself refuses what the triggers of an archive could not bear.
     if (status && s.error_message.starts_with(u"error in trigger kob_archive_"))
       status = GXE_NOT_ON_ARCHIVING_TABLE;

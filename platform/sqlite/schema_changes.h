@@ -11,10 +11,12 @@ namespace kob::sqlite {
 
 // Is it an ALTER or a DROP?
 bool changes_schema(std::string_view sql);
-// Runs a change that SQLite refuses while it can't read a view or a trigger, which others have left
-// behind without their table. Those are taken out of the way, and put back as they were. A view
-// that was sound until now ("error in view v after drop column") stays, and the change is refused.
-int32_t past_unreadable(Session& s, const std::function<int32_t()>& change);
+// Runs a change of the schema past two faults of SQLite. It refuses all renames while it can't read
+// a view or a trigger, which others have left behind without their table: those are taken out of
+// the way, and put back as they were. (A view that was sound until now, "error in view v after drop
+// column", stays, and the change is refused.) And it writes the new name of a table also where a
+// trigger says `excluded`, which then keeps old values.
+int32_t run_change(Session& s, const std::function<int32_t()>& change);
 // Runs one of them, whole or not at all.
 int32_t change_schema(Session& s, const std::function<int32_t()>& change);
 

@@ -14,6 +14,7 @@
 #include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/condition.h"
+#include "platform/sqlite/drop_column.h"
 #include "platform/sqlite/fulltext.h"
 #include "platform/sqlite/generated_values.h"
 #include "platform/sqlite/names.h"
@@ -360,22 +361,11 @@ void alter_column_with_metadata(Session& s) {
   if (!s.is_lost()) s.answer(s.whole([&] { return alter(s, table, *from, *to); }));
 }
 
-// What is there only for the column goes along. Where a computed column, a constraint, a view or a
-// trigger of the user needs it, SQLite refuses and says which.
 int32_t drop_column(Session& s, std::u16string_view table, std::u16string_view column) {
   if (const auto rasters = find_raster_column(s, table, column))
     if (int32_t status = forget_raster_column(s, *rasters)) return status;
-  std::string sql;
-  {
-    Statement index = s.database.prepare(
-        "SELECT i.name FROM pragma_index_list(?) i WHERE origin = 'c' AND EXISTS (SELECT 1 FROM "
-        "pragma_index_info(i.name) WHERE name = ? COLLATE NOCASE)");
-    index.bind(1, table).bind(2, column);
-    while (index.step()) sql += "DROP INDEX " + quoted(index.text(0)) + ";";
-  }
-  if (int32_t status = release_from_fulltext(s, table, column)) return status;
-  if (int32_t status = s.run(sql.c_str())) return status;
-  return s.run(("ALTER TABLE " + quoted(table) + " DROP COLUMN " + quoted(column)).c_str());
+  const int32_t status = release_from_fulltext(s, table, column);
+  return status ? status : drop_bare_column(s, table, column);
 }
 
 void drop_named_column(Session& s) {

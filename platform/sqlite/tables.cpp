@@ -60,7 +60,7 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
   if (int32_t status = check_new_table(to)) return status;
   const auto alter = [&](std::u16string_view old_name, std::u16string_view new_name) {
     const std::string sql = "ALTER TABLE " + quoted(old_name) + " RENAME TO " + quoted(new_name);
-    return past_unreadable(s, [&] { return s.run(sql.c_str()); });
+    return run_change(s, [&] { return s.run(sql.c_str()); });
   };
   // To SQLite a name in other letters is the same name, which is taken.
   constexpr char16_t kBetween[] = u"kob_renamed";
