@@ -529,6 +529,19 @@ TEST_F(Archives, ShowTheTableAsItWasAtAnyMoment) {
   GX_archive_differences_free64(ids[0], ids[1], ids[2]);
 }
 
+// What was there is no row of the table any more.
+TEST_F(Archives, LeaveAnEmptyTableEmpty) {
+  int32_t is_empty = -1;
+  EXPECT_EQ(GX_table_is_empty(handle_, u"parcels", &is_empty), 0);
+  EXPECT_EQ(is_empty, 0);
+  ASSERT_EQ(run("DELETE FROM parcels"), 0);
+  EXPECT_EQ(GX_table_is_empty(handle_, u"parcels", &is_empty), 0);
+  EXPECT_EQ(is_empty, 1);
+  ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
+  ASSERT_EQ(GX_reginfo_set_multiversion(registration_, 1), 0);
+  EXPECT_EQ(GX_registration_alter(handle_, registration_), GXE_NOT_ON_ARCHIVING_TABLE);
+}
+
 // No row ends before it began: neither when the start is told in another time zone, nor when a
 // program gives its edits a time of their own.
 TEST_F(Archives, BeginNotLaterThanNow) {

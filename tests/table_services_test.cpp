@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "tests/support/store.h"
+#include "tests/support/parcels.h"
 
 namespace {
 
@@ -67,6 +67,48 @@ TEST_F(TableServices, FillKeysByGlobalIds) {
   ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_get_string(stream_, 1, keys), GXE_SUCCESS);
   EXPECT_STREQ(keys, "b,a,stays");
+}
+
+class VersionedServices : public kob::test::Parcels {};
+
+// A table with versions has rows that only some of its states show.
+TEST_F(VersionedServices, SeeTheRowsOfStates) {
+  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN gid varchar(9)"), GXE_SUCCESS);
+  give_versions();
+  const char *columns[] = {"n", "gid"}, *ids[] = {"a", "b", "b"};
+  ASSERT_EQ(see(edit(0)), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "parcels", 2, columns), GXE_SUCCESS);
+  for (const char* id : ids) {
+    const int32_t n = 1;
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_string(stream_, 2, id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  int32_t count = 0;
+  WChar** list = nullptr;
+  ASSERT_EQ(GX_table_validate_objectid_to_globalid_mapping(handle_, u"parcels", u"id", u"gid",
+                                                           &count, &list),
+            GXE_SUCCESS);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(std::u16string(list[0]), u"b\t2");
+  GX_free_string_arrayW(count, list);
+
+  ASSERT_EQ(run("CREATE TABLE owners (id INTEGER PRIMARY KEY, parcel int32, gid varchar(9))"), 0);
+  ASSERT_EQ(run("INSERT INTO owners VALUES (1, 1, NULL)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration_, "owners"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_multiversion(registration_, 0), GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_create(handle_, registration_), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_migrate_relationship_class_key(handle_, u"parcels", u"id", u"gid", u"owners",
+                                                    u"parcel", u"gid"),
+            GXE_SUCCESS);
+  char gid[10] = "";
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT gid FROM owners"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_string(stream_, 1, gid), GXE_SUCCESS);
+  EXPECT_STREQ(gid, "a");
 }
 
 TEST_F(TableServices, TellWhetherAnInsertCouldWork) {

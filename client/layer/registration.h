@@ -12,4 +12,15 @@ GX_API void GXS_initialize_reginfo(GX_REGINFO* record);
 GX_API int32_t GXS_reginfo_ok(const GX_REGINFO* record);
 }
 
+namespace kob {
+
+// To be filled, by GX_registration_get_infoW for instance. It owns nothing.
+inline GX_REGINFO new_registration() {
+  GX_REGINFO record{};
+  GXS_initialize_reginfo(&record);
+  return record;
+}
+
+}  // namespace kob
+
 #endif  // KOB_CLIENT_LAYER_REGISTRATION_H_

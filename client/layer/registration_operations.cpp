@@ -220,8 +220,7 @@ int32_t make_single_version(GX_CONNECTION* handle, const WChar* version, const W
       return GXE_INVALID_PARAMETER;
     if (int32_t status = GXS_verify_table_name_length(table)) return status;
     if (int32_t status = r.needs(kServesIt)) return status;
-    GX_REGINFO record{};
-    GXS_initialize_reginfo(&record);
+    GX_REGINFO record = new_registration();
     if (int32_t status = GX_registration_get_infoW(handle, table, &record)) return status;
     if (int32_t status = record::check(&record)) return status;
     if (int32_t status = GXS_verify_registration(&record, r.connection().column_names.allowed))

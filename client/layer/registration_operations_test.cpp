@@ -8,8 +8,7 @@ namespace kob {
 namespace {
 
 GX_REGINFO record(int64_t flags = 0, uint64_t minimum_id = 1) {
-  GX_REGINFO r{};
-  GXS_initialize_reginfo(&r);
+  GX_REGINFO r = new_registration();
   put(r.table_name, u"city");
   put(r.rowid_column, u"id");
   r.object_flags = flags;

@@ -5,6 +5,7 @@
 #include "client/base/system/connect_string.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
+#include "client/layer/registration.h"
 #include "client/stream/sql_question.h"
 #include "client/table/shape_check.h"
 #include "kob/registration.h"
@@ -45,15 +46,14 @@ int32_t take_key(const GX_TABLE_METADATA& metadata, Columns columns, CheckedTabl
 }
 
 int32_t take_id_column(const GX_TABLE_METADATA& metadata, Columns columns, CheckedTable* checked) {
-  GX_REGINFO* made = nullptr;
-  if (int32_t status = GX_reginfo_create(&made)) return status;
-  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
-  const int32_t status = GX_registration_get_infoW(checked->handle, checked->table.c_str(), made);
+  GX_REGINFO registration = new_registration();
+  const int32_t status =
+      GX_registration_get_infoW(checked->handle, checked->table.c_str(), &registration);
   if (status == GXE_TABLE_NOT_REGISTERED) return take_key(metadata, columns, checked);
   if (status) return status;
   WChar column[130] = u"";
   int32_t type = 0;
-  if (int32_t failed = GX_reginfo_get_rowid_columnW(made, column, &type)) return failed;
+  if (int32_t failed = GX_reginfo_get_rowid_columnW(&registration, column, &type)) return failed;
   checked->id_column = column;
   checked->id_type = id_type_of(type);
   return GXE_SUCCESS;

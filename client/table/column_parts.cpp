@@ -1,12 +1,11 @@
 #include "client/table/column_parts.h"
 
-#include <memory>
-
+#include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
+#include "client/layer/registration.h"
 #include "client/stream/sql_question.h"
 #include "kob/connection_names.h"
-#include "kob/registration.h"
 #include "kob/table.h"
 
 namespace kob {
@@ -19,28 +18,31 @@ int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* part
                                parts->table, parts->column);
 }
 
-int32_t name_adds_table(GX_CONNECTION* handle, const WChar* table, Text* adds_table) {
-  GX_REGINFO* made = nullptr;
-  adds_table->clear();
-  if (int32_t status = GX_reginfo_create(&made)) return status;
-  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
-  if (int32_t status = GX_registration_get_infoW(handle, table, made)) return status;
-  if (!GX_reginfo_is_multiversion(made)) return GXE_SUCCESS;
-  Text name = u"A";
-  for (const char digit : std::to_string(made->reg_id)) name += static_cast<WChar>(digit);
+int32_t name_added_rows(GX_CONNECTION* handle, int32_t dbms, const GX_REGINFO& registration,
+                        Text* name) {
+  const bool in_capitals = dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos;
+  Text added = dbms == kSqlite ? u"kob_v" : in_capitals ? u"A" : u"a";
+  for (const char digit : std::to_string(registration.reg_id)) added += static_cast<WChar>(digit);
   WChar qualified[420] = u"";
-  const int32_t status = GX_table_make_qualified_nameW(handle, made->database, made->owner,
-                                                       name.c_str(), nullptr, qualified);
-  *adds_table = qualified;
+  const int32_t status = GX_table_make_qualified_nameW(
+      handle, registration.database, registration.owner, added.c_str(), nullptr, qualified);
+  *name = qualified;
   return status;
 }
 
+int32_t find_added_rows(GX_CONNECTION* handle, int32_t dbms, const WChar* table, Text* name) {
+  GX_REGINFO registration = new_registration();
+  name->clear();
+  if (int32_t status = GX_registration_get_infoW(handle, table, &registration)) return status;
+  return GX_reginfo_is_multiversion(&registration)
+             ? name_added_rows(handle, dbms, registration, name)
+             : GXE_SUCCESS;
+}
+
 int32_t has_versions(GX_CONNECTION* handle, const WChar* table, bool* answer) {
-  GX_REGINFO* made = nullptr;
-  if (int32_t status = GX_reginfo_create(&made)) return status;
-  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
-  const int32_t status = GX_registration_get_infoW(handle, table, made);
-  *answer = !status && GX_reginfo_is_multiversion(made);
+  GX_REGINFO registration = new_registration();
+  const int32_t status = GX_registration_get_infoW(handle, table, &registration);
+  *answer = !status && GX_reginfo_is_multiversion(&registration);
   return status == GXE_TABLE_NOT_REGISTERED ? GXE_SUCCESS : status;
 }
 

@@ -10,6 +10,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
+#include "client/layer/registration.h"
 #include "client/protocol/dizova_record.h"
 #include "client/stream/sql_question.h"
 #include "client/table/column_parts.h"
@@ -87,11 +88,10 @@ int32_t find_parameter(Request& r, const WChar* keyword, const WChar* parameter,
 // Rows of a table with versions are only partly in it. One that is not registered must at least be
 // there for the user.
 int32_t check_target(Request& r, const WChar* table) {
-  GX_REGINFO* made = nullptr;
-  if (int32_t status = GX_reginfo_create(&made)) return status;
-  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
-  const int32_t status = GX_registration_get_infoW(r.handle(), table, made);
-  if (!status) return GX_reginfo_is_multiversion(made) ? GXE_NOT_ON_MULTIVERSION : GXE_SUCCESS;
+  GX_REGINFO registration = new_registration();
+  const int32_t status = GX_registration_get_infoW(r.handle(), table, &registration);
+  if (!status)
+    return GX_reginfo_is_multiversion(&registration) ? GXE_NOT_ON_MULTIVERSION : GXE_SUCCESS;
   int32_t permissions = 0;
   return status == GXE_TABLE_NOT_REGISTERED
              ? r.call(Command::TableGetPermissions, table, out(&permissions))

@@ -23,8 +23,7 @@ ScriptedPeer::Steps steps_of(std::initializer_list<ScriptedPeer::Steps> parts) {
 ScriptedPeer::Steps has_versions(const Text& table, bool yes) {
   return steps_of({expects(Command::RegistrationGetByName, table.c_str()),
                    sends(0, by([=](CHANLSYS* channel) {
-                           GX_REGINFO info{};
-                           GXS_initialize_reginfo(&info);
+                           GX_REGINFO info = new_registration();
                            GX_reginfo_set_multiversion(&info, yes);
                            return CH_write_registration(channel, &info);
                          }))});

@@ -13,6 +13,7 @@
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/request.h"
+#include "client/layer/registration.h"
 #include "client/layer/table_rows.h"
 #include "client/protocol/table_record.h"
 #include "client/stream/sql_question.h"
@@ -98,11 +99,8 @@ bool can_index(int32_t dbms) {
 
 // The engine searches no table with versions but those that branches have.
 int32_t check_kind(GX_CONNECTION* handle, const WChar* table) {
-  GX_REGINFO* registration = nullptr;
-  if (int32_t status = GX_reginfo_create(&registration)) return status;
-  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> owner(registration,
-                                                                      GX_reginfo_free);
-  const int32_t found = GX_registration_get_infoW(handle, table, registration);
+  GX_REGINFO registration = new_registration();
+  const int32_t found = GX_registration_get_infoW(handle, table, &registration);
   if (found && found != GXE_TABLE_NOT_REGISTERED) return found;
   GX_TABLE_METADATA* metadata = nullptr;
   if (int32_t status = GX_table_metadata_create(&metadata)) return status;
@@ -111,8 +109,8 @@ int32_t check_kind(GX_CONNECTION* handle, const WChar* table) {
   if (int32_t status = GX_table_metadata_getW(handle, table, GX_TABLE_METADATA_COLUMNS, metadata))
     return status;
   if (GX_table_metadata_is_view(metadata)) return GXE_NOT_ON_A_VIEW;
-  return !found && GX_reginfo_is_multiversion(registration) &&
-                 !GX_reginfo_is_multibranch(registration)
+  return !found && GX_reginfo_is_multiversion(&registration) &&
+                 !GX_reginfo_is_multibranch(&registration)
              ? GXE_NOT_ON_MULTIVERSION
              : GXE_SUCCESS;
 }

@@ -82,7 +82,7 @@ int32_t find_invalid(GX_CONNECTION* handle, const WChar* table, const WChar* obj
     if (int32_t status = GXS_get_dbms_id(handle, &dbms)) return status;
     if (int32_t status = split_column(handle, global_column, &global)) return status;
     if (int32_t status = split_column(handle, object_column, &object)) return status;
-    if (int32_t status = name_adds_table(handle, table, &adds_table)) return status;
+    if (int32_t status = find_added_rows(handle, dbms, table, &adds_table)) return status;
     for (const WChar* name : {table, view(object.column).data(), view(global.column).data()})
       if (int32_t status = check_identifiers(view(name), dbms)) return status;
     const Columns columns = {as_identifier(NamePart(view(object.column)), dbms),

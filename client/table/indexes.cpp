@@ -11,6 +11,7 @@
 #include "client/connection/dbms_id.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
+#include "client/layer/registration.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/registration_record.h"
 #include "client/table/narrow_forms.h"
@@ -168,10 +169,8 @@ int32_t rebuild(Request& r, const WChar* table, int32_t mask, GX_REGINFO* regist
 int32_t rebuild(GX_CONNECTION* handle, const WChar* table, int32_t mask) {
   return request(handle, [&](Request& r) {
     if (int32_t status = check_table_name(table)) return status;
-    GX_REGINFO* made = nullptr;
-    if (int32_t status = GX_reginfo_create(&made)) return status;
-    const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> owner(made, GX_reginfo_free);
-    return rebuild(r, table, mask, made);
+    GX_REGINFO registration = new_registration();
+    return rebuild(r, table, mask, &registration);
   });
 }
 

@@ -1,38 +1,24 @@
 #include "client/table/row_count.h"
 
-#include <memory>
-
 #include "client/base/system/dbms.h"
 #include "client/base/system/names.h"
 #include "client/base/system/table_name_checks.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
+#include "client/layer/registration.h"
 #include "client/layer/table_rows.h"
 #include "client/protocol/state_record.h"
 #include "client/stream/sql_question.h"
+#include "client/table/column_parts.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
-#include "kob/registration.h"
 #include "kob/table.h"
 
 namespace kob {
 namespace {
 
 // --- Is there any row? ---
-
-// What was added to a table with versions lies in a table of its own.
-int32_t is_empty_with_versions(GX_CONNECTION* handle, int32_t dbms, const GX_REGINFO& registration,
-                               int32_t* is_empty) {
-  const bool in_capitals = dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos;
-  Text added = dbms == kSqlite ? u"kob_v" : in_capitals ? u"A" : u"a";
-  for (const char digit : std::to_string(registration.reg_id)) added += static_cast<WChar>(digit);
-  WChar name[420] = {};
-  if (int32_t status = GX_table_make_qualified_nameW(
-          handle, registration.database, registration.owner, added.c_str(), nullptr, name))
-    return status;
-  return GXS_table_check_empty(handle, name, dbms, is_empty);
-}
 
 int32_t is_empty_with_archive(GX_CONNECTION* handle, const WChar* table, int32_t dbms,
                               int32_t* is_empty) {
@@ -57,15 +43,15 @@ int32_t is_empty(GX_CONNECTION* handle, const WChar* table, int32_t* answer) {
     *answer = found;
     return GXE_SUCCESS;
   }
-  GX_REGINFO* made = nullptr;
-  if (int32_t status = GX_reginfo_create(&made)) return status;
-  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
-  const int32_t status = GX_registration_get_infoW(handle, table, made);
+  GX_REGINFO registration = new_registration();
+  const int32_t status = GX_registration_get_infoW(handle, table, &registration);
   if (status && status != GXE_TABLE_NOT_REGISTERED) return status;
-  if (!status && GX_reginfo_is_multiversion(made)) {
-    if (int32_t failed = is_empty_with_versions(handle, dbms, *made, &found)) return failed;
+  if (!status && GX_reginfo_is_multiversion(&registration)) {
+    Text added;
+    if (int32_t failed = name_added_rows(handle, dbms, registration, &added)) return failed;
+    if (int32_t failed = GXS_table_check_empty(handle, added.c_str(), dbms, &found)) return failed;
     // Rows that were deleted may still be in the archive.
-    if (found && GX_reginfo_is_archiving(made))
+    if (found && GX_reginfo_is_archiving(&registration))
       if (int32_t failed = is_empty_with_archive(handle, table, dbms, &found)) return failed;
   }
   *answer = found;

@@ -2,17 +2,16 @@
 #include "kob/row_ids.h"
 
 #include <cstring>
-#include <memory>
 
 #include "client/base/system/table_name_checks.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/request.h"
+#include "client/layer/registration.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/connection.h"
 #include "kob/connection_names.h"
 #include "kob/database.h"
-#include "kob/registration.h"
 #include "kob/table.h"
 
 namespace kob {
@@ -173,35 +172,51 @@ struct SessionTexts {
   const WChar *session_id, *service;
 };
 
+// No id is greater than `greatest`, which may be what the caller has room for.
 int32_t get_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t registration_id,
-                        const SessionTexts& texts, int32_t branch_id, int64_t count, int64_t* start,
-                        int64_t* granted) {
+                        const SessionTexts& texts, int32_t branch_id, int64_t count,
+                        int64_t greatest, int64_t* start, int64_t* granted) {
   return request(handle, [&](Request& r) {
     constexpr int32_t kWideBaseIds = 109256;
     constexpr size_t kMaxSession = 39, kMaxService = 512;
-    if (!texts.session_id) return GXE_NULL_POINTER;
+    if (!texts.session_id || !start || !granted) return GXE_NULL_POINTER;
     // What has no room in the record is told before ids are lost for it.
     if (view(texts.session_id).size() > kMaxSession || view(texts.service).size() > kMaxService)
       return GXE_INVALID_PARAMETER;
     const Text user(view(r.connection().branch_session.user_name));
     if (user.empty()) return GXE_NO_SESSION_USER;
-    GX_REGINFO* made = nullptr;
-    if (int32_t status = GX_reginfo_create(&made)) return status;
-    const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> found(made, GX_reginfo_free);
-    if (int32_t status = find_table(handle, table, registration_id, made)) return status;
+    GX_REGINFO found = new_registration();
+    if (int32_t status = find_table(handle, table, registration_id, &found)) return status;
     if (count < 1) return GXE_INVALID_PARAMETER;
     if (count > INT32_MAX) return GXE_OVERFLOW_32BIT;
-    if (int32_t status = GX_table_get_ids64W(handle, made->table_name, count, start, granted))
+    if (int32_t status = GX_table_get_ids64W(handle, found.table_name, count, start, granted))
       return status;
-    const Reservation row{made->reg_id,
+    const bool is_wide = r.connection().instance_release.release >= kWideBaseIds;
+    if (*start > greatest || (!is_wide && *start > INT32_MAX)) {
+      GX_table_return_ids64W(handle, found.table_name, *start, *granted);
+      return GXE_OVERFLOW_32BIT;
+    }
+    const Reservation row{found.reg_id,
                           branch_id,
                           *granted,
                           *start,
                           texts.session_id,
                           user.c_str(),
                           texts.service ? texts.service : u""};
-    return store(handle, row, r.connection().instance_release.release >= kWideBaseIds);
+    return store(handle, row, is_wide);
   });
+}
+
+int32_t get_narrow_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t registration_id,
+                               const SessionTexts& texts, int32_t branch_id, int32_t count,
+                               int32_t* start, int32_t* granted) {
+  int64_t first = 0, num_ids = 0;
+  if (int32_t status =
+          get_session_ids(handle, table, registration_id, texts, branch_id, count, INT32_MAX,
+                          start ? &first : nullptr, granted ? &num_ids : nullptr))
+    return status;
+  if (int32_t status = put_narrow_id(num_ids, granted)) return status;
+  return put_narrow_id(first, start);
 }
 
 // --- Columns that the database fills ---
@@ -315,7 +330,7 @@ int32_t GX_table_session_get_ids64(GX_CONNECTION* handle, const WChar* table,
                                    const WChar* service_name, int32_t branch_id, int64_t num_ids,
                                    int64_t* start_id, int64_t* id_count) {
   return TRACED(get_session_ids(handle, table, registration_id, {session_id, service_name},
-                                branch_id, num_ids, start_id, id_count),
+                                branch_id, num_ids, INT64_MAX, start_id, id_count),
                 ADR(handle), IN(table), IN(registration_id), IN(session_id), IN(service_name),
                 IN(branch_id), IN(num_ids), OUT(start_id), OUT(id_count));
 }
@@ -323,15 +338,10 @@ int32_t GX_table_session_get_ids(GX_CONNECTION* handle, const WChar* table, int3
                                  const WChar* session_id, const WChar* service_name,
                                  int32_t branch_id, int32_t num_ids, int32_t* start_id,
                                  int32_t* id_count) {
-  if (!start_id || !id_count) return GXE_NULL_POINTER;
-  int64_t start = 0, count = 0;
-  if (int32_t status = GX_table_session_get_ids64(handle, table, registration_id, session_id,
-                                                  service_name, branch_id, num_ids, &start, &count))
-    return status;
-  if (start > INT32_MAX || count > INT32_MAX) return GXE_OVERFLOW_32BIT;
-  *start_id = static_cast<int32_t>(start);
-  *id_count = static_cast<int32_t>(count);
-  return GXE_SUCCESS;
+  return TRACED(get_narrow_session_ids(handle, table, registration_id, {session_id, service_name},
+                                       branch_id, num_ids, start_id, id_count),
+                ADR(handle), IN(table), IN(registration_id), IN(session_id), IN(service_name),
+                IN(branch_id), IN(num_ids), OUT(start_id), OUT(id_count));
 }
 
 int32_t GX_table_get_next_AutoIncrement_Id64W(GX_CONNECTION* handle, const WChar* table,

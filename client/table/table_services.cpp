@@ -98,7 +98,8 @@ int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
         if (int32_t status = check_identifiers(view(name), dbms)) return status;
     }
     for (Side* side : {&origin, &destination})
-      if (int32_t status = name_adds_table(handle, side->table, &side->adds_table)) return status;
+      if (int32_t status = find_added_rows(handle, dbms, side->table, &side->adds_table))
+        return status;
     const auto tables = [dbms](const Side& side) {
       std::vector<Text> names = {as_identifiers(view(side.table), dbms)};
       if (!side.adds_table.empty()) names.push_back(as_identifiers(side.adds_table, dbms));

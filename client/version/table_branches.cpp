@@ -10,6 +10,7 @@
 #include "client/base/system/verify.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/record_list.h"
+#include "client/layer/registration.h"
 #include "client/trace/traced.h"
 #include "client/version/branch_info.h"
 #include "client/version/dates.h"
@@ -201,10 +202,8 @@ int32_t get_last_extent(GX_CONNECTION* handle, const WChar* table, double since,
 // --- States in which a table was changed ---
 
 int32_t find_versioned(Request& r, const WChar* table, int32_t* id) {
-  GX_REGINFO* made = nullptr;
-  if (int32_t status = GX_reginfo_create(&made)) return status;
-  const std::unique_ptr<GX_REGINFO, decltype(&GX_reginfo_free)> registration(made, GX_reginfo_free);
-  if (int32_t status = GX_registration_get_infoW(r.handle(), table, made)) {
+  GX_REGINFO registration = new_registration();
+  if (int32_t status = GX_registration_get_infoW(r.handle(), table, &registration)) {
     int32_t permissions = 0;
     if (status != GXE_TABLE_NOT_REGISTERED) return status;
     // Who may not see the table is told that there is none.
@@ -212,8 +211,8 @@ int32_t find_versioned(Request& r, const WChar* table, int32_t* id) {
                ? GXE_TABLE_NOT_FOUND
                : status;
   }
-  if (!GX_reginfo_is_multiversion(made)) return GXE_TABLE_NOT_MULTIVERSION;
-  return GX_reginfo_get_id(made, id);
+  if (!GX_reginfo_is_multiversion(&registration)) return GXE_TABLE_NOT_MULTIVERSION;
+  return GX_reginfo_get_id(&registration, id);
 }
 
 // The engine's table, or view, of the states that have changed a table.

@@ -137,8 +137,7 @@ TEST(TableBranches, StatesAreSoughtWhereTheDatabaseKeepsThem) {
   for (const auto& c : cases) {
     ScriptedConnection connection({expects(Command::RegistrationGetByName, u"t"),
                                    sends(0, by([](CHANLSYS* channel) {
-                                           GX_REGINFO info{};
-                                           GXS_initialize_reginfo(&info);
+                                           GX_REGINFO info = new_registration();
                                            info.reg_id = 7;
                                            GX_reginfo_set_multiversion(&info, 1);
                                            return CH_write_registration(channel, &info);
