@@ -166,6 +166,37 @@ TEST(Lists, AreEmptyAfterARefusedHandle) {
   EXPECT_GT(tested, 100u);
 }
 
+// Whoever asks a connection why a call has failed hears of that call. Not of those that read or set
+// facts of the connection itself, or are never served.
+TEST(Refusals, AreToldByTheConnection) {
+  const std::regex of_itself("GX_(connection|database|layerinfo|queryinfo)_.*|GX_table_is_empty");
+  const TempFolder folder;
+  const std::string instance = "kob:sqlite:" + folder.file("store.db");
+  GX_CONNECTION* connection = nullptr;
+  GX_ERROR_A error{};
+  size_t tested = 0;
+  for (const kob::test::Declaration& function : kob::test::declarations(KOB_HEADERS)) {
+    if (!function.arguments[0].starts_with("GX_CONNECTION* ")) continue;
+    if (std::regex_match(function.name, of_itself)) continue;
+    int32_t interval = 0;
+    if (GX_connection_get_transaction_autocommit(connection, &interval))
+      ASSERT_EQ(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
+                                     &connection),
+                GXE_SUCCESS);
+    const Arguments arguments{{connection}, {}};
+    const auto status =
+        static_cast<int32_t>(call_with(dlsym(RTLD_DEFAULT, function.name.c_str()), arguments));
+    GX_ERROR told{};
+    if (!status || GX_connection_get_ext_errorW(connection, &told)) continue;
+    if (status == GXE_UNSUPPORTED || status == GXE_NOT_IMPLEMENTED || status == GXE_FAILED)
+      continue;
+    ++tested;
+    EXPECT_EQ(told.kob_error, status) << function.name;
+  }
+  EXPECT_GT(tested, 200u);
+  GX_connection_free(connection);
+}
+
 INSTANTIATE_TEST_SUITE_P(WithTheTrace, Nulls, testing::Values(false, true),
                          [](const auto& info) { return info.param ? "On" : "Off"; });
 

@@ -244,7 +244,7 @@ void GX_instance_free_usersW(GX_INSTANCE_USER* user_list, int32_t user_count) {
 int32_t GX_connection_get_instance_users(GX_CONNECTION* connection,
                                          GX_INSTANCE_USER_A** user_list_addr,
                                          int32_t* user_count_addr) {
-  if (!user_list_addr || !user_count_addr) return GXE_NULL_POINTER;
+  if (!user_list_addr || !user_count_addr) return told_by(connection, GXE_NULL_POINTER);
   *user_list_addr = nullptr;
   GX_INSTANCE_USER* list = nullptr;
   int32_t status = GX_connection_get_instance_usersW(connection, &list, user_count_addr);
@@ -280,7 +280,7 @@ int32_t GX_connection_get_instance_statusW(GX_CONNECTION* connection, GX_INSTANC
   return TRACED(get_status(connection, status), ADR(connection), ADR(status), OUT(status));
 }
 int32_t GX_connection_get_instance_status(GX_CONNECTION* connection, GX_INSTANCE_STATUS_A* status) {
-  if (!status) return GXE_NULL_POINTER;
+  if (!status) return told_by(connection, GXE_NULL_POINTER);
   GX_INSTANCE_STATUS wide{};
   if (int32_t failure = GX_connection_get_instance_statusW(connection, &wide)) return failure;
   narrow_status(wide, status);

@@ -92,7 +92,7 @@ int32_t get_names(GX_CONNECTION* handle, Command command, int32_t* count, WChar*
 }
 using GetNames = int32_t (*)(GX_CONNECTION*, int32_t*, WChar***);
 int32_t get_narrow_names(GX_CONNECTION* handle, GetNames wide_twin, int32_t* count, char*** names) {
-  if (!count || !names) return GXE_NULL_POINTER;
+  if (!count || !names) return told_by(handle, GXE_NULL_POINTER);
   *names = nullptr;
   WChar** wide = nullptr;
   if (int32_t status = wide_twin(handle, count, &wide)) return status;
@@ -127,7 +127,7 @@ int32_t GX_dizova_alterW(GX_CONNECTION* handle, int32_t keyword_count,
 }
 int32_t GX_dizova_alter(GX_CONNECTION* handle, int32_t keyword_count,
                         const GX_DIZOVAKEYWORD* keywordInfoList, GX_DIZOVA_ERROR_A* error) {
-  if (!error) return GXE_NULL_POINTER;
+  if (!error) return told_by(handle, GXE_NULL_POINTER);
   error->keyword[0] = error->parameter_name[0] = error->message[0] = 0;
   GX_DIZOVA_ERROR wide{};
   const int32_t status = GX_dizova_alterW(handle, keyword_count, keywordInfoList, &wide);

@@ -55,6 +55,13 @@ void end_request(GX_CONNECTION* handle, int32_t status) {
   note_outcome(handle->state.get(), status);
 }
 
+void tell(GX_CONNECTION* handle, int32_t status) {
+  const ConnectionLock lock(handle, kAnyConnection);
+  if (lock.status() || handle->state->error.kob_error == status) return;
+  clear(&handle->state->error);
+  keep_error(handle->state.get(), status);
+}
+
 static const bool refusals_are_kept = [] {
   refusal_hooks.by_connection = [](GX_CONNECTION* handle, int32_t status) {
     any_request(handle, [status](Request&) { return status; });

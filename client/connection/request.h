@@ -228,6 +228,16 @@ int32_t complete_error(GX_CONNECTION* handle, const GX_ERROR& known, GX_ERROR* e
 // For Connection::last_command_time: never 0, and the same whatever happens to the machine's clock.
 int64_t steady_seconds();
 
+// The status of a call that may have refused something before it had a request. Whoever then asks
+// the connection what went wrong hears of this call, and not of the one before.
+//
+//   if (!columns) return told_by(handle, GXE_NULL_POINTER);
+void tell(GX_CONNECTION* handle, int32_t status);
+inline int32_t told_by(GX_CONNECTION* handle, int32_t status) {
+  if (status) tell(handle, status);
+  return status;
+}
+
 // What a status tells of the connection itself: whether it is lost.
 void note_outcome(Connection* connection, int32_t status);
 

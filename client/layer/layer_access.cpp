@@ -80,7 +80,7 @@ int32_t get_locks(GX_CONNECTION* handle, const WChar* table, const WChar* column
 int32_t get_locks(GX_CONNECTION* handle, const char* table, const char* column, int32_t* count,
                   GX_LAYER_LOCKS_A** locks) {
   GX_LAYER_LOCKS* wide = nullptr;
-  if (!locks) return GXE_NULL_POINTER;
+  if (!locks) return told_by(handle, GXE_NULL_POINTER);
   if (int32_t status = call_with_names(
           handle, [&](auto t, auto c) { return GX_layer_get_locksW(handle, t, c, count, &wide); },
           table, column))
@@ -164,7 +164,8 @@ template <class Call>
 int32_t with_user(GX_CONNECTION* handle, const char* table, const char* column, const char* user,
                   Call&& wide_twin) {
   if (int32_t status = check_handle(handle)) return status;
-  if (int32_t status = check_grant(Request(handle), table, column, user)) return status;
+  if (int32_t status = check_grant(Request(handle), table, column, user))
+    return told_by(handle, status);
   return call_wide(wide_twin, NarrowText{table}, NarrowText{column}, NarrowText{user});
 }
 
@@ -250,8 +251,8 @@ int32_t GX_layer_grant_access(GX_CONNECTION* handle, const char* table, const ch
 }
 int32_t GX_layer_revoke_accessW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
                                 int32_t privilege, const WChar* user) {
-  return TRACED(revoke(handle, table, column, privilege, user), ADR(handle), IN(table), IN(column),
-                IN(privilege), IN(user));
+  return TRACED(told_by(handle, revoke(handle, table, column, privilege, user)), ADR(handle),
+                IN(table), IN(column), IN(privilege), IN(user));
 }
 int32_t GX_layer_revoke_access(GX_CONNECTION* handle, const char* table, const char* column,
                                int32_t privilege, const char* user) {

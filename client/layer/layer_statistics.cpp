@@ -152,7 +152,7 @@ int32_t GX_layer_get_si_statisticsW(GX_CONNECTION* handle, const WChar* table, c
 }
 int32_t GX_layer_get_si_statistics(GX_CONNECTION* handle, const char* table, const char* column,
                                    GX_SI_STATS_32_A* stats) {
-  if (!stats) return GXE_NULL_POINTER;
+  if (!stats) return told_by(handle, GXE_NULL_POINTER);
   GX_SI_STATS_32 wide{};
   if (int32_t status = in_32_bits(&wide, CH_si_stats_to_102, [&](GX_SI_STATS* found) {
         return GX_layer_get_si_statistics64(handle, table, column, found);

@@ -429,7 +429,7 @@ int32_t GX_log_openW(GX_CONNECTION* handle, const WChar* lfname, WChar* table, i
 int32_t GX_log_open(GX_CONNECTION* handle, const char* lfname, char* table, int32_t mode,
                     int32_t type, int32_t* fd_ptr) {
   if (int32_t status = check_handle(handle)) return status;
-  if (!lfname || !table || !fd_ptr) return GXE_NULL_POINTER;
+  if (!lfname || !table || !fd_ptr) return told_by(handle, GXE_NULL_POINTER);
   WChar wide_table[420] = {};
   const bool reads = mode == GX_LOGFILE_READ;
   const int32_t status = call_wide(
@@ -471,7 +471,7 @@ int32_t GX_log_make_nameW(GX_CONNECTION* handle, WChar* logfile) {
 }
 int32_t GX_log_make_name(GX_CONNECTION* handle, char* logfile) {
   if (int32_t status = check_handle(handle)) return status;
-  if (!logfile) return GXE_LOGFILE_NOT_FOUND;
+  if (!logfile) return told_by(handle, GXE_LOGFILE_NOT_FOUND);
   return call_narrow<420>(logfile, [&](WChar* name) { return GX_log_make_nameW(handle, name); });
 }
 

@@ -26,8 +26,8 @@ inline int32_t check_names(const Request& r, const WChar* table, const WChar* co
 inline int32_t check_narrow(GX_CONNECTION* handle, std::initializer_list<const char*> texts) {
   if (int32_t status = check_handle(handle)) return status;
   for (const char* text : texts) {
-    if (!text) return GXE_NULL_POINTER;
-    if (!*text) return GXE_INVALID_PARAMETER;
+    if (!text) return told_by(handle, GXE_NULL_POINTER);
+    if (!*text) return told_by(handle, GXE_INVALID_PARAMETER);
   }
   return GXE_SUCCESS;
 }

@@ -240,7 +240,7 @@ int32_t make_single_version(GX_CONNECTION* handle, const WChar* version, const W
 template <class Call>
 int32_t call_with_table(GX_CONNECTION* handle, const char* table, Call&& wide_twin) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
-  if (table && !*table) return GXE_TABLE_NOT_FOUND;
+  if (table && !*table) return told_by(handle, GXE_TABLE_NOT_FOUND);
   return call_wide(wide_twin, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND});
 }
 
@@ -318,7 +318,7 @@ int32_t GX_registration_get_dependent_tablesW(GX_CONNECTION* handle, const WChar
 }
 int32_t GX_registration_get_dependent_tables(GX_CONNECTION* handle, const char* table,
                                              char*** table_list, int32_t* table_count) {
-  return get_dependent_tables(handle, table, table_list, table_count);
+  return told_by(handle, get_dependent_tables(handle, table, table_list, table_count));
 }
 void GX_registration_free_dependent_tables(void* table_list, int32_t* table_count) {
   TRACED(free_dependent_tables(static_cast<void**>(table_list), table_count),
@@ -331,8 +331,8 @@ int32_t GX_registration_make_single_versionW(GX_CONNECTION* handle, const WChar*
 }
 int32_t GX_registration_make_single_version(GX_CONNECTION* handle, const char* version,
                                             const char* table) {
-  if (!version) return GXE_INVALID_VERSION_NAME;
-  if (!table) return GXE_TABLE_NOT_FOUND;
+  if (!version) return told_by(handle, GXE_INVALID_VERSION_NAME);
+  if (!table) return told_by(handle, GXE_TABLE_NOT_FOUND);
   return call_wide(GX_registration_make_single_versionW, handle,
                    NarrowText{version, 64, GXE_VERSION_NOT_FOUND},
                    NarrowText{table, kMaxTableName + 1, GXE_TABLE_NOT_FOUND});

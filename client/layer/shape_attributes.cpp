@@ -147,7 +147,7 @@ int32_t GX_layer_shape_attribute_nameW(GX_CONNECTION* handle, const WChar* table
 int32_t GX_layer_shape_attribute_name(GX_CONNECTION* handle, const char* table_name,
                                       const char* column_name, int32_t attr_code, char* attr_name) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
-  if (!attr_name || !table_name || !column_name) return GXE_NULL_POINTER;
+  if (!attr_name || !table_name || !column_name) return told_by(handle, GXE_NULL_POINTER);
   return call_narrow<kRoom>(attr_name, [&](WChar* name) {
     return call_wide(GX_layer_shape_attribute_nameW, handle, NarrowText{table_name},
                      NarrowText{column_name}, attr_code, name);

@@ -108,7 +108,8 @@ int32_t GX_mvltable_get_timestampW(GX_CONNECTION* connection, GX_MVLTABLE_TIMEST
                 trace::after([&] { show(trace::kOutput); }));
 }
 int32_t GX_mvltable_get_timestamp(GX_CONNECTION* connection, GX_MVLTABLE_TIMESTAMP_A* timestamp) {
-  return trace::detail::guarded([&] { return get_count(connection, timestamp); });
+  return told_by(connection,
+                 trace::detail::guarded([&] { return get_count(connection, timestamp); }));
 }
 
 int32_t GX_mvltable_get_timestamp_listW(GX_CONNECTION* connection,
@@ -123,7 +124,9 @@ int32_t GX_mvltable_get_timestamp_listW(GX_CONNECTION* connection,
 int32_t GX_mvltable_get_timestamp_list(GX_CONNECTION* connection,
                                        GX_MVLTABLE_TIMESTAMP_A** timestamps,
                                        int32_t* num_timestamps) {
-  return trace::detail::guarded([&] { return get_counts(connection, timestamps, num_timestamps); });
+  return told_by(connection, trace::detail::guarded([&] {
+                   return get_counts(connection, timestamps, num_timestamps);
+                 }));
 }
 void GX_mvltable_free_timestamp_listW(GX_MVLTABLE_TIMESTAMP* timestamps) {
   TRACED(std::free(timestamps), ADR(timestamps));

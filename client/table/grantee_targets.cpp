@@ -496,8 +496,9 @@ int32_t GX_connection_get_grantee_targetsW(GX_CONNECTION* connection, WChar*** t
 }
 int32_t GX_connection_get_grantee_targets(GX_CONNECTION* connection, char*** targets,
                                           int32_t** target_types, int32_t* target_count) {
-  return trace::detail::guarded(
-      [&] { return get_narrow(connection, targets, target_types, target_count); });
+  return told_by(connection, trace::detail::guarded([&] {
+                   return get_narrow(connection, targets, target_types, target_count);
+                 }));
 }
 void GX_connection_free_grantee_targetsW(int32_t target_count, WChar** targets,
                                          int32_t* target_types) {

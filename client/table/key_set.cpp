@@ -50,7 +50,7 @@ int32_t GX_keysettable_createW(GX_CONNECTION* handle, WChar* table) {
   return TRACED(create(handle, table), ADR(handle), OUT(table));
 }
 int32_t GX_keysettable_create(GX_CONNECTION* handle, char* table) {
-  if (!table) return GXE_INVALID_PARAMETER;
+  if (!table) return told_by(handle, GXE_INVALID_PARAMETER);
   return call_narrow<kMaxTableName + 1>(
       table, [&](WChar* wide) { return GX_keysettable_createW(handle, wide); });
 }

@@ -85,8 +85,8 @@ using namespace kob;
 int32_t GX_table_get_locator_listW(GX_CONNECTION* handle, const WChar* table,
                                    GX_LOCATORINFO*** locator_list, int32_t* num_locators) {
   empty_list(num_locators, locator_list);
-  return TRACED(list(handle, table, locator_list, num_locators), ADR(handle), IN(table),
-                OUT(num_locators), OUT_EACH(*locator_list, *num_locators));
+  return TRACED(told_by(handle, list(handle, table, locator_list, num_locators)), ADR(handle),
+                IN(table), OUT(num_locators), OUT_EACH(*locator_list, *num_locators));
 }
 int32_t GX_table_get_locator_list(GX_CONNECTION* handle, const char* table,
                                   GX_LOCATORINFO*** locator_list, int32_t* num_locators) {

@@ -87,7 +87,7 @@ int32_t fetch_ids(GX_STREAM* stream, const GX_QUERYINFO* query, std::vector<uint
 int32_t get_modified_ids(GX_CONNECTION* handle, int32_t branch, double moment, uint32_t** list,
                          int32_t* count) {
   empty_list(count, list);
-  if (!list || !count) return GXE_NULL_POINTER;
+  if (!list || !count) return told_by(handle, GXE_NULL_POINTER);
   if (int32_t status = check_handle(handle)) return status;
   clear(&handle->state->error);
   if (int32_t status = check_moment(handle, branch, moment)) return status;

@@ -168,8 +168,8 @@ int32_t GX_table_grant_access(GX_CONNECTION* handle, const char* table, int32_t 
 }
 int32_t GX_table_revoke_accessW(GX_CONNECTION* handle, const WChar* table, int32_t privilege,
                                 const WChar* user) {
-  return TRACED(revoke(handle, table, privilege, user), ADR(handle), IN(table), IN(privilege),
-                IN(user));
+  return TRACED(told_by(handle, revoke(handle, table, privilege, user)), ADR(handle), IN(table),
+                IN(privilege), IN(user));
 }
 int32_t GX_table_revoke_access(GX_CONNECTION* handle, const char* table, int32_t privilege,
                                const char* user) {
@@ -190,7 +190,7 @@ int32_t GX_table_duplicate_privileges(GX_CONNECTION* handle, const char* source_
                                       const char* source_table, int32_t num_target_tables,
                                       const char* const* tables) {
   if (int32_t status = check_handle(handle)) return status;
-  if (!tables || !source_table) return GXE_NULL_POINTER;
+  if (!tables || !source_table) return told_by(handle, GXE_NULL_POINTER);
   return call_wide(
       [&](auto owner, auto table) {
         const WidenedArray targets(num_target_tables, tables);
@@ -223,10 +223,8 @@ int32_t GX_table_get_ownerW(GX_CONNECTION* handle, const WChar* table, WChar* ow
   return TRACED(get_owner(handle, table, owner_name), ADR(handle), IN(table), OUT(owner_name));
 }
 int32_t GX_table_get_owner(GX_CONNECTION* handle, const char* table, char* owner_name) {
-  return call_wide(
-      [&](auto name) {
-        return call_narrow<129>(
-            owner_name, [&](WChar* wide) { return GX_table_get_ownerW(handle, name, wide); });
-      },
-      NarrowText{table, kMaxTableName + 1});
+  if (!owner_name) return told_by(handle, GXE_NULL_POINTER);
+  return call_narrow<129>(owner_name, [&](WChar* wide) {
+    return call_wide(GX_table_get_ownerW, handle, NarrowText{table, kMaxTableName + 1}, wide);
+  });
 }

@@ -133,6 +133,7 @@ int32_t GX_table_make_qualified_nameW(GX_CONNECTION* handle, const WChar* databa
 int32_t GX_table_make_qualified_name(GX_CONNECTION* handle, const char* database, const char* owner,
                                      const char* table, const char* column, char* qualified_name) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
+  if (!qualified_name) return told_by(handle, GXE_NULL_POINTER);
   return call_wide(
       [&](auto d, auto o, auto t, auto c) {
         return call_narrow<kMaxTableName + 1>(qualified_name, [&](WChar* wide) {

@@ -296,9 +296,9 @@ int32_t GX_table_get_ids64(GX_CONNECTION* handle, const char* table, int64_t num
 }
 int32_t GX_table_get_idsW(GX_CONNECTION* handle, const WChar* table, int32_t num_ids,
                           int32_t* start_id, int32_t* id_count) {
-  return get_narrow_ids(start_id, id_count, [&](int64_t* start, int64_t* count) {
-    return GX_table_get_ids64W(handle, table, num_ids, start, count);
-  });
+  return told_by(handle, get_narrow_ids(start_id, id_count, [&](int64_t* start, int64_t* count) {
+                   return GX_table_get_ids64W(handle, table, num_ids, start, count);
+                 }));
 }
 int32_t GX_table_get_ids(GX_CONNECTION* handle, const char* table, int32_t num_ids,
                          int32_t* start_id, int32_t* id_count) {
@@ -355,15 +355,15 @@ int32_t GX_table_get_next_AutoIncrement_Id64(GX_CONNECTION* handle, const char* 
 }
 int32_t GX_table_get_next_AutoIncrement_IdW(GX_CONNECTION* handle, const WChar* table,
                                             int32_t* next_id) {
-  return get_narrow_id(next_id, [&](int64_t* id) {
-    return GX_table_get_next_AutoIncrement_Id64W(handle, table, id);
-  });
+  return told_by(handle, get_narrow_id(next_id, [&](int64_t* id) {
+                   return GX_table_get_next_AutoIncrement_Id64W(handle, table, id);
+                 }));
 }
 int32_t GX_table_get_next_AutoIncrement_Id(GX_CONNECTION* handle, const char* table,
                                            int32_t* next_id) {
-  return get_narrow_id(next_id, [&](int64_t* id) {
-    return GX_table_get_next_AutoIncrement_Id64(handle, table, id);
-  });
+  return told_by(handle, get_narrow_id(next_id, [&](int64_t* id) {
+                   return GX_table_get_next_AutoIncrement_Id64(handle, table, id);
+                 }));
 }
 
 int32_t GX_table_set_autoincrementW(GX_CONNECTION* handle, const WChar* table, const WChar* column,
@@ -378,7 +378,8 @@ int32_t GX_table_set_autoincrement(GX_CONNECTION* handle, const char* table, con
 }
 
 int32_t GX_table_add_uuid_columnW(GX_CONNECTION* handle, const WChar* table, const WChar* column) {
-  return TRACED(add_uuids(handle, table, column), ADR(handle), IN(table), IN(column));
+  return TRACED(told_by(handle, add_uuids(handle, table, column)), ADR(handle), IN(table),
+                IN(column));
 }
 int32_t GX_table_add_uuid_column(GX_CONNECTION* handle, const char* table, const char* column) {
   return call_wide(GX_table_add_uuid_columnW, handle, NarrowText{table, kMaxTableName},

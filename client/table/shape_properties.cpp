@@ -261,7 +261,7 @@ int32_t GX_query_get_properties(GX_CONNECTION* handle, const char* query, int32_
                                 GX_COLUMN_DEF_A** column_defs, int32_t* shape_type,
                                 int32_t* spatial_type, int32_t* srid, int32_t* data_dims,
                                 GX_COORDREF* coordref, int32_t* srid_type, int32_t* sidx_dims) {
-  if (!num_cols || !column_defs) return GXE_NULL_POINTER;
+  if (!num_cols || !column_defs) return told_by(handle, GXE_NULL_POINTER);
   *column_defs = nullptr;
   return call_wide(
       [&](const WChar* text) {

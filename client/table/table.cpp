@@ -84,6 +84,21 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, int16_t count,
   });
 }
 
+int32_t create_narrow(GX_CONNECTION* handle, const WChar* keyword, const WChar* table,
+                      int16_t count, const GX_COLUMN_DEF_A* columns) {
+  {
+    const ConnectionLock lock(handle, kWithServer);
+    if (lock.status()) return lock.status();
+    if (int32_t status = check_count(*handle->state, count)) return status;
+  }
+  if (!*table) return GXE_INVALID_PARAMETER;
+  GX_COLUMN_DEF* wide = nullptr;
+  if (int32_t status = GXS_column_def_array_narrow_to_wide(nullptr, count, columns, &wide))
+    return status;
+  const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(wide, std::free);
+  return GX_table_createW(handle, table, count, wide, keyword);
+}
+
 int32_t describe(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                  GX_COLUMN_DEF** columns) {
   empty_list(count, columns);
@@ -129,7 +144,7 @@ int32_t remove_by_force(GX_CONNECTION* handle, const WChar* table) {
 
 int32_t describe_narrow(GX_CONNECTION* handle, const WChar* table, int16_t* count,
                         GX_COLUMN_DEF_A** columns) {
-  if (!count || !columns) return GXE_NULL_POINTER;
+  if (!count || !columns) return told_by(handle, GXE_NULL_POINTER);
   *columns = nullptr;
   GX_COLUMN_DEF* wide = nullptr;
   if (int32_t status = GX_table_describeW(handle, table, count, &wide)) return status;
@@ -154,23 +169,9 @@ int32_t GX_table_createW(GX_CONNECTION* handle, const WChar* table, int16_t num_
 int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_columns,
                         const GX_COLUMN_DEF_A* column_defs, const char* config_keyword) {
   if (int32_t status = check_handle(handle)) return status;
-  if (!table || !column_defs) return GXE_NULL_POINTER;
-  return call_wide(
-      [&](auto keyword, auto name) {
-        {
-          const ConnectionLock lock(handle, kWithServer);
-          if (lock.status()) return lock.status();
-          if (int32_t status = check_count(*handle->state, num_columns)) return status;
-        }
-        if (!*name) return GXE_INVALID_PARAMETER;
-        GX_COLUMN_DEF* wide = nullptr;
-        if (int32_t status =
-                GXS_column_def_array_narrow_to_wide(nullptr, num_columns, column_defs, &wide))
-          return status;
-        const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(wide, std::free);
-        return GX_table_createW(handle, name, num_columns, wide, keyword);
-      },
-      NarrowText{config_keyword, kMaxKeyword}, NarrowText{table, kMaxTablePart});
+  if (!table || !column_defs) return told_by(handle, GXE_NULL_POINTER);
+  return told_by(handle, call_wide(create_narrow, handle, NarrowText{config_keyword, kMaxKeyword},
+                                   NarrowText{table, kMaxTablePart}, num_columns, column_defs));
 }
 
 int32_t GX_table_describeW(GX_CONNECTION* handle, const WChar* table, int16_t* num_columns,

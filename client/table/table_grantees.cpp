@@ -527,9 +527,10 @@ int32_t GX_table_get_grantee_privilege_listW(GX_CONNECTION* handle, const WChar*
 int32_t GX_table_get_grantee_privilege_list(GX_CONNECTION* handle, const char* table_name,
                                             int32_t* num_grantees, int32_t** privileges,
                                             char*** grantees) {
-  return trace::detail::guarded([&] {
-    return get_narrow_privileges(handle, table_name, num_grantees, privileges, grantees);
-  });
+  return told_by(handle, trace::detail::guarded([&] {
+                   return get_narrow_privileges(handle, table_name, num_grantees, privileges,
+                                                grantees);
+                 }));
 }
 void GX_table_free_grantee_listW(int32_t num_grantees, WChar** grantees) {
   TRACED(free_texts(num_grantees, grantees), IN(num_grantees), OPAQUE("STRING", grantees));
@@ -555,8 +556,8 @@ int32_t GX_table_get_grantee_types(GX_CONNECTION* handle, int32_t num_grantees,
   empty_list(grantee_types);
   return trace::detail::guarded([&]() {
     if (int32_t status = check_handle(handle)) return status;
-    if (!grantees || !grantee_types) return GXE_NULL_POINTER;
-    if (num_grantees < 1) return GXE_INVALID_PARAMETER;
+    if (!grantees || !grantee_types) return told_by(handle, GXE_NULL_POINTER);
+    if (num_grantees < 1) return told_by(handle, GXE_INVALID_PARAMETER);
     const WidenedArray wide(num_grantees, grantees);
     return wide.status()
                ? wide.status()

@@ -195,7 +195,7 @@ int32_t GX_table_listW(GX_CONNECTION* handle, int32_t permissions, int32_t* num_
 int32_t GX_table_list(GX_CONNECTION* handle, int32_t permissions, int32_t* num_tables,
                       char*** tables) {
   empty_list(num_tables, tables);
-  return list_narrow(handle, permissions, num_tables, tables);
+  return told_by(handle, list_narrow(handle, permissions, num_tables, tables));
 }
 void GX_table_free_listW(int32_t num_tables, WChar** tables) {
   TRACED(free_texts(num_tables, tables), IN(num_tables), ADR(tables));
@@ -218,8 +218,8 @@ int32_t GX_table_list_tablesW(GX_CONNECTION* handle, int32_t table_type_mask, in
 }
 int32_t GX_table_list_tables(GX_CONNECTION* handle, int32_t table_type_mask, int32_t* num_tables,
                              char*** tables, char*** spatial_columns, int32_t** spatial_types) {
-  return list_tables_narrow(handle, table_type_mask,
-                            {num_tables, tables, spatial_columns, spatial_types});
+  return told_by(handle, list_tables_narrow(handle, table_type_mask,
+                                            {num_tables, tables, spatial_columns, spatial_types}));
 }
 void GX_table_free_table_listW(int32_t num_tables, WChar** tables, WChar** spatial_columns,
                                int32_t* spatial_types) {

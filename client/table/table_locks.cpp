@@ -294,7 +294,7 @@ void GX_table_free_locksW(GX_TABLE_LOCK* lock_list, int32_t lock_count) {
 }
 int32_t GX_table_get_locks(GX_CONNECTION* handle, const char* table, int32_t* lock_count,
                            GX_TABLE_LOCK_A** locks) {
-  return get_narrow_locks(handle, table, lock_count, locks);
+  return told_by(handle, get_narrow_locks(handle, table, lock_count, locks));
 }
 void GX_table_free_locks(GX_TABLE_LOCK_A* lock_list, int32_t lock_count) {
   if (lock_count >= 0) std::free(lock_list);
@@ -345,18 +345,20 @@ int32_t GX_table_get_rowlocks_by_user64W(GX_CONNECTION* handle, const WChar* tab
 #define GET_ROWS(suffix, Id, Unit, text)                                                         \
   int32_t GX_table_get_rowlocks##suffix(GX_CONNECTION* handle, const Unit* table, Id* num_locks, \
                                         Id** row_ids, Unit*** user_names) {                      \
-    return convert(num_locks, row_ids, user_names, true, [&](auto count, auto ids, auto names) { \
+    const auto get = [&](auto count, auto ids, auto names) {                                     \
       return call_wide(GX_table_get_rowlocks64W, handle, text(table), count, ids, names);        \
-    });                                                                                          \
+    };                                                                                           \
+    return told_by(handle, convert(num_locks, row_ids, user_names, true, get));                  \
   }                                                                                              \
   int32_t GX_table_get_rowlocks_by_user##suffix(GX_CONNECTION* handle, const Unit* table,        \
                                                 const Unit* user_name, Id* num_locks,            \
                                                 Id** row_ids) {                                  \
     Unit*** none = nullptr;                                                                      \
-    return convert(num_locks, row_ids, none, false, [&](auto count, auto ids, auto) {            \
+    const auto get = [&](auto count, auto ids, auto) {                                           \
       return call_wide(GX_table_get_rowlocks_by_user64W, handle, text(table), text(user_name),   \
                        count, ids);                                                              \
-    });                                                                                          \
+    };                                                                                           \
+    return told_by(handle, convert(num_locks, row_ids, none, false, get));                       \
   }                                                                                              \
   void GX_table_free_rowlocks_list##suffix(Id num_locks, Id* row_id, Unit** user_name) {         \
     free_rows(num_locks, row_id, user_name);                                                     \

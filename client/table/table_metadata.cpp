@@ -408,8 +408,8 @@ int32_t GX_table_metadata_getW(GX_CONNECTION* handle, const WChar* table, int32_
 int32_t GX_table_metadata_get(GX_CONNECTION* handle, const char* table, int32_t requested_md,
                               GX_TABLE_METADATA* table_md) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
-  if (!table) return GXE_NULL_POINTER;
-  if (!*table) return GXE_TABLE_NOT_FOUND;
+  if (!table) return told_by(handle, GXE_NULL_POINTER);
+  if (!*table) return told_by(handle, GXE_TABLE_NOT_FOUND);
   return call_wide(GX_table_metadata_getW, handle,
                    NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND}, requested_md, table_md);
 }

@@ -257,13 +257,13 @@ int32_t GX_table_migrate_relationship_class_key(
       IN(destination_globalid_fk_column));
 }
 int32_t GX_table_get_expiration(GX_CONNECTION* connection, const WChar* table, double* expiration) {
-  return TRACED(get_expiration(connection, table, expiration), ADR(connection), IN(table),
-                OUT_AS(oledate, expiration));
+  return TRACED(told_by(connection, get_expiration(connection, table, expiration)), ADR(connection),
+                IN(table), OUT_AS(oledate, expiration));
 }
 int32_t GX_table_set_expiration(GX_CONNECTION* connection, const WChar* table,
                                 double new_expiration) {
-  return TRACED(set_expiration(connection, table, new_expiration), ADR(connection), IN(table),
-                IN_AS(oledate, new_expiration));
+  return TRACED(told_by(connection, set_expiration(connection, table, new_expiration)),
+                ADR(connection), IN(table), IN_AS(oledate, new_expiration));
 }
 int32_t GX_table_validate_insertW(const GX_TABLE_METADATA* table_md, int32_t num_columns,
                                   const WChar* const* columns) {

@@ -170,7 +170,7 @@ int32_t make_narrow(int32_t count, const GX_VERSION_LOCK* wide, GX_VERSION_LOCK_
 
 int32_t get_narrow_locks(GX_CONNECTION* handle, const WChar* name, int32_t* count,
                          GX_VERSION_LOCK_A** locks) {
-  if (!count || !locks) return GXE_NULL_POINTER;
+  if (!count || !locks) return told_by(handle, GXE_NULL_POINTER);
   GX_VERSION_LOCK* wide = nullptr;
   if (int32_t status = GX_version_get_locksW(handle, name, count, &wide)) return status;
   if (*count == 0) return GXE_SUCCESS;
@@ -246,7 +246,7 @@ template <class Call, class... Names>
 int32_t call_with_versions(GX_CONNECTION* handle, uint32_t kinds, int32_t too_long,
                            Call&& wide_twin, Names... names) {
   if (int32_t status = check_handle(handle, kinds)) return status;
-  if ((!names || ...)) return GXE_NULL_POINTER;
+  if ((!names || ...)) return told_by(handle, GXE_NULL_POINTER);
   return call_wide(wide_twin, NarrowText{names, kLongestName, too_long}...);
 }
 template <class Call>
@@ -372,6 +372,6 @@ int32_t GX_version_set_current_versionW(GX_CONNECTION* handle, const WChar* vers
   return TRACED(set_current(handle, version_name), ADR(handle), IN(version_name));
 }
 int32_t GX_version_set_current_version(GX_CONNECTION* handle, const char* version_name) {
-  if (!version_name) return GXE_NULL_POINTER;
+  if (!version_name) return told_by(handle, GXE_NULL_POINTER);
   return call_wide(GX_version_set_current_versionW, handle, NarrowText{version_name, kLongestName});
 }

@@ -149,9 +149,10 @@ int32_t GX_rastercolumn_deleteW(GX_CONNECTION* handle, const WChar* table_name,
 }
 int32_t GX_rastercolumn_delete(GX_CONNECTION* handle, const char* table_name,
                                const char* raster_column) {
-  return call_with_names(table_name, 420, raster_column, [&](auto table, auto column) {
-    return GX_rastercolumn_deleteW(handle, table, column);
-  });
+  return told_by(handle,
+                 call_with_names(table_name, 420, raster_column, [&](auto table, auto column) {
+                   return GX_rastercolumn_deleteW(handle, table, column);
+                 }));
 }
 int32_t GX_rastercolumn_truncateW(GX_CONNECTION* handle, const WChar* table_name,
                                   const WChar* raster_column) {
@@ -160,9 +161,10 @@ int32_t GX_rastercolumn_truncateW(GX_CONNECTION* handle, const WChar* table_name
 }
 int32_t GX_rastercolumn_truncate(GX_CONNECTION* handle, const char* table_name,
                                  const char* raster_column) {
-  return call_with_names(table_name, 420, raster_column, [&](auto table, auto column) {
-    return GX_rastercolumn_truncateW(handle, table, column);
-  });
+  return told_by(handle,
+                 call_with_names(table_name, 420, raster_column, [&](auto table, auto column) {
+                   return GX_rastercolumn_truncateW(handle, table, column);
+                 }));
 }
 int32_t GX_rastercolumn_get_info_by_id(GX_CONNECTION* handle, int32_t rastercolumn_id,
                                        GX_RASCOLINFO* rastercolumn) {
@@ -176,9 +178,10 @@ int32_t GX_rastercolumn_get_info_by_nameW(GX_CONNECTION* handle, const WChar* ta
 }
 int32_t GX_rastercolumn_get_info_by_name(GX_CONNECTION* handle, const char* table_name,
                                          const char* raster_column, GX_RASCOLINFO* rastercolumn) {
-  return call_with_names(table_name, 420, raster_column, [&](auto table, auto column) {
-    return GX_rastercolumn_get_info_by_nameW(handle, table, column, rastercolumn);
-  });
+  return told_by(handle,
+                 call_with_names(table_name, 420, raster_column, [&](auto table, auto column) {
+                   return GX_rastercolumn_get_info_by_nameW(handle, table, column, rastercolumn);
+                 }));
 }
 int32_t GX_rastercolumn_get_info_list(GX_CONNECTION* handle, GX_RASCOLINFO*** list,
                                       int32_t* count_addr) {
@@ -194,12 +197,13 @@ int32_t GX_rastercolumn_migrate_storageW(GX_CONNECTION* handle, const WChar* tab
 }
 int32_t GX_rastercolumn_migrate_storage(GX_CONNECTION* handle, const char* table,
                                         const char* column, const char* config_keyword) {
-  if (!config_keyword) return GXE_NULL_POINTER;
+  if (!config_keyword) return told_by(handle, GXE_NULL_POINTER);
   const Widened keyword({config_keyword, 31});
-  return call_with_names(table, 420, column, [&](auto t, auto c) {
-    return keyword.status() ? keyword.status()
-                            : GX_rastercolumn_migrate_storageW(handle, t, c, keyword.get());
-  });
+  return told_by(handle, call_with_names(table, 420, column, [&](auto t, auto c) {
+                   return keyword.status()
+                              ? keyword.status()
+                              : GX_rastercolumn_migrate_storageW(handle, t, c, keyword.get());
+                 }));
 }
 
 // Rights are those on the table.
