@@ -2,6 +2,7 @@
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
 #include "client/trace/value_texts.h"
+#include "raster/data/attributes.h"
 #include "raster/data/band.h"
 
 using namespace kob;
@@ -168,7 +169,7 @@ void raster_attributes(const Printer& p, const GX_RASTERATTR& r) {
   p("pixelType:        ", GXS_get_pixel_type_str(r.pixel_type), " \n");
   p("Compression:      ", compression_text(r.compression));
   p("Max Level:        ", r.max_level);
-  p("SkipLevelOne:     ", r.flags & 0x1 ? "Yes" : "No");
+  p("SkipLevelOne:     ", r.flags & raster::kSkipsLevel1 ? "Yes" : "No");
   p("Interpolation:    ", GXS_get_interpolation_type_str(r.interpolation));
   if (r.mosaic_mode) p("Mosaic Mode:      ", mosaic_mode_text(r.mosaic_mode));
   p("Raster Envelope:\n");

@@ -10,6 +10,7 @@
 #include "client/trace/traced.h"
 #include "client/trace/value_texts.h"
 #include "platform/thread/kept_by_thread.h"
+#include "raster/data/attributes.h"
 #include "raster/data/band.h"
 
 namespace kob::trace {
@@ -118,10 +119,10 @@ void attributes(const Printer& p, const GX_RASTERATTR& r) {
   p("Pixel Type:           ", GXS_get_pixel_type_str(r.pixel_type));
   p("Compression:          ", compression_text(r.compression));
   p("Max Level:            ", r.max_level);
-  p("Skip Level One:       ", r.flags & 0x1 ? "Yes" : "No");
+  p("Skip Level One:       ", r.flags & raster::kSkipsLevel1 ? "Yes" : "No");
   p("Interpolation:        ", GXS_get_interpolation_type_str(r.interpolation));
   if (r.mosaic_mode) p("Mosaic Mode:          ", mosaic_mode_text(r.mosaic_mode));
-  p("Origin Flag Set:        ", r.flags & 0x2 ? "Yes" : "No");
+  p("Origin Flag Set:        ", r.flags & raster::kImageOriginSet ? "Yes" : "No");
   extent(p, "Raster Envelope:", "Raster Envelope:      ", r.extent, " ");
 }
 

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "client/trace/record_lines.h"
+#include "raster/data/attributes.h"
 
 using namespace kob;
 using namespace kob::trace;
@@ -38,7 +39,7 @@ KOB_TRACED_LINES(rasterattr, GX_RASTERATTR) {
   item("mosaic mode", truth(r.mosaic_mode));
   item("mask mode", truth(r.mask_mode));
   item("import mode", truth(r.import_mode));
-  item("skip level1", truth(r.flags & 0x1));
+  item("skip level1", truth(r.flags & raster::kSkipsLevel1));
   item("set null data", truth(r.set_null_data));
   item("is_max_level_set", truth(r.max_level_set));
   item("refreshed", truth(r.refreshed));

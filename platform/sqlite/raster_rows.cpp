@@ -79,14 +79,14 @@ void describe_image(const GX_RASTERATTR& image, GxRasterBand& band) {
   const int32_t compression = image.compression == -1 ? 0 : image.compression;
   const int32_t interleave = image.flags >> 5 & 3;
   band.band_types = image.pixel_type << 16 | (compression & 63) << 10 | interleave << 8;
-  band.band_flags = levels_of(image) | (image.flags & 0x1 ? kLacksLevel1 : 0) |
-                    (image.flags & 0x2 ? kOriginSet : 0);
+  band.band_flags = levels_of(image) | (image.flags & kSkipsLevel1 ? kLacksLevel1 : 0) |
+                    (image.flags & kImageOriginSet ? kOriginSet : 0);
   band.band_width = image.band_width;
   band.band_height = image.band_height;
   band.tile_width = image.tile_width;
   band.tile_height = image.tile_height;
   band.envelope = image.extent;
-  if (image.flags & 0x2 || image.import_mode) {
+  if (image.flags & kImageOriginSet || image.import_mode) {
     band.block_origin_x = image.block_origin_x;
     band.block_origin_y = image.block_origin_y;
   } else {  // the centre of the first cell

@@ -3,6 +3,7 @@
 #define KOB_RASTER_CLIENT_ATTRIBUTES_H_
 
 #include "kob/raster_value.h"
+#include "raster/data/attributes.h"
 #include "raster/data/envelope.h"
 
 // Makes a live record of zeroed memory that the caller owns.
@@ -124,12 +125,6 @@ class GX_CLASS clntRasterAttr {
 };
 
 namespace kob::raster {
-
-enum AttrFlag : int32_t {
-  kSkipsLevel1 = 0x1,
-  kImageOriginSet = 0x2,
-  kAutomaticLevels = 0x4,
-};
 
 // Checks a value that came with a row: record, connection, and with load_bands() its bands, which
 // are fetched the first time.

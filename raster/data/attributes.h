@@ -8,6 +8,9 @@
 
 namespace kob::raster {
 
+// The flags of a raster's record.
+enum : int32_t { kSkipsLevel1 = 0x1, kImageOriginSet = 0x2, kAutomaticLevels = 0x4 };
+
 // Deletes the objects of a raster's record. The bands are not among them.
 GX_CLASS void release_objects(GX_RASTERATTR& raster);
 
