@@ -188,6 +188,22 @@ TEST_F(States, WhatSomebodyWorksOnStays) {
   kob::test::Store::SetUp();
 }
 
+TEST_F(States, OthersCanEditAfterARollback) {
+  give_versions();
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  const int64_t undone = edit(0);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  GX_CONNECTION* other = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            0);
+  EXPECT_EQ(GX_state_new_edit64(other, state_, 0, state_), 0);
+  EXPECT_NE(state_->state_id, undone);
+  EXPECT_EQ(insert(undone, {1, 10}), GXE_STATE_NOT_FOUND);  // not into the work of the other
+  GX_connection_free(other);
+}
+
 // An editor may stay for months. What he has not handed over is his all the same.
 TEST_F(States, WhatWasHandedOverIsTidiedWhileItsEditorStays) {
   give_versions();

@@ -36,7 +36,7 @@ int32_t commit(Session& s) {
   return s.run("COMMIT");
 }
 
-// How far the row ids of a table were given out.
+// How far the ids of a table's rows, or those of edit states, were given out.
 struct Counter {
   std::u16string table;
   int64_t last;
@@ -45,14 +45,16 @@ struct Counter {
 std::vector<Counter> counters(Session& s) {
   std::vector<Counter> all;
   Statement row = s.database.prepare(
-      "SELECT name, seq FROM sqlite_sequence WHERE name NOT GLOB 'kob_*' ORDER BY name");
+      "SELECT name, seq FROM sqlite_sequence WHERE name NOT GLOB 'kob_*' OR name = 'kob_states' "
+      "ORDER BY name");
   while (row.ok() && row.step()) all.push_back({row.text(0), row.number(1)});
   return all;
 }
 
 // Ids that were given out stay with whoever has them, whatever becomes of the transaction: it is
 // undone to its begin, and then committed with the counters as they were at its end. So nobody else
-// can get the same ids in between.
+// can get the same ids in between. A state that was made keeps its lock, too, and another one with
+// its id would be refused.
 int32_t roll_back(Session& s) {
   give_back_row_ids(s);
   const std::vector<Counter> given = counters(s);
