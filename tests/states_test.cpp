@@ -578,6 +578,54 @@ TEST_F(Archives, BeginNotLaterThanNow) {
   EXPECT_EQ(read_at(moment()), read(0));
 }
 
+// Whoever keeps a copy of the table hears of every change, also of those in transactions that were
+// open when he asked, and of those after a part of a transaction was undone.
+TEST_F(Archives, TellOfEveryChangeBetweenTwoMoments) {
+  GX_CONNECTION* copier = nullptr;
+  GX_STREAM* stream = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &copier),
+            0);
+  ASSERT_EQ(GX_stream_create(copier, &stream), 0);
+  const WChar* tables[] = {u"parcels"};
+  double seen = moment(), now = 0;
+  const auto num_updated = [&] {
+    int64_t counts[3] = {}, *ids[3];
+    EXPECT_EQ(GX_archive_differences_init(copier, 1, tables, &now), 0);
+    EXPECT_EQ(GX_stream_query_archive_differences64(stream, tables[0], std::exchange(seen, now),
+                                                    now, &counts[0], &ids[0], &counts[1], &ids[1],
+                                                    &counts[2], &ids[2]),
+              0);
+    GX_archive_differences_free64(ids[0], ids[1], ids[2]);
+    return counts[1];
+  };
+  for (const char* first : {"UPDATE parcels SET n = 7 WHERE n = 1", "SAVEPOINT a"}) {
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(run(first), 0);
+    EXPECT_EQ(num_updated(), 0);
+    EXPECT_EQ(run("UPDATE parcels SET n = 8 WHERE n = 2"), 0);
+    if (first[0] == 'S') {
+      EXPECT_EQ(run("ROLLBACK TO a"), 0);
+      EXPECT_EQ(run("UPDATE parcels SET n = 9 WHERE n IN (3, 4)"), 0);
+    }
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    EXPECT_EQ(num_updated(), 2);
+  }
+  GX_stream_free(stream);
+  GX_connection_free(copier);
+}
+
+// Its own moments run no faster than the clock, however many short transactions there are.
+TEST_F(Archives, ShowNowWhatIsThereNow) {
+  const std::vector<std::pair<const int32_t, Parcel>> rows(rows_.begin(), rows_.end());
+  for (int32_t i = 0; i < 200; ++i) EXPECT_EQ(update(0, rows[0].first, {i, 1}), 0);
+  constexpr double kUnixToOle = 25569, kSecondsPerDay = 86400;
+  std::timespec now{};
+  std::timespec_get(&now, TIME_UTC);
+  EXPECT_LE(moment(), kUnixToOle + (now.tv_sec + now.tv_nsec / 1e9) / kSecondsPerDay + 1e-9);
+}
+
 TEST_F(Archives, TakeALoadAndRefuseAnotherForm) {
   const double before = moment();
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);

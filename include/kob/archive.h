@@ -11,9 +11,9 @@
  *   GX_archiveinfo_set_rowid_column(archive, "entry");
  *   GX_archive_create(store, archive);
  *
- * Edits by any SQL count. All changes of a transaction have one moment. To read the table as it was
- * at a moment, an OLE date in UTC, windows of the map included, set the stream to it before the
- * query is defined:
+ * Edits by any SQL count. All changes of a transaction have one moment, that of the first, also
+ * when it is committed much later. To read the table as it was at a moment, an OLE date in UTC,
+ * windows of the map included, set the stream to it before the query is defined:
  *
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
  *
@@ -86,7 +86,11 @@ GX_API int32_t GX_archive_get_info_by_history_tableW(GX_CONNECTION* handle,
 GX_API int32_t GX_archive_get_info_by_history_table(GX_CONNECTION* handle,
                                                     const char* history_table,
                                                     GX_ARCHIVEINFO* archive);
-/* Before GX_stream_query_archive_differences. The time is an OLE date. */
+/*
+ * For GX_stream_query_archive_differences: the moment up to which all changes of these archived
+ * tables can be asked for, an OLE date. Who keeps a copy asks for what lies between two such
+ * moments, and misses nothing.
+ */
 GX_API int32_t GX_archive_differences_init(GX_CONNECTION* handle, int32_t num_tables,
                                            const WChar* const* tables, double* utc_time);
 /* Puts the edits of a range of states into the archives of their tables. */

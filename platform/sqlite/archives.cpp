@@ -38,18 +38,22 @@ double last_moment(Session& s) {
   return row.ok() && row.step() ? row.real(0) : 0;
 }
 
-// Clocks go back. Two transactions of one moment could take each other's rows for their own.
+// Clocks go back. Two transactions of one moment could take each other's rows for their own, so the
+// next one is at least the next number, 40 microseconds later: with longer steps many short
+// transactions would run ahead of the clock, and a table as of now would lack their rows.
 double next_moment(Session& s) {
-  constexpr double kMillisecond = 1 / (1000 * kSecondsPerDay);
-  return std::max(s.wanted_moment ? s.wanted_moment : now(), last_moment(s) + kMillisecond);
+  const double next = std::nextafter(last_moment(s), HUGE_VAL);
+  return std::max(s.wanted_moment ? s.wanted_moment : now(), next);
 }
 
-// The moment of the open transaction. 0 when it can't be kept.
+// The moment of the open transaction. 0 when it can't be kept. Each command keeps it anew: what the
+// one before has written may be undone, with a savepoint, while the transaction goes on.
 double take_moment(Session& s) {
-  if (s.moment) return s.moment;
-  const double moment = next_moment(s);
+  if (s.moment && s.moment_kept == s.num_commands) return s.moment;
+  const double moment = s.moment ? s.moment : next_moment(s);
   if (!s.database.prepare("UPDATE kob_clock SET last = ?").bind(1, moment).run()) return 0;
   s.wanted_moment = 0;
+  s.moment_kept = s.num_commands;
   return s.moment = moment;
 }
 
@@ -368,6 +372,8 @@ void get_archive_by_history(Session& s, const TableName& table) {
   answer(s, archive_in(s, table), GXE_HISTORY_TABLE_ONLY);
 }
 
+// The last moment of which all changes are known. The present one is too late: a transaction that
+// is still open has changed rows before it, and whoever asks for what comes later would miss them.
 void begin_archive_differences(Session& s) {
   const auto count = s.read<int32_t>();
   int32_t status = GXE_SUCCESS;
@@ -375,7 +381,7 @@ void begin_archive_differences(Session& s) {
     if (!archived_table(s, read_table(s))) status = why_not_found(s, GXE_ARCHIVING_DISABLED);
   s.answer(status);
   if (!status && !s.is_lost())
-    s.check(CH_write_oledate(s.channel(), std::max(now(), last_moment(s)) - kOleToJulian));
+    s.check(CH_write_oledate(s.channel(), last_moment(s) - kOleToJulian));
 }
 
 namespace {

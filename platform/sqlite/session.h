@@ -107,8 +107,10 @@ class Session : public server::Session {
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   TreeCompression last_compression;
   // For archives (archives.h): the moment of this transaction, the one that the next shall have,
-  // and the ids of rows whose history is yet to be written, from and to, by registration.
+  // the command that has kept it, and the ids of rows whose history is yet to be written, from and
+  // to, by registration.
   double moment = 0, wanted_moment = 0;
+  int64_t moment_kept = 0;
   std::unordered_map<int32_t, std::vector<std::pair<int64_t, int64_t>>> archive_loads;
   int64_t schema_version = 0;
   int32_t layers_stamp = 0;     // another one whenever the schema was
