@@ -8,6 +8,7 @@
 #include "kob/shape_queries.h"
 #include "platform/sqlite/query_sql.h"
 #include "platform/sqlite/session.h"
+#include "platform/sqlite/window_search.h"
 
 namespace kob::sqlite {
 
@@ -59,6 +60,7 @@ int32_t QueryFilters::make(Session& s) {
     filters_.push_back(std::move(made));
   }
   layer_ = layer;
+  add_window_search(s, layer->id());
   return GXE_SUCCESS;
 }
 
@@ -168,8 +170,17 @@ size_t QueryFilters::joined_filter() const {
   return i;
 }
 
+// Where nothing else chooses or orders the rows. Otherwise SQLite decides whether it begins with the
+// window, and for that it must know the index.
+bool QueryFilters::is_only_choice(size_t filter) const {
+  return filter == 0 && filters_.size() == 1 && query_.where.empty() && query_.tail.empty();
+}
+
 // With the rows that lie within the window, of which nothing more has to be asked.
 std::string QueryFilters::joined_sql(size_t filter) const {
+  if (is_only_choice(filter))
+    return "(SELECT id AS kob_row, is_inside AS kob_inside FROM " +
+           window_search(layer_->id(), stream_, filter) + ")";
   return "(SELECT id AS kob_row, minx >= " + side_sql(filter, 0) +
          " AND maxx <= " + side_sql(filter, 2) + " AND miny >= " + side_sql(filter, 1) +
          " AND maxy <= " + side_sql(filter, 3) + " AS kob_inside" + box_sql(filter);

@@ -53,6 +53,21 @@ IndexEntry index_entry(int64_t id, const double (&envelope)[4]) {
   return {id, down(envelope[0]), up(envelope[2]), down(envelope[1]), up(envelope[3])};
 }
 
+bool RTreeNode::read(std::string_view data) {
+  if (data.size() < kHead) return false;
+  const auto* at = reinterpret_cast<const unsigned char*>(data.data());
+  depth = next<uint16_t>(&at);
+  const size_t count = next<uint16_t>(&at);
+  if (count > (data.size() - kHead) / kCell) return false;
+  cells.resize(count);
+  for (IndexEntry& cell : cells) {
+    cell.id = static_cast<int64_t>(next<uint64_t>(&at));
+    for (float* side : {&cell.min_x, &cell.max_x, &cell.min_y, &cell.max_y})
+      *side = std::bit_cast<float>(next<uint32_t>(&at));
+  }
+  return true;
+}
+
 void sort_into_tiles(std::vector<IndexEntry>& entries, size_t capacity) {
   const auto x = [](const IndexEntry& e) { return e.min_x + e.max_x; };
   const auto y = [](const IndexEntry& e) { return e.min_y + e.max_y; };
@@ -90,35 +105,24 @@ bool RTree::clear() {
 }
 
 // False for a node that is damaged or not there.
-bool RTree::read(int64_t number, Node* node) {
+bool RTree::read(int64_t number, RTreeNode* node) {
   read_.reset();
   if (!read_.bind(1, number).step()) return false;
   const std::string_view data = read_.bytes(0);
-  const auto* at = reinterpret_cast<const unsigned char*>(data.data());
-  const size_t size = data.size();
-  if (size < kHead || (node_size_ && size != node_size_)) return false;
-  node_size_ = size;
-  node->depth = next<uint16_t>(&at);
-  const size_t count = next<uint16_t>(&at);
-  if (count > (size - kHead) / kCell) return false;
-  node->cells.resize(count);
-  for (IndexEntry& cell : node->cells) {
-    cell.id = static_cast<int64_t>(next<uint64_t>(&at));
-    for (float* side : {&cell.min_x, &cell.max_x, &cell.min_y, &cell.max_y})
-      *side = std::bit_cast<float>(next<uint32_t>(&at));
-  }
+  if ((node_size_ && data.size() != node_size_) || !node->read(data)) return false;
+  node_size_ = data.size();
   return true;
 }
 
 // The cells of all nodes that lie so many levels below one, and the nodes on the way there.
-bool RTree::take(const Node& top, int levels, std::vector<IndexEntry>* cells,
+bool RTree::take(const RTreeNode& top, int levels, std::vector<IndexEntry>* cells,
                  std::vector<int64_t>* passed) {
   if (levels == 0) {
     cells->insert(cells->end(), top.cells.begin(), top.cells.end());
     return true;
   }
   for (const IndexEntry& cell : top.cells) {
-    Node below;
+    RTreeNode below;
     passed->push_back(cell.id);
     // In a damaged tree a node may lie below itself.
     if (static_cast<int64_t>(passed->size()) > last_node_ || !read(cell.id, &below) ||

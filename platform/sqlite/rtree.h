@@ -26,6 +26,13 @@ struct IndexEntry {
 };
 IndexEntry index_entry(int64_t id, const double (&envelope)[4]);
 
+struct RTreeNode {
+  static constexpr size_t kHead = 4, kCell = 24;
+  int depth = 0;  // of the tree, in the root
+  std::vector<IndexEntry> cells;
+  bool read(std::string_view data);  // false when it is damaged
+};
+
 // Sorts entries into tiles of so many: slices by x, and within each by y.
 void sort_into_tiles(std::vector<IndexEntry>& entries, size_t capacity);
 
@@ -47,19 +54,15 @@ class RTree {
   bool add(std::vector<IndexEntry> entries, Old old, const std::vector<int64_t>& gone = {});
 
  private:
-  struct Node {
-    int depth = 0;
-    std::vector<IndexEntry> cells;
-  };
-  static constexpr size_t kHead = 4, kCell = 24;
-
   // Cells in a node. Rows that come later would have to split a full one.
-  size_t most() const { return node_size_ < kHead ? 0 : (node_size_ - kHead) / kCell; }
+  size_t most() const {
+    return node_size_ < RTreeNode::kHead ? 0 : (node_size_ - RTreeNode::kHead) / RTreeNode::kCell;
+  }
   size_t capacity() const { return most() - most() / 5; }
   std::string table(const char16_t* ending) const;
 
-  bool read(int64_t number, Node* node);
-  bool take(const Node& top, int levels, std::vector<IndexEntry>* cells,
+  bool read(int64_t number, RTreeNode* node);
+  bool take(const RTreeNode& top, int levels, std::vector<IndexEntry>* cells,
             std::vector<int64_t>* passed);
   bool remove(const std::vector<int64_t>& nodes);
   bool write(int64_t number, int depth, const IndexEntry* cells, size_t count);
@@ -72,7 +75,7 @@ class RTree {
   Statement read_, write_, parents_, rows_;
   size_t node_size_ = 0;
   int64_t last_node_ = 1;
-  Node root_;
+  RTreeNode root_;
 };
 
 }  // namespace kob::sqlite

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "platform/server/session.h"
 #include "platform/sqlite/bulk_index.h"
@@ -100,6 +101,7 @@ class Session : public server::Session {
   int32_t last_cursor = 0;
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   int64_t layers_version = 0;
+  std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
   // The tables with versions, and what streams see of them, see state_lines.h.
   std::vector<std::shared_ptr<const VersionedTable>> versioned;
   int64_t versioned_schema = -1;

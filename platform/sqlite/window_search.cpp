@@ -1,0 +1,228 @@
+#include "platform/sqlite/window_search.h"
+
+#include <memory>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "platform/sqlite/cursor.h"
+#include "platform/sqlite/rtree.h"
+
+namespace kob::sqlite {
+namespace {
+
+struct Index {
+  Session& session;
+  const std::string name;
+};
+
+// Its functions that move it give SQLite's code.
+class Search : public sqlite3_vtab_cursor {
+ public:
+  explicit Search(const Index& index) : sqlite3_vtab_cursor{}, index_(index) {}
+
+  int begin(int32_t stream, size_t filter) {
+    const Session& s = index_.session;
+    const auto cursor = s.cursors.find(stream);
+    if (cursor == s.cursors.end()) return SQLITE_MISUSE;
+    for (int i = 0; i < 4; ++i) window_[i] = cursor->second->filters.side(filter, i);
+    Database& database = index_.session.database;
+    nodes_ = database.prepare("SELECT data FROM " + index_.name + "_node WHERE nodeno = ?");
+    // A layer that has no index, perhaps since a moment ago, has a view in its place.
+    if (!nodes_.ok())
+      entries_ = database.prepare("SELECT id, minx, miny, maxx, maxy FROM " + index_.name);
+    ahead_ = {{1, kAsRootSays}};
+    num_read_ = 0;
+    return find_rows();
+  }
+  int next() { return ++place_ < rows_.cells.size() ? SQLITE_OK : find_rows(); }
+  bool has_ended() const { return rows_.cells.empty(); }
+
+  int64_t id() const { return rows_.cells[place_].id; }
+  bool is_inside() const {
+    const IndexEntry& row = rows_.cells[place_];
+    return row.min_x >= window_[0] && row.min_y >= window_[1] && row.max_x <= window_[2] &&
+           row.max_y <= window_[3];
+  }
+
+ private:
+  static constexpr int kAsRootSays = -1;
+  struct Place {
+    int64_t node;
+    int levels_below;
+  };
+
+  bool meets(const IndexEntry& entry) const {
+    return entry.max_x >= window_[0] && entry.max_y >= window_[1] && entry.min_x <= window_[2] &&
+           entry.min_y <= window_[3];
+  }
+  int find_rows() {
+    place_ = 0;
+    rows_.cells.clear();
+    return nodes_.ok() ? find_leaf() : find_entry();
+  }
+
+  // Reads on until a leaf has rows that meet the window.
+  int find_leaf() {
+    while (rows_.cells.empty() && !ahead_.empty()) {
+      const Place place = ahead_.back();
+      ahead_.pop_back();
+      if (int code = read(place.node)) return code;
+      std::erase_if(rows_.cells, [this](const IndexEntry& entry) { return !meets(entry); });
+      const int levels = place.levels_below == kAsRootSays ? rows_.depth : place.levels_below;
+      if (levels == 0) continue;
+      for (const IndexEntry& node : rows_.cells) ahead_.push_back({node.id, levels - 1});
+      rows_.cells.clear();
+    }
+    return SQLITE_OK;
+  }
+  int read(int64_t node) {
+    nodes_.reset();
+    const bool is_there = nodes_.bind(1, node).step();
+    if (!is_there && nodes_.code() != SQLITE_DONE) return nodes_.code();
+    return is_there && rows_.read(nodes_.bytes(0)) && !goes_in_circles() ? SQLITE_OK
+                                                                        : SQLITE_CORRUPT_VTAB;
+  }
+  // In a damaged tree a node may lie below itself. Most searches end before anybody has to know how
+  // many nodes there are.
+  bool goes_in_circles() {
+    constexpr int64_t kFew = 1000;
+    if (++num_read_ != kFew) return num_read_ > kFew && num_read_ > num_nodes_;
+    Statement last =
+        index_.session.database.prepare("SELECT max(nodeno) FROM " + index_.name + "_node");
+    num_nodes_ = last.step() ? last.number(0) : 0;
+    return num_read_ > num_nodes_;
+  }
+
+  int find_entry() {
+    while (entries_.step()) {
+      const IndexEntry entry = index_entry(entries_.number(0), {entries_.real(1), entries_.real(2),
+                                                                entries_.real(3), entries_.real(4)});
+      if (!meets(entry)) continue;
+      rows_.cells = {entry};
+      return SQLITE_OK;
+    }
+    return entries_.code() == SQLITE_DONE ? SQLITE_OK : entries_.code();
+  }
+
+  const Index& index_;
+  double window_[4] = {};  // least x, least y, greatest x, greatest y
+  Statement nodes_, entries_;
+  std::vector<Place> ahead_;
+  int64_t num_read_ = 0, num_nodes_ = 0;
+  RTreeNode rows_;  // of the present leaf, those that meet the window
+  size_t place_ = 0;
+};
+
+// --- What SQLite calls --------------------------------------------------------------------------
+
+// No exception may pass through SQLite.
+template <class Work>
+int guarded(Work&& work) {
+  try {
+    return work();
+  } catch (const std::bad_alloc&) {
+    return SQLITE_NOMEM;
+  }
+}
+
+enum Column { kId, kIsInside, kStream, kFilter };
+
+struct Table : sqlite3_vtab {
+  explicit Table(const Index& index) : sqlite3_vtab{}, index(index) {}
+  const Index& index;
+};
+
+int connect(sqlite3* database, void* index, int, const char* const*, sqlite3_vtab** table, char**) {
+  sqlite3_vtab_config(database, SQLITE_VTAB_DIRECTONLY);  // no view or trigger knows of streams
+  const int code = sqlite3_declare_vtab(
+      database, "CREATE TABLE found (id INTEGER, is_inside INTEGER, stream HIDDEN, filter HIDDEN)");
+  return code ? code : guarded([&] {
+    *table = new Table(*static_cast<const Index*>(index));
+    return SQLITE_OK;
+  });
+}
+int disconnect(sqlite3_vtab* table) {
+  delete static_cast<Table*>(table);
+  return SQLITE_OK;
+}
+
+// Nothing is found without the stream and its filter.
+int choose_plan(sqlite3_vtab*, sqlite3_index_info* plan) {
+  int num_given = 0;
+  for (int i = 0; i < plan->nConstraint; ++i) {
+    const auto& constraint = plan->aConstraint[i];
+    if (constraint.iColumn < kStream) continue;
+    if (!constraint.usable || constraint.op != SQLITE_INDEX_CONSTRAINT_EQ) return SQLITE_CONSTRAINT;
+    plan->aConstraintUsage[i] = {constraint.iColumn - kStream + 1, true};
+    ++num_given;
+  }
+  return num_given == 2 ? SQLITE_OK : SQLITE_CONSTRAINT;
+}
+
+int open(sqlite3_vtab* table, sqlite3_vtab_cursor** search) {
+  return guarded([&] {
+    *search = new Search(static_cast<const Table*>(table)->index);
+    return SQLITE_OK;
+  });
+}
+int close(sqlite3_vtab_cursor* search) {
+  delete static_cast<Search*>(search);
+  return SQLITE_OK;
+}
+int begin(sqlite3_vtab_cursor* search, int, const char*, int, sqlite3_value** given) {
+  return guarded([&] {
+    return static_cast<Search*>(search)->begin(sqlite3_value_int(given[0]),
+                                               static_cast<size_t>(sqlite3_value_int(given[1])));
+  });
+}
+int next(sqlite3_vtab_cursor* search) {
+  return guarded([&] { return static_cast<Search*>(search)->next(); });
+}
+int has_ended(sqlite3_vtab_cursor* search) {
+  return static_cast<const Search*>(search)->has_ended();
+}
+int get_column(sqlite3_vtab_cursor* search, sqlite3_context* result, int column) {
+  const auto* found = static_cast<const Search*>(search);
+  if (column == kId) sqlite3_result_int64(result, found->id());
+  if (column == kIsInside) sqlite3_result_int(result, found->is_inside());
+  return SQLITE_OK;
+}
+int get_row_id(sqlite3_vtab_cursor* search, sqlite3_int64* id) {
+  *id = static_cast<const Search*>(search)->id();
+  return SQLITE_OK;
+}
+
+constexpr sqlite3_module kModule = [] {
+  sqlite3_module module{};
+  module.xConnect = connect;
+  module.xDisconnect = disconnect;
+  module.xBestIndex = choose_plan;
+  module.xOpen = open;
+  module.xClose = close;
+  module.xFilter = begin;
+  module.xNext = next;
+  module.xEof = has_ended;
+  module.xColumn = get_column;
+  module.xRowid = get_row_id;
+  return module;
+}();
+
+std::string index_of(int32_t layer) {
+  return "kob_index_" + std::to_string(layer);
+}
+
+}  // namespace
+
+void add_window_search(Session& s, int32_t layer) {
+  if (!s.searched_layers.insert(layer).second) return;
+  const std::string table = index_of(layer) + "_found";
+  sqlite3_create_module_v2(s.database.get(), table.c_str(), &kModule, new Index{s, index_of(layer)},
+                           [](void* index) { delete static_cast<Index*>(index); });
+}
+
+std::string window_search(int32_t layer, int32_t stream, size_t filter) {
+  return index_of(layer) + "_found(" + std::to_string(stream) + ", " + std::to_string(filter) + ")";
+}
+
+}  // namespace kob::sqlite
