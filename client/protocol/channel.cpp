@@ -106,6 +106,14 @@ void CH_destroy(CHANLSYS* channel) {
   delete channel;
 }
 
+kob::Together::Together(const CHANLSYS* channel)
+    : out_(channel->end && !channel->end->out->is_holding() ? channel->end->out.get() : nullptr) {
+  if (out_) out_->hold();
+}
+kob::Together::~Together() {
+  if (out_) out_->publish();
+}
+
 int32_t CH_flush(CHANLSYS* channel) {
   return kob::on_transport(channel, XDR_flush, [](CMEM_END&) { return GXE_SUCCESS; });
 }

@@ -219,6 +219,18 @@ inline void show_read(const CHANLSYS* channel, int32_t status, Item item, const 
     show(channel, item, value, count, flag, "R");
 }
 
+// The items that are written while it lives reach the other thread at once. One by one each of them
+// takes the counter away from a thread that looks at it, and that costs more than the item.
+class GX_CLASS Together {
+ public:
+  explicit Together(const CHANLSYS* channel);
+  ~Together();
+  Together(const Together&) = delete;
+
+ private:
+  Slot* const out_;  // null within a request, which goes out whole by itself
+};
+
 // Hands an item to the transport: `xdr` takes the stream, `in_process` the end.
 template <class Xdr, class InProcess>
 int32_t on_transport(CHANLSYS* channel, Xdr&& xdr, InProcess&& in_process) {

@@ -193,6 +193,7 @@ int32_t SB_set_last_buffer(SB_BUFFER* block) {
 
 int32_t SB_send_buffer(CHANLSYS* channel, SB_BUFFER* block) {
   if (!channel || !block) return GXE_INVALID_PARAMETER;
+  const Together together(channel);
   if (CH_write_long(channel, block->status)) return GXE_NETWORK_IO;
   if (block->status == GXE_SUCCESS) {
     if (CH_write_long(channel, block->bytes_used) || CH_write_long(channel, block->row_count) ||

@@ -115,6 +115,7 @@ std::vector<std::string> columns_sql(Session& s, const StreamTable& table,
 }
 
 void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor::For what) {
+  const Together together(s.channel());
   s.answer(status);
   if (!status) cursor.write_columns(s, what);
 }
