@@ -16,6 +16,10 @@ struct Index {
   const std::string name;
 };
 
+struct CloseBlob {
+  void operator()(sqlite3_blob* blob) const { sqlite3_blob_close(blob); }
+};
+
 // Its functions that move it give SQLite's code.
 class Search : public sqlite3_vtab_cursor {
  public:
@@ -26,12 +30,14 @@ class Search : public sqlite3_vtab_cursor {
     const auto cursor = s.cursors.find(stream);
     if (cursor == s.cursors.end()) return SQLITE_MISUSE;
     for (int i = 0; i < 4; ++i) window_[i] = cursor->second->filters.side(filter, i);
-    Database& database = index_.session.database;
-    nodes_ = database.prepare("SELECT data FROM " + index_.name + "_node WHERE nodeno = ?");
+    sqlite3_blob* root = nullptr;
+    sqlite3_blob_open(database().get(), "main", (index_.name + "_node").c_str(), "data", kRoot, 0,
+                      &root);
+    nodes_.reset(root);
     // A layer that has no index, perhaps since a moment ago, has a view in its place.
-    if (!nodes_.ok())
-      entries_ = database.prepare("SELECT id, minx, miny, maxx, maxy FROM " + index_.name);
-    ahead_ = {{1, kAsRootSays}};
+    if (!nodes_)
+      entries_ = database().prepare("SELECT id, minx, miny, maxx, maxy FROM " + index_.name);
+    ahead_ = {{kRoot, kAsRootSays}};
     num_read_ = 0;
     return find_rows();
   }
@@ -46,12 +52,14 @@ class Search : public sqlite3_vtab_cursor {
   }
 
  private:
+  static constexpr int64_t kRoot = 1;
   static constexpr int kAsRootSays = -1;
   struct Place {
     int64_t node;
     int levels_below;
   };
 
+  Database& database() const { return index_.session.database; }
   bool meets(const IndexEntry& entry) const {
     return entry.max_x >= window_[0] && entry.max_y >= window_[1] && entry.min_x <= window_[2] &&
            entry.min_y <= window_[3];
@@ -59,7 +67,7 @@ class Search : public sqlite3_vtab_cursor {
   int find_rows() {
     place_ = 0;
     rows_.cells.clear();
-    return nodes_.ok() ? find_leaf() : find_entry();
+    return nodes_ ? find_leaf() : find_entry();
   }
 
   // Reads on until a leaf has rows that meet the window.
@@ -77,19 +85,20 @@ class Search : public sqlite3_vtab_cursor {
     return SQLITE_OK;
   }
   int read(int64_t node) {
-    nodes_.reset();
-    const bool is_there = nodes_.bind(1, node).step();
-    if (!is_there && nodes_.code() != SQLITE_DONE) return nodes_.code();
-    return is_there && rows_.read(nodes_.bytes(0)) && !goes_in_circles() ? SQLITE_OK
-                                                                        : SQLITE_CORRUPT_VTAB;
+    const int code = sqlite3_blob_reopen(nodes_.get(), node);
+    if (code == SQLITE_ERROR) return SQLITE_CORRUPT_VTAB;  // it is not there
+    if (code) return code;
+    data_.resize(sqlite3_blob_bytes(nodes_.get()));
+    if (int failed = sqlite3_blob_read(nodes_.get(), data_.data(), static_cast<int>(data_.size()), 0))
+      return failed;
+    return rows_.read(data_) && !goes_in_circles() ? SQLITE_OK : SQLITE_CORRUPT_VTAB;
   }
   // In a damaged tree a node may lie below itself. Most searches end before anybody has to know how
   // many nodes there are.
   bool goes_in_circles() {
     constexpr int64_t kFew = 1000;
     if (++num_read_ != kFew) return num_read_ > kFew && num_read_ > num_nodes_;
-    Statement last =
-        index_.session.database.prepare("SELECT max(nodeno) FROM " + index_.name + "_node");
+    Statement last = database().prepare("SELECT max(nodeno) FROM " + index_.name + "_node");
     num_nodes_ = last.step() ? last.number(0) : 0;
     return num_read_ > num_nodes_;
   }
@@ -107,7 +116,9 @@ class Search : public sqlite3_vtab_cursor {
 
   const Index& index_;
   double window_[4] = {};  // least x, least y, greatest x, greatest y
-  Statement nodes_, entries_;
+  std::unique_ptr<sqlite3_blob, CloseBlob> nodes_;
+  std::string data_;  // of a node
+  Statement entries_;
   std::vector<Place> ahead_;
   int64_t num_read_ = 0, num_nodes_ = 0;
   RTreeNode rows_;  // of the present leaf, those that meet the window
