@@ -96,8 +96,11 @@ void RowsOut::send_block(Session& s, Rows& rows) {
     row_was_sent_ = true;
     return;
   }
-  // While the client works on these rows the next ones are read. But large objects may still be
-  // asked for, and the result must stay at their row.
+  read_ahead(s, rows);
+}
+
+// Large objects may still be asked for, and the result must stay at their row.
+void RowsOut::read_ahead(const Session& s, Rows& rows) {
   if (has_objects(row_) || !rows.is_at_row() || s.is_lost()) return;
   fill_block(rows);
   block_is_ready_ = true;

@@ -414,6 +414,11 @@ void Cursor::send_block(Session& s) {
   rows_out_.send_block(s, rows);
 }
 
+void Cursor::read_ahead(Session& s) {
+  ResultRows rows(s, *this);
+  rows_out_.read_ahead(s, rows);
+}
+
 void Cursor::send_object(Session& s, int16_t column) {
   ResultRows rows(s, *this);
   rows_out_.send_object(s, rows, column);

@@ -81,6 +81,7 @@ class Cursor {
   // --- Results ---
   int32_t run(Session& s);  // to the first row, or to its end
   void send_block(Session& s);
+  void read_ahead(Session& s);  // for the next one
   void send_object(Session& s, int16_t column);
   bool is_at_row() const { return result_.is_at_row(); }
   int32_t take_row(Session& s);  // the current one into `row`

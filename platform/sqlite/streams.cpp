@@ -288,6 +288,7 @@ void run_query(Session& s) {
   // What VACUUM frees lies in the write-ahead log until then, and the file stays as long as it was.
   if (!status && sql && Tokens(sql).is("VACUUM")) s.database.run("PRAGMA wal_checkpoint(TRUNCATE)");
   s.answer(status);
+  if (!status) cursor.read_ahead(s);
 }
 
 void next_block(Session& s) {
