@@ -1,4 +1,8 @@
-// Spatial indexes that are made, described and rebuilt by their column, on SQLite.
+// Spatial indexes that are made, described and rebuilt by their column, and what a window finds by
+// them, on SQLite.
+#include <sqlite3.h>
+
+#include <set>
 #include <string>
 
 #include "tests/support/places.h"
@@ -106,6 +110,140 @@ TEST_F(SpatialIndex, ADescriptionHasNoExtentAtFirst) {
   EXPECT_EQ(GX_spatial_indexinfo_set_name(index_, "  "), GXE_INVALID_PARAMETER);
   EXPECT_EQ(GX_spatial_indexinfo_set_coordref(index_, nullptr), GXE_SUCCESS);
   EXPECT_EQ(GX_spatial_indexinfo_get_coordref(index_, nullptr), GXE_BAD_COORDREF);
+}
+
+// Rows in the order of their ids, 100 beside each other: an index of three levels.
+class Windows : public kob::test::Places {
+ protected:
+  static constexpr int32_t kCount = 6000;
+
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Places::SetUp());
+    const char* columns[] = {"id", "shape"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "places", 2, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    for (int32_t id = 0; id < kCount; ++id) {
+      const GX_POINT place = place_of(id);
+      ASSERT_EQ(GX_shape_generate_point(1, &place, nullptr, nullptr, shape_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_shape(stream_, 2, shape_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  // No float has these coordinates, so the index has them rounded.
+  static GX_POINT place_of(int32_t id) { return {id % 100 + 0.1, id / 100 + 0.1}; }
+
+  // The ids of the rows within a window whose sides go through places.
+  static std::set<int32_t> expected(const GX_ENVELOPE& window) {
+    std::set<int32_t> ids;
+    for (int32_t id = 0; id < kCount; ++id) {
+      const GX_POINT place = place_of(id);
+      if (place.x > window.minx - 1e-9 && place.x < window.maxx + 1e-9 &&
+          place.y > window.miny - 1e-9 && place.y < window.maxy + 1e-9)
+        ids.insert(id);
+    }
+    return ids;
+  }
+  void define(const GX_ENVELOPE& window) {
+    ASSERT_EQ(GX_shape_generate_rectangle(&window, shape_), GXE_SUCCESS);
+    GX_FILTER_A filter{};
+    strcpy(filter.table, "places");
+    strcpy(filter.column, "shape");
+    filter.filter_type = GX_SHAPE_FILTER;
+    filter.truth = 1;
+    filter.shape = shape_;
+    const char* column = "id";
+    char table[] = "places";
+    char* tables[] = {table};
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    ASSERT_EQ(GX_stream_query(stream_, 1, &column, &construct), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+  }
+  int32_t read(std::set<int32_t>* ids, int32_t most = kCount + 1) {
+    for (int32_t i = 0; i < most; ++i) {
+      if (int32_t status = GX_stream_fetch(stream_)) return status;
+      int32_t id = 0;
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+      EXPECT_TRUE(ids->insert(id).second) << "row " << id << " comes twice";
+    }
+    return GXE_SUCCESS;
+  }
+  void expect_found(const GX_ENVELOPE& window) {
+    std::set<int32_t> found;
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(read(&found), GXE_STREAM_FINISHED);
+    EXPECT_EQ(found, expected(window));
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  // What another program does to the file.
+  void run_elsewhere(const char* sql) {
+    sqlite3* file = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(file);
+    sqlite3_close(file);
+  }
+};
+
+TEST_F(Windows, FindEachRowOnceAndNoOther) {
+  for (const GX_ENVELOPE& window :
+       {GX_ENVELOPE{20.1, 20.1, 40.1, 22.1}, GX_ENVELOPE{20.2, 20.2, 20.9, 20.9},
+        GX_ENVELOPE{99.1, 59.1, 120, 120}, GX_ENVELOPE{-50, -50, 200, 200},
+        GX_ENVELOPE{150, 0, 160, 60}, GX_ENVELOPE{50.05, 30.05, 50.15, 30.15}}) {
+    SCOPED_TRACE(window.minx);
+    ASSERT_NO_FATAL_FAILURE(define(window));
+    expect_found(window);
+  }
+}
+
+TEST_F(Windows, FindTheSameWhateverBecomesOfTheIndex) {
+  const GX_ENVELOPE window{10.1, 5.1, 60.1, 50.1};
+  GX_CONNECTION* other = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(define(window));
+  ASSERT_EQ(GX_table_drop_spatial_index(other, "places", "shape"), GXE_SUCCESS);
+  expect_found(window);
+  ASSERT_NO_FATAL_FAILURE(define(window));
+  ASSERT_EQ(GX_table_create_spatial_index(other, "places", "shape", 0, coordref_, nullptr, nullptr,
+                                          nullptr),
+            GXE_SUCCESS);
+  expect_found(window);
+  GX_connection_free(other);
+}
+
+TEST_F(Windows, AreReadToTheirEndWhileTheIndexIsMadeAnew) {
+  const GX_ENVELOPE window{10.1, 5.1, 60.1, 50.1};
+  std::set<int32_t> found;
+  ASSERT_NO_FATAL_FAILURE(define(window));
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(read(&found, 10), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_rebuild_spatial_index(handle_, "places", "shape"), GXE_SUCCESS);
+  ASSERT_EQ(read(&found, 500), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_drop_spatial_index(handle_, "places", "shape"), GXE_SUCCESS);
+  EXPECT_EQ(read(&found), GXE_STREAM_FINISHED);
+  EXPECT_EQ(found, expected(window));
+}
+
+TEST_F(Windows, EndInADamagedIndex) {
+  const GX_ENVELOPE all{-50, -50, 200, 200};
+  for (const char* damage :
+       {"UPDATE kob_index_1_node SET data = x'0000ffff' WHERE nodeno = 9",
+        "DELETE FROM kob_index_1_node WHERE nodeno = 9",
+        // Each node lies below itself, on 40 levels.
+        "UPDATE kob_index_1_node SET data = (SELECT CAST(x'0028' || substr(data, 3) AS BLOB) FROM "
+        "kob_index_1_node WHERE nodeno = 1)"}) {
+    SCOPED_TRACE(damage);
+    ASSERT_NO_FATAL_FAILURE(run_elsewhere(damage));
+    ASSERT_NO_FATAL_FAILURE(define(all));
+    int32_t status = GX_stream_execute(stream_);
+    for (int i = 0; i < 10 * kCount && !status; ++i) status = GX_stream_fetch(stream_);
+    EXPECT_EQ(status, GXE_DBMS_ERROR);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
 }
 
 }  // namespace

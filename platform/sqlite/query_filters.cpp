@@ -170,8 +170,8 @@ size_t QueryFilters::joined_filter() const {
   return i;
 }
 
-// Where nothing else chooses or orders the rows. Otherwise SQLite decides whether it begins with the
-// window, and for that it must know the index.
+// Where nothing else chooses or orders the rows. Otherwise SQLite decides whether it begins with
+// the window, and for that it must know the index.
 bool QueryFilters::is_only_choice(size_t filter) const {
   return filter == 0 && filters_.size() == 1 && query_.where.empty() && query_.tail.empty();
 }

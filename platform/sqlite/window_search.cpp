@@ -89,7 +89,8 @@ class Search : public sqlite3_vtab_cursor {
     if (code == SQLITE_ERROR) return SQLITE_CORRUPT_VTAB;  // it is not there
     if (code) return code;
     data_.resize(sqlite3_blob_bytes(nodes_.get()));
-    if (int failed = sqlite3_blob_read(nodes_.get(), data_.data(), static_cast<int>(data_.size()), 0))
+    if (int failed =
+            sqlite3_blob_read(nodes_.get(), data_.data(), static_cast<int>(data_.size()), 0))
       return failed;
     return rows_.read(data_) && !goes_in_circles() ? SQLITE_OK : SQLITE_CORRUPT_VTAB;
   }
@@ -105,8 +106,9 @@ class Search : public sqlite3_vtab_cursor {
 
   int find_entry() {
     while (entries_.step()) {
-      const IndexEntry entry = index_entry(entries_.number(0), {entries_.real(1), entries_.real(2),
-                                                                entries_.real(3), entries_.real(4)});
+      const IndexEntry entry =
+          index_entry(entries_.number(0),
+                      {entries_.real(1), entries_.real(2), entries_.real(3), entries_.real(4)});
       if (!meets(entry)) continue;
       rows_.cells = {entry};
       return SQLITE_OK;
