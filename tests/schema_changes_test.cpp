@@ -89,7 +89,10 @@ TEST_F(SchemaChanges, GoPastViewsWithoutTheirTable) {
         "CREATE VIEW second AS SELECT a FROM \"a view\"",
         "CREATE TRIGGER late INSTEAD OF INSERT ON \"a view\" BEGIN DELETE FROM gone; END"})
     ASSERT_EQ(run(sql), 0) << sql;
+  ASSERT_EQ(create_layer(), 0);
   ASSERT_EQ(GX_table_delete(handle_, "gone"), 0);
+  EXPECT_EQ(GX_layer_delete(handle_, "t", "shape"), 0);
+  EXPECT_EQ(GX_table_rename(handle_, "sound", "silent"), GXE_NOT_ON_A_VIEW);
   EXPECT_EQ(GX_table_rename(handle_, "t", "u"), 0);
   EXPECT_EQ(GX_table_rename_column(handle_, "u", "b", "d"), 0);
   EXPECT_EQ(GX_table_drop_column(handle_, "u", "c"), 0);

@@ -313,7 +313,8 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
 /*
  * Definitions of rows to read: by columns, tables and a where clause, by the description of a query
  * (query.h), by a statement of SQL, which may also write, or by the number of a query that the
- * server keeps. A log file limits a query to the rows whose ids it holds.
+ * server keeps. A log file limits a query to the rows whose ids it holds. The order of the rows is
+ * no part of a where clause: GX_queryinfo_set_by_clause takes it.
  */
 GX_API int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes,
                                 const WChar* const* columns, const GX_SQL_CONSTRUCT* construct);
@@ -433,8 +434,8 @@ GX_API int32_t GX_stream_set_timestamptz(GX_STREAM* stream, int16_t column,
 
 /*
  * Spatial filters, for a query that is or will be defined. All must hold; none removes them. The
- * search order is 1 to 3, of which servers make what they like. A view is searched by the layer that
- * it shows, row by row.
+ * search order is 1 to 3, of which servers make what they like. A view is searched by the layer
+ * that it shows, row by row.
  */
 GX_API int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
                                                     int32_t calc_masks, int16_t num_filters,

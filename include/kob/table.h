@@ -15,9 +15,9 @@ GX_RECORD_SIZE(GX_MVLTABLE_TIMESTAMP, 324);
 
 /*
  * A new table. Its shape column, at most one, has one of the types from GX_POINT_TYPE to
- * GX_GEOMETRY_TYPE. The keyword names the storage parameters; null for the usual ones. The row id
- * types of the definitions have no effect: a table gets its row id column when it is registered
- * (registration.h).
+ * GX_GEOMETRY_TYPE, and takes shapes once GX_layer_create has made a layer of it. The keyword names
+ * the storage parameters; null for the usual ones. The row id types of the definitions have no
+ * effect: a table gets its row id column when it is registered (registration.h).
  */
 GX_API int32_t GX_table_createW(GX_CONNECTION* handle, const WChar* table, int16_t num_columns,
                                 const GX_COLUMN_DEF* column_defs, const WChar* config_keyword);
@@ -37,7 +37,8 @@ GX_API int32_t GX_table_truncateW(GX_CONNECTION* handle, const WChar* table);
 GX_API int32_t GX_table_truncate(GX_CONNECTION* handle, const char* table);
 GX_API int32_t GX_table_delete_forceW(GX_CONNECTION* handle, const WChar* table);
 GX_API int32_t GX_table_delete_force(GX_CONNECTION* handle, const char* table);
-/* Layers, triggers and all else that belongs to the table stay with it. */
+/* Layers, triggers and all else that belongs to the table stay with it. GXE_NOT_ON_A_VIEW where the
+ * database renames no views, as SQLite. */
 GX_API int32_t GX_table_renameW(GX_CONNECTION* handle, const WChar* old_name,
                                 const WChar* new_name);
 GX_API int32_t GX_table_rename(GX_CONNECTION* handle, const char* old_name, const char* new_name);
@@ -91,6 +92,8 @@ GX_API int32_t GX_table_alter_column_with_metadataW(GX_CONNECTION* handle, const
 GX_API int32_t GX_table_alter_column_with_metadata(GX_CONNECTION* handle, const char* table,
                                                    const GX_COLUMN_METADATA* from_column_metadata,
                                                    const GX_COLUMN_METADATA* to_column_metadata);
+/* With its indexes, and the layer that it may be. GXE_OBJECT_HAS_DEPENDENTS when a computed column,
+ * a constraint, a view or a trigger needs it; the connection's error record says which. */
 GX_API int32_t GX_table_drop_columnW(GX_CONNECTION* handle, const WChar* table,
                                      const WChar* column);
 GX_API int32_t GX_table_drop_column(GX_CONNECTION* handle, const char* table, const char* column);

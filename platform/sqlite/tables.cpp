@@ -58,6 +58,9 @@ int32_t truncate(Session& s, std::u16string_view table) {
 int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {
   if (int32_t status = check_users_table(s, from)) return status;
   if (int32_t status = check_new_table(to)) return status;
+  if (is_view(s, from))
+    return s.error(GXE_NOT_ON_A_VIEW, SQLITE_ERROR,
+                   u"SQLite renames no view; delete it and create it under the other name");
   const auto alter = [&](std::u16string_view old_name, std::u16string_view new_name) {
     const std::string sql = "ALTER TABLE " + quoted(old_name) + " RENAME TO " + quoted(new_name);
     return run_change(s, [&] { return s.run(sql.c_str()); });
