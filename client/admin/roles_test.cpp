@@ -6,6 +6,7 @@
 #include "client/base/system/dbms.h"
 #include "kob/lock.h"
 #include "tests/support/scripted_connection.h"
+#include "tests/support/scripted_result.h"
 
 namespace kob {
 namespace {
@@ -60,6 +61,27 @@ TEST(Roles, AreCheckedFirst) {
   EXPECT_EQ(GX_connection_revoke_role(handle, "r", 1, nullptr, 0, 0), GXE_NULL_POINTER);
   put(connection.state().release.desc, u"SQLite");
   EXPECT_EQ(GX_connection_drop_role(handle, "r"), GXE_NOT_IMPLEMENTED);
+}
+
+// Oracle has an error for a grantee who never had the role. The others still lose it.
+TEST(Roles, AreRevokedFromAllWhoHaveThem) {
+  constexpr int32_t kNotGranted = 1951, kNoSuchRole = 1919;
+  for (const int32_t reason : {kNotGranted, kNoSuchRole}) {
+    const bool goes_on = reason == kNotGranted;
+    ScriptedConnection connection(
+        {makes_stream(),
+         expects(Command::PrepareSql, kScriptedStream, u"REVOKE reader FROM anna", int16_t{0}),
+         sends(GXE_DBMS_ERROR), expects(Command::GetstreamError, kScriptedStream),
+         sends(GXE_DBMS_ERROR, reason, u"ORA-0", u""),
+         expects(Command::CloseStream, kScriptedStream, 1), sends(0),
+         goes_on ? runs(u"REVOKE reader FROM bert") : ScriptedPeer::Steps(),
+         goes_on ? expects(Command::CloseStream, kScriptedStream, 1) : ScriptedPeer::Steps(),
+         goes_on ? sends(0) : ScriptedPeer::Steps()});
+    put(connection.state().release.desc, u"Oracle");
+    const char* grantees[] = {"anna", "bert"};
+    EXPECT_EQ(GX_connection_revoke_role(connection.handle(), "reader", 2, grantees, 0, 0),
+              goes_on ? GXE_SUCCESS : GXE_DBMS_ERROR);
+  }
 }
 
 TEST(ApplicationLocks, GoToADbmsThatHasThem) {

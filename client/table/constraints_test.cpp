@@ -15,11 +15,6 @@ namespace {
 
 constexpr int32_t kSome = 2;
 
-ScriptedPeer::Steps steps_of(std::initializer_list<ScriptedPeer::Steps> parts) {
-  ScriptedPeer::Steps all;
-  for (const ScriptedPeer::Steps& part : parts) all.insert(all.end(), part.begin(), part.end());
-  return all;
-}
 ScriptedPeer::Steps has_versions(const Text& table, bool yes) {
   return steps_of({expects(Command::RegistrationGetByName, table.c_str()),
                    sends(0, by([=](CHANLSYS* channel) {

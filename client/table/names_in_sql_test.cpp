@@ -111,12 +111,6 @@ TEST(NamesInSql, StayTexts) {
     }
 }
 
-ScriptedPeer::Steps join(const ScriptedPeer::Steps& first, const ScriptedPeer::Steps& second) {
-  ScriptedPeer::Steps steps = first;
-  steps.insert(steps.end(), second.begin(), second.end());
-  return steps;
-}
-
 TEST(NamesInSql, AreThoseThatTheDatabaseReads) {
   const WChar* const plain = u"gis.towns";
   const WChar* const odd = u"my-gis.\"My o'neil a.b x]y\"";
@@ -235,14 +229,14 @@ TEST(NamesInSql, AreThoseThatTheDatabaseReads) {
   for (const auto& c : cases)
     for (const WChar* table : {plain, odd}) {
       constexpr int64_t kLowerCaseAndTextSearch = int64_t{1} << 25 | int64_t{1} << 45;
-      const ScriptedPeer::Steps unregistered =
-          join(expects(Command::RegistrationGetByName, table), sends(GXE_TABLE_NOT_REGISTERED));
+      const ScriptedPeer::Steps unregistered = steps_of(
+          {expects(Command::RegistrationGetByName, table), sends(GXE_TABLE_NOT_REGISTERED)});
       const ScriptedPeer::Steps before[] = {
           {},
-          join(expects(Command::GetDbmsInfo),
-               sends(0, int32_t{kPostgresql}, kLowerCaseAndTextSearch)),
+          steps_of({expects(Command::GetDbmsInfo),
+                    sends(0, int32_t{kPostgresql}, kLowerCaseAndTextSearch)}),
           unregistered,
-          join(unregistered, join(expects(Command::TableGetPermissions, table), sends(0, 1)))};
+          steps_of({unregistered, expects(Command::TableGetPermissions, table), sends(0, 1)})};
       EXPECT_THAT(*narrow(first_statement(c.dbms, c.call, table, before[c.before])),
                   testing::HasSubstr(*narrow(table == plain ? c.plain : c.odd)));
     }

@@ -11,17 +11,15 @@ namespace kob {
 namespace {
 
 ScriptedPeer::Steps has_versions_and_archive() {
-  ScriptedPeer::Steps steps = expects(Command::RegistrationGetByName, u"gis.t");
-  const ScriptedPeer::Steps answer = sends(0, by([](CHANLSYS* channel) {
-                                             GX_REGINFO info = new_registration();
-                                             info.reg_id = 7;
-                                             put(info.owner, u"gis");
-                                             GX_reginfo_set_multiversion(&info, 1);
-                                             info.object_flags |= registration_flag::kArchiving;
-                                             return CH_write_registration(channel, &info);
-                                           }));
-  steps.insert(steps.end(), answer.begin(), answer.end());
-  return steps;
+  const auto write = [](CHANLSYS* channel) {
+    GX_REGINFO info = new_registration();
+    info.reg_id = 7;
+    put(info.owner, u"gis");
+    GX_reginfo_set_multiversion(&info, 1);
+    info.object_flags |= registration_flag::kArchiving;
+    return CH_write_registration(channel, &info);
+  };
+  return steps_of({expects(Command::RegistrationGetByName, u"gis.t"), sends(0, by(write))});
 }
 
 // Rows may lie in the table, beside it, or only in its archive.

@@ -124,6 +124,11 @@ template <class... Items>
 ScriptedPeer::Steps sends(const Items&... items) {
   return {script::send(items)...};
 }
+inline ScriptedPeer::Steps steps_of(std::initializer_list<ScriptedPeer::Steps> parts) {
+  ScriptedPeer::Steps all;
+  for (const ScriptedPeer::Steps& part : parts) all.insert(all.end(), part.begin(), part.end());
+  return all;
+}
 
 }  // namespace kob
 
