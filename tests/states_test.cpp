@@ -112,6 +112,36 @@ TEST_F(States, AnyProgramReadsTheVersionDefault) {
   EXPECT_EQ(read(0, 75).size(), 1u);
 }
 
+// No function makes a unique index beside versions, but any SQL can.
+TEST_F(States, GoIntoATableWithAUniqueIndexWhenTheyCan) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_versions();
+  ASSERT_EQ(run("CREATE UNIQUE INDEX only_one ON parcels (n)"), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  const auto save = [&](int64_t state) {
+    EXPECT_EQ(GX_state_close64(handle_, state), 0);
+    EXPECT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+    EXPECT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+    return GX_state_compress_tree(handle_);
+  };
+  const int64_t exchanged = edit(0);
+  EXPECT_EQ(update(exchanged, a, {2, 10}), 0);
+  EXPECT_EQ(update(exchanged, b, {1, 20}), 0);
+  EXPECT_EQ(save(exchanged), 0);
+  EXPECT_EQ(read(version_->state_id), (Rows{{a, {2, 10}}, {b, {1, 20}}}));
+
+  const int64_t doubled = edit(version_->state_id);
+  EXPECT_EQ(update(doubled, a, {1, 10}), 0);
+  EXPECT_EQ(save(doubled), GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_get_ext_error(handle_, &error), 0);
+  EXPECT_STREQ(error.err_msg1, "UNIQUE constraint failed: parcels.n, by the index only_one");
+  EXPECT_EQ(read(version_->state_id), (Rows{{a, {1, 10}}, {b, {1, 20}}}));
+  ASSERT_EQ(run("DROP INDEX only_one"), 0);
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+  EXPECT_EQ(read(version_->state_id), (Rows{{a, {1, 10}}, {b, {1, 20}}}));
+}
+
 // What there is, by a plain map for each state.
 struct Model {
   struct State {

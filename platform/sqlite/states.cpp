@@ -31,8 +31,22 @@ int32_t take_lines(Session& s, int64_t first, int64_t second) {
   return status;
 }
 
+namespace {
+
+// Those that the user has made by SQL of his own, since no others are allowed beside versions.
+std::u16string unique_indexes(Session& s, const VersionedTable& table) {
+  std::u16string names;
+  Statement row = s.database.prepare("SELECT name FROM pragma_index_list(?) WHERE \"unique\"");
+  row.bind(1, table.name);
+  while (row.step()) names += (names.empty() ? u"" : u", ") + row.text(0);
+  return names;
+}
+
+}  // namespace
+
 int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
   const BaseIsOpen open(s);
+  const std::u16string unique = unique_indexes(s, table);
   const std::string name = "main." + quoted(table.name), id = quoted(table.row_id),
                     columns = names_of_stored(table.columns),
                     changes = " FROM " + table.changes() + " v WHERE (" + condition +
@@ -42,13 +56,17 @@ int32_t write_to_base(Session& s, const VersionedTable& table, const std::string
     if (!column.is_computed && !table.is_row_id(column.name))
       set += (set.empty() ? "" : ", ") + quoted(column.name) + " = excluded." + quoted(column.name);
   const std::string when_there = set.empty() ? "NOTHING" : "UPDATE SET " + set;
+  // Two rows that have changed their values with each other must both be out of the way first.
+  const char* going = unique.empty() ? "1)" : "v.kob_gone)";
   int32_t status = s.run(
-      ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + "1)").c_str());
+      ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + going).c_str());
   if (!status)
     status = s.run(("INSERT INTO " + name + " (" + columns + ") SELECT " + columns + changes +
                     "0 ON CONFLICT (" + id + ") DO " + when_there)
                        .c_str());
-  return status;
+  if (!status || s.error_number != SQLITE_CONSTRAINT_UNIQUE) return status;
+  return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,
+                 s.error_message + u", by the index " + unique);
 }
 
 int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state) {
@@ -389,7 +407,7 @@ int32_t tidy(Session& s) {
 // What all versions have in common goes into the tables, some rows at a time: readers see no
 // difference between the portions, and others can write in between.
 int32_t save_common(Session& s) {
-  constexpr int64_t kPortion = 10000;
+  constexpr int64_t kPortion = 10000, kAll = -1;
   bool is_done = false;
   while (!is_done) {
     const int32_t status = s.whole([&]() -> int32_t {
@@ -400,9 +418,10 @@ int32_t save_common(Session& s) {
         return GXE_SUCCESS;
       return for_each_table(s, [&](const VersionedTable& table) -> int32_t {
         const std::string of_state = "kob_state = " + std::to_string(child);
+        const int64_t most = unique_indexes(s, table).empty() ? kPortion : kAll;
         Statement last = s.database.prepare(
             "SELECT max(kob_vid), count(*) FROM (SELECT kob_vid FROM " + table.changes() +
-            " WHERE " + of_state + " ORDER BY kob_vid LIMIT " + std::to_string(kPortion) + ")");
+            " WHERE " + of_state + " ORDER BY kob_vid LIMIT " + std::to_string(most) + ")");
         if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
         is_done = is_done && last.number(1) < kPortion;
         const std::string portion = of_state + " AND kob_vid <= " + std::to_string(last.number(0));

@@ -196,6 +196,7 @@ int32_t add(Session& s, std::u16string_view table, GX_COLUMN_METADATA column) {
   if (int32_t status = check_users_table(s, table)) return status;
   const std::u16string name = new_column_name(table, view(column.column_name));
   const bool is_unique = std::exchange(column.unique, 0) != 0;
+  if (is_unique && versioned_table(s, table)) return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
   std::string declaration;
   if (int32_t status = declare(column, &declaration)) return status;
   if (int32_t status = add_column(s, table, name, declaration)) return status;
