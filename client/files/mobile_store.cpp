@@ -74,6 +74,11 @@ std::string store_in_memory(std::string_view name) {
   return uri + "?vfs=memdb";
 }
 
+// A name that begins like a URI would be one to SQLite.
+std::string as_path(const std::string& name) {
+  return name.starts_with("file:") ? "./" + name : name;
+}
+
 // A number of rows. What is none counts as if it weren't there.
 int64_t threshold(const char* variable, int64_t usual) {
   const std::string text = environment::get(variable).value_or("");
@@ -272,7 +277,7 @@ int32_t MobileCopy::make_sample(Text* sample_table) {
 int32_t GXS_fileinfo_copy_to_mmvl(GX_FILEINFO* file, const WChar* destination, const WChar* table) {
   if (!destination || !table) return GXE_NULL_POINTER;
   const auto path = narrow(view(destination));
-  return path ? MobileCopy(file, *path, table).run() : GXE_CODEPAGE_CONVERSION;
+  return path ? MobileCopy(file, as_path(*path), table).run() : GXE_CODEPAGE_CONVERSION;
 }
 
 }  // namespace kob

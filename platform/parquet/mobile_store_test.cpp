@@ -111,6 +111,16 @@ class Plain {
   sqlite3* database_ = nullptr;
 };
 
+// SQLite would take the name for a URI.
+TEST_F(MobileStore, MayHaveANameLikeAUri) {
+  write({column("place", GX_SHAPE_TYPE)}, 10, [](int) {});
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(folder_.path());
+  EXPECT_EQ(copy("file:places.db"), 0);
+  std::filesystem::current_path(before);
+  EXPECT_TRUE(files().contains("file:places.db"));
+}
+
 TEST_F(MobileStore, HasTheRowsTheLayerAndItsIndex) {
   constexpr int kRows = 2500;
   write({column("select", GX_INT32_TYPE), column("a-b", GX_NSTRING_TYPE, 20),

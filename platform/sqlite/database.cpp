@@ -75,6 +75,20 @@ std::string why_read_only(const std::string& path) {
          path + "?immutable=1";
 }
 
+// Why a store can't be opened. Its file may be there, and what SQLite needs beside it can't be
+// made, as in /proc.
+std::string why_closed(const std::string& path, int reason) {
+  if (!reason) return path;
+  if (reason == ENOENT && access(path.c_str(), F_OK) == 0)
+    return path + ": no other file can be made beside it";
+  return path + ": " + std::generic_category().message(reason);
+}
+
+bool is_device(const std::string& path) {
+  struct stat file {};
+  return stat(path.c_str(), &file) == 0 && !S_ISREG(file.st_mode);
+}
+
 bool is_full(sqlite3* database) {
   const int reason = sqlite3_system_errno(database);
   return reason == ENOSPC || reason == EDQUOT;
@@ -176,8 +190,13 @@ std::string Database::reason() const {
   }
   const int reason = sqlite3_system_errno(database_);
   switch (code & 0xff) {
+    case SQLITE_IOERR:
+      return is_device(path_) ? path_ + " is no file" : "";
     case SQLITE_CANTOPEN:
-      return reason ? path_ + ": " + std::generic_category().message(reason) : path_;
+      // A file that was to be attached is named by SQLite.
+      return std::strcmp(sqlite3_errmsg(database_), sqlite3_errstr(code)) == 0
+                 ? why_closed(path_, reason)
+                 : "";
     case SQLITE_READONLY:
       return why_read_only(path_);
     default:
