@@ -46,14 +46,17 @@ std::string part_that_needs(Session& s, std::u16string_view table, std::u16strin
 
 // --- What SQLite does not look into ---
 
-// All ways in which triggers and foreign keys take part, one statement for each table and way.
+// All ways in which triggers that name the table, and foreign keys to it, take part: one statement
+// for each table and way.
 std::vector<std::string> writes_with_company(Session& s, std::u16string_view table,
                                              std::u16string_view column) {
   std::vector<std::string> writes;
   Statement row = s.database.prepare(
       "SELECT name FROM sqlite_schema WHERE type IN ('table', 'view') AND (name COLLATE NOCASE IN "
-      "(SELECT tbl_name FROM sqlite_schema WHERE type = 'trigger') OR EXISTS (SELECT 1 FROM "
-      "pragma_foreign_key_list(name)))");
+      "(SELECT tbl_name FROM sqlite_schema WHERE type = 'trigger' AND instr(replace(lower(sql), "
+      "'\"\"', '\"'), replace(lower(?1), '\"\"', '\"'))) OR EXISTS (SELECT 1 FROM "
+      "pragma_foreign_key_list(name) WHERE \"table\" = ?1 COLLATE NOCASE))");
+  row.bind(1, table);
   while (row.step()) {
     const std::u16string name = row.text(0);
     std::string values;
