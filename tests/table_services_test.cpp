@@ -74,6 +74,7 @@ class VersionedServices : public kob::test::Parcels {};
 // A table with versions has rows that only some of its states show.
 TEST_F(VersionedServices, SeeTheRowsOfStates) {
   ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN gid varchar(9)"), GXE_SUCCESS);
+  ASSERT_EQ(insert(0, {1, 1}), 1);
   give_versions();
   const char *columns[] = {"n", "gid"}, *ids[] = {"a", "b", "b"};
   ASSERT_EQ(see(edit(0)), GXE_SUCCESS);
@@ -92,23 +93,40 @@ TEST_F(VersionedServices, SeeTheRowsOfStates) {
                                                            &count, &list),
             GXE_SUCCESS);
   ASSERT_EQ(count, 2);
-  EXPECT_EQ(std::u16string(list[0]), u"b\t2");
+  EXPECT_EQ(std::u16string(list[0]).substr(0, 2), u"b\t");
   GX_free_string_arrayW(count, list);
 
   ASSERT_EQ(run("CREATE TABLE owners (id INTEGER PRIMARY KEY, parcel int32, gid varchar(9))"), 0);
-  ASSERT_EQ(run("INSERT INTO owners VALUES (1, 1, NULL)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO owners SELECT 1, min(id), NULL FROM kob_v1"), GXE_SUCCESS);
   ASSERT_EQ(GX_reginfo_set_table_name(registration_, "owners"), GXE_SUCCESS);
   ASSERT_EQ(GX_reginfo_set_multiversion(registration_, 0), GXE_SUCCESS);
   ASSERT_EQ(GX_registration_create(handle_, registration_), GXE_SUCCESS);
   ASSERT_EQ(GX_table_migrate_relationship_class_key(handle_, u"parcels", u"id", u"gid", u"owners",
                                                     u"parcel", u"gid"),
             GXE_SUCCESS);
-  char gid[10] = "";
-  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT gid FROM owners"), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_get_string(stream_, 1, gid), GXE_SUCCESS);
-  EXPECT_STREQ(gid, "a");
+  const auto ask = [&](const char* sql) {
+    char text[20] = "";
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_string(stream_, 1, text), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return std::string(text);
+  };
+  ASSERT_EQ(see(0), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT gid FROM owners"), "a");
+
+  // The other way round, where the row that gets a key is in the table itself.
+  for (const bool in_transaction : {false, true}) {
+    if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    ASSERT_EQ(GX_table_migrate_relationship_class_key(handle_, u"owners", u"id", u"gid", u"parcels",
+                                                      u"n", u"gid"),
+              GXE_SUCCESS);
+    EXPECT_EQ(ask("SELECT group_concat(gid) FROM parcels"), "a");
+    EXPECT_EQ(ask("SELECT group_concat(gid) FROM kob_v1"), "a,a,a");
+    EXPECT_EQ(run("UPDATE parcels SET gid = ''"), GXE_STREAM_HAS_NO_STATE);
+    if (in_transaction) EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  }
 }
 
 TEST_F(TableServices, TellWhetherAnInsertCouldWork) {

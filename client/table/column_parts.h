@@ -3,6 +3,7 @@
 #define KOB_CLIENT_TABLE_COLUMN_PARTS_H_
 
 #include "client/connection/request.h"
+#include "kob/connection.h"
 
 // In capitals, but for parts in quotes. `database` comes out empty. A table without an owner has
 // the default one, a bare column neither. Rooms: 129, 129, 160 and 129 units.
@@ -30,6 +31,22 @@ int32_t has_versions(GX_CONNECTION* handle, const WChar* table, bool* answer);
 
 // Runs a statement. What the DBMS says of a failure goes into the connection's error record.
 int32_t run_statement(Request& r, const Text& sql);
+
+// Runs the work, which gives a status, in a transaction of its own, or in that of the caller, who
+// ends it. What the connection has been told of a failure outlives the rollback.
+template <class Work>
+int32_t in_transaction(Request& r, Work&& work) {
+  const int32_t started = GX_connection_start_transaction(r.handle());
+  if (started && started != GXE_TRANSACTION_IN_PROGRESS) return started;
+  int32_t status = work();
+  if (started) return status;
+  if (!status) status = GX_connection_commit_transaction(r.handle());
+  if (!status) return GXE_SUCCESS;
+  const GX_ERROR error = r.connection().error;
+  GX_connection_rollback_transaction(r.handle());
+  r.connection().error = error;
+  return status;
+}
 
 }  // namespace kob
 

@@ -8,8 +8,8 @@
 #include "client/connection/request.h"
 #include "client/layer/registration.h"
 #include "client/stream/sql_question.h"
+#include "client/table/column_parts.h"
 #include "client/trace/traced.h"
-#include "kob/connection.h"
 #include "kob/connection_names.h"
 #include "kob/database.h"
 #include "kob/table.h"
@@ -154,18 +154,11 @@ int32_t write(GX_CONNECTION* handle, GX_STREAM* stream, const Reservation& row, 
   return status ? status : GX_stream_execute(stream);
 }
 
-// In a transaction of its own, or in that of the caller, who ends it.
-int32_t store(GX_CONNECTION* handle, const Reservation& row, bool is_wide) {
+int32_t store(Request& r, const Reservation& row, bool is_wide) {
   GX_STREAM* made = nullptr;
-  if (int32_t status = GX_stream_create(handle, &made)) return status;
+  if (int32_t status = GX_stream_create(r.handle(), &made)) return status;
   const OwnStream stream(made);
-  const int32_t started = GX_connection_start_transaction(handle);
-  if (started && started != GXE_TRANSACTION_IN_PROGRESS) return started;
-  int32_t status = write(handle, made, row, is_wide);
-  if (started) return status;
-  if (!status) status = GX_connection_commit_transaction(handle);
-  if (status) GX_connection_rollback_transaction(handle);
-  return status;
+  return in_transaction(r, [&] { return write(r.handle(), made, row, is_wide); });
 }
 
 struct SessionTexts {
@@ -203,7 +196,7 @@ int32_t get_session_ids(GX_CONNECTION* handle, const WChar* table, int32_t regis
                           texts.session_id,
                           user.c_str(),
                           texts.service ? texts.service : u""};
-    return store(handle, row, is_wide);
+    return store(r, row, is_wide);
   });
 }
 

@@ -80,6 +80,26 @@ Text update_sql(int32_t dbms, const Side& origin, const Text& from, const Side& 
          u" = (SELECT DISTINCT origin." + oo + match;
 }
 
+int32_t run_all(Request& r, const std::vector<Text>& statements) {
+  for (const Text& sql : statements)
+    if (int32_t status = sql.empty() ? 0 : run_statement(r, sql)) return status;
+  return GXE_SUCCESS;
+}
+
+// In a SQLite store the rows that all states have in common can be changed only while this one is
+// there, which must be gone before anybody else can write.
+int32_t run_with_open_base(Request& r, const std::vector<Text>& statements) {
+  return in_transaction(r, [&] {
+    int32_t status = run_statement(r, u"INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
+    if (status) return status;
+    status = run_all(r, statements);
+    const GX_ERROR error = r.connection().error;
+    const int32_t closed = run_statement(r, u"DELETE FROM kob_states WHERE state_id = -1");
+    if (status) r.connection().error = error;
+    return status ? status : closed;
+  });
+}
+
 int32_t split_columns(GX_CONNECTION* handle, Side* side) {
   const int32_t status = split_column(handle, side->globalid, &side->global_parts);
   return status ? status : split_column(handle, side->objectid, &side->object_parts);
@@ -110,9 +130,8 @@ int32_t migrate_keys(GX_CONNECTION* handle, Side origin, Side destination) {
     for (const Text& to : tables(destination))
       for (const Text& from : tables(origin))
         statements.push_back(update_sql(dbms, origin, from, destination, to));
-    for (const Text& sql : statements)
-      if (int32_t status = sql.empty() ? 0 : run_statement(r, sql)) return status;
-    return GXE_SUCCESS;
+    return dbms == kSqlite && !destination.adds_table.empty() ? run_with_open_base(r, statements)
+                                                              : run_all(r, statements);
   });
 }
 
