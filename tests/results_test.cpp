@@ -10,7 +10,7 @@
 #include <random>
 #include <vector>
 
-#include "tests/support/store.h"
+#include "tests/support/places.h"
 
 namespace {
 
@@ -258,6 +258,69 @@ TEST_F(Results, HaveTextsAsTheyWereStored) {
     EXPECT_EQ(GX_stream_get_stringW(stream_, 1, read), 0);
     EXPECT_EQ(read, text);
   }
+}
+
+namespace {
+
+class WaysOfRows : public kob::test::Places {
+ protected:
+  // All that the getters tell, row by row.
+  std::vector<std::string> read(const std::string& columns) {
+    std::vector<std::string> rows;
+    EXPECT_EQ(GX_stream_prepare_sql(
+                  stream_, ("SELECT " + columns + " FROM places ORDER BY id, shape").c_str()),
+              0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      std::string& row = rows.emplace_back();
+      const auto add = [&row](int32_t status, const std::string& value) {
+        row += std::to_string(status) + ": " + (status ? "" : value) + "; ";
+      };
+      char text[500] = "";
+      const int32_t status = GX_stream_get_shape(stream_, 1, shape_);
+      if (!status) EXPECT_EQ(GX_shape_as_text(shape_, sizeof text, text), 0);
+      add(status, text);
+      WChar* name = nullptr;
+      add(GX_stream_get_dynamic_string(stream_, 2, &name), "");
+      for (const WChar* unit = name; unit && *unit; ++unit) row += std::to_string(*unit) + " ";
+      GX_stream_free_dynamic_string(name);
+      int32_t number = 0;
+      add(GX_stream_get_integer(stream_, 3, &number), std::to_string(number));
+      double date = 0;
+      add(GX_stream_get_oledate(stream_, 4, &date), std::to_string(date));
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return rows;
+  }
+};
+
+}  // namespace
+
+// Most go straight from the database into a block. One with an UUID does not.
+TEST_F(WaysOfRows, GiveTheSame) {
+  for (const char* column : {"n integer", "d realdate", "u uuid"})
+    ASSERT_EQ(run((std::string("ALTER TABLE places ADD COLUMN ") + column).c_str()), 0);
+  // Shapes of even and odd length, before texts that want an even place.
+  const char* shapes[] = {
+      "POINT (1 2)", "POINT (-399.999999 2)", "POINT (-399.9999 -399.9999)",
+      "LINESTRING (0 0, 1 1, 2 0, 3 1, 4 0, 5 1, 6 0, 7 1, 8 0, 9 1, 10 0, 9 9)",
+      "MULTIPOLYGON (((0 0, 1 0, 1 1, 0 0)), ((5 5, 6 5, 6 6, 5 5)))"};
+  int32_t id = 0;
+  for (const char* text : shapes) ASSERT_NO_FATAL_FAILURE(insert(++id, text));
+  // Among them what no column of its type can carry, and enough for the ends of some blocks.
+  ASSERT_EQ(
+      run("WITH RECURSIVE i(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM i WHERE x < 1000) "
+          "INSERT INTO places (shape, name, n, d, u) SELECT CASE WHEN x % 9 THEN shape END, "
+          "CASE x % 8 WHEN 0 THEN NULL WHEN 1 THEN '' WHEN 2 THEN 'größer ' || x "
+          "WHEN 3 THEN 'a' || char(0) || 'b' WHEN 4 THEN CAST(x'41ff42' AS text) "
+          "WHEN 5 THEN 'ü' || char(0) || 'b' WHEN 6 THEN x ELSE hex(zeroblob(x)) END, "
+          "CASE x % 5 WHEN 0 THEN 'x' WHEN 1 THEN 5000000000 WHEN 2 THEN x + 0.5 ELSE x END, "
+          "CASE x % 3 WHEN 0 THEN 'x' WHEN 1 THEN '2024-02-29 12:00:00' ELSE 2451545 + x END, "
+          "'{}' FROM places, i WHERE id <= 5"),
+      0);
+  const std::vector<std::string> rows = read("shape, name, n, d");
+  ASSERT_EQ(rows.size(), 5005u);
+  EXPECT_EQ(rows, read("shape, name, n, d, u"));
 }
 
 // Also those before 1899-12-30, whose time counts the other way round in an OLE date.

@@ -289,9 +289,9 @@ void free_raster(GX_RASTERATTR& raster) {
   memset(raster.tag, 0, sizeof raster.tag);
 }
 
-template void put_raster(NativeFields&, const GX_RASTERATTR&, int32_t);
+template void put_raster(NativeWriter&, const GX_RASTERATTR&, int32_t);
 template void put_raster(XdrFields&, const GX_RASTERATTR&, int32_t);
-template void get_raster(NativeFields&, GX_RASTERATTR&, uint32_t, int32_t, int64_t);
+template void get_raster(NativeReader&, GX_RASTERATTR&, uint32_t, int32_t, int64_t);
 template void get_raster(XdrFields&, GX_RASTERATTR&, uint32_t, int32_t, int64_t);
 
 }  // namespace kob

@@ -28,7 +28,7 @@ namespace kob {
 
 int64_t room_for_raster(const GX_RASTERATTR& raster, int32_t release);
 
-// For NativeFields and XdrFields. `most` is what the bytes of an object can't exceed.
+// For native fields and XdrFields. `most` is what the bytes of an object can't exceed.
 template <class Fields>
 void put_raster(Fields& f, const GX_RASTERATTR& raster, int32_t release);
 template <class Fields>

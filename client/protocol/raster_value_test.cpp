@@ -311,7 +311,8 @@ TEST(RasterValue, HasTheFormThatThePeerReads) {
       if (round == 0) fill(source.raster());
       if (round == 1) source.raster().function_raster = object("raster");
       if (round == 2) source.raster().raster_blob = new GxRasterBlob("blob", 4);
-      NativeFields out(bytes, std::end(bytes), false), in(bytes, std::end(bytes), true);
+      NativeWriter out(bytes, std::end(bytes));
+      NativeReader in(bytes, std::end(bytes));
       put_raster(out, source.raster(), c.writes_for);
       ASSERT_TRUE(out.ok());
       get_raster(in, target.raster(), c.reader, c.reads_from, sizeof bytes);
@@ -350,13 +351,13 @@ TEST(RasterValue, DamagedOnesDoNoHarm) {
   Row source;
   fill(source.raster());
   std::vector<uint8_t> bytes(10000);
-  NativeFields out(bytes.data(), bytes.data() + bytes.size(), false);
+  NativeWriter out(bytes.data(), bytes.data() + bytes.size());
   put_raster(out, source.raster(), 105000);
   ASSERT_TRUE(out.ok());
   bytes.resize(out.at() - bytes.data());
   Row target;
   const auto read = [&](std::vector<uint8_t> damaged) {
-    NativeFields in(damaged.data(), damaged.data() + damaged.size(), true);
+    NativeReader in(damaged.data(), damaged.data() + damaged.size());
     try {
       get_raster(in, target.raster(), kClientSide, 105000, static_cast<int64_t>(damaged.size()));
     } catch (int) {

@@ -18,6 +18,7 @@
 #include "client/protocol/primitives.h"
 #include "client/protocol/raster_value.h"
 #include "client/protocol/row_values.h"
+#include "client/protocol/row_writer.h"
 #include "client/shape/feature/feature.h"
 #include "kob/xml.h"
 #include "platform/projection/ku.h"
@@ -52,26 +53,16 @@ struct SB_BUFFER {
     if (!bytes) std::perror("buffer_alloc stream buffer block");
     return bytes != nullptr;
   }
-  int32_t limit() const { return type == SB_SEND ? size : bytes_used; }
   int32_t room() const { return size - at; }
 
   // Codes items at `place` and moves it behind them. A failure leaves it.
   template <class Work>
-  int32_t code(int32_t* place, Work&& work) {
-    const bool reading = type == SB_RECEIVE;
-    if (packing == SB_NATIVE) {
-      NativeFields f(&bytes[*place], &bytes[0] + limit(), reading);
-      work(f);
-      if (f.ok()) *place = static_cast<int32_t>(f.at() - &bytes[0]);
-      return f.status();
-    }
-    XDR xdr;
-    xdrmem_create(&xdr, reinterpret_cast<char*>(&bytes[*place]), limit() - *place,
-                  reading ? XDR_DECODE : XDR_ENCODE);
-    XdrFields f(&xdr);
-    work(f);
-    if (f.ok()) *place += static_cast<int32_t>(xdr_getpos(&xdr));
-    return f.status();
+  int32_t put(int32_t* place, Work&& work) {
+    return code<NativeWriter>(place, size, XDR_ENCODE, work);
+  }
+  template <class Work>
+  int32_t get(int32_t* place, Work&& work) {
+    return code<NativeReader>(place, bytes_used, XDR_DECODE, work);
   }
 
   // A row that doesn't fit: into the next block, or into none. What was put in front of it goes
@@ -83,6 +74,23 @@ struct SB_BUFFER {
     return SB_OUT_OF_BAND;
   }
   bool is_past_threshold() const { return bytes_used > flush_threshold || row_count >= row_limit; }
+
+ private:
+  template <class Native, class Work>
+  int32_t code(int32_t* place, int32_t limit, xdr_op direction, Work&& work) {
+    if (packing == SB_NATIVE) {
+      Native f(&bytes[*place], &bytes[0] + limit);
+      work(f);
+      if (f.ok()) *place = static_cast<int32_t>(f.at() - &bytes[0]);
+      return f.status();
+    }
+    XDR xdr;
+    xdrmem_create(&xdr, reinterpret_cast<char*>(&bytes[*place]), limit - *place, direction);
+    XdrFields f(&xdr);
+    work(f);
+    if (f.ok()) *place += static_cast<int32_t>(xdr_getpos(&xdr));
+    return f.status();
+  }
 };
 
 namespace {
@@ -310,11 +318,21 @@ int64_t room_for(const SB_BUFFER& block, const GX_STREAM_ROW& row, const PeerSha
   return total;
 }
 
+// Rows are put and got by functions that are flattened: then the place in the block stays in a
+// register, instead of being stored and loaded again for each number. A function that lies in
+// another file must not see it, and gets a copy.
+template <class Fields, class Work>
+void elsewhere(Fields& f, Work&& work) {
+  Fields copy = f;
+  work(copy);
+  f = copy;
+}
+
 template <class Fields>
 void put_text(Fields& f, const WChar* text) {
   int32_t count = text ? static_cast<int32_t>(GXS_wstrlen(text)) + 1 : 0;
   f(count);
-  if constexpr (std::is_same_v<Fields, NativeFields>) {
+  if constexpr (Native<Fields>) {
     f.bytes(const_cast<WChar*>(text), size_t(count) * sizeof *text);
   } else {
     for (int32_t i = 0; i < count && f.ok(); ++i) {
@@ -326,7 +344,7 @@ void put_text(Fields& f, const WChar* text) {
 
 template <class Fields>
 void get_units(Fields& f, WChar* text, int32_t count) {
-  if constexpr (std::is_same_v<Fields, NativeFields>) {
+  if constexpr (Native<Fields>) {
     f.bytes(text, size_t(count) * sizeof *text);
   } else {
     for (int32_t i = 0; i < count && f.ok(); ++i) {
@@ -369,7 +387,7 @@ void code_date_in_parts(Fields& f, GX_TM& date) {
 
 template <class Fields>
 void code_timestamp(Fields& f, GX_DBTIMESTAMPTZINFO& timestamp) {
-  if constexpr (std::is_same_v<Fields, NativeFields>) {
+  if constexpr (Native<Fields>) {
     f.bytes(&timestamp, sizeof timestamp);
   } else {
     f.each(timestamp.timestamp, timestamp.offset_hours, timestamp.offset_minutes);
@@ -436,7 +454,9 @@ void put_value(Fields& f, const SB_BUFFER& block, const GX_STREAM_ROW& row, int1
     case GX_SHAPE_TYPE:
       return put_shape(f, *shapes.shape(column), block.wide_ids);
     case GX_RASTER_TYPE:
-      return put_raster(f, *static_cast<const GX_RASTERATTR*>(value), block.release);
+      return elsewhere(f, [&](Fields& fields) {
+        put_raster(fields, *static_cast<const GX_RASTERATTR*>(value), block.release);
+      });
     case GX_XML_TYPE: {
       const auto* document = static_cast<const GX_XMLDOC*>(value);
       int32_t length = document ? sent_length(*document, trailer) : 0;
@@ -461,39 +481,57 @@ void put_value(Fields& f, const SB_BUFFER& block, const GX_STREAM_ROW& row, int1
 
 template <class Fields>
 void code_front(Fields& f, const GX_STREAM_ROW& row) {
-  for (int16_t i = 0; i < row.num_columns; ++i) f(row.indicators[i]);
+  if constexpr (Native<Fields>) {
+    f.bytes(row.indicators, size_t(row.num_columns) * sizeof *row.indicators);
+  } else {
+    for (int16_t i = 0; i < row.num_columns; ++i) f(row.indicators[i]);
+  }
   for (int16_t i = 0; i < row.num_masks; ++i) f(row.masks[i]);
 }
 
-int32_t put_row(const GX_STREAM_ROW& row, bool check, SB_BUFFER& block, bool trailer) {
+void drop_sent_rasters(const GX_STREAM_ROW& row, int32_t release) {
+  for (int16_t i = 0; i < row.num_columns; ++i)
+    if (row.columns[i].kob_type == GX_RASTER_TYPE && row.indicators[i] == GX_VALUE_PRESENT)
+      drop_sent_objects(*static_cast<GX_RASTERATTR*>(row.values[i]), release);
+}
+
+// Whether a row fits is told by the room that it is given, which is never much more than its bytes.
+// To count that takes as long as to write the row, so it is only done where the end may be near.
+bool may_lack_room(const SB_BUFFER& block, int32_t start) {
+  return 8 * int64_t{block.at - start} > block.size - start;
+}
+
+[[gnu::flatten]] int32_t put_row(const GX_STREAM_ROW& row, bool check, SB_BUFFER& block,
+                                 bool trailer) {
   const PeerShapes shapes(row, block.release);
   if (shapes.status() != GXE_SUCCESS) return shapes.status();
-  const int64_t needed = room_for(block, row, shapes, trailer);
-  if (needed < 0) return report_bad_type("SB_put_row", row);
-  if (needed > block.room()) return block.full();
-  if (check && block.is_past_threshold()) return SB_FULL;
-  const int32_t status = block.code(&block.at, [&](auto& f) {
+  const int32_t start = block.at;
+  bool objects_follow = false, has_rasters = false;
+  const int32_t status = block.put(&block.at, [&](auto& f) {
     code_front(f, row);
-    for (int16_t i = 0; i < row.num_columns && f.ok(); ++i)
-      if (row.indicators[i] == GX_VALUE_PRESENT && !is_large_object(row.columns[i].kob_type))
+    for (int16_t i = 0; i < row.num_columns && f.ok(); ++i) {
+      const int32_t type = row.columns[i].kob_type;
+      if (is_large_object(type)) {
+        objects_follow = true;
+      } else if (row.indicators[i] == GX_VALUE_PRESENT) {
+        has_rasters |= type == GX_RASTER_TYPE;
         put_value(f, block, row, i, shapes, trailer);
+      }
+    }
   });
-  if (status == GXE_FAILED) return block.full();
-  if (status != GXE_SUCCESS) {
+  if (status != GXE_SUCCESS || may_lack_room(block, start)) {
+    const int64_t needed = room_for(block, row, shapes, trailer);
+    if (needed < 0) return report_bad_type("SB_put_row", row);
+    if (needed > block.size - start || status == GXE_FAILED) return block.full();
+  }
+  if (status != GXE_SUCCESS || (check && block.is_past_threshold())) {
     block.at = block.bytes_used;
-    return status;
+    return status ? status : int32_t{SB_FULL};
   }
   block.bytes_used = block.at;
   ++block.row_count;
-  bool objects_follow = false;
-  for (int16_t i = 0; i < row.num_columns; ++i) {
-    const int32_t type = row.columns[i].kob_type;
-    objects_follow |= is_large_object(type);
-    // An application's value is its own, and may be bound again.
-    if (block.side == kServerSide && type == GX_RASTER_TYPE &&
-        row.indicators[i] == GX_VALUE_PRESENT)
-      drop_sent_objects(*static_cast<GX_RASTERATTR*>(row.values[i]), block.release);
-  }
+  // An application's value is its own, and may be bound again.
+  if (has_rasters && block.side == kServerSide) drop_sent_rasters(row, block.release);
   return objects_follow ? int32_t{SB_OBJECTS_FOLLOW} : GXE_SUCCESS;
 }
 
@@ -506,6 +544,45 @@ int32_t SB_put_row(const GX_STREAM_ROW* row, int32_t check, SB_BUFFER* block, in
   return guarded([&] { return put_row(*row, check, *block, xml_trailer); });
 }
 
+bool RowWriter::knows(const GX_STREAM_ROW& row) {
+  if (row.dates_in_parts) return false;
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    switch (row.columns[i].kob_type) {
+      case GX_INT16_TYPE:
+      case GX_INT32_TYPE:
+      case GX_FLOAT32_TYPE:
+      case GX_FLOAT64_TYPE:
+      case GX_INT64_TYPE:
+      case GX_DATE_TYPE:
+      case GX_STRING_TYPE:
+      case GX_NSTRING_TYPE:
+        break;
+      case GX_SHAPE_TYPE:
+        if (row.entity_flags && row.entity_flags[i] & GX_ANNO_MASK) return false;
+        break;
+      default:
+        return false;
+    }
+  }
+  return true;
+}
+
+std::span<uint8_t> RowWriter::room_in(SB_BUFFER* block, const GX_STREAM_ROW& row) {
+  if (block->packing != SB_NATIVE || !block->wide_ids ||
+      !PeerShapes::reads_all_curves(block->release) || !block->allocate())
+    return {};
+  // room_for() counts 4 bytes more than each text takes.
+  const int64_t room = block->room() - 4 * int64_t{row.num_columns};
+  const int64_t front = 2 * int64_t{row.num_columns} + 4 * int64_t{row.num_masks};
+  if (room < front) return {};
+  return {&block->bytes[block->at], static_cast<size_t>(room)};
+}
+
+void RowWriter::finish() {
+  block_->bytes_used = block_->at = static_cast<int32_t>(at_ - &block_->bytes[0]);
+  ++block_->row_count;
+}
+
 // --- Rows out of a block ------------------------------------------------------------------------
 
 namespace {
@@ -513,7 +590,7 @@ namespace {
 // A number stays in the block when it lies there as the machine has it.
 template <class T, class Fields>
 void get_number(Fields& f, GX_STREAM_ROW& row, int16_t column) {
-  if constexpr (std::is_same_v<Fields, NativeFields>) {
+  if constexpr (Native<Fields>) {
     row.values[column] = f.skip(sizeof(T));
   } else {
     row.values[column] = row.buffers[column];
@@ -545,7 +622,7 @@ void get_document(Fields& f, GX_XMLDOC& document, int32_t most) {
   f(length);
   if (!f.ok()) return;
   if (length < 0 || length > most) return f.fail(kBadValue);
-  if constexpr (std::is_same_v<Fields, NativeFields>) {
+  if constexpr (Native<Fields>) {
     if (document.capacity > 0) std::free(document.text);
     document.capacity = 0;
     document.text = reinterpret_cast<char*>(f.skip(length));
@@ -598,8 +675,10 @@ void get_value(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t co
       return get_shape(f, block, *static_cast<GX_SHAPE*>(buffer),
                        row.entity_flags ? row.entity_flags[column] : 0);
     case GX_RASTER_TYPE:
-      return get_raster(f, *static_cast<GX_RASTERATTR*>(buffer), block.side, block.release,
-                        block.bytes_used);
+      return elsewhere(f, [&](Fields& fields) {
+        get_raster(fields, *static_cast<GX_RASTERATTR*>(buffer), block.side, block.release,
+                   block.bytes_used);
+      });
     case GX_XML_TYPE:
       return get_document(f, *static_cast<GX_XMLDOC*>(buffer), block.bytes_used);
     case GX_UUID_TYPE: {
@@ -620,7 +699,7 @@ void get_value(Fields& f, const SB_BUFFER& block, GX_STREAM_ROW& row, int16_t co
 template <class Fields>
 void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column) {
   int32_t length = 0;
-  if constexpr (std::is_same_v<Fields, NativeFields>) {
+  if constexpr (Native<Fields>) {
     row.values[column] = nullptr;
     if (f.at() == &block.bytes[0] + block.bytes_used) return;
     uint8_t* start = f.at();
@@ -641,15 +720,16 @@ void find_object(Fields& f, SB_BUFFER& block, GX_STREAM_ROW& row, int16_t column
   }
 }
 
-int32_t get_row(SB_BUFFER& block, GX_STREAM_ROW& row) {
+[[gnu::flatten]] int32_t get_row(SB_BUFFER& block, GX_STREAM_ROW& row) {
   if (block.packing == SB_XDR) block.objects.assign(row.num_columns, -1);
-  bool is_bad_type = false;
-  const int32_t status = block.code(&block.at, [&](auto& f) {
+  bool is_bad_type = false, has_objects = false;
+  const int32_t status = block.get(&block.at, [&](auto& f) {
     code_front(f, row);
     for (int16_t i = 0; i < row.num_columns && f.ok(); ++i) {
       const int32_t type = row.columns[i].kob_type;
-      if (is_large_object(type)) continue;
-      if (row.indicators[i] == GX_VALUE_PRESENT && !is_column_type(type)) {
+      if (is_large_object(type)) {
+        has_objects = true;
+      } else if (row.indicators[i] == GX_VALUE_PRESENT && !is_column_type(type)) {
         is_bad_type = true;
         f.fail(report_bad_type("SB_get_row", type));
       } else if (row.indicators[i] == GX_VALUE_PRESENT) {
@@ -658,7 +738,7 @@ int32_t get_row(SB_BUFFER& block, GX_STREAM_ROW& row) {
         row.values[i] = nullptr;
       }
     }
-    for (int16_t i = 0; i < row.num_columns && f.ok(); ++i) {
+    for (int16_t i = 0; has_objects && i < row.num_columns && f.ok(); ++i) {
       if (!is_large_object(row.columns[i].kob_type)) continue;
       row.values[i] = nullptr;
       if (row.indicators[i] == GX_VALUE_PRESENT) find_object(f, block, row, i);
@@ -688,7 +768,7 @@ int32_t close_object(SB_BUFFER& block) {
   if (block.open_object < 0 || length < 0) return GXE_FAILED;
   if (block.packing == SB_XDR)
     while (block.at % 4 && block.at < block.size) block.bytes[block.at++] = 0;
-  const int32_t status = block.code(&block.open_object, [&](auto& f) { f(length); });
+  const int32_t status = block.put(&block.open_object, [&](auto& f) { f(length); });
   block.open_object = -1;
   return status;
 }
@@ -759,7 +839,7 @@ int32_t SB_get_blob(SB_BUFFER* block, const GX_STREAM_ROW* row, int16_t column,
   }
   if (block->out_of_band || place < 0) return SB_NOT_IN_BLOCK;
 
-  const int32_t status = block->code(&place, [&](auto& f) {
+  const int32_t status = block->get(&place, [&](auto& f) {
     int32_t length = 0;
     f(length);
     if (!f.ok()) return;
@@ -783,7 +863,7 @@ constexpr int32_t kMostDescription = 4096;
 
 template <class Fields>
 void put_coordref(Fields& f, GX_COORDREF& coordref) {
-  if constexpr (std::is_same_v<Fields, NativeFields>) {
+  if constexpr (Native<Fields>) {
     f.bytes(&coordref, sizeof coordref);
   } else if (f.ok()) {
     f.check(xdr_COORDREF(f.xdr(), &coordref));
@@ -791,7 +871,7 @@ void put_coordref(Fields& f, GX_COORDREF& coordref) {
   int32_t length =
       coordref.description ? static_cast<int32_t>(strlen(coordref.description)) + 1 : 0;
   f(length);
-  if constexpr (std::is_same_v<Fields, NativeFields>) {
+  if constexpr (Native<Fields>) {
     f.bytes(coordref.description, length);
   } else {
     uint32_t count = length > 0 ? length - 1 : 0;
@@ -802,7 +882,7 @@ void put_coordref(Fields& f, GX_COORDREF& coordref) {
 
 // The block of a reference, of which only the numbers are taken over: its objects and its text are
 // pointers of the sender.
-void get_native_numbers(NativeFields& f, GX_COORDREF& coordref, wire::Coordref layout) {
+void get_native_numbers(NativeReader& f, GX_COORDREF& coordref, wire::Coordref layout) {
   const size_t size = layout == wire::Coordref::kNow  ? sizeof(GX_COORDREF)
                       : layout == wire::Coordref::k91 ? offsetof(GX_COORDREF, xy_cluster_tol)
                                                       : size_t{128};
@@ -818,7 +898,7 @@ void get_native_numbers(NativeFields& f, GX_COORDREF& coordref, wire::Coordref l
   coordref = read;
 }
 
-void get_numbers(NativeFields& f, GX_COORDREF& coordref, wire::Coordref layout) {
+void get_numbers(NativeReader& f, GX_COORDREF& coordref, wire::Coordref layout) {
   get_native_numbers(f, coordref, layout);
 }
 void get_numbers(XdrFields& f, GX_COORDREF& coordref, wire::Coordref layout) {
@@ -836,7 +916,7 @@ void get_coordref(Fields& f, GX_COORDREF& coordref, wire::Coordref layout) {
   if (!text) return f.fail(GXE_OUT_OF_MEMORY);
   coordref.description = text;
   text[0] = 0;
-  if constexpr (!std::is_same_v<Fields, NativeFields>) {
+  if constexpr (!Native<Fields>) {
     uint32_t count = 0;
     f(count);
     if (count >= uint32_t{kMostDescription}) return f.fail(kBadValue);
@@ -859,7 +939,7 @@ int32_t put_coordref(const GX_STREAM_ROW& row, int32_t flags, const GX_COORDREF&
   if (has_coordref) needed += 180 + (coordref.description ? strlen(coordref.description) + 1 : 0);
   if (needed > block.room()) return block.full();
   if (check && block.is_past_threshold()) return SB_FULL;
-  const int32_t status = block.code(&block.at, [&](auto& f) {
+  const int32_t status = block.put(&block.at, [&](auto& f) {
     f(flags);
     if (has_coordref) put_coordref(f, const_cast<GX_COORDREF&>(coordref));
   });
@@ -879,7 +959,7 @@ int32_t SB_put_coordref(const GX_STREAM_ROW* row, int32_t flags, const GX_COORDR
 int32_t SB_get_coordref(int32_t* flags, GX_COORDREF* coordref, SB_BUFFER* block) {
   if (!flags || !coordref || !block) return GXE_INVALID_PARAMETER;
   if (int32_t status = check_receive(*block)) return status;
-  const int32_t status = block->code(&block->at, [&](auto& f) {
+  const int32_t status = block->get(&block->at, [&](auto& f) {
     f(*flags);
     if (f.ok() && (*flags & SB_HAS_COORDREF))
       get_coordref(f, *coordref, wire::coordref_layout(block->release));

@@ -11,9 +11,6 @@ namespace {
 
 constexpr int32_t kThirdKind = 3;  // the first servers with curves lacked this one
 
-bool reads_all_curves(int32_t release) {
-  return release >= 101008 || (release >= 89306 && release <= 89999);
-}
 bool reads_most_curves(int32_t release) {
   return (release >= 94004 && release < 101008) || (release >= 89303 && release <= 89305);
 }
@@ -28,11 +25,11 @@ bool make_text_room(void*& buffer, int32_t size, int64_t units) {
   return grown != nullptr;
 }
 
-PeerShapes::PeerShapes(const GX_STREAM_ROW& row, int32_t release) : row_(row) {
-  if (reads_all_curves(release)) return;
-  for (int16_t i = 0; i < row.num_columns; ++i) {
-    if (row.columns[i].kob_type != GX_SHAPE_TYPE || row.indicators[i] != GX_VALUE_PRESENT) continue;
-    auto* shape = static_cast<GX_SHAPE*>(row.values[i]);
+void PeerShapes::replace_curves(int32_t release) {
+  for (int16_t i = 0; i < row_.num_columns; ++i) {
+    if (row_.columns[i].kob_type != GX_SHAPE_TYPE || row_.indicators[i] != GX_VALUE_PRESENT)
+      continue;
+    auto* shape = static_cast<GX_SHAPE*>(row_.values[i]);
     if (!GXS_comp_feature_is_parametric(shape)) continue;
     if (reads_most_curves(release) && GXS_comp_feature_get_parametric_type(shape) != kThirdKind)
       continue;
@@ -42,7 +39,7 @@ PeerShapes::PeerShapes(const GX_STREAM_ROW& row, int32_t release) : row_(row) {
   }
 }
 
-PeerShapes::~PeerShapes() {
+void PeerShapes::free_copies() {
   for (const Copy& copy : copies_) {
     if (!copy.shape) continue;
     copy.shape->anno = nullptr;  // the original's
@@ -50,12 +47,6 @@ PeerShapes::~PeerShapes() {
     GXS_comp_feature_free(copy.shape);
     std::free(copy.shape);
   }
-}
-
-const GX_SHAPE* PeerShapes::shape(int16_t column) const {
-  for (const Copy& copy : copies_)
-    if (copy.column == column) return copy.shape;
-  return static_cast<const GX_SHAPE*>(row_.values[column]);
 }
 
 int32_t sent_length(const GX_XMLDOC& document, bool trailer) {

@@ -50,18 +50,32 @@ GX_API bool make_text_room(void*& buffer, int32_t size, int64_t units);
 // The shapes of a row as the peer can read them: curves become points for peers that know none.
 class PeerShapes {
  public:
-  PeerShapes(const GX_STREAM_ROW& row, int32_t release);
-  ~PeerShapes();
+  PeerShapes(const GX_STREAM_ROW& row, int32_t release) : row_(row) {
+    if (!reads_all_curves(release)) replace_curves(release);
+  }
+  ~PeerShapes() {
+    if (!copies_.empty()) free_copies();
+  }
   PeerShapes(const PeerShapes&) = delete;
 
+  static bool reads_all_curves(int32_t release) {
+    return release >= 101008 || (release >= 89306 && release <= 89999);
+  }
   int32_t status() const { return status_; }
-  const GX_SHAPE* shape(int16_t column) const;
+  const GX_SHAPE* shape(int16_t column) const {
+    for (const Copy& copy : copies_)
+      if (copy.column == column) return copy.shape;
+    return static_cast<const GX_SHAPE*>(row_.values[column]);
+  }
 
  private:
   struct Copy {
     int16_t column;
     GX_SHAPE* shape;
   };
+  void replace_curves(int32_t release);
+  void free_copies();
+
   const GX_STREAM_ROW& row_;
   std::vector<Copy> copies_;  // seldom any
   int32_t status_ = GXE_SUCCESS;

@@ -133,17 +133,15 @@ int32_t complete_coordref(Stream& stream, Request& r, int16_t column) {
 int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape) {
   const StreamColumn& info = stream.columns[column];
   auto& feature = *static_cast<GX_SHAPE*>(stream.row.values[column]);
-  GX_LAYERINFO layer{};
-  layer.eflags = stream.row.entity_flags[column];
-  layer.coordref = info.coordref.get();
-  layer.secondary_coordref = info.second_coordref.get();
-  layer.options = info.shape_flags;
+  const uint32_t eflags = stream.row.entity_flags[column];
   // Heights and measures of the shape that the record held before are no part of this one.
   const uint32_t contents = GXS_comp_feature_get_eflags(&feature);
   if (!(contents & GX_3D_MASK)) drop(shape->z);
   if (!(contents & GX_MEASURE_MASK)) drop(shape->m);
   swap_arrays(feature, *shape);
-  if (int32_t status = GXS_feature_uncompress(0, &feature, &layer)) {
+  const FeatureReferences references{info.coordref.get(), info.second_coordref.get(),
+                                     (info.shape_flags & GX_LAYER_HAS_SECONDARY) != 0};
+  if (int32_t status = uncompress_feature(0, &feature, references)) {
     swap_arrays(feature, *shape);
     return for_client(status);
   }
@@ -160,10 +158,9 @@ int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape)
       return GXS_map_shape_error_to_client(code);
   // Once it has the reference, which shapes of an annotation must share.
   if (int32_t status = take_attachments(feature, shape)) return status;
-  if (stream.converts_dimensions) return for_client(GXS_feature_convert(shape, layer.eflags));
+  if (stream.converts_dimensions) return for_client(GXS_feature_convert(shape, eflags));
   // In a column of shapes with heights all have them. Files hold what was put in.
-  if (stream.file || !(layer.eflags & GX_3D_MASK) || shape->z || shape->parametric)
-    return GXE_SUCCESS;
+  if (stream.file || !(eflags & GX_3D_MASK) || shape->z || shape->parametric) return GXE_SUCCESS;
   return for_client(
       GXS_feature_convert(shape, GX_3D_MASK | (shape->m ? uint32_t{GX_MEASURE_MASK} : 0)));
 }

@@ -36,6 +36,7 @@ void RowsOut::begin() {
   SB_reset(block_.get());
   rows_in_block_ = kFirstRows;
   block_is_ready_ = row_was_sent_ = false;
+  can_write_ = RowWriter::knows(row_);
 }
 
 // Objects that don't fit are asked for, while the result is still at their row.
@@ -48,6 +49,14 @@ void RowsOut::put_objects(Rows& rows) {
       return;
     }
   }
+}
+
+bool RowsOut::write_row(Rows& rows) {
+  if (!can_write_) return false;
+  RowWriter out(block_.get(), row_);
+  if (!out.has_room() || !rows.write_to(out)) return false;
+  out.finish();
+  return row_was_sent_ = true;
 }
 
 // False when the block is to be sent.
@@ -71,7 +80,7 @@ void RowsOut::fill_block(Rows& rows) {
   if (rows.is_at_row() && row_was_sent_) step();
   int32_t count = 0;
   while (rows.is_at_row() && count++ < rows_in_block_) {
-    if ((status = rows.take_row()) || !put_row(rows)) break;
+    if (!write_row(rows) && ((status = rows.take_row()) || !put_row(rows))) break;
     step();
   }
   rows_in_block_ = std::min(rows_in_block_ + rows_in_block_ / 4, kBlockRows);

@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "client/protocol/row_block.h"
+#include "client/protocol/row_writer.h"
 #include "platform/server/session.h"
 
 namespace kob::server {
@@ -27,6 +27,9 @@ class Rows {
   // Takes the row into the record of the stream. A value that its column can't carry keeps back
   // neither its row nor those behind it.
   virtual int32_t take_row() = 0;
+  // Writes it straight into a block. False for a row that must be taken: it has no room there, or
+  // holds what only the record can carry.
+  virtual bool write_to(RowWriter& out) = 0;
   // The bytes of a large object in the row. They stay the database's.
   virtual GX_BLOB_INFO object_of(int16_t column) = 0;
   virtual void step() = 0;
@@ -55,12 +58,14 @@ class RowsOut {
   static constexpr int32_t kFirstRows = 64;
 
   void fill_block(Rows& rows);
+  bool write_row(Rows& rows);
   bool put_row(Rows& rows);
   void put_objects(Rows& rows);
 
   const GX_STREAM_ROW& row_;
   const Block block_;
   int32_t rows_in_block_ = kFirstRows;
+  bool can_write_ = false;            // rows straight into the block
   bool block_is_ready_ = false;       // filled before it was asked for
   bool row_was_sent_ = false;         // the client has the row at which the result is
   bool objects_are_missing_ = false;  // of that row, which ends a block

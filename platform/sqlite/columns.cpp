@@ -1,6 +1,7 @@
 #include "platform/sqlite/columns.h"
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -66,33 +67,72 @@ T number_behind(char sign, std::string_view declaration) {
 
 // Columns of SQLite hold what they are given. What is no number must not pass for 0, nor a part of
 // a number for all of it.
-bool is_number(sqlite3_value* cell, bool whole) {
-  const int type = sqlite3_value_type(cell);
+bool is_whole_number(sqlite3_value* cell, int type) {
   if (type == SQLITE_INTEGER) return true;
   if (type != SQLITE_FLOAT) return false;
   const double value = sqlite3_value_double(cell);
-  return !whole || value == std::floor(value);
+  return value == std::floor(value);
+}
+bool is_number(int type) {
+  return type == SQLITE_INTEGER || type == SQLITE_FLOAT;
 }
 
 // As SQLite's own functions write dates, such as datetime('now').
-int32_t take_date_text(sqlite3_value* cell, void* buffer) {
+int32_t take_date_text(sqlite3_value* cell, double* ole_date) {
   const auto* text = static_cast<const WChar*>(sqlite3_value_text16(cell));
   GX_TM date{};
   int32_t milliseconds = 0;
   if (!text || GXS_ISO8601_date_to_kob_date(text, &date, &milliseconds))
     return GXE_INVALID_COLUMN_VALUE;
-  GXS_OleDateFromTm(&date, milliseconds, static_cast<double*>(buffer));
+  GXS_OleDateFromTm(&date, milliseconds, ole_date);
   return GXE_SUCCESS;
 }
 
 template <class T>
-int32_t take_integer(sqlite3_value* cell, void* buffer) {
-  if (!is_number(cell, true)) return GXE_INVALID_COLUMN_VALUE;
+int32_t take_integer(sqlite3_value* cell, int type, void* place) {
+  if (!is_whole_number(cell, type)) return GXE_INVALID_COLUMN_VALUE;
   const int64_t value = sqlite3_value_int64(cell);
   const T number = static_cast<T>(value);
   if (number != value) return GXE_OVERFLOW_32BIT;
-  memcpy(buffer, &number, sizeof number);
+  memcpy(place, &number, sizeof number);
   return GXE_SUCCESS;
+}
+
+template <class T>
+int32_t take_real(sqlite3_value* cell, int type, void* place) {
+  if (!is_number(type)) return GXE_INVALID_COLUMN_VALUE;
+  const T number = static_cast<T>(sqlite3_value_double(cell));
+  memcpy(place, &number, sizeof number);
+  return GXE_SUCCESS;
+}
+
+int32_t take_date(sqlite3_value* cell, int type, void* place) {
+  double ole_date = 0;
+  if (is_number(type)) {
+    ole_date = ole_of(sqlite3_value_double(cell));
+  } else if (int32_t status = take_date_text(cell, &ole_date)) {
+    return status;
+  }
+  memcpy(place, &ole_date, sizeof ole_date);
+  return GXE_SUCCESS;
+}
+
+// A number or a date, to any address. `type` is what SQLite says of the cell.
+int32_t take_number(sqlite3_value* cell, int type, int32_t kob_type, void* place) {
+  switch (kob_type) {
+    case GX_INT16_TYPE:
+      return take_integer<int16_t>(cell, type, place);
+    case GX_INT32_TYPE:
+      return take_integer<int32_t>(cell, type, place);
+    case GX_INT64_TYPE:
+      return take_integer<int64_t>(cell, type, place);
+    case GX_FLOAT32_TYPE:
+      return take_real<float>(cell, type, place);
+    case GX_FLOAT64_TYPE:
+      return take_real<double>(cell, type, place);
+    default:
+      return take_date(cell, type, place);
+  }
 }
 
 }  // namespace
@@ -272,15 +312,33 @@ bool bind_value(Statement& row, int place, const GX_COLUMN_DEF& column, const vo
 
 namespace {
 
-// Most texts are ASCII. SQLite would convert them with two allocations each.
-bool widen_ascii(const unsigned char* text, int length, WChar* wide) {
-  unsigned char all = 0;
-  for (int i = 0; i < length; ++i) {
-    all |= text[i];
-    wide[i] = text[i];
+// Are they characters of ASCII, none of them 0?
+bool widen_eight(const unsigned char* text, unsigned char* wide) {
+  using Bytes [[gnu::vector_size(8)]] = unsigned char;
+  using Units [[gnu::vector_size(16)]] = WChar;
+  constexpr uint64_t kEachOne = 0x0101010101010101;
+  Bytes bytes;
+  memcpy(&bytes, text, sizeof bytes);
+  const Units units = __builtin_convertvector(bytes, Units);
+  memcpy(wide, &units, sizeof units);
+  const auto all = std::bit_cast<uint64_t>(bytes);
+  return !((all | (all - kEachOne)) & (kEachOne << 7));
+}
+
+// Most texts are ASCII, which SQLite would convert with two allocations each. Writes a terminator,
+// too, and to any address. False for a text that is none, or that has a 0 inside.
+bool widen_ascii(const unsigned char* text, size_t length, void* wide) {
+  auto* const units = static_cast<unsigned char*>(wide);
+  memset(units + 2 * length, 0, sizeof(WChar));
+  bool is_ascii = true;
+  size_t i = 0;
+  for (; i + 8 <= length; i += 8) is_ascii &= widen_eight(text + i, units + 2 * i);
+  for (; i < length; ++i) {
+    const WChar unit = text[i];
+    is_ascii &= unit - 1u < 0x7F;
+    memcpy(units + 2 * i, &unit, sizeof unit);
   }
-  wide[length] = 0;
-  return all < 0x80;
+  return is_ascii;
 }
 
 // Into the column's buffer, which grows. A text has at most as many units as bytes.
@@ -305,7 +363,8 @@ int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
 int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
   sqlite3_value* const cell = value.get();
   const GX_COLUMN_DEF& definition = row->columns[column];
-  if (sqlite3_value_type(cell) == SQLITE_NULL) {
+  const int type = sqlite3_value_type(cell);
+  if (type == SQLITE_NULL) {
     row->indicators[column] = GX_VALUE_NULL;
     return GXE_SUCCESS;
   }
@@ -314,23 +373,12 @@ int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
   row->values[column] = buffer;
   switch (definition.kob_type) {
     case GX_INT16_TYPE:
-      return take_integer<int16_t>(cell, buffer);
     case GX_INT32_TYPE:
-      return take_integer<int32_t>(cell, buffer);
     case GX_INT64_TYPE:
-      return take_integer<int64_t>(cell, buffer);
     case GX_FLOAT32_TYPE:
-      if (!is_number(cell, false)) return GXE_INVALID_COLUMN_VALUE;
-      *static_cast<float*>(buffer) = static_cast<float>(sqlite3_value_double(cell));
-      return GXE_SUCCESS;
     case GX_FLOAT64_TYPE:
-      if (!is_number(cell, false)) return GXE_INVALID_COLUMN_VALUE;
-      *static_cast<double*>(buffer) = sqlite3_value_double(cell);
-      return GXE_SUCCESS;
     case GX_DATE_TYPE:
-      if (!is_number(cell, false)) return take_date_text(cell, buffer);
-      *static_cast<double*>(buffer) = ole_of(sqlite3_value_double(cell));
-      return GXE_SUCCESS;
+      return take_number(cell, type, definition.kob_type, buffer);
     case GX_UUID_TYPE:  // which travels in a fixed number of bytes
       if (sqlite3_value_bytes(cell) > definition.size) return GXE_INVALID_COLUMN_VALUE;
       [[fallthrough]];
@@ -348,6 +396,43 @@ int32_t take_value(Cell value, int column, GX_STREAM_ROW* row) {
     default:
       return GXE_SUCCESS;  // a large object, which follows the row
   }
+}
+
+namespace {
+
+// Behind the number of its units, the terminator among them.
+uint16_t write_text(sqlite3_value* cell, RowWriter& out) {
+  const unsigned char* bytes = sqlite3_value_text(cell);
+  const auto length = static_cast<size_t>(sqlite3_value_bytes(cell));
+  int32_t units = static_cast<int32_t>(length) + 1;
+  if (!bytes || out.left() < sizeof units + sizeof(WChar) * (length + 2)) return 0;
+  uint8_t* const place = out.at() + sizeof units;
+  if (!widen_ascii(bytes, length, place)) {
+    // Others need an even address at first.
+    uint8_t* const even = place + reinterpret_cast<uintptr_t>(place) % alignof(WChar);
+    if (GXS_wstrfromUTF8(reinterpret_cast<WChar*>(even), units,
+                         reinterpret_cast<const char*>(bytes), static_cast<int32_t>(length),
+                         &units) ||
+        GXS_wstrlen(reinterpret_cast<WChar*>(even)) != units)
+      return 0;
+    memmove(place, even, sizeof(WChar) * ++units);
+  }
+  out.number(units);
+  out.add(sizeof(WChar) * units);
+  return GX_VALUE_PRESENT;
+}
+
+}  // namespace
+
+uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
+  sqlite3_value* const cell = value.get();
+  const int type = sqlite3_value_type(cell);
+  if (type == SQLITE_NULL) return GX_VALUE_NULL;
+  if (is_text(column.kob_type)) return write_text(cell, out);
+  if (out.left() < sizeof(double)) return 0;
+  if (take_number(cell, type, column.kob_type, out.at())) return kUnfitValue;
+  out.add(fixed_size(column.kob_type));
+  return GX_VALUE_PRESENT;
 }
 
 }  // namespace kob::sqlite

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "client/protocol/row_writer.h"
 #include "kob/stream.h"
 #include "platform/sqlite/statement.h"
 
@@ -40,6 +41,10 @@ bool bind_text(Statement& statement, int place, const void* text, int32_t length
 // the row's buffer. Large objects are left to the caller. A status when the value is none of the
 // column's.
 int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row);
+
+// Writes it into a block instead, and gives its indicator; 0 when it has to be taken. For the types
+// that RowWriter knows.
+uint16_t write_value(Cell cell, const GX_COLUMN_DEF& column, RowWriter& out);
 
 }  // namespace kob::sqlite
 

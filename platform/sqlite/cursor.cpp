@@ -254,6 +254,22 @@ int32_t Cursor::take_shape(int16_t column) {
   return GXE_SUCCESS;
 }
 
+// As a row of the block has it: see row_block.h.
+uint16_t Cursor::write_shape(Cell cell, RowWriter& out) const {
+  const std::string_view blob = cell.bytes();
+  if (!blob.data() && cell.is_null()) return GX_VALUE_NULL;
+  StoredFeature shape;
+  if (find_feature(blob.data(), static_cast<int32_t>(blob.size()), &shape)) return kUnfitValue;
+  constexpr size_t kNumbers = 18;
+  if (out.left() < kNumbers + static_cast<size_t>(shape.size)) return 0;
+  out.number(query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0});
+  out.number(shape.header.num_points);
+  out.number(shape.header.entity_type);
+  out.number(shape.size);
+  out.bytes(shape.start, static_cast<size_t>(shape.size));
+  return GX_VALUE_PRESENT;
+}
+
 int32_t Cursor::bind_shape(int16_t column, int place) {
   auto* shape = static_cast<GX_SHAPE*>(row.values[column]);
   GX_BLOB_INFO& blob = rows_in_.buffer(column);
@@ -387,11 +403,26 @@ int32_t Cursor::take_row(Session& s) {
   return GXE_SUCCESS;
 }
 
+bool Cursor::write_to(RowWriter& out) const {
+  for (int16_t i = 0; i < row.num_masks; ++i)
+    out.number(
+        static_cast<int32_t>(result_.cell(row.num_columns + query.has_row_ids + i).number()));
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const Cell cell = result_.cell(i);
+    const uint16_t indicator =
+        layers_[i] ? write_shape(cell, out) : write_value(cell, columns_[i], out);
+    if (!indicator) return false;
+    out.indicate(i, indicator);
+  }
+  return true;
+}
+
 class Cursor::ResultRows : public Rows {
  public:
   ResultRows(Session& s, Cursor& cursor) : session_(s), cursor_(cursor) {}
   bool is_at_row() const override { return cursor_.is_at_row(); }
   int32_t take_row() override { return cursor_.take_row(session_); }
+  bool write_to(RowWriter& out) override { return cursor_.write_to(out); }
   GX_BLOB_INFO object_of(int16_t column) override {
     const Cell cell = cursor_.result_.cell(column);
     if (cursor_.columns_[column].kob_type == GX_BLOB_TYPE) return as_object(cell.bytes());

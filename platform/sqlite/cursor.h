@@ -121,6 +121,8 @@ class Cursor {
   bool is_as_described() const;
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
+  uint16_t write_shape(Cell cell, RowWriter& out) const;
+  bool write_to(RowWriter& out) const;  // the current row
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t write_received(Session& s);

@@ -115,7 +115,7 @@ void Result::run() {
 void Result::step() {
   if (is_lost_) return end(SQLITE_ABORT, u"the transaction in which the rows were read is gone");
   if (!kept_) {
-    if (!statement_.step()) end();
+    if (!statement_.next()) end();
     return;
   }
   code_ = kept_->next(&message_);

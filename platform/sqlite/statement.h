@@ -159,6 +159,8 @@ class Statement {
     code_ = has_begun ? sqlite3_step(get()) : results().begin(*statement_);
     return code_ == SQLITE_ROW;
   }
+  // The same for one that has begun, where rows come by the million.
+  bool next() { return (code_ = sqlite3_step(get())) == SQLITE_ROW; }
   int code() const { return code_; }
   bool run() {
     while (step()) {

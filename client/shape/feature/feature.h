@@ -56,6 +56,19 @@ GX_API int32_t GXS_feature_uncompress(uint32_t skip_extras, GX_SHAPE* record,
                                       const GX_LAYERINFO* layer);
 GX_API int32_t GXS_feature_uncompress2(uint32_t skip_extras, GX_SHAPE* record,
                                        const GX_LAYERINFO* layer, int32_t area_room);
+
+namespace kob {
+// What GXS_feature_uncompress asks of a layer, whose own record has 9 KB: too much to be made for
+// each row.
+struct FeatureReferences {
+  const GX_COORDREF* own = nullptr;
+  const GX_COORDREF* secondary = nullptr;
+  bool uses_secondary = false;  // coordinates may be in the second one
+};
+int32_t uncompress_feature(uint32_t skip_extras, GX_SHAPE* record,
+                           const FeatureReferences& references, int32_t area_room = 1);
+}  // namespace kob
+
 // Header and payload, in bytes; -1 for a buffer that holds no feature.
 GX_API int32_t GXS_get_compressed_buffer_size(const GX_SHAPE* record);
 

@@ -68,8 +68,25 @@ struct Header {
   bool is_parametric() const { return parametric_flags & GX_SHAPE_IS_PARAMETRIC; }
 };
 
-// False for a buffer that holds no whole header.
-bool read_header(const GX_SHAPE& record, Header* header);
+// False for a buffer that holds no whole header, or less than the payload.
+inline bool read_header(const uint8_t* start, int64_t size, Header* header) {
+  if (!start || size < kHeaderSize) return false;
+  const uint8_t* end = start + size;
+  if (!varint::read(start, end, &header->payload)) return false;
+  if (header->payload < 0 || header->payload > size - kHeaderSize) return false;
+  if (header->payload < kLongPayload) header->high_precision = start[4] != 0;
+  Reader flags(start + 5, end);
+  header->contents = flags.number32();
+  Reader parts(start + 6, end);
+  header->anno_parts = parts.number32();
+  if (!flags.ok() || !parts.ok()) return false;
+  header->parametric_flags =
+      header->contents & kHasParametricByte ? static_cast<uint16_t>(start[7] << 8) : 0;
+  return true;
+}
+inline bool read_header(const GX_SHAPE& record, Header* header) {
+  return read_header(record.compressed, record.compressed_size, header);
+}
 // The payload, up to the end of the buffer.
 inline Reader payload_of(const GX_SHAPE& record) {
   return {record.compressed + kHeaderSize, record.compressed + record.compressed_size};

@@ -162,13 +162,6 @@ bool read_head_values(const GXS_SQLITEBLOB_HEADER& header, Reader* reader,
   return reader->ok();
 }
 
-// One that breaks off would be read on in what its buffer held before.
-bool is_whole(Reader feature) {
-  const auto size = static_cast<int64_t>(feature.left());
-  const int64_t payload = feature.number();
-  return feature.ok() && payload >= 0 && payload <= size - kHeaderSize;
-}
-
 int32_t envelope_of_few_points(const GXS_SQLITEBLOB_HEADER& header, Reader reader,
                                GX_SYSTEM_ENVELOPE* envelope) {
   uint8_t head[kHeaderSize];
@@ -262,22 +255,34 @@ int32_t GXS_sqliteblob_get_extent(const void* blob, int32_t length, const GX_SHA
   return GXE_OUT_OF_SERVER_MEMORY;
 }
 
+// For each row that is read, so all of it is one piece.
+[[gnu::flatten]] int32_t kob::find_feature(const void* blob, int32_t length,
+                                           StoredFeature* feature) {
+  if (length < kHead + kHeaderSize) return GXE_INVALID_SHAPE;
+  if (int32_t status = read_head(blob, length, &feature->header)) return status;
+  if (feature->header.num_points > INT32_MAX) return GXE_INVALID_SHAPE;
+  const auto* start = static_cast<const uint8_t*>(blob);
+  kob::feature::Reader reader(start + kHead, start + length);
+  if (!read_head_values(feature->header, &reader, &feature->envelope)) return GXE_INVALID_SHAPE;
+  // One that breaks off would be read on in what its buffer held before.
+  Header header;
+  feature->start = reader.at();
+  feature->left = static_cast<int32_t>(reader.left());
+  if (!read_header(feature->start, feature->left, &header)) return GXE_INVALID_SHAPE;
+  feature->size = static_cast<int32_t>(header.payload) + kHeaderSize;
+  return GXE_SUCCESS;
+}
+
 int32_t GXS_sqliteblob_to_comp_feature(const void* blob, int32_t length, GX_SHAPE* shape,
                                        uint64_t borrow, uint32_t* geometry_type) {
   if (!shape) return GXE_BAD_SHAPE;
-  if (length < kHead + kHeaderSize) return GXE_INVALID_SHAPE;
-  GXS_SQLITEBLOB_HEADER header;
-  if (int32_t status = read_head(blob, length, &header)) return status;
-  if (header.num_points > INT32_MAX) return GXE_INVALID_SHAPE;
-  const auto* start = static_cast<const uint8_t*>(blob);
-  kob::feature::Reader reader(start + kHead, start + length);
-  GX_SYSTEM_ENVELOPE envelope{};
-  if (!read_head_values(header, &reader, &envelope) || !is_whole(reader)) return GXE_INVALID_SHAPE;
-
-  const auto size = static_cast<int32_t>(reader.left());
+  kob::StoredFeature feature;
+  if (int32_t status = kob::find_feature(blob, length, &feature)) return status;
+  const GXS_SQLITEBLOB_HEADER& header = feature.header;
+  const int32_t size = feature.left;
   if (borrow) {
     if (shape->compressed_size > 0) std::free(shape->compressed);
-    shape->compressed = const_cast<uint8_t*>(reader.at());
+    shape->compressed = const_cast<uint8_t*>(feature.start);
     shape->compressed_size = size;
   } else {
     if (!shape->compressed || shape->compressed_size < size) {
@@ -286,14 +291,14 @@ int32_t GXS_sqliteblob_to_comp_feature(const void* blob, int32_t length, GX_SHAP
       shape->compressed = buffer;
       shape->compressed_size = size;
     }
-    std::memcpy(shape->compressed, reader.at(), size);
+    std::memcpy(shape->compressed, feature.start, size);
   }
   if (shape->coordref) shape->coordref->srid = static_cast<int32_t>(header.srid);
   if (geometry_type) *geometry_type = header.geometry_type;
   shape->num_points = static_cast<int32_t>(header.num_points);
   shape->entity_type = header.entity_type;
   if (header.num_points > kPointsWithoutEnvelope) {
-    shape->envelope = envelope;
+    shape->envelope = feature.envelope;
     TqsShapeSetExtentFlag(shape, 1);
   }
   return GXE_SUCCESS;

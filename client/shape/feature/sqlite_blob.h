@@ -46,4 +46,17 @@ GX_API int32_t GXS_sqliteblob_get_extent(const void* blob, int32_t length, const
 GX_API int32_t GXS_sqliteblob_to_comp_feature(const void* blob, int32_t length, GX_SHAPE* shape,
                                               uint64_t borrow, uint32_t* geometry_type);
 
+namespace kob {
+// A shape where a store keeps it. It lasts as long as the blob.
+struct StoredFeature {
+  GXS_SQLITEBLOB_HEADER header;
+  GX_SYSTEM_ENVELOPE envelope;  // of shapes with more than 10 points
+  const uint8_t* start;         // the compressed feature
+  int32_t size;                 // of its header and payload
+  int32_t left;                 // up to the end of the blob
+};
+// GXE_INVALID_SHAPE or GXE_FAILED for bytes that are no such blob.
+GX_CLASS int32_t find_feature(const void* blob, int32_t length, StoredFeature* feature);
+}  // namespace kob
+
 #endif  // KOB_CLIENT_SHAPE_FEATURE_SQLITE_BLOB_H_

@@ -8,22 +8,6 @@
 
 namespace kob::feature {
 
-bool read_header(const GX_SHAPE& record, Header* header) {
-  if (!record.compressed || record.compressed_size < kHeaderSize) return false;
-  const uint8_t *start = record.compressed, *end = start + record.compressed_size;
-  if (!varint::read(start, end, &header->payload)) return false;
-  if (header->payload < 0 || header->payload > record.compressed_size - kHeaderSize) return false;
-  if (header->payload < kLongPayload) header->high_precision = start[4] != 0;
-  Reader flags(start + 5, end);
-  header->contents = flags.number32();
-  Reader parts(start + 6, end);
-  header->anno_parts = parts.number32();
-  if (!flags.ok() || !parts.ok()) return false;
-  header->parametric_flags =
-      header->contents & kHasParametricByte ? static_cast<uint16_t>(start[7] << 8) : 0;
-  return true;
-}
-
 bool read_parametric(Reader* reader, PARAMETRIC_SHAPE* parametric) {
   constexpr uint32_t kLongest = 8 + 32 + 36;
   const uint32_t size = static_cast<uint32_t>(std::min<size_t>(reader->left(), kLongest));
@@ -174,11 +158,11 @@ int32_t read_anno_part(Reader* reader, bool present, bool has_z, bool has_m, GX_
 
 // The parts of an annotation lie in the reference of their shape, without which they can't be
 // attached to it.
-int32_t give_coordref(const GX_LAYERINFO* layer, GX_ANNO* anno) {
-  if (!layer || !layer->coordref || !anno) return GXE_SUCCESS;
+int32_t give_coordref(const GX_COORDREF* coordref, GX_ANNO* anno) {
+  if (!coordref || !anno) return GXE_SUCCESS;
   for (const GX_SHAPE* part : {anno->leader_line, anno->placement}) {
-    if (!part || TqCoordRefIsEqualEx(part->coordref, layer->coordref, 0)) continue;
-    if (int32_t code = TqCoordRefDuplicate(layer->coordref, part->coordref)) {
+    if (!part || TqCoordRefIsEqualEx(part->coordref, coordref, 0)) continue;
+    if (int32_t code = TqCoordRefDuplicate(coordref, part->coordref)) {
       return GXS_map_shape_error_to_kob(code);
     }
   }
@@ -213,8 +197,8 @@ int64_t rescale(int64_t value, double from_origin, double from_units, double to_
   return static_cast<int64_t>(std::clamp(moved + 0.5, -9.2e18, 9.2e18));
 }
 
-int32_t rescale_from_secondary(GX_SHAPE* shape, const GX_LAYERINFO& layer) {
-  const GX_COORDREF *s = layer.secondary_coordref, *t = layer.coordref;
+int32_t rescale_from_secondary(GX_SHAPE* shape, const FeatureReferences& references) {
+  const GX_COORDREF *s = references.secondary, *t = references.own;
   if (!s || !t || (s->flags & GX_COORDREF_NOT_SECONDARY)) return GXE_NO_COORDREF;
   for (int32_t i = 0; i < shape->num_points; ++i) {
     GX_SYSTEM_POINT& point = shape->points[i];
@@ -231,13 +215,13 @@ int32_t rescale_from_secondary(GX_SHAPE* shape, const GX_LAYERINFO& layer) {
   return GXE_SUCCESS;
 }
 
-int32_t rescale_all(GX_SHAPE* record, bool has_anno, const GX_LAYERINFO& layer) {
+int32_t rescale_all(GX_SHAPE* record, bool has_anno, const FeatureReferences& references) {
   int32_t status = record->parametric_flags & GX_SHAPE_IS_PARAMETRIC
                        ? GXE_SUCCESS
-                       : rescale_from_secondary(record, layer);
+                       : rescale_from_secondary(record, references);
   if (!has_anno) return status;
   for (GX_SHAPE* part : {record->anno->leader_line, record->anno->placement}) {
-    if (status == GXE_SUCCESS && part) status = rescale_from_secondary(part, layer);
+    if (status == GXE_SUCCESS && part) status = rescale_from_secondary(part, references);
   }
   return status;
 }
@@ -277,6 +261,7 @@ int32_t read_anno(Reader* reader, int32_t parts, GX_ANNO* annotation) {
 
 }  // namespace kob::feature
 
+using namespace kob;
 using namespace kob::feature;
 
 int32_t GXS_feature_uncompress(uint32_t skip_extras, GX_SHAPE* record, const GX_LAYERINFO* layer) {
@@ -285,6 +270,15 @@ int32_t GXS_feature_uncompress(uint32_t skip_extras, GX_SHAPE* record, const GX_
 
 int32_t GXS_feature_uncompress2(uint32_t skip_extras, GX_SHAPE* record, const GX_LAYERINFO* layer,
                                 int32_t area_room) {
+  FeatureReferences references;
+  if (layer)
+    references = {layer->coordref, layer->secondary_coordref,
+                  (layer->options & GX_LAYER_HAS_SECONDARY) != 0};
+  return uncompress_feature(skip_extras, record, references, area_room);
+}
+
+int32_t kob::uncompress_feature(uint32_t skip_extras, GX_SHAPE* record,
+                                const FeatureReferences& references, int32_t area_room) {
   Header header;
   if (!record || !read_header(*record, &header)) return GXE_FAILED;
   Reader reader = payload_of(*record);
@@ -299,14 +293,13 @@ int32_t GXS_feature_uncompress2(uint32_t skip_extras, GX_SHAPE* record, const GX
   const bool wants_anno = (header.contents & kHasAnno) && record->anno && !skip_extras;
   if (wants_anno || (wants_cad && (header.contents & kHasAnno))) {
     if (int32_t status = read_anno(&reader, header.anno_parts, record->anno)) return status;
-    if (int32_t status = give_coordref(layer, record->anno)) return status;
+    if (int32_t status = give_coordref(references.own, record->anno)) return status;
   }
   if (wants_cad) {
     if (int32_t status = read_cad(&reader, record->cad)) return status;
   }
-  if (!layer || header.high_precision || !(layer->options & GX_LAYER_HAS_SECONDARY))
-    return GXE_SUCCESS;
-  return rescale_all(record, wants_anno, *layer);
+  if (header.high_precision || !references.uses_secondary) return GXE_SUCCESS;
+  return rescale_all(record, wants_anno, references);
 }
 
 int32_t GXS_get_compressed_buffer_size(const GX_SHAPE* record) {
