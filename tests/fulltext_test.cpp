@@ -88,6 +88,11 @@ TEST_F(Fulltext, FollowsItsTable) {
   ASSERT_EQ(run("INSERT INTO notes VALUES ('x', 'an old bridge', 3)"), GXE_SUCCESS);
   EXPECT_THAT(find(u"bridge", u"notes"), ElementsAre(1, 3));
   EXPECT_THAT(find(u"words: bridge", u"notes"), ElementsAre(1, 3));
+  // The server keeps more of the table than this index.
+  ASSERT_EQ(GX_table_set_comment(handle_, u"notes", u"old ones"), GXE_SUCCESS);
+  ASSERT_EQ(run("ALTER TABLE notes RENAME TO papers"), GXE_SUCCESS);
+  EXPECT_THAT(find(u"bridge", u"papers"), ElementsAre(1, 3));
+  ASSERT_EQ(run("ALTER TABLE papers RENAME TO notes"), GXE_SUCCESS);
   // Registered tables get a new column of ids, and are made anew for it.
   ASSERT_EQ(run("DELETE FROM notes WHERE n = 1"), GXE_SUCCESS);
   ASSERT_EQ(run("ALTER TABLE notes ADD COLUMN id int32"), GXE_SUCCESS);

@@ -1,5 +1,6 @@
 #include "platform/sqlite/schema_changes.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "platform/sqlite/archives.h"
@@ -24,7 +25,9 @@ std::vector<Known> known_tables(Session& s) {
         "SELECT name, rootpage FROM sqlite_schema WHERE type = 'table' AND name "
         "COLLATE NOCASE IN (SELECT table_name FROM " +
         catalogue + ")");
-    while (row.ok() && row.step()) tables.push_back({row.text(0), row.number(1)});
+    while (row.ok() && row.step())  // once, though several catalogues may have it
+      if (std::ranges::find(tables, row.number(1), &Known::page) == tables.end())
+        tables.push_back({row.text(0), row.number(1)});
   }
   return tables;
 }
