@@ -178,10 +178,12 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
   while (column.step()) columns += ", " + quoted(column.text(0)) + " " + to_utf8(column.text(1));
   column.reset();
   columns += ", " + quoted(table.from) + " realdate, " + quoted(table.to) + " realdate";
-  if (int32_t status = s.run(("CREATE TABLE " + quoted(table.history) + " (" + columns +
-                              "); CREATE INDEX " + quoted(u"kob_history_" + from_utf8(table.id())) +
-                              " ON " + quoted(table.history) + " (" + quoted(table.row_id) + ")")
-                                 .c_str()))
+  // A change looks for the entry that is still open, however many the row has had.
+  if (int32_t status =
+          s.run(("CREATE TABLE " + quoted(table.history) + " (" + columns + "); CREATE INDEX " +
+                 quoted(u"kob_history_" + from_utf8(table.id())) + " ON " + quoted(table.history) +
+                 " (" + quoted(table.row_id) + ", " + quoted(table.to) + ")")
+                    .c_str()))
     return status;
   for (const LayerPtr& layer : layers_of(s, table.name)) {
     GX_LAYERINFO info = layer->info;  // the reference stays the layer's
