@@ -3,8 +3,8 @@
  * there is none, with the dates from which and to which each was there.
  *
  * In a SQLite store the history is a table of its own. Beside the columns of the archived table it
- * has two dates and a row id for its entries. Who names the history names all three, too, as the
- * archived table has no column:
+ * has two dates and a row id for its entries. With the name of the history theirs are needed, too,
+ * which no column of the archived table may have:
  *
  *   GX_archiveinfo_set_archiving_table(archive, "parcels");
  *   GX_archiveinfo_set_history_table(archive, "parcels_past");
