@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int32_t kRowsOfALoad = 1000;
+constexpr int32_t kRowsOfALoad = 1000, kMoved = 5000;
 
 class Killed : public kob::test::Store {
  protected:
@@ -74,6 +74,39 @@ class Killed : public kob::test::Store {
       check(GX_connection_commit_transaction(handle_));
       tell(committed, last);
     }
+  }
+  // All points go elsewhere, with their rows, in blocks of one transaction.
+  void move_points(int32_t last, bool is_empty, int committed) {
+    const char* columns[] = {"load", "shape"};
+    GX_SHAPE* point = nullptr;
+    check(GX_shape_create(coordref_, &point));
+    if (is_empty) load_points();
+    for (;;) {
+      int32_t id = 0;
+      ++last;
+      check(GX_connection_start_transaction(handle_));
+      check(GX_stream_update_row(stream_, "t", &id, 2, columns));
+      check(GX_stream_set_write_mode(stream_, 1));
+      for (id = 1; id <= kMoved; ++id) {
+        const GX_POINT place = place_of(id, last);
+        check(GX_shape_generate_point(1, &place, nullptr, nullptr, point));
+        check(GX_stream_set_integer(stream_, 1, &last));
+        check(GX_stream_set_shape(stream_, 2, point));
+        check(GX_stream_execute(stream_));
+      }
+      check(GX_stream_close(stream_, 1));
+      check(GX_connection_commit_transaction(handle_));
+      tell(committed, last);
+    }
+  }
+  void load_points() {
+    check(GX_connection_start_transaction(handle_));
+    insert(1, kMoved, 0, true);
+    check(GX_connection_commit_transaction(handle_));
+  }
+  // After so many moves. They stay in their half of the area.
+  static GX_POINT place_of(int32_t id, int32_t moves) {
+    return {id % 1000 + 0.5, (moves ? (id * 7 + moves * 131) % 9000 : id / 1000) + 0.5};
   }
   static void check(int32_t status) {
     if (status) _exit(-status & 0x7f);
@@ -163,6 +196,41 @@ class Killed : public kob::test::Store {
                   "NULL; SELECT count(*) FROM kob_index_1 WHERE id NOT IN (SELECT id FROM t)"),
               "0 0 ");
   }
+  // Each point is where the last move that was committed has left it, for the index as well.
+  void expect_places(int32_t moves) {
+    sqlite3* file = nullptr;
+    sqlite3_stmt* entry = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    ASSERT_EQ(sqlite3_prepare_v2(file, "SELECT minx, miny FROM kob_index_1 WHERE id = ?", -1,
+                                 &entry, nullptr),
+              SQLITE_OK);
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    GX_SHAPE* point = nullptr;
+    ASSERT_EQ(GX_shape_create(coordref_, &point), 0);
+    ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT id, load, shape FROM t"), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    int wrong = 0;
+    while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
+      int32_t id = 0, load = 0;
+      GX_ENVELOPE e{};
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), 0);
+      EXPECT_EQ(GX_stream_get_integer(stream_, 2, &load), 0);
+      EXPECT_EQ(GX_stream_get_shape(stream_, 3, point), 0);
+      EXPECT_EQ(GX_shape_get_extent(point, 0, &e), 0);
+      const GX_POINT place = place_of(id, moves);
+      sqlite3_bind_int(entry, 1, id);
+      sqlite3_step(entry);
+      wrong += load != moves || e.minx != place.x || e.miny != place.y ||
+               sqlite3_column_double(entry, 0) != place.x ||
+               sqlite3_column_double(entry, 1) != place.y;
+      sqlite3_reset(entry);
+    }
+    EXPECT_EQ(wrong, 0) << "after " << moves << " moves";
+    GX_shape_free(point);
+    disconnect();
+    sqlite3_finalize(entry);
+    sqlite3_close(file);
+  }
   static int kills() {
     const char* number = getenv("KOB_KILLS");
     return number ? atoi(number) : 12;
@@ -193,6 +261,19 @@ TEST_F(Killed, InALoadLeavesTheOneBefore) {
     const int32_t rows = last ? kRowsOfALoad : 0;
     EXPECT_EQ(ask(("SELECT count(*) FROM t WHERE load = " + std::to_string(last)).c_str()),
               std::to_string(rows) + " ");
+    expect_true_index();
+  }
+}
+
+TEST_F(Killed, WhilePointsMoveLeavesThemWhereTheyWere) {
+  int32_t last = 0;
+  for (int i = 0; (i < kills() / 2 || last == 0) && !HasFailure(); ++i) {
+    const bool is_empty = ask("SELECT count(*) FROM t") == "0 ";
+    const int32_t told = write_and_kill(last, [&](int pipe) { move_points(last, is_empty, pipe); });
+    last = atoi(ask("SELECT ifnull(max(load), 0) FROM t").c_str());
+    EXPECT_TRUE(last == told || last == told + 1) << last << " of " << told;
+    if (last) EXPECT_EQ(ask("SELECT count(*) FROM t"), std::to_string(kMoved) + " ");
+    expect_places(last);
     expect_true_index();
   }
 }
