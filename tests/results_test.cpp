@@ -22,6 +22,11 @@ class Neighbour {
   explicit Neighbour(const std::string& path) { sqlite3_open(path.c_str(), &database_); }
   ~Neighbour() { sqlite3_close(database_); }
   Neighbour(const Neighbour&) = delete;
+  // Brings all that was written into the file itself. False while somebody reads an older state.
+  bool checkpoint() {
+    return sqlite3_wal_checkpoint_v2(database_, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr,
+                                     nullptr) == SQLITE_OK;
+  }
   // False when the file is locked.
   bool run(const std::string& sql) {
     return sqlite3_exec(database_, sql.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK;
@@ -146,6 +151,27 @@ TEST_F(Results, CanBeLongAndHaveObjects) {
     free(blob.blob_buffer);
   }
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+TEST_F(Results, HoldTheFileNoLongerThanTheyNeedIt) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, b blob)"), 0);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 7, zeroblob(9))"), 0);
+  Neighbour neighbour(path_);
+  const char* columns[] = {"n", "b"};
+  ASSERT_EQ(GX_stream_fetch_row64(stream_, "t", 1, 1, columns), 0);
+  EXPECT_TRUE(neighbour.run("UPDATE t SET n = 8") && neighbour.checkpoint());
+  int32_t n = 0;
+  EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+  EXPECT_EQ(n, 7);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+
+  // The object is that of the row, whatever becomes of it until it is asked for.
+  ASSERT_EQ(GX_stream_fetch_row64(stream_, "t", 1, 2, columns), 0);
+  EXPECT_TRUE(neighbour.run("UPDATE t SET b = NULL"));
+  GX_BLOB_INFO blob{};
+  EXPECT_EQ(GX_stream_get_blob(stream_, 2, &blob), 0);
+  EXPECT_EQ(blob.blob_length, 9);
+  free(blob.blob_buffer);
 }
 
 TEST_F(Results, HaveTheColumnsThatTheTableHas) {

@@ -84,6 +84,7 @@ class Cursor {
   void read_ahead(Session& s);  // for the next one
   void send_object(Session& s, int16_t column);
   bool is_at_row() const { return result_.is_at_row(); }
+  void end_result() { result_.close(); }
   int32_t take_row(Session& s);  // the current one into `row`
 
   // --- Rows that are written ---

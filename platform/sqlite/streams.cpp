@@ -348,7 +348,11 @@ void fetch_row(Session& s) {
   if (status) return;
   cursor.write_columns(s, Cursor::For::kRowsById);
   const int32_t sent = GXS_write_out_of_band_row(s.channel(), &cursor.row, 0);
-  s.check(sent == SB_OBJECTS_FOLLOW ? GXE_SUCCESS : sent);
+  // Only large objects are still to come. Without them nothing holds the file until the stream is
+  // closed.
+  if (sent == SB_OBJECTS_FOLLOW) return;
+  s.check(sent);
+  cursor.end_result();
 }
 
 // --- Rows that are written ----------------------------------------------------------------------
