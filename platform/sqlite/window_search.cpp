@@ -232,6 +232,12 @@ void add_window_search(Session& s, int32_t layer) {
   const std::string table = index_of(layer) + "_found";
   sqlite3_create_module_v2(s.database.get(), table.c_str(), &kModule, new Index{s, index_of(layer)},
                            [](void* index) { delete static_cast<Index*>(index); });
+  // SQLite asks for the columns of the table when a statement first names it, and tells of that as
+  // of a change to the store. So the first one is none that anybody runs.
+  sqlite3_stmt* first = nullptr;
+  sqlite3_prepare_v2(s.database.get(), ("SELECT id FROM " + table + "(0, 0)").c_str(), -1, &first,
+                     nullptr);
+  sqlite3_finalize(first);
 }
 
 std::string window_search(int32_t layer, int32_t stream, size_t filter) {
