@@ -3,6 +3,8 @@
 #include <sqlite3.h>
 
 #include <cstring>
+#include <functional>
+#include <string>
 
 #include "tests/support/store.h"
 
@@ -220,6 +222,68 @@ TEST_F(SchemaChanges, ReplacedRowsLeaveTheIndex) {
   ASSERT_EQ(run("REPLACE INTO t (id) VALUES (1)"), 0);
   EXPECT_EQ(count(), 0);
   sqlite3_close(file);
+}
+
+// The server asks its own tables no more than it must. Whoever has changed them, and however, the
+// next definition tells what is true then.
+TEST_F(SchemaChanges, AreKnownToTheNextDefinition) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, shape geometry)"), 0);
+  GX_CONNECTION *other = nullptr, *own = handle_;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            0);
+  const auto enter = [](GX_CONNECTION* connection) {
+    GX_REGINFO* registration = nullptr;
+    EXPECT_EQ(GX_reginfo_create(&registration), 0);
+    EXPECT_EQ(GX_reginfo_set_table_name(registration, "t"), 0);
+    EXPECT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_USER), 0);
+    const int32_t status = GX_registration_create(connection, registration);
+    GX_reginfo_free(registration);
+    return status;
+  };
+  const auto describe = [&] {
+    const char* columns[] = {"id", "shape"};
+    char table[] = "t";
+    char* tables[] = {table};
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    GX_COLUMN_DEF_A id{}, shape{};
+    EXPECT_EQ(GX_stream_query(stream_, 2, columns, &construct), 0);
+    EXPECT_EQ(GX_stream_describe_column(stream_, 1, &id), 0);
+    EXPECT_EQ(GX_stream_describe_column(stream_, 2, &shape), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return std::string(shape.kob_type == GX_SHAPE_TYPE ? "layer" : "blob") +
+           (id.row_id_type == GX_ROWID_NONE ? "" : ", registered");
+  };
+  const struct {
+    const char* what;
+    std::function<int32_t()> change;
+    const char* known;
+  } kSteps[] = {
+      {"nothing", [] { return 0; }, "blob"},
+      {"another connection enters it", [&] { return enter(other); }, "blob, registered"},
+      {"... and forgets it", [&] { return GX_registration_delete(other, "t"); }, "blob"},
+      {"a transaction begins", [&] { return GX_connection_start_transaction(own); }, "blob"},
+      {"a savepoint", [&] { return run("SAVEPOINT a"); }, "blob"},
+      {"it is entered", [&] { return enter(own); }, "blob, registered"},
+      {"back to the savepoint", [&] { return run("ROLLBACK TO a"); }, "blob"},
+      {"it is entered again", [&] { return enter(own); }, "blob, registered"},
+      {"it becomes a layer", [&] { return create_layer(); }, "layer, registered"},
+      {"all is undone", [&] { return GX_connection_rollback_transaction(own); }, "blob"},
+      {"it becomes a layer for good", [&] { return create_layer(); }, "layer"},
+      {"another table takes its place",
+       [&] {
+         const int32_t status = GX_table_delete(other, "t");
+         return status ? status : run("CREATE TABLE t (id INTEGER PRIMARY KEY, shape geometry)");
+       },
+       "blob"},
+  };
+  for (const auto& [what, change, known] : kSteps) {
+    SCOPED_TRACE(what);
+    EXPECT_EQ(change(), 0);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(describe(), known);
+  }
+  GX_connection_free(other);
 }
 
 }  // namespace

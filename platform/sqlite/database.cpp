@@ -130,7 +130,17 @@ bool Database::open(const std::string& path) {
          run("PRAGMA foreign_keys = ON");
 }
 
+Moment Database::moment() {
+  int64_t& own = cache_.results.changes;
+  if (has_one_look_ && now_.own == own) return now_;
+  Statement others = prepare("PRAGMA data_version");  // of what others have committed
+  if (!others.step()) ++own;                          // nobody can know
+  return now_ = {others.number(0), own};
+}
+
 void Database::notice_changed_tables() {
+  const Moment now = moment();
+  if (std::exchange(noticed_, now) == now) return;
   Statement row = prepare("PRAGMA schema_version");
   const int64_t version = row.step() ? row.number(0) : -1;
   row = {};

@@ -7,6 +7,13 @@
 
 namespace kob::sqlite {
 
+// As long as it is the same, nothing has changed: neither what others have committed, nor what this
+// session has written or undone.
+struct Moment {
+  int64_t others = -1, own = -1;
+  bool operator==(const Moment&) const = default;
+};
+
 class Database {
  public:
   ~Database();
@@ -20,9 +27,12 @@ class Database {
   // A statement that rests still has the columns of the day when it was prepared. To be called
   // before one whose columns are not named in its text.
   void notice_changed_tables();
+  Moment moment();
   // Tables may be others again, with a number that was seen before: after a rollback.
   void distrust_tables() {
     schema_version_ = -1;
+    ++cache_.results.changes;
+    ++cache_.results.changes;
     if (in_transaction()) cache_.results.lose();
   }
   // The last failure: SQLite's number, and its text with the reason where the file has one.
@@ -53,23 +63,32 @@ class Database {
   sqlite3* database_ = nullptr;
   StatementCache cache_;
   int64_t schema_version_ = -1;
+  Moment noticed_;  // when tables were looked at last
+  Moment now_;      // while everything is read as of one moment
+  bool has_one_look_ = false;
+  friend class OneLook;
 };
 
 // While it lives, everything is read as of one moment and the file is locked once, not for each
 // question by itself.
 class OneLook {
  public:
-  explicit OneLook(Database& database) {
+  explicit OneLook(Database& database) : database_(database) {
     if (database.in_transaction()) return;
     end_ = database.prepare("COMMIT");  // before it is needed, when memory may have ended
     if (!end_.ok() || !database.prepare("BEGIN").run()) end_ = {};
+    database.has_one_look_ = end_.ok();
+    database.now_ = {};
   }
   ~OneLook() {
-    if (end_.ok()) end_.run();
+    if (!end_.ok()) return;
+    database_.has_one_look_ = false;
+    end_.run();
   }
   OneLook(const OneLook&) = delete;
 
  private:
+  Database& database_;
   Statement end_;
 };
 

@@ -83,8 +83,7 @@ int32_t store(Session& s, GX_LAYERINFO info, int32_t layer = 0) {
 
 // Others may have changed or renamed what was read before.
 void forget_if_changed(Session& s) {
-  Statement row = s.database.prepare("PRAGMA data_version");  // of what others have committed
-  const int64_t version = row.step() ? row.number(0) : 0;
+  const int64_t version = s.database.moment().others;
   if (version != s.layers_version) s.layers.clear();
   s.layers_version = version;
 }
@@ -194,6 +193,22 @@ void side(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (cursor == s.cursors.end()) return;
   sqlite3_result_double(context, cursor->second->filters.side(sqlite3_value_int(arguments[1]),
                                                               sqlite3_value_int(arguments[2])));
+}
+
+// kob_in_window(shape, layer, stream, filter): does its envelope meet that of the filter?
+void in_window(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[2]));
+  double envelope[4];
+  if (cursor == s.cursors.end() ||
+      !read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  const auto side = [&](int which) {
+    return cursor->second->filters.side(sqlite3_value_int(arguments[3]), which);
+  };
+  const bool is_empty = envelope[0] > envelope[2];
+  sqlite3_result_int(context, !is_empty && envelope[2] >= side(0) && envelope[0] <= side(2) &&
+                                  envelope[3] >= side(1) && envelope[1] <= side(3));
 }
 
 // kob_shape_type(shape): its bit in a mask of shape types.
@@ -511,10 +526,12 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 }
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
-  Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ?");
-  if (!row.ok()) return {};
-  forget_if_changed(s);
-  return read_layers(s, row.bind(1, table));
+  return s.layers_of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
+    Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ?");
+    if (!row.ok()) return {};
+    forget_if_changed(s);
+    return read_layers(s, row.bind(1, table));
+  });
 }
 
 int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer) {
@@ -581,6 +598,7 @@ void add_layer_functions(Session& s) {
   add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
   add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
   add_function<matches>(s.database.get(), "kob_matches", 2, kForQueries, &s);
+  add_function<in_window>(s.database.get(), "kob_in_window", 4, kForQueries, &s);
   add_function<mask>(s.database.get(), "kob_mask", 3, kForQueries, &s);
   add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
   add_function<hash>(s.database.get(), "kob_hash", -1, kFlags | SQLITE_DETERMINISTIC);

@@ -152,12 +152,8 @@ std::string QueryFilters::box_sql(size_t filter) const {
 
 // ... by the shapes themselves: the index has their envelopes rounded outwards.
 std::string QueryFilters::exact_box_sql(size_t filter, const std::string& shape) const {
-  const auto side = [&](const char* which) {
-    return "kob_extent(" + shape + ", " + which + ", " + std::to_string(layer_->id()) + ")";
-  };
-  return side("2") + " >= " + side_sql(filter, 0) + " AND " + side("0") +
-         " <= " + side_sql(filter, 2) + " AND " + side("3") + " >= " + side_sql(filter, 1) +
-         " AND " + side("1") + " <= " + side_sql(filter, 3);
+  return "kob_in_window(" + shape + ", " + std::to_string(layer_->id()) + ", " +
+         std::to_string(stream_) + ", " + std::to_string(filter) + ")";
 }
 
 // To a query for one table the first envelope is joined, which is faster than to look for the rows

@@ -165,7 +165,9 @@ bool RowIdColumn::is(std::u16string_view column) const {
   return type != GX_ROWID_NONE && is_same_name(column, name);
 }
 
-RowIdColumn row_id_column(Session& s, std::u16string_view table) {
+namespace {
+
+RowIdColumn read_row_id_column(Session& s, std::u16string_view table) {
   RowIdColumn column;
   column.table = table;
   Statement row = ask_catalogue(
@@ -178,6 +180,13 @@ RowIdColumn row_id_column(Session& s, std::u16string_view table) {
     column.type = static_cast<int16_t>((flags & kMaintained ? GX_ROWID_ENGINE : GX_ROWID_USER) +
                                        (flags & kRowId64 ? 3 : 0));
   return column;
+}
+
+}  // namespace
+
+RowIdColumn row_id_column(Session& s, std::u16string_view table) {
+  return *s.row_id_columns.get(
+      s, table, [&] { return std::make_shared<const RowIdColumn>(read_row_id_column(s, table)); });
 }
 
 int32_t forget_registration(Session& s, std::u16string_view table) {

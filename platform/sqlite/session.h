@@ -12,6 +12,7 @@
 #include "platform/sqlite/bulk_index.h"
 #include "platform/sqlite/database.h"
 #include "platform/sqlite/lock_store.h"
+#include "platform/sqlite/remembered.h"
 
 namespace kob::sqlite {
 
@@ -21,6 +22,7 @@ class Cursor;
 class Lines;
 class RasterTiles;
 struct Layer;
+struct RowIdColumn;
 struct VersionedTable;
 
 // Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
@@ -101,6 +103,9 @@ class Session : public server::Session {
   int32_t last_cursor = 0;
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   int64_t layers_version = 0;
+  Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;
+  Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Remembered<bool> long_ids;                    // by table and column
   std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
   // The tables with versions, and what streams see of them, see state_lines.h.
   std::vector<std::shared_ptr<const VersionedTable>> versioned;

@@ -36,6 +36,9 @@ constexpr int kMostTries = 100;
 // --------------------------------------------------------------------------------------
 
 int Results::begin(const Prepared& statement) {
+  has_extensions_ |= statement.loads_extension;
+  if (has_extensions_ || statement.changes_everything || !sqlite3_stmt_readonly(statement.handle))
+    ++changes;
   if (!open_.empty()) put_aside(&statement);
   int code = sqlite3_step(statement.handle);
   // A result holds the file as of its first row. Once somebody else has written, SQLite lets this
@@ -115,11 +118,13 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
 
 Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* code) {
   *code = SQLITE_OK;
-  const auto found = std::ranges::find_if(
-      statements_, [sql](const auto& s) { return is_text(sqlite3_sql(s->handle), sql); });
-  if (found != statements_.end()) {
+  // Those that are wanted again and again have come last.
+  const auto found = std::find_if(statements_.rbegin(), statements_.rend(), [sql](const auto& s) {
+    return is_text(sqlite3_sql(s->handle), sql);
+  });
+  if (found != statements_.rend()) {
     Prepared* statement = found->release();
-    statements_.erase(found);
+    statements_.erase(std::next(found).base());
     return statement;
   }
   if (!std::exchange(is_listening_, true)) sqlite3_set_authorizer(database, listen, this);

@@ -42,11 +42,14 @@ class Results {
   // Counts the changes of tables that were seen. Triggers may be among them, so what a statement
   // does is known for the tables by which it was prepared.
   int64_t schema = 0;
+  // Counts what this session may have changed: rows, tables, or anything by a rollback.
+  int64_t changes = 0;
 
  private:
   void put_aside(const Prepared* before);  // or all
 
   std::vector<Result*> open_;
+  bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
 };
 
 // Statements that nobody uses now, for the next who asks with the same text: to prepare one takes
