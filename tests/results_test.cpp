@@ -314,6 +314,8 @@ class WaysOfRows : public kob::test::Places {
       add(GX_stream_get_integer(stream_, 3, &number), std::to_string(number));
       double date = 0;
       add(GX_stream_get_oledate(stream_, 4, &date), std::to_string(date));
+      char uuid[39] = "";
+      add(GX_stream_get_uuid(stream_, 5, uuid), uuid);
     }
     EXPECT_EQ(GX_stream_close(stream_, 1), 0);
     return rows;
@@ -322,9 +324,9 @@ class WaysOfRows : public kob::test::Places {
 
 }  // namespace
 
-// Most go straight from the database into a block. One with an UUID does not.
+// Most go straight from the database into a block. Those with a large object don't.
 TEST_F(WaysOfRows, GiveTheSame) {
-  for (const char* column : {"n integer", "d realdate", "u uuid"})
+  for (const char* column : {"n integer", "d realdate", "u uuid", "b blob"})
     ASSERT_EQ(run((std::string("ALTER TABLE places ADD COLUMN ") + column).c_str()), 0);
   // Shapes of even and odd length, before texts that want an even place.
   const char* shapes[] = {
@@ -342,11 +344,12 @@ TEST_F(WaysOfRows, GiveTheSame) {
           "WHEN 5 THEN 'ü' || char(0) || 'b' WHEN 6 THEN x ELSE hex(zeroblob(x)) END, "
           "CASE x % 5 WHEN 0 THEN 'x' WHEN 1 THEN 5000000000 WHEN 2 THEN x + 0.5 ELSE x END, "
           "CASE x % 3 WHEN 0 THEN 'x' WHEN 1 THEN '2024-02-29 12:00:00' ELSE 2451545 + x END, "
-          "'{}' FROM places, i WHERE id <= 5"),
+          "CASE x % 4 WHEN 0 THEN '{é}' WHEN 1 THEN hex(zeroblob(x)) ELSE '{' || x || '}' END "
+          "FROM places, i WHERE id <= 5"),
       0);
-  const std::vector<std::string> rows = read("shape, name, n, d");
+  const std::vector<std::string> rows = read("shape, name, n, d, u");
   ASSERT_EQ(rows.size(), 5005u);
-  EXPECT_EQ(rows, read("shape, name, n, d, u"));
+  EXPECT_EQ(rows, read("shape, name, n, d, u, b"));
 }
 
 // Also those before 1899-12-30, whose time counts the other way round in an OLE date.

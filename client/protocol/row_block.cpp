@@ -28,7 +28,6 @@ using namespace kob;
 namespace {
 
 constexpr uint16_t kNoColumn = 0xFFFF;
-constexpr int32_t kUuidLength = 38;
 constexpr int32_t kBadValue = GXE_NETWORK_IO;
 
 }  // namespace
@@ -556,6 +555,7 @@ bool RowWriter::knows(const GX_STREAM_ROW& row) {
       case GX_DATE_TYPE:
       case GX_STRING_TYPE:
       case GX_NSTRING_TYPE:
+      case GX_UUID_TYPE:
         break;
       case GX_SHAPE_TYPE:
         if (row.entity_flags && row.entity_flags[i] & GX_ANNO_MASK) return false;
@@ -571,8 +571,9 @@ std::span<uint8_t> RowWriter::room_in(SB_BUFFER* block, const GX_STREAM_ROW& row
   if (block->packing != SB_NATIVE || !block->wide_ids ||
       !PeerShapes::reads_all_curves(block->release) || !block->allocate())
     return {};
-  // room_for() counts 4 bytes more than each text takes.
-  const int64_t room = block->room() - 4 * int64_t{row.num_columns};
+  // room_for() counts up to so many bytes more for a value than it takes.
+  constexpr int64_t kMostMore = 76 - kUuidLength;
+  const int64_t room = block->room() - kMostMore * row.num_columns;
   const int64_t front = 2 * int64_t{row.num_columns} + 4 * int64_t{row.num_masks};
   if (room < front) return {};
   return {&block->bytes[block->at], static_cast<size_t>(room)};

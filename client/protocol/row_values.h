@@ -14,6 +14,8 @@ namespace kob {
 // stays behind, and its row arrives all the same.
 constexpr uint16_t kUnfitValue = 5;
 
+constexpr int32_t kUuidLength = 38;
+
 constexpr bool is_large_object(int32_t type) {
   return type == GX_BLOB_TYPE || type == GX_CLOB_TYPE || type == GX_NCLOB_TYPE;
 }

@@ -146,7 +146,8 @@ DeclaredType type_of(std::string_view declaration) {
     if (!name.starts_with(known.word)) continue;
     int32_t size = number_behind<int32_t>('(', name);
     if (is_text(known.type) && size < 1) size = kLongestText;
-    return {known.type, known.type == GX_UUID_TYPE ? 38 : size, number_behind<int16_t>(',', name)};
+    return {known.type, known.type == GX_UUID_TYPE ? kUuidLength : size,
+            number_behind<int16_t>(',', name)};
   }
   return {GX_STRING_TYPE, kLongestText};
 }
@@ -312,33 +313,44 @@ bool bind_value(Statement& row, int place, const GX_COLUMN_DEF& column, const vo
 
 namespace {
 
-// Are they characters of ASCII, none of them 0?
-bool widen_eight(const unsigned char* text, unsigned char* wide) {
-  using Bytes [[gnu::vector_size(8)]] = unsigned char;
-  using Units [[gnu::vector_size(16)]] = WChar;
-  constexpr uint64_t kEachOne = 0x0101010101010101;
-  Bytes bytes;
-  memcpy(&bytes, text, sizeof bytes);
-  const Units units = __builtin_convertvector(bytes, Units);
-  memcpy(wide, &units, sizeof units);
-  const auto all = std::bit_cast<uint64_t>(bytes);
-  return !((all | (all - kEachOne)) & (kEachOne << 7));
+// The compiler makes it as fast as memory is, but it takes a while to begin and to end.
+bool widen_long(const unsigned char* text, size_t length, unsigned char* wide) {
+  unsigned char all = 0, least = 1;
+  for (size_t i = 0; i < length; ++i) {
+    const WChar unit = text[i];
+    memcpy(wide + 2 * i, &unit, sizeof unit);
+    all |= text[i];
+    least = std::min(least, text[i]);
+  }
+  return all < 0x80 && least > 0;
 }
 
-// Most texts are ASCII, which SQLite would convert with two allocations each. Writes a terminator,
-// too, and to any address. False for a text that is none, or that has a 0 inside.
+bool widen_short(const unsigned char* text, size_t length, unsigned char* wide) {
+  using Eight [[gnu::vector_size(8)]] = unsigned char;
+  using Units [[gnu::vector_size(16)]] = WChar;
+  Eight bytes, others{};  // where the highest bit tells of a 0 and of what is no ASCII
+  unsigned char other = 0;
+  size_t i = 0;
+  for (; i + sizeof bytes <= length; i += sizeof bytes) {
+    memcpy(&bytes, text + i, sizeof bytes);
+    const Units units = __builtin_convertvector(bytes, Units);
+    memcpy(wide + 2 * i, &units, sizeof units);
+    others |= bytes | (bytes - 1);
+  }
+  for (; i < length; ++i) {
+    const WChar unit = text[i];
+    memcpy(wide + 2 * i, &unit, sizeof unit);
+    other |= text[i] | (text[i] - 1);
+  }
+  return other < 0x80 && !(std::bit_cast<uint64_t>(others) & 0x8080808080808080);
+}
+
+// Most texts are ASCII, which SQLite would convert with two allocations each. Writes to any
+// address, with a terminator. False for a text that is none, or that has a 0 inside.
 bool widen_ascii(const unsigned char* text, size_t length, void* wide) {
   auto* const units = static_cast<unsigned char*>(wide);
   memset(units + 2 * length, 0, sizeof(WChar));
-  bool is_ascii = true;
-  size_t i = 0;
-  for (; i + 8 <= length; i += 8) is_ascii &= widen_eight(text + i, units + 2 * i);
-  for (; i < length; ++i) {
-    const WChar unit = text[i];
-    is_ascii &= unit - 1u < 0x7F;
-    memcpy(units + 2 * i, &unit, sizeof unit);
-  }
-  return is_ascii;
+  return length < 64 ? widen_short(text, length, units) : widen_long(text, length, units);
 }
 
 // Into the column's buffer, which grows. A text has at most as many units as bytes.
@@ -422,6 +434,20 @@ uint16_t write_text(sqlite3_value* cell, RowWriter& out) {
   return GX_VALUE_PRESENT;
 }
 
+// In 8 bits, as it travels.
+uint16_t write_uuid(sqlite3_value* cell, const GX_COLUMN_DEF& column, RowWriter& out) {
+  const unsigned char* text = sqlite3_value_text(cell);
+  const int length = sqlite3_value_bytes(cell);
+  if (length > column.size) return kUnfitValue;
+  if (!text || length > kUuidLength || out.left() < kUuidLength ||
+      std::any_of(text, text + length, [](unsigned char c) { return c == 0 || c >= 0x80; }))
+    return 0;
+  memset(out.at(), 0, kUuidLength);
+  out.bytes(text, static_cast<size_t>(length));
+  out.add(static_cast<size_t>(kUuidLength - length));
+  return GX_VALUE_PRESENT;
+}
+
 }  // namespace
 
 uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
@@ -429,6 +455,7 @@ uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
   const int type = sqlite3_value_type(cell);
   if (type == SQLITE_NULL) return GX_VALUE_NULL;
   if (is_text(column.kob_type)) return write_text(cell, out);
+  if (column.kob_type == GX_UUID_TYPE) return write_uuid(cell, column, out);
   if (out.left() < sizeof(double)) return 0;
   if (take_number(cell, type, column.kob_type, out.at())) return kUnfitValue;
   out.add(fixed_size(column.kob_type));
