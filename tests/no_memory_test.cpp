@@ -8,6 +8,7 @@
 
 #include <map>
 #include <memory>
+#include <utility>
 
 #include "tests/support/failing_memory.h"
 #include "tests/support/long_session.h"
@@ -63,6 +64,49 @@ TEST(Sessions, OutliveTheEndOfMemory) {
   }
   while (!running.empty()) end_one();
   EXPECT_EQ(failed, "");
+}
+
+// Gives the status at the end, and how many rows came before it.
+std::pair<int32_t, int32_t> read_rows(const std::string& instance, const char* sql) {
+  GX_CONNECTION* connection = nullptr;
+  GX_STREAM* stream = nullptr;
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
+                                 &connection),
+            0);
+  EXPECT_EQ(GX_stream_create(connection, &stream), 0);
+  memory::allocations = 0;
+  memory::is_within_call = true;
+  int32_t status = GX_stream_prepare_sql(stream, sql), num_rows = 0;
+  if (!status) status = GX_stream_execute(stream);
+  while (!status && !(status = GX_stream_fetch(stream))) ++num_rows;
+  memory::is_within_call = false;
+  GX_stream_free(stream);
+  GX_connection_free(connection);
+  return {status, num_rows};
+}
+
+// A row for which there was no memory must not be missing in silence.
+TEST(Results, AreWholeOrEndWithAFailure) {
+  memory::find_loader();
+  const kob::test::TempFolder folder;
+  const std::string instance = "kob:sqlite:" + folder.file("city.db");
+  memory::fails_at = 0;
+  memory::fails_for_good = false;
+  read_rows(instance, "CREATE TABLE t (n integer, s varchar(20), b blob)");
+  read_rows(instance, "INSERT INTO t VALUES (1, 'a', x'00'), (2, 'b', x'00'), (3, 'c', x'00')");
+  for (const char* sql : {"SELECT n, s FROM t", "SELECT n, s, b FROM t"}) {
+    int failures = 0;
+    do {
+      ++memory::fails_at;
+      const auto [status, num_rows] = read_rows(instance, sql);
+      failures += status != GXE_STREAM_FINISHED;
+      if (status == GXE_STREAM_FINISHED)
+        EXPECT_EQ(num_rows, 3) << sql << ", without allocation " << memory::fails_at;
+    } while (memory::allocations >= memory::fails_at);
+    EXPECT_GT(failures, 5);
+    memory::fails_at = 0;
+  }
 }
 
 }  // namespace

@@ -59,13 +59,13 @@ bool RowsOut::write_row(Rows& rows) {
   return row_was_sent_ = true;
 }
 
-// False when the block is to be sent.
-bool RowsOut::put_row(Rows& rows) {
+// Gives SB_FULL, SB_OUT_OF_BAND or a failure when the block is to be sent.
+int32_t RowsOut::put_row(Rows& rows) {
   const int32_t status = SB_put_row(&row_, 0, block_.get(), 0);
-  if (status == SB_FULL || status == SB_OUT_OF_BAND) return false;
-  row_was_sent_ = true;
-  if (status == SB_OBJECTS_FOLLOW) put_objects(rows);
-  return !objects_are_missing_;
+  row_was_sent_ = status == GXE_SUCCESS || status == SB_OBJECTS_FOLLOW;
+  if (status != SB_OBJECTS_FOLLOW) return status;
+  put_objects(rows);
+  return objects_are_missing_ ? int32_t{SB_FULL} : GXE_SUCCESS;
 }
 
 void RowsOut::fill_block(Rows& rows) {
@@ -80,7 +80,7 @@ void RowsOut::fill_block(Rows& rows) {
   if (rows.is_at_row() && row_was_sent_) step();
   int32_t count = 0;
   while (rows.is_at_row() && count++ < rows_in_block_) {
-    if (!write_row(rows) && ((status = rows.take_row()) || !put_row(rows))) break;
+    if (!write_row(rows) && ((status = rows.take_row()) || (status = put_row(rows)))) break;
     step();
   }
   rows_in_block_ = std::min(rows_in_block_ + rows_in_block_ / 4, kBlockRows);

@@ -59,7 +59,7 @@ class RowsOut {
 
   void fill_block(Rows& rows);
   bool write_row(Rows& rows);
-  bool put_row(Rows& rows);
+  int32_t put_row(Rows& rows);
   void put_objects(Rows& rows);
 
   const GX_STREAM_ROW& row_;

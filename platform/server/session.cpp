@@ -32,9 +32,8 @@ void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) {
 std::u16string Session::read_text() {
   WChar* text = nullptr;
   if (!lost_) check(CH_read_dynamic_string(channel_, &text));
-  const std::u16string result = text ? text : u"";
-  std::free(text);
-  return result;
+  const std::unique_ptr<WChar, decltype(&std::free)> owner(text, std::free);
+  return text ? text : u"";
 }
 
 int32_t Session::error(int32_t status, int number, std::u16string message) {
