@@ -678,6 +678,11 @@ TEST_F(Archives, TakeALoadAndRefuseAnotherForm) {
   EXPECT_NE(GX_registration_alter(handle_, registration_), 0);
   ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
   EXPECT_TRUE(GX_reginfo_is_archiving(registration_));
+  // Nothing could be changed without the history.
+  EXPECT_EQ(GX_table_delete(handle_, "parcels_past"), GXE_NOT_ON_ARCHIVING_TABLE);
+  EXPECT_EQ(GX_table_truncate(handle_, "parcels_past"), GXE_NOT_ON_ARCHIVING_TABLE);
+  EXPECT_EQ(GX_table_rename(handle_, "parcels_past", "past"), GXE_NOT_ON_ARCHIVING_TABLE);
+  EXPECT_EQ(read_at(after), all);
   ASSERT_EQ(GX_archive_delete(handle_, "parcels", 1), 0);
   EXPECT_EQ(GX_archive_delete(handle_, "parcels", 1), GXE_ARCHIVING_DISABLED);
   EXPECT_EQ(run("SELECT 1 FROM parcels_past"), GXE_TABLE_NOT_FOUND);

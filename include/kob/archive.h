@@ -20,7 +20,9 @@
  *
  * Tables without an archive are then read as they are now.
  *
- * While a table has an archive its columns can't be changed (GXE_NOT_ON_ARCHIVING_TABLE).
+ * While a table has an archive its columns can't be changed, and its history can't be deleted,
+ * emptied or renamed (GXE_NOT_ON_ARCHIVING_TABLE). Entries that ended long ago can be deleted from
+ * it.
  */
 #ifndef KOB_ARCHIVE_H
 #define KOB_ARCHIVE_H

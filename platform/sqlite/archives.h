@@ -41,7 +41,10 @@ ArchivedPtr archive_in(Session& s, std::u16string_view history);
 
 // GXE_NOT_ON_ARCHIVING_TABLE when a table has other columns than its history.
 int32_t check_archives(Session& s);
-// Before a table goes. The history stays, as a table of the user.
+// Before a table goes, is emptied or gets another name. GXE_NOT_ON_ARCHIVING_TABLE for the history
+// of another one, which could not be changed any more, or be read at a moment, without it.
+int32_t check_no_history(Session& s, std::u16string_view table);
+// Before a table goes. Its own history stays, as a table of the user.
 int32_t forget_archive(Session& s, std::u16string_view table);
 
 // --- Loads: the history is written at the end, all rows at once ---

@@ -37,6 +37,7 @@ int32_t drop(Session& s, std::u16string_view table) {
 // made anew, and their triggers wait meanwhile.
 int32_t truncate(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
+  if (int32_t status = check_no_history(s, table)) return status;  // it has the present rows, too
   const VersionedPtr versions = versioned_table(s, table);
   if (versions && has_changes(s, *versions)) return GXE_DELTA_TABLES_NOT_EMPTY;
   std::string before, after;
@@ -138,6 +139,7 @@ int32_t forget_what_is_known(Session& s, std::u16string_view table) {
 }
 
 int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to) {
+  if (int32_t status = check_no_history(s, from)) return status;
   s.layers.clear();
   for (const std::string catalogue : kCatalogues)
     if (int32_t status =
