@@ -203,6 +203,29 @@ TEST_F(SchemaChanges, LayersNeedRowIdsOfTheFile) {
     EXPECT_EQ(create_layer(), table.status) << table.sql;
     ASSERT_EQ(run("DROP TABLE t"), 0);
   }
+  // Nor can they be hidden later.
+  ASSERT_EQ(run("CREATE TABLE t (a integer)"), 0);
+  ASSERT_EQ(create_layer(), 0);
+  EXPECT_EQ(run("ALTER TABLE t RENAME COLUMN a TO rowid"), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_EQ(run("ALTER TABLE t ADD COLUMN rowid"), GXE_INVALID_ROW_ID_COLUMN);
+  GX_COLUMN_DEF_A column{"ROWID", GX_INT32_TYPE, 0, 0, 1, GX_ROWID_NONE};
+  EXPECT_EQ(GX_table_add_column(handle_, "t", &column), GXE_INVALID_ROW_ID_COLUMN);
+  EXPECT_EQ(insert_point("t", "shape"), 0);
+  EXPECT_EQ(insert_point("t", "shape"), 0);
+}
+
+// An edit of the row 7 would hit every row that has this value in the column.
+TEST_F(SchemaChanges, RegisteredTablesNeedThemToo) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, rowid integer)"), 0);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), 0);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "t"), 0);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), 0);
+  EXPECT_EQ(GX_registration_create(handle_, registration), GXE_INVALID_ROW_ID_COLUMN);
+  ASSERT_EQ(run("ALTER TABLE t RENAME COLUMN rowid TO old_id"), 0);
+  EXPECT_EQ(GX_registration_create(handle_, registration), 0);
+  EXPECT_EQ(run("ALTER TABLE t RENAME COLUMN old_id TO rowid"), GXE_INVALID_ROW_ID_COLUMN);
+  GX_reginfo_free(registration);
 }
 
 TEST_F(SchemaChanges, ReplacedRowsLeaveTheIndex) {

@@ -252,6 +252,21 @@ TEST_F(States, WhatWasHandedOverIsTidiedWhileItsEditorStays) {
   EXPECT_EQ(read(0).size(), 3u);
 }
 
+// The name that SQL gives a row which is there already.
+TEST_F(States, ATableMayBeCalledExcluded) {
+  const int32_t id = insert(0, {1, 10});
+  give_versions();
+  const int64_t state = edit(0);
+  EXPECT_EQ(update(state, id, {2, 20}), 0);
+  ASSERT_EQ(GX_state_close64(handle_, state), 0);
+  ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+  ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+  ASSERT_EQ(GX_table_rename(handle_, "parcels", "excluded"), 0);
+  ASSERT_EQ(GX_state_compress_tree(handle_), 0);
+  ASSERT_EQ(GX_table_rename(handle_, "excluded", "parcels"), 0);
+  EXPECT_EQ(read(0), (Rows{{id, {2, 20}}}));
+}
+
 TEST_F(States, RandomTreesAreWhatAPlainModelSays) {
   Model model;
   for (int32_t i = 1; i <= 12; ++i) model.states[0].rows[insert(0, {i, 8.0 * i})] = {i, 8.0 * i};

@@ -15,6 +15,7 @@
 #include "platform/sqlite/drop_column.h"
 #include "platform/sqlite/extents.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/sql_function.h"
 #include "platform/sqlite/stored_shape.h"
 #include "platform/sqlite/tables.h"
@@ -379,10 +380,7 @@ int32_t check_table(Session& s, std::u16string_view table) {
   Statement row = s.database.prepare(
       "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
   if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
-  Statement hidden = s.database.prepare(
-      "SELECT 1 FROM pragma_table_info(?) WHERE name = 'rowid' COLLATE NOCASE AND NOT (pk = 1 AND "
-      "type = 'INTEGER' COLLATE NOCASE)");
-  return hidden.bind(1, table).step() ? GXE_INVALID_ROW_ID_COLUMN : GXE_SUCCESS;
+  return check_row_ids(s, table);
 }
 
 // Another program may have dropped the table, and made it anew.

@@ -65,10 +65,41 @@ int32_t make_anew(Session& s, const std::u16string& table, const std::u16string&
                                      all + old + " ORDER BY " + quoted(column) + " IS NULL");
 }
 
+constexpr char kIsHidden[] =
+    "c.name = 'rowid' COLLATE NOCASE AND NOT (c.pk = 1 AND c.type = 'INTEGER' COLLATE NOCASE)";
+
+int32_t hidden_row_ids(Session& s) {
+  return s.error(GXE_INVALID_ROW_ID_COLUMN, SQLITE_ERROR,
+                 u"a column with the name rowid hides the ids of the rows");
+}
+
+int64_t num_hidden(Session& s) {
+  Statement row = ask_catalogue(
+      s, std::string("SELECT count(*) FROM sqlite_schema t JOIN pragma_table_info(t.name) c ON ") +
+             kIsHidden +
+             " WHERE t.type = 'table' AND t.sql LIKE '%rowid%' AND t.name COLLATE NOCASE IN "
+             "(SELECT table_name FROM kob_layers UNION SELECT table_name FROM kob_registry)");
+  return row.ok() && row.step() ? row.number(0) : 0;
+}
+
 }  // namespace
+
+int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids) {
+  if (is_same_name(ids, u"rowid")) return GXE_SUCCESS;
+  Statement column =
+      s.database.prepare(std::string("SELECT 1 FROM pragma_table_info(?) c WHERE ") + kIsHidden);
+  return column.bind(1, table).step() ? hidden_row_ids(s) : GXE_SUCCESS;
+}
+
+int32_t keep_row_ids(Session& s, const std::function<int32_t()>& change) {
+  const int64_t before = num_hidden(s);  // another program may have left some
+  if (int32_t status = change()) return status;
+  return num_hidden(s) > before ? hidden_row_ids(s) : GXE_SUCCESS;
+}
 
 int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
                            bool counts, int64_t first) {
+  if (int32_t status = check_row_ids(s, table, column)) return status;
   if (!is_row_id(s, table, column, counts)) {
     const bool rows_keep_ids = is_row_id(s, table, column, false);
     const bool is_long = has_64_bits(s, table, column);

@@ -7,9 +7,17 @@
 #ifndef KOB_PLATFORM_SQLITE_ROW_ID_COLUMN_H_
 #define KOB_PLATFORM_SQLITE_ROW_ID_COLUMN_H_
 
+#include <functional>
+
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
+
+// SQL finds rows by their `rowid`. GXE_INVALID_ROW_ID_COLUMN for a table of which another column
+// than that of the ids has this name: what is done to one row would hit others.
+int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids = {});
+// Runs a change of the schema, which may leave no layer or registered table like that.
+int32_t keep_row_ids(Session& s, const std::function<int32_t()>& change);
 
 // Makes the column that of the row ids, if it is not. With `counts` the engine gives the ids, from
 // `first` on, and a column that is missing is added. Ids that are there already stay.
@@ -19,8 +27,8 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
 // The next id that the engine gives is not below this one.
 int32_t count_from(Session& s, std::u16string_view table, int64_t first);
 
-// SQLite calls each key that counts INTEGER, whatever its clients have room for. So the column keeps
-// a mark when that are 64 bits.
+// SQLite calls each key that counts INTEGER, whatever its clients have room for. So the column
+// keeps a mark when that are 64 bits.
 constexpr int64_t kLongIds = 0x1000;  // in kob_columns
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);

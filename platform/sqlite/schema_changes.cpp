@@ -6,6 +6,7 @@
 #include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/fulltext.h"
+#include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/sql_tokens.h"
 #include "platform/sqlite/tables.h"
 #include "platform/sqlite/versioned_tables.h"
@@ -202,7 +203,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
     std::vector<std::vector<KnownColumn>> columns;
     for (const auto& [catalogue, field] : kNamedColumns)
       columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
-    int32_t status = run_change(s, change);
+    int32_t status = keep_row_ids(s, [&] { return run_change(s, change); });
     // SQLite itself refuses what the triggers of an archive could not bear.
     if (status && s.error_message.starts_with(u"error in trigger kob_archive_"))
       status = GXE_NOT_ON_ARCHIVING_TABLE;

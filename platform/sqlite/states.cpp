@@ -60,9 +60,9 @@ int32_t write_to_base(Session& s, const VersionedTable& table, const std::string
   const char* going = unique.empty() ? "1)" : "v.kob_gone)";
   int32_t status = s.run(
       ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + going).c_str());
-  if (!status)
-    status = s.run(("INSERT INTO " + name + " (" + columns + ") SELECT " + columns + changes +
-                    "0 ON CONFLICT (" + id + ") DO " + when_there)
+  if (!status)  // with an alias, since a table may be called `excluded`, too
+    status = s.run(("INSERT INTO " + name + " AS base (" + columns + ") SELECT " + columns +
+                    changes + "0 ON CONFLICT (" + id + ") DO " + when_there)
                        .c_str());
   if (!status || s.error_number != SQLITE_CONSTRAINT_UNIQUE) return status;
   return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,

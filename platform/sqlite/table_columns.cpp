@@ -161,10 +161,9 @@ int32_t add_column(Session& s, std::u16string_view table, std::u16string_view na
   if (declaration.empty()) return GXE_INVALID_COLUMN_TYPE;
   if (int32_t status = check_text(name)) return status;
   if (int32_t status = check_users_table(s, table)) return status;
-  const int32_t status = s.run(("ALTER TABLE " + quoted(table) + " ADD COLUMN " +
-                                quoted(new_column_name(table, name)) + " " + declaration)
-                                   .c_str());
-  if (status) return status;
+  const std::string sql = "ALTER TABLE " + quoted(table) + " ADD COLUMN " +
+                          quoted(new_column_name(table, name)) + " " + declaration;
+  if (int32_t status = keep_row_ids(s, [&] { return s.run(sql.c_str()); })) return status;
   const int32_t archived = check_archives(s);
   return archived ? archived : follow_versioned_tables(s);
 }
