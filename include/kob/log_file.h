@@ -1,4 +1,4 @@
-/* Log files: named lists of row ids that the server keeps for a table. */
+/* Log files: named lists of row ids that the server keeps for a table, each id once. */
 #ifndef KOB_LOG_FILE_H
 #define KOB_LOG_FILE_H
 

@@ -162,11 +162,16 @@ GX_API int32_t GX_state_lock64(GX_CONNECTION* handle, int64_t state_id);
 GX_API int32_t GX_state_lock(GX_CONNECTION* handle, int32_t state_id);
 GX_API int32_t GX_state_free_lock64(GX_CONNECTION* handle, int64_t state_id);
 GX_API int32_t GX_state_free_lock(GX_CONNECTION* handle, int32_t state_id);
-/* Puts the edits up to a state into the base tables. */
+/* Puts the edits up to a state into the base tables. In a SQLite store GX_state_compress_tree does
+ * that with what all versions have in common, and these give GXE_DBMS_UNSUPPORTED. */
 GX_API int32_t GX_state_save_to_base64(GX_CONNECTION* handle, int64_t high_state_id,
                                        int32_t commit_each_table);
 GX_API int32_t GX_state_save_to_base(GX_CONNECTION* handle, int32_t high_state_id,
                                      int32_t commit_each_table);
+/*
+ * A new state, open, under one that is closed (GXE_PARENT_STATE_OPEN). A new edit closes the parent
+ * itself, unless somebody else works on it (GXE_STATE_IN_USE). A merged state is closed.
+ */
 GX_API int32_t GX_state_create64(GX_CONNECTION* handle, const GX_STATEINFO* state,
                                  int64_t parent_state_id, GX_STATEINFO* result_state);
 GX_API int32_t GX_state_create(GX_CONNECTION* handle, const GX_STATEINFO* state,
@@ -184,6 +189,11 @@ GX_API int32_t GX_state_get_info(GX_CONNECTION* handle, int32_t state_id, GX_STA
 GX_API int32_t GX_state_get_base_info64(GX_CONNECTION* handle, int64_t state_id,
                                         GX_STATEINFO* state);
 GX_API int32_t GX_state_get_base_info(GX_CONNECTION* handle, int32_t state_id, GX_STATEINFO* state);
+/*
+ * The high state must have grown from the low one. Deleting a range takes both and what lies
+ * between them, with all edits. Trimming leaves the two, and puts the edits of what lies between
+ * them into the high one.
+ */
 GX_API int32_t GX_state_delete_range64(GX_CONNECTION* handle, int64_t low_state_id,
                                        int64_t high_state_id);
 GX_API int32_t GX_state_delete_range(GX_CONNECTION* handle, int32_t low_state_id,

@@ -389,10 +389,11 @@ GX_API int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update
                                            int32_t* delete_oids);
 
 /*
- * Values for the next row, by the number of their column, from 1. Null stands for NULL. A setter
- * copies the value; bound storage is read with each execution, and its indicator says whether there
- * is a value (GX_VALUE_NULL, GX_VALUE_PRESENT). A column has either. What was set is gone with the
- * execution: each row wants all its columns set, or it is refused with GXE_COLUMN_NOT_BOUND.
+ * Values for the next row, by the number of their column, from 1. Null stands for NULL, and so does
+ * a blob without bytes. A setter copies the value; bound storage is read with each execution, and
+ * its indicator says whether there is a value (GX_VALUE_NULL, GX_VALUE_PRESENT). A column has
+ * either. What was set is gone with the execution: each row wants all its columns set, or it is
+ * refused with GXE_COLUMN_NOT_BOUND.
  */
 GX_API int32_t GX_stream_set_stringW(GX_STREAM* stream, int16_t column, const WChar* string_val);
 GX_API int32_t GX_stream_set_string(GX_STREAM* stream, int16_t column, const char* string_val);

@@ -54,8 +54,9 @@ GX_API int32_t GX_versioninfo_set_descriptionW(GX_VERSIONINFO* version, const WC
 GX_API int32_t GX_versioninfo_set_description(GX_VERSIONINFO* version, const char* description);
 
 /*
- * Versions of a database. Records to fill are live ones. With unique_name the server may give the
- * new version another name when its own is taken.
+ * Versions of a database. Records to fill are live ones. A new version needs a name and a state,
+ * such as that of its parent. With unique_name the server may give it another name when its own is
+ * taken.
  */
 GX_API int32_t GX_version_create(GX_CONNECTION* handle, const GX_VERSIONINFO* version,
                                  int16_t unique_name, GX_VERSIONINFO* result_version);
