@@ -50,6 +50,27 @@ TEST_F(Transactions, AreCommittedAtAnInterval) {
   EXPECT_EQ(number("SELECT max(n) FROM t"), 17);
 }
 
+// Also of rows that a stream still holds.
+TEST_F(Transactions, UndoOnlyWhatWasWrittenInThem) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32 UNIQUE)"), GXE_SUCCESS);
+  const char* columns[] = {"n"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  const auto write = [&](int32_t n) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  };
+  write(1);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  write(2);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  write(3);
+  write(3);
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_DBMS_ERROR);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT sum(n) FROM t"), 1);
+}
+
 TEST_F(Transactions, LeaveTheIdsThatTheyGaveOut) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT, n int32)"), GXE_SUCCESS);
   std::set<int64_t> given;

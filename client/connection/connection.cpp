@@ -114,7 +114,11 @@ int32_t set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
 }
 
 int32_t start_transaction(GX_CONNECTION* handle) {
-  return any_request(handle, [](Request& r) {
+  return any_request(handle, [&](Request& r) {
+    // Rows that streams still hold were written before it, and must not go with its rollback.
+    if (connection_hooks.before_commit) {
+      if (int32_t status = connection_hooks.before_commit(handle)) return status;
+    }
     return r.driver() ? r.driver()->start_transaction() : r.call(Command::BeginTransaction);
   });
 }

@@ -133,7 +133,8 @@ enum ConnectionKind : uint32_t {
 int32_t check_handle(const GX_CONNECTION* handle, uint32_t kinds = kWithServer);
 
 // What streams and other objects of a connection do when it ends or commits. Folders above register
-// theirs; a status other than 0 from before_commit stops the commit.
+// theirs; a status other than 0 from before_commit stops the commit. It is called before a
+// transaction starts, too.
 struct ConnectionHooks {
   int32_t (*before_commit)(GX_CONNECTION* handle) = nullptr;
   void (*before_rollback)(GX_CONNECTION* handle) = nullptr;
