@@ -56,6 +56,26 @@ class Logs : public kob::test::Store {
   }
 };
 
+// Temporary logs count in a table beside that in which the store counts its rows.
+TEST_F(Logs, TemporaryOnesLetRowsBeInserted) {
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), 0);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "city"), 0);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), 0);
+  ASSERT_EQ(GX_registration_create(handle_, registration), 0);
+  GX_reginfo_free(registration);
+  make("a", {1});
+  const char* columns[] = {"n"};
+  const int32_t n = 60;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "city", 1, columns), 0);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), 0);
+  int64_t id = 0;
+  EXPECT_EQ(GX_stream_last_inserted_row_id64(stream_, &id), 0);
+  EXPECT_EQ(id, 6);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+}
+
 TEST_F(Logs, AreCombined) {
   make("a", {5, 3, 1, 3});
   make("b", {3, 4}, GX_LOGFILE_PERSISTENT);

@@ -112,7 +112,7 @@ void get_next_counted(Session& s) {
   const CountedTable table = find_counted(s, read_table(s));
   if (table.status) return s.answer(table.status);
   Statement row = s.database.prepare(
-      "SELECT max(ifnull((SELECT seq FROM sqlite_sequence WHERE name = ?), 0), "
+      "SELECT max(ifnull((SELECT seq FROM main.sqlite_sequence WHERE name = ?), 0), "
       "ifnull((SELECT max(rowid) FROM " +
       quoted(table.name) + "), 0)) + 1");
   if (!row.ok() || !row.bind(1, table.name).step()) return s.answer(s.dbms_error());

@@ -114,9 +114,9 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
 int32_t count_from(Session& s, std::u16string_view table, int64_t first) {
   // The counter has a row only once there was an id.
   for (const char* sql :
-       {"INSERT INTO sqlite_sequence (name, seq) SELECT ?1, ?2 - 1 WHERE NOT EXISTS "
-        "(SELECT 1 FROM sqlite_sequence WHERE name = ?1)",
-        "UPDATE sqlite_sequence SET seq = max(seq, ?2 - 1) WHERE name = ?1"}) {
+       {"INSERT INTO main.sqlite_sequence (name, seq) SELECT ?1, ?2 - 1 WHERE NOT EXISTS "
+        "(SELECT 1 FROM main.sqlite_sequence WHERE name = ?1)",
+        "UPDATE main.sqlite_sequence SET seq = max(seq, ?2 - 1) WHERE name = ?1"}) {
     Statement statement = s.database.prepare(sql);
     if (!statement.ok() || !statement.bind(1, table).bind(2, first).run()) return s.dbms_error();
   }
@@ -146,7 +146,7 @@ int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count) {
   // An id that was changed to a greater one is not in the counter. Where "+" would go on with a
   // real number, sum() fails; and an id must be left, or no row could be inserted any more.
   Statement row = s.database.prepare(
-      "UPDATE sqlite_sequence SET seq = (SELECT sum(part) FROM (SELECT max(seq, (SELECT "
+      "UPDATE main.sqlite_sequence SET seq = (SELECT sum(part) FROM (SELECT max(seq, (SELECT "
       "ifnull(max(rowid), 0) FROM " +
       quoted(table) +
       ")) AS part UNION ALL SELECT ?2 UNION ALL SELECT 1)) - 1 WHERE name = ?1 RETURNING seq");
@@ -156,7 +156,7 @@ int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count) {
 }
 
 void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_t last) {
-  s.database.prepare("UPDATE sqlite_sequence SET seq = ?2 - 1 WHERE name = ?1 AND seq = ?3")
+  s.database.prepare("UPDATE main.sqlite_sequence SET seq = ?2 - 1 WHERE name = ?1 AND seq = ?3")
       .bind(1, table)
       .bind(2, next)
       .bind(3, last)

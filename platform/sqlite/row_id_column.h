@@ -3,7 +3,8 @@
 //
 // Where the engine gives the ids the column is AUTOINCREMENT, too. SQLite then remembers the last
 // id in sqlite_sequence, and clients reserve ids by moving it on. So nobody gets an id twice, not
-// even the rows that plain SQL inserts without one.
+// even the rows that plain SQL inserts without one. SQL has to say `main.sqlite_sequence`:
+// temporary tables have one of their own, which would be meant.
 #ifndef KOB_PLATFORM_SQLITE_ROW_ID_COLUMN_H_
 #define KOB_PLATFORM_SQLITE_ROW_ID_COLUMN_H_
 

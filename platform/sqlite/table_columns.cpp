@@ -75,7 +75,7 @@ std::string misfits(const GX_COLUMN_DEF& column) {
 }
 
 int64_t last_given_id(Session& s, std::u16string_view table) {
-  Statement row = s.database.prepare("SELECT seq FROM sqlite_sequence WHERE name = ?");
+  Statement row = s.database.prepare("SELECT seq FROM main.sqlite_sequence WHERE name = ?");
   return row.ok() && row.bind(1, table).step() ? row.number(0) : 0;
 }
 

@@ -45,7 +45,8 @@ struct Counter {
 std::vector<Counter> counters(Session& s) {
   std::vector<Counter> all;
   Statement row = s.database.prepare(
-      "SELECT name, seq FROM sqlite_sequence WHERE name NOT GLOB 'kob_*' OR name = 'kob_states' "
+      "SELECT name, seq FROM main.sqlite_sequence WHERE name NOT GLOB 'kob_*' OR name = "
+      "'kob_states' "
       "ORDER BY name");
   while (row.ok() && row.step()) all.push_back({row.text(0), row.number(1)});
   return all;
@@ -62,10 +63,10 @@ int32_t roll_back(Session& s) {
   if (given.empty() || !s.database.run("ROLLBACK TO kob_begin")) return s.run("ROLLBACK");
   forget_undone(s);
   if (counters(s) == given) return s.run("ROLLBACK");
-  for (const char* sql : {"UPDATE sqlite_sequence SET seq = max(seq, ?2) WHERE name = ?1",
-                          "INSERT INTO sqlite_sequence (name, seq) SELECT ?1, ?2 WHERE EXISTS "
+  for (const char* sql : {"UPDATE main.sqlite_sequence SET seq = max(seq, ?2) WHERE name = ?1",
+                          "INSERT INTO main.sqlite_sequence (name, seq) SELECT ?1, ?2 WHERE EXISTS "
                           "(SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?1) AND "
-                          "NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)"}) {
+                          "NOT EXISTS (SELECT 1 FROM main.sqlite_sequence WHERE name = ?1)"}) {
     Statement change = s.database.prepare(sql);
     for (const Counter& counter : given) {
       if (change.ok()) change.bind(1, counter.table).bind(2, counter.last).run();
