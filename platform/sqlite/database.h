@@ -32,7 +32,6 @@ class Database {
   void distrust_tables() {
     schema_version_ = -1;
     ++cache_.results.changes;
-    ++cache_.results.changes;
     if (in_transaction()) cache_.results.lose();
   }
   // The last failure: SQLite's number, and its text with the reason where the file has one.
