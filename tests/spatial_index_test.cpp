@@ -2,6 +2,9 @@
 // them, on SQLite.
 #include <sqlite3.h>
 
+#include <algorithm>
+#include <functional>
+#include <iterator>
 #include <set>
 #include <string>
 
@@ -145,7 +148,7 @@ class Windows : public kob::test::Places {
     }
     return ids;
   }
-  void define(const GX_ENVELOPE& window) {
+  void define(const GX_ENVELOPE& window, const char* where = nullptr) {
     ASSERT_EQ(GX_shape_generate_rectangle(&window, shape_), GXE_SUCCESS);
     GX_FILTER_A filter{};
     strcpy(filter.table, "places");
@@ -156,7 +159,8 @@ class Windows : public kob::test::Places {
     const char* column = "id";
     char table[] = "places";
     char* tables[] = {table};
-    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    std::string condition = where ? where : "";
+    const GX_SQL_CONSTRUCT_A construct{1, tables, where ? condition.data() : nullptr};
     ASSERT_EQ(GX_stream_query(stream_, 1, &column, &construct), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
   }
@@ -194,6 +198,39 @@ TEST_F(Windows, FindEachRowOnceAndNoOther) {
     SCOPED_TRACE(window.minx);
     ASSERT_NO_FATAL_FAILURE(define(window));
     expect_found(window);
+  }
+}
+
+// Where a condition leaves fewer rows than the window, SQLite begins with that one.
+TEST_F(Windows, FindWhatConditionsLeave) {
+  ASSERT_EQ(run("INSERT INTO places (id) VALUES (7000)"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(insert(7001, "POINT EMPTY"));
+  ASSERT_EQ(run("UPDATE places SET name = id % 60"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE INDEX by_name ON places (name)"), GXE_SUCCESS);
+  const GX_ENVELOPE window{10.1, 5.1, 60.1, 50.1};
+  const std::set<int32_t> within = expected(window);
+  const struct {
+    const char* where;
+    std::function<bool(int32_t)> leaves;
+  } kConditions[] = {
+      {"id >= 3000", [](int32_t id) { return id >= 3000; }},
+      {"id IN (510, 560, 561, 2222, 7000, 7001)",
+       [](int32_t id) { return id == 510 || id == 560 || id == 2222; }},
+      {"name = '25'", [](int32_t id) { return id % 60 == 25; }},
+      {"id > 0 ORDER BY name DESC", [](int32_t id) { return id > 0; }},
+  };
+  for (const bool has_statistics : {false, true}) {
+    if (has_statistics) ASSERT_EQ(run("ANALYZE"), GXE_SUCCESS);
+    for (const auto& [where, leaves] : kConditions) {
+      SCOPED_TRACE(where);
+      std::set<int32_t> found, wanted;
+      std::ranges::copy_if(within, std::inserter(wanted, wanted.end()), leaves);
+      ASSERT_NO_FATAL_FAILURE(define(window, where));
+      EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      EXPECT_EQ(read(&found), GXE_STREAM_FINISHED);
+      EXPECT_EQ(found, wanted);
+      EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    }
   }
 }
 

@@ -198,6 +198,7 @@ void side(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 // kob_in_window(shape, layer, stream, filter): does its envelope meet that of the filter?
 void in_window(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[2]));
   double envelope[4];

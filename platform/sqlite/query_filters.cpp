@@ -166,20 +166,10 @@ size_t QueryFilters::joined_filter() const {
   return i;
 }
 
-// Where nothing else chooses or orders the rows. Otherwise SQLite decides whether it begins with
-// the window, and for that it must know the index.
-bool QueryFilters::is_only_choice(size_t filter) const {
-  return filter == 0 && filters_.size() == 1 && query_.where.empty() && query_.tail.empty();
-}
-
 // With the rows that lie within the window, of which nothing more has to be asked.
 std::string QueryFilters::joined_sql(size_t filter) const {
-  if (is_only_choice(filter))
-    return "(SELECT id AS kob_row, is_inside AS kob_inside FROM " +
-           window_search(layer_->id(), stream_, filter) + ")";
-  return "(SELECT id AS kob_row, minx >= " + side_sql(filter, 0) +
-         " AND maxx <= " + side_sql(filter, 2) + " AND miny >= " + side_sql(filter, 1) +
-         " AND maxy <= " + side_sql(filter, 3) + " AS kob_inside" + box_sql(filter);
+  return "(SELECT id AS kob_row, is_inside AS kob_inside FROM " +
+         window_search(layer_->id(), stream_, filter) + ")";
 }
 
 // The filters as conditions: first the envelopes, by the index, then the shapes themselves.
@@ -199,7 +189,7 @@ std::string QueryFilters::conditions() const {
     if (!filters_[i]->has_box()) continue;
     if (!at_state && !is_of_view)
       add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
-    if (filters_[i]->is_box() || is_of_view)
+    if (i == joined || filters_[i]->is_box() || is_of_view)
       add((i == joined ? "(kob_inside OR " : "(") + exact_box_sql(i, column) + ")");
   }
   if (!std::ranges::all_of(filters_, [](const auto& filter) { return filter->is_box(); }))

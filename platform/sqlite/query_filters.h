@@ -67,7 +67,6 @@ class QueryFilters {
   Window window_of(size_t filter) const;
   std::string box_sql(size_t filter) const;
   std::string exact_box_sql(size_t filter, const std::string& shape) const;
-  bool is_only_choice(size_t filter) const;
   std::string joined_sql(size_t filter) const;
   size_t joined_filter() const;
   size_t filtered_source() const;

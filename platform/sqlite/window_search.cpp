@@ -1,5 +1,7 @@
 #include "platform/sqlite/window_search.h"
 
+#include <algorithm>
+#include <limits>
 #include <memory>
 #include <new>
 #include <utility>
@@ -14,6 +16,7 @@ namespace {
 struct Index {
   Session& session;
   const std::string name;
+  const int64_t num_rows;  // so many SQLite takes it to have
 };
 
 struct CloseBlob {
@@ -25,21 +28,34 @@ class Search : public sqlite3_vtab_cursor {
  public:
   explicit Search(const Index& index) : sqlite3_vtab_cursor{}, index_(index) {}
 
-  int begin(int32_t stream, size_t filter) {
+  bool set_window(int32_t stream, size_t filter) {
     const Session& s = index_.session;
     const auto cursor = s.cursors.find(stream);
-    if (cursor == s.cursors.end()) return SQLITE_MISUSE;
+    if (cursor == s.cursors.end()) return false;
     for (int i = 0; i < 4; ++i) window_[i] = cursor->second->filters.side(filter, i);
+    return true;
+  }
+  int begin() {
     sqlite3_blob* root = nullptr;
     sqlite3_blob_open(database().get(), "main", (index_.name + "_node").c_str(), "data", kRoot, 0,
                       &root);
     nodes_.reset(root);
+    entries_ = {};
     // A layer that has no index, perhaps since a moment ago, has a view in its place.
-    if (!nodes_)
+    if (!nodes_) {
       entries_ = database().prepare("SELECT id, minx, miny, maxx, maxy FROM " + index_.name);
+      if (!entries_.ok()) return SQLITE_ERROR;
+    }
     ahead_ = {{kRoot, kAsRootSays}};
     num_read_ = 0;
     return find_rows();
+  }
+  // Only the row with this id. Whether it meets the window its shape tells sooner than the index.
+  int begin_at(int64_t id) {
+    constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();  // inside of nothing
+    place_ = 0;
+    rows_.cells = {{id, kUnknown, kUnknown, kUnknown, kUnknown}};
+    return SQLITE_OK;
   }
   int next() { return ++place_ < rows_.cells.size() ? SQLITE_OK : find_rows(); }
   bool has_ended() const { return rows_.cells.empty(); }
@@ -67,7 +83,7 @@ class Search : public sqlite3_vtab_cursor {
   int find_rows() {
     place_ = 0;
     rows_.cells.clear();
-    return nodes_ ? find_leaf() : find_entry();
+    return entries_.ok() ? find_entry() : find_leaf();
   }
 
   // Reads on until a leaf has rows that meet the window.
@@ -140,6 +156,7 @@ int guarded(Work&& work) {
 }
 
 enum Column { kId, kIsInside, kStream, kFilter };
+constexpr int kById = 1;  // a plan
 
 struct Table : sqlite3_vtab {
   explicit Table(const Index& index) : sqlite3_vtab{}, index(index) {}
@@ -160,15 +177,29 @@ int disconnect(sqlite3_vtab* table) {
   return SQLITE_OK;
 }
 
-// Nothing is found without the stream and its filter.
-int choose_plan(sqlite3_vtab*, sqlite3_index_info* plan) {
+// Nothing is found without the stream and its filter. The id may be given as well: where something
+// else leaves fewer rows than the window, SQLite begins with that. So that it chooses well, a
+// search seems to cost what it would in SQLite's own R-tree.
+int choose_plan(sqlite3_vtab* table, sqlite3_index_info* plan) {
+  constexpr double kCostOfRow = 6, kCostOfId = 30;
+  constexpr int kSides = 4;  // each of which halves the rows
   int num_given = 0;
+  plan->estimatedRows = static_cast<const Table*>(table)->index.num_rows >> kSides;
+  plan->estimatedCost = kCostOfRow * static_cast<double>(plan->estimatedRows);
   for (int i = 0; i < plan->nConstraint; ++i) {
     const auto& constraint = plan->aConstraint[i];
-    if (constraint.iColumn < kStream) continue;
-    if (!constraint.usable || constraint.op != SQLITE_INDEX_CONSTRAINT_EQ) return SQLITE_CONSTRAINT;
-    plan->aConstraintUsage[i] = {constraint.iColumn - kStream + 1, true};
-    ++num_given;
+    const bool is_usable = constraint.usable && constraint.op == SQLITE_INDEX_CONSTRAINT_EQ;
+    if (constraint.iColumn >= kStream) {
+      if (!is_usable) return SQLITE_CONSTRAINT;
+      plan->aConstraintUsage[i] = {constraint.iColumn - kStream + 1, true};
+      ++num_given;
+    } else if (constraint.iColumn == kId && is_usable && !plan->idxNum) {
+      plan->aConstraintUsage[i] = {3, false};
+      plan->idxNum = kById;
+      plan->idxFlags = SQLITE_INDEX_SCAN_UNIQUE;
+      plan->estimatedRows = 1;
+      plan->estimatedCost = kCostOfId;
+    }
   }
   return num_given == 2 ? SQLITE_OK : SQLITE_CONSTRAINT;
 }
@@ -183,10 +214,12 @@ int close(sqlite3_vtab_cursor* search) {
   delete static_cast<Search*>(search);
   return SQLITE_OK;
 }
-int begin(sqlite3_vtab_cursor* search, int, const char*, int, sqlite3_value** given) {
+int begin(sqlite3_vtab_cursor* cursor, int plan, const char*, int, sqlite3_value** given) {
   return guarded([&] {
-    return static_cast<Search*>(search)->begin(sqlite3_value_int(given[0]),
-                                               static_cast<size_t>(sqlite3_value_int(given[1])));
+    auto* search = static_cast<Search*>(cursor);
+    const auto filter = static_cast<size_t>(sqlite3_value_int(given[1]));
+    if (!search->set_window(sqlite3_value_int(given[0]), filter)) return SQLITE_MISUSE;
+    return plan == kById ? search->begin_at(sqlite3_value_int64(given[2])) : search->begin();
   });
 }
 int next(sqlite3_vtab_cursor* search) {
@@ -225,13 +258,23 @@ std::string index_of(int32_t layer) {
   return "kob_index_" + std::to_string(layer);
 }
 
+// As SQLite's own R-tree guesses it.
+int64_t rows_of(Session& s, const std::string& index) {
+  constexpr int64_t kLeast = 100, kUnknown = 1 << 20;
+  Statement known =
+      s.database.prepare("SELECT max(CAST(stat AS INTEGER)) FROM sqlite_stat1 WHERE tbl = ?");
+  if (!known.ok() || !known.bind(1, index + "_rowid").step()) return kUnknown;
+  return std::max(known.number(0), kLeast);
+}
+
 }  // namespace
 
 void add_window_search(Session& s, int32_t layer) {
   if (!s.searched_layers.insert(layer).second) return;
-  const std::string table = index_of(layer) + "_found";
-  sqlite3_create_module_v2(s.database.get(), table.c_str(), &kModule, new Index{s, index_of(layer)},
-                           [](void* index) { delete static_cast<Index*>(index); });
+  const std::string index = index_of(layer), table = index + "_found";
+  sqlite3_create_module_v2(s.database.get(), table.c_str(), &kModule,
+                           new Index{s, index, rows_of(s, index)},
+                           [](void* made) { delete static_cast<Index*>(made); });
   // SQLite asks for the columns of the table when a statement first names it, and tells of that as
   // of a change to the store. So the first one is none that anybody runs.
   sqlite3_stmt* first = nullptr;

@@ -5,6 +5,8 @@
 // SQLite's own R-tree gives the sides of an envelope one by one, and to compare them with those of
 // a window takes longer than to find the row. This table compares them where they lie, in the nodes
 // of the tree, and says of a row whether it is inside the window, so that its shape needs no look.
+// The shapes of all others do: the tree has their envelopes rounded outwards, and SQLite may also
+// ask for a row by its id, which comes unseen.
 #ifndef KOB_PLATFORM_SQLITE_WINDOW_SEARCH_H_
 #define KOB_PLATFORM_SQLITE_WINDOW_SEARCH_H_
 
