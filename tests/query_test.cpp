@@ -333,6 +333,24 @@ TEST_F(Queries, FindRowsByUuid) {
   EXPECT_EQ(ids[1], 5);
   EXPECT_EQ(GX_stream_query_rowid_by_uuid_array(stream_, "things", "none", uuids, 2, ids),
             GXE_COLUMN_NOT_FOUND);
+
+  // Many at once, of which one is there in small letters, without an index and with one.
+  const char small[] = "{01234567-89ab-cdef-0123-456789abcdef}";
+  ASSERT_EQ(run((std::string("INSERT INTO things VALUES (7, '") + small + "')").c_str()), 0);
+  std::vector<const char*> many(20, a);
+  many[3] = b;
+  many[4] = "{FFFFFFFF-0000-CDEF-0123-456789ABCDEF}";
+  std::vector<int32_t> expected(20, 7);
+  expected[3] = 5;
+  expected[4] = 0;
+  for (const char* sql : {"SELECT 1", "CREATE INDEX by_uuid ON things (uuid)"}) {
+    ASSERT_EQ(run(sql), GXE_SUCCESS);
+    std::vector<int32_t> found(20, 9);
+    ASSERT_EQ(GX_stream_query_rowid_by_uuid_array(stream_, "things", "uuid", many.data(), 20,
+                                                  found.data()),
+              GXE_SUCCESS);
+    EXPECT_EQ(found, expected) << sql;
+  }
 }
 
 TEST_F(Queries, TakeTheSettingsThatMeanTheRowsAsTheyAre) {

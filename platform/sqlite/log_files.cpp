@@ -468,9 +468,11 @@ void get_log_ids(Session& s, int32_t handle, int64_t wanted) {
   const int64_t id = open_log(s, handle).id;
   if (!id) return s.answer(GXE_LOGFILE_NOT_OPEN);
   int64_t& place = s.logs[handle].place;
-  Statement row = s.database.prepare("SELECT value, place FROM " + data_of(id) +
-                                     " WHERE logfile_id = ? AND place > ? AND typeof(value) = "
-                                     "'integer' ORDER BY place");
+  // The index finds a log, but not in its order: all of it is sorted each time. Whoever reads on
+  // goes along the places instead, which the "+" brings about.
+  Statement row = s.database.prepare(
+      "SELECT value, place FROM " + data_of(id) + " WHERE " + (place > 0 ? "+" : "") +
+      "logfile_id = ? AND place > ? AND typeof(value) = 'integer' ORDER BY place");
   std::vector<int64_t> ids;
   row.bind(1, id).bind(2, place);
   bool is_there = row.step();

@@ -1,4 +1,6 @@
 // What streams are told of their rows, and what they ask for without a definition.
+#include <unordered_map>
+
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/metadata_record.h"
 #include "client/protocol/query_record.h"
@@ -115,17 +117,52 @@ struct UuidSearch {
   }
 };
 
-// 0 for a UUID that no row has.
-int32_t find_rows(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
-  Statement row = s.database.prepare("SELECT rowid FROM " + quoted(search.table) + " WHERE " +
-                                     quoted(search.column) + " = ? COLLATE NOCASE");
-  if (!row.ok()) return s.dbms_error();
+bool has_index(Session& s, const UuidSearch& search) {
+  Statement index = s.database.prepare(
+      "SELECT 1 FROM pragma_index_list(?) list, pragma_index_xinfo(list.name) part WHERE NOT "
+      "list.partial AND part.seqno = 0 AND part.name = ? COLLATE NOCASE AND part.coll = 'BINARY'");
+  return index.bind(1, search.table).bind(2, search.column).step();
+}
+
+// An index knows texts only as they are. Who writes a UUID in letters of both cases must ask so.
+int32_t ask_for_each(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
+  Statement row = s.database.prepare("SELECT min(rowid) FROM " + quoted(search.table) + " WHERE " +
+                                     quoted(search.column) + " IN (?1, upper(?1), lower(?1))");
   for (const WChar* uuid : search.uuids) {
-    ids->push_back(row.bind(1, std::u16string_view(uuid)).step() ? row.number(0) : 0);
-    if (row.code() != SQLITE_ROW && row.code() != SQLITE_DONE) return s.dbms_error();
+    if (!row.bind(1, std::u16string_view(uuid)).step()) return s.dbms_error();
+    ids->push_back(row.number(0));
     row.reset();
   }
   return GXE_SUCCESS;
+}
+
+std::u16string in_capitals(const WChar* uuid) {
+  std::u16string text = uuid;
+  for (char16_t& c : text)
+    if (c >= u'a' && c <= u'z') c += u'A' - u'a';
+  return text;
+}
+
+// Once through the table, however many UUIDs there are.
+int32_t look_through(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
+  std::unordered_map<std::u16string, int64_t> rows;
+  for (const WChar* uuid : search.uuids) rows.emplace(in_capitals(uuid), 0);
+  Statement row = s.database.prepare("SELECT rowid, upper(" + quoted(search.column) + ") FROM " +
+                                     quoted(search.table));
+  while (row.step()) {
+    const auto found = rows.find(row.text(1));
+    if (found != rows.end() && !found->second) found->second = row.number(0);
+  }
+  if (row.code() != SQLITE_DONE) return s.dbms_error();
+  for (const WChar* uuid : search.uuids) ids->push_back(rows[in_capitals(uuid)]);
+  return GXE_SUCCESS;
+}
+
+// 0 for a UUID that no row has.
+int32_t find_rows(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
+  constexpr size_t kFew = 8;  // for which looking through the table each time takes no longer
+  return search.uuids.size() < kFew || has_index(s, search) ? ask_for_each(s, search, ids)
+                                                            : look_through(s, search, ids);
 }
 
 }  // namespace
