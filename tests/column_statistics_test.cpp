@@ -139,6 +139,10 @@ TEST_F(ColumnStatistics, OfWhatAStreamSees) {
   EXPECT_EQ(stats->count, 2);
   EXPECT_EQ(stats->distinct_values->num_values, 1);
   GX_table_free_stats64(stats);
+  ASSERT_EQ(GX_stream_calculate_table_statistics64(stream_, "", GX_STATS_COUNT, query, 0, &stats),
+            GXE_SUCCESS);
+  EXPECT_EQ(stats->count, 2);
+  GX_table_free_stats64(stats);
   ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT 1"), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_calculate_table_statistics(stream_, "small", kAll, query, 1, &stats),
             GXE_STREAM_IN_PROGRESS);

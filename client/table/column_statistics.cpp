@@ -191,8 +191,10 @@ int32_t of_stream(GX_STREAM* handle, const WChar* column, int32_t mask, const GX
   empty_list(stats);
   return stream_call(handle, [&](Stream& stream, Request& r) {
     if (!column || !stats) return GXE_NULL_POINTER;
-    if (int32_t status = GXS_verify_column_name_length(column, r.connection().column_names.dbms))
-      return status;
+    // An empty column stands for the rows themselves.
+    if (*column)
+      if (int32_t status = GXS_verify_column_name_length(column, r.connection().column_names.dbms))
+        return status;
     if (int32_t status = check_asked(column, mask, max_distinct)) return status;
     if (int32_t status = GXS_query_info_ok(query)) return status;
     if (int32_t status = check_construct(query->construct)) return status;
