@@ -451,6 +451,9 @@ TEST(ConnectionFailures, TellWhatKeepsAUserFromAStore) {
   const auto [status, told] = open_as(kOwner, "kob:sqlite:" + path, true);
   EXPECT_EQ(status, GXE_READ_ONLY);
   EXPECT_NE(told.find("belongs to 12346"), told.npos) << told;
+  // Who asks for it needs no reason.
+  EXPECT_EQ(open_as(0, "kob:sqlite:file:" + path + "?mode=ro", true).second,
+            "attempt to write a readonly database");
 }
 
 // A text of 8 bits has room for fewer letters. The first ones are told, none of them by half.

@@ -119,13 +119,14 @@ TEST_F(Mistakes, AreNamed) {
        "incomplete input"},
       {"two statements", [&] { return fetch("INSERT INTO t (id) VALUES (5); DELETE FROM t"); },
        GXE_DBMS_ERROR, "more than one statement"},
+      {"no statement", [&] { return fetch("-- later"); }, GXE_DBMS_ERROR, "there is no statement"},
       {"a value of another type",
        [&] {
          const double number = 1;
          const int32_t status = insert_into("t", {"n"});
          return status ? status : GX_stream_set_double(stream_, 1, &number);
        },
-       GXE_WRONG_COLUMN_TYPE, "Wrong column type"},
+       GXE_WRONG_COLUMN_TYPE, "n: Wrong column type"},
       {"a stored value of another type",
        [&] {
          int32_t n = 0;

@@ -216,7 +216,7 @@ int32_t gather_value(Stream& stream, Request& r, int16_t column) {
 int32_t gather_row(Stream& stream, Request& r) {
   for (int16_t i = 0; i < stream.row.num_columns; ++i)
     if (!wants_row_id(stream, i))
-      if (int32_t status = gather_value(stream, r, i)) return status;
+      if (int32_t status = gather_value(stream, r, i)) return at_column(stream, i, status);
   // Ids come last, so that a row that is refused uses none up.
   for (int16_t i = 0; i < stream.row.num_columns; ++i)
     if (wants_row_id(stream, i))

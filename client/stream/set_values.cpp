@@ -52,6 +52,24 @@ int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room
   return GXE_INVALID_COLUMN_VALUE;
 }
 
+int32_t at_column(Stream& stream, int16_t column, int32_t status) {
+  switch (status) {
+    case GXE_COLUMN_NOT_BOUND:
+    case GXE_INVALID_COLUMN_VALUE:
+    case GXE_WRONG_COLUMN_TYPE:
+    case GXE_CODEPAGE_CONVERSION:
+    case GXE_BLOB_TOO_LARGE:
+      break;
+    default:
+      return status;
+  }
+  if (stream.error.err_msg1[0]) return status;
+  WChar text[GX_ERROR_TEXT_SIZE];
+  GX_error_get_stringW(status, text);
+  put(stream.error.err_msg1, Text(view(stream.definition(column).column_name)) + u": " + text);
+  return status;
+}
+
 namespace {
 
 int32_t copy_text(Stream& stream, int16_t column, const WChar* text, int32_t size) {
@@ -155,9 +173,7 @@ GX_BLOB_INFO object_of(const WChar* text) {
           reinterpret_cast<char*>(const_cast<WChar*>(text))};
 }
 
-int32_t set_value(Stream& stream, int16_t number, int32_t type, const void* value) {
-  if (int32_t status = check_column(stream, number)) return status;
-  const int16_t column = number - 1;
+int32_t set_value(Stream& stream, int16_t column, int32_t type, const void* value) {
   const int32_t found = stream.definition(column).kob_type;
   if (found != type && !(type == GX_STRING_TYPE && passes_for_string(stream, found))) {
     // A column of shapes that is no layer yet is one of bytes.
@@ -185,8 +201,10 @@ int32_t set_value(Stream& stream, int16_t number, int32_t type, const void* valu
 }
 
 int32_t set(GX_STREAM* handle, int16_t column, int32_t type, const void* value) {
-  return stream_call(
-      handle, [&](Stream& stream, Request&) { return set_value(stream, column, type, value); });
+  return stream_call(handle, [&](Stream& stream, Request&) {
+    if (int32_t status = check_column(stream, column)) return status;
+    return at_column(stream, column - 1, set_value(stream, column - 1, type, value));
+  });
 }
 
 int32_t set_date(GX_STREAM* handle, int16_t column, const GX_TM* date) {

@@ -28,6 +28,10 @@ bool is_text(const void* units, size_t count);
 // error record.
 int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room);
 
+// The status, of which the stream's error record then says at which column it came about. What it
+// says already stays. Statuses of shapes have a reason of their own.
+int32_t at_column(Stream& stream, int16_t column, int32_t status);
+
 // Applications can have every kind of text as a plain string. Is a column of this type then one?
 inline bool passes_for_string(const Stream& stream, int32_t type) {
   return stream.connection->state->describes_text_as_one_type &&

@@ -79,8 +79,11 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.close();
   result_.forget_ahead();
   statement = s.database.prepare(sql);
+  if (statement.ok()) return GXE_SUCCESS;
   // A text that holds nothing but a comment prepares to nothing.
-  return statement.ok() ? GXE_SUCCESS : s.dbms_error();
+  return statement.code() == SQLITE_OK
+             ? s.error(GXE_DBMS_ERROR, SQLITE_MISUSE, u"there is no statement")
+             : s.dbms_error();
 }
 
 int32_t Cursor::prepare_query(Session& s) {

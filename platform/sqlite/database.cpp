@@ -208,7 +208,7 @@ std::string Database::reason() const {
                  ? why_closed(path_, reason)
                  : "";
     case SQLITE_READONLY:
-      return why_read_only(path_);
+      return why_read_only(sqlite3_db_filename(database_, "main"));  // the path may be a URI
     default:
       return {};
   }
