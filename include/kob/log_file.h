@@ -110,7 +110,8 @@ GX_API int32_t GX_log_combineW(GX_CONNECTION* handle, const WChar* logfile1, con
 GX_API int32_t GX_log_combine(GX_CONNECTION* handle, const char* logfile1, const char* logfile2,
                               const char* logfile12, int32_t operation);
 
-/* Ids of an open log. Reading ends with GXE_STREAM_FINISHED when there are no more. */
+/* Ids of an open log, each of which is in it once. A read that reaches the end gives
+ * GXE_STREAM_FINISHED together with the last ids: `num_ids` says how many came. */
 GX_API int32_t GX_log_add_id64(GX_CONNECTION* handle, int32_t fdes, int64_t fid);
 GX_API int32_t GX_log_add_id(GX_CONNECTION* handle, int32_t fdes, int32_t fid);
 GX_API int32_t GX_log_add_id_list64(GX_CONNECTION* handle, int32_t fdes, int64_t num_ids,

@@ -335,9 +335,10 @@ GX_API int32_t GX_stream_query_using_predefined(GX_STREAM* stream, int32_t num_t
                                                 const char* const* tables, int32_t query_id);
 
 /*
- * Row ids of UUIDs, in their order, 0 for one that no row has, or into a log file, with a bit for
- * each that was not found. And the ids of rows that an archive has as inserted, updated and deleted
- * between two OLE dates, in arrays to be given back. The stream must not be defined, and stays so.
+ * Row ids of UUIDs, in their order, 0 for one that no row has, or in a new log file, which the
+ * record then describes (GX_log_open_log), with a bit for each that was not found. And the ids of
+ * rows that an archive has as inserted, updated and deleted between two OLE dates, in arrays to be
+ * given back. The stream must not be defined, and stays so.
  */
 GX_API int32_t GX_stream_query_rowid_by_uuid64W(GX_STREAM* stream, const WChar* table,
                                                 const WChar* uuid_column,
@@ -390,10 +391,19 @@ GX_API int32_t GX_archive_differences_free(int32_t* insert_oids, int32_t* update
 
 /*
  * Values for the next row, by the number of their column, from 1. Null stands for NULL, and so does
- * a blob without bytes. A setter copies the value; bound storage is read with each execution, and
- * its indicator says whether there is a value (GX_VALUE_NULL, GX_VALUE_PRESENT). A column has
- * either. What was set is gone with the execution: each row wants all its columns set, or it is
- * refused with GXE_COLUMN_NOT_BOUND.
+ * a large object without bytes, unless it is bound. A setter copies the value; bound storage is
+ * read with each execution, and its indicator says whether there is a value (GX_VALUE_NULL,
+ * GX_VALUE_PRESENT). A column has either. What was set is gone with the execution: each row wants
+ * all its columns set, or it is refused with GXE_COLUMN_NOT_BOUND.
+ *
+ * Bound storage is of the column's type, for rows that are written and for results:
+ *
+ *   numbers           int16_t, int32_t, int64_t, float or double
+ *   dates             double, an OLE date
+ *   texts, UUIDs      WChar[]; char[] for a function without W
+ *   large objects     GX_BLOB_INFO, GX_CLOB_INFO, GX_NCLOB_INFO, with lengths in bytes. Texts are
+ *                     in UTF-16, but a CLOB is in the code page for a function without W
+ *   all other types   GX_SHAPE, GX_XMLDOC, GX_DBTIMESTAMPTZINFO, made by the caller
  */
 GX_API int32_t GX_stream_set_stringW(GX_STREAM* stream, int16_t column, const WChar* string_val);
 GX_API int32_t GX_stream_set_string(GX_STREAM* stream, int16_t column, const char* string_val);
@@ -434,9 +444,10 @@ GX_API int32_t GX_stream_set_timestamptz(GX_STREAM* stream, int16_t column,
                                          const GX_DBTIMESTAMPTZINFO* timestamptz_val);
 
 /*
- * Spatial filters, for a query that is or will be defined. All must hold; none removes them. The
- * search order is 1 to 3, of which servers make what they like. A view is searched by the layer
- * that it shows, row by row.
+ * Spatial filters, for a query that is or will be defined. All are for one column, by the name of
+ * its table even where that has an alias, and all must hold; none removes them. The search order is
+ * 1 to 3, of which servers make what they like. A view is searched by the layer that it shows, row
+ * by row.
  */
 GX_API int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
                                                     int32_t calc_masks, int16_t num_filters,
@@ -546,7 +557,8 @@ GX_API int32_t GX_stream_fetch_row(GX_STREAM* stream, const char* table, int32_t
 GX_API int32_t GX_stream_describe_column(GX_STREAM* stream, int16_t column,
                                          GX_COLUMN_DEF_A* column_def);
 /* For a load, before the first row. Its rows become visible when the stream is flushed or closed.
- */
+ * In a SQLite store a buffered load is several times as fast so, or within a transaction: the
+ * spatial index then takes all rows at once. */
 GX_API int32_t GX_stream_set_bulk_copy_mode(GX_STREAM* stream, int32_t bulk_copy);
 /* What a prepared statement tells of a shape column; 0 when it tells nothing. */
 GX_API int32_t GX_stream_get_spatial_type(GX_STREAM* stream, int16_t column_number,
