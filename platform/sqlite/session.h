@@ -84,7 +84,7 @@ class Session : public server::Session {
   // After a rollback: what was made may be gone.
   void forget_tables() {
     layers.clear();
-    versioned.clear();
+    versioned_schema = -1;
     ++states_stamp;
     database.distrust_tables();
   }
@@ -109,7 +109,7 @@ class Session : public server::Session {
   std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
   // The tables with versions, and what streams see of them, see state_lines.h.
   std::vector<std::shared_ptr<const VersionedTable>> versioned;
-  int64_t versioned_schema = -1;
+  int64_t versioned_schema = -1;  // for which they are known
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   TreeCompression last_compression;

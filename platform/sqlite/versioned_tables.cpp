@@ -160,14 +160,14 @@ int32_t make_states(Session& s) {
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   Statement schema = s.database.prepare("PRAGMA schema_version");
   const int64_t version = schema.step() ? schema.number(0) : 0;
-  if (version == s.versioned_schema && !s.versioned.empty()) return s.versioned;
+  if (version == s.versioned_schema) return s.versioned;
   s.versioned.clear();
   Statement row = ask_catalogue(
       s,
       "SELECT reg_id, table_name, rowid_column FROM kob_registry JOIN sqlite_schema ON type = "
       "'table' AND name = 'kob_v' || reg_id");
   while (row.ok() && row.step()) s.versioned.push_back(read_table(s, row));
-  s.versioned_schema = version;
+  s.versioned_schema = row.code() == SQLITE_DONE ? version : -1;
   return s.versioned;
 }
 
