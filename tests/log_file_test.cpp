@@ -205,6 +205,15 @@ TEST_F(Logs, TakeTheRowsOfAResult) {
   ASSERT_EQ(GX_stream_execute(stream_), 0);
   EXPECT_EQ(column(), (Ids{30, 40, 50}));
   EXPECT_EQ(read("result"), (Ids{3, 4, 5}));
+
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n FROM city"), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_UNSUPPORTED);
+  GX_ERROR error{};
+  ASSERT_EQ(GX_stream_get_ext_errorW(stream_, &error), 0);
+  EXPECT_NE(std::u16string_view(error.err_msg1).find(u"log file"), std::u16string_view::npos);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
 }
 
 TEST_F(Logs, HoldUuids) {

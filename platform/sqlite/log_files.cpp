@@ -538,7 +538,9 @@ int32_t log_result(Session& s, Cursor& cursor) {
   const LogFile log = open_log(s, cursor.log);
   if (!log.id) return GXE_LOGFILE_NOT_OPEN;
   // Rows of a statement, or of a query with values to come, can't be told a second time.
-  if (cursor.query.sources.empty() || cursor.row.num_parameters > 0) return GXE_DBMS_UNSUPPORTED;
+  if (cursor.query.sources.empty() || cursor.row.num_parameters > 0)
+    return s.error(GXE_DBMS_UNSUPPORTED, 0,
+                   u"the log file of the stream takes no rows of SQL or of a query with markers");
   const RowIdColumn ids = row_id_column(s, cursor.query.sources[0].table);
   const std::string column = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
   const std::string select = std::exchange(
