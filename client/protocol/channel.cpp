@@ -107,7 +107,7 @@ void CH_destroy(CHANLSYS* channel) {
 }
 
 kob::Together::Together(const CHANLSYS* channel)
-    : out_(channel->end && !channel->end->out->is_holding() ? channel->end->out.get() : nullptr) {
+    : out_(channel->end && channel->end->out->can_hold() ? channel->end->out.get() : nullptr) {
   if (out_) out_->hold();
 }
 kob::Together::~Together() {

@@ -43,6 +43,8 @@ class Slot {
   // False when the reader has seen some of them: a lent post, or a full ring, shows what is there.
   bool take_back();
   bool is_holding() const { return is_holding_; }
+  // Can posts wait now? Not while others wait already, nor when the next one has to be taken.
+  bool can_hold() const { return !is_holding_ && !settles_next_; }
   void close();
 
   // To be called before two threads use the slots: `a` and `b` are the two directions of one link.

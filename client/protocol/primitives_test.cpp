@@ -148,6 +148,7 @@ TEST(Primitives, TextsBehindPointersLiveUntilTheyAreCopied) {
                   *owned = {Text(100, u'a'), Text(100, u'b')};
                   const WChar* pointers[] = {(*owned)[0].c_str(), (*owned)[1].c_str()};
                   CH_write_wcharptr_array(pair.client, pointers, 2);
+                  const Together together(pair.client);  // the strings go before it ends
                   return CH_write_long(pair.client, 5);
                 },
                 [&] {
