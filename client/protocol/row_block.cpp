@@ -42,7 +42,7 @@ struct SB_BUFFER {
   int32_t release;
   uint32_t side;
   bool wide_ids;
-  std::unique_ptr<uint8_t[]> bytes;
+  std::unique_ptr<uint8_t[]> bytes, lent;
   int32_t at = 0;                // the next byte to put or get
   int32_t open_object = -1;      // where its length lies
   std::vector<int32_t> objects;  // XDR: where the row's large objects lie, per column, or -1
@@ -51,6 +51,15 @@ struct SB_BUFFER {
     if (!bytes) bytes.reset(new (std::nothrow) uint8_t[std::max(size, 1)]);
     if (!bytes) std::perror("buffer_alloc stream buffer block");
     return bytes != nullptr;
+  }
+  // Between threads a long block is lent: the reader copies it out of the writer's memory. To write
+  // the next rows there, the writer's processor would have to get that memory back line by line,
+  // which can take as long as the rows themselves. So what is lent is a copy, written as a whole.
+  const uint8_t* to_lend() {
+    constexpr int32_t kShort = 32 * 1024;  // goes through the link's own memory
+    if (bytes_used <= kShort) return &bytes[0];
+    if (!lent) lent.reset(new (std::nothrow) uint8_t[size]);
+    return lent ? static_cast<uint8_t*>(memcpy(&lent[0], &bytes[0], bytes_used)) : &bytes[0];
   }
   int32_t room() const { return size - at; }
 
@@ -209,7 +218,8 @@ int32_t SB_send_buffer(CHANLSYS* channel, SB_BUFFER* block) {
       return GXE_NETWORK_IO;
     // The row that follows, or the next request, flushes.
     if (block->out_of_band == 1 || block->bytes_used < 1) return GXE_SUCCESS;
-    if (CH_write_block(channel, &block->bytes[0], block->bytes_used)) return GXE_NETWORK_IO;
+    const uint8_t* sent = channel->transport == CH_IN_PROCESS ? block->to_lend() : &block->bytes[0];
+    if (CH_write_block(channel, sent, block->bytes_used)) return GXE_NETWORK_IO;
   }
   return CH_flush(channel) ? GXE_NETWORK_IO : GXE_SUCCESS;
 }

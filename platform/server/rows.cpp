@@ -36,7 +36,6 @@ void RowsOut::begin() {
   SB_reset(block_.get());
   rows_in_block_ = kFirstRows;
   block_is_ready_ = row_was_sent_ = false;
-  can_write_ = RowWriter::knows(row_);
 }
 
 // Objects that don't fit are asked for, while the result is still at their row.
@@ -51,16 +50,17 @@ void RowsOut::put_objects(Rows& rows) {
   }
 }
 
-bool RowsOut::write_row(Rows& rows) {
-  if (!can_write_) return false;
-  RowWriter out(block_.get(), row_);
-  if (!out.has_room() || !rows.write_to(out)) return false;
-  out.finish();
-  return row_was_sent_ = true;
-}
-
 // Gives SB_FULL, SB_OUT_OF_BAND or a failure when the block is to be sent.
-int32_t RowsOut::put_row(Rows& rows) {
+int32_t RowsOut::put_row(Rows& rows, bool can_write) {
+  if (can_write) {
+    RowWriter out(block_.get(), row_);
+    if (out.has_room() && rows.write_to(out)) {
+      out.finish();
+      row_was_sent_ = true;
+      return GXE_SUCCESS;
+    }
+  }
+  if (int32_t status = rows.take_row()) return status;
   const int32_t status = SB_put_row(&row_, 0, block_.get(), 0);
   row_was_sent_ = status == GXE_SUCCESS || status == SB_OBJECTS_FOLLOW;
   if (status != SB_OBJECTS_FOLLOW) return status;
@@ -78,9 +78,9 @@ void RowsOut::fill_block(Rows& rows) {
   };
   int32_t status = GXE_SUCCESS;
   if (rows.is_at_row() && row_was_sent_) step();
-  int32_t count = 0;
-  while (rows.is_at_row() && count++ < rows_in_block_) {
-    if (!write_row(rows) && ((status = rows.take_row()) || (status = put_row(rows)))) break;
+  const bool can_write = RowWriter::knows(row_);
+  for (int32_t i = 0; rows.is_at_row() && i < rows_in_block_; ++i) {
+    if ((status = put_row(rows, can_write))) break;
     step();
   }
   rows_in_block_ = std::min(rows_in_block_ + rows_in_block_ / 4, kBlockRows);

@@ -58,14 +58,12 @@ class RowsOut {
   static constexpr int32_t kFirstRows = 64;
 
   void fill_block(Rows& rows);
-  bool write_row(Rows& rows);
-  int32_t put_row(Rows& rows);
+  int32_t put_row(Rows& rows, bool can_write);
   void put_objects(Rows& rows);
 
   const GX_STREAM_ROW& row_;
   const Block block_;
   int32_t rows_in_block_ = kFirstRows;
-  bool can_write_ = false;            // rows straight into the block
   bool block_is_ready_ = false;       // filled before it was asked for
   bool row_was_sent_ = false;         // the client has the row at which the result is
   bool objects_are_missing_ = false;  // of that row, which ends a block
