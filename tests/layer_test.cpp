@@ -171,6 +171,19 @@ TEST_F(Layers, TakeOnlyShapesOfTheirOwn) {
   EXPECT_EQ(run("INSERT INTO places VALUES (9, 'x')"), GXE_SUCCESS);
 }
 
+TEST_F(Layers, TakeNoColumnOfOtherValues) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer, s varchar(9), b blob, x)"), 0);
+  const auto make = [&](const char16_t* column) {
+    memcpy(layer_.table, u"t", 4);
+    memcpy(layer_.spatial_column, column, 4);
+    return GX_layer_create(handle_, &layer_, 0, 0);
+  };
+  EXPECT_EQ(make(u"n"), GXE_INVALID_COLUMN_TYPE);
+  EXPECT_EQ(make(u"s"), GXE_INVALID_COLUMN_TYPE);
+  EXPECT_EQ(make(u"b"), GXE_SUCCESS);
+  EXPECT_EQ(make(u"x"), GXE_SUCCESS);
+}
+
 TEST_F(Layers, AreNotRememberedAfterARollback) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
   memcpy(layer_.table, u"t", sizeof u"t");

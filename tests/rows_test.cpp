@@ -127,6 +127,31 @@ TEST_F(Rows, CanBeUpdatedAfterAFailure) {
   EXPECT_EQ(ask("SELECT id FROM t WHERE n = 50"), Ids{4});
 }
 
+TEST_F(Rows, LoseNoValueOfAColumnThatIsNamedTwice) {
+  const char* columns[] = {"n", "s", "N"};
+  EXPECT_EQ(GX_stream_insert_table(stream_, "t", 3, columns), GXE_INVALID_PARAMETER);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_update_table(stream_, "t", 3, columns, "id = 1"), GXE_INVALID_PARAMETER);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+}
+
+TEST_F(Rows, TakeTheIdThatIsCalledRowid) {
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "t"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
+  GX_reginfo_free(registration);
+  const char* columns[] = {"n", "rowid"};
+  int32_t id = 77;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 2, &id), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT id FROM t WHERE n = 77"), Ids{77});
+}
+
 TEST_F(Rows, HoldDocuments) {
   GX_COLUMN_DEF columns[2] = {};
   memcpy(columns[0].column_name, u"id", 6);
@@ -316,8 +341,8 @@ TEST_F(Rows, AreCopiedInBulk) {
   GX_connection_free(other);
 }
 
-// Objects that fit into no block follow behind it. They are taken along also when nobody wants them,
-// or they would be read as the next commands.
+// Objects that fit into no block follow behind it. They are taken along also when nobody wants
+// them, or they would be read as the next commands.
 TEST_F(Rows, AreRefusedWithTheirLargeObjects) {
   ASSERT_EQ(run("CREATE TABLE photos (id INTEGER PRIMARY KEY, photo blob)"), GXE_SUCCESS);
   ASSERT_EQ(run("PRAGMA busy_timeout = 0"), GXE_SUCCESS);

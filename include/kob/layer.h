@@ -167,10 +167,11 @@ GX_API int32_t GX_layerinfo_set_spatial_column(GX_LAYERINFO* layer, const char* 
                                                const char* column);
 
 /*
- * Layers of a database. A column that the table lacks is added. Deleting a layer deletes its
- * column, truncating it its shapes. The record to fill has the tag of one; a null column stands for
- * the only one of the table. It tells how far the shapes reach, but not how high, unless somebody has
- * stored that: GX_layer_calculate_extent (extent.h) finds it out.
+ * Layers of a database. A column that the table lacks is added; one that is declared as numbers,
+ * texts or dates is refused. Deleting a layer deletes its column, truncating it its shapes. The
+ * record to fill has the tag of one; a null column stands for the only one of the table. It tells
+ * how far the shapes reach, but not how high, unless somebody has stored that:
+ * GX_layer_calculate_extent (extent.h) finds it out.
  */
 GX_API int32_t GX_layer_create(GX_CONNECTION* handle, const GX_LAYERINFO* layer_ptr,
                                int32_t initialf, int32_t avg_points);

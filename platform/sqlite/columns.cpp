@@ -137,19 +137,30 @@ int32_t take_number(sqlite3_value* cell, int type, int32_t kob_type, void* place
 
 }  // namespace
 
+namespace {
+
+// 0 for a declaration that begins with none of the names.
+int32_t named_type(std::string_view declaration) {
+  const auto* known = std::ranges::find_if(kNames, [&](const Name& name) {
+    return is_same_word(declaration.substr(0, name.word.size()), name.word);
+  });
+  return known == std::end(kNames) ? 0 : known->type;
+}
+
+}  // namespace
+
 DeclaredType type_of(std::string_view declaration) {
-  std::string name(declaration);
-  // Keywords are ASCII, whatever the user's language makes of an "I".
-  for (char& c : name)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  for (const Name& known : kNames) {
-    if (!name.starts_with(known.word)) continue;
-    int32_t size = number_behind<int32_t>('(', name);
-    if (is_text(known.type) && size < 1) size = kLongestText;
-    return {known.type, known.type == GX_UUID_TYPE ? kUuidLength : size,
-            number_behind<int16_t>(',', name)};
-  }
-  return {GX_STRING_TYPE, kLongestText};
+  const int32_t type = named_type(declaration);
+  if (!type) return {GX_STRING_TYPE, kLongestText};
+  int32_t size = number_behind<int32_t>('(', declaration);
+  if (is_text(type) && size < 1) size = kLongestText;
+  return {type, type == GX_UUID_TYPE ? kUuidLength : size,
+          number_behind<int16_t>(',', declaration)};
+}
+
+bool can_be_shapes(std::string_view declaration) {
+  const int32_t type = named_type(declaration);
+  return !type || type == GX_BLOB_TYPE;
 }
 
 std::string declaration_of(const GX_COLUMN_DEF& column) {

@@ -24,6 +24,8 @@ struct DeclaredType {
 // What a declaration such as "varchar(50)" means. Texts without a size may have 65,535 units, which
 // is room that a client can have for each of its columns.
 DeclaredType type_of(std::string_view declaration);
+// A column that is declared as something else must not become one of shapes by a slip of the pen.
+bool can_be_shapes(std::string_view declaration);
 // The reverse, for a table that is made. Empty for a type that can't be stored.
 std::string declaration_of(const GX_COLUMN_DEF& column);
 // The least type that holds a value as well as those of `type`, which is 0 while there was none: of

@@ -213,9 +213,20 @@ int32_t Cursor::describe_result(Session& s) {
   return status;
 }
 
+// SQLite would take one of the two values, and lose the other without a word.
+static int32_t check_repeated(Session& s, std::vector<std::string> columns) {
+  std::ranges::sort(columns, LessIgnoringCase());
+  const auto twice = std::ranges::adjacent_find(
+      columns, [](const auto& a, const auto& b) { return is_same_word(a, b); });
+  if (twice == columns.end()) return GXE_SUCCESS;
+  return s.error(GXE_INVALID_PARAMETER, SQLITE_ERROR,
+                 u"column " + from_utf8(*twice) + u" is named twice");
+}
+
 int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& columns,
                                 const std::string& table, bool with_id) {
   s.database.notice_changed_tables();
+  if (int32_t status = check_repeated(s, columns)) return status;
   std::string list;
   for (const std::string& column : columns) list += (list.empty() ? "" : ", ") + column;
   if (with_id) list += ", rowid";

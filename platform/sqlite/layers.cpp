@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <optional>
 #include <utility>
 
 #include "client/protocol/layer_record.h"
@@ -10,6 +11,7 @@
 #include "platform/shape/tq.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/catalogue_row.h"
+#include "platform/sqlite/columns.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/drop_column.h"
@@ -246,10 +248,27 @@ void hash(sqlite3_context* context, int count, sqlite3_value** values) {
 
 // --- Creation ---
 
-bool has_column(Session& s, const GX_LAYERINFO& info) {
+// How the column of the shapes is declared, if the table has it.
+std::optional<std::u16string> find_declaration(Session& s, const GX_LAYERINFO& info) {
   Statement column =
-      s.database.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
-  return column.bind(1, view(info.table)).bind(2, view(info.spatial_column)).step();
+      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  column.bind(1, view(info.table)).bind(2, view(info.spatial_column));
+  return column.step() ? std::optional(column.text(0)) : std::nullopt;
+}
+bool has_column(Session& s, const GX_LAYERINFO& info) {
+  return find_declaration(s, info).has_value();
+}
+
+int32_t make_column(Session& s, const GX_LAYERINFO& info) {
+  const auto declared = find_declaration(s, info);
+  if (!declared)
+    return s.run(("ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
+                  quoted(view(info.spatial_column)) + " geometry")
+                     .c_str());
+  if (can_be_shapes(to_utf8(*declared))) return GXE_SUCCESS;
+  return s.error(
+      GXE_INVALID_COLUMN_TYPE, SQLITE_MISMATCH,
+      u"column " + std::u16string(view(info.spatial_column)) + u" is declared as " + *declared);
 }
 
 // The entry of a row of the table or of a trigger.
@@ -433,11 +452,7 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
     if (!is_left_over(s, *layer)) return GXE_LAYER_EXISTS;
     if (int32_t status = forget_layers(s, view(info.table))) return status;
   }
-  if (!has_column(s, info)) {
-    const std::string add = "ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
-                            quoted(view(info.spatial_column)) + " geometry";
-    if (int32_t status = s.run(add.c_str())) return status;
-  }
+  if (int32_t status = make_column(s, info)) return status;
   GX_LAYERINFO made = info;
   made.creation_date = static_cast<int32_t>(std::time(nullptr));
   if (int32_t status = store(s, made)) return status;

@@ -365,6 +365,8 @@ void insert_table(Session& s) {
   const OneLook look(s.database);
   // An id that the caller does not give is taken from those that are reserved for his client.
   const RowIdColumn id = row_id_column(s, table.name());
+  for (std::u16string& name : names)  // by the name that SQLite has for it in every table
+    if (id.type != GX_ROWID_NONE && is_same_name(name, u"rowid")) name = id.name;
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
   if (id.is_maintained() && !gives_id) names.push_back(id.name);
   const std::vector<std::string> columns = columns_sql(s, table, names);
