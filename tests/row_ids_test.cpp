@@ -73,4 +73,34 @@ TEST_F(RowIds, ColumnsOfUuidsAreFilled) {
   EXPECT_EQ(GX_table_populate_uuid_column(handle_, "   ", "my id"), GXE_TABLE_NOT_FOUND);
 }
 
+// SQLite undoes a change that finds other tables than it was prepared for, and makes it again.
+TEST_F(RowIds, AreGivenWhileOthersChangeTables) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  GX_reginfo_set_table_name(registration, "t");
+  GX_reginfo_set_rowid_column(registration, "id", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB);
+  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
+  GX_reginfo_free(registration);
+
+  GX_CONNECTION* other = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            GXE_SUCCESS);
+  const char* columns[] = {"n"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+  for (int32_t n = 1; n <= 1000; ++n) {  // which the server gives a few hundred at a time
+    if (n % 100 == 0)
+      ASSERT_EQ(
+          GX_table_create_index(other, "t", "n", 0, 1, ("i" + std::to_string(n)).c_str(), nullptr),
+          GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS) << n;
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  GX_connection_free(other);
+  EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "1000");
+}
+
 }  // namespace

@@ -89,3 +89,54 @@ TEST_F(Transactions, LeaveTheIdsThatTheyGaveOut) {
   EXPECT_EQ(GX_table_get_ids64(handle_, "t", INT64_MAX, &first, &count), GXE_OVERFLOW_32BIT);
   insert(7, 7);
 }
+
+// Whoever undoes them, and whatever the table was called meanwhile.
+TEST_F(Transactions, LeaveTheIdsHoweverTheyAreUndone) {
+  ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT, n int32)"), GXE_SUCCESS);
+  insert(1, 1);
+  const struct {
+    const char *begin, *undo;
+  } cases[] = {{"BEGIN", "ROLLBACK"},
+               {"SAVEPOINT a", "ROLLBACK TO a"},  // two times
+               {"SAVEPOINT a", "ROLLBACK TO a"},
+               {"SAVEPOINT a", nullptr}};
+  std::set<int64_t> given;
+  for (const auto& [begin, undo] : cases) {
+    ASSERT_EQ(run(begin), GXE_SUCCESS);
+    int64_t first = 0, count = 0;
+    ASSERT_EQ(GX_table_get_ids64(handle_, "t", 5, &first, &count), GXE_SUCCESS);
+    for (int64_t id = first; id < first + count; ++id) EXPECT_TRUE(given.insert(id).second) << id;
+    ASSERT_EQ(GX_table_rename(handle_, "t", "u"), GXE_SUCCESS);
+    if (undo)
+      ASSERT_EQ(run(undo), GXE_SUCCESS);
+    else
+      ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  }
+  insert(2, 2);
+  EXPECT_FALSE(given.contains(number("SELECT max(id) FROM t")));
+}
+
+// What the server knew of a table goes with it. The next one has the same numbers.
+TEST_F(Transactions, UndoneToASavepointGoOn) {
+  GX_REGINFO* registration = nullptr;
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
+  GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(run("SAVEPOINT a"), GXE_SUCCESS);
+  for (const char* name : {"roads", "rivers", "woods"}) {
+    ASSERT_EQ(run(("CREATE TABLE " + std::string(name) + " (n int32)").c_str()), GXE_SUCCESS);
+    GX_layerinfo_set_spatial_column(layer, name, "shape");
+    EXPECT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS) << name;
+    GX_reginfo_set_table_name(registration, name);
+    GX_reginfo_set_rowid_column(registration, "id", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB);
+    GX_reginfo_set_multiversion(registration, 1);
+    EXPECT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS) << name;
+    ASSERT_EQ(run("ROLLBACK TO a"), GXE_SUCCESS);
+  }
+  GX_layerinfo_free(layer);
+  GX_reginfo_free(registration);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_TRUE(tables().empty());
+}

@@ -237,7 +237,8 @@ void list_registrations(Session& s) {
 void list_differing_registrations(Session& s, int64_t first, int64_t second) {
   if (int32_t status = take_lines(s, first, second)) return s.answer(status);
   std::vector<GX_REGINFO> all;
-  for (const VersionedPtr& table : versioned_tables(s)) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) {
     Statement change = s.database.prepare("SELECT 1 FROM " + table->changes() +
                                           " WHERE kob_sees(0, kob_state, 2) OR "
                                           "kob_sees(0, kob_state, 3) LIMIT 1");
@@ -277,7 +278,7 @@ int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r
 // Outside of a transaction every reservation is one of its own, which takes as long as a row.
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kCount = 400;
-  ReservedIds& ids = s.row_ids[id];
+  ReservedIds ids = s.row_ids[id];  // no reference: with a failure the session forgets them all
   if (ids.next > ids.last) {
     ids.last = reserve_ids(s, table_of(s, id), kCount);
     if (!ids.last) {
@@ -287,6 +288,7 @@ void reserve_row_ids(Session& s, int32_t id) {
     ids.first = ids.next = ids.last - kCount + 1;
   }
   const int64_t next = std::exchange(ids.next, ids.last + 1);
+  s.row_ids[id] = ids;
   s.answer(GXE_SUCCESS, next, ids.last - next + 1);
 }
 

@@ -18,6 +18,7 @@ class Result;
 // cascades as well.
 struct Prepared {
   ~Prepared() { sqlite3_finalize(handle); }
+  bool undoes() const { return is_transaction && changes_everything; }  // a rollback, or a part
 
   sqlite3_stmt* handle = nullptr;
   std::vector<std::string> reads, writes;

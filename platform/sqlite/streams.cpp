@@ -23,6 +23,7 @@
 #include "platform/sqlite/schema_changes.h"
 #include "platform/sqlite/sql_tokens.h"
 #include "platform/sqlite/stream_table.h"
+#include "platform/sqlite/transactions.h"
 
 namespace kob::sqlite {
 
@@ -274,6 +275,17 @@ class InsertedRow {
 
 }  // namespace
 
+namespace {
+
+int32_t run_statement(Session& s, Cursor& cursor) {
+  const auto run = [&] { return cursor.run(s); };
+  const char* sql = cursor.statement.sql();
+  if (sql && changes_schema(sql)) return change_schema(s, run);
+  return cursor.statement.ok() && cursor.statement.prepared().undoes() ? undo(s, run) : run();
+}
+
+}  // namespace
+
 void run_query(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_values(s, cursor);
@@ -281,9 +293,7 @@ void run_query(Session& s) {
   if (!status && cursor.log && cursor.only_logs) return s.answer(GXE_SUCCESS);
   const char* sql = cursor.statement.sql();
   const InsertedRow inserted(s, cursor.statement);
-  if (!status)
-    status = sql && changes_schema(sql) ? change_schema(s, [&] { return cursor.run(s); })
-                                        : cursor.run(s);
+  if (!status) status = run_statement(s, cursor);
   if (!status) inserted.keep();
   // What VACUUM frees lies in the write-ahead log until then, and the file stays as long as it was.
   if (!status && sql && Tokens(sql).is("VACUUM")) s.database.run("PRAGMA wal_checkpoint(TRUNCATE)");

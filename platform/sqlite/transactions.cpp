@@ -36,20 +36,42 @@ int32_t commit(Session& s) {
   return s.run("COMMIT");
 }
 
-// How far the ids of a table's rows, or those of edit states, were given out.
+// How far the ids of a table's rows, or those of edit states, were given out. A table that was
+// renamed since is known by its place in the schema.
 struct Counter {
   std::u16string table;
-  int64_t last;
+  int64_t place, last;
   bool operator==(const Counter&) const = default;
 };
 std::vector<Counter> counters(Session& s) {
   std::vector<Counter> all;
   Statement row = s.database.prepare(
-      "SELECT name, seq FROM main.sqlite_sequence WHERE name NOT GLOB 'kob_*' OR name = "
-      "'kob_states' "
-      "ORDER BY name");
-  while (row.ok() && row.step()) all.push_back({row.text(0), row.number(1)});
+      "SELECT name, ifnull((SELECT t.rowid FROM main.sqlite_schema t WHERE type = 'table' AND "
+      "t.name = q.name), 0), seq FROM main.sqlite_sequence q WHERE name NOT GLOB 'kob_*' OR name = "
+      "'kob_states' ORDER BY name");
+  while (row.ok() && row.step()) all.push_back({row.text(0), row.number(1), row.number(2)});
   return all;
+}
+
+// After a rollback. False when there is nothing to do; without its counters a store is undone all
+// the same.
+bool keep_counters(Session& s, const std::vector<Counter>& given) {
+  if (given.empty() || counters(s) == given) return false;
+  for (const char* sql :
+       {"UPDATE main.sqlite_sequence SET seq = max(seq, ?2) WHERE name IN (SELECT name FROM "
+        "main.sqlite_schema WHERE type = 'table' AND (name = ?1 OR rowid = ?3))",
+        "INSERT INTO main.sqlite_sequence (name, seq) SELECT name, ?2 FROM main.sqlite_schema "
+        "WHERE "
+        "type = 'table' AND (name = ?1 OR rowid = ?3) AND name NOT IN (SELECT name FROM "
+        "main.sqlite_sequence)"}) {
+    Statement change = s.database.prepare(sql);
+    for (const Counter& counter : given) {
+      if (change.ok())
+        change.bind(1, counter.table).bind(2, counter.last).bind(3, counter.place).run();
+      change.reset();
+    }
+  }
+  return true;
 }
 
 // Ids that were given out stay with whoever has them, whatever becomes of the transaction: it is
@@ -60,21 +82,10 @@ int32_t roll_back(Session& s) {
   give_back_row_ids(s);
   const std::vector<Counter> given = counters(s);
   // Transactions that an application has begun by its own SQL have no such savepoint.
-  if (given.empty() || !s.database.run("ROLLBACK TO kob_begin")) return s.run("ROLLBACK");
+  if (given.empty() || !s.database.run("ROLLBACK TO kob_begin"))
+    return undo(s, [&] { return s.run("ROLLBACK"); });
   forget_undone(s);
-  if (counters(s) == given) return s.run("ROLLBACK");
-  for (const char* sql : {"UPDATE main.sqlite_sequence SET seq = max(seq, ?2) WHERE name = ?1",
-                          "INSERT INTO main.sqlite_sequence (name, seq) SELECT ?1, ?2 WHERE EXISTS "
-                          "(SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?1) AND "
-                          "NOT EXISTS (SELECT 1 FROM main.sqlite_sequence WHERE name = ?1)"}) {
-    Statement change = s.database.prepare(sql);
-    for (const Counter& counter : given) {
-      if (change.ok()) change.bind(1, counter.table).bind(2, counter.last).run();
-      change.reset();
-    }
-  }
-  // Without its counters it is undone all the same.
-  return s.database.run("COMMIT") ? GXE_SUCCESS : s.run("ROLLBACK");
+  return keep_counters(s, given) && s.database.run("COMMIT") ? GXE_SUCCESS : s.run("ROLLBACK");
 }
 
 // SQLite has given up the transaction in which the client believes to be. Another one takes its
@@ -113,6 +124,18 @@ void forget_undone(Session& s) {
   s.moment = 0;
   s.row_ids.clear();
   s.schema_version = 0;  // its number comes again for another one
+}
+
+int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
+  const std::vector<Counter> given = counters(s);
+  const double moment = s.moment;
+  const int32_t status = rollback();
+  if (status) return status;
+  forget_undone(s);
+  // To a savepoint: what was changed before it, and what is yet to be changed, have one moment.
+  if (s.database.in_transaction()) s.moment = moment;
+  keep_counters(s, given);
+  return GXE_SUCCESS;
 }
 
 int32_t begin_transaction(Session& s) {

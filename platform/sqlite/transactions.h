@@ -2,12 +2,17 @@
 #ifndef KOB_PLATFORM_SQLITE_TRANSACTIONS_H_
 #define KOB_PLATFORM_SQLITE_TRANSACTIONS_H_
 
+#include <functional>
+
 #include "platform/sqlite/session.h"
 
 namespace kob::sqlite {
 
 // After a rollback, of whatever kind: what was made may be gone, and numbers are free again.
 void forget_undone(Session& s);
+// Runs a ROLLBACK of the client's own SQL, of all or to a savepoint. Row ids that were given out
+// stay with whoever has them, as they do with GX_connection_rollback_transaction.
+int32_t undo(Session& s, const std::function<int32_t()>& rollback);
 // At the end of a session, for what the client has left open.
 void end_transaction(Session& s);
 
