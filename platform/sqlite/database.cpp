@@ -7,9 +7,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <system_error>
+#include <thread>
 #include <utility>
 
 namespace kob::sqlite {
@@ -94,6 +96,21 @@ bool is_full(sqlite3* database) {
   return reason == ENOSPC || reason == EDQUOT;
 }
 
+constexpr int kBusyMilliseconds = 10'000;
+
+// Whoever begins a store has read its file already, and two who do it at once would wait for each
+// other. So SQLite gives up here at once, whatever its timeout is.
+bool begin_log(Database& database) {
+  using std::chrono::steady_clock;
+  const auto end = steady_clock::now() + std::chrono::milliseconds(kBusyMilliseconds);
+  while (!database.run("PRAGMA journal_mode = WAL")) {
+    const bool is_busy = (sqlite3_errcode(database.get()) & 0xff) == SQLITE_BUSY;
+    if (!is_busy || steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
+}
+
 }  // namespace
 
 Database::~Database() {
@@ -103,7 +120,6 @@ Database::~Database() {
 }
 
 bool Database::open(const std::string& path) {
-  constexpr int kBusyMilliseconds = 10'000;
   path_ = path;
   const std::string uri = is_on_read_only_medium(path) ? unchanging(path) : path;
   if (sqlite3_open_v2(
@@ -126,8 +142,7 @@ bool Database::open(const std::string& path) {
   // Windows of a map come one beside the other, and their pages are the same again and again. This
   // is a limit in KB, not what is taken.
   run("PRAGMA cache_size = -64000");
-  return run("PRAGMA journal_mode = WAL") && run("PRAGMA synchronous = FULL") &&
-         run("PRAGMA foreign_keys = ON");
+  return begin_log(*this) && run("PRAGMA synchronous = FULL") && run("PRAGMA foreign_keys = ON");
 }
 
 Moment Database::moment() {
