@@ -253,8 +253,20 @@ TEST_F(Connections, WriteNothingIntoAFileThatIsGone) {
     return status;
   };
   ASSERT_EQ(run("CREATE TABLE t (id integer)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE counted (n integer)"), GXE_SUCCESS);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_table_name(registration, "counted"), GXE_SUCCESS);
+  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), GXE_SUCCESS);
+  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
+  GX_reginfo_free(registration);
   std::filesystem::rename(path_, folder_.file("moved"));
   EXPECT_EQ(run("INSERT INTO t VALUES (1)"), GXE_DBMS_ERROR);
+  const char* column = "n";
+  ASSERT_EQ(GX_stream_insert_table(stream, "counted", 1, &column), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream, 1, nullptr), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream), GXE_DBMS_ERROR);  // it gets no id
+  EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(run("INSERT INTO t VALUES (1)"), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_DBMS_ERROR);

@@ -304,9 +304,8 @@ int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
 
 // Kept any longer they could be those of a transaction that is undone in part.
 void give_back_row_ids(Session& s) {
-  for (const auto& [id, ids] : s.row_ids)
+  for (const auto& [id, ids] : std::exchange(s.row_ids, {}))
     if (ids.next <= ids.last) give_back_ids(s, table_of(s, id), ids.next, ids.last);
-  s.row_ids.clear();
 }
 
 const Commands kCommands = {
