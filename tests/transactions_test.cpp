@@ -71,6 +71,17 @@ TEST_F(Transactions, UndoOnlyWhatWasWrittenInThem) {
   EXPECT_EQ(number("SELECT sum(n) FROM t"), 1);
 }
 
+// The first entry makes the server's own tables, and its rollback takes them away again.
+TEST_F(Transactions, CanUndoTheFirstEntryOfAStore) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32, m int32)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_set_comment(handle_, u"t", u"numbers"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", "m"), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT count(*) FROM sqlite_schema"), 1);
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", "m"), GXE_SUCCESS);
+}
+
 TEST_F(Transactions, LeaveTheIdsThatTheyGaveOut) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT, n int32)"), GXE_SUCCESS);
   std::set<int64_t> given;

@@ -46,9 +46,9 @@ std::string unchanging(const std::string& path) {
 }
 
 // A file that was removed or replaced still takes rows, which nobody will ever see.
-int refuse_when_moved(void* database) {
+int has_moved(sqlite3* database) {
   int has_moved = 0;
-  sqlite3_file_control(static_cast<sqlite3*>(database), "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
   return has_moved;
 }
 
@@ -130,14 +130,20 @@ bool Database::open(const std::string& path) {
   }
   is_inherited_ = !file_.enter(sqlite3_db_filename(database_, "main"));
   if (is_inherited_) return false;
-  sqlite3_commit_hook(database_, refuse_when_moved, database_);
+  sqlite3_commit_hook(database_, begin_commit, this);
   sqlite3_busy_timeout(database_, kBusyMilliseconds);
   // Otherwise a misspelt column in quotes is a text, and a condition with it holds for every row.
   sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
   // The first statement that reads the file also finds out whether it is a database.
   if (!run("SELECT count(*) FROM sqlite_master")) return false;
-  if (is_read_only()) return true;
+  if (!is_read_only() && !prepare_writing()) return false;
+  Statement mode = prepare("PRAGMA journal_mode");
+  cache_.results.has_log = mode.step() && mode.text(0) == u"wal";
+  return true;
+}
+
+bool Database::prepare_writing() {
   // What was committed survives the end of the process and of the machine.
   // Windows of a map come one beside the other, and their pages are the same again and again. This
   // is a limit in KB, not what is taken.
@@ -151,6 +157,37 @@ Moment Database::moment() {
   Statement others = prepare("PRAGMA data_version");  // of what others have committed
   if (!others.step()) ++own;                          // nobody can know
   return now_ = {others.number(0), own};
+}
+
+// Of all processes. No function of SQLite tells it while a result is open, but it stands in the
+// index of the log, which they share, in bytes 8 to 11 (https://sqlite.org/walformat.html).
+uint32_t Database::num_commits() const {
+  sqlite3_file* file = nullptr;
+  volatile void* index = nullptr;
+  constexpr int kPartSize = 32768;
+  if (!cache_.results.has_log ||
+      sqlite3_file_control(database_, "main", SQLITE_FCNTL_FILE_POINTER, &file) ||
+      file->pMethods->xShmMap(file, 0, kPartSize, 0, &index) || !index) {
+    return 0;
+  }
+  return static_cast<volatile uint32_t*>(index)[2];
+}
+
+int Database::begin_commit(void* self) {
+  Database& database = *static_cast<Database*>(self);
+  // Nobody else can write now. What this session writes, its results see or are put aside for.
+  const int64_t changes = database.num_changed_ever();
+  const bool has_changed = std::exchange(database.committed_changes_, changes) != changes;
+  if (database.is_writing()) database.seen_commits_ = database.num_commits() + has_changed;
+  return has_moved(database.get());
+}
+
+void Database::see_others() {
+  if (in_transaction()) return;  // which has one look at all
+  const uint32_t commits = num_commits();
+  Results& results = cache_.results;
+  if (!results.empty() && commits != seen_commits_) results.put_aside();
+  if (results.empty()) seen_commits_ = commits;
 }
 
 void Database::notice_changed_tables() {

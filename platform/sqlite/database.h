@@ -28,9 +28,14 @@ class Database {
   // before one whose columns are not named in its text.
   void notice_changed_tables();
   Moment moment();
+  // Results that are being read hold the file as of their beginning, and so would all that is asked
+  // beside them, for as long as one of them is open. To be called before something new is asked:
+  // once others have written, the rest of these results is put aside.
+  void see_others();
   // Tables may be others again, with a number that was seen before: after a rollback.
   void distrust_tables() {
     schema_version_ = -1;
+    cache_.distrust();
     ++cache_.results.changes;
     if (in_transaction()) cache_.results.lose();
   }
@@ -54,7 +59,10 @@ class Database {
   bool is_read_only() const { return sqlite3_db_readonly(database_, "main") == 1; }
 
  private:
+  bool prepare_writing();
   std::string reason() const;
+  uint32_t num_commits() const;
+  static int begin_commit(void* self);
 
   std::string path_;
   OpenFile file_;
@@ -62,6 +70,8 @@ class Database {
   sqlite3* database_ = nullptr;
   StatementCache cache_;
   int64_t schema_version_ = -1;
+  uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
+  int64_t committed_changes_ = 0;
   Moment noticed_;  // when tables were looked at last
   Moment now_;      // while everything is read as of one moment
   bool has_one_look_ = false;

@@ -37,6 +37,7 @@ constexpr int kMostTries = 100;
 
 int Results::begin(const Prepared& statement) {
   has_extensions_ |= statement.loads_extension;
+  has_log &= !statement.sets_journal_mode;
   if (has_extensions_ || statement.changes_everything || !sqlite3_stmt_readonly(statement.handle))
     ++changes;
   if (!open_.empty()) put_aside(&statement);
@@ -108,6 +109,9 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
       if (sqlite3_stricmp(second, "load_extension") == 0) statement->loads_extension = true;
       break;
     case SQLITE_PRAGMA:
+      if (second && sqlite3_stricmp(first, "journal_mode") == 0)
+        statement->sets_journal_mode = true;
+      break;
     case SQLITE_SELECT:
     case SQLITE_RECURSIVE:
       break;
@@ -118,6 +122,7 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
 
 Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* code) {
   *code = SQLITE_OK;
+  if (std::exchange(is_distrusted_, false)) clear();
   // Those that are wanted again and again have come last.
   const auto found = std::find_if(statements_.rbegin(), statements_.rend(), [sql](const auto& s) {
     return is_text(sqlite3_sql(s->handle), sql);

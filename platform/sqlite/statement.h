@@ -25,6 +25,7 @@ struct Prepared {
   bool changes_everything = false;  // the schema, or whatever a rollback takes back
   bool is_transaction = false;      // its begin or end, or a savepoint
   bool loads_extension = false;
+  bool sets_journal_mode = false;
   int64_t schema = 0;  // by which it was prepared, see Results::schema
 };
 
@@ -37,6 +38,7 @@ class Results {
   void remove(Result* result) { std::erase(open_, result); }
   // Takes the first step of a statement.
   int begin(const Prepared& statement);
+  void put_aside() { put_aside(nullptr); }
   // SQLite has rolled back by itself, and what was not committed can't be read any more.
   void lose();
 
@@ -45,6 +47,8 @@ class Results {
   int64_t schema = 0;
   // Counts what this session may have changed: rows, tables, or anything by a rollback.
   int64_t changes = 0;
+  // The file is in WAL mode, and nobody here has wanted another one.
+  bool has_log = false;
 
  private:
   void put_aside(const Prepared* before);  // or all
@@ -62,6 +66,9 @@ class StatementCache {
   Prepared* take(sqlite3* database, std::string_view sql, int* code);
   void give_back(Prepared* statement) noexcept;
   void clear() { statements_.clear(); }
+  // After a rollback: tables may be gone that a statement was prepared for, which then fails where
+  // it is run, as if it were known that they are there.
+  void distrust() { is_distrusted_ = true; }  // SQLite itself may call this, and allows no more
 
   Results results;
 
@@ -69,7 +76,7 @@ class StatementCache {
   static constexpr size_t kMost = 40;
   std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
   Prepared* prepared_now_ = nullptr;
-  bool is_listening_ = false, has_missed_some_ = false;
+  bool is_listening_ = false, has_missed_some_ = false, is_distrusted_ = false;
 
   static void note(Prepared* statement, int action, const char* first, const char* second);
   static int listen(void* cache, int action, const char* first, const char* second, const char*,

@@ -164,7 +164,22 @@ void end_transaction(Session& s) {
   if (s.database.in_transaction()) roll_back(s);
 }
 
+// Commands that go on with what a stream has begun.
+static bool goes_on(Command command) {
+  switch (command) {
+    case Command::NextBuffer:
+    case Command::StreamNextRasterBuffer:
+    case Command::SendBlob:
+    case Command::CloseStream:
+    case Command::DeleteStream:
+      return true;
+    default:
+      return false;
+  }
+}
+
 void serve_within_transaction(Session& s, Command command, Serve serve) {
+  if (!goes_on(command)) s.database.see_others();
   const bool in_transaction = s.database.in_transaction(), in_copy = s.copies;
   s.has_failed = false;
   if (!in_transaction) s.moment = 0;  // a transaction may have ended by the client's SQL
