@@ -17,6 +17,20 @@ class Transactions : public kob::test::Store {
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     return value;
   }
+  // Of a new table with versions.
+  static int32_t register_table(GX_CONNECTION* handle, GX_STREAM* stream, const std::string& name) {
+    EXPECT_EQ(GX_stream_prepare_sql(stream, ("CREATE TABLE " + name + " (n int32)").c_str()), 0);
+    EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
+    GX_REGINFO* registration = nullptr;
+    EXPECT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+    GX_reginfo_set_table_name(registration, name.c_str());
+    GX_reginfo_set_rowid_column(registration, "id", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB);
+    GX_reginfo_set_multiversion(registration, 1);
+    const int32_t status = GX_registration_create(handle, registration);
+    GX_reginfo_free(registration);
+    return status;
+  }
   void insert(int32_t first, int32_t last, bool buffered = false) {
     const char* columns[] = {"n"};
     ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
@@ -129,25 +143,41 @@ TEST_F(Transactions, LeaveTheIdsHoweverTheyAreUndone) {
 
 // What the server knew of a table goes with it. The next one has the same numbers.
 TEST_F(Transactions, UndoneToASavepointGoOn) {
-  GX_REGINFO* registration = nullptr;
   GX_LAYERINFO* layer = nullptr;
-  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
   ASSERT_EQ(GX_layerinfo_create(nullptr, &layer), GXE_SUCCESS);
   GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK);
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
   ASSERT_EQ(run("SAVEPOINT a"), GXE_SUCCESS);
   for (const char* name : {"roads", "rivers", "woods"}) {
-    ASSERT_EQ(run(("CREATE TABLE " + std::string(name) + " (n int32)").c_str()), GXE_SUCCESS);
+    EXPECT_EQ(register_table(handle_, stream_, name), GXE_SUCCESS) << name;
     GX_layerinfo_set_spatial_column(layer, name, "shape");
     EXPECT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS) << name;
-    GX_reginfo_set_table_name(registration, name);
-    GX_reginfo_set_rowid_column(registration, "id", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB);
-    GX_reginfo_set_multiversion(registration, 1);
-    EXPECT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS) << name;
     ASSERT_EQ(run("ROLLBACK TO a"), GXE_SUCCESS);
   }
   GX_layerinfo_free(layer);
-  GX_reginfo_free(registration);
   EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
   EXPECT_TRUE(tables().empty());
+}
+
+// Whoever made a state holds it, but not when the whole tree has come to nothing.
+TEST_F(Transactions, FreeTheStatesOfATreeThatIsUndone) {
+  GX_STATEINFO* state = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, stream_, "roads"), GXE_SUCCESS);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(GX_state_new_edit64(handle_, state, 0, state), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+
+  GX_CONNECTION* other = nullptr;
+  GX_STREAM* stream = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_create(other, &stream), GXE_SUCCESS);
+  EXPECT_EQ(register_table(other, stream, "roads"), GXE_SUCCESS);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(GX_state_new_edit64(other, state, 0, state), GXE_SUCCESS);
+  GX_stream_free(stream);
+  GX_connection_free(other);
+  GX_stateinfo_free(state);
 }

@@ -9,6 +9,7 @@
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/registry.h"
+#include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -71,6 +72,9 @@ bool keep_counters(Session& s, const std::vector<Counter>& given) {
       change.reset();
     }
   }
+  // The tree of states was made in the transaction: who makes another one begins with the same ids.
+  const bool had_states = std::ranges::find(given, u"kob_states", &Counter::table) != given.end();
+  if (had_states && !exists(s, u"kob_states")) s.locks.free_all(LockKind::kState);
   return true;
 }
 
