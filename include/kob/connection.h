@@ -67,8 +67,9 @@ enum {
 GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t policy);
 
 /*
- * Transactions. Without one, each change is committed by itself. The interval is the number of
- * changes after which the server commits within a transaction; 0 leaves it to the application.
+ * Transactions. Without one, each change is committed by itself; within one, another start changes
+ * nothing. The interval is the number of rows after whose change the server commits within a
+ * transaction; 0 leaves it to the application.
  *
  * In a SQLite store one connection writes at a time. A change, or the start of a transaction, waits
  * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait.

@@ -14,6 +14,7 @@
  *   GX_stateinfo_get_id64(state, &mine);
  *   GX_stream_set_state64(stream, mine, -1, 0);                            and edit with the stream
  *   ...
+ *   GX_stream_close(stream, 1);                                            to the last row
  *   GX_state_close64(store, mine);                                      2. hand it over
  *   status = GX_version_change_state64(store, version, mine);
  *
