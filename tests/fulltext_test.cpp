@@ -129,6 +129,18 @@ TEST_F(Fulltext, FollowsItsTable) {
   EXPECT_EQ(count, 0);
 }
 
+// Its triggers have a number, which must not be that of another index.
+TEST_F(Fulltext, IsMadeWhenTheStoreWasCompacted) {
+  for (const char* sql : {"CREATE TABLE a (title text)", "CREATE TABLE b (title text)"})
+    ASSERT_EQ(run(sql), GXE_SUCCESS);
+  ASSERT_EQ(create(u"a", {u"title"}), GXE_SUCCESS);
+  ASSERT_EQ(create(u"b", {u"title"}), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_delete_fulltext_index(handle_, u"a", u"words"), GXE_SUCCESS);
+  ASSERT_EQ(GX_database_compact(handle_), GXE_SUCCESS);
+  EXPECT_EQ(create(u"my notes", {u"title"}), GXE_SUCCESS);
+  EXPECT_THAT(find(u"rivers"), ElementsAre(1));
+}
+
 TEST_F(Fulltext, KnowsWhichColumnsItCouldHave) {
   int16_t count = 0;
   GX_COLUMN_DEF* columns = nullptr;

@@ -84,11 +84,15 @@ int32_t enter_column(Session& s, std::u16string_view table, std::u16string_view 
   return GXE_SUCCESS;
 }
 
-// From its entries. The last of them gives the triggers their names.
+// From its entries.
 int32_t make_index(Session& s, std::u16string_view table) {
-  Statement row = s.database.prepare("SELECT max(rowid) FROM kob_fulltext WHERE table_name = ?");
-  const std::string id = row.bind(1, table).step() ? std::to_string(row.number(0)) : "0";
-  const int32_t status = s.run(make_sql(table, index_of(s, table).columns, id).c_str());
+  Statement row = s.database.prepare(
+      "SELECT ifnull(max(CAST(substr(name, 17) AS integer)), 0) + 1 FROM sqlite_schema WHERE name "
+      "GLOB 'kob_text_insert_*'");
+  if (!row.step()) return s.dbms_error();
+  const std::string number = std::to_string(row.number(0));
+  row.reset();
+  const int32_t status = s.run(make_sql(table, index_of(s, table).columns, number).c_str());
   return status ? status : fill_fulltext(s, table);
 }
 
