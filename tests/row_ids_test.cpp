@@ -73,6 +73,38 @@ TEST_F(RowIds, ColumnsOfUuidsAreFilled) {
   EXPECT_EQ(GX_table_populate_uuid_column(handle_, "   ", "my id"), GXE_TABLE_NOT_FOUND);
 }
 
+// Another session has kept some for its next rows, which a new counter would give again.
+TEST_F(RowIds, StayWithTheirSessionsWhenTheRegistrationIsAltered) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  GX_reginfo_set_table_name(registration, "t");
+  GX_reginfo_set_rowid_column(registration, "id", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB);
+  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
+
+  GX_CONNECTION* other = nullptr;
+  GX_STREAM* others = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_create(other, &others), GXE_SUCCESS);
+  for (int round = 0; round < 2; ++round) {
+    for (GX_STREAM* stream : {others, stream_}) {
+      const char* columns[] = {"n"};
+      ASSERT_EQ(GX_stream_insert_table(stream, "t", 1, columns), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_set_integer(stream, 1, &round), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS) << round;
+      ASSERT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
+      ASSERT_EQ(GX_registration_get_info(handle_, "t", registration), GXE_SUCCESS);
+      ASSERT_EQ(GX_registration_alter(handle_, registration), GXE_SUCCESS);
+    }
+  }
+  GX_reginfo_free(registration);
+  GX_stream_free(others);
+  GX_connection_free(other);
+}
+
 // SQLite undoes a change that finds other tables than it was prepared for, and makes it again.
 TEST_F(RowIds, AreGivenWhileOthersChangeTables) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);

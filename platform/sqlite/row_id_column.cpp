@@ -15,6 +15,7 @@ namespace {
 
 // Is the column SQLite's own id of the row, and does it count as is wanted?
 bool is_row_id(Session& s, const std::u16string& table, const std::u16string& column, bool counts) {
+  s.database.notice_changed_tables();  // the statement may be from before it was
   const Statement row = s.database.prepare("SELECT rowid FROM " + quoted(table));
   return row.ok() && is_same_name(row.origin(0).column, column) &&
          (!counts || s.database.key_column(table, column).counts);
