@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "tests/support/places.h"
@@ -211,6 +212,27 @@ TEST_F(Results, HideNothingThatOthersWriteMeanwhile) {
   EXPECT_TRUE(neighbour.run("CREATE TABLE late (n)"));
   EXPECT_EQ(ask("SELECT count(*) FROM late"), 0);
   GX_stream_free(first);
+}
+
+TEST_F(Results, LetTheirConnectionWaitUntilItCanWrite) {
+  fill(1000);
+  ASSERT_EQ(run("CREATE TABLE other (n integer)"), 0);
+  Neighbour neighbour(path_);
+  Rows rows;
+  ASSERT_EQ(begin(stream_, kAll), 0);
+  ASSERT_EQ(read(stream_, &rows, 1), 0);
+  ASSERT_TRUE(neighbour.run("BEGIN IMMEDIATE"));
+  std::thread other([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_TRUE(neighbour.run("COMMIT"));
+  });
+  GX_STREAM* writer = nullptr;
+  EXPECT_EQ(GX_stream_create(handle_, &writer), 0);
+  EXPECT_EQ(begin(writer, "INSERT INTO other VALUES (1)"), 0);
+  other.join();
+  EXPECT_EQ(read(stream_, &rows), GXE_STREAM_FINISHED);
+  EXPECT_EQ(rows.size(), 1000);
+  GX_stream_free(writer);
 }
 
 TEST_F(Results, HaveTheColumnsThatTheTableHas) {

@@ -43,10 +43,9 @@ int Results::begin(const Prepared& statement) {
   if (!open_.empty()) put_aside(&statement);
   int code = sqlite3_step(statement.handle);
   // A result holds the file as of its first row. Once somebody else has written, SQLite lets this
-  // connection write no more until the result is gone.
-  sqlite3* database = sqlite3_db_handle(statement.handle);
-  if (code == SQLITE_BUSY && !open_.empty() &&
-      sqlite3_extended_errcode(database) == SQLITE_BUSY_SNAPSHOT) {
+  // connection write no more until the result is gone, nor does it wait for whoever writes just
+  // now.
+  if (code == SQLITE_BUSY && !open_.empty()) {
     put_aside(nullptr);
     sqlite3_reset(statement.handle);
     code = sqlite3_step(statement.handle);
