@@ -526,6 +526,8 @@ int32_t TqShapeRelation(const GX_SHAPE* first, const GX_SHAPE* second, int32_t, 
 int32_t TqsSrchComp(TQ_SEARCH* search_record, const GX_SHAPE* shape, int32_t method, int32_t* mask,
                     int32_t dimensions[3][3]) {
   if (!search_record || !search_record->filter || !shape) return TQ_NULL_SHAPE;
+  if (int32_t code = check_source(search_record->filter)) return code;
+  if (int32_t code = check_source(shape)) return code;
   if (method == TQ_SM_CBM) {
     int32_t own_mask = 0;
     return TqShapeFindRelation(search_record->filter, shape, dimensions, mask ? mask : &own_mask);

@@ -83,6 +83,21 @@ TEST(Search, AnswersAsTheMatrixDoes) {
   }
 }
 
+// A curve that was read from a store has no points yet.
+TEST(Search, CurvesThatAreOnlyDescribedAreSearchedByTheirPoints) {
+  const TestShape square = shape("POLYGON ((0 0, 40 0, 40 40, 0 40, 0 0))"), circle = empty();
+  const GX_POINT center{20, 20};
+  ASSERT_EQ(TqShapeGenerateCircle(&center, 10, 40, circle.get()), 0);
+  for (const auto& [filter, tested, method] :
+       {std::tuple{square.get(), circle.get(), TQ_SM_SC}, {circle.get(), square.get(), TQ_SM_PC}}) {
+    ASSERT_EQ(TqsShapeRemoveParametricPts(circle.get()), 0);
+    TQ_SEARCH search{filter, nullptr};
+    EXPECT_EQ(TqsSrchComp(&search, tested, method, nullptr, nullptr), 0);
+    EXPECT_EQ(TqsSrchComp(&search, tested, TQ_SM_COMMON, nullptr, nullptr), TQ_NOT_RELATED);
+    TqsSrchFree(&search);
+  }
+}
+
 TEST(Search, RelationsAnswerAsTheMatrixDoes) {
   const std::vector<TestShape> shapes = random_shapes(50);
   for (const TestShape& a : shapes) {
