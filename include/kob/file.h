@@ -113,7 +113,9 @@ GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncom
 
 /*
  * Defines a stream, of any connection, on an open file. Columns that an insert leaves out are null.
- * When an execute breaks off inside a row, no more rows can follow, and GX_file_close fails.
+ * In an export file texts of GX_NSTRING_TYPE lose the blanks at their end, and an empty one comes
+ * back as null, or as a blank where null is not allowed. When an execute breaks off inside a row,
+ * no more rows can follow, and GX_file_close fails.
  */
 GX_API int32_t GX_stream_insert_into_fileW(GX_STREAM* stream, GX_FILEINFO* fileinfo,
                                            int16_t num_attributes, const WChar* const* columns);

@@ -509,8 +509,11 @@ GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);
 GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
 
 /*
- * Results. Bound storage is filled by each fetch; getters read the current row. GXE_NULL_VALUE for
- * NULL. A text needs room for the size of its column and a terminator; without W the size counts in
+ * Results. In a SQLite store the rows are those that were there at the execution, whatever is
+ * written while they are fetched. Other streams of the connection see what has been written.
+ *
+ * Bound storage is filled by each fetch; getters read the current row. GXE_NULL_VALUE for NULL. A
+ * text needs room for the size of its column and a terminator; without W the size counts in
  * bytes, so that 40 characters of a varchar(40) may need GX_stream_get_stringW or
  * GX_stream_get_dynamic_string. GX_stream_get_int64 takes GX_INT64_TYPE, GX_INT32_TYPE and
  * GX_FLOAT64_TYPE, every other getter its own type alone; so texts of GX_NSTRING_TYPE come by
