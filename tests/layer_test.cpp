@@ -371,8 +371,9 @@ TEST_F(Layers, KeepTheirShapesWhenTheyGetMorePrecise) {
   ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "places", "shape"), GXE_SUCCESS);
   ASSERT_EQ(GX_layerinfo_set_shape_types(layer, 0x1f), GXE_SUCCESS);
   ASSERT_EQ(GX_layerinfo_set_storage_type(layer, 0x1000000), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_measured(layer, 1), GXE_SUCCESS);
   ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
-  insert(1, "POINT (1.002 1)");
+  insert(1, "POINT M (1.002 1 5)");
   insert(2, "LINESTRING (0 0, 2 2, 4 0)");
 
   GX_COORDREF* high = nullptr;
@@ -389,6 +390,13 @@ TEST_F(Layers, KeepTheirShapesWhenTheyGetMorePrecise) {
   EXPECT_EQ(find("POINT (1.002 1)", SM_IDENTICAL), std::vector<int32_t>{1});
   EXPECT_EQ(find("POLYGON ((0 0.5, 6 0.5, 6 6, 0 6, 0 0.5))", SM_AI),
             (std::vector<int32_t>{1, 2, 3}));
+  const char* shape[] = {"shape"};
+  for (const int32_t id : {1, 2}) {
+    ASSERT_EQ(GX_stream_fetch_row(stream_, "places", id, 1, shape), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_shape(stream_, 1, shape_), GXE_SUCCESS);
+    EXPECT_EQ(GX_shape_is_measured(shape_), id == 1);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
   GX_coordref_free(high);
   GX_layerinfo_free(layer);
 }

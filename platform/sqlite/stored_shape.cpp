@@ -1,6 +1,7 @@
 #include "platform/sqlite/stored_shape.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
@@ -15,6 +16,10 @@ namespace {
 // References come with their system as a text, of which the system is made only where it is needed.
 std::string system_text(const GX_COORDREF& coordref) {
   return coordref.description ? coordref.description : "";
+}
+
+void drop(int64_t*& values) {
+  std::free(std::exchange(values, nullptr));
 }
 
 }  // namespace
@@ -70,8 +75,13 @@ int32_t StoredShape::read(const void* blob, int length) {
   if (!shape_)
     if (int32_t status = GX_shape_create(layer_->info.coordref, &shape_)) return status;
   uint32_t type = 0;
-  int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape_, 0, &type);
-  if (!status) status = GXS_feature_uncompress(1, shape_, &layer_->info);
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape_, 0, &type))
+    return status;
+  // Heights and measures of the shape before are no part of this one.
+  const uint32_t contents = GXS_comp_feature_get_eflags(shape_);
+  if (!(contents & GX_3D_MASK)) drop(shape_->z);
+  if (!(contents & GX_MEASURE_MASK)) drop(shape_->m);
+  const int32_t status = GXS_feature_uncompress(1, shape_, &layer_->info);
   if (!status) TqsShapeSetCalcFlags(shape_, 0);  // what was computed is of the last shape
   return status;
 }
