@@ -127,6 +127,25 @@ TEST_F(Rows, CanBeUpdatedAfterAFailure) {
   EXPECT_EQ(ask("SELECT id FROM t WHERE n = 50"), Ids{4});
 }
 
+// Somebody else may have deleted it.
+TEST_F(Rows, OfABlockAreNotUpdatedWhenOneIsMissing) {
+  const char* columns[] = {"n"};
+  const int32_t n = 50;
+  for (const int32_t other : {99, 5}) {
+    int32_t id = 0;
+    ASSERT_EQ(GX_stream_update_row(stream_, "t", &id, 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    for (const int32_t each : {4, other, 7}) {
+      id = each;
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+    EXPECT_EQ(GX_stream_close(stream_, 1), other == 5 ? GXE_SUCCESS : GXE_NO_ROWS_UPDATED);
+    EXPECT_EQ(ask("SELECT id FROM t WHERE n = 50 ORDER BY id"),
+              other == 5 ? (Ids{4, 5, 7}) : Ids{});
+  }
+}
+
 TEST_F(Rows, LoseNoValueOfAColumnThatIsNamedTwice) {
   const char* columns[] = {"n", "s", "N"};
   EXPECT_EQ(GX_stream_insert_table(stream_, "t", 3, columns), GXE_INVALID_PARAMETER);

@@ -579,9 +579,10 @@ int32_t Cursor::write_block(Session& s) {
 
 int32_t Cursor::write_received(Session& s) {
   const bool may_have_rasters = raster_column() != 0;
+  const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_NO_ROWS_UPDATED;
   const auto store = [&] {
     const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
-    const auto write = [&] { return write_row(s, 0); };
+    const auto write = [&] { return write_row(s, when_none); };
     return raster ? write_row_with_blob(s, *this, *raster, write) : write();
   };
   int32_t status = GXE_SUCCESS, got = GXE_SUCCESS;
