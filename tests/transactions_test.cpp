@@ -181,3 +181,32 @@ TEST_F(Transactions, FreeTheStatesOfATreeThatIsUndone) {
   GX_connection_free(other);
   GX_stateinfo_free(state);
 }
+
+// Whoever tries again has lost nothing.
+TEST_F(Transactions, ThatCannotBeginLeaveTheRowsThatWait) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("PRAGMA busy_timeout = 20"), GXE_SUCCESS);
+  GX_CONNECTION* other = nullptr;
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                 nullptr, &error, &other),
+            GXE_SUCCESS);
+  const char* columns[] = {"n"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  const auto write = [&](int32_t n) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  };
+  write(1);
+  ASSERT_EQ(GX_connection_start_transaction(other), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_LOCK_CONFLICT);
+  write(2);
+  EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_LOCK_CONFLICT);
+  ASSERT_EQ(GX_connection_commit_transaction(other), GXE_SUCCESS);
+  GX_connection_free(other);
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT sum(n) FROM t"), 3);
+}

@@ -322,7 +322,8 @@ int32_t flush_pending_writes(Stream& stream, Request& r) {
   if (first == GXE_NETWORK_IO) return first;
   int32_t status = GXE_SUCCESS;
   if (first == GXE_SUCCESS) status = SB_send_buffer(r.channel(), stream.block.get());
-  SB_reset(stream.block.get());
+  // While others write the server takes no rows. They wait for the next flush.
+  if (first != GXE_LOCK_CONFLICT) SB_reset(stream.block.get());
   int32_t second = 0;
   if (status || CH_read_long(r.channel(), &second)) return GXE_NETWORK_IO;
   // Rows that were refused before they were sent are lost, whatever the server says in the end.

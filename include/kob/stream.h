@@ -503,6 +503,7 @@ GX_API int32_t GX_stream_set_raster_constraint(GX_STREAM* stream,
  * Execution. With buffered writes rows travel many at a time, in blocks. A block is stored as a
  * whole or not at all, and what became of it is the status of a later row, which is not stored
  * then, of the flush or of the close. The mode is set between the definition and the first row.
+ * After a flush that gives GXE_LOCK_CONFLICT the rows wait on.
  */
 GX_API int32_t GX_stream_execute(GX_STREAM* stream);
 GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);

@@ -593,8 +593,25 @@ void set_copy_mode(Session& s) {
   s.answer(GXE_SUCCESS);
 }
 
+namespace {
+
+bool others_write(Session& s) {
+  if (s.database.in_transaction()) return false;
+  const int32_t status = s.run("BEGIN IMMEDIATE");
+  if (!status && !s.database.run("COMMIT")) s.database.run("ROLLBACK");
+  return status == GXE_LOCK_CONFLICT;
+}
+
+}  // namespace
+
 void flush_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
+  // The rows stay with the client, who can send them again. But what was refused before is told
+  // now.
+  if (!cursor.refused.status && others_write(s)) {
+    s.answer(GXE_LOCK_CONFLICT);
+    return s.answer(GXE_LOCK_CONFLICT);
+  }
   Refusal refused = std::exchange(cursor.refused, {});
   s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
   if (cursor.copies) begin_copy(s);
