@@ -311,8 +311,9 @@ Number to_number(const WChar* text) {
 
 // Long texts are measured several times on their way, so eight units are looked at together. From
 // an address that 16 divides they all lie in the page of the first one, and may be looked at even
-// when the text, and the memory that the sanitizer knows, ends before the last.
-__attribute__((no_sanitize("address"))) int32_t GXS_wstrlen(const WChar* text) {
+// when the text, and the memory that the sanitizers know, ends before the last: what other threads
+// write behind the text doesn't change where it ends.
+__attribute__((no_sanitize("address", "thread"))) int32_t GXS_wstrlen(const WChar* text) {
   typedef uint16_t Units __attribute__((vector_size(16), may_alias));
   typedef uint64_t Halves __attribute__((vector_size(16), may_alias));
   const WChar* end = text;
