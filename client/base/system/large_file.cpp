@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdarg>
 
@@ -16,8 +17,11 @@ int32_t keep_after(int32_t result) {
 
 }  // namespace
 
+// Files of several threads may fail at the same time: the last one stays.
 int32_t GXS_lfkeep_errno(void) {
-  return GXS_lf_errno = errno;
+  const int32_t number = errno;
+  std::atomic_ref(GXS_lf_errno).store(number, std::memory_order_relaxed);
+  return number;
 }
 
 FILE* GXS_lfopen(const char* path, const char* mode) {
