@@ -3,6 +3,7 @@
 
 #include <sstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "tests/support/places.h"
@@ -455,6 +456,48 @@ TEST_F(Queries, FilterByMoreThanAShape) {
   EXPECT_EQ(find(SM_ENVP, 0, nullptr, false), "3");
   EXPECT_EQ(find(SM_CBM, 1, "FF*FF****", true), "3");
   EXPECT_EQ(find(SM_CBM, 0, "FF*FF****", true), "12");
+}
+
+// One area on the map, for threads that each have a connection.
+TEST_F(Queries, ShareAFilterBetweenThreads) {
+  insert(1, "POINT (1 1)");
+  insert(2, "POINT (20 20)");
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "places");
+  strcpy(filter.column, "shape");
+  filter.filter_type = GX_SHAPE_FILTER;
+  filter.shape = shape_;  // the last one
+  filter.method = SM_AI;
+  filter.truth = 1;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      GX_ERROR_A error{};
+      GX_CONNECTION* handle = nullptr;
+      GX_STREAM* stream = nullptr;
+      ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                     nullptr, &error, &handle),
+                GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_create(handle, &stream), GXE_SUCCESS);
+      char table[] = "places";
+      char* tables[] = {table};
+      const char* columns[] = {"id"};
+      const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+      for (int n = 0; n < 200 && !HasFailure(); ++n) {
+        int32_t id = 0;
+        EXPECT_EQ(GX_stream_query(stream, 1, columns, &construct), GXE_SUCCESS);
+        EXPECT_EQ(GX_stream_set_spatial_constraints64(stream, 1, 0, 1, &filter), GXE_SUCCESS);
+        EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
+        EXPECT_EQ(GX_stream_fetch(stream), GXE_SUCCESS);
+        EXPECT_EQ(GX_stream_get_integer(stream, 1, &id), GXE_SUCCESS);
+        EXPECT_EQ(id, 2);
+        EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
+      }
+      GX_stream_free(stream);
+      GX_connection_free(handle);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 // A filter that names no layer waits for a query, and then for the next one.

@@ -28,6 +28,25 @@ class PreparedCoordref {
   int32_t status_;
 };
 
+// The reference of a caller as it travels, for the time of a request. Other threads may just use
+// the caller's own with connections of theirs, so the text stands in a copy.
+class SentCoordref {
+ public:
+  explicit SentCoordref(const GX_COORDREF& original) : copy_(original) {
+    copy_.description = nullptr;
+    status_ = GXS_prepare_coordsys_for_transmission(&copy_);
+  }
+  ~SentCoordref() { drop_coordsys_text(&copy_); }
+  SentCoordref(const SentCoordref&) = delete;
+  int32_t status() const { return status_; }
+  GX_COORDREF* get() { return &copy_; }
+  const GX_COORDREF* get() const { return &copy_; }
+
+ private:
+  GX_COORDREF copy_;  // its systems are the original's
+  int32_t status_;
+};
+
 // Makes the system of a copy from the text that the original has, if any.
 int32_t rebuild_copy(const GX_COORDREF* original, GX_COORDREF* copy);
 

@@ -210,9 +210,9 @@ int32_t get_valid_srid(GX_CONNECTION* handle, int32_t spatial_type, GX_COORDREF*
     if (spatial_type < 1 || spatial_type > kMostTypes || spatial_type == kNoType) {
       return GXE_INVALID_LAYER_STORAGE;
     }
-    const PreparedCoordref text(coordref);
+    const SentCoordref text(*coordref);
     if (text.status()) return text.status();
-    const auto write = [&](CHANLSYS* channel) { return CH_write_coordref(channel, coordref); };
+    const auto write = [&](CHANLSYS* channel) { return CH_write_coordref(channel, text.get()); };
     return r.call(Command::GetValidSrid, spatial_type, sent(write), out(srid));
   });
 }

@@ -65,7 +65,7 @@ int32_t check_inputs(Request& r, int16_t count, const GX_INPUT_DESC* inputs,
 // A shape as it travels: its feature, and its reference with the text of the system.
 class ShapeInput {
  public:
-  explicit ShapeInput(const GX_SHAPE& shape) : shape_(shape), coordref_(shape.coordref) {}
+  explicit ShapeInput(const GX_SHAPE& shape) : shape_(shape), coordref_(*shape.coordref) {}
   ~ShapeInput() { GXS_comp_feature_free(&feature_); }
   ShapeInput(const ShapeInput&) = delete;
 
@@ -77,12 +77,12 @@ class ShapeInput {
   }
   int32_t write(CHANLSYS* channel) const { return CH_write_compressed_feature(channel, &feature_); }
   int32_t write_coordref(CHANLSYS* channel) const {
-    return CH_write_coordref(channel, shape_.coordref);
+    return CH_write_coordref(channel, coordref_.get());
   }
 
  private:
   const GX_SHAPE& shape_;
-  const PreparedCoordref coordref_;
+  const SentCoordref coordref_;
   GX_SHAPE feature_{};
 };
 

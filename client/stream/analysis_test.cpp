@@ -88,16 +88,16 @@ class Analyses : public ::testing::Test {
       SB_BUFFER* block = nullptr;
       int32_t status = pack_shape(*given, flags[1], &feature);
       if (!status) status = SB_init(SB_SEND, 4096, 4096, 1000, SB_NATIVE, c, &block);
-      const PreparedCoordref text(given->coordref);
+      const SentCoordref text(*given->coordref);
       const int32_t all = static_cast<int32_t>(flags[1]) | (has_reference ? SB_HAS_COORDREF : 0);
-      if (!status) status = SB_put_coordref(&row, all, given->coordref, 0, block);
+      if (!status) status = SB_put_coordref(&row, all, text.get(), 0, block);
       if (!status) status = SB_put_row(&row, 0, block, 0);
       const bool is_alone = status == SB_OUT_OF_BAND;  // it has no room in a block
       if (is_alone || !status) status = SB_send_buffer(c, block);
       SB_free(block);
       if (!is_alone || status) return status;
       status = CH_write_long(c, all);
-      if (!status && has_reference) status = CH_write_coordref(c, given->coordref);
+      if (!status && has_reference) status = CH_write_coordref(c, text.get());
       return status ? status : GXS_write_out_of_band_row(c, &row, 0);
     });
   }

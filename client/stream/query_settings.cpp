@@ -131,12 +131,12 @@ int32_t set_coordref(GX_STREAM* handle, int16_t column, GX_COORDREF* coordref) {
         (stream.writes_rows() && stream.operation != kSetRow && stream.operation != kAnalysis);
     if (int32_t status = check_column(stream, column, can_take)) return status;
     if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
-    if (int32_t status = GXS_prepare_coordsys_for_transmission(coordref)) return status;
+    const SentCoordref text(*coordref);
+    if (text.status()) return text.status();
     const auto record =
-        sent([&](CHANLSYS* channel) { return CH_write_coordref(channel, coordref); });
+        sent([&](CHANLSYS* channel) { return CH_write_coordref(channel, text.get()); });
     const int32_t status =
         r.call(Command::StreamSetCoordref, stream.id, static_cast<int16_t>(column - 1), record);
-    drop_coordsys_text(coordref);
     if (status || column > stream.row.num_columns) return status;
     GX_COORDREF* known = stream.columns[column - 1].coordref.get();
     return known ? GXS_map_shape_error_to_kob(TqCoordRefDuplicate(coordref, known)) : GXE_SUCCESS;

@@ -1,4 +1,6 @@
 // Spatial filters of a query.
+#include <deque>
+
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/coordsys_text.h"
@@ -70,13 +72,15 @@ int32_t check_status(const Stream& stream) {
   }
 }
 
-// The relation texts of filters as the shape library reads them.
-class CompiledRelations {
+// Filters as they travel: with the relation texts as the shape library reads them, and the text of
+// each shape's coordinate system. Nothing is written into the caller's, whose shapes other threads
+// may just use, too.
+class SentFilters {
  public:
-  ~CompiledRelations() {
+  ~SentFilters() {
     for (GX_FILTER& filter : filters_) TqCodeFree(filter.cbm_compiled);
   }
-  int32_t compile(std::span<const GX_FILTER> filters) {
+  int32_t prepare(std::span<const GX_FILTER> filters) {
     filters_.assign(filters.begin(), filters.end());
     for (GX_FILTER& filter : filters_) filter.cbm_compiled = nullptr;
     for (GX_FILTER& filter : filters_) {
@@ -85,12 +89,21 @@ class CompiledRelations {
       if (!text || TqCompareCompile(text->c_str(), &filter.cbm_compiled))
         return GXE_RELATION_SYNTAX;
     }
+    for (GX_FILTER& filter : filters_) {
+      if (filter.filter_type != GX_SHAPE_FILTER) continue;
+      SentCoordref& coordref = coordrefs_.emplace_back(*filter.shape->coordref);
+      if (coordref.status()) return coordref.status();
+      filter.shape = &shapes_.emplace_back(*filter.shape);
+      filter.shape->coordref = coordref.get();
+    }
     return GXE_SUCCESS;
   }
   const GX_FILTER* get() const { return filters_.data(); }
 
  private:
   std::vector<GX_FILTER> filters_;
+  std::deque<SentCoordref> coordrefs_;
+  std::deque<GX_SHAPE> shapes_;  // their points are the caller's
 };
 
 int32_t set_constraints(GX_STREAM* handle, int16_t order, int32_t calc_masks, int16_t count,
@@ -102,22 +115,15 @@ int32_t set_constraints(GX_STREAM* handle, int16_t order, int32_t calc_masks, in
     const std::span all(filters, count);
     if (int32_t status = check_filters(r, all)) return status;
     if (int32_t status = check_status(stream)) return status;
-    CompiledRelations relations;
-    if (int32_t status = relations.compile(all)) return status;
-    int32_t status = GXE_SUCCESS;
-    for (const GX_FILTER& filter : all)
-      if (filter.filter_type == GX_SHAPE_FILTER && status == GXE_SUCCESS)
-        status = GXS_prepare_coordsys_for_transmission(filter.shape->coordref);
-    if (status == GXE_SUCCESS) {
-      status = r.driver() ? r.driver()->stream_set_spatial_constraints(stream.id, order, calc_masks,
-                                                                       count, relations.get())
-                          : r.call(Command::SetSpatialConstraints, stream.id, order, calc_masks,
-                                   sent([&](CHANLSYS* channel) {
-                                     return CH_write_filter_array(channel, count, relations.get());
-                                   }));
-    }
-    for (const GX_FILTER& filter : all)
-      if (filter.filter_type == GX_SHAPE_FILTER) drop_coordsys_text(filter.shape->coordref);
+    SentFilters filters_sent;
+    if (int32_t status = filters_sent.prepare(all)) return status;
+    const auto write = [&](CHANLSYS* channel) {
+      return CH_write_filter_array(channel, count, filters_sent.get());
+    };
+    const int32_t status = r.driver() ? r.driver()->stream_set_spatial_constraints(
+                                            stream.id, order, calc_masks, count, filters_sent.get())
+                                      : r.call(Command::SetSpatialConstraints, stream.id, order,
+                                               calc_masks, sent(write));
     stream.has_new_filters = status == GXE_SUCCESS && count > 0;
     stream.masks.assign(status == GXE_SUCCESS && calc_masks ? count : 0, 0);
     return status;

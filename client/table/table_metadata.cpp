@@ -245,17 +245,16 @@ int32_t create(GX_CONNECTION* handle, const Table* table, GX_COORDREF* coordref)
     GX_COORDREF* none = nullptr;
     if (!coordref && TqCoordRefCreate(&none)) return GXE_OUT_OF_MEMORY;
     const std::unique_ptr<GX_COORDREF, decltype(&TqCoordRefFree)> owner(none, TqCoordRefFree);
-    GX_COORDREF* const sent_reference = coordref ? coordref : none;
-    if (int32_t status = GXS_prepare_coordsys_for_transmission(sent_reference)) return status;
+    const SentCoordref text(coordref ? *coordref : *none);
+    if (text.status()) return text.status();
     const int32_t count = table->columns ? table->num_columns : 0;
     const int32_t status =
         r.call(Command::DbmsTableCreateWithMetadata, name, count, sent([&](CHANLSYS* channel) {
                  int32_t failed = CH_write_column_metadata_list(channel, table->columns,
                                                                 static_cast<int16_t>(count));
                  if (!failed) failed = write_key(channel, *table);
-                 return failed ? failed : CH_write_coordref(channel, sent_reference);
+                 return failed ? failed : CH_write_coordref(channel, text.get());
                }));
-    drop_coordsys_text(sent_reference);
     return changes_tables(r, {name}, status);
   });
 }
