@@ -91,6 +91,10 @@ TEST_F(ColumnStatistics, OfNumbersAndTexts) {
   EXPECT_EQ(
       std::u16string(static_cast<const WChar*>(national->distinct_values->values[0].value.text)),
       u"é");
+
+  ASSERT_EQ(run("INSERT INTO t (small, name) VALUES (99, '日本')"), GXE_SUCCESS);
+  EXPECT_THAT(values(of("name", GX_STATS_FREQUENCIES, 0, "small = 99"), text),
+              ElementsAre(Pair("日本", 1)));
 }
 
 TEST_F(ColumnStatistics, OfDatesUuidsAndObjects) {

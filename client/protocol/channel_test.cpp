@@ -58,6 +58,24 @@ TEST(Channel, KeepsItsConverterWhenAnotherCannotBeOpened) {
   EXPECT_EQ(view(text), u"città");
 }
 
+// A text of any script fills a field to its last place.
+TEST(Channel, ReadsWhatFitsInEveryScript) {
+  for (const int32_t kind : {CH_KIND_IN_PROCESS, CH_KIND_XDR}) {
+    for (const char16_t unit : {u'a', u'\u00e0', u'\u65e5', u'\ue000'}) {
+      for (const size_t length : {1, 10, 11, 20, 40}) {
+        ChannelPair pair(kind);  // a refusal ends it
+        const std::u16string sent(length, unit);
+        WChar text[11] = {};
+        const int32_t status =
+            pair.exchange([&] { return CH_write_string(pair.client, sent.c_str()); },
+                          [&] { return CH_read_safe_string(pair.server, text, 10); });
+        EXPECT_EQ(status == GXE_SUCCESS, length <= 10) << kind << " " << int{unit} << " " << length;
+        if (length <= 10) EXPECT_EQ(text, sent);
+      }
+    }
+  }
+}
+
 TEST(Channel, NamesCommands) {
   EXPECT_STREQ(command_name(218), "TellServerClientRelease");
   EXPECT_STREQ(command_name(468), "TableTruncateBranchAutoCommit");

@@ -3,6 +3,16 @@
 #include <cstdio>
 
 namespace kob {
+namespace {
+
+// SCSU takes two bytes for most units, three for a few, a tag in front of a text in a script such
+// as Japanese, and there is the terminator. So a text that fits may come in more than two bytes a
+// unit.
+size_t largest_encoding(std::span<const WChar> room) {
+  return 3 * (room.size() - 1) + 2;
+}
+
+}  // namespace
 
 // --- XDR ----------------------------------------------------------------------------------------
 
@@ -65,17 +75,21 @@ void XdrFields::read_string(std::span<WChar> room) {
   (*this)(size);
   if (!ok()) return;
   const size_t allowed = old_strings_ ? room.size() - 1 : 2 * (room.size() - 1);
-  if (size > allowed) {
+  const auto refuse = [&] {
     std::fprintf(stderr,
                  old_strings_ ? "xdr_read_safe_string_91: String too long (%d read, %d allowed)\n"
                               : "XDR_read_safe_string: String too long (%d read, %d allowed)\n",
                  size, static_cast<int>(allowed));
-    return fail(GXE_FAILED);  // the rest of the item is skipped
-  }
+    fail(GXE_FAILED);  // the rest of the item is skipped
+  };
+  if (size > (old_strings_ ? allowed : largest_encoding(room))) return refuse();
   char* bytes = stream->text.room(size);
   if (!bytes) return fail(kNoMemory);
   this->bytes(bytes, size);
-  if (ok()) decode({bytes, size - (!old_strings_ && size > 0)}, room);
+  if (!ok()) return;
+  const int32_t status = stream->text.decode({bytes, size - (!old_strings_ && size > 0)}, room);
+  if (status == GXE_BUFFER_TOO_SMALL && size > allowed) return refuse();
+  if (status) fail(status);
 }
 
 void XdrFields::dynamic(WChar*& x) {
@@ -131,12 +145,15 @@ void Posts::read_string(std::span<WChar> room) {
   number(size);
   if (!ok()) return;
   const size_t allowed = 2 * (room.size() - 1);
-  if (size < 0) return fail(GXE_FAILED);
-  if (static_cast<size_t>(size) > allowed) {
+  const auto refuse = [&] {
     GXS_print_koberr(end_.log, 0, "CMEM_read_safe_string: String too long (%d read, %d allowed)\n",
                      size, static_cast<int>(allowed));
+    fail(GXE_FAILED);
+  };
+  if (size < 0) return fail(GXE_FAILED);
+  if (static_cast<size_t>(size) > largest_encoding(room)) {
     end_.drop(size);
-    return fail(GXE_FAILED);
+    return refuse();
   }
   if (size == 0) {
     room[0] = 0;
@@ -148,6 +165,7 @@ void Posts::read_string(std::span<WChar> room) {
       status = end_.text.decode({encoded, static_cast<size_t>(size) - 1}, room);
     });
   }
+  if (status == GXE_BUFFER_TOO_SMALL && static_cast<size_t>(size) > allowed) return refuse();
   if (status != GXE_SUCCESS) fail(status);
 }
 
