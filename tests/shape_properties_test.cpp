@@ -63,6 +63,15 @@ TEST_F(ShapeProperties, OfATableReachAsFarAsItsShapes) {
   EXPECT_NEAR(e.maxx, 199, 1e-3);
   EXPECT_NEAR(e.miny, 0, 1e-3);
   EXPECT_NEAR(e.maxy, 598, 1e-3);
+  EXPECT_GT(range.min_z, range.max_z);  // not known
+
+  const GX_ENVELOPE stored{1, 2, 3, 4};
+  const double heights[] = {5, 6, 7, 8};
+  ASSERT_EQ(GX_table_set_stored_spatial_extent(handle_, u"places", u"shape", &stored, heights),
+            GXE_SUCCESS);
+  ASSERT_EQ(ask("places"), GXE_SUCCESS);
+  EXPECT_EQ(e.maxx, 3);
+  EXPECT_EQ(range.max_z, 7);
   EXPECT_EQ(ask("none"), GXE_LAYER_NOT_FOUND);
 
   GX_COORDREF* found = nullptr;

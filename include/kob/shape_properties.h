@@ -43,7 +43,8 @@ GX_API int32_t GX_query_get_SDO_shape_properties(GX_CONNECTION* handle, const ch
                                                  int32_t srid, int32_t* srid_type,
                                                  int32_t* sidx_dims);
 
-/* What a table's spatial column holds, and how far its shapes reach. */
+/* What a table's spatial column holds, and how far its shapes reach. How high they do is told only
+ * when somebody has stored it: GX_table_get_spatial_extent finds it out. */
 GX_API int32_t GX_table_get_shape_propertiesW(GX_CONNECTION* handle, const WChar* table,
                                               const WChar* spatial_col, int32_t* shape_type,
                                               int32_t* srid, int32_t* srid_type, int32_t* data_dims,

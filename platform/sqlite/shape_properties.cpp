@@ -10,6 +10,7 @@
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
+#include "platform/sqlite/extents.h"
 #include "platform/sqlite/names.h"
 #include "platform/sqlite/versioned_tables.h"
 
@@ -115,10 +116,11 @@ void get_query_properties(Session& s, const Text& sql, int32_t /* who asks */) {
 void get_table_properties(Session& s, const LayerPtr& layer) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const GX_LAYERINFO& info = layer->info;
-  const GX_ENVELOPE e = indexed_envelope(s, *layer);
+  const Extent x = known_extent(s, *layer);
+  const GX_ENVELOPE& e = x.envelope;
   s.answer(GXE_SUCCESS, shape_types(info.eflags), info.coordref->srid, int32_t{0},
-           dimensions(info.eflags), kPlane, e.minx, e.miny, e.maxx, e.maxy, info.min_z, info.max_z,
-           info.min_m, info.max_m);
+           dimensions(info.eflags), kPlane, e.minx, e.miny, e.maxx, e.maxy, x.min_z, x.max_z,
+           x.min_m, x.max_m);
 }
 
 // A column has one reference.
