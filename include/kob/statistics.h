@@ -101,7 +101,7 @@ typedef struct GX_STATS_DISTINCT_VALUE {
 } GX_STATS_DISTINCT_VALUE;
 typedef struct GX_STATS_DISTINCT {
   int32_t num_values;
-  int32_t type; /* of the column */
+  int32_t type; /* of the values: GX_INT32_TYPE for int16_t, too, GX_FLOAT64_TYPE for float */
   GX_STATS_DISTINCT_VALUE* values;
 } GX_STATS_DISTINCT;
 typedef struct GX_STATS {
