@@ -1,8 +1,11 @@
 // Circles, ellipses and wedges, kept by their parameters.
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
+#include <utility>
 
 #include "platform/shape/geometry.h"
 
@@ -323,21 +326,36 @@ int32_t TqsShapeGetNumParametricPts(const GX_SHAPE* shape) {
   }
 }
 
+// Threads may read one curve at a time, and each would be the first that needs its points. So they
+// are made aside, and whoever sees them sees all that belongs to them.
 int32_t TqsShapeGenerateParametricPts(GX_SHAPE* shape) {
   if (!shape) return TQ_NULL_SHAPE;
-  if (!is_parametric(*shape) || !shape->parametric || shape->points) return 0;
+  if (!is_parametric(*shape) || !shape->parametric) return 0;
+  const std::atomic_ref shown(shape->points);
+  if (shown.load(std::memory_order_acquire)) return 0;
   return guarded([&]() {
     const PARAMETRIC_SHAPE& p = *shape->parametric;
     const std::vector<GX_SYSTEM_POINT> points = curve_points(p);
     const auto count = static_cast<int32_t>(points.size());
-    if (int32_t code = TqsShapeAllocate(shape, count, p.flags & GX_PARAMETRIC_HAS_Z,
+    static std::mutex one_at_a_time;
+    const std::lock_guard guard(one_at_a_time);
+    if (shown.load(std::memory_order_relaxed)) return 0;
+    GX_SHAPE made{};
+    if (int32_t code = TqsShapeAllocate(&made, count, p.flags & GX_PARAMETRIC_HAS_Z,
                                         p.flags & GX_PARAMETRIC_HAS_M)) {
+      for (void* values : {static_cast<void*>(made.points), static_cast<void*>(made.z),
+                           static_cast<void*>(made.m)})
+        std::free(values);
       return code;
     }
-    std::ranges::copy(points, shape->points);
-    if (shape->z) std::fill_n(shape->z, count, p.z);
-    if (shape->m) std::fill_n(shape->m, count, p.m);
+    std::ranges::copy(points, made.points);
+    if (made.z) std::fill_n(made.z, count, p.z);
+    if (made.m) std::fill_n(made.m, count, p.m);
+    std::free(std::exchange(shape->z, made.z));
+    std::free(std::exchange(shape->m, made.m));
+    shape->allocated_points = made.allocated_points;
     shape->num_points = count;
+    shown.store(made.points, std::memory_order_release);
     return 0;
   });
 }

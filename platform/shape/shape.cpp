@@ -124,7 +124,7 @@ void Points::reverse(Range range) {
 
 int32_t check_source(const GX_SHAPE* source) {
   if (!TqsShapeIsActive(source)) return TQ_NULL_SHAPE;
-  if (!is_parametric(*source) || source->points) return 0;
+  if (!is_parametric(*source)) return 0;
   // A curve that has crossed a channel comes with its description alone, and one that was sent has
   // nothing else left.
   return TqsShapeGenerateParametricPts(const_cast<GX_SHAPE*>(source));

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <memory>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "platform/shape/tq.h"
 
@@ -268,6 +271,27 @@ TEST(ShapeCurves, KeepTheirParameters) {
   EXPECT_NEAR(area, M_PI * 3, 0.02);
   EXPECT_EQ(TqsParametricShapeXDRBufferSize(circle->parametric), 60);
   EXPECT_EQ(TqShapeGenerateWedge(&corner, 0, 90, 1, 2, 60, circle.get()), TQ_BAD_RADIUS);
+}
+
+// A curve that was read from a store has no points until somebody asks for them.
+TEST(ShapeCurves, GiveTheirPointsToSeveralThreadsAtOnce) {
+  const Shape circle = empty();
+  const GX_KOBPOINT center{5, 6, 7, 8};
+  ASSERT_EQ(TqShapeGenerateCircleZM(&center, 2.5, 1000, 1, 1, circle.get()), 0);
+  for (int round = 0; round < 50; ++round) {
+    ASSERT_EQ(TqsShapeRemoveParametricPts(circle.get()), 0);
+    std::atomic<int> ready{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+        for (++ready; ready < 4;) std::this_thread::yield();
+        double area = 0;
+        EXPECT_EQ(TqShapeGetArea(circle.get(), 0, &area), 0);
+        EXPECT_NEAR(area, M_PI * 2.5 * 2.5, 0.02);
+      });
+    }
+    for (std::thread& thread : threads) thread.join();
+  }
 }
 
 TEST(ShapeCurves, WedgesRunOnceAtMost) {
