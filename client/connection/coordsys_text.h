@@ -14,7 +14,7 @@ namespace kob {
 
 void drop_coordsys_text(GX_COORDREF* coordref);
 
-// The system as text for the time of a request.
+// The system as text for the time of a request, in a record that the request fills anyway.
 class PreparedCoordref {
  public:
   explicit PreparedCoordref(GX_COORDREF* coordref)
@@ -32,7 +32,7 @@ class PreparedCoordref {
 // the caller's own with connections of theirs, so the text stands in a copy.
 class SentCoordref {
  public:
-  explicit SentCoordref(const GX_COORDREF& original) : copy_(original) {
+  explicit SentCoordref(const GX_COORDREF* original) : copy_(original ? *original : GX_COORDREF{}) {
     copy_.description = nullptr;
     status_ = GXS_prepare_coordsys_for_transmission(&copy_);
   }

@@ -148,27 +148,25 @@ void choose_oracle_index(Request& r, GX_LAYERINFO* layer) {
     layer->grid_sizes[0] = GX_SPIDX_NONE;
 }
 
-// The systems of the references as text, for the time of a request.
-class PreparedLayer {
+// A layer as it travels, with the systems of its references as text.
+class SentLayer {
  public:
-  explicit PreparedLayer(const GX_LAYERINFO* layer) : layer_(layer) {
-    status_ = GXS_prepare_coordsys_for_transmission(layer->coordref);
-    if (!status_ && layer->secondary_coordref)
-      status_ = GXS_prepare_coordsys_for_transmission(layer->secondary_coordref);
+  explicit SentLayer(const GX_LAYERINFO& layer)
+      : layer_(layer), coordref_(layer.coordref), secondary_(layer.secondary_coordref) {
+    layer_.coordref = coordref_.get();
+    if (layer.secondary_coordref) layer_.secondary_coordref = secondary_.get();
   }
-  ~PreparedLayer() {
-    drop_coordsys_text(layer_->coordref);
-    if (layer_->secondary_coordref) drop_coordsys_text(layer_->secondary_coordref);
+  int32_t status() const {
+    if (coordref_.status() || !layer_.secondary_coordref) return coordref_.status();
+    return secondary_.status();
   }
-  PreparedLayer(const PreparedLayer&) = delete;
-  int32_t status() const { return status_; }
   auto part() const {
-    return sent([layer = layer_](CHANLSYS* channel) { return CH_write_layer(channel, layer); });
+    return sent([this](CHANLSYS* channel) { return CH_write_layer(channel, &layer_); });
   }
 
  private:
-  const GX_LAYERINFO* layer_;
-  int32_t status_;
+  GX_LAYERINFO layer_;
+  SentCoordref coordref_, secondary_;
 };
 
 int32_t create(GX_CONNECTION* handle, const GX_LAYERINFO* original, int32_t initial,
@@ -187,7 +185,7 @@ int32_t create(GX_CONNECTION* handle, const GX_LAYERINFO* original, int32_t init
     if (warning && warning != GXE_NO_CLUSTER_TOLERANCES) return warning;
     if (layer->secondary_coordref) return GXE_PRECISION_NOT_SUFFICIENT;
     if (int32_t status = check_minimum_id(r, *layer)) return status;
-    const PreparedLayer text(made);
+    const SentLayer text(*made);
     if (text.status()) return text.status();
     const int32_t status = changes_tables(
         r, {made->table}, r.call(Command::LayerCreate, text.part(), initial, points));
@@ -202,7 +200,7 @@ int32_t alter(GX_CONNECTION* handle, const GX_LAYERINFO* layer) {
     if (warning && warning != GXE_NO_CLUSTER_TOLERANCES) return warning;
     if (layer->secondary_coordref && r.needs(92007)) return GXE_RELEASE_UNSUPPORTED;
     if (int32_t status = check_minimum_id(r, *layer)) return status;
-    const PreparedLayer text(layer);
+    const SentLayer text(*layer);
     if (text.status()) return text.status();
     const int32_t status =
         changes_tables(r, {layer->table}, r.call(Command::LayerAlter, text.part()));

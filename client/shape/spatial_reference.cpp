@@ -125,9 +125,11 @@ int32_t alter(GX_CONNECTION* handle, const GX_SPATIALREFINFO* info) {
   return request(handle, [&](Request& r) {
     if (int32_t status = record::check(info)) return status;
     const int32_t warning = warning_for(r, *info->coordref);
-    const PreparedCoordref text(info->coordref);
+    SentCoordref text(info->coordref);
     if (text.status()) return text.status();
-    const int32_t status = r.call(Command::SpatialRefAlter, sent_record(info));
+    GX_SPATIALREFINFO altered = *info;
+    altered.coordref = text.get();
+    const int32_t status = r.call(Command::SpatialRefAlter, sent_record(&altered));
     return status ? status : warning;
   });
 }
@@ -210,7 +212,7 @@ int32_t get_valid_srid(GX_CONNECTION* handle, int32_t spatial_type, GX_COORDREF*
     if (spatial_type < 1 || spatial_type > kMostTypes || spatial_type == kNoType) {
       return GXE_INVALID_LAYER_STORAGE;
     }
-    const SentCoordref text(*coordref);
+    const SentCoordref text(coordref);
     if (text.status()) return text.status();
     const auto write = [&](CHANLSYS* channel) { return CH_write_coordref(channel, text.get()); };
     return r.call(Command::GetValidSrid, spatial_type, sent(write), out(srid));

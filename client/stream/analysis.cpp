@@ -65,7 +65,7 @@ int32_t check_inputs(Request& r, int16_t count, const GX_INPUT_DESC* inputs,
 // A shape as it travels: its feature, and its reference with the text of the system.
 class ShapeInput {
  public:
-  explicit ShapeInput(const GX_SHAPE& shape) : shape_(shape), coordref_(*shape.coordref) {}
+  explicit ShapeInput(const GX_SHAPE& shape) : shape_(shape), coordref_(shape.coordref) {}
   ~ShapeInput() { GXS_comp_feature_free(&feature_); }
   ShapeInput(const ShapeInput&) = delete;
 

@@ -88,7 +88,7 @@ class Analyses : public ::testing::Test {
       SB_BUFFER* block = nullptr;
       int32_t status = pack_shape(*given, flags[1], &feature);
       if (!status) status = SB_init(SB_SEND, 4096, 4096, 1000, SB_NATIVE, c, &block);
-      const SentCoordref text(*given->coordref);
+      const SentCoordref text(given->coordref);
       const int32_t all = static_cast<int32_t>(flags[1]) | (has_reference ? SB_HAS_COORDREF : 0);
       if (!status) status = SB_put_coordref(&row, all, text.get(), 0, block);
       if (!status) status = SB_put_row(&row, 0, block, 0);

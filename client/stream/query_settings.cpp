@@ -131,7 +131,7 @@ int32_t set_coordref(GX_STREAM* handle, int16_t column, GX_COORDREF* coordref) {
         (stream.writes_rows() && stream.operation != kSetRow && stream.operation != kAnalysis);
     if (int32_t status = check_column(stream, column, can_take)) return status;
     if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
-    const SentCoordref text(*coordref);
+    const SentCoordref text(coordref);
     if (text.status()) return text.status();
     const auto record =
         sent([&](CHANLSYS* channel) { return CH_write_coordref(channel, text.get()); });

@@ -91,7 +91,7 @@ class SentFilters {
     }
     for (GX_FILTER& filter : filters_) {
       if (filter.filter_type != GX_SHAPE_FILTER) continue;
-      SentCoordref& coordref = coordrefs_.emplace_back(*filter.shape->coordref);
+      SentCoordref& coordref = coordrefs_.emplace_back(filter.shape->coordref);
       if (coordref.status()) return coordref.status();
       filter.shape = &shapes_.emplace_back(*filter.shape);
       filter.shape->coordref = coordref.get();

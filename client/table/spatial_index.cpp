@@ -108,20 +108,6 @@ int32_t set_coordref(Index* index, const GX_COORDREF* coordref) {
 
 constexpr int32_t kFirstRelease = 101000;
 
-// The system as text for the time of a request.
-class Prepared {
- public:
-  explicit Prepared(GX_COORDREF* coordref)
-      : coordref_(coordref), status_(GXS_prepare_coordsys_for_transmission(coordref)) {}
-  ~Prepared() { drop_coordsys_text(coordref_); }
-  Prepared(const Prepared&) = delete;
-  int32_t status() const { return status_; }
-
- private:
-  GX_COORDREF* coordref_;
-  int32_t status_;
-};
-
 int32_t check_names(const Request& r, const WChar* table, const WChar* column) {
   return check_table_and_column(table, column, r.connection().column_names.allowed);
 }
@@ -145,10 +131,12 @@ int32_t create_with_info(GX_CONNECTION* handle, const WChar* table, const WChar*
     if (int32_t status = record::check(index)) return status;
     if (int32_t status = check_names(r, table, column)) return status;
     if (int32_t status = check_index_name(r, view(index->index_name))) return status;
-    const Prepared prepared(index->coordref);
-    if (prepared.status()) return prepared.status();
+    SentCoordref text(index->coordref);
+    if (text.status()) return text.status();
+    Index made = *index;
+    made.coordref = text.get();
     return r.call(Command::TableCreateSpatialIndexWithInfo, table, column,
-                  sent([&](CHANLSYS* c) { return CH_write_spatial_indexinfo(c, index); }));
+                  sent([&](CHANLSYS* c) { return CH_write_spatial_indexinfo(c, &made); }));
   });
 }
 
@@ -195,13 +183,13 @@ int32_t create(GX_CONNECTION* handle, const WChar* table, const WChar* column, i
     if (eflags && !(eflags & kKnownFlags)) return GXE_INVALID_ENTITY_MASK;
     if (!TqsCoordRefIsActive(coordref)) return GXE_BAD_COORDREF;
     if (int32_t status = check_names(r, table, column)) return status;
-    const Prepared prepared(coordref);
-    if (prepared.status()) return prepared.status();
+    const SentCoordref text(coordref);
+    if (text.status()) return text.status();
     const GX_ENVELOPE& e = extents.envelope ? *extents.envelope : kNoEnvelope;
     const GX_ZM_RANGE& range = extents.range ? *extents.range : kNoRange;
     const double* grid = extents.grid ? extents.grid : kNoGrid;
     return r.call(Command::DbmsTableCreateSidx, table, dynamic(column), eflags,
-                  sent([&](CHANLSYS* channel) { return CH_write_coordref(channel, coordref); }),
+                  sent([&](CHANLSYS* channel) { return CH_write_coordref(channel, text.get()); }),
                   e.minx, e.miny, e.maxx, e.maxy, range.min_z, range.max_z, range.min_m,
                   range.max_m, grid[0], grid[1], grid[2]);
   });

@@ -245,7 +245,7 @@ int32_t create(GX_CONNECTION* handle, const Table* table, GX_COORDREF* coordref)
     GX_COORDREF* none = nullptr;
     if (!coordref && TqCoordRefCreate(&none)) return GXE_OUT_OF_MEMORY;
     const std::unique_ptr<GX_COORDREF, decltype(&TqCoordRefFree)> owner(none, TqCoordRefFree);
-    const SentCoordref text(coordref ? *coordref : *none);
+    const SentCoordref text(coordref ? coordref : none);
     if (text.status()) return text.status();
     const int32_t count = table->columns ? table->num_columns : 0;
     const int32_t status =

@@ -1,5 +1,6 @@
 // Raster columns on the server: made, changed, described and deleted.
 #include <memory>
+#include <optional>
 
 #include "client/base/system/empty_list.h"
 #include "client/connection/coordsys_text.h"
@@ -43,13 +44,17 @@ int32_t check_column(Request& r, const Column* column) {
 int32_t send_column(GX_CONNECTION* handle, Command command, const Column* column) {
   return request(handle, [&](Request& r) {
     if (int32_t status = check_column(r, column)) return status;
-    const auto record =
-        sent([&](CHANLSYS* channel) { return CH_write_rastercolumn(channel, column); });
     // Old servers keep the coordinate system that a column was made with.
-    if (!column->coordref || (command == Command::RasterColumnAlter && r.needs(90000)))
-      return r.call(command, record);
-    const PreparedCoordref prepared(column->coordref);
-    return prepared.status() ? prepared.status() : r.call(command, record);
+    const bool keeps_system = command == Command::RasterColumnAlter && r.needs(90000);
+    Column given = *column;
+    std::optional<SentCoordref> text;
+    if (column->coordref && !keeps_system) {
+      text.emplace(column->coordref);
+      if (text->status()) return text->status();
+      given.coordref = text->get();
+    }
+    return r.call(command,
+                  sent([&](CHANLSYS* channel) { return CH_write_rastercolumn(channel, &given); }));
   });
 }
 
