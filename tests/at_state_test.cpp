@@ -145,6 +145,36 @@ TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
         GX_queryinfo_free(info);
         return all;
       },
+      [&](auto& t) {  // few are looked up, many sought in one go through the table
+        std::string all;
+        for (const size_t count : {3, 12}) {
+          std::vector<const char*> texts(count, "22");
+          texts[0] = "2";
+          texts[1] = "5";
+          std::vector<int64_t> ids(count);
+          all += text(GX_stream_query_rowid_by_uuid_array64(stream_, t.c_str(), "n", texts.data(),
+                                                            texts.size(), ids.data()));
+          for (const int64_t id : ids) all += " " + std::to_string(id);
+        }
+        return all;
+      },
+      [&](auto& t) {
+        std::string all;
+        for (const int64_t id : {1, 2, 5, 9}) {
+          GX_FILTER_A filter{};
+          t.copy(filter.table, t.size());
+          t.copy(filter.id_table, t.size());
+          std::copy_n("place", 6, filter.column);
+          filter.filter_type = GX_ID_FILTER;
+          filter.id = id;
+          filter.method = SM_ENVP;
+          filter.truth = 1;
+          all += text(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter)) + ":";
+          all += query(t, {"id"}, "id > 0 ORDER BY id") + " ";
+          GX_stream_close(stream_, 0);
+        }
+        return all;
+      },
       [&](auto& t) {
         return execute(GX_stream_update_table(stream_, t.c_str(), 1, kNumber, "n > 8 AND n < 11"),
                        30);

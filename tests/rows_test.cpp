@@ -146,6 +146,42 @@ TEST_F(Rows, OfABlockAreNotUpdatedWhenOneIsMissing) {
   }
 }
 
+// It travels by itself, and finds out first what became of the block before it.
+TEST_F(Rows, ThatAreLargeAreRefusedAfterABlockThatWas) {
+  ASSERT_EQ(run("CREATE TABLE places (id INTEGER PRIMARY KEY, place geometry)"), 0);
+  GX_COORDREF* plane = nullptr;
+  GX_LAYERINFO* layer = nullptr;
+  GX_SHAPE *small = nullptr, *large = nullptr;
+  ASSERT_EQ(GX_coordref_create(&plane), 0);
+  ASSERT_EQ(GX_coordref_set_xy(plane, 0, 0, 1000), 0);
+  ASSERT_EQ(GX_layerinfo_create(plane, &layer), 0);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "places", "place"), 0);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK | GX_MULTIPART_TYPE_MASK), 0);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), 0);
+  ASSERT_EQ(GX_shape_create(plane, &small), 0);
+  ASSERT_EQ(GX_shape_create(plane, &large), 0);
+  std::vector<GX_POINT> points(100000);
+  for (size_t i = 0; i < points.size(); ++i)
+    points[i] = {static_cast<double>(i * 7919 % 100003), static_cast<double>(i * 104729 % 100019)};
+  ASSERT_EQ(GX_shape_generate_point(1, points.data(), nullptr, nullptr, small), 0);
+  ASSERT_EQ(GX_shape_generate_point(points.size(), points.data(), nullptr, nullptr, large), 0);
+
+  const char* columns[] = {"place"};
+  int32_t id = 99;  // which is not there
+  ASSERT_EQ(GX_stream_update_row(stream_, "places", &id, 1, columns), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, small), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, large), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_NO_ROWS_UPDATED);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(ids().size(), 10u);
+  GX_shape_free(small);
+  GX_shape_free(large);
+  GX_layerinfo_free(layer);
+  GX_coordref_free(plane);
+}
+
 TEST_F(Rows, LoseNoValueOfAColumnThatIsNamedTwice) {
   const char* columns[] = {"n", "s", "N"};
   EXPECT_EQ(GX_stream_insert_table(stream_, "t", 3, columns), GXE_INVALID_PARAMETER);

@@ -306,7 +306,9 @@ int32_t buffer_row(Stream& stream, Request& r, Command command) {
   }
   if (status == SB_OUT_OF_BAND) {
     const int32_t sent = send_block(stream, r, command);  // only its header
-    return sent ? sent : lose_unless_sent(r, write_row(stream, r));
+    if (!sent) return lose_unless_sent(r, write_row(stream, r));
+    SB_reset(block);  // the header must never go without the row, which is refused
+    return sent;
   }
   if (status == SB_OBJECTS_FOLLOW) status = put_objects(stream, r, command);
   return for_client(status);

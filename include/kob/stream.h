@@ -335,10 +335,10 @@ GX_API int32_t GX_stream_query_using_predefined(GX_STREAM* stream, int32_t num_t
                                                 const char* const* tables, int32_t query_id);
 
 /*
- * Row ids of UUIDs, in their order, 0 for one that no row has, or in a new log file, which the
- * record then describes (GX_log_open_log), with a bit for each that was not found. And the ids of
- * rows that an archive has as inserted, updated and deleted between two OLE dates, in arrays to be
- * given back. The stream must not be defined, and stays so.
+ * Row ids of UUIDs, in their order, 0 for one that no row has at the stream's state or moment, or
+ * in a new log file, which the record then describes (GX_log_open_log), with a bit for each that
+ * was not found. And the ids of rows that an archive has as inserted, updated and deleted between
+ * two OLE dates, in arrays to be given back. The stream must not be defined, and stays so.
  */
 GX_API int32_t GX_stream_query_rowid_by_uuid64W(GX_STREAM* stream, const WChar* table,
                                                 const WChar* uuid_column,
@@ -449,7 +449,8 @@ GX_API int32_t GX_stream_set_timestamptz(GX_STREAM* stream, int16_t column,
  * Spatial filters, for a query that is or will be defined. All are for one column, by the name of
  * its table even where that has an alias, and all must hold; none removes them. The search order is
  * 1 to 3, of which servers make what they like. A view is searched by the layer that it shows, row
- * by row.
+ * by row. The shape of GX_ID_FILTER is that of the row as the stream sees it when the filters are
+ * set.
  */
 GX_API int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
                                                     int32_t calc_masks, int16_t num_filters,

@@ -88,7 +88,7 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
 
 int32_t Cursor::prepare_query(Session& s) {
   if (int32_t status = look_at_state(s)) return status;
-  if (int32_t status = filters.make(s)) return status;
+  if (int32_t status = filters.make(s, *this)) return status;
   filters.have_changed = false;
   return prepare_known(s, with_states(s, *this, filters.sql()));
 }

@@ -25,16 +25,16 @@ void QueryFilters::drop() {
   GX_shape_free(std::exchange(tested_, nullptr));
 }
 
-int32_t QueryFilters::set(Session& s, GivenFilters filters) {
+int32_t QueryFilters::set(Session& s, Cursor& cursor, GivenFilters filters) {
   forget();
   given_ = std::move(filters);
   const bool has_layer = !given_.table().empty();
-  const int32_t status = has_layer || !query_.sources.empty() ? make(s) : GXE_SUCCESS;
+  const int32_t status = has_layer || !query_.sources.empty() ? make(s, cursor) : GXE_SUCCESS;
   if (has_layer) given_ = {};
   return status;
 }
 
-int32_t QueryFilters::make(Session& s) {
+int32_t QueryFilters::make(Session& s, Cursor& cursor) {
   if (!filters_.empty() || given_.list().empty()) return GXE_SUCCESS;
   drop();
   const std::u16string_view table = given_.table(), column = given_.column();
@@ -53,7 +53,7 @@ int32_t QueryFilters::make(Session& s) {
                        : std::u16string(table) + u" has no layer " + std::u16string(column));
   for (const GX_FILTER& filter : given_.list()) {
     auto made = std::make_unique<SpatialFilter>();
-    if (int32_t status = made->set(s, filter, *layer)) {
+    if (int32_t status = made->set(s, cursor, filter, *layer)) {
       drop();  // some of them would let rows pass that the others keep back
       return status;
     }

@@ -33,14 +33,14 @@ class QueryFilters {
   ~QueryFilters() { drop(); }
   QueryFilters(const QueryFilters&) = delete;
 
-  int32_t set(Session& s, GivenFilters filters);
+  int32_t set(Session& s, Cursor& cursor, GivenFilters filters);
   void forget();
   // Before a query with other layers.
   void forget_layer() {
     if (!given_.list().empty()) drop();
   }
   // Makes those that have waited for a query.
-  int32_t make(Session& s);
+  int32_t make(Session& s, Cursor& cursor);
   // The query with all of them, as a statement.
   std::string sql() const;
   // What the index has to find of a table whose rows are those of a state.

@@ -8,17 +8,19 @@
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "platform/sqlite/catalogue.h"
+#include "platform/sqlite/cursor.h"
 #include "platform/sqlite/stored_shape.h"
 
 namespace kob::sqlite {
 namespace {
 
-int32_t take_row(Session& s, std::u16string_view table, int64_t id, const GX_COORDREF& to,
-                 GX_SHAPE* target) {
+int32_t take_row(Session& s, Cursor& cursor, std::u16string_view table, int64_t id,
+                 const GX_COORDREF& to, GX_SHAPE* target) {
+  if (int32_t status = cursor.look_at_state(s)) return status;
   const std::vector<LayerPtr> layers = layers_of(s, table);
   if (layers.empty()) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   Statement row = s.database.prepare("SELECT " + quoted(view(layers[0]->info.spatial_column)) +
-                                     " FROM " + quoted(table) + " WHERE rowid = ?");
+                                     " FROM " + rows_seen(s, cursor, table) + " WHERE rowid = ?");
   if (!row.ok()) return s.dbms_error();
   if (!row.bind(1, id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
   StoredShape shape(layers[0]);
@@ -53,7 +55,8 @@ SpatialFilter::~SpatialFilter() {
   GX_shape_free(shape_);
 }
 
-int32_t SpatialFilter::set(Session& s, const GX_FILTER& filter, const Layer& layer) {
+int32_t SpatialFilter::set(Session& s, Cursor& cursor, const GX_FILTER& filter,
+                           const Layer& layer) {
   const GX_COORDREF& coordref = *layer.info.coordref;
   method_ = filter.method;
   truth_ = filter.truth != 0;
@@ -63,9 +66,10 @@ int32_t SpatialFilter::set(Session& s, const GX_FILTER& filter, const Layer& lay
   }
   if (int32_t status = GX_shape_create(&coordref, &shape_)) return status;
   search_.filter = shape_;
-  const int32_t status = filter.filter_type == GX_ID_FILTER
-                             ? take_row(s, view(filter.id_table), filter.id, coordref, shape_)
-                             : take_shape(*filter.shape, *filter.shape->coordref, coordref, shape_);
+  const int32_t status =
+      filter.filter_type == GX_ID_FILTER
+          ? take_row(s, cursor, view(filter.id_table), filter.id, coordref, shape_)
+          : take_shape(*filter.shape, *filter.shape->coordref, coordref, shape_);
   if (status) return status;
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};

@@ -45,8 +45,9 @@ class SpatialFilter {
   ~SpatialFilter();
   SpatialFilter(const SpatialFilter&) = delete;
 
-  // Takes the shape, or that of a row, into the coordinates of the layer that is searched.
-  int32_t set(Session& s, const GX_FILTER& filter, const Layer& layer);
+  // Takes the shape, or that of a row as the stream sees it, into the coordinates of the layer that
+  // is searched.
+  int32_t set(Session& s, Cursor& cursor, const GX_FILTER& filter, const Layer& layer);
 
   // Can only rows pass whose envelopes meet that of the shape?
   bool has_box() const;

@@ -125,8 +125,9 @@ bool has_index(Session& s, const UuidSearch& search) {
 }
 
 // An index knows texts only as they are. Who writes a UUID in letters of both cases must ask so.
-int32_t ask_for_each(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
-  Statement row = s.database.prepare("SELECT min(rowid) FROM " + quoted(search.table) + " WHERE " +
+int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& rows,
+                     std::vector<int64_t>* ids) {
+  Statement row = s.database.prepare("SELECT min(rowid) FROM " + rows + " WHERE " +
                                      quoted(search.column) + " IN (?1, upper(?1), lower(?1))");
   for (const WChar* uuid : search.uuids) {
     if (!row.bind(1, std::u16string_view(uuid)).step()) return s.dbms_error();
@@ -144,35 +145,38 @@ std::u16string in_capitals(const WChar* uuid) {
 }
 
 // Once through the table, however many UUIDs there are.
-int32_t look_through(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
-  std::unordered_map<std::u16string, int64_t> rows;
-  for (const WChar* uuid : search.uuids) rows.emplace(in_capitals(uuid), 0);
-  Statement row = s.database.prepare("SELECT rowid, upper(" + quoted(search.column) + ") FROM " +
-                                     quoted(search.table));
+int32_t look_through(Session& s, const UuidSearch& search, const std::string& rows,
+                     std::vector<int64_t>* ids) {
+  std::unordered_map<std::u16string, int64_t> wanted;
+  for (const WChar* uuid : search.uuids) wanted.emplace(in_capitals(uuid), 0);
+  Statement row =
+      s.database.prepare("SELECT rowid, upper(" + quoted(search.column) + ") FROM " + rows);
   while (row.step()) {
-    const auto found = rows.find(row.text(1));
-    if (found != rows.end() && !found->second) found->second = row.number(0);
+    const auto found = wanted.find(row.text(1));
+    if (found != wanted.end() && !found->second) found->second = row.number(0);
   }
   if (row.code() != SQLITE_DONE) return s.dbms_error();
-  for (const WChar* uuid : search.uuids) ids->push_back(rows[in_capitals(uuid)]);
+  for (const WChar* uuid : search.uuids) ids->push_back(wanted[in_capitals(uuid)]);
   return GXE_SUCCESS;
 }
 
 // 0 for a UUID that no row has.
-int32_t find_rows(Session& s, const UuidSearch& search, std::vector<int64_t>* ids) {
+int32_t find_rows(Session& s, Cursor& cursor, const UuidSearch& search, std::vector<int64_t>* ids) {
+  if (int32_t status = cursor.look_at_state(s)) return status;
+  const std::string rows = rows_seen(s, cursor, search.table);
   constexpr size_t kFew = 8;  // for which looking through the table each time takes no longer
-  return search.uuids.size() < kFew || has_index(s, search) ? ask_for_each(s, search, ids)
-                                                            : look_through(s, search, ids);
+  return search.uuids.size() < kFew || has_index(s, search) ? ask_for_each(s, search, rows, ids)
+                                                            : look_through(s, search, rows, ids);
 }
 
 }  // namespace
 
 void list_rows_by_uuid(Session& s) {
-  cursor_of(s);
+  Cursor& cursor = cursor_of(s);
   const UuidSearch search(s);
   if (s.is_lost()) return;
   std::vector<int64_t> ids;
-  const int32_t status = find_rows(s, search, &ids);
+  const int32_t status = find_rows(s, cursor, search, &ids);
   s.answer(status);
   if (!status)
     s.check(CH_write_fid_array(s.channel(), ids.data(), static_cast<int64_t>(ids.size())));
@@ -180,12 +184,12 @@ void list_rows_by_uuid(Session& s) {
 
 // The log gets the rows, and the client a bit for each UUID that none has.
 void log_rows_by_uuid(Session& s) {
-  cursor_of(s);
+  Cursor& cursor = cursor_of(s);
   const UuidSearch search(s);
   if (s.is_lost()) return;
   std::vector<int64_t> ids;
   GX_LOGINFO log{};
-  int32_t status = find_rows(s, search, &ids);
+  int32_t status = find_rows(s, cursor, search, &ids);
   if (!status) status = log_rows(s, search.table, ids, &log);
   s.answer(status);
   if (status) return;

@@ -170,6 +170,15 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
   return {{}, seen.moment ? archived_table(s, table) : nullptr};
 }
 
+std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table) {
+  const OtherRows others = other_rows(s, cursor.seen, table);
+  if (!others) return quoted(table);
+  return "(" +
+         (others.versions ? rows_on_line(*others.versions, cursor.id, 0)
+                          : others.select(cursor, OtherRows::For::kQuery)) +
+         ")";
+}
+
 std::string with_states(Session& s, const Cursor& cursor, const std::string& query) {
   if (cursor.seen.is_file()) return query;
   std::string sql;

@@ -41,6 +41,11 @@ struct OtherRows {
 };
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
 
+// Where a question of the server's own, in behalf of a stream, finds the rows of a table, with
+// their ids as `rowid`. A stream that asks for differences sees all rows of its own state. After
+// Cursor::look_at_state().
+std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table);
+
 // The rows on a line of Session::lines.
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
                          const std::vector<Window>& windows = {});

@@ -240,7 +240,8 @@ void set_spatial_constraints(Session& s) {
   const bool wants_masks = s.read<int32_t>() != 0;
   GivenFilters filters(s);
   const OneLook look(s.database);
-  const int32_t status = s.is_lost() ? GXE_NETWORK_IO : cursor.filters.set(s, std::move(filters));
+  const int32_t status =
+      s.is_lost() ? GXE_NETWORK_IO : cursor.filters.set(s, cursor, std::move(filters));
   if (status) cursor.filters.forget();  // the client takes it that there are none
   cursor.filters.wants_masks = wants_masks && !status;
   s.answer(status);
