@@ -697,6 +697,17 @@ TEST_F(Archives, TakeALoadAndRefuseAnotherForm) {
   EXPECT_EQ(GX_table_delete(handle_, "parcels_past"), GXE_NOT_ON_ARCHIVING_TABLE);
   EXPECT_EQ(GX_table_truncate(handle_, "parcels_past"), GXE_NOT_ON_ARCHIVING_TABLE);
   EXPECT_EQ(GX_table_rename(handle_, "parcels_past", "past"), GXE_NOT_ON_ARCHIVING_TABLE);
+  GX_LAYERINFO* layer = nullptr;
+  GX_RASCOLINFO* images = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(plane_, &layer), 0);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "parcels", "gate"), 0);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK), 0);
+  EXPECT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_NOT_ON_ARCHIVING_TABLE);
+  GX_layerinfo_free(layer);
+  ASSERT_EQ(GX_rascolinfo_create(&images), 0);
+  ASSERT_EQ(GX_rascolinfo_set_raster_column(images, "parcels", "image"), 0);
+  EXPECT_EQ(GX_rastercolumn_create(handle_, images), GXE_NOT_ON_ARCHIVING_TABLE);
+  GX_rascolinfo_free(images);
   EXPECT_EQ(read_at(after), all);
   ASSERT_EQ(GX_archive_delete(handle_, "parcels", 1), 0);
   EXPECT_EQ(GX_archive_delete(handle_, "parcels", 1), GXE_ARCHIVING_DISABLED);

@@ -4,11 +4,13 @@
 
 #include "client/protocol/raster_record.h"
 #include "platform/shape/tq.h"
+#include "platform/sqlite/archives.h"
 #include "platform/sqlite/catalogue.h"
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/coordref_columns.h"
 #include "platform/sqlite/drop_column.h"
 #include "platform/sqlite/names.h"
+#include "platform/sqlite/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -157,6 +159,10 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
   if (int32_t status = s.run(kTables)) return status;
   if (int32_t status = check_users_table(s, column.table)) return status;
   if (int32_t status = check_new(s, column.table, column.name)) return status;
+  // A raster goes with the last row of the table that names it. States and histories have others.
+  if (versioned_table(s, column.table)) return GXE_NOT_ON_MULTIVERSION;
+  if (archived_table(s, column.table) || archive_in(s, column.table))
+    return GXE_NOT_ON_ARCHIVING_TABLE;
   const std::string add =
       "ALTER TABLE " + quoted(column.table) + " ADD COLUMN " + quoted(column.name) + " raster";
   if (int32_t status = s.run(add.c_str())) return status;
