@@ -71,6 +71,10 @@ GX_API int32_t GX_archiveinfo_get_start_time(const GX_ARCHIVEINFO* archive, GX_T
 GX_API int32_t GX_archiveinfo_set_start_time(GX_ARCHIVEINFO* archive, const GX_TM* start_time);
 GX_API int32_t GX_archiveinfo_get_undo_redo(const GX_ARCHIVEINFO* archive, int32_t* undo_redo);
 
+/*
+ * In a SQLite store a table with rasters gets no archive, and one with an archive takes no new
+ * layers or rasters: its history would not have them.
+ */
 GX_API int32_t GX_archive_create(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive);
 GX_API int32_t GX_archive_alter(GX_CONNECTION* handle, const GX_ARCHIVEINFO* archive);
 GX_API int32_t GX_archive_deleteW(GX_CONNECTION* handle, const WChar* archiving_table,
