@@ -7,9 +7,10 @@
 int main() {
   using namespace kob::bench;
   constexpr int32_t kMillion = 1'000'000, kTimes = 5;
-  Library ours;
-  const double one = seconds([&] { ours.load(kMillion); });
-  const double five = seconds([&] { ours.load(kTimes * kMillion); });
+  // Each into a store of its own: to delete the first million takes as long as to load three.
+  Library small("million.db"), large("millions.db");
+  const double one = seconds([&] { small.add(1, kMillion); });
+  const double five = seconds([&] { large.add(1, kTimes * kMillion); });
   std::printf("large-load ratio %.2f (%.3g us a row, of a million %.3g us)\n", five / kTimes / one,
               five / kTimes, one);
   rusage used{};
