@@ -259,11 +259,7 @@ TEST_F(Layers, AreListedAsTheyAreNow) {
   EXPECT_NE(again[0]->coordref, list[0]->coordref);
 
   // Another program changes the layer.
-  GX_CONNECTION* other = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
   ASSERT_EQ(GX_layerinfo_set_description(list[0], "Orte"), GXE_SUCCESS);
   ASSERT_EQ(GX_layer_alter(other, list[0]), GXE_SUCCESS);
   GX_connection_free(other);

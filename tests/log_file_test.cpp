@@ -58,12 +58,7 @@ class Logs : public kob::test::Store {
 
 // Temporary logs count in a table beside that in which the store counts its rows.
 TEST_F(Logs, TemporaryOnesLetRowsBeInserted) {
-  GX_REGINFO* registration = nullptr;
-  ASSERT_EQ(GX_reginfo_create(&registration), 0);
-  ASSERT_EQ(GX_reginfo_set_table_name(registration, "city"), 0);
-  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), 0);
-  ASSERT_EQ(GX_registration_create(handle_, registration), 0);
-  GX_reginfo_free(registration);
+  ASSERT_EQ(register_table(handle_, "city", "id"), 0);
   make("a", {1});
   const char* columns[] = {"n"};
   const int32_t n = 60;
@@ -120,11 +115,7 @@ TEST_F(Logs, AreFoundByTheirRecordAfterEachChange) {
 // Two programs that write logs wait for each other, as all writers do.
 TEST_F(Logs, AreWrittenByTwoAtOnce) {
   const auto write = [this](const char* name) {
-    GX_ERROR_A error{};
-    GX_CONNECTION* other = nullptr;
-    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                   nullptr, &error, &other),
-              GXE_SUCCESS);
+    GX_CONNECTION* other = new_connection();
     char table[420] = "city";
     for (int64_t i = 0; i < 60; ++i) {
       int32_t log = 0;

@@ -472,12 +472,8 @@ TEST_F(Queries, ShareAFilterBetweenThreads) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
     threads.emplace_back([&] {
-      GX_ERROR_A error{};
-      GX_CONNECTION* handle = nullptr;
       GX_STREAM* stream = nullptr;
-      ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                     nullptr, &error, &handle),
-                GXE_SUCCESS);
+      GX_CONNECTION* handle = new_connection();
       ASSERT_EQ(GX_stream_create(handle, &stream), GXE_SUCCESS);
       char table[] = "places";
       char* tables[] = {table};

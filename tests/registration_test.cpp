@@ -182,12 +182,8 @@ TEST_F(Registrations, HaveIdsOf64BitsAlsoInViews) {
 TEST_F(Registrations, NeverGiveAnIdTwice) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, n integer)"), GXE_SUCCESS);
   register_table("t", "id", 4);
-  GX_CONNECTION* second = nullptr;
-  GX_ERROR_A error{};
   GX_STREAM* others = nullptr;
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &second),
-            GXE_SUCCESS);
+  GX_CONNECTION* second = new_connection();
   ASSERT_EQ(GX_stream_create(second, &others), GXE_SUCCESS);
   begin_insert(stream_);
   begin_insert(others);
@@ -217,12 +213,7 @@ TEST_F(Registrations, NeverGiveAnIdTwice) {
 // SQLite gives ids in no other column than its own.
 TEST_F(Registrations, NeedThePrimaryKey) {
   ASSERT_EQ(run("CREATE TABLE t (code varchar(9) PRIMARY KEY)"), GXE_SUCCESS);
-  GX_REGINFO* registration = nullptr;
-  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
-  ASSERT_EQ(GX_reginfo_set_table_name(registration, "t"), GXE_SUCCESS);
-  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), GXE_SUCCESS);
-  EXPECT_EQ(GX_registration_create(handle_, registration), GXE_INVALID_ROW_ID_COLUMN);
-  GX_reginfo_free(registration);
+  EXPECT_EQ(Store::register_table(handle_, "t", "id"), GXE_INVALID_ROW_ID_COLUMN);
 }
 
 TEST_F(Registrations, LeaveAllElseOfATableAsItWas) {

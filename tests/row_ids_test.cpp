@@ -76,18 +76,12 @@ TEST_F(RowIds, ColumnsOfUuidsAreFilled) {
 // Another session has kept some for its next rows, which a new counter would give again.
 TEST_F(RowIds, StayWithTheirSessionsWhenTheRegistrationIsAltered) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
   GX_REGINFO* registration = nullptr;
   ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
-  GX_reginfo_set_table_name(registration, "t");
-  GX_reginfo_set_rowid_column(registration, "id", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB);
-  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
 
-  GX_CONNECTION* other = nullptr;
   GX_STREAM* others = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
   ASSERT_EQ(GX_stream_create(other, &others), GXE_SUCCESS);
   for (int round = 0; round < 2; ++round) {
     for (GX_STREAM* stream : {others, stream_}) {
@@ -108,18 +102,9 @@ TEST_F(RowIds, StayWithTheirSessionsWhenTheRegistrationIsAltered) {
 // SQLite undoes a change that finds other tables than it was prepared for, and makes it again.
 TEST_F(RowIds, AreGivenWhileOthersChangeTables) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
-  GX_REGINFO* registration = nullptr;
-  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
-  GX_reginfo_set_table_name(registration, "t");
-  GX_reginfo_set_rowid_column(registration, "id", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB);
-  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
-  GX_reginfo_free(registration);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
 
-  GX_CONNECTION* other = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
   const char* columns[] = {"n"};
   ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
   for (int32_t n = 1; n <= 1000; ++n) {  // which the server gives a few hundred at a time

@@ -191,12 +191,7 @@ TEST_F(Rows, LoseNoValueOfAColumnThatIsNamedTwice) {
 }
 
 TEST_F(Rows, TakeTheIdThatIsCalledRowid) {
-  GX_REGINFO* registration = nullptr;
-  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
-  ASSERT_EQ(GX_reginfo_set_table_name(registration, "t"), GXE_SUCCESS);
-  ASSERT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_ENGINE), GXE_SUCCESS);
-  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
-  GX_reginfo_free(registration);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
   const char* columns[] = {"n", "rowid"};
   int32_t id = 77;
   ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
@@ -349,12 +344,8 @@ TEST_F(Rows, TellTheIdThatTheDatabaseGave) {
 
 // Others see the rows of a bulk copy when it ends, and not before.
 TEST_F(Rows, AreCopiedInBulk) {
-  GX_ERROR_A error{};
-  GX_CONNECTION* other = nullptr;
   GX_STREAM* reader = nullptr;
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
   ASSERT_EQ(GX_stream_create(other, &reader), GXE_SUCCESS);
   const auto count = [&] {
     int64_t rows = -1;

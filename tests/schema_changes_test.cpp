@@ -251,19 +251,9 @@ TEST_F(SchemaChanges, ReplacedRowsLeaveTheIndex) {
 // next definition tells what is true then.
 TEST_F(SchemaChanges, AreKnownToTheNextDefinition) {
   ASSERT_EQ(run("CREATE TABLE t (id INTEGER PRIMARY KEY, shape geometry)"), 0);
-  GX_CONNECTION *other = nullptr, *own = handle_;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            0);
+  GX_CONNECTION *other = new_connection(), *own = handle_;
   const auto enter = [](GX_CONNECTION* connection) {
-    GX_REGINFO* registration = nullptr;
-    EXPECT_EQ(GX_reginfo_create(&registration), 0);
-    EXPECT_EQ(GX_reginfo_set_table_name(registration, "t"), 0);
-    EXPECT_EQ(GX_reginfo_set_rowid_column(registration, "id", GX_ROWID_USER), 0);
-    const int32_t status = GX_registration_create(connection, registration);
-    GX_reginfo_free(registration);
-    return status;
+    return register_table(connection, "t", "id", GX_ROWID_USER);
   };
   const auto describe = [&] {
     const char* columns[] = {"id", "shape"};

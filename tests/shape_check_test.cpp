@@ -223,14 +223,7 @@ TEST_F(ShapeCheck, TakesTextsForKeys) {
 // The usual table: registered, with row ids that the store gives, and shapes with heights.
 TEST_F(ShapeCheck, KeepsHeightsInRegisteredTables) {
   ASSERT_EQ(run("CREATE TABLE hills (name varchar(9))"), GXE_SUCCESS);
-  GX_REGINFO* registration = nullptr;
-  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
-  ASSERT_EQ(GX_reginfo_set_table_name(registration, "hills"), GXE_SUCCESS);
-  ASSERT_EQ(
-      GX_reginfo_set_rowid_column(registration, "oid", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB),
-      GXE_SUCCESS);
-  ASSERT_EQ(GX_registration_create(handle_, registration), GXE_SUCCESS);
-  GX_reginfo_free(registration);
+  ASSERT_EQ(register_table(handle_, "hills", "oid"), GXE_SUCCESS);
   layer_.table[0] = 0;
   memcpy(layer_.table, u"hills", 12);
   layer_.eflags |= GX_3D_MASK;

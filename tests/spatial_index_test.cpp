@@ -236,11 +236,7 @@ TEST_F(Windows, FindWhatConditionsLeave) {
 
 TEST_F(Windows, FindTheSameWhateverBecomesOfTheIndex) {
   const GX_ENVELOPE window{10.1, 5.1, 60.1, 50.1};
-  GX_CONNECTION* other = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
   ASSERT_NO_FATAL_FAILURE(define(window));
   ASSERT_EQ(GX_table_drop_spatial_index(other, "places", "shape"), GXE_SUCCESS);
   expect_found(window);

@@ -197,11 +197,7 @@ TEST_F(States, WhatSomebodyWorksOnStays) {
   give_versions();
   const int64_t state = edit(0);
   const int32_t id = insert(state, {1, 10});
-  GX_CONNECTION* other = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            0);
+  GX_CONNECTION* other = new_connection();
   EXPECT_EQ(GX_state_compress_tree(other), 0);
   EXPECT_EQ(GX_state_delete64(other, state), GXE_STATE_IN_USE);
   EXPECT_EQ(GX_state_lock64(other, state), GXE_LOCK_CONFLICT);
@@ -223,11 +219,7 @@ TEST_F(States, OthersCanEditAfterARollback) {
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
   const int64_t undone = edit(0);
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
-  GX_CONNECTION* other = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            0);
+  GX_CONNECTION* other = new_connection();
   EXPECT_EQ(GX_state_new_edit64(other, state_, 0, state_), 0);
   EXPECT_NE(state_->state_id, undone);
   EXPECT_EQ(insert(undone, {1, 10}), GXE_STATE_NOT_FOUND);  // not into the work of the other
@@ -626,12 +618,8 @@ TEST_F(Archives, BeginNotLaterThanNow) {
 // Whoever keeps a copy of the table hears of every change, also of those in transactions that were
 // open when he asked, and of those after a part of a transaction was undone.
 TEST_F(Archives, TellOfEveryChangeBetweenTwoMoments) {
-  GX_CONNECTION* copier = nullptr;
   GX_STREAM* stream = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &copier),
-            0);
+  GX_CONNECTION* copier = new_connection();
   ASSERT_EQ(GX_stream_create(copier, &stream), 0);
   const WChar* tables[] = {u"parcels"};
   double seen = moment(), now = 0;

@@ -187,11 +187,7 @@ TEST_F(Tables, AreFoundUnderTheNamesThatOthersGiveThem) {
     return std::u16string(layer.table);
   };
   EXPECT_EQ(table_of("old"), u"old");
-  GX_ERROR_A error{};
-  GX_CONNECTION* other = nullptr;
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
   EXPECT_EQ(GX_table_rename(other, "old", "new"), GXE_SUCCESS);
   GX_connection_free(other);
   EXPECT_EQ(table_of("new"), u"new");

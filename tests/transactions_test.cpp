@@ -18,18 +18,11 @@ class Transactions : public kob::test::Store {
     return value;
   }
   // Of a new table with versions.
-  static int32_t register_table(GX_CONNECTION* handle, GX_STREAM* stream, const std::string& name) {
+  static int32_t make_versioned(GX_CONNECTION* handle, GX_STREAM* stream, const std::string& name) {
     EXPECT_EQ(GX_stream_prepare_sql(stream, ("CREATE TABLE " + name + " (n int32)").c_str()), 0);
     EXPECT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
     EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
-    GX_REGINFO* registration = nullptr;
-    EXPECT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
-    GX_reginfo_set_table_name(registration, name.c_str());
-    GX_reginfo_set_rowid_column(registration, "id", GX_REGISTRATION_ROW_ID_COLUMN_TYPE_KOB);
-    GX_reginfo_set_multiversion(registration, 1);
-    const int32_t status = GX_registration_create(handle, registration);
-    GX_reginfo_free(registration);
-    return status;
+    return register_table(handle, name.c_str(), "id", GX_ROWID_ENGINE, true);
   }
   void insert(int32_t first, int32_t last, bool buffered = false) {
     const char* columns[] = {"n"};
@@ -149,7 +142,7 @@ TEST_F(Transactions, UndoneToASavepointGoOn) {
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
   ASSERT_EQ(run("SAVEPOINT a"), GXE_SUCCESS);
   for (const char* name : {"roads", "rivers", "woods"}) {
-    EXPECT_EQ(register_table(handle_, stream_, name), GXE_SUCCESS) << name;
+    EXPECT_EQ(make_versioned(handle_, stream_, name), GXE_SUCCESS) << name;
     GX_layerinfo_set_spatial_column(layer, name, "shape");
     EXPECT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS) << name;
     ASSERT_EQ(run("ROLLBACK TO a"), GXE_SUCCESS);
@@ -164,18 +157,14 @@ TEST_F(Transactions, FreeTheStatesOfATreeThatIsUndone) {
   GX_STATEINFO* state = nullptr;
   ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
-  ASSERT_EQ(register_table(handle_, stream_, "roads"), GXE_SUCCESS);
+  ASSERT_EQ(make_versioned(handle_, stream_, "roads"), GXE_SUCCESS);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(GX_state_new_edit64(handle_, state, 0, state), GXE_SUCCESS);
   ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
 
-  GX_CONNECTION* other = nullptr;
   GX_STREAM* stream = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
   ASSERT_EQ(GX_stream_create(other, &stream), GXE_SUCCESS);
-  EXPECT_EQ(register_table(other, stream, "roads"), GXE_SUCCESS);
+  EXPECT_EQ(make_versioned(other, stream, "roads"), GXE_SUCCESS);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(GX_state_new_edit64(other, state, 0, state), GXE_SUCCESS);
   GX_stream_free(stream);
   GX_connection_free(other);
@@ -186,11 +175,7 @@ TEST_F(Transactions, FreeTheStatesOfATreeThatIsUndone) {
 TEST_F(Transactions, ThatCannotBeginLeaveTheRowsThatWait) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
   ASSERT_EQ(run("PRAGMA busy_timeout = 20"), GXE_SUCCESS);
-  GX_CONNECTION* other = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
   const char* columns[] = {"n"};
   ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);

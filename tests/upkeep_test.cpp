@@ -123,11 +123,7 @@ TEST_F(Upkeep, NewRowsComeBehindAllOthers) {
 // A program keeps its list of layers as long as the number stands still.
 TEST_F(Upkeep, ChangesOfTheEnginesTablesAreSeenFromElsewhere) {
   EXPECT_EQ(count_changes("kob_layers"), 0u);  // there is no such table yet
-  GX_CONNECTION* other = nullptr;
-  GX_ERROR_A error{};
-  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                 nullptr, &error, &other),
-            0);
+  GX_CONNECTION* other = new_connection();
   const auto comment = [&](const WChar* text) {
     EXPECT_EQ(GX_table_set_comment(other, u"city", text), 0);
   };

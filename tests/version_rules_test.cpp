@@ -25,14 +25,6 @@ class Rules : public kob::test::Parcels {
     EXPECT_EQ(GX_version_get_info(handle_, version, version_), 0);
     return version_->state_id;
   }
-  GX_CONNECTION* second_connection() {
-    GX_ERROR_A error{};
-    GX_CONNECTION* made = nullptr;
-    EXPECT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                   nullptr, &error, &made),
-              0);
-    return made;
-  }
   std::multiset<int32_t> kinds_of_locks() {
     GX_INSTANCE_LOCK* locks = nullptr;
     int32_t count = 0;
@@ -66,7 +58,7 @@ TEST_F(Rules, States) {
   EXPECT_EQ(GX_state_save_to_base64(handle_, b, 0), GXE_DBMS_UNSUPPORTED);
 
   // What somebody else has made stays his.
-  GX_CONNECTION* const second = second_connection();
+  GX_CONNECTION* const second = new_connection();
   const int64_t mine = edit(0);
   EXPECT_EQ(GX_state_new_edit64(second, state_, mine, state_), GXE_STATE_IN_USE);
   EXPECT_EQ(GX_state_delete64(second, mine), GXE_STATE_IN_USE);
@@ -114,7 +106,7 @@ TEST_F(Rules, Versions) {
   EXPECT_EQ(GX_version_rename(handle_, "work", "done"), 0);
   EXPECT_EQ(GX_version_get_info(handle_, "work", version_), GXE_VERSION_NOT_FOUND);
 
-  GX_CONNECTION* const second = second_connection();
+  GX_CONNECTION* const second = new_connection();
   EXPECT_EQ(GX_version_lock(second, "done", GX_VERSION_SHARED_LOCK), 0);
   EXPECT_EQ(GX_version_lock(handle_, "done", GX_VERSION_EXCLUSIVE_LOCK), GXE_LOCK_CONFLICT);
   EXPECT_EQ(GX_version_get_info(handle_, "done", version_), 0);
@@ -298,7 +290,7 @@ TEST_F(Rules, ALoadThatIsTakenBack) {
 }
 
 TEST_F(Rules, Objects) {
-  GX_CONNECTION* const second = second_connection();
+  GX_CONNECTION* const second = new_connection();
   GX_OBJECTLOCKINFO *object = nullptr, **list = nullptr;
   int32_t count = 0;
   ASSERT_EQ(GX_objectlockinfo_create(&object), 0);
@@ -319,7 +311,7 @@ TEST_F(Rules, Objects) {
 }
 
 TEST_F(Rules, Areas) {
-  GX_CONNECTION* const second = second_connection();
+  GX_CONNECTION* const second = new_connection();
   const auto lock = [](GX_CONNECTION* c, int32_t mode, double x) {
     const GX_ENVELOPE area{x, 0, x + 10, 10};
     return GX_layer_lock_area(c, "parcels", "place", mode, &area);

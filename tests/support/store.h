@@ -15,16 +15,35 @@ namespace kob::test {
 class Store : public testing::Test {
  protected:
   void SetUp() override {
-    GX_ERROR_A error{};
-    ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                   nullptr, &error, &handle_),
-              GXE_SUCCESS)
-        << error.err_msg1;
+    handle_ = new_connection();
+    ASSERT_NE(handle_, nullptr);
     ASSERT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
   }
   void TearDown() override {
     GX_stream_free(stream_);
     GX_connection_free(handle_);
+  }
+  // To the same store, for the caller to free.
+  GX_CONNECTION* new_connection() {
+    GX_ERROR_A error{};
+    GX_CONNECTION* made = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
+                                   nullptr, &error, &made),
+              GXE_SUCCESS)
+        << error.err_msg1;
+    return made;
+  }
+  // By the column of its row ids, which are the engine's if nothing else is said.
+  static int32_t register_table(GX_CONNECTION* handle, const char* table, const char* ids,
+                                int32_t type = GX_ROWID_ENGINE, bool has_versions = false) {
+    GX_REGINFO* registration = nullptr;
+    EXPECT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+    EXPECT_EQ(GX_reginfo_set_table_name(registration, table), GXE_SUCCESS);
+    EXPECT_EQ(GX_reginfo_set_rowid_column(registration, ids, type), GXE_SUCCESS);
+    EXPECT_EQ(GX_reginfo_set_multiversion(registration, has_versions), GXE_SUCCESS);
+    const int32_t status = GX_registration_create(handle, registration);
+    GX_reginfo_free(registration);
+    return status;
   }
   int32_t run(const char* sql) {
     int32_t status = GX_stream_prepare_sql(stream_, sql);
