@@ -305,6 +305,10 @@ int32_t check_no_history(Session& s, std::u16string_view table) {
   return archive_in(s, table) ? GXE_NOT_ON_ARCHIVING_TABLE : GXE_SUCCESS;
 }
 
+int32_t check_no_archive(Session& s, std::u16string_view table) {
+  return archived_table(s, table) ? GXE_NOT_ON_ARCHIVING_TABLE : check_no_history(s, table);
+}
+
 int32_t forget_archive(Session& s, std::u16string_view table) {
   if (int32_t status = check_no_history(s, table)) return status;
   const ArchivedPtr archived = archived_table(s, table);

@@ -44,6 +44,9 @@ int32_t check_archives(Session& s);
 // Before a table goes, is emptied or gets another name. GXE_NOT_ON_ARCHIVING_TABLE for the history
 // of another one, which could not be changed any more, or be read at a moment, without it.
 int32_t check_no_history(Session& s, std::u16string_view table);
+// Before a table gets a layer or rasters, which its history, or the table of which it is the
+// history, would not have.
+int32_t check_no_archive(Session& s, std::u16string_view table);
 // Before a table goes. Its own history stays, as a table of the user.
 int32_t forget_archive(Session& s, std::u16string_view table);
 

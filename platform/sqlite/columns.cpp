@@ -135,10 +135,6 @@ int32_t take_number(sqlite3_value* cell, int type, int32_t kob_type, void* place
   }
 }
 
-}  // namespace
-
-namespace {
-
 // 0 for a declaration that begins with none of the names.
 int32_t named_type(std::string_view declaration) {
   const auto* known = std::ranges::find_if(kNames, [&](const Name& name) {

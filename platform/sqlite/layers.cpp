@@ -449,9 +449,7 @@ int32_t leave_without_index(Session& s, const Layer& layer) {
 int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = check_table(s, view(info.table))) return status;
-  // The history would lack the column, or the index by which it is searched.
-  if (archived_table(s, view(info.table)) || archive_in(s, view(info.table)))
-    return GXE_NOT_ON_ARCHIVING_TABLE;
+  if (int32_t status = check_no_archive(s, view(info.table))) return status;
   if (const LayerPtr layer = find_layer(s, view(info.table), view(info.spatial_column))) {
     if (!is_left_over(s, *layer)) return GXE_LAYER_EXISTS;
     if (int32_t status = forget_layers(s, view(info.table))) return status;

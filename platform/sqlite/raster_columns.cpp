@@ -161,8 +161,7 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
   if (int32_t status = check_new(s, column.table, column.name)) return status;
   // A raster goes with the last row of the table that names it. States and histories have others.
   if (versioned_table(s, column.table)) return GXE_NOT_ON_MULTIVERSION;
-  if (archived_table(s, column.table) || archive_in(s, column.table))
-    return GXE_NOT_ON_ARCHIVING_TABLE;
+  if (int32_t status = check_no_archive(s, column.table)) return status;
   const std::string add =
       "ALTER TABLE " + quoted(column.table) + " ADD COLUMN " + quoted(column.name) + " raster";
   if (int32_t status = s.run(add.c_str())) return status;

@@ -274,10 +274,6 @@ class InsertedRow {
   int64_t id_ = 0;
 };
 
-}  // namespace
-
-namespace {
-
 int32_t run_statement(Session& s, Cursor& cursor) {
   const auto run = [&] { return cursor.run(s); };
   const char* sql = cursor.statement.sql();
