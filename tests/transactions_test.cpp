@@ -24,14 +24,18 @@ class Transactions : public kob::test::Store {
     EXPECT_EQ(GX_stream_close(stream, 1), GXE_SUCCESS);
     return register_table(handle, name.c_str(), "id", GX_ROWID_ENGINE, true);
   }
-  void insert(int32_t first, int32_t last, bool buffered = false) {
+  void begin_rows(bool buffered) {
     const char* columns[] = {"n"};
     ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
-    for (int32_t n = first; n <= last; ++n) {
-      ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
-      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-    }
+  }
+  void write(int32_t n) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  void insert(int32_t first, int32_t last, bool buffered = false) {
+    ASSERT_NO_FATAL_FAILURE(begin_rows(buffered));
+    for (int32_t n = first; n <= last; ++n) ASSERT_NO_FATAL_FAILURE(write(n));
     ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   }
 };
@@ -60,13 +64,7 @@ TEST_F(Transactions, AreCommittedAtAnInterval) {
 // Also of rows that a stream still holds.
 TEST_F(Transactions, UndoOnlyWhatWasWrittenInThem) {
   ASSERT_EQ(run("CREATE TABLE t (n int32 UNIQUE)"), GXE_SUCCESS);
-  const char* columns[] = {"n"};
-  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
-  const auto write = [&](int32_t n) {
-    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-  };
+  ASSERT_NO_FATAL_FAILURE(begin_rows(true));
   write(1);
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
   write(2);
@@ -176,13 +174,7 @@ TEST_F(Transactions, ThatCannotBeginLeaveTheRowsThatWait) {
   ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
   ASSERT_EQ(run("PRAGMA busy_timeout = 20"), GXE_SUCCESS);
   GX_CONNECTION* other = new_connection();
-  const char* columns[] = {"n"};
-  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
-  const auto write = [&](int32_t n) {
-    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
-    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-  };
+  ASSERT_NO_FATAL_FAILURE(begin_rows(true));
   write(1);
   ASSERT_EQ(GX_connection_start_transaction(other), GXE_SUCCESS);
   EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_LOCK_CONFLICT);
