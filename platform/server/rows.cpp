@@ -119,7 +119,7 @@ void RowsOut::read_ahead(const Session& s, Rows& rows) {
 void RowsOut::send_object(Session& s, Rows& rows, int16_t column) {
   const bool is_there = rows.is_at_row() && column >= 0 && column < row_.num_columns;
   const GX_BLOB_INFO object = is_there ? rows.object_of(column) : GX_BLOB_INFO{};
-  s.check(GXS_write_direct_blob(s.channel(), &object));
+  s.pass(GXS_write_direct_blob, &object);
 }
 
 // --- Rows that are written ----------------------------------------------------------------------

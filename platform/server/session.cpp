@@ -55,7 +55,7 @@ std::vector<int64_t> read_ids(Session& s) {
   if (count < 0 || count > kMost) s.check(GXE_INVALID_PARAMETER);
   if (s.is_lost()) return {};
   std::vector<int64_t> ids(count);
-  s.check(CH_read_fid_array(s.channel(), ids.data(), count));
+  s.pass(CH_read_fid_array, ids.data(), count);
   return ids;
 }
 

@@ -33,8 +33,12 @@ class Session {
 
   CHANLSYS* channel() const { return channel_; }
   bool is_lost() const { return lost_; }
-  // For what is read and written by hand: `s.check(CH_read_layer(s.channel(), &layer))`.
   void check(int32_t status) { lost_ = lost_ || status != GXE_SUCCESS; }
+  // Records and whatever else has functions of its own: `s.pass(CH_read_layer, &layer)`.
+  template <class Move, class... Values>
+  void pass(Move move, Values&&... values) {
+    if (!lost_) check(move(channel_, values...));
+  }
 
   template <class T>
   T read() = delete;  // but for what has a specialization
@@ -48,6 +52,14 @@ class Session {
     if (status != GXE_SUCCESS && !has_failed) forget_error();
     write(status);
     if (status == GXE_SUCCESS) (write(results), ...);
+  }
+  // The status, and when it is 0 the number of the records, and these.
+  template <class Record, class Count>
+  void answer_list(int32_t (*write_all)(CHANLSYS*, const Record*, Count),
+                   const std::vector<Record>& records, int32_t status = GXE_SUCCESS) {
+    const auto count = static_cast<std::make_signed_t<Count>>(records.size());
+    answer(status, count);
+    if (!status && count) pass(write_all, records.data(), static_cast<Count>(count));
   }
   void write(int32_t value) { check(lost_ ? 0 : CH_write_long(channel_, value)); }
   void write(int16_t value) { check(lost_ ? 0 : CH_write_short(channel_, value)); }

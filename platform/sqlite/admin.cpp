@@ -85,11 +85,11 @@ GX_SERVERINFO configuration_of(const Session& s) {
 
 GX_SERVERINFO read_configuration(Session& s) {
   GX_SERVERINFO info{};
-  if (!s.is_lost()) s.check(CH_read_serverInfo(s.channel(), &info));
+  s.pass(CH_read_serverInfo, &info);
   return info;
 }
 void write(Session& s, const GX_SERVERINFO& info) {
-  if (!s.is_lost()) s.check(CH_write_serverInfo(s.channel(), &info));
+  s.pass(CH_write_serverInfo, &info);
 }
 
 // Takes over what the session has. False, and nothing is changed, when something else is to change
@@ -133,14 +133,6 @@ void alter_session_configuration(Session& s) {
 
 namespace {
 
-template <class Record>
-void answer_list(Session& s, const std::vector<Record>& records,
-                 int32_t (*write)(CHANLSYS*, const Record*, int32_t)) {
-  const auto count = static_cast<int32_t>(records.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(write(s.channel(), records.data(), count));
-}
-
 int32_t locks_of(const std::vector<Lock>& locks, int32_t session) {
   return static_cast<int32_t>(std::ranges::count(locks, session, &Lock::session));
 }
@@ -148,7 +140,7 @@ int32_t locks_of(const std::vector<Lock>& locks, int32_t session) {
 }  // namespace
 
 void list_users(Session& s) {
-  answer_list(s, s.presence.everybody(), CH_write_gx_instance_user_list);
+  s.answer_list(CH_write_gx_instance_user_list, s.presence.everybody());
 }
 
 void list_statistics(Session& s) {
@@ -158,14 +150,14 @@ void list_statistics(Session& s) {
                               LockKind::kVersion, LockKind::kState, LockKind::kObject})
     s.locks.list(kind, nullptr, &locks);
   for (GX_INSTANCE_STATS& statistics : all) statistics.locks = locks_of(locks, statistics.pid);
-  answer_list(s, all, CH_write_gx_instance_statistics_lock_list);
+  s.answer_list(CH_write_gx_instance_statistics_lock_list, all);
 }
 
 void get_status(Session& s) {
   const GX_INSTANCE_STATUS status{
       server_release(), static_cast<int32_t>(s.presence.everybody().size()), GX_INSTANCE_ACCEPTING};
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_gx_instance_status(s.channel(), &status));
+  s.pass(CH_write_gx_instance_status, &status);
 }
 
 // Whoever may read the file can open it, and nobody can be kept from it.
@@ -180,7 +172,7 @@ void list_instances(Session& s) {
   put(instance.owner, u"main");
   put(instance.database, u"main");
   instance.status = 1;
-  answer_list(s, std::vector{instance}, CH_write_instance_list);
+  s.answer_list(CH_write_instance_list, std::vector{instance});
 }
 
 // One process, or all of them; and the password.

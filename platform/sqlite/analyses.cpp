@@ -19,7 +19,7 @@ void skip_value(Session& s, int32_t type) {
     case GX_INT32_TYPE:
       return skip<int32_t>(s);
     case GX_FLOAT32_TYPE:
-      return s.check(s.is_lost() ? 0 : CH_read_float(s.channel(), &number));
+      return s.pass(CH_read_float, &number);
     case GX_FLOAT64_TYPE:
       return skip<double>(s);
     case GX_STRING_TYPE:
@@ -28,7 +28,7 @@ void skip_value(Session& s, int32_t type) {
     case GX_BLOB_TYPE:
       return skip<UnwantedObject>(s);
     case GX_DATE_TYPE:
-      return s.check(s.is_lost() ? 0 : CH_read_date(s.channel(), &date));
+      return s.pass(CH_read_date, &date);
     default:
       s.check(GXE_INVALID_PARAMETER);  // nobody knows how long it is
   }
@@ -42,7 +42,7 @@ void refuse_analysis_stream(Session& s) {
   s.read<int16_t>();
   int16_t count = 0;
   GX_INPUT_DESC* inputs = nullptr;
-  if (!s.is_lost()) s.check(CH_read_input_desc(s.channel(), &count, &inputs));
+  s.pass(CH_read_input_desc, &count, &inputs);
   const std::unique_ptr<GX_INPUT_DESC, decltype(&std::free)> owned(inputs, std::free);
   for (int16_t i = 0; i < count && !s.is_lost(); ++i) {
     // Before a shape a client tells whether he has one, and waits for leave to send it. Refused, he

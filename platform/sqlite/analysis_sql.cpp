@@ -77,8 +77,7 @@ std::string also(const WChar* clause) {
 void answer_statement(Session& s, const std::string& sql) {
   const Statement statement = s.database.prepare(sql);  // with the client's clauses
   s.answer(statement.ok() ? GXE_SUCCESS : s.dbms_error());
-  if (statement.ok() && !s.is_lost())
-    s.check(CH_write_dynamic_string(s.channel(), from_utf8(sql).c_str()));
+  if (statement.ok()) s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
 }
 
 bool is_relation(int32_t operation) {

@@ -269,7 +269,7 @@ void answer(Session& s, const ArchivedPtr& table, int32_t when_none) {
   s.answer(table ? GXE_SUCCESS : why_not_found(s, when_none));
   if (!table || s.is_lost()) return;
   const GX_ARCHIVEINFO archive = told(*table);
-  s.check(CH_write_archive(s.channel(), &archive));
+  s.pass(CH_write_archive, &archive);
 }
 
 }  // namespace
@@ -391,15 +391,14 @@ void begin_archive_differences(Session& s) {
   for (int32_t i = 0; i < count && !s.is_lost(); ++i)
     if (!archived_table(s, read_table(s))) status = why_not_found(s, GXE_ARCHIVING_DISABLED);
   s.answer(status);
-  if (!status && !s.is_lost())
-    s.check(CH_write_oledate(s.channel(), last_moment(s) - kOleToJulian));
+  if (!status) s.pass(CH_write_oledate, last_moment(s) - kOleToJulian);
 }
 
 namespace {
 
 double read_moment(Session& s) {
   double moment = 0;
-  if (!s.is_lost()) s.check(CH_read_oledate(s.channel(), &moment));
+  s.pass(CH_read_oledate, &moment);
   return moment + kOleToJulian;
 }
 
@@ -440,8 +439,7 @@ void query_archive_differences(Session& s) {
   for (const std::vector<int64_t>& list : ids) {
     if (status || s.is_lost()) return;
     s.write(static_cast<int64_t>(list.size()));
-    if (!list.empty() && !s.is_lost())
-      s.check(CH_write_fid_array(s.channel(), list.data(), static_cast<int64_t>(list.size())));
+    if (!list.empty()) s.pass(CH_write_fid_array, list.data(), static_cast<int64_t>(list.size()));
   }
 }
 
@@ -450,7 +448,7 @@ void set_archive_time(Session& s) {
   cursor_of(s);
   const std::u16string table = read_table(s);
   double moment = 0;
-  if (!s.is_lost()) s.check(CH_read_juliandn(s.channel(), &moment));
+  s.pass(CH_read_juliandn, &moment);
   if (!archived_table(s, table)) return s.answer(why_not_found(s, GXE_ARCHIVING_DISABLED));
   if (s.moment || !(moment > last_moment(s)) || moment >= std::stod(kOpenEnd))
     return s.answer(GXE_INVALID_DATE);
@@ -466,8 +464,8 @@ void get_archive_time(Session& s) {
   GX_TM local{};
   GXS_localtime(&seconds, &local);
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_juliandn(s.channel(), moment));
-  if (!s.is_lost()) s.check(CH_write_date(s.channel(), &local));
+  s.pass(CH_write_juliandn, moment);
+  s.pass(CH_write_date, &local);
 }
 
 const Commands kCommands = {

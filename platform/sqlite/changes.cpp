@@ -81,7 +81,7 @@ int32_t read_counts(Session& s, std::vector<Count>* counts) {
 }
 
 void write(Session& s, uint32_t number) {
-  if (!s.is_lost()) s.check(CH_write_ulong(s.channel(), number));
+  s.pass(CH_write_ulong, number);
 }
 
 }  // namespace

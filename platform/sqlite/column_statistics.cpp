@@ -220,11 +220,11 @@ int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) 
 
 void write_value(Session&, std::monostate, int32_t) {}
 void write_value(Session& s, const GX_TM& date, int32_t) {
-  if (!s.is_lost()) s.check(CH_write_date(s.channel(), &date));
+  s.pass(CH_write_date, &date);
 }
 void write_value(Session& s, const std::u16string& text, int32_t type) {
   const auto write = type == GX_NSTRING_TYPE ? CH_write_nstring : CH_write_string;
-  if (!s.is_lost()) s.check(write(s.channel(), text.c_str()));
+  s.pass(write, text.c_str());
 }
 template <class Number>
 void write_value(Session& s, Number number, int32_t) {
@@ -271,7 +271,7 @@ void calculate_of_tables(Session& s) {
   asked.mask = s.read<int32_t>();
   asked.query.construct = static_cast<GX_SQL_CONSTRUCT*>(std::calloc(1, sizeof(GX_SQL_CONSTRUCT)));
   if (!asked.query.construct) s.check(GXE_OUT_OF_MEMORY);
-  if (!s.is_lost()) s.check(CH_read_construct(s.channel(), asked.query.construct));
+  s.pass(CH_read_construct, asked.query.construct);
   asked.most = s.read<int32_t>();
   Cursor cursor(s.channel());
   answer(s, cursor, asked);
@@ -283,7 +283,7 @@ void calculate_of_stream(Session& s) {
   Asked asked;
   asked.column = s.read_dynamic_text();
   asked.mask = s.read<int32_t>();
-  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &asked.query));
+  s.pass(CH_read_query_info, &asked.query);
   asked.most = s.read<int32_t>();
   cursor.close();
   answer(s, cursor, asked);

@@ -17,14 +17,14 @@ namespace {
 void take_client_release(Session& s) {
   const auto release = s.read<int32_t>();
   CH_set_release(s.channel(), release);
-  s.check(CH_set_converter(s.channel(), nullptr, GXS_ucnv_open, GXS_ucnv_close, GXS_ucnv_fromWChars,
-                           GXS_ucnv_toWChars));
+  s.pass(CH_set_converter, nullptr, GXS_ucnv_open, GXS_ucnv_close, GXS_ucnv_fromWChars,
+         GXS_ucnv_toWChars);
 }
 
 void get_instance_release(Session& s) {
   s.write(GXE_SUCCESS);
   const GX_RELEASE release = server_release();
-  s.check(CH_write_release(s.channel(), &release));
+  s.pass(CH_write_release, &release);
 }
 
 void has_engine_tables(Session& s) {
@@ -145,7 +145,7 @@ void refuse_proxy(Session& s) {
   if (s.read<int32_t>() == kFollows) s.read_text();
   if (s.read<int32_t>() == kFollows) {
     char packed[1024];
-    s.check(CH_read_safe_astring(s.channel(), packed, sizeof packed - 1));
+    s.pass(CH_read_safe_astring, packed, sizeof packed - 1);
   }
   const auto roles = s.read<int32_t>();
   for (int32_t i = 0; i < roles && !s.is_lost(); ++i) s.read_text();
@@ -159,14 +159,13 @@ void refuse_proxy(Session& s) {
 void allow_applications(Session& s) {
   const auto count = s.read<int32_t>();
   std::vector<int32_t> ids(static_cast<size_t>(std::clamp(count, 0, 1000)));
-  if (!ids.empty() && !s.is_lost())
-    s.check(CH_read_long_array(s.channel(), ids.data(), static_cast<uint32_t>(ids.size())));
+  if (!ids.empty()) s.pass(CH_read_long_array, ids.data(), static_cast<uint32_t>(ids.size()));
   s.answer(GXE_SUCCESS);
 }
 
 void refuse_branch_session(Session& s) {
   GX_BRANCHSESSION session{};
-  if (!s.is_lost()) s.check(CH_read_branch_session(s.channel(), &session));
+  s.pass(CH_read_branch_session, &session);
   s.answer(GXE_DBMS_UNSUPPORTED);
 }
 

@@ -235,15 +235,15 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
 }
 
 void Cursor::write_columns(Session& s, For what) const {
-  s.check(CH_write_column_def(s.channel(), row.num_columns, row.columns));
+  s.pass(CH_write_column_def, row.num_columns, row.columns);
   if (what == For::kWriting && raster_column()) s.write(raster_column());
   for (int16_t i = 0; i < row.num_columns; ++i) {
     if (what == For::kQuery && rasters_[i]) s.write(rasters_[i]);
     if (!layers_[i] || s.is_lost()) continue;
-    s.check(CH_write_ulong(s.channel(), row.entity_flags[i]));
+    s.pass(CH_write_ulong, row.entity_flags[i]);
     if (what != For::kWriting) s.write(int32_t{0});    // no second reference follows
     if (what == For::kStatement) s.write(int32_t{0});  // no spatial type of another system
-    if (!s.is_lost()) s.check(CH_write_coordref(s.channel(), layers_[i]->info.coordref));
+    s.pass(CH_write_coordref, layers_[i]->info.coordref);
   }
 }
 

@@ -189,7 +189,7 @@ void read_log_update(Session& s) {
 void refuse_branch_update(Session& s) {
   read_log_update(s);
   double moment = 0;
-  if (!s.is_lost()) s.check(CH_read_oledate(s.channel(), &moment));
+  s.pass(CH_read_oledate, &moment);
   s.read<int32_t>();
   s.answer(GXE_DBMS_UNSUPPORTED);
 }

@@ -156,7 +156,7 @@ void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& constr
 void get_stream_extent(Session& s) {
   Cursor& cursor = cursor_of(s);
   GX_QUERYINFO query{};
-  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
+  s.pass(CH_read_query_info, &query);
   cursor.close();
   int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   LayerPtr layer;

@@ -235,7 +235,7 @@ void describe_fulltext_indexes(Session& s, const TableName& table) {
   record.column_names = names.data();
   record.index_type = 1;
   record.sync_on_commit = 1;
-  s.check(CH_write_fulltextindexinfo(s.channel(), &record));
+  s.pass(CH_write_fulltextindexinfo, &record);
 }
 
 void get_fulltext_sql(Session& s, const TableName& table, const Text& query) {

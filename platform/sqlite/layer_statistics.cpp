@@ -114,13 +114,13 @@ void answer(Session& s, int32_t status, const Count* count) {
   s.answer(status);
   if (status || s.is_lost()) return;
   const GX_LAYER_STATS stats = count->result();
-  s.check(CH_write_gx_layer_stats(s.channel(), &stats));
+  s.pass(CH_write_gx_layer_stats, &stats);
 }
 
 // Leaves the cursor with a query for the shapes of its first layer.
 int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   GX_QUERYINFO query{};
-  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
+  s.pass(CH_read_query_info, &query);
   cursor.close();
   int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   const std::string column = first_layer(s, cursor.query, layer);
@@ -177,7 +177,7 @@ std::vector<GX_EXTENT_STATS_ENVP> read_searched(Session& s) {
   if (count < 1 || count > kMost) s.check(GXE_INVALID_PARAMETER);
   if (s.is_lost()) return {};
   std::vector<GX_EXTENT_STATS_ENVP> searched(count);
-  s.check(CH_read_extent_stats_envp_list(s.channel(), searched.data(), &count));
+  s.pass(CH_read_extent_stats_envp_list, searched.data(), &count);
   return searched;
 }
 
@@ -204,7 +204,7 @@ void count_index(Session& s) {
   put(stats.table, view(layer->info.table));
   put(stats.column, view(layer->info.spatial_column));
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_gx_si_stats(s.channel(), &stats));
+  s.pass(CH_write_gx_si_stats, &stats);
 }
 
 void count_query(Session& s) {
@@ -243,10 +243,7 @@ void count_extents(Session& s) {
   cursor.close();
   std::vector<GX_EXTENT_STATS> found;
   for (const Cells& searched : cells) searched.append_to(&found);
-  const auto count = static_cast<int32_t>(found.size());
-  s.answer(status, count);
-  if (!status && count && !s.is_lost())
-    s.check(CH_write_extent_stats_list(s.channel(), found.data(), count));
+  s.answer_list(CH_write_extent_stats_list, found, status);
 }
 
 const Commands kCommands = {

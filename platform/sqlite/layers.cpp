@@ -625,7 +625,7 @@ void add_layer_functions(Session& s) {
 namespace {
 
 void read(Session& s, GX_LAYERINFO* info) {
-  if (!s.is_lost()) s.check(CH_read_layer(s.channel(), info));
+  s.pass(CH_read_layer, info);
   const std::u16string table = table_name(view(info->table));
   put(info->spatial_column, column_name(s, table, view(info->spatial_column)));
   put(info->table, table);
@@ -669,7 +669,7 @@ void answer(Session& s, LayerPtr layer) {
   s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
   if (!layer || s.is_lost()) return;
   const GX_LAYERINFO info = described(s, *layer);
-  s.check(CH_write_layer(s.channel(), &info));
+  s.pass(CH_write_layer, &info);
 }
 
 }  // namespace
@@ -707,9 +707,7 @@ void list_layers(Session& s) {
   if (row.ok()) layers = read_layers(s, row);
   if (s.has_failed) return s.answer(s.error_status);
   for (const LayerPtr& layer : layers) all.push_back(described(s, *layer));
-  const auto count = static_cast<int32_t>(all.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_layer_list(s.channel(), all.data(), count));
+  s.answer_list(CH_write_layer_list, all);
 }
 
 // A list also tells how far the shapes of layers reach. So it is old as soon as anybody has changed

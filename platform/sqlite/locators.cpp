@@ -128,7 +128,7 @@ void answer(Session& s, int64_t id) {
   Locator locator;
   locator.read(s, row);
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_locator(s.channel(), &locator.record()));
+  s.pass(CH_write_locator, &locator.record());
 }
 void get_locator(Session& s, const Text& name) {
   answer(s, find(s, name));
@@ -149,9 +149,7 @@ void list_locators(Session& s, const Text& clause) {
   if (row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
   std::vector<GX_LOCATORINFO> records;
   for (Locator& locator : locators) records.push_back(locator.record());
-  const auto count = static_cast<int32_t>(records.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_locator_list(s.channel(), records.data(), count));
+  s.answer_list(CH_write_locator_list, records);
 }
 
 }  // namespace

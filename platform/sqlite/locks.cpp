@@ -44,9 +44,7 @@ void tell(Session& s, LockKind kind, const Lock* on,
     Record record{};
     if (convert(lock, &record)) records.push_back(record);
   }
-  const auto count = static_cast<int32_t>(records.size());
-  s.answer(status, count);
-  if (!status && count && !s.is_lost()) s.check(write(s.channel(), records.data(), count));
+  s.answer_list(write, records, status);
 }
 
 // --- Tables -------------------------------------------------------------------------------------
@@ -120,9 +118,9 @@ void tell_rows(Session& s, const TableName& table, const Text* user) {
   const auto count = static_cast<int64_t>(ids.size());
   s.answer(status, count);
   if (status || !count || s.is_lost()) return;
-  s.check(CH_write_fid_array(s.channel(), ids.data(), count));
+  s.pass(CH_write_fid_array, ids.data(), count);
   for (const Lock& lock : locks)
-    if (!user && !s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), lock.owner.c_str()));
+    if (!user) s.pass(CH_write_dynamic_string, lock.owner.c_str());
 }
 
 }  // namespace

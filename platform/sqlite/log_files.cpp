@@ -168,7 +168,7 @@ void answer_info(Session& s, const LogFile& log, const std::u16string& name, int
   s.answer(status);
   if (status || s.is_lost()) return;
   const GX_LOGINFO info = info_of(s, log, name);
-  s.check(CH_write_logfile(s.channel(), &info));
+  s.pass(CH_write_logfile, &info);
 }
 
 LogFile described(const GX_LOGINFO& info) {
@@ -427,9 +427,7 @@ void answer_logs(Session& s, const std::u16string* table) {
           info_of(s, {row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))},
                   row.text(4)));
   }
-  const auto count = static_cast<int32_t>(all.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_logfile_list(s.channel(), all.data(), count));
+  s.answer_list(CH_write_logfile_list, all);
 }
 
 }  // namespace
@@ -483,8 +481,7 @@ void get_log_ids(Session& s, int32_t handle, int64_t wanted) {
   if (!is_there) place = 0;
   s.write(is_there ? GXE_SUCCESS : GXE_STREAM_FINISHED);
   s.write(static_cast<int64_t>(ids.size()));
-  if (!ids.empty() && !s.is_lost())
-    s.check(CH_write_fid_array(s.channel(), ids.data(), static_cast<int64_t>(ids.size())));
+  if (!ids.empty()) s.pass(CH_write_fid_array, ids.data(), static_cast<int64_t>(ids.size()));
 }
 
 void get_log_uuids(Session& s, int32_t handle) {
@@ -499,7 +496,7 @@ void get_log_uuids(Session& s, int32_t handle) {
   if (uuids.empty() || s.is_lost()) return;
   std::vector<const WChar*> texts;
   for (const std::u16string& uuid : uuids) texts.push_back(uuid.c_str());
-  s.check(CH_write_wcharptr_array(s.channel(), texts.data(), static_cast<int64_t>(texts.size())));
+  s.pass(CH_write_wcharptr_array, texts.data(), static_cast<int64_t>(texts.size()));
   s.write(int32_t{0});
 }
 

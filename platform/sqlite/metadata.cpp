@@ -143,9 +143,7 @@ void answer_list(Session& s, Statement& row) {
   std::vector<GX_METADATAINFO> entries;
   while (row.step()) entries.push_back(read_row(row));
   if (row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
-  const auto count = static_cast<int32_t>(entries.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_metadata_list(s.channel(), entries.data(), count));
+  s.answer_list(CH_write_metadata_list, entries);
 }
 
 // False also when nobody can know.
@@ -202,7 +200,7 @@ void get_metadata_by_id(Session& s, int32_t id) {
     return s.answer(why_not_found(s, GXE_METADATA_NOT_FOUND));
   const GX_METADATAINFO entry = read_row(row);
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_metadata(s.channel(), &entry));
+  s.pass(CH_write_metadata, &entry);
 }
 
 void list_metadata(Session& s, const Text& clause) {

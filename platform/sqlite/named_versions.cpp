@@ -97,7 +97,7 @@ int32_t find(Session& s, int32_t id, GX_VERSIONINFO* version) {
 
 void answer(Session& s, int32_t status, const GX_VERSIONINFO& version) {
   s.answer(status);
-  if (!status && !s.is_lost()) s.check(CH_write_version(s.channel(), &version));
+  if (!status) s.pass(CH_write_version, &version);
 }
 
 bool is_taken(Session& s, std::u16string_view owner, std::u16string_view name) {
@@ -255,9 +255,7 @@ void list_versions(Session& s, const Text& clause) {
       return s.answer(status);
     versions.push_back(version);
   }
-  const auto count = static_cast<int32_t>(versions.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_version_list(s.channel(), versions.data(), count));
+  s.answer_list(CH_write_version_list, versions);
 }
 
 void create_version(Session& s, const GX_VERSIONINFO& given, int16_t unique_name) {

@@ -165,7 +165,7 @@ template <class Work>
 void take_band(Session& s, Work&& work) {
   GxRasterBand band;
   GXS_initialize_rasbandinfo(&band);
-  if (!s.is_lost()) s.check(kob::read_band(s.channel(), band));
+  s.pass(kob::read_band, band);
   work(band);
 }
 
@@ -201,7 +201,7 @@ void get(Session& s) {
   const int64_t column = s.read<int32_t>(), id = s.read<int32_t>();
   const BandPtr band = find_band(s, column, id);
   s.answer(band ? GXE_SUCCESS : why_missing(s, column, GXE_RASTER_BAND_NOT_FOUND));
-  if (band && !s.is_lost()) s.check(write_band(s.channel(), *band));
+  if (band) s.pass(write_band, *band);
 }
 
 void list(Session& s) {
@@ -215,7 +215,7 @@ void list(Session& s) {
   std::vector<Band> sent;
   for (const BandPtr& band : bands) sent.push_back(*band);
   for (const BandPtr& band : bands) band->mvl_metadata = nullptr;  // the writer gives it away
-  s.check(CH_write_rasterband_list(s.channel(), sent.data(), count));
+  s.pass(CH_write_rasterband_list, sent.data(), count);
 }
 
 void get_raster(Session& s) {
@@ -227,7 +227,7 @@ void get_raster(Session& s) {
   GX_RASTERINFO raster{"RaT", static_cast<int32_t>(id), static_cast<int32_t>(column), u""};
   put(raster.description, row.text(0));
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_raster(s.channel(), &raster));
+  s.pass(CH_write_raster, &raster);
 }
 
 // Statistics, colormap and transformations come with the length that their flat form has in front.
@@ -246,7 +246,7 @@ void get_object(Session& s) {
   const size_t front = kind == kMetadata ? 0 : sizeof(int32_t);
   const auto length = static_cast<int32_t>(object.size() + front);
   s.answer(GXE_SUCCESS, length);
-  if (!s.is_lost()) s.check(CH_write_block(s.channel(), object.data() - front, length));
+  s.pass(CH_write_block, object.data() - front, length);
 }
 
 // --- Bands in rasters ---------------------------------------------------------------------------

@@ -215,7 +215,7 @@ int32_t truncate(Session& s, const RasterColumn& column) {
 template <int32_t (*work)(Session&, const GX_RASCOLINFO&)>
 void take_info(Session& s) {
   const ColumnInfo info = new_info();
-  if (!s.is_lost()) s.check(CH_read_rastercolumn(s.channel(), info.get()));
+  s.pass(CH_read_rastercolumn, info.get());
   s.answer(s.whole([&] { return work(s, *info); }));
 }
 
@@ -234,7 +234,7 @@ void tell(Session& s, Statement row) {
   if (!row.ok() || !row.step()) return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
   const ColumnInfo info = read_info(row);
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_rastercolumn(s.channel(), info.get()));
+  s.pass(CH_write_rastercolumn, info.get());
 }
 void get_by_id(Session& s) {
   const int64_t id = s.read<int32_t>();
@@ -256,9 +256,7 @@ void list(Session& s) {
   while (row.ok() && row.step()) columns.push_back(read_info(row));
   if (s.has_failed) return s.answer(s.error_status);
   for (const ColumnInfo& column : columns) sent.push_back(*column);
-  const auto count = static_cast<int32_t>(sent.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_rastercolumn_list(s.channel(), sent.data(), count));
+  s.answer_list(CH_write_rastercolumn_list, sent);
 }
 
 const Commands kCommands = {

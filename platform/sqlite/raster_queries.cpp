@@ -206,7 +206,7 @@ void begin(Session& s) {
   Cursor& cursor = cursor_of(s);
   const int32_t raster = s.read<int32_t>();
   GX_RASCONSTRAINT* part = nullptr;
-  if (!s.is_lost()) s.check(CH_read_rasconstraint(s.channel(), &part));
+  s.pass(CH_read_rasconstraint, &part);
   const auto first_column = s.read<int32_t>(), first_row = s.read<int32_t>();
   s.read<int32_t>();  // the largest tile that the client has room for: they are his own
   if (s.is_lost()) return GXS_rasconstraint_free(part);

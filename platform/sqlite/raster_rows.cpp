@@ -278,7 +278,7 @@ class PixelTransfer {
     }
     const auto count = static_cast<int32_t>(sent.size());
     s_.write(count);
-    if (!s_.is_lost()) s_.check(CH_write_rasterband_list(s_.channel(), sent.data(), count));
+    s_.pass(CH_write_rasterband_list, sent.data(), count);
   }
 
   int32_t store_block(TileStore& store, GxRasterBufferLocal& block) {
@@ -440,13 +440,12 @@ class RasterBehindRow {
  public:
   RasterBehindRow(Session& s, Cursor& cursor) : s_(s), cursor_(cursor), column_(s.read<int32_t>()) {
     bool has_bands = false;
-    if (!s.is_lost()) s.check(read_attributes(s.channel(), image_, &has_bands));
+    s.pass(read_attributes, image_, &has_bands);
     if (image_.num_bands > kMostBands) s.check(GXE_NETWORK_IO);
     if (s.is_lost()) return;
     follows_ = what_follows(image_, cursor.inserts(), has_bands);
     if (follows_ == Follows::kBands) changes_ = std::vector<GxRasterBand>(image_.num_bands);
-    for (GxRasterBand& band : changes_)
-      if (!s.is_lost()) s.check(kob::read_band(s.channel(), band));
+    for (GxRasterBand& band : changes_) s.pass(kob::read_band, band);
   }
 
   int32_t store(const std::function<int32_t()>& write) {

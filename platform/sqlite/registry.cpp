@@ -84,14 +84,12 @@ void answer(Session& s, Statement& row) {
   const GX_REGINFO r = read_row(s, row);
   if (s.has_failed) return s.answer(s.error_status);
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_registration(s.channel(), &r));
+  s.pass(CH_write_registration, &r);
 }
 
 void answer(Session& s, const std::vector<GX_REGINFO>& all) {
   if (s.has_failed) return s.answer(s.error_status);
-  const auto count = static_cast<int32_t>(all.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_registration_list(s.channel(), all.data(), count));
+  s.answer_list(CH_write_registration_list, all);
 }
 
 // The names as the database has them: the counter of ids goes by them.

@@ -100,14 +100,14 @@ void get_query_properties(Session& s, const Text& sql, int32_t /* who asks */) {
   s.write(num_shapes == 1 ? GXE_SUCCESS
           : num_shapes    ? GXE_ONLY_ONE_SPATIAL_COLUMN
                           : GXE_NO_SHAPES_SELECTED);
-  s.check(CH_write_column_def(s.channel(), row.num_columns, row.columns));
-  if (!types.empty() && !s.is_lost())
-    s.check(CH_write_long_array(s.channel(), types.data(), static_cast<uint32_t>(types.size())));
+  s.pass(CH_write_column_def, row.num_columns, row.columns);
+  if (!types.empty())
+    s.pass(CH_write_long_array, types.data(), static_cast<uint32_t>(types.size()));
   s.write(shape_types(eflags));
   s.write(num_shapes ? kGeometry : 0);
   s.write(coordref->srid);
   s.write(dimensions(eflags));
-  if (!s.is_lost()) s.check(CH_write_coordref(s.channel(), coordref));
+  s.pass(CH_write_coordref, coordref);
   s.write(int32_t{0});  // srids are the store's own
   s.write(kPlane);
   GX_coordref_free(none);
@@ -126,7 +126,7 @@ void get_table_properties(Session& s, const LayerPtr& layer) {
 // A column has one reference.
 void get_table_coordref(Session& s, const LayerPtr& layer, int32_t /* srid */) {
   s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
-  if (layer && !s.is_lost()) s.check(CH_write_coordref(s.channel(), layer->info.coordref));
+  if (layer) s.pass(CH_write_coordref, layer->info.coordref);
 }
 
 const Commands kCommands = {

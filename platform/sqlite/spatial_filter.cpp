@@ -33,7 +33,7 @@ int32_t take_row(Session& s, Cursor& cursor, std::u16string_view table, int64_t 
 GivenFilters::GivenFilters(Session& s) {
   GX_FILTER* filters = nullptr;
   int16_t count = 0;
-  if (!s.is_lost()) s.check(CH_read_filter_array(s.channel(), &count, &filters));
+  s.pass(CH_read_filter_array, &count, &filters);
   filters_ = {filters, FreeFilters{static_cast<size_t>(std::max<int16_t>(count, 0))}};
 }
 

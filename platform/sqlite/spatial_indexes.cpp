@@ -61,7 +61,7 @@ void create_spatial_index(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const auto eflags = s.read<int32_t>();
   Layer layer;
-  if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), layer.info.coordref));
+  s.pass(CH_read_coordref, layer.info.coordref);
   double sizes[11];  // those of the extents, then of the grid
   for (double& size : sizes) size = s.read<double>();
   if (s.is_lost()) return;
@@ -73,7 +73,7 @@ void create_described_spatial_index(Session& s) {
   Layer layer;
   GX_SPATIAL_INDEXINFO index{};
   index.coordref = layer.info.coordref;
-  if (!s.is_lost()) s.check(CH_read_spatial_indexinfo(s.channel(), &index));
+  s.pass(CH_read_spatial_indexinfo, &index);
   if (s.is_lost()) return;
   s.answer(s.whole([&] {
     return create(s, &layer, table, column, index.eflags, index.grid_sizes, view(index.index_name));
@@ -93,7 +93,7 @@ void describe_spatial_index(Session& s, const LayerPtr& layer) {
   std::copy_n(layer->info.grid_sizes, 3, index.grid_sizes);
   put(index.config_keyword, view(layer->info.config_keyword));
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_spatial_indexinfo(s.channel(), &index));
+  s.pass(CH_write_spatial_indexinfo, &index);
 }
 
 int32_t rebuild_spatial_index(Session& s, const LayerPtr& layer) {

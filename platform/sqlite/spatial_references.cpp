@@ -74,7 +74,7 @@ Info find(Session& s, int32_t srid) {
 
 void answer(Session& s, int32_t status, const GX_SPATIALREFINFO* info) {
   s.write(status);
-  if (!s.is_lost()) s.check(CH_write_spatialref(s.channel(), info));
+  s.pass(CH_write_spatialref, info);
 }
 
 int32_t changed(Session& s) {
@@ -137,12 +137,9 @@ void list_spatial_references(Session& s) {
     }
   }
   if (s.has_failed) return s.answer(s.error_status);
-  const auto count = static_cast<int32_t>(all.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count == 0 || s.is_lost()) return;
   std::vector<GX_SPATIALREFINFO> records;
   for (const Info& info : all) records.push_back(*info);
-  s.check(CH_write_spatialref_list(s.channel(), records.data(), count));
+  s.answer_list(CH_write_spatialref_list, records);
 }
 
 void get_spatial_reference_text(Session& s, int32_t srid) {

@@ -79,8 +79,7 @@ void get_spatial_filter(Session& s) {
 void tell_no_templates(Session& s) {
   constexpr int32_t kTemplates = 0, kCount = GX_SHAPE_ATTRIBUTE_FID + 1;
   s.answer(GXE_SUCCESS, kTemplates, kCount);
-  for (int32_t i = 0; i < kCount; ++i)
-    if (!s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), u""));
+  for (int32_t i = 0; i < kCount; ++i) s.pass(CH_write_dynamic_string, u"");
 }
 
 void name_property(Session& s, const TableName& table, const Text& column, int32_t property) {
@@ -95,7 +94,7 @@ void name_property(Session& s, const TableName& table, const Text& column, int32
   else if (dot != column.npos)
     sql = quoted(table_name(column.substr(0, dot))) + ".rowid";
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), from_utf8(sql).c_str()));
+  s.pass(CH_write_dynamic_string, from_utf8(sql).c_str());
 }
 
 // There is one spatial type in the database.

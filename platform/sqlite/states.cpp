@@ -149,7 +149,7 @@ void answer(Session& s, int32_t status, int64_t id) {
   if (!status) status = find_state(s, id, &state);
   if (!status) status = tell(s, state, &told);
   s.answer(status);
-  if (!status && !s.is_lost()) s.check(CH_write_state(s.channel(), &told.record));
+  if (!status) s.pass(CH_write_state, &told.record);
 }
 
 bool finds(Session& s, const char* sql, int64_t id) {
@@ -465,9 +465,7 @@ void list_states(Session& s, const Text& clause) {
     if (int32_t status = tell(s, states[i], &told[i])) return s.answer(status);
     records.push_back(told[i].record);
   }
-  const auto count = static_cast<int32_t>(records.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost()) s.check(CH_write_state_list(s.channel(), records.data(), count));
+  s.answer_list(CH_write_state_list, records);
 }
 
 void create_state(Session& s, int64_t parent, const GX_STATEINFO&) {
@@ -558,7 +556,7 @@ void tell_compression(Session& s, int32_t) {
   info.end_count = last.states_after;
   put(info.status, last.end ? u"SUCCESS" : u"");
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_statecompressinfo(s.channel(), &info));
+  s.pass(CH_write_statecompressinfo, &info);
 }
 
 const Commands kCommands = {

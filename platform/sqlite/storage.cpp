@@ -102,9 +102,7 @@ class Found {
       records[i].num_parameters = static_cast<int32_t>(parameters[i].size());
       records[i].parameters = parameters[i].data();
     }
-    if (!s.is_lost())
-      s.check(CH_write_dizovaKeywordInfo_list(s.channel(), records.data(),
-                                              static_cast<int32_t>(records.size())));
+    s.pass(CH_write_dizovaKeywordInfo_list, records.data(), static_cast<int32_t>(records.size()));
   }
 
  private:
@@ -147,8 +145,7 @@ void list_storage(Session& s, const Text& keyword, const Text& parameter) {
 
 void alter_storage(Session& s) {
   Keywords keywords;
-  if (!s.is_lost())
-    s.check(CH_read_dizovaKeywordInfo_list(s.channel(), &keywords.list, &keywords.count));
+  s.pass(CH_read_dizovaKeywordInfo_list, &keywords.list, &keywords.count);
   if (s.is_lost()) return;
   Refused refused;
   const int32_t status = enter(s, keywords, &refused);

@@ -20,7 +20,7 @@ void answer_whether(Session& s, bool is_possible) {
 
 double read_moment(Session& s) {
   double moment = 0;
-  if (!s.is_lost()) s.check(CH_read_oledate(s.channel(), &moment));
+  s.pass(CH_read_oledate, &moment);
   return moment;
 }
 
@@ -75,7 +75,7 @@ void set_column_coordref(Session& s) {
   const GX_COORDREF* stored = cursor.coordref_of(s.read<int16_t>());
   GX_COORDREF* wanted = nullptr;
   if (TqCoordRefCreate(&wanted)) s.check(GXE_OUT_OF_MEMORY);
-  if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), wanted));
+  s.pass(CH_read_coordref, wanted);
   const bool is_same = !s.is_lost() && is_reference_of(stored, wanted);
   TqCoordRefFree(wanted);
   s.answer(is_same ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS);
@@ -112,7 +112,7 @@ struct UuidSearch {
     if (count < 1 || count > INT32_MAX) s.check(GXE_INVALID_PARAMETER);
     if (s.is_lost()) return {};
     std::vector<const WChar*> uuids(count);
-    s.check(CH_read_wcharptr_array(s.channel(), uuids.data(), count));
+    s.pass(CH_read_wcharptr_array, uuids.data(), count);
     return uuids;
   }
 };
@@ -178,8 +178,7 @@ void list_rows_by_uuid(Session& s) {
   std::vector<int64_t> ids;
   const int32_t status = find_rows(s, cursor, search, &ids);
   s.answer(status);
-  if (!status)
-    s.check(CH_write_fid_array(s.channel(), ids.data(), static_cast<int64_t>(ids.size())));
+  if (!status) s.pass(CH_write_fid_array, ids.data(), static_cast<int64_t>(ids.size()));
 }
 
 // The log gets the rows, and the client a bit for each UUID that none has.
@@ -193,12 +192,11 @@ void log_rows_by_uuid(Session& s) {
   if (!status) status = log_rows(s, search.table, ids, &log);
   s.answer(status);
   if (status) return;
-  s.check(CH_write_logfile(s.channel(), &log));
+  s.pass(CH_write_logfile, &log);
   std::vector<uint32_t> missing((ids.size() + 31) / 32);
   for (size_t i = 0; i < ids.size(); ++i)
     if (!ids[i]) missing[i / 32] |= 1u << (i % 32);
-  for (const uint32_t word : missing)
-    if (!s.is_lost()) s.check(CH_write_ulong(s.channel(), word));
+  for (const uint32_t word : missing) s.pass(CH_write_ulong, word);
 }
 
 const Commands kCommands = {

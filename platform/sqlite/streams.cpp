@@ -75,7 +75,7 @@ void begin_anew(Cursor& cursor) {
 int32_t read_parameters(Session& s, Cursor& cursor) {
   GX_INPUT_DESC* descriptions = nullptr;
   int16_t count = 0;
-  if (!s.is_lost()) s.check(CH_read_input_desc(s.channel(), &count, &descriptions));
+  s.pass(CH_read_input_desc, &count, &descriptions);
   return take_parameters(s, cursor, count, descriptions);
 }
 
@@ -211,7 +211,7 @@ void define_query(Session& s, Cursor& cursor, const std::u16string& log) {
   begin_anew(cursor);
   const OneLook look(s.database);
   GX_QUERYINFO query{};
-  if (!s.is_lost()) s.check(CH_read_query_info(s.channel(), &query));
+  s.pass(CH_read_query_info, &query);
   int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
   if (!status && !log.empty()) status = limit_to_log(s, log, cursor);
   const int32_t taken =
@@ -311,7 +311,7 @@ void get_column_coordref(Session& s) {
   const Cursor& cursor = cursor_of(s);
   const GX_COORDREF* coordref = cursor.coordref_of(s.read<int16_t>());
   s.answer(coordref ? GXE_SUCCESS : GXE_INVALID_PARAMETER);
-  if (coordref) s.check(CH_write_coordref(s.channel(), coordref));
+  if (coordref) s.pass(CH_write_coordref, coordref);
 }
 
 // SQLite counts only where the column is the table's INTEGER PRIMARY KEY.

@@ -204,9 +204,7 @@ int32_t add(Session& s, std::u16string_view table, GX_COLUMN_METADATA column) {
 
 class ReceivedMetadata {
  public:
-  explicit ReceivedMetadata(Session& s) {
-    if (!s.is_lost()) s.check(CH_read_column_metadata(s.channel(), &column_));
-  }
+  explicit ReceivedMetadata(Session& s) { s.pass(CH_read_column_metadata, &column_); }
   ~ReceivedMetadata() { std::free(column_.default_value); }
   ReceivedMetadata(const ReceivedMetadata&) = delete;
   const GX_COLUMN_METADATA& operator*() const { return column_; }
@@ -312,7 +310,7 @@ void add_described_column(Session& s) {
   const std::u16string table = read_table(s);
   GX_COLUMN_DEF* columns = nullptr;
   int16_t count = 0;
-  if (!s.is_lost()) s.check(CH_read_column_def(s.channel(), &count, &columns));
+  s.pass(CH_read_column_def, &count, &columns);
   int32_t status = GXE_INVALID_COLUMN_DEFINITION;
   if (count == 1 && !s.is_lost()) {
     std::string declaration = declaration_of(*columns);
@@ -338,7 +336,7 @@ void add_column_with_metadata(Session& s) {
 void alter_column(Session& s) {
   const std::u16string table = read_table(s);
   GX_COLUMNINFO info{};
-  if (!s.is_lost()) s.check(CH_read_registered_column(s.channel(), &info));
+  s.pass(CH_read_registered_column, &info);
   GX_COLUMN_DEF column{};
   put(column.column_name, view(info.column_name).substr(0, 128));
   column.kob_type = info.kob_type;
@@ -391,10 +389,7 @@ void list_columns(Session& s) {
     columns.push_back(
         information_of(cursor.row.columns[i], std::u16string_view(table).substr(0, 159)));
   add_descriptions(s, table, &columns);
-  const auto count = static_cast<int16_t>(columns.size());
-  s.answer(GXE_SUCCESS, count);
-  if (count && !s.is_lost())
-    s.check(CH_write_registered_column_list(s.channel(), columns.data(), count));
+  s.answer_list(CH_write_registered_column_list, columns);
 }
 
 const Commands kCommands = {

@@ -106,9 +106,7 @@ void write_columns(Session& s, std::u16string_view table, const Cursor& cursor) 
       described.column.default_value = described.default_value.data();
     records.push_back(described.column);
   }
-  if (!s.is_lost())
-    s.check(CH_write_column_metadata_list(s.channel(), records.data(),
-                                          static_cast<int16_t>(records.size())));
+  s.pass(CH_write_column_metadata_list, records.data(), static_cast<int16_t>(records.size()));
 }
 
 // SQLite tells no names of constraints, and clients know only keys with a name.
@@ -142,13 +140,13 @@ void read(Session& s, NewTable* table) {
   if (count < 0 || count > INT16_MAX) return s.check(GXE_NETWORK_IO);
   table->columns.resize(static_cast<size_t>(count));
   auto got = static_cast<int16_t>(count);
-  if (!s.is_lost()) s.check(CH_read_column_metadata_list(s.channel(), table->columns.data(), &got));
+  s.pass(CH_read_column_metadata_list, table->columns.data(), &got);
   const auto num_keys = s.read<int32_t>();
   if (num_keys > 0) table->key_name = s.read_dynamic_text();
   for (int32_t i = 0; i < num_keys && !s.is_lost(); ++i)
     table->key.push_back(s.read_dynamic_text());
   s.check(TqCoordRefCreate(&table->coordref));
-  if (!s.is_lost()) s.check(CH_read_coordref(s.channel(), table->coordref));
+  s.pass(CH_read_coordref, table->coordref);
 }
 
 // The column whose ids SQLite gives. It must be the key by itself.

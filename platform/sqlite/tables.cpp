@@ -156,7 +156,7 @@ void create_table(Session& s) {
   s.read<int16_t>();  // the list tells it again
   GX_COLUMN_DEF* columns = nullptr;
   int16_t count = 0;
-  if (!s.is_lost()) s.check(CH_read_column_def(s.channel(), &count, &columns));
+  s.pass(CH_read_column_def, &count, &columns);
   s.read_text();  // where the rows are to lie; there is only one place
   std::string sql;
   int32_t status = count > 0 ? GXE_SUCCESS : GXE_INVALID_COLUMN_DEFINITION;
@@ -191,8 +191,7 @@ void describe_table(Session& s) {
   Cursor cursor(s.channel());
   const int32_t status = describe_columns(s, read_table(s), &cursor);
   s.answer(status);
-  if (!status)
-    s.check(CH_write_column_def(s.channel(), cursor.row.num_columns, cursor.row.columns));
+  if (!status) s.pass(CH_write_column_def, cursor.row.num_columns, cursor.row.columns);
 }
 
 void list_tables(Session& s) {

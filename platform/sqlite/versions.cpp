@@ -22,7 +22,7 @@ void post_to_branch(Session& s) {
     const auto listed = s.read<int64_t>();
     for (int64_t i = 0; i < listed && !s.is_lost(); ++i) {
       GX_TABLE_ROWID row;
-      s.check(CH_read_tablerowid(s.channel(), &row));
+      s.pass(CH_read_tablerowid, &row);
     }
   }
   s.read<double>();

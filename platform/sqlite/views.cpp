@@ -80,7 +80,7 @@ void get_view_definition(Session& s, const TableName& view) {
   if (!row.bind(1, view).step()) return s.answer(GXE_TABLE_NOT_FOUND);
   const std::u16string query = from_utf8(query_of_view(to_utf8(row.text(0))));
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(CH_write_dynamic_string(s.channel(), query.c_str()));
+  s.pass(CH_write_dynamic_string, query.c_str());
 }
 
 namespace {

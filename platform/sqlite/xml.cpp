@@ -85,7 +85,7 @@ void describe_xml_column(Session& s, const ColumnName& column) {
   put(info.table_name, told_name(table));
   put(info.column_name, name);
   s.answer(info.id ? GXE_SUCCESS : GXE_XML_COLUMN_NOT_FOUND);
-  if (info.id && !s.is_lost()) s.check(CH_write_xml_column(s.channel(), &info));
+  if (info.id) s.pass(CH_write_xml_column, &info);
 }
 
 const Commands kCommands = {
