@@ -109,4 +109,34 @@ TEST(Results, AreWholeOrEndWithAFailure) {
   }
 }
 
+// A deletion whose clause could not be read would take all rows.
+TEST(Requests, AreServedWholeOrNotAtAll) {
+  memory::find_loader();
+  const kob::test::TempFolder folder;
+  const std::string instance = "kob:sqlite:" + folder.file("city.db");
+  memory::fails_at = 0;
+  memory::fails_for_good = false;
+  read_rows(instance, "CREATE TABLE t (n integer)");
+  read_rows(instance, "INSERT INTO t VALUES (1), (2), (3)");
+  for (long failing = 1, count = 1; failing <= count; ++failing) {
+    GX_CONNECTION* connection = nullptr;
+    GX_STREAM* stream = nullptr;
+    GX_ERROR_A error{};
+    ASSERT_EQ(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
+                                   &connection),
+              0);
+    ASSERT_EQ(GX_stream_create(connection, &stream), 0);
+    memory::allocations = 0;
+    memory::fails_at = failing;
+    memory::is_within_call = true;
+    GX_stream_delete_from_table(stream, "t", "n = 1");
+    memory::is_within_call = false;
+    memory::fails_at = 0;
+    count = memory::allocations;
+    GX_stream_free(stream);
+    GX_connection_free(connection);
+    ASSERT_GE(read_rows(instance, "SELECT n FROM t").second, 2) << "allocation " << failing;
+  }
+}
+
 }  // namespace

@@ -87,6 +87,13 @@ inline void release(GX_QUERYINFO& r) {
   free(r.keyset);
 }
 
+// One that was read.
+struct OwnQuery : GX_QUERYINFO {
+  OwnQuery() : GX_QUERYINFO{} {}
+  ~OwnQuery() { release(*this); }
+  OwnQuery(const OwnQuery&) = delete;
+};
+
 }  // namespace kob
 
 #endif  // KOB_CLIENT_PROTOCOL_RELEASE_QUERY_H_

@@ -47,19 +47,22 @@ class Argument {
   template <class Own>
   explicit Argument(Own& s) {
     if constexpr (requires { Wire<T>::read; }) {
-      if (!s.is_lost()) s.check(Wire<T>::read(s.channel(), &value_));
+      s.check(Wire<T>::read(s.channel(), &held_.value));
     } else {
-      value_ = s.template read<T>();
+      held_.value = s.template read<T>();
     }
   }
-  ~Argument() {
-    if constexpr (requires { Wire<T>::release; }) Wire<T>::release(value_);
-  }
   Argument(const Argument&) = delete;
-  const T& get() const { return value_; }
+  const T& get() const { return held_.value; }
 
  private:
-  T value_{};
+  // Given back also when only a part of it came.
+  struct Held {
+    ~Held() {
+      if constexpr (requires { Wire<T>::release; }) Wire<T>::release(value);
+    }
+    T value{};
+  } held_;
 };
 
 namespace detail {
@@ -68,8 +71,8 @@ namespace detail {
 template <class... Rest>
 struct Taken {
   template <class Own, class Run>
-  static void serve(Own& s, const Run& run) {
-    if (!s.is_lost()) run();  // nothing is done for half a request
+  static void serve(Own&, const Run& run) {
+    run();
   }
 };
 template <class Next, class... Rest>

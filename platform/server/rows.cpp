@@ -105,12 +105,12 @@ void RowsOut::send_block(Session& s, Rows& rows) {
     row_was_sent_ = true;
     return;
   }
-  read_ahead(s, rows);
+  read_ahead(rows);
 }
 
 // Large objects may still be asked for, and the result must stay at their row.
-void RowsOut::read_ahead(const Session& s, Rows& rows) {
-  if (has_objects(row_) || !rows.is_at_row() || s.is_lost()) return;
+void RowsOut::read_ahead(Rows& rows) {
+  if (has_objects(row_) || !rows.is_at_row()) return;
   fill_block(rows);
   block_is_ready_ = true;
 }
@@ -137,7 +137,7 @@ void RowsIn::clear() {
 int32_t RowsIn::read_objects(Session& s, bool from_block) {
   buffers_.resize(row_.num_columns);
   int32_t result = GXE_SUCCESS;
-  for (int16_t i = 0; i < row_.num_columns && !s.is_lost(); ++i) {
+  for (int16_t i = 0; i < row_.num_columns; ++i) {
     if (!is_object(row_, i) || row_.indicators[i] != GX_VALUE_PRESENT) continue;
     GX_BLOB_INFO& object = buffers_[i];
     int32_t status = from_block ? SB_get_blob(block_.get(), &row_, i, &object) : SB_NOT_IN_BLOCK;
@@ -145,7 +145,7 @@ int32_t RowsIn::read_objects(Session& s, bool from_block) {
       const int32_t length = s.read<int32_t>();
       object.blob_length = 0;
       // An object is read to its end also when there is no room for it.
-      if (!s.is_lost()) status = GXS_read_direct_blob(s.channel(), 0, 0, -1, &object);
+      status = GXS_read_direct_blob(s.channel(), 0, 0, -1, &object);
       // An object that lacks a piece must not be stored as if it were whole.
       if (!status && object.blob_length != length) status = GXE_NETWORK_IO;
       if (status == GXE_NETWORK_IO) s.check(status);
@@ -159,22 +159,17 @@ int32_t RowsIn::read_objects(Session& s, bool from_block) {
 }
 
 int32_t RowsIn::read_row(Session& s) {
-  if (s.is_lost()) return GXE_NETWORK_IO;
-  const int32_t status = GXS_read_out_of_band_row(s.channel(), &row_, 1);
-  s.check(status);  // it has stopped within the row
-  return status ? status : read_objects(s, false);
+  s.check(GXS_read_out_of_band_row(s.channel(), &row_, 1));  // or it has stopped within the row
+  return read_objects(s, false);
 }
 
-int32_t RowsIn::receive_block(Session& s) {
+void RowsIn::receive_block(Session& s) {
   SB_reset(block_.get());
-  const int32_t status = SB_receive_buffer(s.channel(), block_.get());
-  s.check(status);
-  row_follows_ = !status && SB_is_out_of_band(block_.get());
-  return status;
+  s.check(SB_receive_buffer(s.channel(), block_.get()));
+  row_follows_ = SB_is_out_of_band(block_.get());
 }
 
 bool RowsIn::next_row(Session& s, int32_t* status) {
-  if (s.is_lost()) return false;
   if (std::exchange(row_follows_, false)) {
     *status = read_row(s);
     return true;

@@ -48,7 +48,7 @@ class RowsOut {
   void begin();  // with another result
   void send_block(Session& s, Rows& rows);
   // Makes the next block while the client works on its last answer.
-  void read_ahead(const Session& s, Rows& rows);
+  void read_ahead(Rows& rows);
   // A large object that the last block had no room for.
   void send_object(Session& s, Rows& rows, int16_t column);
 
@@ -82,7 +82,7 @@ class RowsIn {
   int32_t read_row(Session& s);
 
   // A block. Its rows follow by next_row(), which gives the status of each, and false at the end.
-  int32_t receive_block(Session& s);
+  void receive_block(Session& s);
   bool next_row(Session& s, int32_t* status);
   void skip_rest(Session& s);
   int32_t num_left() const { return SB_get_object_count(block_.get()); }  // of the block

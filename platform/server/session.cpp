@@ -10,15 +10,15 @@
 
 namespace kob::server {
 
-void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) {
+void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) try {
   constexpr int32_t kStreamPoolSize = 6;
   check(CH_write_release_83(channel_, &release));
   write(max_blob_size);
   write(kStreamPoolSize);
-  while (!lost_) {
+  while (true) {
     int32_t command = 0;
     check(CH_read_command(channel_, &command));
-    if (lost_ || command == static_cast<int32_t>(Command::Shutdown)) return;
+    if (command == static_cast<int32_t>(Command::Shutdown)) return;
     const Serve serve = find_command(command);
     if (!serve) {
       // The arguments of the command can't be told from the next command, so the session is over.
@@ -27,11 +27,12 @@ void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) {
     }
     run(static_cast<Command>(command), serve);
   }
+} catch (const ChannelLost&) {
 }
 
 std::u16string Session::read_text() {
   WChar* text = nullptr;
-  if (!lost_) check(CH_read_dynamic_string(channel_, &text));
+  check(CH_read_dynamic_string(channel_, &text));
   const std::unique_ptr<WChar, decltype(&std::free)> owner(text, std::free);
   return text ? text : u"";
 }
@@ -53,7 +54,6 @@ std::vector<int64_t> read_ids(Session& s) {
   constexpr int64_t kMost = int64_t{1} << 31;  // a client has them all in its memory
   const int64_t count = s.read<int64_t>();
   if (count < 0 || count > kMost) s.check(GXE_INVALID_PARAMETER);
-  if (s.is_lost()) return {};
   std::vector<int64_t> ids(count);
   s.pass(CH_read_fid_array, ids.data(), count);
   return ids;

@@ -19,6 +19,8 @@
 namespace kob::server {
 
 class Session;
+// The channel has failed. Wherever that is, nothing more is done, and the session ends.
+struct ChannelLost {};
 using Serve = void (*)(Session&);
 
 class Session {
@@ -32,12 +34,14 @@ class Session {
   void serve(const GX_RELEASE& release, int32_t max_blob_size);
 
   CHANLSYS* channel() const { return channel_; }
-  bool is_lost() const { return lost_; }
-  void check(int32_t status) { lost_ = lost_ || status != GXE_SUCCESS; }
+  // For whatever is read and written: half a request must not be served.
+  void check(int32_t status) {
+    if (status != GXE_SUCCESS) throw ChannelLost();
+  }
   // Records and whatever else has functions of its own: `s.pass(CH_read_layer, &layer)`.
   template <class Move, class... Values>
   void pass(Move move, Values&&... values) {
-    if (!lost_) check(move(channel_, values...));
+    check(move(channel_, values...));
   }
 
   template <class T>
@@ -61,11 +65,11 @@ class Session {
     answer(status, count);
     if (!status && count) pass(write_all, records.data(), static_cast<Count>(count));
   }
-  void write(int32_t value) { check(lost_ ? 0 : CH_write_long(channel_, value)); }
-  void write(int16_t value) { check(lost_ ? 0 : CH_write_short(channel_, value)); }
-  void write(int64_t value) { check(lost_ ? 0 : CH_write_int64(channel_, value)); }
-  void write(double value) { check(lost_ ? 0 : CH_write_lfloat(channel_, value)); }
-  void write(const char16_t* text) { check(lost_ ? 0 : CH_write_string(channel_, text)); }
+  void write(int32_t value) { check(CH_write_long(channel_, value)); }
+  void write(int16_t value) { check(CH_write_short(channel_, value)); }
+  void write(int64_t value) { check(CH_write_int64(channel_, value)); }
+  void write(double value) { check(CH_write_lfloat(channel_, value)); }
+  void write(const char16_t* text) { check(CH_write_string(channel_, text)); }
 
   // The status of a failure, with the number and the text by which the client has it explained.
   int32_t error(int32_t status, int number, std::u16string message);
@@ -85,13 +89,12 @@ class Session {
   virtual void run(Command, Serve command) { command(*this); }
 
   CHANLSYS* const channel_;
-  bool lost_ = false;
 
  private:
   template <class Number>
   Number read_number(int32_t (*reader)(CHANLSYS*, Number*)) {
     Number value = 0;
-    if (!lost_) check(reader(channel_, &value));
+    check(reader(channel_, &value));
     return value;
   }
 };

@@ -44,7 +44,7 @@ void refuse_analysis_stream(Session& s) {
   GX_INPUT_DESC* inputs = nullptr;
   s.pass(CH_read_input_desc, &count, &inputs);
   const std::unique_ptr<GX_INPUT_DESC, decltype(&std::free)> owned(inputs, std::free);
-  for (int16_t i = 0; i < count && !s.is_lost(); ++i) {
+  for (int16_t i = 0; i < count; ++i) {
     // Before a shape a client tells whether he has one, and waits for leave to send it. Refused, he
     // sends nothing more.
     if (inputs[i].kob_type == GX_SHAPE_TYPE) return refuse<int32_t>(s);

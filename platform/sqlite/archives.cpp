@@ -267,7 +267,7 @@ GX_ARCHIVEINFO told(const ArchivedTable& table) {
 
 void answer(Session& s, const ArchivedPtr& table, int32_t when_none) {
   s.answer(table ? GXE_SUCCESS : why_not_found(s, when_none));
-  if (!table || s.is_lost()) return;
+  if (!table) return;
   const GX_ARCHIVEINFO archive = told(*table);
   s.pass(CH_write_archive, &archive);
 }
@@ -388,7 +388,7 @@ void get_archive_by_history(Session& s, const TableName& table) {
 void begin_archive_differences(Session& s) {
   const auto count = s.read<int32_t>();
   int32_t status = GXE_SUCCESS;
-  for (int32_t i = 0; i < count && !s.is_lost(); ++i)
+  for (int32_t i = 0; i < count; ++i)
     if (!archived_table(s, read_table(s))) status = why_not_found(s, GXE_ARCHIVING_DISABLED);
   s.answer(status);
   if (!status) s.pass(CH_write_oledate, last_moment(s) - kOleToJulian);
@@ -437,7 +437,7 @@ void query_archive_differences(Session& s) {
   if (!status) status = list_rows(s, *table, from, "NOT EXISTS", to, &ids[2]);
   s.answer(status);
   for (const std::vector<int64_t>& list : ids) {
-    if (status || s.is_lost()) return;
+    if (status) return;
     s.write(static_cast<int64_t>(list.size()));
     if (!list.empty()) s.pass(CH_write_fid_array, list.data(), static_cast<int64_t>(list.size()));
   }

@@ -251,7 +251,7 @@ void write_distinct(Session& s, const Found& found) {
 // Only what was asked for, in this order.
 void answer(Session& s, Cursor& cursor, const Asked& asked) {
   Found found;
-  const int32_t status = s.is_lost() ? GXE_NETWORK_IO : calculate(s, cursor, asked, &found);
+  const int32_t status = calculate(s, cursor, asked, &found);
   cursor.close();
   s.answer(status);
   if (status && status != GXE_STATISTICS_TRUNCATED) return;

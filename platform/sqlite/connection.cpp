@@ -148,7 +148,7 @@ void refuse_proxy(Session& s) {
     s.pass(CH_read_safe_astring, packed, sizeof packed - 1);
   }
   const auto roles = s.read<int32_t>();
-  for (int32_t i = 0; i < roles && !s.is_lost(); ++i) s.read_text();
+  for (int32_t i = 0; i < roles; ++i) s.read_text();
   if (s.read<int32_t>() == kFollows) {
     s.read<int32_t>();  // its length
     s.read_text();

@@ -239,7 +239,7 @@ void Cursor::write_columns(Session& s, For what) const {
   if (what == For::kWriting && raster_column()) s.write(raster_column());
   for (int16_t i = 0; i < row.num_columns; ++i) {
     if (what == For::kQuery && rasters_[i]) s.write(rasters_[i]);
-    if (!layers_[i] || s.is_lost()) continue;
+    if (!layers_[i]) continue;
     s.pass(CH_write_ulong, row.entity_flags[i]);
     if (what != For::kWriting) s.write(int32_t{0});    // no second reference follows
     if (what == For::kStatement) s.write(int32_t{0});  // no spatial type of another system
@@ -461,7 +461,7 @@ void Cursor::send_block(Session& s) {
 
 void Cursor::read_ahead(Session& s) {
   ResultRows rows(s, *this);
-  rows_out_.read_ahead(s, rows);
+  rows_out_.read_ahead(rows);
 }
 
 void Cursor::send_object(Session& s, int16_t column) {
@@ -564,7 +564,7 @@ int32_t Cursor::prepare_bulk(Session& s) {
 
 // All rows of a block or none.
 int32_t Cursor::write_block(Session& s) {
-  if (int32_t status = rows_in_.receive_block(s)) return status;
+  rows_in_.receive_block(s);
   int32_t status = prepare_bulk(s);
   if (!status) {
     const SilentTriggers silent(s, layer_to_gather(s), rows_in_.num_left());

@@ -155,15 +155,14 @@ void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& constr
 // The first of the query's tables that has a layer tells. The stream's spatial filters hold.
 void get_stream_extent(Session& s) {
   Cursor& cursor = cursor_of(s);
-  GX_QUERYINFO query{};
+  OwnQuery query;
   s.pass(CH_read_query_info, &query);
   cursor.close();
-  int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
+  int32_t status = take_query(s, query, cursor);
   LayerPtr layer;
   cursor.query.select = select_sql(view(query.prefixclause)) + first_layer(s, cursor.query, &layer);
   cursor.query.tail.clear();
   cursor.query.has_row_ids = false;
-  release(query);
   if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (!status) status = cursor.prepare_query(s);
   if (!status) status = check_markers(s, cursor.statement, 0);

@@ -226,7 +226,7 @@ void describe_fulltext_indexes(Session& s, const TableName& table) {
   Index index = index_of(s, table);
   const bool is_there = !index.columns.empty();
   s.answer(why_not_found(s, GXE_SUCCESS), int16_t{is_there});
-  if (!is_there || s.is_lost()) return;
+  if (!is_there) return;
   std::vector<WChar*> names;
   for (std::u16string& column : index.columns) names.push_back(column.data());
   GX_FULLTEXTINDEXINFO record{};

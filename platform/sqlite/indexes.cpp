@@ -146,7 +146,7 @@ void describe_indexes(Session& s, const TableName& table) {
   if (!found.ok()) return s.answer(s.dbms_error());
   std::vector<Index> indexes = indexes_of(s, table);
   s.answer(GXE_SUCCESS);
-  if (!s.is_lost()) s.check(write(s.channel(), indexes));
+  s.check(write(s.channel(), indexes));
 }
 
 void rebuild_indexes(Session& s) {
@@ -154,7 +154,6 @@ void rebuild_indexes(Session& s) {
   const std::u16string table = read_table(s);
   const int32_t mask = s.read<int32_t>();
   if (mask) skip<GX_REGINFO>(s);
-  if (s.is_lost()) return;
   s.answer(s.whole([&] {
     const bool of_columns = !mask || (mask & kAll);
     const int32_t status = of_columns ? s.run(("REINDEX " + quoted(table)).c_str()) : 0;

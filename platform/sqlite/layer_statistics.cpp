@@ -112,23 +112,22 @@ class Count {
 
 void answer(Session& s, int32_t status, const Count* count) {
   s.answer(status);
-  if (status || s.is_lost()) return;
+  if (status) return;
   const GX_LAYER_STATS stats = count->result();
   s.pass(CH_write_gx_layer_stats, &stats);
 }
 
 // Leaves the cursor with a query for the shapes of its first layer.
 int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
-  GX_QUERYINFO query{};
+  OwnQuery query;
   s.pass(CH_read_query_info, &query);
   cursor.close();
-  int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
+  int32_t status = take_query(s, query, cursor);
   const std::string column = first_layer(s, cursor.query, layer);
   const std::string table = column.substr(0, column.rfind('.'));
   cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " + table + ".rowid";
   cursor.query.tail.clear();
   cursor.query.has_row_ids = false;
-  release(query);
   if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (!status) status = cursor.prepare_query(s);
   return status ? status : check_markers(s, cursor.statement, 0);
@@ -175,7 +174,6 @@ std::vector<GX_EXTENT_STATS_ENVP> read_searched(Session& s) {
   constexpr int32_t kMost = 1 << 24;  // a client has them all in its memory
   int32_t count = s.read<int32_t>();
   if (count < 1 || count > kMost) s.check(GXE_INVALID_PARAMETER);
-  if (s.is_lost()) return {};
   std::vector<GX_EXTENT_STATS_ENVP> searched(count);
   s.pass(CH_read_extent_stats_envp_list, searched.data(), &count);
   return searched;

@@ -667,7 +667,7 @@ GX_LAYERINFO described(Session& s, const Layer& layer) {
 void answer(Session& s, LayerPtr layer) {
   if (layer && !exists(s, view(layer->info.table))) layer = nullptr;
   s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
-  if (!layer || s.is_lost()) return;
+  if (!layer) return;
   const GX_LAYERINFO info = described(s, *layer);
   s.pass(CH_write_layer, &info);
 }

@@ -71,7 +71,7 @@ void list_table_locks(Session& s, const TableName& table) {
 void share_tables(Session& s) {
   std::vector<Lock> locks;
   int32_t status = GXE_SUCCESS;
-  for (int32_t left = s.read<int32_t>(); left > 0 && !s.is_lost(); --left) {
+  for (int32_t left = s.read<int32_t>(); left > 0; --left) {
     const std::u16string table = read_table(s);
     if (!exists(s, table)) status = GXE_TABLE_NOT_FOUND;
     locks.push_back(lock_on(LockKind::kTable, table, 0, kShareSchema));
@@ -89,7 +89,6 @@ void change_rows(Session& s, Change&& change) {
   const std::u16string table = read_table(s);
   const std::vector<int64_t> ids = read_ids(s);
   const auto state = s.read<int64_t>();
-  if (s.is_lost()) return;
   std::vector<Lock> locks;
   for (const int64_t id : ids) locks.push_back(lock_on(LockKind::kRow, table, id, 1, true));
   Line line;
@@ -117,7 +116,7 @@ void tell_rows(Session& s, const TableName& table, const Text* user) {
   for (const Lock& lock : locks) ids.push_back(lock.row);
   const auto count = static_cast<int64_t>(ids.size());
   s.answer(status, count);
-  if (status || !count || s.is_lost()) return;
+  if (status || !count) return;
   s.pass(CH_write_fid_array, ids.data(), count);
   for (const Lock& lock : locks)
     if (!user) s.pass(CH_write_dynamic_string, lock.owner.c_str());

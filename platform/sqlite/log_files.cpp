@@ -166,7 +166,7 @@ GX_LOGINFO info_of(Session& s, const LogFile& log, std::u16string_view name) {
 
 void answer_info(Session& s, const LogFile& log, const std::u16string& name, int32_t status) {
   s.answer(status);
-  if (status || s.is_lost()) return;
+  if (status) return;
   const GX_LOGINFO info = info_of(s, log, name);
   s.pass(CH_write_logfile, &info);
 }
@@ -229,10 +229,8 @@ template <>
 Uuids Session::read<Uuids>() {
   const auto count = read<int64_t>();
   if (count < 0 || count > INT32_MAX) check(GXE_INVALID_PARAMETER);
-  if (lost_) return {};
   std::vector<const WChar*> texts(count);
   check(CH_read_wcharptr_array(channel_, texts.data(), count));
-  if (lost_) return {};
   return {texts.begin(), texts.end()};
 }
 
@@ -493,7 +491,7 @@ void get_log_uuids(Session& s, int32_t handle) {
   Statement row = s.database.prepare(values_of(id) + " AND typeof(value) = 'text' ORDER BY place");
   while (row.step()) uuids.push_back(row.text(0));
   s.answer(GXE_SUCCESS, static_cast<int64_t>(uuids.size()));
-  if (uuids.empty() || s.is_lost()) return;
+  if (uuids.empty()) return;
   std::vector<const WChar*> texts;
   for (const std::u16string& uuid : uuids) texts.push_back(uuid.c_str());
   s.pass(CH_write_wcharptr_array, texts.data(), static_cast<int64_t>(texts.size()));

@@ -39,7 +39,7 @@ using EntryIds = std::vector<int32_t>;
 int32_t read_count(Session& s) {
   const auto count = s.read<int32_t>();
   if (count < 0 || count > kMost) s.check(GXE_INVALID_PARAMETER);
-  return s.is_lost() ? 0 : count;
+  return count;
 }
 
 }  // namespace
@@ -47,8 +47,7 @@ int32_t read_count(Session& s) {
 template <>
 Entries Session::read<Entries>() {
   Entries entries(read_count(*this));
-  for (GX_METADATAINFO& entry : entries)
-    if (!lost_) check(CH_read_metadata(channel_, &entry));
+  for (GX_METADATAINFO& entry : entries) check(CH_read_metadata(channel_, &entry));
   return entries;
 }
 template <>

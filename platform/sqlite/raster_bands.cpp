@@ -211,7 +211,7 @@ void list(Session& s) {
   if (s.has_failed) return s.answer(s.error_status);
   const auto count = static_cast<int32_t>(bands.size());
   s.answer(GXE_SUCCESS, count);
-  if (!count || s.is_lost()) return;
+  if (!count) return;
   std::vector<Band> sent;
   for (const BandPtr& band : bands) sent.push_back(*band);
   for (const BandPtr& band : bands) band->mvl_metadata = nullptr;  // the writer gives it away

@@ -85,7 +85,7 @@ class RasterTiles {
     const bool is_last = buffer_.header.last;
     s_.check(with_rasters(s_, [&] { return buffer_.send(), GXE_SUCCESS; }));
     is_ready_ = false;
-    if (!is_last && !s_.is_lost()) prepare();
+    if (!is_last) prepare();
   }
 
  private:
@@ -207,9 +207,10 @@ void begin(Session& s) {
   const int32_t raster = s.read<int32_t>();
   GX_RASCONSTRAINT* part = nullptr;
   s.pass(CH_read_rasconstraint, &part);
+  const std::unique_ptr<GX_RASCONSTRAINT, decltype(&GXS_rasconstraint_free)> owner(
+      part, GXS_rasconstraint_free);
   const auto first_column = s.read<int32_t>(), first_row = s.read<int32_t>();
   s.read<int32_t>();  // the largest tile that the client has room for: they are his own
-  if (s.is_lost()) return GXS_rasconstraint_free(part);
   std::vector<RasterTiles::Band> bands;
   const std::vector<BandPtr> all = bands_of(s, cursor.raster_column(), raster);
   int32_t status = s.has_failed ? s.error_status : all.empty() ? GXE_RASTER_NOT_FOUND : GXE_SUCCESS;
@@ -220,7 +221,6 @@ void begin(Session& s) {
         s, std::move(bands), *part, first_column, first_row,
         tiles ? tiles->buffer() : std::make_shared<GxRasterBuffer>(kRasterBufferSize, s.channel()));
   }
-  GXS_rasconstraint_free(part);
   s.answer(status);
 }
 

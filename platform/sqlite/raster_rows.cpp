@@ -246,12 +246,11 @@ class PixelTransfer {
     tell_bands();
     TileStore store(s_);
     GxRasterBufferLocal block;
-    while (!s_.is_lost()) {
+    while (true) {
       try {
         buffer_.receive();
       } catch (int) {
         s_.check(GXE_NETWORK_IO);
-        break;
       }
       const int32_t status =
           buffer_.header.status ? buffer_.header.status : store_block(store, block);
@@ -262,7 +261,6 @@ class PixelTransfer {
       }
       s_.write(int32_t{0});
     }
-    return GXE_NETWORK_IO;
   }
 
   bool was_refused() const { return was_refused_; }
@@ -442,7 +440,6 @@ class RasterBehindRow {
     bool has_bands = false;
     s.pass(read_attributes, image_, &has_bands);
     if (image_.num_bands > kMostBands) s.check(GXE_NETWORK_IO);
-    if (s.is_lost()) return;
     follows_ = what_follows(image_, cursor.inserts(), has_bands);
     if (follows_ == Follows::kBands) changes_ = std::vector<GxRasterBand>(image_.num_bands);
     for (GxRasterBand& band : changes_) s.pass(kob::read_band, band);

@@ -72,12 +72,18 @@ class Session : public server::Session {
     // The right to write comes first: after a look at the file others may have changed it.
     int32_t status = run(inside ? "SAVEPOINT kob" : "BEGIN IMMEDIATE");
     if (status != GXE_SUCCESS) return status;
-    status = work();
-    if (status == GXE_SUCCESS) status = run(inside ? "RELEASE kob" : "COMMIT");
-    if (status != GXE_SUCCESS) {
+    const auto undo = [&] {
       database.run(inside ? "ROLLBACK TO kob; RELEASE kob" : "ROLLBACK");
       forget_tables();
+    };
+    try {
+      status = work();
+    } catch (...) {
+      undo();
+      throw;
     }
+    if (status == GXE_SUCCESS) status = run(inside ? "RELEASE kob" : "COMMIT");
+    if (status != GXE_SUCCESS) undo();
     return status;
   }
 

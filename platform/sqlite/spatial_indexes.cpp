@@ -64,7 +64,6 @@ void create_spatial_index(Session& s) {
   s.pass(CH_read_coordref, layer.info.coordref);
   double sizes[11];  // those of the extents, then of the grid
   for (double& size : sizes) size = s.read<double>();
-  if (s.is_lost()) return;
   s.answer(s.whole([&] { return create(s, &layer, table, column, eflags, sizes + 8, u""); }));
 }
 
@@ -74,7 +73,6 @@ void create_described_spatial_index(Session& s) {
   GX_SPATIAL_INDEXINFO index{};
   index.coordref = layer.info.coordref;
   s.pass(CH_read_spatial_indexinfo, &index);
-  if (s.is_lost()) return;
   s.answer(s.whole([&] {
     return create(s, &layer, table, column, index.eflags, index.grid_sizes, view(index.index_name));
   }));

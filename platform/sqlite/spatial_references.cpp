@@ -155,8 +155,9 @@ template <>
 Coordref Session::read<Coordref>() {
   GX_COORDREF* made = nullptr;
   check(TqCoordRefCreate(&made));
-  if (!lost_) check(CH_read_coordref(channel_, made));
-  return Coordref(made);
+  Coordref coordref(made);
+  check(CH_read_coordref(channel_, made));
+  return coordref;
 }
 
 // All spatial types take any reference.

@@ -118,7 +118,7 @@ void get_srid_filter(Session& s, const Text& column, int32_t /* spatial type */,
 
 void get_hash(Session& s) {
   std::string columns;
-  for (int16_t left = s.read<int16_t>(); left > 0 && !s.is_lost(); --left) {
+  for (int16_t left = s.read<int16_t>(); left > 0; --left) {
     const std::u16string column = s.read_text();
     if (!column.empty()) columns += (columns.empty() ? "" : ", ") + name_in_sql(column);
   }

@@ -146,7 +146,6 @@ void list_storage(Session& s, const Text& keyword, const Text& parameter) {
 void alter_storage(Session& s) {
   Keywords keywords;
   s.pass(CH_read_dizovaKeywordInfo_list, &keywords.list, &keywords.count);
-  if (s.is_lost()) return;
   Refused refused;
   const int32_t status = enter(s, keywords, &refused);
   answer(s, status, refused);

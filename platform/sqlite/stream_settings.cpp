@@ -74,10 +74,10 @@ void set_column_coordref(Session& s) {
   const Cursor& cursor = cursor_of(s);
   const GX_COORDREF* stored = cursor.coordref_of(s.read<int16_t>());
   GX_COORDREF* wanted = nullptr;
-  if (TqCoordRefCreate(&wanted)) s.check(GXE_OUT_OF_MEMORY);
+  s.check(TqCoordRefCreate(&wanted));
+  const std::unique_ptr<GX_COORDREF, decltype(&TqCoordRefFree)> owner(wanted, TqCoordRefFree);
   s.pass(CH_read_coordref, wanted);
-  const bool is_same = !s.is_lost() && is_reference_of(stored, wanted);
-  TqCoordRefFree(wanted);
+  const bool is_same = is_reference_of(stored, wanted);
   s.answer(is_same ? GXE_SUCCESS : GXE_INCOMPATIBLE_COORDREFS);
 }
 
@@ -90,7 +90,7 @@ void refuse_dimensions(Session& s) {
 
 void refuse_predefined_query(Session& s) {
   cursor_of(s);
-  for (int32_t left = s.read<int32_t>(); left > 0 && !s.is_lost(); --left) s.read_text();
+  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_text();
   s.read<int32_t>();
   answer_whether(s, false);
 }
@@ -110,7 +110,6 @@ struct UuidSearch {
   static std::vector<const WChar*> read_uuids(Session& s) {
     const int64_t count = s.read<int64_t>();
     if (count < 1 || count > INT32_MAX) s.check(GXE_INVALID_PARAMETER);
-    if (s.is_lost()) return {};
     std::vector<const WChar*> uuids(count);
     s.pass(CH_read_wcharptr_array, uuids.data(), count);
     return uuids;
@@ -174,7 +173,6 @@ int32_t find_rows(Session& s, Cursor& cursor, const UuidSearch& search, std::vec
 void list_rows_by_uuid(Session& s) {
   Cursor& cursor = cursor_of(s);
   const UuidSearch search(s);
-  if (s.is_lost()) return;
   std::vector<int64_t> ids;
   const int32_t status = find_rows(s, cursor, search, &ids);
   s.answer(status);
@@ -185,7 +183,6 @@ void list_rows_by_uuid(Session& s) {
 void log_rows_by_uuid(Session& s) {
   Cursor& cursor = cursor_of(s);
   const UuidSearch search(s);
-  if (s.is_lost()) return;
   std::vector<int64_t> ids;
   GX_LOGINFO log{};
   int32_t status = find_rows(s, cursor, search, &ids);

@@ -55,11 +55,11 @@ size_t last_unquoted(std::u16string_view text, char16_t unit) {
 namespace {
 
 // GXE_INVALID_COLUMN_TYPE for a type that can't travel.
-int32_t take_parameters(Session& s, Cursor& cursor, int16_t count, GX_INPUT_DESC* descriptions) {
+int32_t take_parameters(Cursor& cursor, int16_t count, GX_INPUT_DESC* descriptions) {
   GXS_free_parameter_pointers(&cursor.row);
   std::free(cursor.row.parameter_descs);
   cursor.row.parameter_descs = descriptions;
-  cursor.row.num_parameters = s.is_lost() ? int16_t{0} : count;
+  cursor.row.num_parameters = count;
   cursor.knows_parameters = true;
   return GXS_allocate_parameter_pointers(&cursor.row) ? GXE_INVALID_COLUMN_TYPE : GXE_SUCCESS;
 }
@@ -76,11 +76,11 @@ int32_t read_parameters(Session& s, Cursor& cursor) {
   GX_INPUT_DESC* descriptions = nullptr;
   int16_t count = 0;
   s.pass(CH_read_input_desc, &count, &descriptions);
-  return take_parameters(s, cursor, count, descriptions);
+  return take_parameters(cursor, count, descriptions);
 }
 
 int32_t read_values(Session& s, Cursor& cursor) {
-  if (cursor.row.num_parameters == 0 || s.is_lost()) return GXE_SUCCESS;
+  if (cursor.row.num_parameters == 0) return GXE_SUCCESS;
   const int32_t status = GXS_read_parameter_data(s.channel(), &cursor.row);
   if (status == GXE_NETWORK_IO) s.check(status);
   return status;
@@ -210,13 +210,12 @@ namespace {
 void define_query(Session& s, Cursor& cursor, const std::u16string& log) {
   begin_anew(cursor);
   const OneLook look(s.database);
-  GX_QUERYINFO query{};
+  OwnQuery query;
   s.pass(CH_read_query_info, &query);
-  int32_t status = s.is_lost() ? GXE_NETWORK_IO : take_query(s, query, cursor);
+  int32_t status = take_query(s, query, cursor);
   if (!status && !log.empty()) status = limit_to_log(s, log, cursor);
   const int32_t taken =
-      take_parameters(s, cursor, query.num_markers, std::exchange(query.markers, nullptr));
-  release(query);
+      take_parameters(cursor, query.num_markers, std::exchange(query.markers, nullptr));
   if (!status) status = taken;
   if (!status) status = cursor.prepare_query(s);
   if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
@@ -240,8 +239,7 @@ void set_spatial_constraints(Session& s) {
   const bool wants_masks = s.read<int32_t>() != 0;
   GivenFilters filters(s);
   const OneLook look(s.database);
-  const int32_t status =
-      s.is_lost() ? GXE_NETWORK_IO : cursor.filters.set(s, cursor, std::move(filters));
+  const int32_t status = cursor.filters.set(s, cursor, std::move(filters));
   if (status) cursor.filters.forget();  // the client takes it that there are none
   cursor.filters.wants_masks = wants_masks && !status;
   s.answer(status);

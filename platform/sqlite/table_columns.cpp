@@ -311,8 +311,9 @@ void add_described_column(Session& s) {
   GX_COLUMN_DEF* columns = nullptr;
   int16_t count = 0;
   s.pass(CH_read_column_def, &count, &columns);
+  const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(columns, std::free);
   int32_t status = GXE_INVALID_COLUMN_DEFINITION;
-  if (count == 1 && !s.is_lost()) {
+  if (count == 1) {
     std::string declaration = declaration_of(*columns);
     if (!declaration.empty() && !columns->nulls_allowed) declaration += " NOT NULL";
     const std::u16string name = new_column_name(table, view(columns->column_name));
@@ -323,14 +324,13 @@ void add_described_column(Session& s) {
       return refused ? refused : add_uuids(s, table, name);
     });
   }
-  std::free(columns);
   s.answer(status);
 }
 
 void add_column_with_metadata(Session& s) {
   const std::u16string table = read_table(s);
   const ReceivedMetadata column(s);
-  if (!s.is_lost()) s.answer(s.whole([&] { return add(s, table, *column); }));
+  s.answer(s.whole([&] { return add(s, table, *column); }));
 }
 
 void alter_column(Session& s) {
@@ -345,7 +345,6 @@ void alter_column(Session& s) {
                     : info.size;
   column.decimal_digits = static_cast<int16_t>(info.decimal_digits);
   column.nulls_allowed = (info.flags & kNulls) != 0;
-  if (s.is_lost()) return;
   s.answer(s.whole([&] {
     put(info.column_name, column_name(s, table, view(info.column_name)));
     const int32_t status = change_type(s, table, column);
@@ -356,7 +355,7 @@ void alter_column(Session& s) {
 void alter_column_with_metadata(Session& s) {
   const std::u16string table = read_table(s);
   const ReceivedMetadata from(s), to(s);
-  if (!s.is_lost()) s.answer(s.whole([&] { return alter(s, table, *from, *to); }));
+  s.answer(s.whole([&] { return alter(s, table, *from, *to); }));
 }
 
 int32_t drop_column(Session& s, std::u16string_view table, std::u16string_view column) {

@@ -143,8 +143,7 @@ void read(Session& s, NewTable* table) {
   s.pass(CH_read_column_metadata_list, table->columns.data(), &got);
   const auto num_keys = s.read<int32_t>();
   if (num_keys > 0) table->key_name = s.read_dynamic_text();
-  for (int32_t i = 0; i < num_keys && !s.is_lost(); ++i)
-    table->key.push_back(s.read_dynamic_text());
+  for (int32_t i = 0; i < num_keys; ++i) table->key.push_back(s.read_dynamic_text());
   s.check(TqCoordRefCreate(&table->coordref));
   s.pass(CH_read_coordref, table->coordref);
 }
@@ -234,7 +233,7 @@ void get_table_metadata(Session& s) {
 void create_table_with_metadata(Session& s) {
   NewTable table;
   read(s, &table);
-  if (!s.is_lost()) s.answer(s.whole([&] { return create(s, table); }));
+  s.answer(s.whole([&] { return create(s, table); }));
 }
 
 const Commands kCommands = {

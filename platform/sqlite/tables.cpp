@@ -157,17 +157,17 @@ void create_table(Session& s) {
   GX_COLUMN_DEF* columns = nullptr;
   int16_t count = 0;
   s.pass(CH_read_column_def, &count, &columns);
+  const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(columns, std::free);
   s.read_text();  // where the rows are to lie; there is only one place
   std::string sql;
   int32_t status = count > 0 ? GXE_SUCCESS : GXE_INVALID_COLUMN_DEFINITION;
-  for (int16_t i = 0; i < count && !s.is_lost(); ++i) {
+  for (int16_t i = 0; i < count; ++i) {
     const std::string declaration = declaration_of(columns[i]);
     if (declaration.empty()) status = GXE_INVALID_COLUMN_TYPE;
     if (int32_t refused = check_text(view(columns[i].column_name))) status = refused;
     sql += (i ? ", " : "") + quoted(new_column_name(table, view(columns[i].column_name))) + " " +
            declaration + (columns[i].nulls_allowed ? "" : " NOT NULL");
   }
-  std::free(columns);
   if (!status) status = check_new_table(table);
   if (!status && exists(s, table)) status = GXE_TABLE_EXISTS;
   if (!status) status = s.run(("CREATE TABLE " + quoted(table) + " (" + sql + ")").c_str());
@@ -230,7 +230,7 @@ int32_t grant_access(Session& s, const TableName& table, int32_t, int16_t, const
 void duplicate_privileges(Session& s) {
   s.read_dynamic_text();
   s.read_dynamic_text();
-  for (int32_t left = s.read<int32_t>(); left > 0 && !s.is_lost(); --left) s.read_dynamic_text();
+  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_dynamic_text();
   s.answer(GXE_SUCCESS);
 }
 

@@ -20,7 +20,7 @@ void post_to_branch(Session& s) {
   const auto count = s.read<int64_t>();
   if (count > 0) {  // and once more with the list
     const auto listed = s.read<int64_t>();
-    for (int64_t i = 0; i < listed && !s.is_lost(); ++i) {
+    for (int64_t i = 0; i < listed; ++i) {
       GX_TABLE_ROWID row;
       s.pass(CH_read_tablerowid, &row);
     }

@@ -26,7 +26,7 @@ struct Columns {
 
 std::vector<std::u16string> read_columns(Session& s, int16_t count) {
   std::vector<std::u16string> names;
-  for (int16_t i = 0; i < count && !s.is_lost(); ++i) names.push_back(s.read_text());
+  for (int16_t i = 0; i < count; ++i) names.push_back(s.read_text());
   return names;
 }
 
