@@ -54,7 +54,6 @@ int32_t OpenedWith::get(ConnectionTexts* texts) const {
 
 namespace {
 
-constexpr int32_t kClientRelease = 89319;  // by which a server chooses its layouts
 constexpr const WChar* kProductRelease = u"13.7.0.1901";
 constexpr size_t kMaxText = 1023, kMaxUser = 128;
 
@@ -303,7 +302,7 @@ int32_t shake_hands(Connection* connection) {
   constexpr int32_t kFirstToldRelease = 81200;
   if (connection->release.release >= kFirstToldRelease &&
       (CH_write_command(channel, static_cast<int32_t>(Command::TellServerClientRelease)) ||
-       CH_write_long(channel, kClientRelease))) {
+       CH_write_long(channel, kOurClient))) {
     return GXE_NETWORK_IO;
   }
   int32_t status = 0;

@@ -13,7 +13,14 @@ namespace kob {
 
 enum Side : uint32_t { kServerSide = 0, kClientSide = 1 };
 
+// What our own ends say they are.
+constexpr int32_t kOurServer = 109504, kOurClient = 89319;
+
 struct Since {
+  // A layout that is new raises both of our own numbers, or our ends would not agree on it.
+  constexpr Since(int32_t server, int32_t client) : server(server), client(client) {
+    if (server > kOurServer || client > kOurClient) throw "our own releases are older";
+  }
   int32_t server;  // the server's release, asked on the client side
   int32_t client;  // the client's release, asked on the server side
 

@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "client/protocol/release.h"
+
 namespace kob::sqlite {
 
 std::u16string sqlite_version() {
@@ -12,7 +14,7 @@ std::u16string sqlite_version() {
 }
 
 GX_RELEASE server_release() {
-  GX_RELEASE release{13, 7, 0, {}, 109504, 0};
+  GX_RELEASE release{13, 7, 0, {}, kOurServer, 0};
   const std::u16string description = u"SQLITE " + sqlite_version();
   description.copy(release.desc, std::size(release.desc) - 1);
   return release;
