@@ -12,6 +12,7 @@
 #include "client/connection/request.h"
 #include "client/layer/layer_statistics.h"
 #include "client/trace/traced.h"
+#include "kob/stream.h"
 
 // Records come from malloc, so what this one owns lies behind a pointer.
 struct GX_EXTENT_STATS_QUERY {

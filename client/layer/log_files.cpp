@@ -15,6 +15,7 @@
 #include "client/protocol/metadata_record.h"
 #include "client/trace/traced.h"
 #include "kob/log_file.h"
+#include "kob/stream.h"
 
 namespace kob {
 namespace {

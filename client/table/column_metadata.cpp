@@ -10,6 +10,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/protocol/column_record.h"
 #include "client/trace/traced.h"
+#include "kob/layer.h"
 
 namespace kob {
 namespace {

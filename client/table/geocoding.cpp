@@ -10,6 +10,7 @@
 #include "kob/database.h"
 #include "kob/locator.h"
 #include "kob/query.h"
+#include "kob/stream.h"
 #include "kob/table.h"
 
 namespace kob {

@@ -7,6 +7,7 @@
 #include "client/base/system/record_tags.h"
 #include "client/base/system/wide_string.h"
 #include "client/trace/traced.h"
+#include "kob/table_index.h"
 
 namespace kob {
 namespace {

@@ -18,6 +18,7 @@
 #include "client/table/column_parts.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
+#include "kob/layer.h"
 #include "kob/registration.h"
 #include "kob/table_metadata.h"
 

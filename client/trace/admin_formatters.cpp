@@ -1,6 +1,10 @@
 // Formatters of instances, servers, storage parameters and files.
 #include "client/base/system/format.h"
 #include "client/trace/record_lines.h"
+#include "kob/dizova.h"
+#include "kob/file.h"
+#include "kob/instance.h"
+#include "kob/server.h"
 
 using namespace kob;
 using namespace kob::trace;

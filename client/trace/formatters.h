@@ -5,7 +5,9 @@
 #ifndef KOB_CLIENT_TRACE_FORMATTERS_H_
 #define KOB_CLIENT_TRACE_FORMATTERS_H_
 
-#include "kob.h"
+#include <cstdio>
+
+#include "kob/shape.h"
 
 // The names that the trace gives to types; `name` needs 32 bytes.
 GX_API void GXS_apitrace_column_type_name(int32_t type, char* name);
@@ -68,12 +70,15 @@ struct FormatterOf;
   struct kob::trace::FormatterOf<Type> {      \
     static constexpr auto format = formatter; \
   }
-// A record and its formatter.
+// A record and its formatter. Its header is not needed here: else who adds a function to any header
+// would compile half of the library anew.
 #define KOB_TRACED_RECORD(Record, function)                                                       \
+  struct Record;                                                                                  \
   GX_API void GXS_apitrace_##function(const char* name, const Record* value, uint32_t direction); \
   KOB_TRACED_TYPE(Record, GXS_apitrace_##function)
 // One whose formatter writes an array under a single head line.
 #define KOB_TRACED_ARRAY(Record, function, Count)                                           \
+  struct Record;                                                                            \
   GX_API void GXS_apitrace_##function(const char* name, const Record* records, Count count, \
                                       uint32_t direction);                                  \
   namespace kob::trace {                                                                    \
@@ -93,6 +98,7 @@ KOB_TRACED_TYPE(double, GXS_apitrace_lfloat);
 KOB_TRACED_TYPE(WChar, GXS_apitrace_string);
 KOB_TRACED_TYPE(char, GXS_apitrace_stringA);
 KOB_TRACED_TYPE(FILE, GXS_apitrace_file);
+struct GX_CONNECTION_INFO;
 KOB_TRACED_TYPE(GX_CAD, GXS_apitrace_cad);
 KOB_TRACED_TYPE(GX_CONNECTION_INFO, GXS_apitrace_connection_info);
 
@@ -149,6 +155,7 @@ KOB_TRACED_RECORD(GX_TABLE_METADATA, table_metadata);
 KOB_TRACED_ARRAY(GX_EXTENT_STATS, extent_stats, int32_t);
 KOB_TRACED_ARRAY(GX_EXTENT_STATS_ENVP, extent_stats_envp, int32_t);
 KOB_TRACED_ARRAY(GX_MVLTABLE_TIMESTAMP, mvltable_timestamp, int32_t);
+struct GX_GRID_STATS;
 GX_API void GXS_apitrace_si_stats_body(const GX_GRID_STATS* grid);
 
 // Queries and requests that the server works on.
@@ -189,7 +196,7 @@ KOB_TRACED_RECORD(GX_TABLE_LOCK, table_lock);
 KOB_TRACED_RECORD(GX_VERSIONHISTORYINFO, versionhistoryinfo);
 KOB_TRACED_RECORD(GX_VERSIONINFO, versioninfo);
 // In C this is the type of a table's lock, too: an entry point names it, IN_AS(version_lock, lock).
-GX_API void GXS_apitrace_version_lock(const char* name, const GX_VERSION_LOCK* value,
+GX_API void GXS_apitrace_version_lock(const char* name, const GX_TABLE_LOCK* value,
                                       uint32_t direction);
 GX_API void GXS_apitrace_versionhistoryinfo_list(const char* name, int32_t count,
                                                  const GX_VERSIONHISTORYINFO* const* records,

@@ -5,6 +5,7 @@
 
 #include "client/base/system/text.h"
 #include "client/trace/record_lines.h"
+#include "kob.h"
 #include "platform/shape/tq.h"
 #include "tests/support/temp_folder.h"
 

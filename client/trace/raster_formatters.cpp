@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "client/trace/record_lines.h"
+#include "kob/constraint.h"
 #include "raster/data/attributes.h"
 
 using namespace kob;

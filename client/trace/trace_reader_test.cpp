@@ -4,6 +4,7 @@
 
 #include "client/base/system/text.h"
 #include "client/trace/traced.h"
+#include "kob/trace.h"
 #include "tests/support/temp_folder.h"
 
 namespace {

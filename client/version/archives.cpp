@@ -9,6 +9,7 @@
 #include "client/stream/stream.h"
 #include "client/version/accessors.h"
 #include "client/version/dates.h"
+#include "kob/archive.h"
 
 namespace kob {
 namespace {

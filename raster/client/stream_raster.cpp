@@ -10,6 +10,7 @@
 #include "client/protocol/raster_record.h"
 #include "client/stream/raster_rows.h"
 #include "client/trace/traced.h"
+#include "kob/raster_stream.h"
 #include "raster/client/attributes.h"
 #include "raster/client/band_info.h"
 #include "raster/client/record_checks.h"

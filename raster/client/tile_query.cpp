@@ -12,6 +12,7 @@
 #include "client/protocol/raster_buffer.h"
 #include "client/protocol/raster_record.h"
 #include "client/trace/traced.h"
+#include "kob/raster_stream.h"
 #include "raster/client/record_checks.h"
 #include "raster/client/stream_raster.h"
 #include "raster/client/tile_source.h"

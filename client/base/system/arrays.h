@@ -2,7 +2,10 @@
 #ifndef KOB_CLIENT_BASE_SYSTEM_ARRAYS_H_
 #define KOB_CLIENT_BASE_SYSTEM_ARRAYS_H_
 
-#include "kob.h"
+#include "kob/aggregate_lod.h"
+#include "kob/column.h"
+#include "kob/query.h"
+#include "kob/statistics.h"
 
 // `count` pointers with a zero-filled buffer for each, all in one block. GXE_FAILED without memory.
 GX_API int32_t GXS_allocate_string_array(char*** block, int32_t count, int32_t size);

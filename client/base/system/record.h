@@ -26,6 +26,7 @@ template <class Record>
 struct Facts;
 
 #define KOB_RECORD(Record, letters, not_initialized)       \
+  struct Record;                                           \
   template <>                                              \
   struct kob::record::Facts<Record> {                      \
     static constexpr char tag[4] = letters;                \

@@ -3,7 +3,7 @@
 #define KOB_CLIENT_BASE_SYSTEM_RECORD_TAGS_H_
 
 #include "client/base/system/record.h"
-#include "kob.h"
+#include "kob/types.h"
 
 KOB_RECORD(GX_AGGREGATELODINFO, "LdA", GXE_BAD_AGGREGATELODINFO);
 KOB_RECORD(GX_ANNO, "AnO", GXE_BAD_ANNO);

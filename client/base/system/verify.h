@@ -3,7 +3,12 @@
 #ifndef KOB_CLIENT_BASE_SYSTEM_VERIFY_H_
 #define KOB_CLIENT_BASE_SYSTEM_VERIFY_H_
 
-#include "kob.h"
+#include "kob/branch.h"
+#include "kob/column.h"
+#include "kob/locator.h"
+#include "kob/query.h"
+#include "kob/registration.h"
+#include "kob/version.h"
 
 // `limit` is the length of column names in the DBMS, 30 to 128. A selected column may also be an
 // expression, such as a function call or a name with an alias.
