@@ -63,9 +63,7 @@ void tell(GX_CONNECTION* handle, int32_t status) {
 }
 
 static const bool refusals_are_kept = [] {
-  refusal_hooks.by_connection = [](GX_CONNECTION* handle, int32_t status) {
-    any_request(handle, [status](Request&) { return status; });
-  };
+  refusal_hooks.by_connection = tell;
   return true;
 }();
 

@@ -129,8 +129,6 @@ template <class Call, class... Texts>
 int32_t call_with_table(GX_CONNECTION* handle, const char* table, Call&& wide_twin,
                         Texts... texts) {
   if (int32_t status = check_handle(handle, kAnyConnection)) return status;
-  if (!table) return told_by(handle, GXE_NULL_POINTER);
-  if (!*table) return told_by(handle, GXE_TABLE_NOT_FOUND);
   return call_wide(wide_twin, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
                    NarrowText{texts}...);
 }

@@ -187,6 +187,8 @@ void before_end(GX_CONNECTION* handle) {
 }
 
 void keep_refusal(GX_STREAM* handle, int32_t status) {
+  const Stream* stream = find_stream(handle);
+  if (stream && stream->error.kob_error == status) return;  // with more to say
   any_stream_call(handle, [status](Stream&, Request&) { return status; });
 }
 

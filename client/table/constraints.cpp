@@ -196,9 +196,6 @@ int32_t create_narrow_key(CreateKey wide_twin, GX_CONNECTION* handle, const char
                           int16_t count, const char* const* columns, const char* name,
                           const char* keyword) {
   if (int32_t status = check_handle(handle)) return status;
-  if (!table || !columns || !name || !keyword) return told_by(handle, GXE_NULL_POINTER);
-  if (!*table) return told_by(handle, GXE_TABLE_NOT_FOUND);
-  if (count < 1) return told_by(handle, GXE_INVALID_PARAMETER);
   return call_wide(
       [&](auto wide_table, auto wide_name, auto wide_keyword) {
         const WidenedArray list(count, columns);

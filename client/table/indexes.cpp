@@ -228,9 +228,8 @@ int32_t GX_table_create_indexes(GX_CONNECTION* handle, const char* table, int16_
                                 const GX_INDEX_DEF_A* index_defs, const char* config_keyword) {
   if (int32_t status = check_handle(handle)) return status;
   if (!table || !index_defs) return told_by(handle, GXE_NULL_POINTER);
-  return told_by(handle, call_wide(create_all_narrow, handle,
-                                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
-                                   num_indexes, index_defs, NarrowText{config_keyword}));
+  return call_wide(create_all_narrow, handle, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
+                   num_indexes, index_defs, NarrowText{config_keyword});
 }
 
 int32_t GX_table_delete_indexW(GX_CONNECTION* handle, const WChar* table, const WChar* index) {
@@ -248,9 +247,8 @@ int32_t GX_table_describe_indexesW(GX_CONNECTION* handle, const WChar* table, in
 }
 int32_t GX_table_describe_indexes(GX_CONNECTION* handle, const char* table, int16_t* num_indexes,
                                   GX_INDEX_DEF_A** index_defs) {
-  return told_by(handle, call_wide(describe_narrow, handle,
-                                   NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
-                                   num_indexes, index_defs));
+  return call_wide(describe_narrow, handle, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
+                   num_indexes, index_defs);
 }
 void GX_table_free_index_descriptionsW(int32_t count, GX_INDEX_DEF* index_defs) {
   TRACED(free_indexes(count, index_defs), IN(count), ADR(index_defs));

@@ -170,8 +170,8 @@ int32_t GX_table_create(GX_CONNECTION* handle, const char* table, int16_t num_co
                         const GX_COLUMN_DEF_A* column_defs, const char* config_keyword) {
   if (int32_t status = check_handle(handle)) return status;
   if (!table || !column_defs) return told_by(handle, GXE_NULL_POINTER);
-  return told_by(handle, call_wide(create_narrow, handle, NarrowText{config_keyword, kMaxKeyword},
-                                   NarrowText{table, kMaxTablePart}, num_columns, column_defs));
+  return call_wide(create_narrow, handle, NarrowText{config_keyword, kMaxKeyword},
+                   NarrowText{table, kMaxTablePart}, num_columns, column_defs);
 }
 
 int32_t GX_table_describeW(GX_CONNECTION* handle, const WChar* table, int16_t* num_columns,

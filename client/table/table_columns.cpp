@@ -213,10 +213,8 @@ int32_t GX_table_add_columnW(GX_CONNECTION* handle, const WChar* table,
 int32_t GX_table_add_column(GX_CONNECTION* handle, const char* table,
                             const GX_COLUMN_DEF_A* column_def) {
   if (int32_t status = check_handle(handle)) return status;
-  if (!table || !column_def) return told_by(handle, GXE_NULL_POINTER);
-  return told_by(
-      handle, call_wide(add_narrow, handle, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
-                        column_def));
+  return call_wide(add_narrow, handle, NarrowText{table, kMaxTableName, GXE_TABLE_NOT_FOUND},
+                   column_def);
 }
 int32_t GX_table_add_column_with_metadataW(GX_CONNECTION* handle, const WChar* table,
                                            const GX_COLUMN_METADATA* column_metadata) {

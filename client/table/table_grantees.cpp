@@ -556,8 +556,6 @@ int32_t GX_table_get_grantee_types(GX_CONNECTION* handle, int32_t num_grantees,
   empty_list(grantee_types);
   return trace::detail::guarded([&]() {
     if (int32_t status = check_handle(handle)) return status;
-    if (!grantees || !grantee_types) return told_by(handle, GXE_NULL_POINTER);
-    if (num_grantees < 1) return told_by(handle, GXE_INVALID_PARAMETER);
     const WidenedArray wide(num_grantees, grantees);
     return wide.status()
                ? wide.status()

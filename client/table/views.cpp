@@ -182,10 +182,8 @@ int32_t GX_table_create_view(GX_CONNECTION* handle, const char* view, int16_t nu
                              int16_t num_table_columns, const char* const* view_columns,
                              const char* const* table_columns, const GX_SQL_CONSTRUCT_A* sqlc) {
   if (int32_t status = check_handle(handle)) return status;
-  if (!view || !table_columns || !sqlc) return told_by(handle, GXE_NULL_POINTER);
-  return told_by(handle,
-                 call_wide(create_narrow, handle, NarrowText{view, kMaxTablePart}, num_view_columns,
-                           num_table_columns, view_columns, table_columns, sqlc));
+  return call_wide(create_narrow, handle, NarrowText{view, kMaxTablePart}, num_view_columns,
+                   num_table_columns, view_columns, table_columns, sqlc);
 }
 int32_t GX_table_get_view_definitionW(GX_CONNECTION* handle, const WChar* view_name,
                                       WChar** view_definition) {
@@ -196,8 +194,8 @@ int32_t GX_table_get_view_definitionW(GX_CONNECTION* handle, const WChar* view_n
 }
 int32_t GX_table_get_view_definition(GX_CONNECTION* handle, const char* view_name,
                                      char** view_definition) {
-  return told_by(handle, call_wide(get_definition_narrow, handle,
-                                   NarrowText{view_name, kMaxTableName}, view_definition));
+  return call_wide(get_definition_narrow, handle, NarrowText{view_name, kMaxTableName},
+                   view_definition);
 }
 void GX_table_free_view_definitionW(WChar* view_definition) {
   TRACED(std::free(view_definition), ADR(view_definition));

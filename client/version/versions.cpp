@@ -372,6 +372,5 @@ int32_t GX_version_set_current_versionW(GX_CONNECTION* handle, const WChar* vers
   return TRACED(set_current(handle, version_name), ADR(handle), IN(version_name));
 }
 int32_t GX_version_set_current_version(GX_CONNECTION* handle, const char* version_name) {
-  if (!version_name) return told_by(handle, GXE_NULL_POINTER);
   return call_wide(GX_version_set_current_versionW, handle, NarrowText{version_name, kLongestName});
 }

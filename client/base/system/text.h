@@ -140,8 +140,8 @@ int32_t call_wide(Call&& wide_twin, Arguments... arguments) try {
       [&](const auto&... text) {
         int32_t status = GXE_SUCCESS;
         ((status = text.status()) || ...);  // the first that failed
-        if (!status) return wide_twin(text.get()...);
-        tell_refusal(std::get<0>(std::tie(arguments...)), status);
+        if (!status) status = wide_twin(text.get()...);
+        if (status) tell_refusal(std::get<0>(std::tie(arguments...)), status);
         return status;
       },
       texts);
