@@ -112,16 +112,18 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
   return counts ? count_from(s, table, first) : GXE_SUCCESS;
 }
 
-int32_t count_from(Session& s, std::u16string_view table, int64_t first) {
+bool raise_counter(Session& s, std::u16string_view table, int64_t last) {
   // The counter has a row only once there was an id.
-  for (const char* sql :
-       {"INSERT INTO main.sqlite_sequence (name, seq) SELECT ?1, ?2 - 1 WHERE NOT EXISTS "
-        "(SELECT 1 FROM main.sqlite_sequence WHERE name = ?1)",
-        "UPDATE main.sqlite_sequence SET seq = max(seq, ?2 - 1) WHERE name = ?1"}) {
+  for (const char* sql : {"INSERT INTO main.sqlite_sequence (name, seq) SELECT ?1, ?2 WHERE NOT "
+                          "EXISTS (SELECT 1 FROM main.sqlite_sequence WHERE name = ?1)",
+                          "UPDATE main.sqlite_sequence SET seq = max(seq, ?2) WHERE name = ?1"}) {
     Statement statement = s.database.prepare(sql);
-    if (!statement.ok() || !statement.bind(1, table).bind(2, first).run()) return s.dbms_error();
+    if (!statement.ok() || !statement.bind(1, table).bind(2, last).run()) return false;
   }
-  return GXE_SUCCESS;
+  return true;
+}
+int32_t count_from(Session& s, std::u16string_view table, int64_t first) {
+  return raise_counter(s, table, first - 1) ? GXE_SUCCESS : s.dbms_error();
 }
 
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column) {

@@ -25,6 +25,8 @@ int32_t keep_row_ids(Session& s, const std::function<int32_t()>& change);
 int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
                            bool counts, int64_t first);
 
+// The last id that a table has given is not below this one. False when SQLite refuses it.
+bool raise_counter(Session& s, std::u16string_view table, int64_t last);
 // The next id that the engine gives is not below this one.
 int32_t count_from(Session& s, std::u16string_view table, int64_t first);
 

@@ -9,6 +9,7 @@
 #include "platform/sqlite/commands.h"
 #include "platform/sqlite/cursor.h"
 #include "platform/sqlite/registry.h"
+#include "platform/sqlite/row_id_column.h"
 #include "platform/sqlite/tables.h"
 
 namespace kob::sqlite {
@@ -58,19 +59,12 @@ std::vector<Counter> counters(Session& s) {
 // the same.
 bool keep_counters(Session& s, const std::vector<Counter>& given) {
   if (given.empty() || counters(s) == given) return false;
-  for (const char* sql :
-       {"UPDATE main.sqlite_sequence SET seq = max(seq, ?2) WHERE name IN (SELECT name FROM "
-        "main.sqlite_schema WHERE type = 'table' AND (name = ?1 OR rowid = ?3))",
-        "INSERT INTO main.sqlite_sequence (name, seq) SELECT name, ?2 FROM main.sqlite_schema "
-        "WHERE "
-        "type = 'table' AND (name = ?1 OR rowid = ?3) AND name NOT IN (SELECT name FROM "
-        "main.sqlite_sequence)"}) {
-    Statement change = s.database.prepare(sql);
-    for (const Counter& counter : given) {
-      if (change.ok())
-        change.bind(1, counter.table).bind(2, counter.last).bind(3, counter.place).run();
-      change.reset();
-    }
+  Statement table = s.database.prepare(
+      "SELECT name FROM main.sqlite_schema WHERE type = 'table' AND (name = ? OR rowid = ?)");
+  for (const Counter& counter : given) {
+    table.bind(1, counter.table).bind(2, counter.place);
+    while (table.step()) raise_counter(s, table.text(0), counter.last);
+    table.reset();
   }
   // The tree of states was made in the transaction: who makes another one begins with the same ids.
   const bool had_states = std::ranges::find(given, u"kob_states", &Counter::table) != given.end();
