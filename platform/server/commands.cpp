@@ -26,7 +26,8 @@ Commands::Commands(std::initializer_list<std::pair<Command, Serve>> served) {
 
 Serve find_command(int32_t number) {
   const bool is_in_table = number >= 0 && number < static_cast<int32_t>(kRoom);
-  return is_in_table ? commands[number] : nullptr;
+  if (!is_in_table) return nullptr;
+  return commands[number] ? commands[number] : find_refusal(static_cast<Command>(number));
 }
 
 }  // namespace kob::server

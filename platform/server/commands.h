@@ -33,8 +33,9 @@ class Commands {
  public:
   Commands(std::initializer_list<std::pair<Command, Serve>> served);
 };
-// What serves a command, or null.
+// What serves a command, or null. Where the database has nothing it is refused (refusals.cpp).
 Serve find_command(int32_t number);
+Serve find_refusal(Command command);
 
 // A record names its reader here, `read`, and has a function `release` where it points to more.
 template <class Record>
