@@ -1,6 +1,6 @@
 // An R-tree that is written many entries at a time: SQLite finds no fault in it, and each entry
 // where it belongs.
-#include "platform/sqlite/rtree.h"
+#include "server/sqlite/database/rtree.h"
 
 #include <gtest/gtest.h>
 

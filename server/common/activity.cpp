@@ -1,0 +1,62 @@
+#include "server/common/activity.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <mutex>
+
+namespace kob::server {
+namespace {
+
+// Sessions may still end while the process does: the list is never destroyed.
+struct Sessions {
+  std::mutex mutex;
+  std::vector<const Activity*> all;
+};
+Sessions& sessions() {
+  static Sessions* const only = new Sessions;
+  return *only;
+}
+
+// Clients have 32 bits for a counter: it stays at its end rather than going below 0.
+int32_t cut(int64_t value) {
+  return static_cast<int32_t>(std::min<int64_t>(value, INT32_MAX));
+}
+
+}  // namespace
+
+Activity::Activity() : session_(gettid()) {
+  const std::lock_guard lock(sessions().mutex);
+  sessions().all.push_back(this);
+}
+Activity::~Activity() {
+  const std::lock_guard lock(sessions().mutex);
+  std::erase(sessions().all, this);
+}
+
+void Activity::enter(const std::string& store) {
+  const std::lock_guard lock(sessions().mutex);
+  store_ = store;
+}
+
+GX_INSTANCE_STATS Activity::counters() const {
+  GX_INSTANCE_STATS s{};
+  s.pid = session_;
+  s.reads = cut(rows_);
+  s.writes = cut(changes_);
+  s.operations = cut(operations_);
+  s.buffers = cut(blocks_);
+  s.buffered_kilobytes = cut(bytes_ / 1024);
+  return s;
+}
+
+std::vector<GX_INSTANCE_STATS> Activity::all_of_store() const {
+  const std::lock_guard lock(sessions().mutex);
+  std::vector<GX_INSTANCE_STATS> found;
+  for (const Activity* other : sessions().all)
+    if (other == this || (!store_.empty() && other->store_ == store_))
+      found.push_back(other->counters());
+  return found;
+}
+
+}  // namespace kob::server

@@ -1,0 +1,54 @@
+#include "server/common/login.h"
+
+#include <cstdlib>
+
+namespace kob::server {
+
+Login::Login(const GXS_SERVER_ARGUMENTS& arguments)
+    : to_client_(std::atoll(arguments.texts[7])), from_client_(std::atoll(arguments.texts[8])) {}
+Login::~Login() {
+  LO_close(to_client_);
+  LO_close(from_client_);
+}
+
+// The database is that of the arguments.
+bool Login::read() {
+  return skip_number() && skip_text() && skip_number() && skip_number() && skip_text() &&
+         skip_number() && skip_number() && skip_wide_text() && skip_number() && skip_number() &&
+         skip_text() && skip_text() && skip_wide_text() && skip_number();
+}
+
+bool Login::accept(const char16_t* user) {
+  // Behind the status are three numbers that clients read and don't use.
+  return pipe::Parcel().add(GXE_SUCCESS).add(0).add(0).add(0).add(user).send(to_client_);
+}
+
+void Login::refuse(int32_t status, int32_t number, const std::u16string& message) {
+  if (LO_write_long(to_client_, status) || status != GXE_DBMS_ERROR) return;
+  if (LO_write_long(to_client_, number) ||
+      LO_write_nstring(to_client_, message.substr(0, 511).c_str())) {
+    return;
+  }
+  LO_write_nstring(to_client_, u" ");  // an empty text can't be sent
+}
+
+bool Login::skip_number() {
+  int32_t value;
+  return !LO_read_long(from_client_, &value);
+}
+bool Login::skip_text() {
+  const auto text = std::make_unique_for_overwrite<char[]>(GXS_MAX_PIPE_TEXT + 1);
+  return !LO_read_string(from_client_, text.get());
+}
+bool Login::skip_wide_text() {
+  const auto text = std::make_unique_for_overwrite<WChar[]>(GXS_MAX_PIPE_TEXT + 1);
+  return !LO_read_nstring(from_client_, text.get());
+}
+
+Channel make_channel() {
+  Channel channel(CH_create(CH_KIND_IN_PROCESS, 0, nullptr, 0, nullptr, nullptr));
+  if (channel) CH_set_client_or_server(channel.get(), 0);
+  return channel;
+}
+
+}  // namespace kob::server

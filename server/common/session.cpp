@@ -1,0 +1,62 @@
+#include "server/common/session.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <utility>
+
+#include "client/protocol/release_record.h"
+#include "server/common/commands.h"
+
+namespace kob::server {
+
+void Session::serve(const GX_RELEASE& release, int32_t max_blob_size) try {
+  constexpr int32_t kStreamPoolSize = 6;
+  check(CH_write_release_83(channel_, &release));
+  write(max_blob_size);
+  write(kStreamPoolSize);
+  while (true) {
+    int32_t command = 0;
+    check(CH_read_command(channel_, &command));
+    if (command == static_cast<int32_t>(Command::Shutdown)) return;
+    const Serve serve = find_command(command);
+    if (!serve) {
+      // The arguments of the command can't be told from the next command, so the session is over.
+      std::fprintf(stderr, "The server does not know command %d.\n", command);
+      return;
+    }
+    run(static_cast<Command>(command), serve);
+  }
+} catch (const ChannelLost&) {
+}
+
+std::u16string Session::read_text() {
+  WChar* text = nullptr;
+  check(CH_read_dynamic_string(channel_, &text));
+  const std::unique_ptr<WChar, decltype(&std::free)> owner(text, std::free);
+  return text ? text : u"";
+}
+
+int32_t Session::error(int32_t status, int number, std::u16string message) {
+  has_failed = true;
+  error_number = number;
+  error_message = std::move(message);
+  return error_status = status;
+}
+
+std::vector<std::u16string> read_names(Session& s) {
+  std::vector<std::u16string> names(std::max<int16_t>(s.read<int16_t>(), 0));
+  for (std::u16string& name : names) name = s.read_dynamic_text();
+  return names;
+}
+
+std::vector<int64_t> read_ids(Session& s) {
+  constexpr int64_t kMost = int64_t{1} << 31;  // a client has them all in its memory
+  const int64_t count = s.read<int64_t>();
+  if (count < 0 || count > kMost) s.check(GXE_INVALID_PARAMETER);
+  std::vector<int64_t> ids(count);
+  s.pass(CH_read_fid_array, ids.data(), count);
+  return ids;
+}
+
+}  // namespace kob::server

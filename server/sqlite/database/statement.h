@@ -1,0 +1,222 @@
+// A statement of SQL, and those that rest until they are needed again.
+#ifndef KOB_SERVER_SQLITE_DATABASE_STATEMENT_H_
+#define KOB_SERVER_SQLITE_DATABASE_STATEMENT_H_
+
+#include <sqlite3.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kob::sqlite {
+
+class Result;
+
+// A statement as SQLite has prepared it, and what it does to tables, by its views, triggers and
+// cascades as well.
+struct Prepared {
+  ~Prepared() { sqlite3_finalize(handle); }
+  bool undoes() const { return is_transaction && changes_everything; }  // a rollback, or a part
+
+  sqlite3_stmt* handle = nullptr;
+  std::vector<std::string> reads, writes;
+  bool changes_everything = false;  // the schema, or whatever a rollback takes back
+  bool is_transaction = false;      // its begin or end, or a savepoint
+  bool loads_extension = false;
+  bool sets_journal_mode = false;
+  int64_t schema = 0;  // by which it was prepared, see Results::schema
+};
+
+// The results of which rows are still to be read from SQLite. Each is as it was when its statement
+// was run: before a statement changes what one reads, the rest of it is put aside.
+class Results {
+ public:
+  bool empty() const { return open_.empty(); }
+  void add(Result* result) { open_.push_back(result); }
+  void remove(Result* result) { std::erase(open_, result); }
+  // Takes the first step of a statement.
+  int begin(const Prepared& statement);
+  void put_aside() { put_aside(nullptr); }
+  // SQLite has rolled back by itself, and what was not committed can't be read any more.
+  void lose();
+
+  // Counts the changes of tables that were seen. Triggers may be among them, so what a statement
+  // does is known for the tables by which it was prepared.
+  int64_t schema = 0;
+  // Counts what this session may have changed: rows, tables, or anything by a rollback.
+  int64_t changes = 0;
+  // The file is in WAL mode, and nobody here has wanted another one.
+  bool has_log = false;
+
+ private:
+  void put_aside(const Prepared* before);  // or all
+
+  std::vector<Result*> open_;
+  bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
+};
+
+// Statements that nobody uses now, for the next who asks with the same text: to prepare one takes
+// longer than most of them run.
+class StatementCache {
+ public:
+  StatementCache() { statements_.reserve(kMost); }
+  // The first statement of a text. Null with SQLite's code when it is refused, or says nothing.
+  Prepared* take(sqlite3* database, std::string_view sql, int* code);
+  void give_back(Prepared* statement) noexcept;
+  void clear() { statements_.clear(); }
+  // After a rollback: tables may be gone that a statement was prepared for, which then fails where
+  // it is run, as if it were known that they are there.
+  void distrust() { is_distrusted_ = true; }  // SQLite itself may call this, and allows no more
+
+  Results results;
+
+ private:
+  static constexpr size_t kMost = 40;
+  std::vector<std::unique_ptr<Prepared>> statements_;  // the one that rests longest is the first
+  Prepared* prepared_now_ = nullptr;
+  bool is_listening_ = false, has_missed_some_ = false, is_distrusted_ = false;
+
+  static void note(Prepared* statement, int action, const char* first, const char* second);
+  static int listen(void* cache, int action, const char* first, const char* second, const char*,
+                    const char*);
+};
+
+struct GiveBack {
+  StatementCache* cache = nullptr;
+  void operator()(Prepared* statement) const {
+    if (cache) cache->give_back(statement);
+  }
+};
+
+// A value that SQLite has: of a row, or an argument of a function. What it points to lasts until
+// the next row. (A session's handle is used by one thread, so cells of a statement are safe.)
+class Cell {
+ public:
+  Cell(sqlite3_value* value) : value_(value) {}
+
+  int type() const { return sqlite3_value_type(value_); }
+  bool is_null() const { return type() == SQLITE_NULL; }
+  int64_t number() const { return sqlite3_value_int64(value_); }
+  double real() const { return sqlite3_value_double(value_); }
+  // The bytes of a blob, or of a text as it is stored. Without a start when there is no memory for
+  // them.
+  std::string_view bytes() const {
+    const auto* start = static_cast<const char*>(sqlite3_value_blob(value_));
+    return {start, start ? static_cast<size_t>(sqlite3_value_bytes(value_)) : 0};
+  }
+  std::u16string_view units() const {
+    const auto* start = static_cast<const char16_t*>(sqlite3_value_text16(value_));
+    return {start, start ? static_cast<size_t>(sqlite3_value_bytes16(value_) / 2) : 0};
+  }
+  sqlite3_value* get() const { return value_; }
+
+ private:
+  sqlite3_value* value_;
+};
+
+// The column of a table from which one of a result comes.
+struct Origin {
+  std::u16string table, column;  // empty for what is computed
+  explicit operator bool() const { return !table.empty() && !column.empty(); }
+};
+
+// A statement of SQL, with its values bound by their place, counted from 1.
+class Statement {
+ public:
+  Statement() = default;
+  Statement(sqlite3* database, StatementCache* cache, std::string_view sql)
+      : statement_(cache->take(database, sql, &code_), {cache}) {}
+
+  bool ok() const { return statement_ != nullptr; }
+  sqlite3_stmt* get() const { return statement_ ? statement_->handle : nullptr; }
+
+  Statement& bind(int place, int64_t value) {
+    sqlite3_bind_int64(get(), place, value);
+    return *this;
+  }
+  Statement& bind(int place, double value) {
+    sqlite3_bind_double(get(), place, value);
+    return *this;
+  }
+  Statement& bind(int place, std::u16string_view text) {
+    sqlite3_bind_text16(get(), place, text.data(), static_cast<int>(2 * text.size()),
+                        SQLITE_TRANSIENT);
+    return *this;
+  }
+  Statement& bind(int place, std::string_view text) {
+    sqlite3_bind_text(get(), place, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
+    return *this;
+  }
+  Statement& bind_null(int place) {
+    sqlite3_bind_null(get(), place);
+    return *this;
+  }
+  // A blob. Lent bytes are not copied: they must stay until the statement is reset.
+  Statement& bind_bytes(int place, std::string_view bytes) {
+    sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
+    return *this;
+  }
+  Statement& lend_bytes(int place, std::string_view bytes) {
+    sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_STATIC);
+    return *this;
+  }
+
+  // True while there is a row. SQLite's own code tells an end from a failure.
+  bool step() {
+    if (!statement_) return false;
+    const bool has_begun = sqlite3_stmt_busy(get());
+    code_ = has_begun ? sqlite3_step(get()) : results().begin(*statement_);
+    return code_ == SQLITE_ROW;
+  }
+  // The same for one that has begun, where rows come by the million.
+  bool next() { return (code_ = sqlite3_step(get())) == SQLITE_ROW; }
+  int code() const { return code_; }
+  bool run() {
+    while (step()) {
+    }
+    return code_ == SQLITE_DONE;
+  }
+  void reset() { sqlite3_reset(get()); }
+
+  int64_t number(int column) const { return sqlite3_column_int64(get(), column); }
+  double real(int column) const { return sqlite3_column_double(get(), column); }
+  std::u16string text(int column) const;
+  // Until the next step; empty for NULL.
+  std::string_view bytes(int column) const {
+    const auto* start = static_cast<const char*>(sqlite3_column_blob(get(), column));
+    return start ? std::string_view(start, sqlite3_column_bytes(get(), column)) : "";
+  }
+  Cell cell(int column) const { return sqlite3_column_value(get(), column); }
+  bool is_null(int column) const { return sqlite3_column_type(get(), column) == SQLITE_NULL; }
+
+  // What it says, or null.
+  const char* sql() const { return sqlite3_sql(get()); }
+  int num_markers() const { return sqlite3_bind_parameter_count(get()); }
+  bool only_reads() const { return sqlite3_stmt_readonly(get()); }
+  int num_columns() const { return sqlite3_column_count(get()); }
+  std::u16string column_name(int column) const;
+  const char* declaration(int column) const { return sqlite3_column_decltype(get(), column); }
+  Origin origin(int column) const;
+
+  // For a statement that is ok():
+  const Prepared& prepared() const { return *statement_; }
+  Results& results() const { return statement_.get_deleter().cache->results; }
+
+ private:
+  int code_ = SQLITE_ERROR;
+  std::unique_ptr<Prepared, GiveBack> statement_;
+};
+
+// A name as SQL takes it, whatever characters it holds.
+std::string quoted(std::u16string_view name);
+std::string to_utf8(std::u16string_view text);
+// SQL does not tell upper from lower case.
+bool is_same_name(std::u16string_view a, std::u16string_view b);
+bool is_same_word(std::string_view a, std::string_view b);  // of ASCII, as SQLite compares names
+std::u16string from_utf8(std::string_view text);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_SERVER_SQLITE_DATABASE_STATEMENT_H_

@@ -1,0 +1,85 @@
+// The spatial index of many new rows at once.
+//
+// An R-tree takes some 25 microseconds for each entry that comes by itself, most of the time of a
+// load, and many times that while its nodes are full. So the entries of a transaction's new rows
+// are gathered in memory, and then written as the tree has them (rtree.h).
+//
+// What is gathered is written before anything else than further rows is done, so that nobody sees
+// the table without its index, and the commit fails when it can't be.
+//
+// The entries come from the triggers of the layer. But for the sake of a trigger, which may fail,
+// SQLite saves the pages that each row changes, and that takes longer than the row. So the rows of
+// a block come without triggers where only the layer's own would hear of them (SilentTriggers).
+#ifndef KOB_SERVER_SQLITE_LAYERS_BULK_INDEX_H_
+#define KOB_SERVER_SQLITE_LAYERS_BULK_INDEX_H_
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "kob/stream.h"
+#include "server/sqlite/database/rtree.h"
+
+namespace kob::sqlite {
+
+class Session;
+
+// An R-tree that gets entries.
+struct IndexLoad {
+  // The id of its layer, below 0 for the changes of a table with versions. 0 for a tree that the
+  // application has made.
+  int32_t index = 0;
+  std::u16string tree;
+  std::vector<IndexEntry> entries;
+  int64_t last_id = 0;    // for rows of the application that have none
+  bool is_alone = false;  // nothing else hears of new rows in the table
+
+  static constexpr size_t kMost = 4'000'000;  // 100 MB, and several times that while it is written
+  bool is_full() const { return entries.size() >= kMost; }
+};
+// The tree of a layer, or of the changes.
+std::u16string index_name(int32_t index);
+
+// All of it or nothing.
+int32_t write_load(Session& s, const IndexLoad& load);
+
+// Begins to gather the entries of an index (Session::bulk), when nothing but the engine's own
+// triggers watches the table.
+void begin_bulk(Session& s, int32_t index);
+IndexLoad* bulk_of(Session& s, int32_t index);  // or null
+// An R-tree that an application has made is filled in the same way, by buffered rows of an id and
+// four sides. Others get theirs by SQL.
+void begin_own_bulk(Session& s, std::u16string_view target, const GX_STREAM_ROW& row);
+IndexLoad* own_bulk_of(Session& s, std::u16string_view target);  // or null
+int32_t gather(Session& s, IndexLoad& load, const GX_STREAM_ROW& row);
+// A row that has come or moved without triggers. Its shape is null, or as the store has it.
+int32_t gather(Session& s, IndexLoad& load, int64_t id, const void* shape, int32_t length);
+
+// While it lives, the rows of a block are inserted or changed without triggers if they can be, and
+// Session::silent_layer is set. Statements have to be prepared anew for it, so a block must be
+// worth that.
+class SilentTriggers {
+ public:
+  SilentTriggers(Session& s, int32_t layer, int32_t rows);
+  ~SilentTriggers();
+  SilentTriggers(const SilentTriggers&) = delete;
+
+ private:
+  Session& session_;
+};
+
+// Makes room for further rows.
+int32_t write_full_loads(Session& s);
+// Writes what was gathered. A failure keeps it, for the next attempt; when SQLite has rolled back
+// with it, the transaction is lost (Session::lost_transaction).
+int32_t end_bulk(Session& s);
+
+// A stream that copies rows in bulk has a transaction for all of them when its client began none.
+// It lasts until the stream is flushed or closed, or the client wants anything else.
+void begin_copy(Session& s);
+int32_t end_copy(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_SERVER_SQLITE_LAYERS_BULK_INDEX_H_

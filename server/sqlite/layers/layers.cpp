@@ -1,0 +1,749 @@
+#include "server/sqlite/layers/layers.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <optional>
+#include <utility>
+
+#include "client/protocol/layer_record.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "platform/shape/tq.h"
+#include "server/sqlite/database/columns.h"
+#include "server/sqlite/database/sql_function.h"
+#include "server/sqlite/layers/extents.h"
+#include "server/sqlite/layers/stored_shape.h"
+#include "server/sqlite/session/catalogue.h"
+#include "server/sqlite/session/catalogue_row.h"
+#include "server/sqlite/session/commands.h"
+#include "server/sqlite/session/names.h"
+#include "server/sqlite/session/transactions.h"
+#include "server/sqlite/streams/cursor.h"
+#include "server/sqlite/tables/drop_column.h"
+#include "server/sqlite/tables/row_id_column.h"
+#include "server/sqlite/tables/tables.h"
+#include "server/sqlite/versions/archives.h"
+#include "server/sqlite/versions/versioned_tables.h"
+
+namespace kob::sqlite {
+
+template <class Columns>
+void columns(Columns& c, GX_LAYERINFO& r) {
+  c("table_name", r.table);
+  c("spatial_column", r.spatial_column);
+  c("description", r.description);
+  c("config_keyword", r.config_keyword);
+  c("eflags", r.eflags);
+  c("options", r.options);
+  c("minimum_id", r.minimum_id);
+  c("creation_date", r.creation_date);
+  c("grid1", r.grid_sizes[0]);
+  c("grid2", r.grid_sizes[1]);
+  c("grid3", r.grid_sizes[2]);
+  c(r.coordref);
+}
+
+namespace {
+
+constexpr uint32_t kNoIndex = layer_flag::kNoSpatialIndex;
+bool has_index(const Layer& layer) {
+  return !(layer.info.eflags & kNoIndex);
+}
+
+// Who names no precision leaves the choice to the server. Stores have layers for which earlier
+// releases made none: without the flag they would take no coordinate above 32 bits.
+void choose_precision(GX_LAYERINFO* info) {
+  if (info->options & GX_LAYER_PRECISION_UNKNOWN) info->eflags |= GX_HIGH_PRECISION_MASK;
+  info->options &= ~GX_LAYER_PRECISION_UNKNOWN;
+}
+
+// Null without memory.
+LayerPtr read_row(const Statement& row) {
+  auto layer = std::make_shared<Layer>();
+  GX_LAYERINFO& info = layer->info;
+  if (!info.coordref) return nullptr;
+  info.layer_id = static_cast<int32_t>(row.number(0));
+  info.coordref->srid = static_cast<int32_t>(row.number(1));
+  read_columns(row, 2, info);
+  choose_precision(&info);
+  info.privileges =
+      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  return layer;
+}
+
+// Into a new row, or that of a layer. All its shapes are in the one reference.
+int32_t store(Session& s, GX_LAYERINFO info, int32_t layer = 0) {
+  info.eflags &= ~kNoIndex;
+  info.options &= ~uint32_t{GX_LAYER_HAS_SECONDARY};
+  const ColumnList& list = columns_of<GX_LAYERINFO>();
+  Statement statement = s.database.prepare(
+      layer ? "UPDATE kob_layers SET (" + list.names + ", srid) = (" + list.markers +
+                  ", ?) WHERE layer_id = " + std::to_string(layer)
+            : "INSERT INTO kob_layers (" + list.names + ", srid) VALUES (" + list.markers + ", ?)");
+  if (!statement.ok()) return s.dbms_error();
+  const int last = bind_columns(statement, info);
+  return statement.bind(last, int64_t{info.coordref->srid}).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// Others may have changed or renamed what was read before.
+void forget_if_changed(Session& s) {
+  const int64_t version = s.database.moment().others;
+  if (version != s.layers_version) s.layers.clear();
+  s.layers_version = version;
+}
+
+}  // namespace
+
+LayerPtr layer_by_id(Session& s, int64_t id) {
+  const auto known = s.layers.find(static_cast<int32_t>(id));
+  if (known != s.layers.end()) return known->second;
+  Statement row = ask_catalogue(s, "SELECT layer_id, srid, " + columns_of<GX_LAYERINFO>().names +
+                                       " FROM kob_layers WHERE layer_id = ?");
+  if (!row.ok()) return nullptr;
+  if (!row.bind(1, id).step()) {
+    if (row.code() != SQLITE_DONE) s.dbms_error();
+    return nullptr;
+  }
+  const LayerPtr layer = read_row(row);
+  if (layer) return s.layers[layer->id()] = layer;
+  s.error(GXE_OUT_OF_MEMORY, SQLITE_NOMEM, u"out of memory");
+  return nullptr;
+}
+
+namespace {
+
+// The layers that a question for ids finds; none when one of them can't be read.
+std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {
+  std::vector<LayerPtr> layers;
+  while (ids.step()) {
+    const int64_t id = ids.number(0);
+    if (id > INT32_MAX) {
+      s.error(GXE_DBMS_ERROR, SQLITE_CORRUPT, u"kob_layers has an id that no layer can have");
+      return {};
+    }
+    layers.push_back(layer_by_id(s, id));
+    if (!layers.back()) return {};
+  }
+  if (ids.code() != SQLITE_DONE) s.dbms_error();
+  return layers;
+}
+
+// --- SQL functions ---
+
+bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
+  const LayerPtr layer = layer_by_id(s, id);
+  GX_SHAPE reference{};
+  if (layer) reference.coordref = layer->info.coordref;
+  return layer && !GXS_sqliteblob_get_extent(sqlite3_value_blob(shape), sqlite3_value_bytes(shape),
+                                             &reference, envelope);
+}
+
+// kob_extent(shape, side, layer): 0 the least x, 1 the least y, 2 the greatest x, 3 the greatest y.
+// NULL for an empty shape; an error for what is no shape.
+void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  double envelope[4];
+  if (!read_extent(s, arguments[0], sqlite3_value_int(arguments[2]), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  if (envelope[0] > envelope[2]) return sqlite3_result_null(context);
+  sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
+}
+
+// kob_indexed(shape, row, index): must the trigger enter the row into the index (Session::bulk)?
+// Not an empty shape, and not while entries are gathered.
+void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const int32_t index = sqlite3_value_int(arguments[2]);
+  double envelope[4];
+  if (!read_extent(s, arguments[0], std::abs(index), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  IndexLoad* load = bulk_of(s, index);
+  const bool is_empty = envelope[0] > envelope[2];
+  if (load && !is_empty)
+    load->entries.push_back(index_entry(sqlite3_value_int64(arguments[1]), envelope));
+  sqlite3_result_int(context, !is_empty && !load);
+}
+
+// kob_matches(shape, stream): do the stream's spatial filters let the shape pass?
+void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
+  int32_t result = 0;
+  if (cursor == s.cursors.end() ||
+      cursor->second->filters.matches(sqlite3_value_blob(arguments[0]),
+                                      sqlite3_value_bytes(arguments[0]), &result))
+    return sqlite3_result_error(context, "The shape can't be compared", -1);
+  sqlite3_result_int(context, result);
+}
+
+// kob_mask(shape, stream, filter): how the shape lies to that of the filter.
+void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
+  const void* blob = sqlite3_value_blob(arguments[0]);
+  int32_t result = 0;
+  if (cursor == s.cursors.end() ||
+      (blob && cursor->second->filters.mask_of(blob, sqlite3_value_bytes(arguments[0]),
+                                               sqlite3_value_int(arguments[2]), &result)))
+    return sqlite3_result_error(context, "The shape can't be compared", -1);
+  sqlite3_result_int(context, result);
+}
+
+// kob_side(stream, filter, side): of the envelope of a filter, as in kob_extent. So queries with
+// other filters have the same text and are prepared once.
+void side(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor == s.cursors.end()) return;
+  sqlite3_result_double(context, cursor->second->filters.side(sqlite3_value_int(arguments[1]),
+                                                              sqlite3_value_int(arguments[2])));
+}
+
+// kob_in_window(shape, layer, stream, filter): does its envelope meet that of the filter?
+void in_window(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[2]));
+  double envelope[4];
+  if (cursor == s.cursors.end() ||
+      !read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  const auto side = [&](int which) {
+    return cursor->second->filters.side(sqlite3_value_int(arguments[3]), which);
+  };
+  const bool is_empty = envelope[0] > envelope[2];
+  sqlite3_result_int(context, !is_empty && envelope[2] >= side(0) && envelope[0] <= side(2) &&
+                                  envelope[3] >= side(1) && envelope[1] <= side(3));
+}
+
+// kob_shape_type(shape): its bit in a mask of shape types.
+void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  GXS_SQLITEBLOB_HEADER header{};
+  const void* blob = sqlite3_value_blob(arguments[0]);
+  if (!blob ||
+      GXS_sqliteblob_get_comp_feature_header(blob, sqlite3_value_bytes(arguments[0]), &header))
+    return sqlite3_result_int(context, 0);
+  const int type = header.entity_type & ~GX_MULTIPART;
+  sqlite3_result_int(context, type == GX_NIL ? GX_NIL_TYPE_MASK : type << 1);
+}
+
+// kob_hash(value, ...): 64 bits by FNV-1a, over the type, length and text of each value. Clients
+// keep what it gives, so it must never become another.
+void hash(sqlite3_context* context, int count, sqlite3_value** values) {
+  uint64_t result = 14695981039346656037u;
+  const auto add = [&](const void* bytes, size_t length) {
+    for (size_t i = 0; i < length; ++i)
+      result = (result ^ static_cast<const uint8_t*>(bytes)[i]) * 1099511628211u;
+  };
+  for (int i = 0; i < count; ++i) {
+    const int type = sqlite3_value_type(values[i]);
+    const void* bytes =
+        type == SQLITE_BLOB ? sqlite3_value_blob(values[i]) : sqlite3_value_text(values[i]);
+    const int length = bytes ? sqlite3_value_bytes(values[i]) : 0;
+    const std::string head = std::to_string(type) + ":" + std::to_string(length) + ":";
+    add(head.data(), head.size());
+    add(bytes, static_cast<size_t>(length));
+  }
+  sqlite3_result_int64(context, static_cast<int64_t>(result));
+}
+
+// --- Creation ---
+
+// How the column of the shapes is declared, if the table has it.
+std::optional<std::u16string> find_declaration(Session& s, const GX_LAYERINFO& info) {
+  Statement column =
+      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  column.bind(1, view(info.table)).bind(2, view(info.spatial_column));
+  return column.step() ? std::optional(column.text(0)) : std::nullopt;
+}
+bool has_column(Session& s, const GX_LAYERINFO& info) {
+  return find_declaration(s, info).has_value();
+}
+
+int32_t make_column(Session& s, const GX_LAYERINFO& info) {
+  const auto declared = find_declaration(s, info);
+  if (!declared)
+    return s.run(("ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
+                  quoted(view(info.spatial_column)) + " geometry")
+                     .c_str());
+  if (can_be_shapes(to_utf8(*declared))) return GXE_SUCCESS;
+  return s.error(
+      GXE_INVALID_COLUMN_TYPE, SQLITE_MISMATCH,
+      u"column " + std::u16string(view(info.spatial_column)) + u" is declared as " + *declared);
+}
+
+// The entry of a row of the table or of a trigger.
+std::string entry_sql(const GX_LAYERINFO& info, const std::string& id, const std::string& row) {
+  const auto side = [&](const char* which) {
+    return "kob_extent(" + row + "." + quoted(view(info.spatial_column)) + ", " + which + ", " +
+           id + ")";
+  };
+  return row + ".rowid, " + side("0") + ", " + side("2") + ", " + side("1") + ", " + side("3");
+}
+
+// What triggers do with the index when a row comes or goes.
+std::string enter_sql(const GX_LAYERINFO& info, const std::string& id) {
+  const std::string column = "NEW." + quoted(view(info.spatial_column));
+  return "INSERT INTO kob_index_" + id + " SELECT " + entry_sql(info, id, "NEW") + " WHERE " +
+         column + " IS NOT NULL AND kob_indexed(" + column + ", NEW.rowid, " + id + "); ";
+}
+std::string remove_sql(const std::string& id) {
+  return "DELETE FROM kob_index_" + id + " WHERE id = OLD.rowid; ";
+}
+
+// Other programs can change rows as long as they let shapes and ids alone: they don't know the
+// functions that this trigger calls. Ids can be written under each of these names.
+std::string update_trigger_sql(Session& s, const GX_LAYERINFO& info, const std::string& id) {
+  const std::string column = quoted(view(info.spatial_column));
+  std::string columns = column + ", rowid, oid, _rowid_";
+  Statement key = s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE pk");
+  key.bind(1, view(info.table));
+  while (key.step()) columns += ", " + quoted(key.text(0));
+  return "CREATE TRIGGER kob_update_" + id + " AFTER UPDATE OF " + columns + " ON " +
+         quoted(view(info.table)) + " WHEN OLD.rowid <> NEW.rowid OR OLD." + column +
+         " IS NOT NEW." + column + " BEGIN " + remove_sql(id) + enter_sql(info, id) + "END;";
+}
+
+std::string triggers_sql(Session& s, const GX_LAYERINFO& info, const std::string& id) {
+  const std::string table = quoted(view(info.table)), column = quoted(view(info.spatial_column)),
+                    trigger = "CREATE TRIGGER kob_";
+  return update_trigger_sql(s, info, id) + trigger + "insert_" + id + " AFTER INSERT ON " + table +
+         " BEGIN " + enter_sql(info, id) + "END;" + trigger + "delete_" + id + " AFTER DELETE ON " +
+         table + " BEGIN " + remove_sql(id) + "END;" +
+         // REPLACE takes rows away of which no trigger hears.
+         trigger + "replace_" + id + " AFTER INSERT ON " + table + " WHEN NEW." + column +
+         " IS NULL BEGIN DELETE FROM kob_index_" + id + " WHERE id = NEW.rowid; END;" +
+         // VACUUM gives the rows of a table new ids, which the index would not know, unless an
+         // index is on the table or a column holds the ids. This one is always empty.
+         "CREATE INDEX kob_rows_" + id + " ON " + table + " (1) WHERE 0;";
+}
+
+// Enters all rows into an empty index.
+int32_t fill_index(Session& s, const GX_LAYERINFO& info, int32_t id) {
+  const std::string column = quoted(view(info.spatial_column));
+  Statement row =
+      s.database.prepare("SELECT rowid, " + column + " FROM " + quoted(view(info.table)) +
+                         " WHERE " + column + " IS NOT NULL");
+  GX_SHAPE reference{};
+  reference.coordref = info.coordref;
+  IndexLoad load{id, index_name(id), {}};
+  while (row.step()) {
+    double envelope[4];
+    const std::string_view shape = row.bytes(1);
+    if (GXS_sqliteblob_get_extent(shape.data(), static_cast<int32_t>(shape.size()), &reference,
+                                  envelope))
+      return s.error(GXE_DBMS_ERROR, SQLITE_ERROR, u"A value of the column is no shape");
+    if (envelope[0] > envelope[2]) continue;
+    load.entries.push_back(index_entry(row.number(0), envelope));
+    if (!load.is_full()) continue;
+    if (int32_t status = write_load(s, load)) return status;
+    load.entries.clear();
+  }
+  return row.code() == SQLITE_DONE ? write_load(s, load) : s.dbms_error();
+}
+
+// Who copies many rows can make the tree meanwhile, in another file, and bring it along. It is
+// taken when it has an entry for each shape, and none besides.
+bool take_index(Session& s, const GX_LAYERINFO& info, const std::string& id) {
+  std::u16string name = u"st_spindex__";
+  (name += view(info.table)) += u'_';
+  name += view(info.spatial_column);
+  Statement tree = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE name = ?1 COLLATE NOCASE AND sql LIKE 'CREATE VIRTUAL "
+      "TABLE % USING rtree(%' AND 'id,minx,maxx,miny,maxy' = (SELECT group_concat(lower(name)) "
+      "FROM pragma_table_info(?1))");
+  if (!tree.bind(1, name).step()) return false;
+  const std::string rows = quoted(view(info.table)), entries = quoted(name + u"_rowid"),
+                    shape = "t." + quoted(view(info.spatial_column));
+  // One pass through the rows. SQLite would take the extent of each of them, were it not for CASE.
+  Statement check =
+      s.database.prepare("SELECT count(e.rowid) = (SELECT count(*) FROM " + entries +
+                         ") AND NOT total(CASE WHEN e.rowid IS NULL THEN kob_extent(" + shape +
+                         ", 0, " + id + ") IS NOT NULL END) FROM " + rows + " t LEFT JOIN " +
+                         entries + " e ON e.rowid = t.rowid WHERE " + shape + " IS NOT NULL");
+  tree.reset();
+  if (!check.ok() || !check.step() || !check.number(0)) return false;
+  check.reset();
+  return s.database.run(("ALTER TABLE " + quoted(name) + " RENAME TO kob_index_" + id).c_str());
+}
+
+int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t number) {
+  const std::string id = std::to_string(number);
+  if (!take_index(s, info, id)) {
+    const std::string make =
+        "CREATE VIRTUAL TABLE kob_index_" + id + " USING rtree(id, minx, maxx, miny, maxy)";
+    if (int32_t status = s.run(make.c_str())) return status;
+    if (int32_t status = fill_index(s, info, number)) return status;
+  }
+  return s.run(triggers_sql(s, info, id).c_str());
+}
+
+// The index over the changes of a table with versions, in which rows that are gone have no place.
+std::string changes_index_sql(const std::string& changes, const GX_LAYERINFO& info,
+                              const std::string& id) {
+  const std::string column = quoted(view(info.spatial_column)), index = "kob_vindex_" + id;
+  const std::string enter = "INSERT INTO " + index + " SELECT " + entry_sql(info, id, "NEW") +
+                            " WHERE NEW.kob_gone = 0 AND NEW." + column +
+                            " IS NOT NULL AND kob_indexed(NEW." + column + ", NEW.rowid, -" + id +
+                            "); ",
+                    remove = "DELETE FROM " + index + " WHERE id = OLD.rowid; ";
+  return "CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy);" +
+         "CREATE TRIGGER kob_vinsert_" + id + " AFTER INSERT ON " + changes + " BEGIN " + enter +
+         "END; CREATE TRIGGER kob_vupdate_" + id + " AFTER UPDATE OF kob_gone, " + column + " ON " +
+         changes + " WHEN OLD.kob_gone <> NEW.kob_gone OR OLD." + column + " IS NOT NEW." + column +
+         " BEGIN " + remove + enter + "END; CREATE TRIGGER kob_vdelete_" + id +
+         " AFTER DELETE ON " + changes + " BEGIN " + remove + "END;";
+}
+
+// The index goes by the row ids of the file's own tables.
+int32_t check_table(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
+  return check_row_ids(s, table);
+}
+
+// Another program may have dropped the table, and made it anew.
+bool is_left_over(Session& s, const Layer& layer) {
+  if (!has_index(layer)) return !has_column(s, layer.info);
+  Statement trigger = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
+  return !trigger.bind(1, "kob_insert_" + std::to_string(layer.id())).step();
+}
+
+// What stands for the layer in the schema, without its entry.
+std::string drop_index_sql(const Layer& layer) {
+  const std::string id = std::to_string(layer.id());
+  if (!has_index(layer)) return "DROP VIEW kob_index_" + id + ";";
+  return "DROP TRIGGER kob_insert_" + id + "; DROP TRIGGER kob_update_" + id +
+         "; DROP TRIGGER kob_delete_" + id + "; DROP TRIGGER kob_replace_" + id +
+         "; DROP INDEX kob_rows_" + id + "; DROP TABLE kob_index_" + id + ";";
+}
+
+// For a layer without an index: the envelopes as the index would have them, from every row.
+std::string view_sql(const Layer& layer) {
+  const std::string id = std::to_string(layer.id()),
+                    column = quoted(view(layer.info.spatial_column));
+  const auto side = [&](const char* which) {
+    return "kob_extent(" + column + ", " + which + ", " + id + ")";
+  };
+  return "CREATE VIEW kob_index_" + id + " AS SELECT rowid AS id, " + side("0") + " AS minx, " +
+         side("2") + " AS maxx, " + side("1") + " AS miny, " + side("3") + " AS maxy FROM " +
+         quoted(view(layer.info.table)) + " WHERE " + column + " IS NOT NULL AND " + side("0") +
+         " IS NOT NULL;";
+}
+
+int32_t set_index_flag(Session& s, const Layer& layer, bool has_index) {
+  Statement update =
+      s.database.prepare("UPDATE kob_layers SET eflags = (eflags & ~?1) | ?2 WHERE layer_id = ?3");
+  update.bind(1, int64_t{kNoIndex}).bind(2, has_index ? 0 : int64_t{kNoIndex});
+  s.layers.clear();
+  return update.bind(3, int64_t{layer.id()}).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t leave_without_index(Session& s, const Layer& layer) {
+  const int32_t status = s.run(view_sql(layer).c_str());
+  return status ? status : set_index_flag(s, layer, false);
+}
+
+int32_t create(Session& s, const GX_LAYERINFO& info) {
+  if (int32_t status = make_catalogue(s)) return status;
+  if (int32_t status = check_table(s, view(info.table))) return status;
+  if (int32_t status = check_no_archive(s, view(info.table))) return status;
+  if (const LayerPtr layer = find_layer(s, view(info.table), view(info.spatial_column))) {
+    if (!is_left_over(s, *layer)) return GXE_LAYER_EXISTS;
+    if (int32_t status = forget_layers(s, view(info.table))) return status;
+  }
+  if (int32_t status = make_column(s, info)) return status;
+  GX_LAYERINFO made = info;
+  made.creation_date = static_cast<int32_t>(std::time(nullptr));
+  if (int32_t status = store(s, made)) return status;
+  const auto id = static_cast<int32_t>(s.database.last_id());
+  const LayerPtr layer = layer_by_id(s, id);
+  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  if (int32_t status =
+          info.eflags & kNoIndex ? leave_without_index(s, *layer) : make_index(s, info, id))
+    return status;
+  const VersionedPtr versions = versioned_table(s, view(info.table));
+  if (!versions) return GXE_SUCCESS;
+  const int32_t status = follow_versioned_tables(s);  // which gives it the column
+  return status ? status : index_changes(s, *versions, *layer);
+}
+
+bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
+  return a.falsex == b.falsex && a.falsey == b.falsey && a.xyunits == b.xyunits &&
+         a.falsez == b.falsez && a.zunits == b.zunits && a.falsem == b.falsem &&
+         a.munits == b.munits;
+}
+
+int32_t alter(Session& s, const GX_LAYERINFO& info) {
+  const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
+  if (!old) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  const VersionedPtr versions = versioned_table(s, view(info.table));
+  if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
+  GX_LAYERINFO changed = info;
+  changed.creation_date = old->info.creation_date;
+  if (int32_t status = store(s, changed, old->id())) return status;
+  if (int32_t status = set_index_flag(s, *old, has_index(*old))) return status;
+  s.layers.clear();
+  const bool moves = !has_same_grid(*old->info.coordref, *info.coordref);
+  if (moves && versions) return GXE_NOT_ON_MULTIVERSION;
+  if (moves)
+    if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
+  if (const bool wants_index = !(info.eflags & kNoIndex); wants_index != has_index(*old)) {
+    const LayerPtr layer = layer_by_id(s, old->id());
+    if (int32_t status =
+            wants_index ? restore_spatial_index(s, *layer) : drop_spatial_index(s, *layer))
+      return status;
+  }
+  // Clients and other sessions see by the schema that something about layers is new.
+  return s.run("CREATE VIEW kob_changed AS SELECT 1; DROP VIEW kob_changed");
+}
+
+int32_t remove(Session& s, const Layer& layer, bool with_column) {
+  if (versioned_table(s, view(layer.info.table))) return GXE_NOT_ON_MULTIVERSION;
+  const std::string table = quoted(view(layer.info.table)),
+                    column = quoted(view(layer.info.spatial_column)),
+                    id = std::to_string(layer.id());
+  if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
+  s.layers.erase(layer.id());
+  const int32_t status =
+      s.run((drop_index_sql(layer) + "DELETE FROM kob_layers WHERE layer_id = " + id).c_str());
+  return status ? status
+                : drop_bare_column(s, view(layer.info.table), view(layer.info.spatial_column));
+}
+
+}  // namespace
+
+Layer::Layer() {
+  memcpy(info.tag, "LaY", 4);
+  TqCoordRefCreate(&info.coordref);
+}
+Layer::~Layer() {
+  TqCoordRefFree(info.coordref);
+  TqCoordRefFree(info.secondary_coordref);
+}
+
+LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column) {
+  return layer_of(layers_of(s, table), column);
+}
+template <>
+LayerPtr Session::read<LayerPtr>() {
+  const auto [table, column] = read<ColumnName>();
+  return find_layer(*this, table, column);
+}
+
+LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column) {
+  const auto is_it = [column](const LayerPtr& layer) {
+    return is_same_name(view(layer->info.spatial_column), column);
+  };
+  const auto found = std::ranges::find_if(layers, is_it);
+  return found == layers.end() ? nullptr : *found;
+}
+
+std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
+  return s.layers_of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
+    Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ?");
+    if (!row.ok()) return {};
+    forget_if_changed(s);
+    return read_layers(s, row.bind(1, table));
+  });
+}
+
+int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer) {
+  return s.run(changes_index_sql(table.changes(), layer.info, std::to_string(layer.id())).c_str());
+}
+
+int32_t make_layer(Session& s, const GX_LAYERINFO& info) {
+  return create(s, info);
+}
+int32_t drop_layer(Session& s, const Layer& layer) {
+  return remove(s, layer, true);
+}
+
+bool has_spatial_index(const Layer& layer) {
+  return has_index(layer);
+}
+int32_t drop_spatial_index(Session& s, const Layer& layer) {
+  const int32_t status = s.run(drop_index_sql(layer).c_str());
+  return status ? status : leave_without_index(s, layer);
+}
+int32_t restore_spatial_index(Session& s, const Layer& layer) {
+  int32_t status = s.run(drop_index_sql(layer).c_str());
+  if (!status) status = make_index(s, layer.info, layer.id());
+  return status ? status : set_index_flag(s, layer, true);
+}
+
+int32_t forget_layers(Session& s, std::u16string_view table) {
+  std::string sql;
+  for (const LayerPtr& layer : layers_of(s, table)) {
+    const std::string id = std::to_string(layer->id());
+    s.layers.erase(layer->id());
+    sql += (has_index(*layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") + id +
+           "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
+  }
+  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
+}
+
+int32_t make_update_triggers(Session& s, std::u16string_view table) {
+  std::string sql;
+  for (const LayerPtr& layer : layers_of(s, table)) {
+    const std::string id = std::to_string(layer->id());
+    if (has_index(*layer) && !is_left_over(s, *layer))
+      sql += "DROP TRIGGER kob_update_" + id + ";" + update_trigger_sql(s, layer->info, id);
+  }
+  if (s.has_failed) return s.error_status;
+  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
+}
+
+int32_t fill_indexes(Session& s, std::u16string_view table) {
+  for (const LayerPtr& layer : layers_of(s, table)) {
+    if (!has_index(*layer)) continue;
+    if (!RTree(s.database, index_name(layer->id())).clear()) return s.dbms_error();
+    if (int32_t status = fill_index(s, layer->info, layer->id())) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+void add_layer_functions(Session& s) {
+  const auto forget = [](void* session) { forget_undone(*static_cast<Session*>(session)); };
+  sqlite3_rollback_hook(s.database.get(), forget, &s);
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
+  // These functions ask the streams of this session, of which no view or trigger can know.
+  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;
+  add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
+  add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
+  add_function<matches>(s.database.get(), "kob_matches", 2, kForQueries, &s);
+  add_function<in_window>(s.database.get(), "kob_in_window", 4, kForQueries, &s);
+  add_function<mask>(s.database.get(), "kob_mask", 3, kForQueries, &s);
+  add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
+  add_function<hash>(s.database.get(), "kob_hash", -1, kFlags | SQLITE_DETERMINISTIC);
+  // While a statement runs, a filter stays as it is: SQLite asks once, not for each row.
+  add_function<side>(s.database.get(), "kob_side", 3, kForQueries | SQLITE_DETERMINISTIC, &s);
+}
+
+namespace {
+
+void read(Session& s, GX_LAYERINFO* info) {
+  s.pass(CH_read_layer, info);
+  const std::u16string table = table_name(view(info->table));
+  put(info->spatial_column, column_name(s, table, view(info->spatial_column)));
+  put(info->table, table);
+  choose_precision(info);
+}
+
+}  // namespace
+
+void create_layer(Session& s) {
+  Layer layer;
+  read(s, &layer.info);
+  s.read<int32_t>();  // how many rows are expected, and how many points in each: the index grows
+  s.read<int32_t>();
+  s.answer(s.whole([&] { return create(s, layer.info); }));
+}
+
+void delete_layer(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  const bool with_column = s.read<int32_t>() != 0;
+  const LayerPtr layer = find_layer(s, table, column);
+  s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); })
+                 : why_not_found(s, GXE_LAYER_NOT_FOUND));
+}
+
+namespace {
+
+GX_LAYERINFO described(Session& s, const Layer& layer) {
+  GX_LAYERINFO info = layer.info;  // the references stay the layer's
+  put(info.table, told_name(view(info.table)));
+  const Extent x = known_extent(s, layer);
+  info.envelope = x.envelope;
+  info.min_z = x.min_z;
+  info.max_z = x.max_z;
+  info.min_m = x.min_m;
+  info.max_m = x.max_m;
+  return info;
+}
+
+void answer(Session& s, LayerPtr layer) {
+  if (layer && !exists(s, view(layer->info.table))) layer = nullptr;
+  s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
+  if (!layer) return;
+  const GX_LAYERINFO info = described(s, *layer);
+  s.pass(CH_write_layer, &info);
+}
+
+}  // namespace
+
+void alter_layer(Session& s) {
+  Layer layer;
+  read(s, &layer.info);
+  s.answer(s.whole([&] { return alter(s, layer.info); }));
+}
+
+void get_layer(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  LayerPtr layer = find_layer(s, table, column);
+  if (!layer && column == u" ") {  // whichever column it is
+    const std::vector<LayerPtr> all = layers_of(s, table);
+    if (!all.empty()) layer = all[0];
+  }
+  answer(s, layer);
+}
+void get_layer_by_id(Session& s) {
+  const auto id = s.read<int32_t>();
+  forget_if_changed(s);
+  answer(s, layer_by_id(s, id));
+}
+
+// Another program may have dropped the table of a layer.
+void list_layers(Session& s) {
+  std::vector<LayerPtr> layers;
+  std::vector<GX_LAYERINFO> all;
+  forget_if_changed(s);
+  Statement row =
+      ask_catalogue(s,
+                    "SELECT layer_id FROM kob_layers WHERE table_name COLLATE NOCASE IN "
+                    "(SELECT name FROM sqlite_schema) ORDER BY layer_id");
+  if (row.ok()) layers = read_layers(s, row);
+  if (s.has_failed) return s.answer(s.error_status);
+  for (const LayerPtr& layer : layers) all.push_back(described(s, *layer));
+  s.answer_list(CH_write_layer_list, all);
+}
+
+// A list also tells how far the shapes of layers reach. So it is old as soon as anybody has changed
+// anything, in this session or outside.
+void get_layers_stamp(Session& s) {
+  Statement schema = s.database.prepare("PRAGMA schema_version"),
+            others = s.database.prepare("PRAGMA data_version");
+  const auto number = [](Statement& row) { return row.step() ? row.number(0) : 0; };
+  constexpr int64_t kPrime = 1'000'003;
+  const int64_t version =
+      (number(schema) * kPrime + number(others)) * kPrime + s.database.num_changed_ever();
+  if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
+  s.write(int32_t{s.layers_stamp});
+}
+
+// Shapes are stored in one way only.
+void migrate_layer(Session& s) {
+  s.read_text();
+  s.read_text();
+  s.read_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+const Commands kCommands = {
+    {Command::LayerCreate, served<create_layer>},
+    {Command::LayerAlter, served<alter_layer>},
+    {Command::LayerDelete, served<delete_layer>},
+    {Command::GetFeatureType, served<get_layer_by_id>},
+    {Command::GetAllFeatureTypes, served<list_layers>},
+    {Command::LayersTableLastModified,
+     served<get_layers_stamp>},  // another one when any layer is new, changed or gone
+    {Command::MigrateGeometryStorage, served<migrate_layer>},
+    {Command::GetFeatureTypeByName, served<get_layer>},
+    {Command::ConvertBinaryLayer, refuse<Text, Text, int32_t>},
+    {Command::LayerGrantAccess, allow<Text, Text, int32_t, int32_t, Text>},
+    {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},
+};
+
+}  // namespace kob::sqlite

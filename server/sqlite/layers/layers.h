@@ -1,0 +1,62 @@
+// Layers: columns whose blobs are shapes, with a coordinate reference and a spatial index.
+//
+// A layer is a row of kob_layers and an R-tree, kob_index_ID, of the envelopes by row id. Triggers
+// keep the tree true, also when SQL writes the column, and refuse what is no shape.
+#ifndef KOB_SERVER_SQLITE_LAYERS_LAYERS_H_
+#define KOB_SERVER_SQLITE_LAYERS_LAYERS_H_
+
+#include <memory>
+#include <vector>
+
+#include "kob/layer.h"
+#include "server/sqlite/session/session.h"
+
+namespace kob::sqlite {
+
+struct Layer {
+  Layer();
+  ~Layer();
+  Layer(const Layer&) = delete;
+  int32_t id() const { return info.layer_id; }
+
+  GX_LAYERINFO info{};
+  bool is_of_view = false;  // see layer_of_view()
+};
+using LayerPtr = std::shared_ptr<const Layer>;
+
+// The layer of a column, or null. These find nothing, too, when the server's tables can't be
+// read; then the session has an error.
+LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
+// The layer that a column of a view shows, by the names that it has there. No index finds its rows.
+LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column);
+// As the argument of a command: the layer of the column that the client names.
+template <>
+LayerPtr Session::read<LayerPtr>();
+
+LayerPtr layer_by_id(Session& s, int64_t id);
+
+std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
+LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column);
+
+// For a column that is there or not.
+int32_t make_layer(Session& s, const GX_LAYERINFO& info);
+// With its column.
+int32_t drop_layer(Session& s, const Layer& layer);
+// A layer without its index is searched row by row, until the index is there again.
+bool has_spatial_index(const Layer& layer);
+int32_t drop_spatial_index(Session& s, const Layer& layer);
+int32_t restore_spatial_index(Session& s, const Layer& layer);
+// Before a table goes: its layers, whose index would stay.
+int32_t forget_layers(Session& s, std::u16string_view table);
+// After its rows got other ids.
+int32_t fill_indexes(Session& s, std::u16string_view table);
+
+// After another column holds the ids of its rows: the triggers name it.
+int32_t make_update_triggers(Session& s, std::u16string_view table);
+
+// The functions that the triggers and spatial queries call.
+void add_layer_functions(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_SERVER_SQLITE_LAYERS_LAYERS_H_

@@ -1,0 +1,67 @@
+#include "server/sqlite/layers/store_functions.h"
+
+#include "client/shape/feature/feature.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "kob/shape_editing.h"
+#include "platform/shape/tq.h"
+#include "server/sqlite/database/sql_function.h"
+#include "server/sqlite/layers/layers.h"
+
+namespace kob::sqlite {
+namespace {
+
+// Shapes are tested as they are stored, in whole units. So one layer does for all of them.
+class Validity {
+ public:
+  Validity() {
+    layer_.info.eflags = GX_HIGH_PRECISION_MASK;
+    GX_coordref_set_xy(layer_.info.coordref, 0, 0, 1);
+    GX_shape_create(layer_.info.coordref, &shape_);
+  }
+  ~Validity() { GX_shape_free(shape_); }
+  Validity(const Validity&) = delete;
+
+  bool test(const void* blob, int length) {
+    uint32_t type = 0;
+    int32_t needs_reordering = 0;
+    if (!shape_ || GXS_sqliteblob_to_comp_feature(blob, length, shape_, 0, &type) ||
+        GXS_feature_uncompress(1, shape_, &layer_.info))
+      return false;
+    TqsShapeSetCalcFlags(shape_, 0);  // what was computed is of the last shape
+    return TqShapeIsNil(shape_) || !GX_shape_test(shape_, &needs_reordering);
+  }
+
+ private:
+  Layer layer_;
+  GX_SHAPE* shape_ = nullptr;
+};
+
+void is_valid(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return sqlite3_result_null(context);
+  const void* blob = sqlite3_value_blob(arguments[0]);
+  auto* validity = static_cast<Validity*>(sqlite3_user_data(context));
+  sqlite3_result_int(context, blob && validity->test(blob, sqlite3_value_bytes(arguments[0])));
+}
+
+void type(sqlite3_context* context, int, sqlite3_value**) {
+  sqlite3_result_text(context, "kob", -1, SQLITE_STATIC);
+}
+
+void is_in_transaction(sqlite3_context* context, int, sqlite3_value**) {
+  sqlite3_result_int(context,
+                     static_cast<Session*>(sqlite3_user_data(context))->database.in_transaction());
+}
+
+}  // namespace
+
+void add_store_functions(Session& s) {
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
+  sqlite3* database = s.database.get();
+  add_function<type>(database, "MapvaultType", 0, kFlags);
+  add_function<is_valid>(database, "ST_IsValid", 1, kFlags, new Validity,
+                         [](void* validity) { delete static_cast<Validity*>(validity); });
+  add_function<is_in_transaction>(database, "kob_in_transaction", 0,
+                                  SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
+}
+
+}  // namespace kob::sqlite

@@ -1,0 +1,29 @@
+// The bands of rasters, and what belongs to them.
+#ifndef KOB_SERVER_SQLITE_RASTERS_RASTER_BANDS_H_
+#define KOB_SERVER_SQLITE_RASTERS_RASTER_BANDS_H_
+
+#include <memory>
+#include <vector>
+
+#include "raster/data/band.h"
+#include "server/sqlite/session/session.h"
+
+namespace kob::sqlite {
+
+using BandPtr = std::unique_ptr<GxRasterBand>;
+
+// With all objects, each in the flat form in which it came. Null for a band that is not there, or
+// with an error of the session.
+BandPtr find_band(Session& s, int64_t column, int64_t band);
+std::vector<BandPtr> bands_of(Session& s, int64_t column, int64_t raster);
+
+// Sets the id and the dates.
+int32_t insert_band(Session& s, GxRasterBand& band);
+int32_t update_band(Session& s, const GxRasterBand& band);
+
+// What an alter brings: the plain fields, and the objects that its update mask names.
+int32_t alter_band(Session& s, const GX_RASBANDINFO& changed);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_SERVER_SQLITE_RASTERS_RASTER_BANDS_H_

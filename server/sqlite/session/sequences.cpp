@@ -1,0 +1,188 @@
+#include "server/sqlite/session/sequences.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "server/sqlite/session/catalogue.h"
+#include "server/sqlite/session/commands.h"
+
+namespace kob::sqlite {
+namespace {
+
+// A sequence that begins anew gets another id, so that what was noted before does not hold for it.
+constexpr char kTable[] =
+    "CREATE TABLE IF NOT EXISTS kob_sequences (id INTEGER PRIMARY KEY AUTOINCREMENT, "
+    "name TEXT NOT NULL UNIQUE COLLATE NOCASE, start INTEGER NOT NULL, step INTEGER NOT NULL, "
+    "next INTEGER NOT NULL)";
+
+// What was given within transactions. It is opened for each look, so that it can be removed.
+class GivenNumbers {
+ public:
+  explicit GivenNumbers(Session& s)
+      : s_(s), path_(s.presence.store().empty() ? "" : s.presence.store() + "-numbers") {}
+
+  const std::string& path() const { return path_; }
+
+  // 0 when nothing is noted.
+  int64_t next(int64_t id) const {
+    if (path_.empty()) {
+      const auto found = s_.given_numbers.find(id);
+      return found == s_.given_numbers.end() ? 0 : found->second;
+    }
+    int64_t next = 0;
+    const int file = open(path_.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return 0;
+    if (pread(file, &next, sizeof next, place(id)) != sizeof next) next = 0;
+    close(file);
+    return next;
+  }
+
+  int32_t note(int64_t id, int64_t next) {
+    if (path_.empty()) {
+      s_.given_numbers[id] = next;
+      return GXE_SUCCESS;
+    }
+    struct stat store {};
+    if (stat(s_.presence.store().c_str(), &store) != 0) return failure();
+    const int file = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, store.st_mode & 0777);
+    if (file < 0) return failure();
+    if (struct stat made{}; fstat(file, &made) == 0 && made.st_mode != store.st_mode)
+      (void)!fchmod(file, store.st_mode & 0777);  // whatever the mask of the process says
+    const bool is_noted = pwrite(file, &next, sizeof next, place(id)) == sizeof next;
+    close(file);
+    return is_noted ? GXE_SUCCESS : failure();
+  }
+
+ private:
+  static off_t place(int64_t id) { return id * static_cast<off_t>(sizeof(int64_t)); }
+  int32_t failure() {
+    return s_.error(GXE_DBMS_ERROR, SQLITE_CANTOPEN, from_utf8(path_ + " can't be written"));
+  }
+
+  Session& s_;
+  const std::string path_;
+};
+
+int32_t enter(Session& s, const Text& name, int64_t start, int32_t step) {
+  if (int32_t status = change_catalogue(
+          s, "INSERT INTO kob_sequences (name, start, step, next) VALUES (?, ?, ?, ?)", name, start,
+          int64_t{step}, start))
+    return status;
+  // The id may be that of a sequence whose creation was undone.
+  GivenNumbers given(s);
+  const int64_t id = s.database.last_id();
+  return given.next(id) ? given.note(id, 0) : GXE_SUCCESS;
+}
+
+int32_t remove(Session& s, const Text& name) {
+  Statement row = ask_catalogue(s, "DELETE FROM kob_sequences WHERE name = ? RETURNING id");
+  const bool was_there = row.ok() && row.bind(1, name).step();
+  return was_there && row.run() ? GXE_SUCCESS : why_not_found(s, GXE_SEQUENCE_NOT_FOUND);
+}
+
+struct Sequence {
+  int64_t next = 0, start = 0;
+  int32_t step = 0;
+};
+int32_t find(Session& s, const Text& name, Sequence* sequence) {
+  Statement row =
+      ask_catalogue(s, "SELECT next, start, step, id FROM kob_sequences WHERE name = ?");
+  if (!row.ok() || !row.bind(1, name).step()) return why_not_found(s, GXE_SEQUENCE_NOT_FOUND);
+  *sequence = {std::max(row.number(0), GivenNumbers(s).next(row.number(3))), row.number(1),
+               static_cast<int32_t>(row.number(2))};
+  return GXE_SUCCESS;
+}
+
+int32_t draw(Session& s, const Text& name, bool may_be_undone, int64_t* number) {
+  // This takes the right to write, before anything is looked at.
+  Statement row = ask_catalogue(
+      s, "UPDATE kob_sequences SET next = next WHERE name = ? RETURNING id, next, step");
+  if (!row.ok() || !row.bind(1, name).step()) return why_not_found(s, GXE_SEQUENCE_NOT_FOUND);
+  GivenNumbers given(s);
+  const int64_t id = row.number(0), step = row.number(2);
+  *number = std::max(row.number(1), given.next(id));
+  if (!row.run()) return s.dbms_error();
+  if (*number > INT64_MAX - step) return GXE_NUMERIC_OVERFLOW;
+  if (may_be_undone)
+    if (int32_t status = given.note(id, *number + step)) return status;
+  return change_catalogue(s, "UPDATE kob_sequences SET next = ?2 WHERE id = ?1", id,
+                          *number + step);
+}
+
+// False when a number was taken over, which has to be committed first.
+bool is_settled(Session& s, const GivenNumbers& given) {
+  Statement row = ask_catalogue(s, "SELECT id, next FROM kob_sequences");
+  std::vector<std::pair<int64_t, int64_t>> behind;
+  while (row.ok() && row.step())
+    if (const int64_t next = given.next(row.number(0)); next > row.number(1))
+      behind.emplace_back(row.number(0), next);
+  for (const auto& [id, next] : behind)
+    change_catalogue(s, "UPDATE kob_sequences SET next = ?2 WHERE id = ?1", id, next);
+  return behind.empty() && !s.has_failed;
+}
+
+}  // namespace
+
+int32_t create_sequence(Session& s, const Text& name, int64_t start, int32_t step) {
+  return s.whole([&]() -> int32_t {
+    Sequence other;
+    if (int32_t status = make_catalogue(s)) return status;
+    if (int32_t status = s.run(kTable)) return status;
+    return find(s, name, &other) ? enter(s, name, start, step) : GXE_SEQUENCE_EXISTS;
+  });
+}
+int32_t reset_sequence(Session& s, const Text& name, int64_t start, int32_t step) {
+  return s.whole([&] {
+    const int32_t status = remove(s, name);
+    return status ? status : enter(s, name, start, step);
+  });
+}
+int32_t delete_sequence(Session& s, const Text& name) {
+  return s.whole([&] { return remove(s, name); });
+}
+
+void next_number(Session& s, const Text& name) {
+  int64_t number = 0;
+  const bool may_be_undone = s.database.in_transaction();
+  const int32_t status = s.whole([&] { return draw(s, name, may_be_undone, &number); });
+  s.answer(status, number);
+}
+void does_sequence_exist(Session& s, const Text& name) {
+  Sequence sequence;
+  const int32_t status = find(s, name, &sequence);
+  s.answer(status == GXE_SEQUENCE_NOT_FOUND ? GXE_SUCCESS : status, int16_t{!status});
+}
+void describe_sequence(Session& s, const Text& name) {
+  Sequence sequence;
+  const int32_t status = find(s, name, &sequence);
+  s.answer(status, sequence.next, sequence.step, sequence.start);
+}
+
+void settle_sequences(Session& s) {
+  const GivenNumbers given(s);
+  if (given.path().empty() || access(given.path().c_str(), F_OK) != 0) return;
+  sqlite3_busy_timeout(s.database.get(), 0);
+  while (s.database.run("BEGIN IMMEDIATE")) {
+    s.has_failed = false;
+    const bool is_done = is_settled(s, given);
+    if (is_done) unlink(given.path().c_str());
+    if (is_done || s.has_failed || !s.database.run("COMMIT")) {
+      s.database.run("ROLLBACK");
+      return;
+    }
+  }
+}
+
+const Commands kCommands = {
+    {Command::SequenceCreate, served<create_sequence>},
+    {Command::SequenceReset, served<reset_sequence>},
+    {Command::SequenceDelete, served<delete_sequence>},
+    {Command::SequenceGetNextVal, served<next_number>},
+    {Command::SequenceExists, served<does_sequence_exist>},
+    {Command::SequenceGetInfo, served<describe_sequence>},
+};
+
+}  // namespace kob::sqlite

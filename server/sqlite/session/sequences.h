@@ -1,0 +1,24 @@
+// Sequences: numbers that nobody gets twice.
+//
+// The next number of each lies in kob_sequences. A transaction may be undone, by a rollback, by a
+// savepoint of the application, or because its process was killed; then the store says again what
+// it said before, while somebody may have the numbers already. So whoever draws within a
+// transaction also notes how far he has come in a file beside the store, `<store>-numbers`, at 8
+// times the id of the sequence, and whoever draws next looks there, too.
+//
+// Nobody touches that file without the right to write the store, which a transaction has from its
+// first number on. That is all the order it needs.
+#ifndef KOB_SERVER_SQLITE_SESSION_SEQUENCES_H_
+#define KOB_SERVER_SQLITE_SESSION_SEQUENCES_H_
+
+#include "server/sqlite/session/session.h"
+
+namespace kob::sqlite {
+
+// At the end of a session: the store takes over what the file knows, and the file goes. Where
+// somebody else is writing, it is left to him.
+void settle_sequences(Session& s);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_SERVER_SQLITE_SESSION_SEQUENCES_H_

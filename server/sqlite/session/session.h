@@ -1,0 +1,155 @@
+// One client's session: its database, and what the server knows of the client.
+#ifndef KOB_SERVER_SQLITE_SESSION_SESSION_H_
+#define KOB_SERVER_SQLITE_SESSION_SESSION_H_
+
+#include <map>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "server/common/session.h"
+#include "server/sqlite/database/database.h"
+#include "server/sqlite/layers/bulk_index.h"
+#include "server/sqlite/session/remembered.h"
+#include "server/sqlite/versions/lock_store.h"
+
+namespace kob::sqlite {
+
+using namespace server;  // what every server has goes by its own name here, too
+
+class Cursor;
+class Lines;
+class RasterTiles;
+struct Layer;
+struct RowIdColumn;
+struct VersionedTable;
+
+// Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
+struct ReservedIds {
+  int64_t first = 1, next = 1, last = 0;
+};
+
+// What tidying the tree of states did last.
+struct TreeCompression {
+  int64_t begin = 0, states_before = 0, end = 0, states_after = 0;
+};
+
+// Orders names as SQL compares them.
+struct LessIgnoringCase {
+  bool operator()(const std::string& a, const std::string& b) const {
+    return sqlite3_stricmp(a.c_str(), b.c_str()) < 0;
+  }
+};
+
+// A log file that is open.
+struct OpenLog {
+  int64_t id = 0;
+  int64_t place = 0;                  // of the id that was read last
+  std::vector<std::u16string> uuids;  // that the client reads
+};
+
+class Session : public server::Session {
+ public:
+  using server::Session::Session;
+  ~Session() override;  // what was not committed is rolled back
+
+  template <class T>
+  T read() {
+    return server::Session::read<T>();  // but for what has a specialization
+  }
+
+  // The status for a statement that failed, which the client can ask more about.
+  int32_t dbms_error() { return dbms_error(database.number(), database.message()); }
+  int32_t dbms_error(int number, std::u16string message);  // of one that failed before
+  // 0, or the status of the failure.
+  int32_t run(const char* sql) { return database.run(sql) ? GXE_SUCCESS : dbms_error(); }
+
+  // All of the work, which gives a status, or nothing of it. Within a transaction or without one.
+  template <class Work>
+  int32_t whole(Work&& work) {
+    const bool inside = database.in_transaction();
+    // The right to write comes first: after a look at the file others may have changed it.
+    int32_t status = run(inside ? "SAVEPOINT kob" : "BEGIN IMMEDIATE");
+    if (status != GXE_SUCCESS) return status;
+    const auto undo = [&] {
+      database.run(inside ? "ROLLBACK TO kob; RELEASE kob" : "ROLLBACK");
+      forget_tables();
+    };
+    try {
+      status = work();
+    } catch (...) {
+      undo();
+      throw;
+    }
+    if (status == GXE_SUCCESS) status = run(inside ? "RELEASE kob" : "COMMIT");
+    if (status != GXE_SUCCESS) undo();
+    return status;
+  }
+
+  // After a rollback: what was made may be gone.
+  void forget_tables() {
+    layers.clear();
+    versioned_schema = -1;
+    ++states_stamp;
+    database.distrust_tables();
+  }
+
+  Presence presence;
+  LockStore locks;
+  Database database;
+  int64_t num_commands = 0;  // that were served, with the present one
+  int32_t autocommit = 0;
+  // SQLite gives a transaction up when the disk is full and the like. The client believes that it
+  // is in one, and what he does next must not be committed by itself: so another is begun, which
+  // only its end can leave, with this status.
+  int32_t lost_transaction = 0;
+  std::unordered_map<int32_t, std::shared_ptr<Cursor>>
+      cursors;  // by the ids of the client's streams
+  int32_t last_cursor = 0;
+  std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
+  int64_t layers_version = 0;
+  Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;
+  Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Remembered<bool> long_ids;                    // by table and column
+  std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
+  // The tables with versions, and what streams see of them, see state_lines.h.
+  std::vector<std::shared_ptr<const VersionedTable>> versioned;
+  int64_t versioned_schema = -1;  // for which they are known
+  std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
+  int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
+  TreeCompression last_compression;
+  // For archives (archives.h): the moment of this transaction, the one that the next shall have,
+  // the command that has kept it, and the ids of rows whose history is yet to be written, from and
+  // to, by registration.
+  double moment = 0, wanted_moment = 0;
+  int64_t moment_kept = 0;
+  std::unordered_map<int32_t, std::vector<std::pair<int64_t, int64_t>>> archive_loads;
+  int64_t schema_version = 0;
+  int32_t layers_stamp = 0;     // another one whenever the schema was
+  std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded
+  int32_t silent_layer = 0;     // whose triggers don't enter the rows that come (SilentTriggers)
+  bool copies = false;          // a transaction is open that no client began
+  int32_t copy_failure = 0;     // of one that ended while nobody could be told
+  std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
+  // The last row that this client has inserted into each table.
+  std::map<std::string, int64_t, LessIgnoringCase> last_ids;
+  // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
+  std::unordered_map<int64_t, int64_t> given_numbers;
+  std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream
+  struct {
+    int32_t rows = 0;
+    int32_t kept = 0;    // the raster of the row, which takes what is new
+    int32_t shared = 0;  // ... of which other rows have their part: this one gets a copy
+  } raster_update;
+  std::unordered_map<int32_t, OpenLog> logs;  // by the handles that clients have
+  int32_t last_log = 0;
+  int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
+
+ private:
+  void run(Command command, Serve serve) override;
+};
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_SERVER_SQLITE_SESSION_SESSION_H_

@@ -1,0 +1,210 @@
+#include "server/sqlite/streams/query_filters.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "client/shape/feature/feature.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "kob/shape_queries.h"
+#include "server/sqlite/session/session.h"
+#include "server/sqlite/streams/query_sql.h"
+#include "server/sqlite/streams/window_search.h"
+
+namespace kob::sqlite {
+
+void QueryFilters::forget() {
+  drop();
+  given_ = {};
+  wants_masks = false;
+}
+
+void QueryFilters::drop() {
+  filters_.clear();
+  have_changed = true;
+  // The tested shape is in the coordinates of the layer that was searched.
+  GX_shape_free(std::exchange(tested_, nullptr));
+}
+
+int32_t QueryFilters::set(Session& s, Cursor& cursor, GivenFilters filters) {
+  forget();
+  given_ = std::move(filters);
+  const bool has_layer = !given_.table().empty();
+  const int32_t status = has_layer || !query_.sources.empty() ? make(s, cursor) : GXE_SUCCESS;
+  if (has_layer) given_ = {};
+  return status;
+}
+
+int32_t QueryFilters::make(Session& s, Cursor& cursor) {
+  if (!filters_.empty() || given_.list().empty()) return GXE_SUCCESS;
+  drop();
+  const std::u16string_view table = given_.table(), column = given_.column();
+  LayerPtr layer;
+  if (table.empty()) {
+    first_layer(s, query_, &layer);
+  } else {
+    layer = find_layer(s, table, column);
+    if (!layer && !s.has_failed) layer = layer_of_view(s, table, column);
+  }
+  if (!layer && s.has_failed) return s.error_status;
+  if (!layer)
+    return s.error(GXE_LAYER_NOT_FOUND, 0,
+                   table.empty()
+                       ? u"the query has no layer for its filters"
+                       : std::u16string(table) + u" has no layer " + std::u16string(column));
+  for (const GX_FILTER& filter : given_.list()) {
+    auto made = std::make_unique<SpatialFilter>();
+    if (int32_t status = made->set(s, cursor, filter, *layer)) {
+      drop();  // some of them would let rows pass that the others keep back
+      return status;
+    }
+    filters_.push_back(std::move(made));
+  }
+  layer_ = layer;
+  add_window_search(s, layer->id());
+  return GXE_SUCCESS;
+}
+
+int32_t QueryFilters::take_tested(const void* blob, int32_t length) {
+  if (!layer_) return GXE_INVALID_PARAMETER;  // the client's own SQL asks
+  if (!tested_ && GX_shape_create(layer_->info.coordref, &tested_)) return GXE_OUT_OF_MEMORY;
+  uint32_t type = 0;
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, tested_, 0, &type))
+    return status;
+  if (int32_t status = GXS_feature_uncompress(1, tested_, &layer_->info)) return status;
+  TqsShapeSetCalcFlags(tested_, 0);
+  return GXE_SUCCESS;
+}
+
+int32_t QueryFilters::matches(const void* blob, int32_t length, int32_t* result) {
+  if (int32_t status = take_tested(blob, length)) return status;
+  *result = 1;
+  for (const auto& filter : filters_) {
+    bool passes = false;
+    if (int32_t status = filter->test(*tested_, &passes)) return status;
+    if (!passes) *result = 0;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t QueryFilters::mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask) {
+  if (filter >= filters_.size()) return GXE_INVALID_PARAMETER;
+  if (int32_t status = take_tested(blob, length)) return status;
+  bool passes = false;
+  return filters_[filter]->test(*tested_, &passes, mask);
+}
+
+int16_t QueryFilters::num_masks() const {
+  return wants_masks && !query_.select.empty() ? static_cast<int16_t>(filters_.size()) : int16_t{0};
+}
+
+// Masks are computed with the row, in columns behind those of the client.
+std::string QueryFilters::mask_sql() const {
+  std::string sql;
+  for (int16_t i = 0; i < num_masks(); ++i)
+    sql += ", kob_mask(" + filtered_table() + "." + quoted(view(layer_->info.spatial_column)) +
+           ", " + std::to_string(stream_) + ", " + std::to_string(i) + ")";
+  return sql;
+}
+
+size_t QueryFilters::filtered_source() const {
+  size_t i = 0;
+  while (i < query_.sources.size() &&
+         !is_same_name(query_.sources[i].table, view(layer_->info.table)))
+    ++i;
+  return i;
+}
+
+std::string QueryFilters::filtered_table() const {
+  const size_t source = filtered_source();
+  return source == query_.sources.size() ? quoted(view(layer_->info.table))
+                                         : query_.sources[source].name;
+}
+
+bool QueryFilters::is_at_state() const {
+  const size_t source = filters_.empty() ? query_.sources.size() : filtered_source();
+  return source < query_.sources.size() && bool{query_.sources[source].others};
+}
+
+std::vector<Window> QueryFilters::windows_of(size_t source) const {
+  std::vector<Window> windows;
+  if (filters_.empty() || source != filtered_source()) return windows;
+  for (size_t i = 0; i < filters_.size(); ++i)
+    if (filters_[i]->has_box()) windows.push_back(window_of(i));
+  return windows;
+}
+
+std::string QueryFilters::side_sql(size_t filter, int side) const {
+  return "kob_side(" + std::to_string(stream_) + ", " + std::to_string(filter) + ", " +
+         std::to_string(side) + ")";
+}
+
+Window QueryFilters::window_of(size_t filter) const {
+  return {layer_->id(),
+          " WHERE maxx >= " + side_sql(filter, 0) + " AND minx <= " + side_sql(filter, 2) +
+              " AND maxy >= " + side_sql(filter, 1) + " AND miny <= " + side_sql(filter, 3)};
+}
+
+// The rows whose envelopes meet that of a filter, from the index, which calls them `id`.
+std::string QueryFilters::box_sql(size_t filter) const {
+  const Window window = window_of(filter);
+  return " FROM kob_index_" + std::to_string(window.layer) + window.condition + ")";
+}
+
+// ... by the shapes themselves: the index has their envelopes rounded outwards.
+std::string QueryFilters::exact_box_sql(size_t filter, const std::string& shape) const {
+  return "kob_in_window(" + shape + ", " + std::to_string(layer_->id()) + ", " +
+         std::to_string(stream_) + ", " + std::to_string(filter) + ")";
+}
+
+// To a query for one table the first envelope is joined, which is faster than to look for the rows
+// in a list. But not where the client would get the index's column as well.
+size_t QueryFilters::joined_filter() const {
+  const bool can_join =
+      query_.has_row_ids && query_.select.find('*') == query_.select.npos && !is_at_state();
+  size_t i = can_join ? 0 : filters_.size();
+  while (i < filters_.size() && !filters_[i]->has_box()) ++i;
+  return i;
+}
+
+// With the rows that lie within the window, of which nothing more has to be asked.
+std::string QueryFilters::joined_sql(size_t filter) const {
+  return "(SELECT id AS kob_row, is_inside AS kob_inside FROM " +
+         window_search(layer_->id(), stream_, filter) + ")";
+}
+
+// The filters as conditions: first the envelopes, by the index, then the shapes themselves.
+std::string QueryFilters::conditions() const {
+  if (filters_.empty()) return "";
+  const std::string table = filtered_table(),
+                    column = table + "." + quoted(view(layer_->info.spatial_column));
+  std::string sql;
+  const auto add = [&sql](const std::string& condition) {
+    sql += (sql.empty() ? "" : " AND ") + condition;
+  };
+  const size_t joined = joined_filter();
+  const bool at_state = is_at_state();  // there its rows are those of the windows
+  const bool is_of_view = layer_->is_of_view;
+  if (is_of_view) add(column + " IS NOT NULL");
+  for (size_t i = 0; i < filters_.size(); ++i) {
+    if (!filters_[i]->has_box()) continue;
+    if (!at_state && !is_of_view)
+      add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
+    if (i == joined || filters_[i]->is_box() || is_of_view)
+      add((i == joined ? "(kob_inside OR " : "(") + exact_box_sql(i, column) + ")");
+  }
+  if (!std::ranges::all_of(filters_, [](const auto& filter) { return filter->is_box(); }))
+    add(column + " IS NOT NULL AND kob_matches(" + column + ", " + std::to_string(stream_) + ")");
+  return sql;
+}
+
+std::string QueryFilters::sql() const {
+  std::string all = query_.where;
+  if (const std::string own = conditions(); !own.empty())
+    all = all.empty() ? own : "(" + all + ") AND " + own;
+  const size_t joined = joined_filter();
+  const std::string index = joined < filters_.size() ? ", " + joined_sql(joined) : "";
+  return query_.select + mask_sql() + query_.from + index + (all.empty() ? "" : " WHERE " + all) +
+         query_.tail;
+}
+
+}  // namespace kob::sqlite

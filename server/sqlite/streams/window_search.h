@@ -1,0 +1,27 @@
+// The rows of a layer whose envelopes meet that of a stream's spatial filter, as a table for SQL:
+//
+//   SELECT id, is_inside FROM kob_index_3_found(stream, filter)
+//
+// SQLite's own R-tree gives the sides of an envelope one by one, and to compare them with those of
+// a window takes longer than to find the row. This table compares them where they lie, in the nodes
+// of the tree, and says of a row whether it is inside the window, so that its shape needs no look.
+// The shapes of all others do: the tree has their envelopes rounded outwards, and SQLite may also
+// ask for a row by its id, which comes unseen.
+#ifndef KOB_SERVER_SQLITE_STREAMS_WINDOW_SEARCH_H_
+#define KOB_SERVER_SQLITE_STREAMS_WINDOW_SEARCH_H_
+
+#include <cstdint>
+#include <string>
+
+#include "server/sqlite/session/session.h"
+
+namespace kob::sqlite {
+
+// Before a statement of the session names the table. Its name begins with that of the index, so
+// that a result is known to read it (Results).
+void add_window_search(Session& s, int32_t layer);
+std::string window_search(int32_t layer, int32_t stream, size_t filter);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_SERVER_SQLITE_STREAMS_WINDOW_SEARCH_H_

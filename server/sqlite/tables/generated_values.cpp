@@ -1,0 +1,148 @@
+#include "server/sqlite/tables/generated_values.h"
+
+#include <algorithm>
+
+#include "server/sqlite/database/columns.h"
+#include "server/sqlite/session/commands.h"
+#include "server/sqlite/session/names.h"
+#include "server/sqlite/tables/registry.h"
+#include "server/sqlite/tables/row_id_column.h"
+#include "server/sqlite/tables/table_definition.h"
+#include "server/sqlite/tables/tables.h"
+#include "server/sqlite/versions/versioned_tables.h"
+
+namespace kob::sqlite {
+namespace {
+
+// The counter of a table goes by its name with the letters that it was made with.
+struct CountedTable {
+  std::u16string name;  // empty for a table that does not count
+  int32_t status = GXE_SUCCESS;
+};
+CountedTable find_counted(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT name, sql LIKE '%AUTOINCREMENT%' FROM sqlite_schema WHERE type = 'table' AND name = "
+      "? COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return {u"", GXE_TABLE_NOT_FOUND};
+  if (!row.number(1)) return {u"", GXE_INVALID_ROW_ID_COLUMN};
+  return {row.text(0)};
+}
+
+bool has_column(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement row =
+      s.database.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  return row.bind(1, table).bind(2, column).step();
+}
+
+// Elsewhere they could be stored, but not read again.
+bool has_room_for_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
+  constexpr int32_t kLength = 38;
+  Statement row =
+      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  if (!row.bind(1, table).bind(2, column).step()) return false;
+  const DeclaredType type = type_of(to_utf8(row.text(0)));
+  const bool is_text = type.kob_type == GX_STRING_TYPE || type.kob_type == GX_NSTRING_TYPE;
+  return type.kob_type == GX_UUID_TYPE || (is_text && (type.size == 0 || type.size >= kLength));
+}
+
+int32_t count_in(Session& s, const std::u16string& table, const std::u16string& column) {
+  if (!has_column(s, table, column)) return GXE_COLUMN_NOT_FOUND;
+  const RowIdColumn ids = row_id_column(s, table);
+  // A table has only one column that can count.
+  if (ids.type != GX_ROWID_NONE && !ids.is(column)) return GXE_DBMS_UNSUPPORTED;
+  return make_row_id_column(s, table, column, true, 1);
+}
+
+}  // namespace
+
+void reserve_named_ids(Session& s) {
+  const std::u16string name = read_table(s);
+  const auto count = s.read<int64_t>();
+  const CountedTable table = find_counted(s, name);
+  if (table.status) return s.answer(table.status);
+  if (count < 1) return s.answer(GXE_INVALID_PARAMETER);
+  int64_t last = 0;
+  const int32_t status = s.whole([&]() {
+    // Before the first row there is no counter.
+    if (int32_t failed = count_from(s, table.name, 1)) return failed;
+    last = reserve_ids(s, table.name, count);
+    return last ? GXE_SUCCESS : s.dbms_error();
+  });
+  s.answer(status, last - count + 1, count);
+}
+
+void return_named_ids(Session& s) {
+  const std::u16string name = read_table(s);
+  const auto first = s.read<int64_t>(), count = s.read<int64_t>();
+  const CountedTable table = find_counted(s, name);
+  if (!table.status && count > 0 && first > 0 && count <= INT64_MAX - first)
+    give_back_ids(s, table.name, first, first + count - 1);
+  s.answer(table.status);
+}
+
+namespace {
+
+int32_t raise_to_highest(Session& s, const std::string& table, const std::string& id,
+                         int64_t* highest) {
+  Statement row = s.database.prepare("SELECT max(?, ifnull(max(" + id + "), 0)) FROM " + table);
+  if (!row.ok() || !row.bind(1, *highest).step()) return s.dbms_error();
+  *highest = row.number(0);
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+// New rows get their ids behind all that are there, in whatever state. The counter never goes back:
+// other sessions hold ids that they have reserved.
+int32_t reset_ids(Session& s, const TableName& name) {
+  const CountedTable table = find_counted(s, name);
+  if (table.status) return table.status;
+  return s.whole([&]() {
+    int64_t highest = 0;
+    if (int32_t status = raise_to_highest(s, quoted(table.name), "rowid", &highest)) return status;
+    if (const VersionedPtr versioned = versioned_table(s, table.name))
+      if (int32_t status =
+              raise_to_highest(s, versioned->changes(), quoted(versioned->row_id), &highest))
+        return status;
+    return count_from(s, table.name, std::min(highest, INT64_MAX - 1) + 1);
+  });
+}
+
+void get_next_counted(Session& s) {
+  const CountedTable table = find_counted(s, read_table(s));
+  if (table.status) return s.answer(table.status);
+  Statement row = s.database.prepare(
+      "SELECT max(ifnull((SELECT seq FROM main.sqlite_sequence WHERE name = ?), 0), "
+      "ifnull((SELECT max(rowid) FROM " +
+      quoted(table.name) + "), 0)) + 1");
+  if (!row.ok() || !row.bind(1, table.name).step()) return s.answer(s.dbms_error());
+  s.answer(GXE_SUCCESS, row.number(0));
+}
+
+void set_counting(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  const bool on = s.read<int32_t>() != 0;
+  s.answer(on ? s.whole([&] { return count_in(s, table, column); }) : GXE_DBMS_UNSUPPORTED);
+}
+
+void fill_uuids(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  const std::string name = quoted(column);
+  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
+  if (!has_column(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
+  if (!has_room_for_uuids(s, table, column)) return s.answer(GXE_INVALID_COLUMN_TYPE);
+  s.answer(s.run(("UPDATE " + quoted(table) + " SET " + name + " = " + kNewUuid + " WHERE " + name +
+                  " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')")
+                     .c_str()));
+}
+
+const Commands kCommands = {
+    {Command::RowIdsGetRangeByName, served<reserve_named_ids>},
+    {Command::RowIdsReturnRangeByName, served<return_named_ids>},
+    {Command::ResetRowidSequence, served<reset_ids>},
+    {Command::GetNextAincrId, served<get_next_counted>},
+    {Command::TableSetAutoIncrement, served<set_counting>},  // can't be switched off
+    {Command::TablePopulateUUIDColumn, served<fill_uuids>},
+};
+
+}  // namespace kob::sqlite

@@ -1,0 +1,46 @@
+// The column with the ids of a table's rows. It is the table's INTEGER PRIMARY KEY: a row is then
+// found by its id at once, and keeps it whatever becomes of the file.
+//
+// Where the engine gives the ids the column is AUTOINCREMENT, too. SQLite then remembers the last
+// id in sqlite_sequence, and clients reserve ids by moving it on. So nobody gets an id twice, not
+// even the rows that plain SQL inserts without one. SQL has to say `main.sqlite_sequence`:
+// temporary tables have one of their own, which would be meant.
+#ifndef KOB_SERVER_SQLITE_TABLES_ROW_ID_COLUMN_H_
+#define KOB_SERVER_SQLITE_TABLES_ROW_ID_COLUMN_H_
+
+#include <functional>
+
+#include "server/sqlite/session/session.h"
+
+namespace kob::sqlite {
+
+// SQL finds rows by their `rowid`. GXE_INVALID_ROW_ID_COLUMN for a table of which another column
+// than that of the ids has this name: what is done to one row would hit others.
+int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids = {});
+// Runs a change of the schema, which may leave no layer or registered table like that.
+int32_t keep_row_ids(Session& s, const std::function<int32_t()>& change);
+
+// Makes the column that of the row ids, if it is not. With `counts` the engine gives the ids, from
+// `first` on, and a column that is missing is added. Ids that are there already stay.
+int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
+                           bool counts, int64_t first);
+
+// The last id that a table has given is not below this one. False when SQLite refuses it.
+bool raise_counter(Session& s, std::u16string_view table, int64_t last);
+// The next id that the engine gives is not below this one.
+int32_t count_from(Session& s, std::u16string_view table, int64_t first);
+
+// SQLite calls each key that counts INTEGER, whatever its clients have room for. So the column
+// keeps a mark when that are 64 bits.
+constexpr int64_t kLongIds = 0x1000;  // in kob_columns
+bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
+int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
+
+// Reserves ids behind all that were ever given. The last of them comes back, or 0.
+int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count);
+// Gives those from `next` to `last` back, unless others were reserved since.
+void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_t last);
+
+}  // namespace kob::sqlite
+
+#endif  // KOB_SERVER_SQLITE_TABLES_ROW_ID_COLUMN_H_
