@@ -110,6 +110,14 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
   return nullptr;
 }
 
+bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
+  const LayerPtr layer = layer_by_id(s, id);
+  GX_SHAPE reference{};
+  if (layer) reference.coordref = layer->info.coordref;
+  return layer && !GXS_sqliteblob_get_extent(sqlite3_value_blob(shape), sqlite3_value_bytes(shape),
+                                             &reference, envelope);
+}
+
 namespace {
 
 // The layers that a question for ids finds; none when one of them can't be read.
@@ -129,14 +137,6 @@ std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {
 }
 
 // --- SQL functions ---
-
-bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
-  const LayerPtr layer = layer_by_id(s, id);
-  GX_SHAPE reference{};
-  if (layer) reference.coordref = layer->info.coordref;
-  return layer && !GXS_sqliteblob_get_extent(sqlite3_value_blob(shape), sqlite3_value_bytes(shape),
-                                             &reference, envelope);
-}
 
 // kob_extent(shape, side, layer): 0 the least x, 1 the least y, 2 the greatest x, 3 the greatest y.
 // NULL for an empty shape; an error for what is no shape.
@@ -164,58 +164,6 @@ void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_int(context, !is_empty && !load);
 }
 
-// kob_matches(shape, stream): do the stream's spatial filters let the shape pass?
-void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
-  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
-  int32_t result = 0;
-  if (cursor == s.cursors.end() ||
-      cursor->second->filters.matches(sqlite3_value_blob(arguments[0]),
-                                      sqlite3_value_bytes(arguments[0]), &result))
-    return sqlite3_result_error(context, "The shape can't be compared", -1);
-  sqlite3_result_int(context, result);
-}
-
-// kob_mask(shape, stream, filter): how the shape lies to that of the filter.
-void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
-  const void* blob = sqlite3_value_blob(arguments[0]);
-  int32_t result = 0;
-  if (cursor == s.cursors.end() ||
-      (blob && cursor->second->filters.mask_of(blob, sqlite3_value_bytes(arguments[0]),
-                                               sqlite3_value_int(arguments[2]), &result)))
-    return sqlite3_result_error(context, "The shape can't be compared", -1);
-  sqlite3_result_int(context, result);
-}
-
-// kob_side(stream, filter, side): of the envelope of a filter, as in kob_extent. So queries with
-// other filters have the same text and are prepared once.
-void side(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
-  if (cursor == s.cursors.end()) return;
-  sqlite3_result_double(context, cursor->second->filters.side(sqlite3_value_int(arguments[1]),
-                                                              sqlite3_value_int(arguments[2])));
-}
-
-// kob_in_window(shape, layer, stream, filter): does its envelope meet that of the filter?
-void in_window(sqlite3_context* context, int, sqlite3_value** arguments) {
-  if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
-  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[2]));
-  double envelope[4];
-  if (cursor == s.cursors.end() ||
-      !read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope))
-    return sqlite3_result_error(context, "This is no shape of the layer", -1);
-  const auto side = [&](int which) {
-    return cursor->second->filters.side(sqlite3_value_int(arguments[3]), which);
-  };
-  const bool is_empty = envelope[0] > envelope[2];
-  sqlite3_result_int(context, !is_empty && envelope[2] >= side(0) && envelope[0] <= side(2) &&
-                                  envelope[3] >= side(1) && envelope[1] <= side(3));
-}
-
 // kob_shape_type(shape): its bit in a mask of shape types.
 void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
   GXS_SQLITEBLOB_HEADER header{};
@@ -225,26 +173,6 @@ void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
     return sqlite3_result_int(context, 0);
   const int type = header.entity_type & ~GX_MULTIPART;
   sqlite3_result_int(context, type == GX_NIL ? GX_NIL_TYPE_MASK : type << 1);
-}
-
-// kob_hash(value, ...): 64 bits by FNV-1a, over the type, length and text of each value. Clients
-// keep what it gives, so it must never become another.
-void hash(sqlite3_context* context, int count, sqlite3_value** values) {
-  uint64_t result = 14695981039346656037u;
-  const auto add = [&](const void* bytes, size_t length) {
-    for (size_t i = 0; i < length; ++i)
-      result = (result ^ static_cast<const uint8_t*>(bytes)[i]) * 1099511628211u;
-  };
-  for (int i = 0; i < count; ++i) {
-    const int type = sqlite3_value_type(values[i]);
-    const void* bytes =
-        type == SQLITE_BLOB ? sqlite3_value_blob(values[i]) : sqlite3_value_text(values[i]);
-    const int length = bytes ? sqlite3_value_bytes(values[i]) : 0;
-    const std::string head = std::to_string(type) + ":" + std::to_string(length) + ":";
-    add(head.data(), head.size());
-    add(bytes, static_cast<size_t>(length));
-  }
-  sqlite3_result_int64(context, static_cast<int64_t>(result));
 }
 
 // --- Creation ---
@@ -609,17 +537,9 @@ void add_layer_functions(Session& s) {
   const auto forget = [](void* session) { forget_undone(*static_cast<Session*>(session)); };
   sqlite3_rollback_hook(s.database.get(), forget, &s);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
-  // These functions ask the streams of this session, of which no view or trigger can know.
-  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;
   add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
   add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
-  add_function<matches>(s.database.get(), "kob_matches", 2, kForQueries, &s);
-  add_function<in_window>(s.database.get(), "kob_in_window", 4, kForQueries, &s);
-  add_function<mask>(s.database.get(), "kob_mask", 3, kForQueries, &s);
   add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
-  add_function<hash>(s.database.get(), "kob_hash", -1, kFlags | SQLITE_DETERMINISTIC);
-  // While a statement runs, a filter stays as it is: SQLite asks once, not for each row.
-  add_function<side>(s.database.get(), "kob_side", 3, kForQueries | SQLITE_DETERMINISTIC, &s);
 }
 
 namespace {

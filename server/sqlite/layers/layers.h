@@ -54,6 +54,9 @@ int32_t fill_indexes(Session& s, std::u16string_view table);
 // After another column holds the ids of its rows: the triggers name it.
 int32_t make_update_triggers(Session& s, std::u16string_view table);
 
+// The sides of a shape as SQL has it: least x, least y, greatest x, greatest y. False for what is
+// none of the layer.
+bool read_extent(Session& s, sqlite3_value* shape, int32_t layer, double* envelope);
 // The functions that the triggers and spatial queries call.
 void add_layer_functions(Session& s);
 

@@ -47,6 +47,26 @@ void type(sqlite3_context* context, int, sqlite3_value**) {
   sqlite3_result_text(context, "kob", -1, SQLITE_STATIC);
 }
 
+// kob_hash(value, ...): 64 bits by FNV-1a, over the type, length and text of each value. Clients
+// keep what it gives, so it must never become another.
+void hash(sqlite3_context* context, int count, sqlite3_value** values) {
+  uint64_t result = 14695981039346656037u;
+  const auto add = [&](const void* bytes, size_t length) {
+    for (size_t i = 0; i < length; ++i)
+      result = (result ^ static_cast<const uint8_t*>(bytes)[i]) * 1099511628211u;
+  };
+  for (int i = 0; i < count; ++i) {
+    const int type = sqlite3_value_type(values[i]);
+    const void* bytes =
+        type == SQLITE_BLOB ? sqlite3_value_blob(values[i]) : sqlite3_value_text(values[i]);
+    const int length = bytes ? sqlite3_value_bytes(values[i]) : 0;
+    const std::string head = std::to_string(type) + ":" + std::to_string(length) + ":";
+    add(head.data(), head.size());
+    add(bytes, static_cast<size_t>(length));
+  }
+  sqlite3_result_int64(context, static_cast<int64_t>(result));
+}
+
 void is_in_transaction(sqlite3_context* context, int, sqlite3_value**) {
   sqlite3_result_int(context,
                      static_cast<Session*>(sqlite3_user_data(context))->database.in_transaction());
@@ -60,6 +80,7 @@ void add_store_functions(Session& s) {
   add_function<type>(database, "MapvaultType", 0, kFlags);
   add_function<is_valid>(database, "ST_IsValid", 1, kFlags, new Validity,
                          [](void* validity) { delete static_cast<Validity*>(validity); });
+  add_function<hash>(database, "kob_hash", -1, kFlags);
   add_function<is_in_transaction>(database, "kob_in_transaction", 0,
                                   SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
 }

@@ -16,6 +16,7 @@
 #include "server/sqlite/session/sequences.h"
 #include "server/sqlite/session/session.h"
 #include "server/sqlite/session/transactions.h"
+#include "server/sqlite/streams/query_filters.h"
 #include "server/sqlite/tables/indexes.h"
 #include "server/sqlite/versions/archives.h"
 #include "server/sqlite/versions/state_lines.h"
@@ -63,6 +64,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     session.activity.enter(session.presence.store());
     session.locks.begin(session.presence);
     add_layer_functions(session);
+    add_filter_functions(session);
     add_store_functions(session);
     add_shape_functions(session);
     add_state_functions(session);

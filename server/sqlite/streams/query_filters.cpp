@@ -6,7 +6,9 @@
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_queries.h"
+#include "server/sqlite/database/sql_function.h"
 #include "server/sqlite/session/session.h"
+#include "server/sqlite/streams/cursor.h"
 #include "server/sqlite/streams/query_sql.h"
 #include "server/sqlite/streams/window_search.h"
 
@@ -205,6 +207,74 @@ std::string QueryFilters::sql() const {
   const std::string index = joined < filters_.size() ? ", " + joined_sql(joined) : "";
   return query_.select + mask_sql() + query_.from + index + (all.empty() ? "" : " WHERE " + all) +
          query_.tail;
+}
+
+// --- SQL functions ---
+
+namespace {
+
+// kob_matches(shape, stream): do the stream's spatial filters let the shape pass?
+void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
+  int32_t result = 0;
+  if (cursor == s.cursors.end() ||
+      cursor->second->filters.matches(sqlite3_value_blob(arguments[0]),
+                                      sqlite3_value_bytes(arguments[0]), &result))
+    return sqlite3_result_error(context, "The shape can't be compared", -1);
+  sqlite3_result_int(context, result);
+}
+
+// kob_mask(shape, stream, filter): how the shape lies to that of the filter.
+void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
+  const void* blob = sqlite3_value_blob(arguments[0]);
+  int32_t result = 0;
+  if (cursor == s.cursors.end() ||
+      (blob && cursor->second->filters.mask_of(blob, sqlite3_value_bytes(arguments[0]),
+                                               sqlite3_value_int(arguments[2]), &result)))
+    return sqlite3_result_error(context, "The shape can't be compared", -1);
+  sqlite3_result_int(context, result);
+}
+
+// kob_side(stream, filter, side): of the envelope of a filter, as in kob_extent. So queries with
+// other filters have the same text and are prepared once.
+void side(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor == s.cursors.end()) return;
+  sqlite3_result_double(context, cursor->second->filters.side(sqlite3_value_int(arguments[1]),
+                                                              sqlite3_value_int(arguments[2])));
+}
+
+// kob_in_window(shape, layer, stream, filter): does its envelope meet that of the filter?
+void in_window(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[2]));
+  double envelope[4];
+  if (cursor == s.cursors.end() ||
+      !read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  const auto side = [&](int which) {
+    return cursor->second->filters.side(sqlite3_value_int(arguments[3]), which);
+  };
+  const bool is_empty = envelope[0] > envelope[2];
+  sqlite3_result_int(context, !is_empty && envelope[2] >= side(0) && envelope[0] <= side(2) &&
+                                  envelope[3] >= side(1) && envelope[1] <= side(3));
+}
+
+}  // namespace
+
+void add_filter_functions(Session& s) {
+  // They ask the streams of this session, of which no view or trigger can know.
+  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;
+  add_function<matches>(s.database.get(), "kob_matches", 2, kForQueries, &s);
+  add_function<in_window>(s.database.get(), "kob_in_window", 4, kForQueries, &s);
+  add_function<mask>(s.database.get(), "kob_mask", 3, kForQueries, &s);
+  // While a statement runs, a filter stays as it is: SQLite asks once, not for each row.
+  add_function<side>(s.database.get(), "kob_side", 3, kForQueries | SQLITE_DETERMINISTIC, &s);
 }
 
 }  // namespace kob::sqlite

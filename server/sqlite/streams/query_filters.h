@@ -81,6 +81,9 @@ class QueryFilters {
   GX_SHAPE* tested_ = nullptr;  // used for one row after the other
 };
 
+// The SQL functions by which conditions ask the filters of a stream.
+void add_filter_functions(Session& s);
+
 }  // namespace kob::sqlite
 
 #endif  // KOB_SERVER_SQLITE_STREAMS_QUERY_FILTERS_H_
