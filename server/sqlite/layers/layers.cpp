@@ -12,6 +12,7 @@
 #include "server/sqlite/database/columns.h"
 #include "server/sqlite/database/sql_function.h"
 #include "server/sqlite/layers/extents.h"
+#include "server/sqlite/layers/layer_index.h"
 #include "server/sqlite/layers/stored_shape.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/catalogue_row.h"
@@ -21,6 +22,7 @@
 #include "server/sqlite/streams/cursor.h"
 #include "server/sqlite/tables/drop_column.h"
 #include "server/sqlite/tables/row_id_column.h"
+#include "server/sqlite/tables/table_definition.h"
 #include "server/sqlite/tables/tables.h"
 #include "server/sqlite/versions/archives.h"
 #include "server/sqlite/versions/versioned_tables.h"
@@ -46,9 +48,6 @@ void columns(Columns& c, GX_LAYERINFO& r) {
 namespace {
 
 constexpr uint32_t kNoIndex = layer_flag::kNoSpatialIndex;
-bool has_index(const Layer& layer) {
-  return !(layer.info.eflags & kNoIndex);
-}
 
 // Who names no precision leaves the choice to the server. Stores have layers for which earlier
 // releases made none: without the flag they would take no coordinate above 32 bits.
@@ -177,19 +176,8 @@ void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 // --- Creation ---
 
-// How the column of the shapes is declared, if the table has it.
-std::optional<std::u16string> find_declaration(Session& s, const GX_LAYERINFO& info) {
-  Statement column =
-      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
-  column.bind(1, view(info.table)).bind(2, view(info.spatial_column));
-  return column.step() ? std::optional(column.text(0)) : std::nullopt;
-}
-bool has_column(Session& s, const GX_LAYERINFO& info) {
-  return find_declaration(s, info).has_value();
-}
-
 int32_t make_column(Session& s, const GX_LAYERINFO& info) {
-  const auto declared = find_declaration(s, info);
+  const auto declared = declaration_in(s, view(info.table), view(info.spatial_column));
   if (!declared)
     return s.run(("ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
                   quoted(view(info.spatial_column)) + " geometry")
@@ -200,129 +188,6 @@ int32_t make_column(Session& s, const GX_LAYERINFO& info) {
       u"column " + std::u16string(view(info.spatial_column)) + u" is declared as " + *declared);
 }
 
-// The entry of a row of the table or of a trigger.
-std::string entry_sql(const GX_LAYERINFO& info, const std::string& id, const std::string& row) {
-  const auto side = [&](const char* which) {
-    return "kob_extent(" + row + "." + quoted(view(info.spatial_column)) + ", " + which + ", " +
-           id + ")";
-  };
-  return row + ".rowid, " + side("0") + ", " + side("2") + ", " + side("1") + ", " + side("3");
-}
-
-// What triggers do with the index when a row comes or goes.
-std::string enter_sql(const GX_LAYERINFO& info, const std::string& id) {
-  const std::string column = "NEW." + quoted(view(info.spatial_column));
-  return "INSERT INTO kob_index_" + id + " SELECT " + entry_sql(info, id, "NEW") + " WHERE " +
-         column + " IS NOT NULL AND kob_indexed(" + column + ", NEW.rowid, " + id + "); ";
-}
-std::string remove_sql(const std::string& id) {
-  return "DELETE FROM kob_index_" + id + " WHERE id = OLD.rowid; ";
-}
-
-// Other programs can change rows as long as they let shapes and ids alone: they don't know the
-// functions that this trigger calls. Ids can be written under each of these names.
-std::string update_trigger_sql(Session& s, const GX_LAYERINFO& info, const std::string& id) {
-  const std::string column = quoted(view(info.spatial_column));
-  std::string columns = column + ", rowid, oid, _rowid_";
-  Statement key = s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE pk");
-  key.bind(1, view(info.table));
-  while (key.step()) columns += ", " + quoted(key.text(0));
-  return "CREATE TRIGGER kob_update_" + id + " AFTER UPDATE OF " + columns + " ON " +
-         quoted(view(info.table)) + " WHEN OLD.rowid <> NEW.rowid OR OLD." + column +
-         " IS NOT NEW." + column + " BEGIN " + remove_sql(id) + enter_sql(info, id) + "END;";
-}
-
-std::string triggers_sql(Session& s, const GX_LAYERINFO& info, const std::string& id) {
-  const std::string table = quoted(view(info.table)), column = quoted(view(info.spatial_column)),
-                    trigger = "CREATE TRIGGER kob_";
-  return update_trigger_sql(s, info, id) + trigger + "insert_" + id + " AFTER INSERT ON " + table +
-         " BEGIN " + enter_sql(info, id) + "END;" + trigger + "delete_" + id + " AFTER DELETE ON " +
-         table + " BEGIN " + remove_sql(id) + "END;" +
-         // REPLACE takes rows away of which no trigger hears.
-         trigger + "replace_" + id + " AFTER INSERT ON " + table + " WHEN NEW." + column +
-         " IS NULL BEGIN DELETE FROM kob_index_" + id + " WHERE id = NEW.rowid; END;" +
-         // VACUUM gives the rows of a table new ids, which the index would not know, unless an
-         // index is on the table or a column holds the ids. This one is always empty.
-         "CREATE INDEX kob_rows_" + id + " ON " + table + " (1) WHERE 0;";
-}
-
-// Enters all rows into an empty index.
-int32_t fill_index(Session& s, const GX_LAYERINFO& info, int32_t id) {
-  const std::string column = quoted(view(info.spatial_column));
-  Statement row =
-      s.database.prepare("SELECT rowid, " + column + " FROM " + quoted(view(info.table)) +
-                         " WHERE " + column + " IS NOT NULL");
-  GX_SHAPE reference{};
-  reference.coordref = info.coordref;
-  IndexLoad load{id, index_name(id), {}};
-  while (row.step()) {
-    double envelope[4];
-    const std::string_view shape = row.bytes(1);
-    if (GXS_sqliteblob_get_extent(shape.data(), static_cast<int32_t>(shape.size()), &reference,
-                                  envelope))
-      return s.error(GXE_DBMS_ERROR, SQLITE_ERROR, u"A value of the column is no shape");
-    if (envelope[0] > envelope[2]) continue;
-    load.entries.push_back(index_entry(row.number(0), envelope));
-    if (!load.is_full()) continue;
-    if (int32_t status = write_load(s, load)) return status;
-    load.entries.clear();
-  }
-  return row.code() == SQLITE_DONE ? write_load(s, load) : s.dbms_error();
-}
-
-// Who copies many rows can make the tree meanwhile, in another file, and bring it along. It is
-// taken when it has an entry for each shape, and none besides.
-bool take_index(Session& s, const GX_LAYERINFO& info, const std::string& id) {
-  std::u16string name = u"st_spindex__";
-  (name += view(info.table)) += u'_';
-  name += view(info.spatial_column);
-  Statement tree = s.database.prepare(
-      "SELECT 1 FROM sqlite_schema WHERE name = ?1 COLLATE NOCASE AND sql LIKE 'CREATE VIRTUAL "
-      "TABLE % USING rtree(%' AND 'id,minx,maxx,miny,maxy' = (SELECT group_concat(lower(name)) "
-      "FROM pragma_table_info(?1))");
-  if (!tree.bind(1, name).step()) return false;
-  const std::string rows = quoted(view(info.table)), entries = quoted(name + u"_rowid"),
-                    shape = "t." + quoted(view(info.spatial_column));
-  // One pass through the rows. SQLite would take the extent of each of them, were it not for CASE.
-  Statement check =
-      s.database.prepare("SELECT count(e.rowid) = (SELECT count(*) FROM " + entries +
-                         ") AND NOT total(CASE WHEN e.rowid IS NULL THEN kob_extent(" + shape +
-                         ", 0, " + id + ") IS NOT NULL END) FROM " + rows + " t LEFT JOIN " +
-                         entries + " e ON e.rowid = t.rowid WHERE " + shape + " IS NOT NULL");
-  tree.reset();
-  if (!check.ok() || !check.step() || !check.number(0)) return false;
-  check.reset();
-  return s.database.run(("ALTER TABLE " + quoted(name) + " RENAME TO kob_index_" + id).c_str());
-}
-
-int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t number) {
-  const std::string id = std::to_string(number);
-  if (!take_index(s, info, id)) {
-    const std::string make =
-        "CREATE VIRTUAL TABLE kob_index_" + id + " USING rtree(id, minx, maxx, miny, maxy)";
-    if (int32_t status = s.run(make.c_str())) return status;
-    if (int32_t status = fill_index(s, info, number)) return status;
-  }
-  return s.run(triggers_sql(s, info, id).c_str());
-}
-
-// The index over the changes of a table with versions, in which rows that are gone have no place.
-std::string changes_index_sql(const std::string& changes, const GX_LAYERINFO& info,
-                              const std::string& id) {
-  const std::string column = quoted(view(info.spatial_column)), index = "kob_vindex_" + id;
-  const std::string enter = "INSERT INTO " + index + " SELECT " + entry_sql(info, id, "NEW") +
-                            " WHERE NEW.kob_gone = 0 AND NEW." + column +
-                            " IS NOT NULL AND kob_indexed(NEW." + column + ", NEW.rowid, -" + id +
-                            "); ",
-                    remove = "DELETE FROM " + index + " WHERE id = OLD.rowid; ";
-  return "CREATE VIRTUAL TABLE " + index + " USING rtree(id, minx, maxx, miny, maxy);" +
-         "CREATE TRIGGER kob_vinsert_" + id + " AFTER INSERT ON " + changes + " BEGIN " + enter +
-         "END; CREATE TRIGGER kob_vupdate_" + id + " AFTER UPDATE OF kob_gone, " + column + " ON " +
-         changes + " WHEN OLD.kob_gone <> NEW.kob_gone OR OLD." + column + " IS NOT NEW." + column +
-         " BEGIN " + remove + enter + "END; CREATE TRIGGER kob_vdelete_" + id +
-         " AFTER DELETE ON " + changes + " BEGIN " + remove + "END;";
-}
-
 // The index goes by the row ids of the file's own tables.
 int32_t check_table(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
@@ -330,48 +195,6 @@ int32_t check_table(Session& s, std::u16string_view table) {
       "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
   if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
   return check_row_ids(s, table);
-}
-
-// Another program may have dropped the table, and made it anew.
-bool is_left_over(Session& s, const Layer& layer) {
-  if (!has_index(layer)) return !has_column(s, layer.info);
-  Statement trigger = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
-  return !trigger.bind(1, "kob_insert_" + std::to_string(layer.id())).step();
-}
-
-// What stands for the layer in the schema, without its entry.
-std::string drop_index_sql(const Layer& layer) {
-  const std::string id = std::to_string(layer.id());
-  if (!has_index(layer)) return "DROP VIEW kob_index_" + id + ";";
-  return "DROP TRIGGER kob_insert_" + id + "; DROP TRIGGER kob_update_" + id +
-         "; DROP TRIGGER kob_delete_" + id + "; DROP TRIGGER kob_replace_" + id +
-         "; DROP INDEX kob_rows_" + id + "; DROP TABLE kob_index_" + id + ";";
-}
-
-// For a layer without an index: the envelopes as the index would have them, from every row.
-std::string view_sql(const Layer& layer) {
-  const std::string id = std::to_string(layer.id()),
-                    column = quoted(view(layer.info.spatial_column));
-  const auto side = [&](const char* which) {
-    return "kob_extent(" + column + ", " + which + ", " + id + ")";
-  };
-  return "CREATE VIEW kob_index_" + id + " AS SELECT rowid AS id, " + side("0") + " AS minx, " +
-         side("2") + " AS maxx, " + side("1") + " AS miny, " + side("3") + " AS maxy FROM " +
-         quoted(view(layer.info.table)) + " WHERE " + column + " IS NOT NULL AND " + side("0") +
-         " IS NOT NULL;";
-}
-
-int32_t set_index_flag(Session& s, const Layer& layer, bool has_index) {
-  Statement update =
-      s.database.prepare("UPDATE kob_layers SET eflags = (eflags & ~?1) | ?2 WHERE layer_id = ?3");
-  update.bind(1, int64_t{kNoIndex}).bind(2, has_index ? 0 : int64_t{kNoIndex});
-  s.layers.clear();
-  return update.bind(3, int64_t{layer.id()}).run() ? GXE_SUCCESS : s.dbms_error();
-}
-
-int32_t leave_without_index(Session& s, const Layer& layer) {
-  const int32_t status = s.run(view_sql(layer).c_str());
-  return status ? status : set_index_flag(s, layer, false);
 }
 
 int32_t create(Session& s, const GX_LAYERINFO& info) {
@@ -412,13 +235,13 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   GX_LAYERINFO changed = info;
   changed.creation_date = old->info.creation_date;
   if (int32_t status = store(s, changed, old->id())) return status;
-  if (int32_t status = set_index_flag(s, *old, has_index(*old))) return status;
+  if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
   s.layers.clear();
   const bool moves = !has_same_grid(*old->info.coordref, *info.coordref);
   if (moves && versions) return GXE_NOT_ON_MULTIVERSION;
   if (moves)
     if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
-  if (const bool wants_index = !(info.eflags & kNoIndex); wants_index != has_index(*old)) {
+  if (const bool wants_index = !(info.eflags & kNoIndex); wants_index != has_spatial_index(*old)) {
     const LayerPtr layer = layer_by_id(s, old->id());
     if (int32_t status =
             wants_index ? restore_spatial_index(s, *layer) : drop_spatial_index(s, *layer))
@@ -478,10 +301,6 @@ std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
   });
 }
 
-int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer) {
-  return s.run(changes_index_sql(table.changes(), layer.info, std::to_string(layer.id())).c_str());
-}
-
 int32_t make_layer(Session& s, const GX_LAYERINFO& info) {
   return create(s, info);
 }
@@ -489,48 +308,15 @@ int32_t drop_layer(Session& s, const Layer& layer) {
   return remove(s, layer, true);
 }
 
-bool has_spatial_index(const Layer& layer) {
-  return has_index(layer);
-}
-int32_t drop_spatial_index(Session& s, const Layer& layer) {
-  const int32_t status = s.run(drop_index_sql(layer).c_str());
-  return status ? status : leave_without_index(s, layer);
-}
-int32_t restore_spatial_index(Session& s, const Layer& layer) {
-  int32_t status = s.run(drop_index_sql(layer).c_str());
-  if (!status) status = make_index(s, layer.info, layer.id());
-  return status ? status : set_index_flag(s, layer, true);
-}
-
 int32_t forget_layers(Session& s, std::u16string_view table) {
   std::string sql;
   for (const LayerPtr& layer : layers_of(s, table)) {
     const std::string id = std::to_string(layer->id());
     s.layers.erase(layer->id());
-    sql += (has_index(*layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") + id +
+    sql += (has_spatial_index(*layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") + id +
            "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
   }
   return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
-}
-
-int32_t make_update_triggers(Session& s, std::u16string_view table) {
-  std::string sql;
-  for (const LayerPtr& layer : layers_of(s, table)) {
-    const std::string id = std::to_string(layer->id());
-    if (has_index(*layer) && !is_left_over(s, *layer))
-      sql += "DROP TRIGGER kob_update_" + id + ";" + update_trigger_sql(s, layer->info, id);
-  }
-  if (s.has_failed) return s.error_status;
-  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
-}
-
-int32_t fill_indexes(Session& s, std::u16string_view table) {
-  for (const LayerPtr& layer : layers_of(s, table)) {
-    if (!has_index(*layer)) continue;
-    if (!RTree(s.database, index_name(layer->id())).clear()) return s.dbms_error();
-    if (int32_t status = fill_index(s, layer->info, layer->id())) return status;
-  }
-  return GXE_SUCCESS;
 }
 
 void add_layer_functions(Session& s) {

@@ -42,18 +42,8 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 int32_t make_layer(Session& s, const GX_LAYERINFO& info);
 // With its column.
 int32_t drop_layer(Session& s, const Layer& layer);
-// A layer without its index is searched row by row, until the index is there again.
-bool has_spatial_index(const Layer& layer);
-int32_t drop_spatial_index(Session& s, const Layer& layer);
-int32_t restore_spatial_index(Session& s, const Layer& layer);
 // Before a table goes: its layers, whose index would stay.
 int32_t forget_layers(Session& s, std::u16string_view table);
-// After its rows got other ids.
-int32_t fill_indexes(Session& s, std::u16string_view table);
-
-// After another column holds the ids of its rows: the triggers name it.
-int32_t make_update_triggers(Session& s, std::u16string_view table);
-
 // The sides of a shape as SQL has it: least x, least y, greatest x, greatest y. False for what is
 // none of the layer.
 bool read_extent(Session& s, sqlite3_value* shape, int32_t layer, double* envelope);

@@ -6,7 +6,7 @@
 #include "client/protocol/coordref_record.h"
 #include "client/protocol/spatial_indexinfo_record.h"
 #include "server/sqlite/layers/extents.h"
-#include "server/sqlite/layers/layers.h"
+#include "server/sqlite/layers/layer_index.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "server/sqlite/layers/layers.h"
+#include "server/sqlite/layers/layer_index.h"
 #include "server/sqlite/tables/tables.h"
 
 namespace kob::sqlite {

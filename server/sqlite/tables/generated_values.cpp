@@ -28,25 +28,16 @@ CountedTable find_counted(Session& s, std::u16string_view table) {
   return {row.text(0)};
 }
 
-bool has_column(Session& s, std::u16string_view table, std::u16string_view column) {
-  Statement row =
-      s.database.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
-  return row.bind(1, table).bind(2, column).step();
-}
-
 // Elsewhere they could be stored, but not read again.
 bool has_room_for_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
   constexpr int32_t kLength = 38;
-  Statement row =
-      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
-  if (!row.bind(1, table).bind(2, column).step()) return false;
-  const DeclaredType type = type_of(to_utf8(row.text(0)));
+  const DeclaredType type = type_of(to_utf8(declaration_in(s, table, column).value_or(u"")));
   const bool is_text = type.kob_type == GX_STRING_TYPE || type.kob_type == GX_NSTRING_TYPE;
   return type.kob_type == GX_UUID_TYPE || (is_text && (type.size == 0 || type.size >= kLength));
 }
 
 int32_t count_in(Session& s, const std::u16string& table, const std::u16string& column) {
-  if (!has_column(s, table, column)) return GXE_COLUMN_NOT_FOUND;
+  if (!declaration_in(s, table, column)) return GXE_COLUMN_NOT_FOUND;
   const RowIdColumn ids = row_id_column(s, table);
   // A table has only one column that can count.
   if (ids.type != GX_ROWID_NONE && !ids.is(column)) return GXE_DBMS_UNSUPPORTED;
@@ -129,7 +120,7 @@ void fill_uuids(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const std::string name = quoted(column);
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
-  if (!has_column(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
+  if (!declaration_in(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
   if (!has_room_for_uuids(s, table, column)) return s.answer(GXE_INVALID_COLUMN_TYPE);
   s.answer(s.run(("UPDATE " + quoted(table) + " SET " + name + " = " + kNewUuid + " WHERE " + name +
                   " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')")

@@ -7,7 +7,7 @@
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "server/common/records.h"
-#include "server/sqlite/layers/layers.h"
+#include "server/sqlite/layers/layer_index.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/versions/versioned_tables.h"
 

@@ -6,7 +6,7 @@
 
 #include "client/base/system/wide_string.h"
 #include "server/sqlite/database/columns.h"
-#include "server/sqlite/layers/layers.h"
+#include "server/sqlite/layers/layer_index.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/tables/table_definition.h"
 
@@ -22,10 +22,8 @@ bool is_row_id(Session& s, const std::u16string& table, const std::u16string& co
 }
 
 bool has_64_bits(Session& s, const std::u16string& table, const std::u16string& column) {
-  Statement row =
-      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
-  return row.bind(1, table).bind(2, column).step() &&
-         type_of(to_utf8(row.text(0))).kob_type == GX_INT64_TYPE;
+  const auto declared = declaration_in(s, table, column);
+  return declared && type_of(to_utf8(*declared)).kob_type == GX_INT64_TYPE;
 }
 
 // SQLite has no other way to a new primary key than a new table.

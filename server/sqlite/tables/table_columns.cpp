@@ -11,6 +11,7 @@
 #include "client/protocol/registration_record.h"
 #include "server/sqlite/database/columns.h"
 #include "server/sqlite/database/condition.h"
+#include "server/sqlite/layers/layer_index.h"
 #include "server/sqlite/rasters/raster_columns.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"

@@ -87,6 +87,13 @@ std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
   return columns;
 }
 
+std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
+                                             std::u16string_view column) {
+  Statement row =
+      s.database.prepare("SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  return row.bind(1, table).bind(2, column).step() ? std::optional(row.text(0)) : std::nullopt;
+}
+
 int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name) {
   for (size_t i = 0; i < columns.size(); ++i)
     if (is_same_name(columns[i].name, name)) return static_cast<int>(i);

@@ -3,6 +3,7 @@
 #ifndef KOB_SERVER_SQLITE_TABLES_TABLE_DEFINITION_H_
 #define KOB_SERVER_SQLITE_TABLES_TABLE_DEFINITION_H_
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,9 @@ struct ColumnOfTable {
   bool is_key, is_computed, is_not_null;
 };
 std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table);
+// How a column is declared; nothing for one that the table has not.
+std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
+                                             std::u16string_view column);
 // The place of a column, or -1.
 int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name);
 
