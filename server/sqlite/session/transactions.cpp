@@ -8,7 +8,6 @@
 #include "server/sqlite/layers/bulk_index.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/streams/cursor.h"
-#include "server/sqlite/tables/registry.h"
 #include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/tables.h"
 

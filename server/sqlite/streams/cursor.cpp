@@ -22,7 +22,6 @@
 #include "server/sqlite/rasters/raster_rows.h"
 #include "server/sqlite/session/session.h"
 #include "server/sqlite/streams/query_sql.h"
-#include "server/sqlite/tables/registry.h"
 #include "server/sqlite/tables/row_id_column.h"
 
 namespace kob::sqlite {

@@ -11,7 +11,7 @@
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/streams/streams.h"
-#include "server/sqlite/tables/registry.h"
+#include "server/sqlite/tables/row_id_column.h"
 
 namespace kob::sqlite {
 namespace {

@@ -23,7 +23,7 @@
 #include "server/sqlite/streams/log_files.h"
 #include "server/sqlite/streams/query_sql.h"
 #include "server/sqlite/streams/stream_table.h"
-#include "server/sqlite/tables/registry.h"
+#include "server/sqlite/tables/row_id_column.h"
 
 namespace kob::sqlite {
 

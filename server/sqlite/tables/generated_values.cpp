@@ -1,11 +1,12 @@
 #include "server/sqlite/tables/generated_values.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "server/sqlite/database/columns.h"
+#include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
-#include "server/sqlite/tables/registry.h"
 #include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/table_definition.h"
 #include "server/sqlite/tables/tables.h"
@@ -127,7 +128,53 @@ void fill_uuids(Session& s) {
                      .c_str()));
 }
 
+// --- By the registration of the table ---
+
+namespace {
+
+std::u16string table_of(Session& s, int32_t registration_id) {
+  Statement row = ask_catalogue(s, "SELECT table_name FROM kob_registry WHERE reg_id = ?");
+  return row.ok() && row.bind(1, int64_t{registration_id}).step() ? row.text(0) : u"";
+}
+
+}  // namespace
+
+// Outside of a transaction every reservation is one of its own, which takes as long as a row.
+void reserve_row_ids(Session& s, int32_t id) {
+  constexpr int64_t kCount = 400;
+  ReservedIds ids = s.row_ids[id];  // no reference: with a failure the session forgets them all
+  if (ids.next > ids.last) {
+    ids.last = reserve_ids(s, table_of(s, id), kCount);
+    if (!ids.last) {
+      s.row_ids.erase(id);
+      return s.answer(s.dbms_error());
+    }
+    ids.first = ids.next = ids.last - kCount + 1;
+  }
+  const int64_t next = std::exchange(ids.next, ids.last + 1);
+  s.row_ids[id] = ids;
+  s.answer(GXE_SUCCESS, next, ids.last - next + 1);
+}
+
+// Only the last that were given can be given again.
+int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
+  const auto found = s.row_ids.find(id);
+  if (found != s.row_ids.end()) {
+    ReservedIds& ids = found->second;
+    if (next >= ids.first && next < ids.next && count == ids.next - next) ids.next = next;
+  }
+  return GXE_SUCCESS;
+}
+
+// Kept any longer they could be those of a transaction that is undone in part.
+void give_back_row_ids(Session& s) {
+  for (const auto& [id, ids] : std::exchange(s.row_ids, {}))
+    if (ids.next <= ids.last) give_back_ids(s, table_of(s, id), ids.next, ids.last);
+}
+
 const Commands kCommands = {
+    {Command::RowIdsGetRange, served<reserve_row_ids>},
+    {Command::RowIdsReturnRange, served<return_row_ids>},
     {Command::RowIdsGetRangeByName, served<reserve_named_ids>},
     {Command::RowIdsReturnRangeByName, served<return_named_ids>},
     {Command::ResetRowidSequence, served<reset_ids>},

@@ -1,5 +1,4 @@
-#include "server/sqlite/tables/registry.h"
-
+// Registered tables, which are rows of kob_registry.
 #include <ctime>
 #include <utility>
 #include <vector>
@@ -152,44 +151,7 @@ int32_t alter(Session& s, GX_REGINFO* r) {
   return status ? status : set_versions(s, *r);
 }
 
-std::u16string table_of(Session& s, int32_t registration_id) {
-  Statement row = ask_catalogue(s, "SELECT table_name FROM kob_registry WHERE reg_id = ?");
-  return row.ok() && row.bind(1, int64_t{registration_id}).step() ? row.text(0) : u"";
-}
-
 }  // namespace
-
-bool RowIdColumn::is(std::u16string_view column) const {
-  return type != GX_ROWID_NONE && is_same_name(column, name);
-}
-
-namespace {
-
-RowIdColumn read_row_id_column(Session& s, std::u16string_view table) {
-  RowIdColumn column;
-  column.table = table;
-  Statement row = ask_catalogue(
-      s, "SELECT reg_id, rowid_column, object_flags FROM kob_registry WHERE table_name = ?");
-  if (!row.ok() || !row.bind(1, table).step()) return column;
-  column.registration_id = static_cast<int32_t>(row.number(0));
-  column.name = row.text(1);
-  const int64_t flags = row.number(2);
-  if (flags & kRowId)
-    column.type = static_cast<int16_t>((flags & kMaintained ? GX_ROWID_ENGINE : GX_ROWID_USER) +
-                                       (flags & kRowId64 ? 3 : 0));
-  return column;
-}
-
-}  // namespace
-
-RowIdColumn row_id_column(Session& s, std::u16string_view table) {
-  return *s.row_id_columns.get(
-      s, table, [&] { return std::make_shared<const RowIdColumn>(read_row_id_column(s, table)); });
-}
-
-int32_t forget_registration(Session& s, std::u16string_view table) {
-  return change_catalogue(s, "DELETE FROM kob_registry WHERE table_name = ?", table);
-}
 
 int32_t create_registration(Session& s, const GX_REGINFO& wanted) {
   GX_REGINFO r = wanted;
@@ -208,7 +170,8 @@ int32_t delete_registration(Session& s, const TableName& table) {
   return s.whole([&] {
     const VersionedPtr versions = versioned_table(s, table);
     const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;
-    return status ? status : forget_registration(s, table);
+    if (status) return status;
+    return change_catalogue(s, "DELETE FROM kob_registry WHERE table_name = ?", table);
   });
 }
 
@@ -271,41 +234,6 @@ int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r
   });
 }
 
-// --- Row ids ------------------------------------------------------------------------------------
-
-// Outside of a transaction every reservation is one of its own, which takes as long as a row.
-void reserve_row_ids(Session& s, int32_t id) {
-  constexpr int64_t kCount = 400;
-  ReservedIds ids = s.row_ids[id];  // no reference: with a failure the session forgets them all
-  if (ids.next > ids.last) {
-    ids.last = reserve_ids(s, table_of(s, id), kCount);
-    if (!ids.last) {
-      s.row_ids.erase(id);
-      return s.answer(s.dbms_error());
-    }
-    ids.first = ids.next = ids.last - kCount + 1;
-  }
-  const int64_t next = std::exchange(ids.next, ids.last + 1);
-  s.row_ids[id] = ids;
-  s.answer(GXE_SUCCESS, next, ids.last - next + 1);
-}
-
-// Only the last that were given can be given again.
-int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
-  const auto found = s.row_ids.find(id);
-  if (found != s.row_ids.end()) {
-    ReservedIds& ids = found->second;
-    if (next >= ids.first && next < ids.next && count == ids.next - next) ids.next = next;
-  }
-  return GXE_SUCCESS;
-}
-
-// Kept any longer they could be those of a transaction that is undone in part.
-void give_back_row_ids(Session& s) {
-  for (const auto& [id, ids] : std::exchange(s.row_ids, {}))
-    if (ids.next <= ids.last) give_back_ids(s, table_of(s, id), ids.next, ids.last);
-}
-
 const Commands kCommands = {
     {Command::RegistrationCreate, served<create_registration>},
     {Command::RegistrationAlter, served<alter_registration>},
@@ -317,8 +245,6 @@ const Commands kCommands = {
     {Command::RegistrationGetDependentTab, served<list_dependent_tables>},
     {Command::RegistrationGetModList, refuse<int32_t>},
     {Command::RegistrationMakeSingleVersion, served<make_single_version>},
-    {Command::RowIdsGetRange, served<reserve_row_ids>},
-    {Command::RowIdsReturnRange, served<return_row_ids>},
 };
 
 }  // namespace kob::sqlite

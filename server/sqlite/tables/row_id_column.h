@@ -10,9 +10,22 @@
 
 #include <functional>
 
+#include "kob/column.h"
 #include "server/sqlite/session/session.h"
 
 namespace kob::sqlite {
+
+// What the registration of a table says of the column with its row ids.
+struct RowIdColumn {
+  std::u16string table, name;
+  int32_t registration_id = 0;
+  int16_t type = GX_ROWID_NONE;
+
+  bool is(std::u16string_view column) const;
+  bool is_maintained() const { return type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64; }
+};
+// None, too, when nobody can know; then the session has an error.
+RowIdColumn row_id_column(Session& s, std::u16string_view table);
 
 // SQL finds rows by their `rowid`. GXE_INVALID_ROW_ID_COLUMN for a table of which another column
 // than that of the ids has this name: what is done to one row would hit others.
@@ -40,6 +53,9 @@ int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count);
 // Gives those from `next` to `last` back, unless others were reserved since.
 void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_t last);
+
+// Before a commit: reserved ids that the client has not taken.
+void give_back_row_ids(Session& s);
 
 }  // namespace kob::sqlite
 

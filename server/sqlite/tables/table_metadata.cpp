@@ -7,7 +7,6 @@
 #include "platform/shape/tq.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
-#include "server/sqlite/tables/registry.h"
 #include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/table_columns.h"
 #include "server/sqlite/tables/table_definition.h"

@@ -12,7 +12,7 @@
 #include "server/sqlite/session/schema_changes.h"
 #include "server/sqlite/streams/cursor.h"
 #include "server/sqlite/tables/fulltext.h"
-#include "server/sqlite/tables/registry.h"
+#include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/table_columns.h"
 #include "server/sqlite/versions/archives.h"
 #include "server/sqlite/versions/versioned_tables.h"

@@ -12,7 +12,7 @@
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/streams/streams.h"
-#include "server/sqlite/tables/registry.h"
+#include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/tables.h"
 #include "server/sqlite/versions/states.h"
 

@@ -6,7 +6,7 @@
 #include "server/sqlite/database/sql_tokens.h"
 #include "server/sqlite/rasters/raster_columns.h"
 #include "server/sqlite/session/catalogue.h"
-#include "server/sqlite/tables/registry.h"
+#include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/versions/archives.h"
 
 namespace kob::sqlite {
