@@ -101,7 +101,7 @@ void read_mode(GXS_ERRLOG* log) {
 void write_header(const GXS_ERRLOG& log) {
   std::string mode;
   const auto add = [&](int32_t flag, const char* name) {
-    if (flag) mode += (mode.empty() ? "" : ", ") + std::string(name);
+    if (flag) add_to(mode, name);
   };
   add(log.verbose, "Verbose");
   add(log.trace_info, "DB_TRACE_INFO");

@@ -23,9 +23,7 @@ std::string privileges_of(int32_t privileges) {
 std::string storage_types(uint32_t eflags) {
   using enum layer_flag::Flag;
   std::string text;
-  const auto add = [&](const char* name) {
-    text += (text.empty() ? "" : ", ") + std::string(name);
-  };
+  const auto add = [&](const char* name) { add_to(text, name); };
   if (eflags & kBinary) add("KOB_Binary");
   if (eflags & kLob) add("KOB_LOB");
   if (eflags & kWkb) add("WKB");

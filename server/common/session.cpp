@@ -59,4 +59,13 @@ std::vector<int64_t> read_ids(Session& s) {
   return ids;
 }
 
+template <>
+Uuids Session::read<Uuids>() {
+  const auto count = read<int64_t>();
+  if (count < 0 || count > INT32_MAX) check(GXE_INVALID_PARAMETER);
+  std::vector<const WChar*> texts(count);
+  pass(CH_read_wcharptr_array, texts.data(), count);
+  return {texts.begin(), texts.end()};
+}
+
 }  // namespace kob::server

@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstring>
+#include <functional>
 #include <new>
 #include <optional>
 #include <span>
@@ -35,6 +36,18 @@ template <size_t N>
 TextView view(const WChar (&field)[N]) {
   const WChar* end = std::char_traits<WChar>::find(field, N, u'\0');
   return {field, end ? static_cast<size_t>(end - field) : N};
+}
+
+// Lists as people and SQL write them: "a, b".
+inline void add_to(std::string& list, std::string_view part, std::string_view between = ", ") {
+  if (!list.empty()) list += between;
+  list += part;
+}
+template <class Parts, class ToText = std::identity>
+std::string joined(const Parts& parts, ToText&& to_text = {}) {
+  std::string list;
+  for (const auto& part : parts) add_to(list, to_text(part));
+  return list;
 }
 
 // Copies a text into a field with its terminator. A text that does not fit gives `too_long` and

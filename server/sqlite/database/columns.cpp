@@ -19,19 +19,7 @@ namespace kob::sqlite {
 namespace {
 
 constexpr int32_t kLongestText = 65535;
-// Between the OLE date, which counts from 1899-12-30, and the Julian day number.
-constexpr double kOleEpoch = 2415018.5;
-
-// Before that day the time of an OLE date counts away from zero: -1.25 is 1899-12-29 06:00. For SQL
-// it goes on as on any other day.
-double julian_of(double ole_date) {
-  const double day = std::trunc(ole_date);
-  return day + std::fabs(ole_date - day) + kOleEpoch;
-}
-double ole_of(double julian_day) {
-  const double days = julian_day - kOleEpoch, day = std::floor(days);
-  return day < 0 ? day - (days - day) : days;
-}
+constexpr double kOleEpoch = 2415018.5;  // 1899-12-30 as a Julian day number
 
 bool is_text(int32_t type) {
   return type == GX_STRING_TYPE || type == GX_NSTRING_TYPE;
@@ -144,6 +132,15 @@ int32_t named_type(std::string_view declaration) {
 }
 
 }  // namespace
+
+double julian_of(double ole_date) {
+  const double day = std::trunc(ole_date);
+  return day + std::fabs(ole_date - day) + kOleEpoch;
+}
+double ole_of(double julian_day) {
+  const double days = julian_day - kOleEpoch, day = std::floor(days);
+  return day < 0 ? day - (days - day) : days;
+}
 
 DeclaredType type_of(std::string_view declaration) {
   const int32_t type = named_type(declaration);

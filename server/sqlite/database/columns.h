@@ -21,6 +21,12 @@ struct DeclaredType {
   int16_t decimal_digits = 0;
 };
 
+// Between OLE dates, which clients have, and Julian day numbers, which SQL works with. Before
+// 1899-12-30 the time of an OLE date counts away from zero: -1.25 is 1899-12-29 06:00. For SQL it
+// goes on as on any other day.
+double julian_of(double ole_date);
+double ole_of(double julian_day);
+
 // What a declaration such as "varchar(50)" means. Texts without a size may have 65,535 units, which
 // is room that a client can have for each of its columns.
 DeclaredType type_of(std::string_view declaration);

@@ -64,7 +64,7 @@ Condition::Condition(std::u16string_view text) {
 }
 
 Condition& Condition::also(std::string_view condition) {
-  sql_ += (sql_.empty() ? "" : " AND ") + std::string(condition);
+  add_to(sql_, condition, " AND ");
   return *this;
 }
 

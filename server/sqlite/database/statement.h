@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "client/base/system/text.h"
+
 namespace kob::sqlite {
 
 class Result;

@@ -23,7 +23,7 @@ namespace kob::sqlite {
 struct ColumnList {
   template <class Value>
   void operator()(const char* name, Value&) {
-    names += (names.empty() ? "" : ", ") + std::string(name);
+    add_to(names, name);
     markers += markers.empty() ? "?" : ", ?";
   }
   void operator()(GX_COORDREF*) {

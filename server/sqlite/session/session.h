@@ -99,7 +99,8 @@ class Session : public server::Session {
   LockStore locks;
   Database database;
   int64_t num_commands = 0;  // that were served, with the present one
-  int32_t autocommit = 0;
+  int32_t autocommit = 0;    // after so many changed rows the server commits by itself
+  int64_t changed_rows = 0;  // since the last commit
   // SQLite gives a transaction up when the disk is full and the like. The client believes that it
   // is in one, and what he does next must not be committed by itself: so another is begun, which
   // only its end can leave, with this status.
@@ -107,6 +108,7 @@ class Session : public server::Session {
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
+  int32_t last_key_set = 0;
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   int64_t layers_version = 0;
   Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;

@@ -14,12 +14,8 @@
 namespace kob::sqlite {
 namespace {
 
-// Rows that were changed since the last commit, for the interval at which the server commits by
-// itself. Each session has a thread of its own.
-thread_local int64_t changed_rows = 0;
-
 int32_t begin(Session& s) {
-  changed_rows = 0;
+  s.changed_rows = 0;
   if (s.database.is_read_only()) return s.run("BEGIN");
   // The right to write is taken at once: one that is wanted later can be refused, with the work of
   // the transaction done.
@@ -105,8 +101,8 @@ int64_t rows_changed_since(Session& s, int64_t before) {
 
 void commit_at_interval(Session& s, int64_t changes_before) {
   if (s.autocommit <= 0 || !s.database.in_transaction() || s.lost_transaction) return;
-  changed_rows += rows_changed_since(s, changes_before);
-  if (changed_rows < s.autocommit) return;
+  s.changed_rows += rows_changed_since(s, changes_before);
+  if (s.changed_rows < s.autocommit) return;
   const int32_t status = commit(s);
   if (status && s.database.in_transaction()) s.database.run("ROLLBACK");
   if (status || begin(s)) replace_lost_transaction(s);

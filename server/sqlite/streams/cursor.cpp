@@ -226,8 +226,7 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
                                 const std::string& table, bool with_id) {
   s.database.notice_changed_tables();
   if (int32_t status = check_repeated(s, columns)) return status;
-  std::string list;
-  for (const std::string& column : columns) list += (list.empty() ? "" : ", ") + column;
+  std::string list = joined(columns);
   if (with_id) list += ", rowid";
   const Statement target = s.database.prepare("SELECT " + list + " FROM " + table);
   return target.ok() ? take_columns(s, target, with_id) : s.dbms_error();

@@ -9,9 +9,6 @@ namespace {
 
 constexpr char16_t kName[] = u"kob_keys";
 
-// Each session has a thread of its own.
-thread_local int32_t last_set = 0;
-
 void create_key_table(Session& s) {
   s.answer(s.run("CREATE TEMP TABLE IF NOT EXISTS kob_keys (keyset_id int32 NOT NULL, number "
                  "int64, text varchar(255)); CREATE INDEX IF NOT EXISTS temp.kob_keys_by_set ON "
@@ -25,7 +22,7 @@ void remove_key_table(Session& s) {
 }
 
 void get_key_set(Session& s) {
-  s.answer(GXE_SUCCESS, ++last_set);
+  s.answer(GXE_SUCCESS, ++s.last_key_set);
 }
 void delete_key_set(Session& s) {
   const int64_t id = s.read<int32_t>();

@@ -220,19 +220,7 @@ int32_t delete_values(Session& s, int32_t handle, const Values& values) {
   return change_values(s, handle, "DELETE FROM ", " WHERE logfile_id = ? AND value = ?", values);
 }
 
-// The client's own, which waits for the answer.
-using Uuids = std::vector<std::u16string_view>;
-
 }  // namespace
-
-template <>
-Uuids Session::read<Uuids>() {
-  const auto count = read<int64_t>();
-  if (count < 0 || count > INT32_MAX) check(GXE_INVALID_PARAMETER);
-  std::vector<const WChar*> texts(count);
-  check(CH_read_wcharptr_array(channel_, texts.data(), count));
-  return {texts.begin(), texts.end()};
-}
 
 LogFile find_log(Session& s, std::u16string_view name) {
   return find(s, "name", name);

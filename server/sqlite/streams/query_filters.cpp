@@ -180,9 +180,7 @@ std::string QueryFilters::conditions() const {
   const std::string table = filtered_table(),
                     column = table + "." + quoted(view(layer_->info.spatial_column));
   std::string sql;
-  const auto add = [&sql](const std::string& condition) {
-    sql += (sql.empty() ? "" : " AND ") + condition;
-  };
+  const auto add = [&sql](const std::string& condition) { add_to(sql, condition, " AND "); };
   const size_t joined = joined_filter();
   const bool at_state = is_at_state();  // there its rows are those of the windows
   const bool is_of_view = layer_->is_of_view;

@@ -75,10 +75,10 @@ std::string all_columns(const std::vector<Query::Source>& sources) {
   std::string sql;
   for (const Query::Source& source : sources) {
     if (!source.others)
-      sql += (sql.empty() ? "" : ", ") + source.name + ".*";
+      add_to(sql, source.name + ".*");
     else
       for (const ColumnOfTable& column : source.others.columns())
-        sql += (sql.empty() ? "" : ", ") + source.name + "." + quoted(column.name);
+        add_to(sql, source.name + "." + quoted(column.name));
   }
   return sql;
 }

@@ -120,7 +120,7 @@ void get_hash(Session& s) {
   std::string columns;
   for (int16_t left = s.read<int16_t>(); left > 0; --left) {
     const std::u16string column = s.read_text();
-    if (!column.empty()) columns += (columns.empty() ? "" : ", ") + name_in_sql(column);
+    if (!column.empty()) add_to(columns, name_in_sql(column));
   }
   s.answer(GXE_SUCCESS, from_utf8("kob_hash(" + columns + ")").c_str());
 }

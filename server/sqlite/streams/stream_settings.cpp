@@ -43,8 +43,7 @@ void set_branch_moment(Session& s) {
   const double from = read_moment(s), to = read_moment(s);
   const auto type = s.read<int32_t>();
   const bool is_possible = branch == 0 && to == 0 && type == 0 && from >= 0;
-  constexpr double kOleToJulian = 2415018.5;
-  if (is_possible) cursor.seen.moment = from ? from + kOleToJulian : 0;
+  if (is_possible) cursor.seen.moment = from ? julian_of(from) : 0;
   answer_whether(s, is_possible);
 }
 
@@ -101,19 +100,10 @@ namespace {
 
 struct UuidSearch {
   explicit UuidSearch(Session& s)
-      : table(read_table(s)), column(read_column(s, table)), uuids(read_uuids(s)) {}
+      : table(read_table(s)), column(read_column(s, table)), uuids(s.read<Uuids>()) {}
 
   std::u16string table, column;
-  std::vector<const WChar*> uuids;  // the client's own texts, which wait for the answer
-
- private:
-  static std::vector<const WChar*> read_uuids(Session& s) {
-    const int64_t count = s.read<int64_t>();
-    if (count < 1 || count > INT32_MAX) s.check(GXE_INVALID_PARAMETER);
-    std::vector<const WChar*> uuids(count);
-    s.pass(CH_read_wcharptr_array, uuids.data(), count);
-    return uuids;
-  }
+  Uuids uuids;
 };
 
 bool has_index(Session& s, const UuidSearch& search) {
@@ -128,16 +118,16 @@ int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& ro
                      std::vector<int64_t>* ids) {
   Statement row = s.database.prepare("SELECT min(rowid) FROM " + rows + " WHERE " +
                                      quoted(search.column) + " IN (?1, upper(?1), lower(?1))");
-  for (const WChar* uuid : search.uuids) {
-    if (!row.bind(1, std::u16string_view(uuid)).step()) return s.dbms_error();
+  for (const std::u16string_view uuid : search.uuids) {
+    if (!row.bind(1, uuid).step()) return s.dbms_error();
     ids->push_back(row.number(0));
     row.reset();
   }
   return GXE_SUCCESS;
 }
 
-std::u16string in_capitals(const WChar* uuid) {
-  std::u16string text = uuid;
+std::u16string in_capitals(std::u16string_view uuid) {
+  std::u16string text(uuid);
   for (char16_t& c : text)
     if (c >= u'a' && c <= u'z') c += u'A' - u'a';
   return text;
@@ -147,7 +137,7 @@ std::u16string in_capitals(const WChar* uuid) {
 int32_t look_through(Session& s, const UuidSearch& search, const std::string& rows,
                      std::vector<int64_t>* ids) {
   std::unordered_map<std::u16string, int64_t> wanted;
-  for (const WChar* uuid : search.uuids) wanted.emplace(in_capitals(uuid), 0);
+  for (const std::u16string_view uuid : search.uuids) wanted.emplace(in_capitals(uuid), 0);
   Statement row =
       s.database.prepare("SELECT rowid, upper(" + quoted(search.column) + ") FROM " + rows);
   while (row.step()) {
@@ -155,7 +145,7 @@ int32_t look_through(Session& s, const UuidSearch& search, const std::string& ro
     if (found != wanted.end() && !found->second) found->second = row.number(0);
   }
   if (row.code() != SQLITE_DONE) return s.dbms_error();
-  for (const WChar* uuid : search.uuids) ids->push_back(wanted[in_capitals(uuid)]);
+  for (const std::u16string_view uuid : search.uuids) ids->push_back(wanted[in_capitals(uuid)]);
   return GXE_SUCCESS;
 }
 

@@ -9,12 +9,6 @@
 namespace kob::sqlite {
 namespace {
 
-std::string joined(const std::vector<std::string>& parts) {
-  std::string list;
-  for (const std::string& part : parts) list += (list.empty() ? "" : ", ") + part;
-  return list;
-}
-
 std::string sees(int32_t lines, const std::string& row, int which) {
   return "kob_sees(" + std::to_string(lines) + ", " + row + ".kob_state, " + std::to_string(which) +
          ")";

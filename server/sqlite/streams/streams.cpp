@@ -334,8 +334,7 @@ void fetch_row(Session& s) {
   const OneLook look(s.database);
   std::string columns;
   for (const std::u16string& name : names)
-    columns +=
-        (columns.empty() ? "" : ", ") + column_to_read(s, {{table, quoted(table), {}}}, name);
+    add_to(columns, column_to_read(s, {{table, quoted(table), {}}}, name));
   // Views can have registered ids, too, but no rowid.
   const RowIdColumn ids = row_id_column(s, table);
   const std::string key = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);

@@ -62,8 +62,7 @@ std::vector<std::string> writes_with_company(Session& s, std::u16string_view tab
     std::string values;
     for (const ColumnOfTable& each : columns_of(s, name)) {
       const bool stays = !is_same_name(name, table) || !is_same_name(each.name, column);
-      if (stays && !each.is_computed)
-        values += (values.empty() ? "" : ", ") + quoted(each.name) + " = " + quoted(each.name);
+      if (stays && !each.is_computed) add_to(values, quoted(each.name) + " = " + quoted(each.name));
     }
     writes.push_back("INSERT INTO " + quoted(name) + " DEFAULT VALUES");
     writes.push_back("DELETE FROM " + quoted(name));

@@ -38,8 +38,7 @@ Index index_of(Session& s, std::u16string_view table) {
 // "row.a, row.b", or without a row their names alone.
 std::string list(const std::vector<std::u16string>& columns, const std::string& row = "") {
   std::string names;
-  for (const std::u16string& column : columns)
-    names += (names.empty() ? "" : ", ") + row + quoted(column);
+  for (const std::u16string& column : columns) add_to(names, row + quoted(column));
   return names;
 }
 

@@ -44,7 +44,7 @@ std::string ordered_list(std::u16string_view names, bool ascending) {
     std::u16string name(names.substr(0, end));
     GXS_RemoveSpaces(name.data());
     GXS_strip_delimiters(name.data());
-    list += (list.empty() ? "" : ", ") + ordered(name.c_str(), ascending);
+    add_to(list, ordered(name.c_str(), ascending));
     names.remove_prefix(std::min(end + 1, names.size()));
   }
   return list;

@@ -103,7 +103,7 @@ int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name
 std::string names_of_stored(const std::vector<ColumnOfTable>& columns) {
   std::string names;
   for (const ColumnOfTable& column : columns)
-    if (!column.is_computed) names += (names.empty() ? "" : ",") + quoted(column.name);
+    if (!column.is_computed) add_to(names, quoted(column.name));
   return names;
 }
 
@@ -155,7 +155,7 @@ int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefini
   const std::string made = "\"kob_new_table\"", old = quoted(table),
                     rest = indexes_and_triggers(s, table);
   std::string body;
-  for (const std::string& part : definition.parts) body += (body.empty() ? "" : ",") + part;
+  for (const std::string& part : definition.parts) add_to(body, part, ",");
   const Replacement replacement(s);
   const int32_t status =
       s.run(("CREATE TABLE " + made + " (" + body + "\n)" + definition.end + "; INSERT INTO " +

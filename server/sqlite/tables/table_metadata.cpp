@@ -186,11 +186,10 @@ int32_t create(Session& s, const NewTable& table) {
     } else {
       has_counter = true;
     }
-    body += (body.empty() ? "" : ", ") +
-            quoted(new_column_name(table.name, view(column.column_name))) + " " + declaration;
+    add_to(body, quoted(new_column_name(table.name, view(column.column_name))) + " " + declaration);
   }
   for (const std::u16string& name : table.key)
-    key += (key.empty() ? "" : ", ") + quoted(new_column_name(table.name, name));
+    add_to(key, quoted(new_column_name(table.name, name)));
   if (!key.empty() && !has_counter) {
     if (!table.key_name.empty()) body += ", CONSTRAINT " + quoted(table.key_name);
     body += (table.key_name.empty() ? ", " : " ") + ("PRIMARY KEY (" + key + ")");

@@ -30,13 +30,6 @@ std::vector<std::u16string> read_columns(Session& s, int16_t count) {
   return names;
 }
 
-template <class List, class ToSql>
-std::string joined(const List& names, ToSql&& to_sql) {
-  std::string sql;
-  for (const auto& name : names) sql += (sql.empty() ? "" : ", ") + to_sql(name);
-  return sql;
-}
-
 int32_t create(Session& s, std::u16string_view view, const Columns& columns,
                const GX_SQL_CONSTRUCT& from) {
   if (int32_t status = check_new_table(view)) return status;

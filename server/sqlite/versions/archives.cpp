@@ -23,7 +23,7 @@
 namespace kob::sqlite {
 namespace {
 
-constexpr double kOleToJulian = 2415018.5, kUnixToJulian = 2440587.5, kSecondsPerDay = 86400;
+constexpr double kUnixToJulian = 2440587.5, kSecondsPerDay = 86400;
 
 // --- The moment of a transaction ---
 
@@ -118,8 +118,7 @@ ArchivedPtr find(Session& s, const std::string& condition, std::u16string_view n
 
 std::string names(const ArchivedTable& table, const std::string& row = "") {
   std::string list;
-  for (const ColumnOfTable& column : table.columns)
-    list += (list.empty() ? "" : ", ") + row + quoted(column.name);
+  for (const ColumnOfTable& column : table.columns) add_to(list, row + quoted(column.name));
   return list;
 }
 
@@ -391,7 +390,7 @@ void begin_archive_differences(Session& s) {
   for (int32_t i = 0; i < count; ++i)
     if (!archived_table(s, read_table(s))) status = why_not_found(s, GXE_ARCHIVING_DISABLED);
   s.answer(status);
-  if (!status) s.pass(CH_write_oledate, last_moment(s) - kOleToJulian);
+  if (!status) s.pass(CH_write_oledate, ole_of(last_moment(s)));
 }
 
 namespace {
@@ -399,7 +398,7 @@ namespace {
 double read_moment(Session& s) {
   double moment = 0;
   s.pass(CH_read_oledate, &moment);
-  return moment + kOleToJulian;
+  return julian_of(moment);
 }
 
 // The ids of rows that were there at one moment, by what is known of the other.

@@ -54,7 +54,7 @@ int32_t write_to_base(Session& s, const VersionedTable& table, const std::string
   std::string set;
   for (const ColumnOfTable& column : table.columns)
     if (!column.is_computed && !table.is_row_id(column.name))
-      set += (set.empty() ? "" : ", ") + quoted(column.name) + " = excluded." + quoted(column.name);
+      add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
   const std::string when_there = set.empty() ? "NOTHING" : "UPDATE SET " + set;
   // Two rows that have changed their values with each other must both be out of the way first.
   const char* going = unique.empty() ? "1)" : "v.kob_gone)";
