@@ -16,7 +16,7 @@ class Ids : public kob::test::Store {
   void SetUp() override {}  // each process has a connection of its own, made after the fork
   void TearDown() override {}
 
-  // What a process was given counts from the end of the transaction in which it got it.
+  // What a process was given counts at once, whatever becomes of the transaction, or of itself.
   void work(int number, int results) {
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
     std::mt19937 random(number);
@@ -25,13 +25,13 @@ class Ids : public kob::test::Store {
       if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
       int64_t got[2] = {};
       ASSERT_EQ(GX_table_get_ids64(handle_, "t", random() % 50 + 1, &got[0], &got[1]), GXE_SUCCESS);
+      ASSERT_EQ(write(results, got, sizeof got), static_cast<ssize_t>(sizeof got));
       ASSERT_EQ(run("INSERT INTO t (n) VALUES (1)"), GXE_SUCCESS);
       if (in_transaction && turn == kTurns / 2 && number % 2) _exit(0);  // as if it was killed
       if (in_transaction)
         ASSERT_EQ(undo ? GX_connection_rollback_transaction(handle_)
                        : GX_connection_commit_transaction(handle_),
                   GXE_SUCCESS);
-      ASSERT_EQ(write(results, got, sizeof got), static_cast<ssize_t>(sizeof got));
     }
     Store::TearDown();
   }

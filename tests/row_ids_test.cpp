@@ -120,4 +120,69 @@ TEST_F(RowIds, AreGivenWhileOthersChangeTables) {
   EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "1000");
 }
 
+// A program that enters a row now and then must not use up the ids of its table.
+TEST_F(RowIds, FollowEachOther) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32 UNIQUE)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  static const char* kColumns[] = {"n"};
+  int32_t n = 0;
+  const auto define = [&] { return GX_stream_insert_table(stream_, "t", 1, kColumns); };
+  const auto insert = [&](int32_t value) {
+    int32_t id = 0;
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &value), GXE_SUCCESS);
+    const int32_t status = GX_stream_execute(stream_);
+    EXPECT_EQ(GX_stream_last_inserted_row_id(stream_, &id), GXE_SUCCESS);
+    return status ? status : id;
+  };
+  for (int32_t id = 1; id <= 3; ++id) {  // a connection for each
+    ASSERT_EQ(define(), GXE_SUCCESS);
+    EXPECT_EQ(insert(++n), id);
+    Store::TearDown();
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  }
+  for (int32_t id = 4; id <= 6; ++id) {  // a refused row before each
+    ASSERT_EQ(define(), GXE_SUCCESS);
+    EXPECT_LT(insert(1), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    ASSERT_EQ(define(), GXE_SUCCESS);
+    EXPECT_LE(insert(++n), 2 * id);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  for (int i = 0; i < 3; ++i) {  // an open stream while its transaction is undone
+    ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    ASSERT_EQ(define(), GXE_SUCCESS);
+    insert(++n);
+    ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_connection_set_transaction_autocommit(handle_, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(define(), GXE_SUCCESS);
+    EXPECT_LT(insert(++n), 30);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+}
+
+// Nobody has told the counter of a row that got another id, and the room of a column ends
+// somewhere.
+TEST_F(RowIds, AreNeitherThoseOfRowsNorTooLarge) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t (n) VALUES (1)"), GXE_SUCCESS);
+  ASSERT_EQ(run("UPDATE t SET id = 1000"), GXE_SUCCESS);
+  int64_t start = 0, count = 0;
+  EXPECT_EQ(GX_table_get_ids64(handle_, "t", 1, &start, &count), GXE_SUCCESS);
+  EXPECT_EQ(start, 1001);
+  ASSERT_EQ(run("UPDATE t SET id = 2147483647"), GXE_SUCCESS);
+  static const char* kColumns[] = {"n"};
+  const int32_t n = 2;
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, kColumns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_OVERFLOW_32BIT);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "1");
+}
+
 }  // namespace

@@ -162,8 +162,10 @@ int32_t before_commit(GX_CONNECTION* handle) {
 }
 void before_rollback(GX_CONNECTION* handle) {
   GXS_reset_write_streams(handle);
+  // The ids may have been reserved in the transaction, and others can get them behind it.
+  Request r(handle);
   for (GX_STREAM* stream : handle->state->streams) {
-    // The ids may have been reserved in the transaction, and others can get them now.
+    return_row_ids(*stream->state, r);
     stream->state->ids_left = 0;
     stream->state->next_id = 0;
   }

@@ -16,6 +16,25 @@ bool is_word(char c) {
          static_cast<unsigned char>(c) > 127;
 }
 
+// "$a::b(anything but blanks)", as in Tcl; other brackets in it count nothing.
+size_t length_of_variable(std::string_view rest) {
+  size_t end = 1;
+  for (bool has_name = false; end < rest.size(); ++end) {
+    if (is_word(rest[end])) {
+      has_name = true;
+    } else if (rest[end] == '(' && has_name) {
+      while (++end < rest.size() && !is_space(rest[end]) && rest[end] != ')') {
+      }
+      return std::min(end + 1, rest.size());
+    } else if (rest.substr(end).starts_with("::")) {
+      ++end;
+    } else {
+      break;
+    }
+  }
+  return end;
+}
+
 }  // namespace
 
 // Where the next token begins.
@@ -49,6 +68,7 @@ size_t Tokens::length_at(std::string_view rest) {
     is_open_ |= end == rest.npos;
     return end == rest.npos ? rest.size() : end + 1;
   }
+  if (std::string_view("$@#:").find(rest[0]) != rest.npos) return length_of_variable(rest);
   const auto word = std::ranges::find_if_not(rest, is_word);
   return std::max<size_t>(word - rest.begin(), 1);
 }

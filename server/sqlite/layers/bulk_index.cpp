@@ -162,7 +162,7 @@ void begin_bulk(Session& s, int32_t index) {
       " WHERE tbl_name = table_name COLLATE NOCASE AND (type = 'trigger' AND name NOT IN "
       "('kob_insert_" +
       id + "', 'kob_replace_" + id + "', 'kob_update_" + id + "', 'kob_delete_" + id +
-      "') OR type = 'table' AND sql LIKE '%CONFLICT%') LIMIT 1");
+      "') AND name NOT GLOB 'kob_table_*' OR type = 'table' AND sql LIKE '%CONFLICT%') LIMIT 1");
   const bool is_alone = index > 0 && !triggers.step() && triggers.code() == SQLITE_DONE;
   s.bulk.push_back({index, index_name(index), {}, 0, is_alone});
 }

@@ -178,7 +178,7 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
   bind_info(row, 5, info);
   if (!row.run()) return s.dbms_error();
   column.id = s.database.last_id();
-  return s.run(watch_sql(column).c_str());
+  return watch_raster_column(s, column);
 }
 
 int32_t alter(Session& s, const GX_RASCOLINFO& info) {
@@ -297,6 +297,10 @@ int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
   if (!row.bind(1, column.id).step()) return GXE_OVERFLOW_32BIT;
   *id = static_cast<int32_t>(row.number(0));
   return row.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t watch_raster_column(Session& s, const RasterColumn& column) {
+  return s.run(watch_sql(column).c_str());
 }
 
 int32_t forget_raster_column(Session& s, const RasterColumn& column) {

@@ -30,6 +30,9 @@ std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view tabl
 // The next id of a raster of the column. Ids never come twice.
 int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id);
 
+// Makes what takes rasters away with the last row that names them.
+int32_t watch_raster_column(Session& s, const RasterColumn& column);
+
 // Before a table or a column goes, with all that the column has.
 int32_t forget_raster_column(Session& s, const RasterColumn& column);
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "server/sqlite/layers/layer_index.h"
-#include "server/sqlite/tables/tables.h"
+#include "server/sqlite/session/foreign_changes.h"
 
 namespace kob::sqlite {
 namespace {
@@ -140,38 +140,6 @@ int32_t stand_in(Session& s, int32_t present) {
   return GXE_SUCCESS;
 }
 
-// Another program has renamed a table or its column of shapes. SQLite has changed the name in the
-// triggers of the layer, too, which call the column NEW."name".
-struct Renamed {
-  int64_t layer;
-  std::u16string from, to, column;
-};
-// Each connection asks: so the triggers are read once, whatever their number.
-std::vector<Renamed> find_renamed(Session& s) {
-  std::vector<Renamed> renamed;
-  Statement row = s.database.prepare(
-      "SELECT layer_id, table_name, t.tbl_name, c.name FROM sqlite_schema t CROSS JOIN kob_layers "
-      "ON layer_id = CAST(substr(t.name, 12) AS INTEGER) AND t.name = 'kob_insert_' || layer_id "
-      "CROSS JOIN pragma_table_info(t.tbl_name) c ON instr(t.sql, 'kob_extent(NEW.\"' || "
-      "replace(c.name, '\"', '\"\"') || '\",') WHERE t.type = 'trigger' AND t.name GLOB "
-      "'kob_insert_*' AND (table_name <> t.tbl_name OR NOT instr(t.sql, 'kob_extent(NEW.\"' || "
-      "replace(spatial_column, '\"', '\"\"') || '\",'))");
-  while (row.ok() && row.step())
-    renamed.push_back({row.number(0), row.text(1), row.text(2), row.text(3)});
-  return renamed;
-}
-
-int32_t follow(Session& s, const std::vector<Renamed>& renamed) {
-  for (const Renamed& layer : renamed) {
-    if (!is_same_name(layer.from, layer.to))
-      if (int32_t status = rename_what_is_known(s, layer.from, layer.to)) return status;
-    Statement update =
-        s.database.prepare("UPDATE kob_layers SET spatial_column = ? WHERE layer_id = ?");
-    if (!update.bind(1, layer.column).bind(2, layer.layer).run()) return s.dbms_error();
-  }
-  return GXE_SUCCESS;
-}
-
 }  // namespace
 
 int32_t open_catalogue(Session& s) {
@@ -189,8 +157,7 @@ int32_t open_catalogue(Session& s) {
     // A full disk or a damaged table. Whatever can be read without it shall be.
     if (status) return stand_in(s, present);
   }
-  if (find_renamed(s).empty()) return GXE_SUCCESS;
-  return s.whole([&] { return follow(s, find_renamed(s)); });
+  return follow_foreign_changes(s);
 }
 
 int32_t make_catalogue(Session& s) {

@@ -12,12 +12,14 @@
 #include "server/sqlite/layers/store_functions.h"
 #include "server/sqlite/rasters/raster_rows.h"
 #include "server/sqlite/session/catalogue.h"
+#include "server/sqlite/session/foreign_changes.h"
 #include "server/sqlite/session/release.h"
 #include "server/sqlite/session/sequences.h"
 #include "server/sqlite/session/session.h"
 #include "server/sqlite/session/transactions.h"
 #include "server/sqlite/streams/query_filters.h"
 #include "server/sqlite/tables/indexes.h"
+#include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/versions/archives.h"
 #include "server/sqlite/versions/state_lines.h"
 
@@ -80,6 +82,8 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   session.serve(kob::sqlite::server_release(), kMaxBlobSize);
   kob::sqlite::end_copy(session);  // a stream that was never closed
   kob::sqlite::end_transaction(session);
+  kob::sqlite::give_back_row_ids(session);
+  kob::sqlite::mark_tables(session);
   kob::sqlite::settle_sequences(session);
   kob::sqlite::leave_store(path, user);
 }

@@ -5,6 +5,7 @@
 
 #include "server/sqlite/database/sql_tokens.h"
 #include "server/sqlite/session/catalogue.h"
+#include "server/sqlite/session/stored_sql.h"
 #include "server/sqlite/tables/fulltext.h"
 #include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/tables.h"
@@ -101,7 +102,8 @@ int32_t forget_lost_columns(Session& s) {
 // What SQLite can't read: a view, or a trigger, whose table was dropped. It names them one by one,
 // each time that something is renamed or a column dropped, and refuses.
 struct Unreadable {
-  std::string drop, make_again;
+  std::string drop;
+  std::vector<std::string> make_again;
 };
 Unreadable find_unreadable(Session& s) {
   Statement row = s.database.prepare(
@@ -109,27 +111,67 @@ Unreadable find_unreadable(Session& s) {
       "'error in ' || type || ' ' || name || ': ') = 1 ORDER BY length(name) DESC");
   if (!row.bind(1, s.error_message).step()) return {};
   const std::u16string name = row.text(1);
-  Unreadable found{"DROP " + to_utf8(row.text(0)) + " " + quoted(name), to_utf8(row.text(2)) + ";"};
+  Unreadable found{"DROP " + to_utf8(row.text(0)) + " " + quoted(name), {to_utf8(row.text(2))}};
   if (row.text(0) == u"trigger") return found;
   Statement trigger = s.database.prepare(  // which go with the view
       "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE");
   trigger.bind(1, name);
-  while (trigger.step()) found.make_again += to_utf8(trigger.text(0)) + ";";
+  while (trigger.step()) found.make_again.push_back(to_utf8(trigger.text(0)));
   return found;
 }
 
+std::vector<Known> all_tables(Session& s) {
+  std::vector<Known> tables;
+  Statement row = s.database.prepare(
+      "SELECT name, rootpage FROM sqlite_schema WHERE type = 'table' AND rootpage > 0");
+  while (row.step()) tables.push_back({row.text(0), row.number(1)});
+  return tables;
+}
+
+// The text with another name wherever it names a table.
+std::string with_table(std::string_view sql, std::u16string_view from, std::u16string_view to) {
+  constexpr const char* kBefore[] = {"ON", "INTO", "UPDATE", "FROM", "JOIN"};
+  const std::string name = to_utf8(from), in_quotes = quoted(from);
+  std::string result;
+  size_t copied = 0;
+  bool is_behind = false, is_part = false;  // of such a word; of a name, behind a dot
+  for (Tokens token(sql); token; token.next()) {
+    const bool is_table = is_behind || sql.substr(token.end()).starts_with('.');
+    if (is_table && !is_part && (token.is(name) || token.is(in_quotes))) {
+      result.append(sql.substr(copied, token.begin() - copied)).append(quoted(to));
+      copied = token.end();
+    }
+    is_part = *token == ".";
+    is_behind = std::ranges::any_of(kBefore, [&](const char* word) { return token.is(word); });
+  }
+  return result.append(sql.substr(copied));
+}
+
+// SQLite changes no names in what was out of its way.
+void follow_renames(Session& s, const std::vector<Known>& before, std::vector<std::string>* texts) {
+  const std::vector<Known> after = all_tables(s);
+  for (const Known& table : before) {
+    const auto present = std::ranges::find(after, table.page, &Known::page);
+    if (present == after.end() || present->name == table.name) continue;
+    for (std::string& sql : *texts) sql = with_table(sql, table.name, present->name);
+  }
+}
+
 int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
-  std::string make_again;
+  std::vector<std::string> make_again;
+  std::vector<Known> before;
   int32_t status = change();
   while (status) {
     const Unreadable found = find_unreadable(s);
     if (found.drop.empty()) return status;
+    if (before.empty()) before = all_tables(s);
     if (int32_t failed = s.run(found.drop.c_str())) return failed;
-    make_again += found.make_again;
+    make_again.insert(make_again.end(), found.make_again.begin(), found.make_again.end());
     s.has_failed = false;
     status = change();
   }
-  return make_again.empty() ? status : s.run(make_again.c_str());
+  if (!make_again.empty()) follow_renames(s, before, &make_again);
+  return status ? status : run_stored(s, make_again);
 }
 
 // In INSERT ... ON CONFLICT DO UPDATE this is the row that could not be added.
@@ -164,17 +206,21 @@ std::string with_excluded(std::string_view before, std::string_view after) {
 }
 
 int32_t restore_excluded(Session& s, const std::vector<Trigger>& before) {
-  std::string sql;
+  std::string drop;
+  std::vector<std::string> make_again;
   Statement row = s.database.prepare(
       "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND name = ? COLLATE NOCASE");
   for (const Trigger& trigger : before) {
     row.reset();
     if (!row.bind(1, trigger.name).step()) continue;
     const std::string present = to_utf8(row.text(0)), right = with_excluded(trigger.sql, present);
-    if (right != present) sql += "DROP TRIGGER " + quoted(trigger.name) + ";" + right + ";";
+    if (right == present) continue;
+    drop += "DROP TRIGGER " + quoted(trigger.name) + ";";
+    make_again.push_back(right);
   }
   row.reset();
-  return s.run(sql.c_str());
+  const int32_t status = s.run(drop.c_str());
+  return status ? status : run_stored(s, make_again);
 }
 
 }  // namespace

@@ -5,9 +5,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
+#include "server/sqlite/tables/row_id_column.h"
 
 namespace kob::sqlite {
 namespace {
@@ -25,19 +27,27 @@ class GivenNumbers {
       : s_(s), path_(s.presence.store().empty() ? "" : s.presence.store() + "-numbers") {}
 
   const std::string& path() const { return path_; }
+  bool has_none() const {
+    return path_.empty() ? s_.given_numbers.empty()
+                         : access(path_.c_str(), F_OK) != 0 && errno == ENOENT;
+  }
 
   // 0 when nothing is noted.
-  int64_t next(int64_t id) const {
+  int32_t find(int64_t id, int64_t* next) const {
+    *next = 0;
     if (path_.empty()) {
       const auto found = s_.given_numbers.find(id);
-      return found == s_.given_numbers.end() ? 0 : found->second;
+      if (found != s_.given_numbers.end()) *next = found->second;
+      return GXE_SUCCESS;
     }
-    int64_t next = 0;
     const int file = open(path_.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return 0;
-    if (pread(file, &next, sizeof next, place(id)) != sizeof next) next = 0;
+    // Only without a file nothing can be noted: else somebody may have the numbers.
+    if (file < 0) return errno == ENOENT ? GXE_SUCCESS : failure("read");
+    const ssize_t length = pread(file, next, sizeof *next, place(id));
     close(file);
-    return next;
+    if (length < 0) return failure("read");
+    if (length != sizeof *next) *next = 0;
+    return GXE_SUCCESS;
   }
 
   int32_t note(int64_t id, int64_t next) {
@@ -46,20 +56,20 @@ class GivenNumbers {
       return GXE_SUCCESS;
     }
     struct stat store {};
-    if (stat(s_.presence.store().c_str(), &store) != 0) return failure();
+    if (stat(s_.presence.store().c_str(), &store) != 0) return failure("written");
     const int file = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, store.st_mode & 0777);
-    if (file < 0) return failure();
+    if (file < 0) return failure("written");
     if (struct stat made{}; fstat(file, &made) == 0 && made.st_mode != store.st_mode)
       (void)!fchmod(file, store.st_mode & 0777);  // whatever the mask of the process says
     const bool is_noted = pwrite(file, &next, sizeof next, place(id)) == sizeof next;
     close(file);
-    return is_noted ? GXE_SUCCESS : failure();
+    return is_noted ? GXE_SUCCESS : failure("written");
   }
 
  private:
   static off_t place(int64_t id) { return id * static_cast<off_t>(sizeof(int64_t)); }
-  int32_t failure() {
-    return s_.error(GXE_DBMS_ERROR, SQLITE_CANTOPEN, from_utf8(path_ + " can't be written"));
+  int32_t failure(const char* what) const {
+    return s_.error(GXE_DBMS_ERROR, SQLITE_CANTOPEN, from_utf8(path_ + " can't be " + what));
   }
 
   Session& s_;
@@ -74,7 +84,9 @@ int32_t enter(Session& s, const Text& name, int64_t start, int32_t step) {
   // The id may be that of a sequence whose creation was undone.
   GivenNumbers given(s);
   const int64_t id = s.database.last_id();
-  return given.next(id) ? given.note(id, 0) : GXE_SUCCESS;
+  int64_t noted = 0;
+  const int32_t status = given.find(id, &noted);
+  return noted ? given.note(id, 0) : status;
 }
 
 int32_t remove(Session& s, const Text& name) {
@@ -91,9 +103,10 @@ int32_t find(Session& s, const Text& name, Sequence* sequence) {
   Statement row =
       ask_catalogue(s, "SELECT next, start, step, id FROM kob_sequences WHERE name = ?");
   if (!row.ok() || !row.bind(1, name).step()) return why_not_found(s, GXE_SEQUENCE_NOT_FOUND);
-  *sequence = {std::max(row.number(0), GivenNumbers(s).next(row.number(3))), row.number(1),
-               static_cast<int32_t>(row.number(2))};
-  return GXE_SUCCESS;
+  int64_t noted = 0;
+  const int32_t status = GivenNumbers(s).find(row.number(3), &noted);
+  *sequence = {std::max(row.number(0), noted), row.number(1), static_cast<int32_t>(row.number(2))};
+  return status;
 }
 
 int32_t draw(Session& s, const Text& name, bool may_be_undone, int64_t* number) {
@@ -103,7 +116,9 @@ int32_t draw(Session& s, const Text& name, bool may_be_undone, int64_t* number) 
   if (!row.ok() || !row.bind(1, name).step()) return why_not_found(s, GXE_SEQUENCE_NOT_FOUND);
   GivenNumbers given(s);
   const int64_t id = row.number(0), step = row.number(2);
-  *number = std::max(row.number(1), given.next(id));
+  int64_t noted = 0;
+  if (int32_t status = given.find(id, &noted)) return status;
+  *number = std::max(row.number(1), noted);
   if (!row.run()) return s.dbms_error();
   if (*number > INT64_MAX - step) return GXE_NUMERIC_OVERFLOW;
   if (may_be_undone)
@@ -112,16 +127,32 @@ int32_t draw(Session& s, const Text& name, bool may_be_undone, int64_t* number) 
                           *number + step);
 }
 
+// The place of a table's next id. No sequence has so great a number. A table that takes the place
+// of one that was dropped may begin with greater ids than 1.
+constexpr int64_t kTables = int64_t{1} << 27;
+int64_t place_of_table(Session& s, const std::u16string& table) {
+  Statement row =
+      s.database.prepare("SELECT rowid FROM sqlite_schema WHERE type = 'table' AND name = ?");
+  return row.bind(1, table).step() ? kTables + row.number(0) : 0;
+}
+
 // False when a number was taken over, which has to be committed first.
 bool is_settled(Session& s, const GivenNumbers& given) {
   Statement row = ask_catalogue(s, "SELECT id, next FROM kob_sequences");
   std::vector<std::pair<int64_t, int64_t>> behind;
+  int64_t next = 0;
   while (row.ok() && row.step())
-    if (const int64_t next = given.next(row.number(0)); next > row.number(1))
+    if (!given.find(row.number(0), &next) && next > row.number(1))
       behind.emplace_back(row.number(0), next);
   for (const auto& [id, next] : behind)
     change_catalogue(s, "UPDATE kob_sequences SET next = ?2 WHERE id = ?1", id, next);
-  return behind.empty() && !s.has_failed;
+  std::vector<std::pair<std::u16string, int64_t>> tables;
+  Statement counter = s.database.prepare("SELECT name, seq FROM main.sqlite_sequence");
+  while (counter.ok() && counter.step())
+    if (!given.find(place_of_table(s, counter.text(0)), &next) && next > counter.number(1) + 1)
+      tables.emplace_back(counter.text(0), next);
+  for (const auto& [table, next] : tables) count_from(s, table, next);
+  return behind.empty() && tables.empty() && !s.has_failed;
 }
 
 }  // namespace
@@ -131,7 +162,9 @@ int32_t create_sequence(Session& s, const Text& name, int64_t start, int32_t ste
     Sequence other;
     if (int32_t status = make_catalogue(s)) return status;
     if (int32_t status = s.run(kTable)) return status;
-    return find(s, name, &other) ? enter(s, name, start, step) : GXE_SEQUENCE_EXISTS;
+    const int32_t status = find(s, name, &other);
+    if (status == GXE_SEQUENCE_NOT_FOUND) return enter(s, name, start, step);
+    return status ? status : GXE_SEQUENCE_EXISTS;
   });
 }
 int32_t reset_sequence(Session& s, const Text& name, int64_t start, int32_t step) {
@@ -159,6 +192,24 @@ void describe_sequence(Session& s, const Text& name) {
   Sequence sequence;
   const int32_t status = find(s, name, &sequence);
   s.answer(status, sequence.next, sequence.step, sequence.start);
+}
+
+int32_t take_noted_ids(Session& s, const std::u16string& table) {
+  const GivenNumbers given(s);
+  if (given.has_none()) return GXE_SUCCESS;
+  int64_t next = 0;
+  const int32_t status = given.find(place_of_table(s, table), &next);
+  return next ? count_from(s, table, next) : status;
+}
+int32_t note_next_id(Session& s, const std::u16string& table, int64_t next) {
+  return GivenNumbers(s).note(place_of_table(s, table), next);
+}
+void note_returned_ids(Session& s, const std::u16string& table, int64_t first, int64_t next) {
+  GivenNumbers given(s);
+  if (given.has_none()) return;
+  const int64_t place = place_of_table(s, table);
+  int64_t noted = 0;
+  if (!given.find(place, &noted) && noted == next) given.note(place, first);
 }
 
 void settle_sequences(Session& s) {

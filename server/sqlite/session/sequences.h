@@ -6,6 +6,10 @@
 // transaction also notes how far he has come in a file beside the store, `<store>-numbers`, at 8
 // times the id of the sequence, and whoever draws next looks there, too.
 //
+// Ids of rows that a program reserves by itself (GX_table_get_ids64) are numbers of that kind, too:
+// behind those of the sequences, at kTables + 8 times the place of the table in the schema, stands
+// the next id.
+//
 // Nobody touches that file without the right to write the store, which a transaction has from its
 // first number on. That is all the order it needs.
 #ifndef KOB_SERVER_SQLITE_SESSION_SEQUENCES_H_
@@ -14,6 +18,13 @@
 #include "server/sqlite/session/session.h"
 
 namespace kob::sqlite {
+
+// Before ids of a table are reserved: what was given out counts, whatever became of it.
+int32_t take_noted_ids(Session& s, const std::u16string& table);
+// After it, within a transaction of the client.
+int32_t note_next_id(Session& s, const std::u16string& table, int64_t next);
+// When the last ones are returned, up to `next`.
+void note_returned_ids(Session& s, const std::u16string& table, int64_t first, int64_t next);
 
 // At the end of a session: the store takes over what the file knows, and the file goes. Where
 // somebody else is writing, it is left to him.

@@ -28,6 +28,7 @@ struct VersionedTable;
 // Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
 struct ReservedIds {
   int64_t first = 1, next = 1, last = 0;
+  bool may_be_undone = false;  // with the transaction that is open
 };
 
 // What tidying the tree of states did last.

@@ -30,7 +30,9 @@ int32_t commit(Session& s) {
   if (!s.database.in_transaction()) return GXE_SUCCESS;
   give_back_row_ids(s);
   s.moment = 0;
-  return s.run("COMMIT");
+  const int32_t status = s.run("COMMIT");
+  if (!status) keep_row_ids_for_good(s);
+  return status;
 }
 
 // How far the ids of a table's rows, or those of edit states, were given out. A table that was
@@ -72,7 +74,7 @@ bool keep_counters(Session& s, const std::vector<Counter>& given) {
 // can get the same ids in between. A state that was made keeps its lock, too, and another one with
 // its id would be refused.
 int32_t roll_back(Session& s) {
-  give_back_row_ids(s);
+  give_back_row_ids(s, End::kRollback);
   const std::vector<Counter> given = counters(s);
   // Transactions that an application has begun by its own SQL have no such savepoint.
   if (given.empty() || !s.database.run("ROLLBACK TO kob_begin"))
@@ -115,7 +117,7 @@ void forget_undone(Session& s) {
   s.bulk.clear();
   s.archive_loads.clear();
   s.moment = 0;
-  s.row_ids.clear();
+  std::erase_if(s.row_ids, [](const auto& known) { return known.second.may_be_undone; });
   s.schema_version = 0;  // its number comes again for another one
 }
 
@@ -175,7 +177,10 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   if (!goes_on(command)) s.database.see_others();
   const bool in_transaction = s.database.in_transaction(), in_copy = s.copies;
   s.has_failed = false;
-  if (!in_transaction) s.moment = 0;  // a transaction may have ended by the client's SQL
+  if (!in_transaction) {  // one may have ended by the client's SQL
+    s.moment = 0;
+    keep_row_ids_for_good(s);
+  }
   switch (command) {
     case Command::ExecuteInsertTable:
     case Command::FlushBufferedWrites:

@@ -9,6 +9,7 @@
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/session/schema_changes.h"
+#include "server/sqlite/tables/table_definition.h"
 
 namespace kob::sqlite {
 namespace {
@@ -99,8 +100,8 @@ int32_t make_index(Session& s, std::u16string_view table) {
 int32_t drop_index(Session& s, std::u16string_view table) {
   std::string sql;
   Statement row = s.database.prepare(
-      "SELECT type, name FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND name GLOB "
-      "'kob_text_*'");
+      "SELECT type, name FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND type IN "
+      "('trigger', 'index') AND name GLOB 'kob_text_*'");
   row.bind(1, table);
   while (row.step()) sql += "DROP " + to_utf8(row.text(0)) + " " + quoted(row.text(1)) + ";";
   row.reset();
@@ -165,6 +166,13 @@ int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16str
   return change_catalogue(
       s, "DELETE FROM kob_fulltext WHERE table_name = ? AND column_name = ? COLLATE NOCASE", table,
       column);
+}
+
+int32_t restore_fulltext(Session& s, std::u16string_view table) {
+  for (const std::u16string& column : index_of(s, table).columns)
+    if (!declaration_in(s, table, column)) return drop_fulltext(s, table);
+  const int32_t status = drop_index(s, table);
+  return status ? status : make_index(s, table);
 }
 
 int32_t renew_fulltext(Session& s) {

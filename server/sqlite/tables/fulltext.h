@@ -14,6 +14,9 @@ int32_t rename_fulltext(Session& s, std::u16string_view from, std::u16string_vie
 int32_t drop_fulltext(Session& s, std::u16string_view table);
 // Before a column is dropped. The index is gone until renew_fulltext() makes it without the column.
 int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16string_view column);
+// After another program has made the table anew, without the triggers: with the same columns it has
+// the index again, else none.
+int32_t restore_fulltext(Session& s, std::u16string_view table);
 // After columns got other names, by which searches call them ("title: fox").
 int32_t renew_fulltext(Session& s);
 

@@ -7,6 +7,7 @@
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
+#include "server/sqlite/session/sequences.h"
 #include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/table_definition.h"
 #include "server/sqlite/tables/tables.h"
@@ -45,6 +46,11 @@ int32_t count_in(Session& s, const std::u16string& table, const std::u16string& 
   return make_row_id_column(s, table, column, true, 1);
 }
 
+// After reserve_ids() gave none.
+int32_t why_none(Session& s) {
+  return s.has_failed ? s.error_status : s.dbms_error();
+}
+
 }  // namespace
 
 void reserve_named_ids(Session& s) {
@@ -54,11 +60,13 @@ void reserve_named_ids(Session& s) {
   if (table.status) return s.answer(table.status);
   if (count < 1) return s.answer(GXE_INVALID_PARAMETER);
   int64_t last = 0;
+  const bool may_be_undone = s.database.in_transaction();
   const int32_t status = s.whole([&]() {
     // Before the first row there is no counter.
     if (int32_t failed = count_from(s, table.name, 1)) return failed;
     last = reserve_ids(s, table.name, count);
-    return last ? GXE_SUCCESS : s.dbms_error();
+    if (!last) return why_none(s);
+    return may_be_undone ? note_next_id(s, table.name, last + 1) : GXE_SUCCESS;
   });
   s.answer(status, last - count + 1, count);
 }
@@ -67,8 +75,10 @@ void return_named_ids(Session& s) {
   const std::u16string name = read_table(s);
   const auto first = s.read<int64_t>(), count = s.read<int64_t>();
   const CountedTable table = find_counted(s, name);
-  if (!table.status && count > 0 && first > 0 && count <= INT64_MAX - first)
+  if (!table.status && count > 0 && first > 0 && count <= INT64_MAX - first) {
     give_back_ids(s, table.name, first, first + count - 1);
+    note_returned_ids(s, table.name, first, first + count);
+  }
   s.answer(table.status);
 }
 
@@ -147,9 +157,10 @@ void reserve_row_ids(Session& s, int32_t id) {
     ids.last = reserve_ids(s, table_of(s, id), kCount);
     if (!ids.last) {
       s.row_ids.erase(id);
-      return s.answer(s.dbms_error());
+      return s.answer(why_none(s));
     }
     ids.first = ids.next = ids.last - kCount + 1;
+    ids.may_be_undone = s.database.in_transaction();
   }
   const int64_t next = std::exchange(ids.next, ids.last + 1);
   s.row_ids[id] = ids;
@@ -166,10 +177,17 @@ int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
   return GXE_SUCCESS;
 }
 
-// Kept any longer they could be those of a transaction that is undone in part.
-void give_back_row_ids(Session& s) {
-  for (const auto& [id, ids] : std::exchange(s.row_ids, {}))
-    if (ids.next <= ids.last) give_back_ids(s, table_of(s, id), ids.next, ids.last);
+void give_back_row_ids(Session& s, End end) {
+  const auto goes_back = [end](const ReservedIds& ids) {
+    return ids.next <= ids.last && (end == End::kCommit || ids.may_be_undone);
+  };
+  const auto all = s.row_ids;  // with a failure the session forgets some
+  std::erase_if(s.row_ids, [&](const auto& known) { return goes_back(known.second); });
+  for (const auto& [id, ids] : all)
+    if (goes_back(ids)) give_back_ids(s, table_of(s, id), ids.next, ids.last);
+}
+void keep_row_ids_for_good(Session& s) {
+  for (auto& [id, ids] : s.row_ids) ids.may_be_undone = false;
 }
 
 const Commands kCommands = {

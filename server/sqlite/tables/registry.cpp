@@ -9,6 +9,7 @@
 #include "server/sqlite/rasters/raster_columns.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/catalogue_row.h"
+#include "server/sqlite/session/foreign_changes.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/versions/archives.h"
@@ -133,7 +134,8 @@ int32_t create(Session& s, GX_REGINFO* r) {
           s, "INSERT INTO kob_registry (" + list.names + ") VALUES (" + list.markers + ")", *r))
     return status;
   r->reg_id = static_cast<int32_t>(s.database.last_id());
-  return set_versions(s, *r);
+  const int32_t status = mark_table(s, r->reg_id, view(r->table_name));
+  return status ? status : set_versions(s, *r);
 }
 
 int32_t alter(Session& s, GX_REGINFO* r) {
@@ -171,6 +173,8 @@ int32_t delete_registration(Session& s, const TableName& table) {
     const VersionedPtr versions = versioned_table(s, table);
     const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;
     if (status) return status;
+    if (int32_t failed = s.run(("DROP TRIGGER IF EXISTS kob_table_" + std::to_string(id)).c_str()))
+      return failed;
     return change_catalogue(s, "DELETE FROM kob_registry WHERE table_name = ?", table);
   });
 }

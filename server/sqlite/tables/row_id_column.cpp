@@ -9,6 +9,7 @@
 #include "server/sqlite/database/columns.h"
 #include "server/sqlite/layers/layer_index.h"
 #include "server/sqlite/session/catalogue.h"
+#include "server/sqlite/session/sequences.h"
 #include "server/sqlite/tables/table_definition.h"
 
 namespace kob::sqlite {
@@ -145,6 +146,7 @@ int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view
 }
 
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count) {
+  if (take_noted_ids(s, table)) return 0;
   // An id that was changed to a greater one is not in the counter. Where "+" would go on with a
   // real number, sum() fails; and an id must be left, or no row could be inserted any more.
   Statement row = s.database.prepare(

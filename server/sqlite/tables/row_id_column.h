@@ -49,13 +49,19 @@ constexpr int64_t kLongIds = 0x1000;  // in kob_columns
 bool has_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
 int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
 
-// Reserves ids behind all that were ever given. The last of them comes back, or 0.
+// Reserves ids behind all that were ever given. The last of them comes back, or 0; the session or
+// the database has the error then.
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count);
 // Gives those from `next` to `last` back, unless others were reserved since.
 void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_t last);
 
-// Before a commit: reserved ids that the client has not taken.
-void give_back_row_ids(Session& s);
+// Before the end of a transaction, and of the session: reserved ids that the client has not taken,
+// or has returned. With those that he has he goes on. Before a rollback only those of the
+// transaction go back: for others that would be undone, too.
+enum class End { kCommit, kRollback };
+void give_back_row_ids(Session& s, End end = End::kCommit);
+// After a commit: no rollback takes them back any more.
+void keep_row_ids_for_good(Session& s);
 
 }  // namespace kob::sqlite
 

@@ -298,7 +298,9 @@ int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
 }
 
 int32_t describe_columns(Session& s, std::u16string_view table, Cursor* cursor) {
-  if (int32_t status = cursor->describe_target(s, {"*"}, quoted(table))) return status;
+  // As a query describes them: what has no declared type has that of its values.
+  if (int32_t status = cursor->prepare(s, "SELECT * FROM " + quoted(table))) return status;
+  if (int32_t status = cursor->describe_result(s)) return status;
   Statement row = s.database.prepare("SELECT cid FROM pragma_table_xinfo(?) WHERE \"notnull\"");
   row.bind(1, table);
   while (row.step())

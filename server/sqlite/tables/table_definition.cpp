@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <ranges>
 
 #include "server/sqlite/database/sql_tokens.h"
+#include "server/sqlite/session/stored_sql.h"
 #include "server/sqlite/tables/fulltext.h"
 #include "server/sqlite/versions/archives.h"
 #include "server/sqlite/versions/versioned_tables.h"
@@ -34,13 +36,13 @@ bool begins_constraint(const Tokens& token) {
 }
 
 // What goes with a table that is dropped, as the statements that make it again.
-std::string indexes_and_triggers(Session& s, std::u16string_view table) {
-  std::string sql;
+std::vector<std::string> indexes_and_triggers(Session& s, std::u16string_view table) {
+  std::vector<std::string> sql;
   Statement row = s.database.prepare(
       "SELECT sql FROM sqlite_schema WHERE tbl_name = ? COLLATE NOCASE AND sql IS NOT NULL AND "
       "type IN ('index', 'trigger') ORDER BY type");
   row.bind(1, table);
-  while (row.step()) sql += to_utf8(row.text(0)) + ";";
+  while (row.step()) sql.push_back(to_utf8(row.text(0)));
   return sql;
 }
 
@@ -65,6 +67,28 @@ class Replacement {
   int foreign_keys_ = 1, legacy_alter_ = 0;
 };
 
+// A name in any of the quotes that SQLite knows.
+std::u16string name_in(std::string_view token) {
+  const char first = token.empty() ? ' ' : token[0];
+  if (first != '"' && first != '\'' && first != '`' && first != '[') return from_utf8(token);
+  std::string name;
+  for (size_t i = 1; i + 1 < token.size(); ++i) {
+    name += token[i];
+    if (first != '[' && token[i] == first) ++i;  // a doubled quote
+  }
+  return from_utf8(name);
+}
+
+// Was the text divided as SQLite divides it? Whatever is done to a column by its place would else
+// hit another one, or none.
+bool has_columns(const TableDefinition& definition, const std::vector<ColumnOfTable>& columns) {
+  if (definition.parts.size() < columns.size()) return false;
+  return std::ranges::equal(columns, definition.parts | std::views::take(columns.size()),
+                            [](const ColumnOfTable& column, const std::string& part) {
+                              return name_in(*Tokens(part)) == column.name;
+                            });
+}
+
 }  // namespace
 
 int32_t find_definition(Session& s, std::u16string_view table, TableDefinition* definition) {
@@ -74,7 +98,9 @@ int32_t find_definition(Session& s, std::u16string_view table, TableDefinition* 
   const std::string sql = to_utf8(row.text(0));
   if (sql.starts_with("CREATE VIRTUAL")) return GXE_DBMS_UNSUPPORTED;
   *definition = parse(sql);
-  return GXE_SUCCESS;
+  if (has_columns(*definition, columns_of(s, table))) return GXE_SUCCESS;
+  return s.error(GXE_DBMS_ERROR, SQLITE_CORRUPT,
+                 u"the columns can't be found in the text of table " + std::u16string(table));
 }
 
 std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
@@ -141,6 +167,18 @@ std::string expression_of(std::string_view column) {
   return "";
 }
 
+std::u16string name_of_key(const TableDefinition& definition) {
+  for (const std::string& part : definition.parts)
+    for (Tokens token(part); token; token.skip()) {
+      if (!token.is("CONSTRAINT")) continue;
+      token.next();
+      const std::string_view name = *token;
+      token.next();
+      if (token && token.is("PRIMARY")) return name_in(name);
+    }
+  return u"";
+}
+
 std::string query_of_view(std::string_view sql) {
   Tokens token(sql);
   while (token && !token.is("AS")) token.skip();
@@ -152,16 +190,17 @@ int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefini
                         const std::string& to, const std::string& from) {
   if (versioned_table(s, table)) return GXE_NOT_ON_MULTIVERSION;  // its changes would not follow
   if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;
-  const std::string made = "\"kob_new_table\"", old = quoted(table),
-                    rest = indexes_and_triggers(s, table);
+  const std::string made = "\"kob_new_table\"", old = quoted(table);
+  const std::vector<std::string> rest = indexes_and_triggers(s, table);
   std::string body;
   for (const std::string& part : definition.parts) add_to(body, part, ",");
   const Replacement replacement(s);
-  const int32_t status =
-      s.run(("CREATE TABLE " + made + " (" + body + "\n)" + definition.end + "; INSERT INTO " +
-             made + " (" + to + ") SELECT " + from + "; DROP TABLE " + old + "; ALTER TABLE " +
-             made + " RENAME TO " + old + ";" + rest)
-                .c_str());
+  int32_t status = run_stored(s, {"CREATE TABLE " + made + " (" + body + "\n)" + definition.end});
+  if (!status)
+    status = s.run(("INSERT INTO " + made + " (" + to + ") SELECT " + from + "; DROP TABLE " + old +
+                    "; ALTER TABLE " + made + " RENAME TO " + old)
+                       .c_str());
+  if (!status) status = run_stored(s, rest);
   return status ? status : fill_fulltext(s, table);
 }
 

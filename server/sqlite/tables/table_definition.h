@@ -45,6 +45,9 @@ constexpr char kNewUuid[] =
     "2) || '-' || substr('89AB', (random() & 3) + 1, 1) || substr(hex(randomblob(2)), 2) || '-' || "
     "hex(randomblob(6)) || '}'";
 
+// The name of the primary key; empty when the table gives it none.
+std::u16string name_of_key(const TableDefinition& definition);
+
 // What stands behind the AS of a CREATE VIEW.
 std::string query_of_view(std::string_view sql);
 

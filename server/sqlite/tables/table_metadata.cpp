@@ -108,7 +108,7 @@ void write_columns(Session& s, std::u16string_view table, const Cursor& cursor) 
   s.pass(CH_write_column_metadata_list, records.data(), static_cast<int16_t>(records.size()));
 }
 
-// SQLite tells no names of constraints, and clients know only keys with a name.
+// Clients know only keys with a name.
 void write_key(Session& s, std::u16string_view table) {
   std::vector<std::u16string> names;
   Statement row = s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE pk ORDER BY pk");
@@ -116,7 +116,11 @@ void write_key(Session& s, std::u16string_view table) {
   while (row.step()) names.push_back(row.text(0));
   s.write(static_cast<int32_t>(names.size()));
   if (names.empty()) return;
-  s.write((u"pk_" + std::u16string(table.substr(0, 156))).c_str());
+  TableDefinition definition;
+  std::u16string key;
+  if (!find_definition(s, table, &definition)) key = name_of_key(definition);
+  if (key.empty()) (key = u"pk_") += table;
+  s.write(key.substr(0, 159).c_str());
   for (const std::u16string& name : names) s.write(name.substr(0, 128).c_str());
 }
 

@@ -10,6 +10,7 @@
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/session/schema_changes.h"
+#include "server/sqlite/session/stored_sql.h"
 #include "server/sqlite/streams/cursor.h"
 #include "server/sqlite/tables/fulltext.h"
 #include "server/sqlite/tables/row_id_column.h"
@@ -40,20 +41,23 @@ int32_t truncate(Session& s, std::u16string_view table) {
   if (int32_t status = check_no_history(s, table)) return status;  // it has the present rows, too
   const VersionedPtr versions = versioned_table(s, table);
   if (versions && has_changes(s, *versions)) return GXE_DELTA_TABLES_NOT_EMPTY;
-  std::string before, after;
+  std::string before;
+  std::vector<std::string> after;
   Statement indexes = ask_catalogue(
       s,
-      "SELECT type, name, sql FROM kob_layers, sqlite_schema WHERE table_name = ? AND name IN "
-      "('kob_index_' || layer_id, 'kob_delete_' || layer_id)");
+      "SELECT type, name, sql FROM kob_layers, sqlite_schema WHERE table_name = ? AND type IN "
+      "('table', 'view', 'trigger') AND name IN ('kob_index_' || layer_id, 'kob_delete_' || "
+      "layer_id) ORDER BY type");
   if (indexes.ok()) {
     indexes.bind(1, table);
     while (indexes.step()) {
       before += "DROP " + to_utf8(indexes.text(0)) + " " + quoted(indexes.text(1)) + ";";
-      after += to_utf8(indexes.text(2)) + ";";
+      after.push_back(to_utf8(indexes.text(2)));
     }
     indexes.reset();
   }
-  return s.run((before + "DELETE FROM " + quoted(table) + ";" + after).c_str());
+  const int32_t status = s.run((before + "DELETE FROM " + quoted(table)).c_str());
+  return status ? status : run_stored(s, after);
 }
 
 int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {
@@ -131,6 +135,15 @@ int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   if (int32_t status = drop_fulltext(s, table)) return status;
   for (const RasterColumn& column : raster_columns_of(s, table))
     if (int32_t status = forget_raster_column(s, column)) return status;
+  return forget_entries(s, table);
+}
+
+int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to) {
+  const int32_t status = check_no_history(s, from);
+  return status ? status : rename_entries(s, from, to);
+}
+
+int32_t forget_entries(Session& s, std::u16string_view table) {
   for (const std::string catalogue : kCatalogues)
     if (int32_t status = change_catalogue(
             s, "DELETE FROM " + catalogue + " WHERE table_name = ?" + of_tables(catalogue), table))
@@ -138,8 +151,7 @@ int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   return GXE_SUCCESS;
 }
 
-int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to) {
-  if (int32_t status = check_no_history(s, from)) return status;
+int32_t rename_entries(Session& s, std::u16string_view from, std::u16string_view to) {
   s.layers.clear();
   for (const std::string catalogue : kCatalogues)
     if (int32_t status =
@@ -148,6 +160,9 @@ int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16strin
                                  of_tables(catalogue),
                              to, from))
       return status;
+  if (int32_t status = change_catalogue(
+          s, "UPDATE kob_archives SET history_table = ? WHERE history_table = ?", to, from))
+    return status;
   return rename_fulltext(s, from, to);
 }
 

@@ -9,6 +9,9 @@ namespace kob::sqlite {
 // What the engine's own tables say of a table that has gone or that has another name.
 int32_t forget_what_is_known(Session& s, std::u16string_view table);
 int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to);
+// Only their entries, of whatever table: another program has dropped or renamed it.
+int32_t forget_entries(Session& s, std::u16string_view table);
+int32_t rename_entries(Session& s, std::u16string_view from, std::u16string_view to);
 
 // Is there a table or a view of this name?
 bool exists(Session& s, std::u16string_view table);

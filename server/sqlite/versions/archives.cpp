@@ -15,6 +15,7 @@
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
+#include "server/sqlite/session/stored_sql.h"
 #include "server/sqlite/streams/cursor.h"
 #include "server/sqlite/streams/streams.h"
 #include "server/sqlite/tables/row_id_column.h"
@@ -174,7 +175,8 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
   std::string columns = quoted(table.history_id) + " INTEGER PRIMARY KEY";
   Statement column = s.database.prepare("SELECT name, type FROM pragma_table_xinfo(?)");
   column.bind(1, table.name);
-  while (column.step()) columns += ", " + quoted(column.text(0)) + " " + to_utf8(column.text(1));
+  while (column.step())
+    columns += ", " + quoted(column.text(0)) + " " + declared_type(column.text(1));
   column.reset();
   columns += ", " + quoted(table.from) + " realdate, " + quoted(table.to) + " realdate";
   // A change looks for the entry that is still open, however many the row has had.
@@ -312,6 +314,13 @@ int32_t forget_archive(Session& s, std::u16string_view table) {
   if (int32_t status = check_no_history(s, table)) return status;
   const ArchivedPtr archived = archived_table(s, table);
   return archived ? end_archive(s, *archived) : GXE_SUCCESS;
+}
+
+int32_t watch_archived_table(Session& s, const ArchivedTable& table) {
+  return s.run(triggers_sql(table).c_str());
+}
+int32_t leave_archived_table(Session& s, const ArchivedTable& table) {
+  return s.run(drop_triggers_sql(table).c_str());
 }
 
 void begin_archive_load(Session& s, std::u16string_view name) {

@@ -50,6 +50,10 @@ int32_t check_no_archive(Session& s, std::u16string_view table);
 // Before a table goes. Its own history stays, as a table of the user.
 int32_t forget_archive(Session& s, std::u16string_view table);
 
+// The triggers that write the history.
+int32_t watch_archived_table(Session& s, const ArchivedTable& table);
+int32_t leave_archived_table(Session& s, const ArchivedTable& table);
+
 // --- Loads: the history is written at the end, all rows at once ---
 
 void begin_archive_load(Session& s, std::u16string_view table);

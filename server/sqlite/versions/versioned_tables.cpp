@@ -1,11 +1,14 @@
 #include "server/sqlite/versions/versioned_tables.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "client/protocol/layer_record.h"
 #include "server/sqlite/database/sql_tokens.h"
 #include "server/sqlite/rasters/raster_columns.h"
 #include "server/sqlite/session/catalogue.h"
+#include "server/sqlite/session/stored_sql.h"
+#include "server/sqlite/tables/drop_column.h"
 #include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/versions/archives.h"
 
@@ -66,7 +69,7 @@ int32_t changes_sql(Session& s, const VersionedTable& table, std::string* sql) {
       *sql += ", " + definition.parts[i];
     }
   }
-  *sql += ", UNIQUE (" + quoted(table.row_id) + ", kob_state));";
+  *sql += ", UNIQUE (" + quoted(table.row_id) + ", kob_state))";
   return GXE_SUCCESS;
 }
 
@@ -186,7 +189,8 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
   std::string sql;
   if (int32_t status = changes_sql(s, table, &sql)) return status;
   if (int32_t status = make_states(s)) return status;
-  if (int32_t status = s.run((sql + triggers_sql(table)).c_str())) return status;
+  if (int32_t status = run_stored(s, {sql})) return status;
+  if (int32_t status = s.run(triggers_sql(table).c_str())) return status;
   for (const LayerPtr& layer : layers_of(s, name))
     if (int32_t status = index_changes(s, table, *layer)) return status;
   const int32_t status = copy_indexes(s, table);
@@ -221,37 +225,94 @@ int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view 
   token.next();  // the table
   token.next();
   if (!token) return GXE_INDEX_NOT_FOUND;
-  return s.run(("CREATE INDEX " + quoted(index_of_changes(table, index)) + " ON " +
-                table.changes() + sql.substr(token.begin()))
-                   .c_str());
+  return run_stored(s, {"CREATE INDEX " + quoted(index_of_changes(table, index)) + " ON " +
+                        table.changes() + sql.substr(token.begin())});
 }
 
 std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index) {
   return from_utf8(table.changes()) + u'_' + std::u16string(index);
 }
 
+// The changes get the columns that their table has now.
+static int32_t follow_columns(Session& s, const VersionedTable& table,
+                              const std::vector<ColumnOfTable>& old,
+                              const std::vector<ColumnOfTable>& columns) {
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table.name, &definition)) return status;
+  std::vector<std::string> exchanged, sql;
+  const std::string alter = "ALTER TABLE " + table.changes();
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const size_t place = i + kOwnColumns;
+    if (place >= old.size()) {
+      sql.push_back(alter + " ADD COLUMN " + definition.parts[i]);
+    } else if (old[place].name != columns[i].name) {
+      // Another column may have had the name until now.
+      const std::string between = "kob_renamed_" + std::to_string(i);
+      exchanged.push_back(alter + " RENAME COLUMN " + quoted(old[place].name) + " TO " + between);
+      sql.push_back(alter + " RENAME COLUMN " + between + " TO " + quoted(columns[i].name));
+    }
+  }
+  const int32_t status = run_stored(s, exchanged);
+  return status ? status : run_stored(s, sql);
+}
+
 int32_t follow_versioned_tables(Session& s) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
-    const std::u16string changes = from_utf8(table->changes());
-    const std::vector<ColumnOfTable> old = columns_of(s, changes),
+    const std::vector<ColumnOfTable> old = columns_of(s, from_utf8(table->changes())),
                                      columns = columns_of(s, table->name);
     if (old.size() < kOwnColumns || columns.size() < old.size() - kOwnColumns)
       return GXE_NOT_ON_MULTIVERSION;
-    TableDefinition definition;
-    if (int32_t status = find_definition(s, table->name, &definition)) return status;
-    for (size_t i = 0; i < columns.size(); ++i) {
-      const size_t place = i + kOwnColumns;
-      const bool is_new = place >= old.size();
-      if (!is_new && old[place].name == columns[i].name) continue;
-      const std::string change =
-          is_new ? " ADD COLUMN " + definition.parts[i]
-                 : " RENAME COLUMN " + quoted(old[place].name) + " TO " + quoted(columns[i].name);
-      if (int32_t status = s.run(("ALTER TABLE " + table->changes() + change).c_str()))
-        return status;
-    }
+    if (int32_t status = follow_columns(s, *table, old, columns)) return status;
   }
   return GXE_SUCCESS;
+}
+
+int32_t drop_lost_columns(Session& s) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) {
+    const std::u16string changes = from_utf8(table->changes());
+    std::vector<ColumnOfTable> lost = columns_of(s, changes);
+    const size_t present = table->columns.size() + kOwnColumns;
+    if (lost.size() <= present) continue;
+    const size_t num_lost = lost.size() - present;
+    lost.erase(lost.begin(), lost.begin() + kOwnColumns);
+    std::erase_if(lost, [&](const ColumnOfTable& column) {
+      return place_of(table->columns, column.name) >= 0;
+    });
+    // When others have got new names, too, nobody can tell which have gone.
+    if (lost.size() != num_lost) {
+      if (int32_t status = leave_changes(s, table->registration)) return status;
+      continue;
+    }
+    for (const ColumnOfTable& column : lost)
+      if (int32_t status = drop_bare_column(s, changes, column.name)) return status;
+  }
+  s.versioned_schema = -1;
+  return GXE_SUCCESS;
+}
+
+int32_t leave_changes(Session& s, int64_t registration) {
+  const VersionedTable table{static_cast<int32_t>(registration), {}, {}, {}};
+  std::string sql = drop_triggers_sql(table);
+  Statement index = s.database.prepare(
+      "SELECT substr(name, 13) FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? AND name "
+      "GLOB 'kob_vinsert_*'");
+  index.bind(1, from_utf8(table.changes()));
+  while (index.step()) {
+    const std::string id = to_utf8(index.text(0));
+    for (const char* event : {"insert_", "update_", "delete_"})
+      sql += std::string("DROP TRIGGER IF EXISTS kob_v") + event + id + ";";
+    sql += "DROP TABLE IF EXISTS kob_vindex_" + id + ";";
+  }
+  index.reset();
+  if (const std::u16string view = multiversion_view(s, table); !view.empty())
+    sql += "DROP VIEW " + quoted(view) + ";";
+  int32_t status = s.run(sql.c_str());
+  if (!status)
+    status = change_catalogue(s, "DELETE FROM kob_registry WHERE reg_id = ?", registration);
+  s.versioned_schema = -1;
+  return status ? status : list_changes(s);
 }
 
 BaseIsOpen::BaseIsOpen(Session& s) : session_(s) {

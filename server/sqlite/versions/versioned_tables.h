@@ -60,6 +60,10 @@ std::u16string multiversion_view(Session& s, const VersionedTable& table);
 int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer);
 // After columns were added or got other names. GXE_NOT_ON_MULTIVERSION when one has gone.
 int32_t follow_versioned_tables(Session& s);
+// After another program has dropped columns, before that.
+int32_t drop_lost_columns(Session& s);
+// The table has gone, or another one has its name. Its changes stay in the file, as plain rows.
+int32_t leave_changes(Session& s, int64_t registration);
 
 // While it lives, the tables of the file can be changed although there are states.
 class BaseIsOpen {

@@ -1,0 +1,229 @@
+// Between two connections another program, which knows nothing of the engine, renames, rebuilds or
+// drops a table or a column of each kind. The next connection finds it again, or it is gone:
+// nothing that was known of it holds for something else.
+#include <sqlite3.h>
+
+#include "tests/support/parcels.h"
+
+namespace {
+
+class OtherProgram : public kob::test::Parcels {
+ protected:
+  void SetUp() override {
+    Parcels::SetUp();  // parcels, with shapes
+    insert(0, {1, 10});
+    give_versions();
+    state_at_ = edit(0);
+    insert(state_at_, {2, 20});
+    insert(state_at_, {3, 30});
+
+    ASSERT_EQ(run("CREATE TABLE roads (id INTEGER PRIMARY KEY, name varchar(20), lanes int32)"), 0);
+    ASSERT_EQ(register_table(handle_, "roads", "id"), 0);
+    ASSERT_EQ(run("INSERT INTO roads VALUES (1, 'A1', 2), (2, 'A2', 4), (3, 'A3', 4)"), 0);
+    GX_ARCHIVEINFO* archive = nullptr;
+    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+    ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "roads"), 0);
+    ASSERT_EQ(GX_archiveinfo_set_history_table(archive, "roads_past"), 0);
+    ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "oid"), 0);
+    ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
+    ASSERT_EQ(GX_archive_create(handle_, archive), 0);
+    GX_archiveinfo_free(archive);
+    const WChar* tables[] = {u"roads"};
+    ASSERT_EQ(GX_archive_differences_init(handle_, 1, tables, &moment_), 0);
+    ASSERT_EQ(run("DELETE FROM roads WHERE id = 1"), 0);
+
+    ASSERT_EQ(run("CREATE TABLE names (id INTEGER PRIMARY KEY, name varchar(20))"), 0);
+    ASSERT_EQ(register_table(handle_, "names", "id"), 0);
+    ASSERT_EQ(GX_table_set_comment(handle_, u"names", u"of people"), 0);
+
+    ASSERT_EQ(run("CREATE TABLE photos (id INTEGER PRIMARY KEY)"), 0);
+    GX_RASCOLINFO* column = nullptr;
+    ASSERT_EQ(GX_rascolinfo_create(&column), 0);
+    ASSERT_EQ(GX_rascolinfo_set_raster_column(column, "photos", "image"), 0);
+    ASSERT_EQ(GX_rastercolumn_create(handle_, column), 0);
+    GX_rascolinfo_free(column);
+
+    ASSERT_EQ(run("CREATE TABLE notes (title text, body text)"), 0);
+    ASSERT_EQ(run("INSERT INTO notes VALUES ('Rivers', 'a bridge'), ('Roads', 'a tunnel')"), 0);
+    GX_FULLTEXTINDEXINFO* index = nullptr;
+    const WChar* columns[] = {u"title", u"body"};
+    ASSERT_EQ(GX_fulltextindexinfo_create(&index), 0);
+    ASSERT_EQ(GX_fulltextindexinfo_set_index_name(index, u"words"), 0);
+    ASSERT_EQ(GX_fulltextindexinfo_set_columns(index, 2, columns), 0);
+    ASSERT_EQ(GX_table_create_fulltext_index_with_info(handle_, u"notes", index), 0);
+    GX_fulltextindexinfo_free(index);
+
+    ASSERT_EQ(run("CREATE TABLE trees (id INTEGER PRIMARY KEY)"), 0);
+    GX_LAYERINFO* layer = nullptr;
+    ASSERT_EQ(GX_layerinfo_create(plane_, &layer), 0);
+    ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "trees", "place"), 0);
+    ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK), 0);
+    layer->eflags |= kWithoutIndex;
+    ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), 0);
+    GX_layerinfo_free(layer);
+  }
+
+  void let_another_program(const std::string& sql) {
+    GX_stream_free(stream_);
+    GX_connection_free(handle_);
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    char* message = nullptr;
+    EXPECT_EQ(sqlite3_exec(other, sql.c_str(), nullptr, nullptr, &message), SQLITE_OK) << message;
+    sqlite3_free(message);
+    sqlite3_close(other);
+    handle_ = new_connection();
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  }
+
+  std::string count(const std::string& table) {
+    const char *columns[] = {"count(*)"}, *tables[] = {table.c_str()};
+    GX_SQL_CONSTRUCT_A construct{};
+    construct.num_tables = 1;
+    construct.tables = const_cast<char**>(tables);
+    int32_t rows = 0, status = GX_stream_query(stream_, 1, columns, &construct);
+    if (!status) status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    if (!status) status = GX_stream_get_integer(stream_, 1, &rows);
+    GX_stream_close(stream_, 1);
+    return std::to_string(status ? status : rows);
+  }
+
+  // All that the engine knows of a table.
+  std::string known(const std::string& table) {
+    std::string all = count(table) + " rows";
+    char name[420], column[129];
+    if (!GX_registration_get_info(handle_, table.c_str(), registration_)) {
+      int32_t type = 0;
+      GX_reginfo_get_rowid_column(registration_, column, &type);
+      all += std::string(", ids in ") + column;
+      if (GX_reginfo_is_multiversion(registration_)) {
+        see(state_at_);
+        all += ", at the state " + count(table);
+      }
+      if (GX_reginfo_is_archiving(registration_)) {
+        GX_stream_set_branch_moment(stream_, 0, moment_, 0, 0);
+        all += ", before " + count(table);
+      }
+    }
+    int32_t size = 0;
+    GX_LAYERINFO** layers = nullptr;
+    EXPECT_EQ(GX_layer_get_info_list(handle_, &layers, &size), 0);
+    for (int32_t i = 0; i < size; ++i)
+      if (!GX_layerinfo_get_spatial_column(layers[i], name, column) && name == table)
+        all += std::string(", shapes in ") + column;
+    GX_layer_free_info_list(size, layers);
+    GX_RASCOLINFO** rasters = nullptr;
+    EXPECT_EQ(GX_rastercolumn_get_info_list(handle_, &rasters, &size), 0);
+    for (int32_t i = 0; i < size; ++i)
+      if (!GX_rascolinfo_get_raster_column(rasters[i], name, column) && name == table)
+        all += std::string(", images in ") + column;
+    GX_rastercolumn_free_info_list(size, rasters);
+    const std::u16string wide(table.begin(), table.end());
+    WChar comment[5000] = u"";
+    if (!GX_table_get_comment(handle_, wide.c_str(), comment) && *comment) all += ", a comment";
+    WChar* search = nullptr;
+    if (!GX_table_get_fulltext_sql(handle_, wide.c_str(), u"bridge", &search)) {
+      all += ", finds ";
+      const std::u16string sql = u"SELECT count(*) FROM \"" + wide + u"\" WHERE " + search;
+      int32_t found = -1;
+      GX_stream_prepare_sqlW(stream_, sql.c_str());
+      GX_stream_execute(stream_);
+      GX_stream_fetch(stream_);
+      GX_stream_get_integer(stream_, 1, &found);
+      GX_stream_close(stream_, 1);
+      GX_table_free_fulltext_sql(search);
+      all += std::to_string(found);
+    }
+    return all;
+  }
+
+  static constexpr uint32_t kWithoutIndex = 0x40000000;
+  int64_t state_at_ = 0;
+  double moment_ = 0;
+};
+
+constexpr char kParcels[] = "1 rows, ids in id, at the state 3, shapes in place",
+               kRoads[] = "2 rows, ids in id, before 3", kNames[] = "0 rows, ids in id, a comment",
+               kPhotos[] = "0 rows, images in image", kNotes[] = "2 rows, finds 1",
+               kTrees[] = "0 rows, shapes in place", kGone[] = "-37 rows";
+
+TEST_F(OtherProgram, IsFollowed) {
+  const struct {
+    const char* sql;
+    std::vector<std::pair<const char*, std::string>> known;
+  } kSteps[] = {
+      {"SELECT 1",
+       {{"parcels", kParcels},
+        {"roads", kRoads},
+        {"names", kNames},
+        {"photos", kPhotos},
+        {"notes", kNotes},
+        {"trees", kTrees}}},
+      {"ALTER TABLE parcels RENAME TO lots; ALTER TABLE roads RENAME TO \"all roads\"; ALTER TABLE "
+       "roads_past RENAME TO \"old roads\"; ALTER TABLE names RENAME TO people; ALTER TABLE photos "
+       "RENAME TO pictures; ALTER TABLE notes RENAME TO papers; ALTER TABLE trees RENAME TO woods",
+       {{"lots", kParcels},
+        {"parcels", kGone},
+        {"all roads", kRoads},
+        {"people", kNames},
+        {"pictures", kPhotos},
+        {"papers", kNotes},
+        {"woods", kTrees}}},
+      {"ALTER TABLE lots RENAME COLUMN id TO nr; ALTER TABLE lots RENAME COLUMN place TO spot; "
+       "ALTER "
+       "TABLE lots RENAME COLUMN n TO number; ALTER TABLE \"all roads\" RENAME COLUMN id TO nr; "
+       "ALTER TABLE \"all roads\" RENAME COLUMN name TO label; ALTER TABLE \"old roads\" RENAME "
+       "COLUMN since TO begins; ALTER TABLE people RENAME COLUMN id TO nr; ALTER TABLE pictures "
+       "RENAME COLUMN image TO photo; ALTER TABLE papers RENAME COLUMN body TO words; ALTER TABLE "
+       "woods RENAME COLUMN place TO spot",
+       {{"lots", "1 rows, ids in nr, at the state 3, shapes in spot"},
+        {"all roads", "2 rows, ids in nr, before 3"},
+        {"people", "0 rows, ids in nr, a comment"},
+        {"pictures", "0 rows, images in photo"},
+        {"papers", kNotes},
+        {"woods", "0 rows, shapes in spot"}}},
+      // Two take each other's names.
+      {"ALTER TABLE people RENAME TO x; ALTER TABLE papers RENAME TO people; ALTER TABLE x RENAME "
+       "TO "
+       "papers; ALTER TABLE lots ADD COLUMN height int32; ALTER TABLE \"all roads\" ADD COLUMN "
+       "surface int32; ALTER TABLE \"old roads\" DROP COLUMN lanes",
+       {{"papers", "0 rows, ids in nr, a comment"},
+        {"people", kNotes},
+        {"lots", "1 rows, ids in nr, at the state 3, shapes in spot"},
+        {"all roads", "2 rows, ids in nr, before 3"}}},
+      {"ALTER TABLE lots DROP COLUMN number; DROP TABLE \"old roads\"",
+       {{"lots", "1 rows, ids in nr, at the state 3, shapes in spot"},
+        {"all roads", "2 rows, ids in nr"}}},
+      // Made anew by hand, without triggers and indexes.
+      {"CREATE TABLE x (nr INTEGER PRIMARY KEY, spot geometry); INSERT INTO x SELECT nr, spot FROM "
+       "lots; DROP TABLE lots; ALTER TABLE x RENAME TO lots; DROP TABLE pictures; CREATE TABLE "
+       "pictures (id INTEGER PRIMARY KEY, photo raster); DROP TABLE people; CREATE TABLE people "
+       "(title text, words text); INSERT INTO people VALUES ('Rivers', 'a bridge')",
+       {{"lots", "1 rows, shapes in spot"},
+        {"pictures", "0 rows, images in photo"},
+        {"people", "1 rows, finds 1"}}},
+      // Others of the same names, or none.
+      {"DROP TABLE lots; CREATE TABLE lots (spot geometry); DROP TABLE \"all roads\"; CREATE TABLE "
+       "\"all roads\" (a int32); DROP TABLE pictures; CREATE TABLE pictures (a int32); DROP TABLE "
+       "people; CREATE TABLE people (a int32); DROP TABLE papers; DROP TABLE woods",
+       {{"lots", "0 rows"},
+        {"all roads", "0 rows"},
+        {"pictures", "0 rows"},
+        {"people", "0 rows"},
+        {"papers", kGone},
+        {"woods", kGone}}},
+  };
+  for (const auto& [sql, expected] : kSteps) {
+    SCOPED_TRACE(sql);
+    ASSERT_NO_FATAL_FAILURE(let_another_program(sql));
+    for (const auto& [table, facts] : expected) EXPECT_EQ(known(table), facts) << table;
+    // Nothing stands in the way of the next change.
+    if (known("all roads") != kGone) EXPECT_EQ(run("DELETE FROM \"all roads\" WHERE 0"), 0);
+    ASSERT_EQ(run("CREATE TABLE passing (a int32)"), 0);
+    EXPECT_EQ(GX_table_rename(handle_, "passing", "past"), 0);
+    EXPECT_EQ(GX_table_delete(handle_, "past"), 0);
+  }
+}
+
+}  // namespace

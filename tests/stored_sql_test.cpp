@@ -1,0 +1,92 @@
+// A store from a stranger, whose schema holds more SQL than SQLite itself ever looks at. None of it
+// is run, whatever is done with the store.
+#include <sqlite3.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "tests/support/places.h"
+
+namespace {
+
+class StoredSql : public kob::test::Places {
+ protected:
+  void run_by_hand(const std::string& sql) {
+    sqlite3* file = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    char* message = nullptr;
+    EXPECT_EQ(sqlite3_exec(file, sql.c_str(), nullptr, nullptr, &message), SQLITE_OK) << message;
+    sqlite3_free(message);
+    sqlite3_close(file);
+  }
+  int32_t archive() {
+    GX_ARCHIVEINFO* archive = nullptr;
+    EXPECT_EQ(GX_archiveinfo_create(&archive), 0);
+    EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, "t"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "oid"), 0);
+    archive->start_time = 1;
+    const int32_t status = GX_archive_create(handle_, archive);
+    GX_archiveinfo_free(archive);
+    return status;
+  }
+  int32_t make_anew() {
+    GX_COLUMN_DEF_A uuid{"uuid", GX_UUID_TYPE, 0, 0, 0, GX_ROWID_NONE};
+    return GX_table_add_column(handle_, "t", &uuid);
+  }
+
+  const std::string other_ = folder_.file("other.db");
+};
+
+}  // namespace
+
+TEST_F(StoredSql, IsOneStatementAtATime) {
+  const std::string attach = "; ATTACH ''" + other_ + "'' AS v; CREATE TABLE v.seen (a); --",
+                    own_attach = "; ATTACH '" + other_ + "' AS v; CREATE TABLE v.seen (a); --";
+  const std::string tables =
+      "DROP TABLE IF EXISTS t; DROP TABLE IF EXISTS t_H; DROP VIEW IF EXISTS lost; CREATE TABLE t "
+      "(id int32, a int32, kind \"varchar(20), since realdate)" +
+      own_attach +
+      "\"); CREATE INDEX i ON t (a); CREATE TRIGGER changes AFTER UPDATE ON t BEGIN SELECT 1; END; "
+      "CREATE TABLE gone (a int32); CREATE VIEW lost AS SELECT a FROM gone; DROP TABLE gone;";
+  const std::function<int32_t()> calls[] = {
+      [&] { return GX_table_rename(handle_, "t", "u"); },
+      [&] { return GX_table_drop_column(handle_, "t", "a"); },
+      [&] { return GX_table_truncate(handle_, "places"); },
+      [&] { return register_table(handle_, "t", "id"); },
+      [&] {
+        run("DROP TRIGGER changes");
+        return register_table(handle_, "t", "id", GX_ROWID_ENGINE, true);
+      },
+      [&] {
+        const int32_t status = register_table(handle_, "t", "id");
+        return status ? status : archive();
+      },
+      [&] { return make_anew(); },
+      [&] { return GX_table_rename_column(handle_, "t", "a", "b"); },
+  };
+  insert(1, "POINT (1 1)");
+  for (const char* column : {"", "sql", "type", "name"}) {
+    for (size_t i = 0; i < std::size(calls); ++i) {
+      SCOPED_TRACE(column + std::to_string(i));
+      Store::TearDown();
+      std::filesystem::copy_file(path_, path_ + ".sound");
+      run_by_hand(tables);
+      if (*column)
+        run_by_hand("PRAGMA writable_schema = ON; UPDATE sqlite_schema SET " + std::string(column) +
+                    " = " + column + " || '" + attach +
+                    "' WHERE type <> 'table' OR name IN ('t', 'kob_index_1')");
+      GX_ERROR_A error{};
+      if (!GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr, nullptr,
+                                &error, &handle_)) {
+        EXPECT_EQ(GX_stream_create(handle_, &stream_), GXE_SUCCESS);
+        const int32_t status = calls[i]();
+        if (!*column) EXPECT_EQ(status, GXE_SUCCESS);
+        GX_stream_free(stream_);
+        GX_connection_free(handle_);
+      }
+      EXPECT_FALSE(std::filesystem::exists(other_));
+      std::filesystem::rename(path_ + ".sound", path_);
+      ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    }
+  }
+}
