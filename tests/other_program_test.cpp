@@ -226,4 +226,16 @@ TEST_F(OtherProgram, IsFollowed) {
   }
 }
 
+// Earlier releases have entered tables without a mark. The end of any session gives them one.
+TEST_F(OtherProgram, IsFollowedInOlderStores) {
+  let_another_program(
+      "DROP TRIGGER kob_table_1; DROP TRIGGER kob_table_2; DROP TRIGGER kob_table_3");
+  let_another_program(
+      "ALTER TABLE names RENAME TO people; ALTER TABLE parcels RENAME TO lots; ALTER TABLE roads "
+      "RENAME TO streets");
+  EXPECT_EQ(known("people"), kNames);
+  EXPECT_EQ(known("lots"), kParcels);
+  EXPECT_EQ(known("streets"), kRoads);
+}
+
 }  // namespace

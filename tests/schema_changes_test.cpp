@@ -108,6 +108,22 @@ TEST_F(SchemaChanges, GoPastViewsWithoutTheirTable) {
   EXPECT_NE(run("SELECT a FROM second"), 0);
 }
 
+// A trigger that nobody could read is on its table again, and says its present name.
+TEST_F(SchemaChanges, GoPastTriggersWithoutTheirTable) {
+  for (const char* sql :
+       {"CREATE TABLE gone (a int32)", "CREATE TABLE t (a int32, t int32)",
+        "CREATE TRIGGER late AFTER UPDATE OF t ON t BEGIN INSERT INTO gone SELECT t.t FROM t; END",
+        "DROP TABLE gone"})
+    ASSERT_EQ(run(sql), 0) << sql;
+  EXPECT_EQ(GX_table_rename(handle_, "t", "T"), 0);
+  EXPECT_EQ(GX_table_rename(handle_, "T", "the table"), 0);
+  ASSERT_EQ(run("CREATE TABLE gone (a int32)"), 0);
+  ASSERT_EQ(run("INSERT INTO \"the table\" VALUES (1, 2)"), 0);
+  EXPECT_EQ(run("UPDATE \"the table\" SET t = 3"), 0);
+  EXPECT_EQ(run("CREATE UNIQUE INDEX one ON gone (a) WHERE a = 3"), 0);
+  EXPECT_NE(run("INSERT INTO gone VALUES (3)"), 0);  // the trigger has entered it
+}
+
 // A column goes with what is there only for it, or not at all, and the text says what needs it.
 TEST_F(SchemaChanges, KeepColumnsThatSomethingNeeds) {
   const struct {

@@ -90,3 +90,22 @@ TEST_F(StoredSql, IsOneStatementAtATime) {
     }
   }
 }
+
+// To SQLite a variable may hold brackets. In a text of the schema it means NULL, in a new one it is a
+// mistake: so the table can't be made anew, and stays as it is.
+TEST_F(StoredSql, IsDividedAsSqliteDoes) {
+  ASSERT_EQ(run("CREATE TABLE t (a int32, b int32, c int32, d int32)"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1, 2, 3, 4)"), GXE_SUCCESS);
+  Store::TearDown();
+  run_by_hand(
+      "PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = 'CREATE TABLE t (a int32 DEFAULT "
+      "($a::((()), b int32, c int32, d int32)' WHERE name = 't'");
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  GX_COLUMNINFO* column = nullptr;
+  ASSERT_EQ(GX_columninfo_create(&column), GXE_SUCCESS);
+  memcpy(column->column_name, u"d", 4);
+  EXPECT_EQ(GX_columninfo_set_type(column, GX_INT64_TYPE), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_alter_column(handle_, "t", column), GXE_DBMS_ERROR);
+  GX_columninfo_free(column);
+  EXPECT_EQ(run("INSERT INTO t (b, d) VALUES (2, 4)"), GXE_SUCCESS);
+}

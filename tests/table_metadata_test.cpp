@@ -86,6 +86,36 @@ TEST_F(TableMetadata, MakesTheTableAgain) {
   }
 }
 
+TEST_F(TableMetadata, TellsTheNameOfTheKey) {
+  const std::pair<const char*, const char*> kTables[] = {
+      {"CREATE TABLE t (a int32 CONSTRAINT x NOT NULL PRIMARY KEY)", "pk_t"},
+      {"CREATE TABLE t (a int32 CONSTRAINT x NOT NULL CONSTRAINT \"its key\" PRIMARY KEY)",
+       "its key"},
+      {"CREATE TABLE t (a int32, b int32, CONSTRAINT [both] PRIMARY KEY (a, b))", "both"},
+  };
+  for (const auto& [sql, name] : kTables) {
+    ASSERT_EQ(run(sql), GXE_SUCCESS);
+    ASSERT_EQ(get("t"), GXE_SUCCESS);
+    char told[160] = "";
+    int32_t count = 0;
+    char** columns = nullptr;
+    EXPECT_EQ(GX_table_metadata_get_primary_key(table_, told, &count, &columns), GXE_SUCCESS);
+    GX_table_metadata_free_pk_column_names(count, columns);
+    EXPECT_STREQ(told, name);
+    ASSERT_EQ(run("DROP TABLE t"), GXE_SUCCESS);
+  }
+}
+
+TEST_F(TableMetadata, TellsWhatHasNoTypeByItsValues) {
+  ASSERT_EQ(run("CREATE TABLE t (a int32, more AS (a + 1))"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (1), (NULL)"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE VIEW v AS SELECT a, a * 0.5 AS half, a || 'x' AS s FROM t"), GXE_SUCCESS);
+  ASSERT_EQ(get("t"), GXE_SUCCESS);
+  EXPECT_THAT(columns(), ElementsAre("a 2", "more 2 = a + 1"));
+  ASSERT_EQ(get("v"), GXE_SUCCESS);
+  EXPECT_THAT(columns(), ElementsAre("a 2", "half 4", "s 5/65535"));
+}
+
 // A value is never taken for SQL, nor SQL for a value.
 TEST_F(TableMetadata, CopiesDefaultsAsTheyAre) {
   ASSERT_EQ(
