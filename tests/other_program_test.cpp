@@ -238,4 +238,41 @@ TEST_F(OtherProgram, IsFollowedInOlderStores) {
   EXPECT_EQ(known("streets"), kRoads);
 }
 
+// Who wants to insert rows without the engine's functions may take its trigger away.
+TEST_F(OtherProgram, MayDropATrigger) {
+  let_another_program(
+      "DROP TRIGGER kob_insert_1; DROP TRIGGER kob_replace_1; DROP TRIGGER kob_vbase_INSERT_1; "
+      "INSERT INTO parcels SELECT 9, n, place FROM parcels; DROP INDEX kob_raster_rows_1; DROP "
+      "INDEX kob_history_2; DROP TRIGGER kob_text_insert_1");
+  EXPECT_EQ(known("parcels"), "2 rows, ids in id, at the state 4, shapes in place");
+  EXPECT_EQ(read(0, 5).size(), 2u);  // in a window
+  EXPECT_EQ(known("roads"), kRoads);
+  EXPECT_EQ(known("photos"), kPhotos);
+  EXPECT_EQ(known("notes"), kNotes);
+}
+
+TEST_F(OtherProgram, IsFollowedByWhoMayOnlyRead) {
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  EXPECT_EQ(
+      sqlite3_exec(other,
+                   "ALTER TABLE parcels RENAME TO lots; ALTER TABLE roads RENAME TO parcels; "
+                   "ALTER TABLE photos RENAME COLUMN image TO photo; ALTER TABLE trees RENAME "
+                   "COLUMN place TO spot",
+                   nullptr, nullptr, nullptr),
+      SQLITE_OK);
+  sqlite3_close(other);
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:file:" + path_ + "?mode=ro").c_str(),
+                                 nullptr, nullptr, nullptr, &error, &handle_),
+            0);
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  EXPECT_EQ(known("lots"), kParcels);
+  EXPECT_EQ(known("parcels"), kRoads);
+  EXPECT_EQ(known("trees"), "0 rows, shapes in spot");
+  EXPECT_EQ(known("photos"), "0 rows, images in photo");
+}
+
 }  // namespace

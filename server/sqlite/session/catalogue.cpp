@@ -150,7 +150,7 @@ int32_t open_catalogue(Session& s) {
   bool is_ours = present > 0;
   for (const char* table : kCatalogues) is_ours = is_ours || has_table(s, table);
   if (!is_ours) return GXE_SUCCESS;
-  if (s.database.is_read_only()) return stand_in(s, present);
+  if (s.database.is_read_only() && present < kFormat) return stand_in(s, present);
   if (present < kFormat) {
     const int32_t status = s.whole([&] { return upgrade(s); });
     if (status == GXE_LOCK_CONFLICT) return status;

@@ -54,7 +54,6 @@ class Schema {
       const std::string name = to_utf8(row.text(1));
       if (type == u"table") {
         tables_.insert(name);
-        if (row.bytes(3).starts_with("CREATE VIRTUAL ")) virtual_tables_.insert(name);
       } else if (type == u"view") {
         views_.insert(name);
       }
@@ -75,20 +74,26 @@ class Schema {
   bool has(std::u16string_view name) const {
     return has_table(name) || views_.contains(to_utf8(name));
   }
-  bool takes_marks(std::u16string_view name) const {
-    return has_table(name) && !virtual_tables_.contains(to_utf8(name));
-  }
 
  private:
   std::map<std::string, Mark> marks_;
-  std::set<std::string, LessIgnoringCase> tables_, virtual_tables_, views_;
+  std::set<std::string, LessIgnoringCase> tables_, views_;
   bool is_complete_ = false;
 };
 
 // --- What has changed ---------------------------------------------------------------------------
 
+// Where a catalogue names a column: in this field of the row with this number.
+struct Field {
+  const char *catalogue, *name, *key;
+};
+constexpr Field kShapes{"kob_layers", "spatial_column", "layer_id"},
+    kRowIds{"kob_registry", "rowid_column", "reg_id"},
+    kImages{"kob_raster_columns", "column_name", "column_id"},
+    kTexts{"kob_fulltext", "column_name", "rowid"};
 struct NamedColumn {
-  std::string update;  // of the row that names it
+  Field field;
+  int64_t number;
   std::u16string table, from, to;
 };
 
@@ -108,11 +113,11 @@ struct Changes {
   void compare_tables(std::u16string_view from, std::u16string_view to) {
     if (from != to) tables[to_utf8(from)] = to;
   }
-  void compare_columns(const char* update, int64_t number, std::u16string_view table,
+  void compare_columns(const Field& field, int64_t number, std::u16string_view table,
                        std::u16string_view from, std::u16string_view to) {
     if (!to.empty() && !is_same_name(from, to))
-      columns.push_back({std::string(update) + std::to_string(number), std::u16string(table),
-                         std::u16string(from), std::u16string(to)});
+      columns.push_back(
+          {field, number, std::u16string(table), std::u16string(from), std::u16string(to)});
   }
 };
 
@@ -136,8 +141,7 @@ void compare_layers(Session& s, const Schema& schema, Changes* changes) {
     }
     // Clients may have named the table in other letters.
     if (!is_same_name(row.text(1), table)) changes->compare_tables(row.text(1), table);
-    changes->compare_columns("UPDATE kob_layers SET spatial_column = ? WHERE layer_id = ", id,
-                             table, row.text(2), column);
+    changes->compare_columns(kShapes, id, table, row.text(2), column);
   }
 }
 
@@ -183,9 +187,7 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
       continue;
     }
     changes->compare_tables(row.text(1), table);
-    if (lacks_ids)
-      changes->compare_columns("UPDATE kob_registry SET rowid_column = ? WHERE reg_id = ", id,
-                               table, ids, key_of(s, table));
+    if (lacks_ids) changes->compare_columns(kRowIds, id, table, ids, key_of(s, table));
     if (has_versions && !has_columns_of_states(s, table, id)) changes->have_other_columns = true;
   }
 }
@@ -202,8 +204,8 @@ void compare_rasters(Session& s, const Schema& schema, Changes* changes) {
     }
     if (!is_same_name(row.text(1), index->table))
       changes->compare_tables(row.text(1), index->table);
-    changes->compare_columns("UPDATE kob_raster_columns SET column_name = ? WHERE column_id = ", id,
-                             index->table, row.text(2), name_behind(index->sql, {"("}));
+    changes->compare_columns(kImages, id, index->table, row.text(2),
+                             name_behind(index->sql, {"("}));
   }
 }
 
@@ -274,8 +276,7 @@ void compare_texts(Session& s, const Schema& schema, Changes* changes) {
     if (!is_same_name(table, mark->table)) changes->compare_tables(table, mark->table);
     for (size_t i = 0; i < mark->columns.size(); ++i)
       if (is_same_name(mark->old_columns[i], column))
-        changes->compare_columns("UPDATE kob_fulltext SET column_name = ? WHERE rowid = ",
-                                 row.number(0), mark->table, column, mark->columns[i]);
+        changes->compare_columns(kTexts, row.number(0), mark->table, column, mark->columns[i]);
   }
 }
 
@@ -306,6 +307,25 @@ bool has_values(Session& s, std::u16string_view table, std::u16string_view colum
       .step();
 }
 
+// Drops what is there of these, all with the same number. `is_same_table` is set when any was on
+// the table itself: then somebody has dropped the mark alone, and the table is the one that it was.
+int32_t drop_rest(Session& s, std::initializer_list<const char*> kinds, int64_t number,
+                  bool* is_same_table) {
+  std::string sql;
+  Statement row = s.database.prepare(
+      "SELECT type, tbl_name <> name FROM sqlite_schema WHERE type IN ('table', 'view', 'index', "
+      "'trigger') AND name = ?");
+  for (const char* kind : kinds) {
+    const std::string name = kind + std::to_string(number);
+    if (row.bind(1, std::string_view(name)).step()) {
+      sql += "DROP " + to_utf8(row.text(0)) + " " + name + ";";
+      *is_same_table |= row.number(1) != 0;
+    }
+    row.reset();
+  }
+  return s.run(sql.c_str());
+}
+
 // A column whose values are shapes of the layer is its column, and gets a new index. With any other
 // the layer ends, or an application that makes one there would be told that it has one.
 int32_t restore_layer(Session& s, const Changes& changes, int64_t id) {
@@ -313,17 +333,16 @@ int32_t restore_layer(Session& s, const Changes& changes, int64_t id) {
   if (!layer) return why_not_found(s, GXE_SUCCESS);
   const std::u16string_view table = view(layer->info.table),
                             column = view(layer->info.spatial_column);
-  const std::string index = "kob_index_" + std::to_string(id);
-  Statement old = s.database.prepare(
-      "SELECT type FROM sqlite_schema WHERE name = ? AND type IN ('table', 'view')");
-  const std::string kind = old.bind(1, std::string_view(index)).step() ? to_utf8(old.text(0)) : "";
-  old.reset();
-  if (int32_t status = kind.empty() ? 0 : s.run(("DROP " + kind + " " + index).c_str()))
+  bool is_same = false;
+  if (int32_t status =
+          drop_rest(s, {"kob_update_", "kob_delete_", "kob_replace_", "kob_rows_", "kob_index_"},
+                    id, &is_same))
     return status;
   if (!is_taken(changes, table) && declaration_in(s, table, column) &&
-      has_values(s, table, column)) {
+      (is_same || has_values(s, table, column))) {
     if (!s.whole([&] { return make_index(s, layer->info, layer->id()); })) return GXE_SUCCESS;
     s.has_failed = false;
+    if (is_same) return leave_without_index(s, *layer);  // it has other values, too
   }
   s.layers.clear();
   return change_catalogue(s, "DELETE FROM kob_layers WHERE layer_id = ?", id);
@@ -332,6 +351,9 @@ int32_t restore_layer(Session& s, const Changes& changes, int64_t id) {
 int32_t restore_rasters(Session& s, const Changes& changes, int64_t id) {
   const auto column = find_raster_column(s, id);
   if (!column) return why_not_found(s, GXE_SUCCESS);
+  bool is_same = false;
+  if (int32_t status = drop_rest(s, {"kob_raster_deleted_", "kob_raster_changed_"}, id, &is_same))
+    return status;
   const auto declared = declaration_in(s, column->table, column->name);
   if (!is_taken(changes, column->table) && declared && is_same_name(*declared, u"raster"))
     return watch_raster_column(s, *column);
@@ -376,8 +398,10 @@ int32_t rename_tables(Session& s, const Changes& changes) {
 
 int32_t rename_columns(Session& s, const Changes& changes) {
   const auto rename = [&](const NamedColumn& column, std::u16string_view name) {
-    Statement update = s.database.prepare(column.update);
-    return update.bind(1, name).run() ? GXE_SUCCESS : s.dbms_error();
+    const auto& [catalogue, field, key] = column.field;
+    return change_catalogue(
+        s, std::string("UPDATE ") + catalogue + " SET " + field + " = ? WHERE " + key + " = ?",
+        name, column.number);
   };
   size_t i = 0;
   for (const NamedColumn& column : changes.columns)
@@ -405,6 +429,46 @@ int32_t follow(Session& s) {
   if (!status) status = follow_versioned_tables(s);
   if (!status) status = follow_histories(s);
   return status ? status : renew_fulltext(s);
+}
+
+// --- Stores that can't be written ---------------------------------------------------------------
+
+// A field of a catalogue as it would be after follow().
+std::string present_value(const Changes& changes, std::string_view catalogue,
+                          const std::u16string& field) {
+  const std::string name = quoted(field);
+  std::string cases;
+  if (field == u"table_name" || field == u"history_table")
+    for (const auto& [from, to] : changes.tables)
+      cases += " WHEN " + name + " = " + as_value(from_utf8(from)) + " COLLATE NOCASE THEN " +
+               as_value(to);
+  for (const NamedColumn& column : changes.columns)
+    if (catalogue == column.field.catalogue && field == from_utf8(column.field.name))
+      cases += std::string(" WHEN ") + column.field.key + " = " + std::to_string(column.number) +
+               " THEN " + as_value(column.to);
+  if (cases.empty()) return name;
+  return "(CASE" + cases + " ELSE " + name + " END) COLLATE NOCASE AS " + name;
+}
+
+// SQLite looks for a name among the temporary tables first. There it finds the catalogues with the
+// present names, and without registrations whose versions or history are those of another table.
+// Full-text indexes go by the names of their tables: that of a renamed one is not found. And states
+// of a table can't be read ("no such column") when one of its columns has another name.
+int32_t show_present_names(Session& s, const Changes& changes) {
+  std::string others = "0";
+  for (const int64_t id : changes.registrations) others += ", " + std::to_string(id);
+  std::string sql;
+  for (const std::string catalogue : {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
+                                      "kob_metadata", "kob_raster_columns", "kob_archives"}) {
+    std::string fields;
+    for (const ColumnOfTable& field : columns_of(s, from_utf8(catalogue)))
+      fields += (fields.empty() ? "" : ", ") + present_value(changes, catalogue, field.name);
+    if (fields.empty()) continue;
+    sql += "CREATE TEMP VIEW " + catalogue + " AS SELECT " + fields + " FROM main." + catalogue;
+    if (catalogue == "kob_registry") sql += " WHERE reg_id NOT IN (" + others + ")";
+    sql += ";";
+  }
+  return s.run(sql.c_str());
 }
 
 std::string mark_sql(int64_t registration, std::u16string_view table) {
@@ -444,7 +508,9 @@ void mark_tables(Session& s) {
 int32_t follow_foreign_changes(Session& s) {
   Changes changes;
   if (!find_changes(s, &changes)) return s.dbms_error();
-  const int32_t status = changes.empty() ? GXE_SUCCESS : s.whole([&] { return follow(s); });
+  if (changes.empty()) return GXE_SUCCESS;
+  const int32_t status = s.database.is_read_only() ? show_present_names(s, changes)
+                                                   : s.whole([&] { return follow(s); });
   // What can't be followed must not keep anybody from all the rest of the store.
   const int reason = s.has_failed ? s.error_number & 0xff : SQLITE_ERROR;
   return reason == SQLITE_ERROR || reason == SQLITE_CONSTRAINT ? GXE_SUCCESS : status;

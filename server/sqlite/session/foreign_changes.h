@@ -20,7 +20,8 @@
 
 namespace kob::sqlite {
 
-// At login, in a store with the server's tables that can be written.
+// At login, in a store with the server's tables. One that can't be written keeps its names, and the
+// session alone sees the present ones.
 int32_t follow_foreign_changes(Session& s);
 
 // Gives a registered table its mark. Views and virtual tables can have none.
