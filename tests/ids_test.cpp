@@ -27,7 +27,7 @@ class Ids : public kob::test::Store {
       ASSERT_EQ(GX_table_get_ids64(handle_, "t", random() % 50 + 1, &got[0], &got[1]), GXE_SUCCESS);
       ASSERT_EQ(write(results, got, sizeof got), static_cast<ssize_t>(sizeof got));
       ASSERT_EQ(run("INSERT INTO t (n) VALUES (1)"), GXE_SUCCESS);
-      if (in_transaction && turn == kTurns / 2 && number % 2) _exit(0);  // as if it was killed
+      if (in_transaction && turn >= kTurns / 2 && number % 2) _exit(0);  // as if it was killed
       if (in_transaction)
         ASSERT_EQ(undo ? GX_connection_rollback_transaction(handle_)
                        : GX_connection_commit_transaction(handle_),
