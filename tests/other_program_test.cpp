@@ -213,6 +213,7 @@ TEST_F(OtherProgram, IsFollowed) {
         {"people", "0 rows"},
         {"papers", kGone},
         {"woods", kGone}}},
+      {"CREATE TABLE papers (a int32)", {{"papers", "0 rows"}}},
   };
   for (const auto& [sql, expected] : kSteps) {
     SCOPED_TRACE(sql);
