@@ -418,25 +418,56 @@ TEST_F(Files, TellOfAFullDisk) {
   std::signal(SIGXFSZ, handler);
 }
 
-// What was written of a refused row stands before the next one.
-TEST_F(Files, FailWithHalfARow) {
+// The note is half a character. It comes behind what the row has else, and more than a buffer
+// holds.
+TEST_F(Files, HaveNothingOfARefusedRow) {
   ASSERT_EQ(GX_layerinfo_set_anno(layer_, 1), 0);
   ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer_), 0);
-  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("note", GX_SHAPE_TYPE)};
-  ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
-  insert({"n", "note"});
-  const int32_t n = 1;
+  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("bytes", GX_BLOB_TYPE),
+                                     column("note", GX_SHAPE_TYPE)};
+  ASSERT_EQ(GX_file_create(file_, 3, columns), 0);
+  insert({"n", "bytes", "note"});
   const auto note = shape("POINT Z (1 1 1)", reference_.get());
   const auto anno = kob::testing::anno();
   ASSERT_EQ(GX_anno_set_textW(anno.get(), std::u16string(1, 0xD83C).c_str()), 0);
   ASSERT_EQ(GX_shape_set_anno(note.get(), anno.get()), 0);
-  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
-  ASSERT_EQ(GX_stream_set_shape(stream_, 2, note.get()), 0);
-  ASSERT_EQ(GX_stream_execute(stream_), GXE_CODEPAGE_CONVERSION);
-  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
-  ASSERT_EQ(GX_stream_set_shape(stream_, 2, nullptr), 0);
-  EXPECT_EQ(GX_stream_execute(stream_), GXE_FAILED);
-  EXPECT_EQ(GX_file_close(file_), GXE_FAILED);
+  std::string long_text(200'000, 'x');
+  const GX_BLOB_INFO bytes = {static_cast<int32_t>(long_text.size()), long_text.data()};
+  for (int32_t n = 0; n < 6; ++n) {
+    const bool is_refused = n % 2;
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+    ASSERT_EQ(GX_stream_set_blob(stream_, 2, &bytes), 0);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 3, is_refused ? note.get() : nullptr), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), is_refused ? GXE_CODEPAGE_CONVERSION : 0);
+  }
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(GX_file_close(file_), 0);
+  query({"n"});
+  for (const int32_t n : {0, 2, 4}) {
+    int32_t got = -1;
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &got), 0);
+    EXPECT_EQ(got, n);
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
+// Half a file would pass for a whole one. The folder is what a killed process left.
+TEST_F(Files, AreThereWhenTheyAreClosed) {
+  const std::string work = folder_.write("roads.kbx_work/kob-file", "half");
+  int32_t status = 0;
+  EXPECT_EQ(GX_file_exist(file_, &status), 0);
+  create_small("n", "text");
+  EXPECT_EQ(GX_file_exist(file_, &status), 1);
+  EXPECT_FALSE(std::filesystem::exists(name_));
+  GX_FILEINFO* other = nullptr;
+  ASSERT_EQ(GX_fileinfo_create(&other), 0);
+  ASSERT_EQ(GX_fileinfo_duplicate(file_, other), 0);
+  EXPECT_EQ(GX_file_create(other, 0, nullptr), GXE_EXTERNAL_FILE_EXISTS);
+  GX_fileinfo_free(other);
+  EXPECT_EQ(GX_file_close(file_), 0);
+  EXPECT_TRUE(std::filesystem::exists(name_));
+  EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(work).parent_path()));
 }
 
 TEST_F(Files, KeepDaysOfAnyCentury) {
@@ -457,6 +488,23 @@ TEST_F(Files, KeepDaysOfAnyCentury) {
     EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &got), 0);
     EXPECT_EQ(got, value);
   }
+}
+
+// Those of 3.0.0 and 3.0.1 had them in a form that nobody knows.
+TEST_F(Files, HaveNoDatesInOldVersions) {
+  const GX_COLUMN_DEF_A day = column("day", GX_DATE_TYPE);
+  const double date = 40000;
+  ASSERT_EQ(GX_file_create(file_, 1, &day), 0);
+  insert({"day"});
+  ASSERT_EQ(GX_stream_set_oledate(stream_, 1, &date), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  std::string old = bytes();
+  old[6] = 1;
+  std::ofstream(name_, std::ios::binary) << old;
+  query({"day"});
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_FAILED);
 }
 
 TEST_F(Files, GoOneWay) {

@@ -1,9 +1,9 @@
 #include "client/files/export_file.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <utility>
 
-#include "client/base/system/large_file.h"
 #include "client/base/system/text.h"
 #include "client/base/system/verify.h"
 #include "client/files/external_file.h"
@@ -67,12 +67,17 @@ int32_t GXS_kobxfile_set_column_defs(GXS_kobxfile* file, int16_t count,
 }
 
 int32_t GXS_kobxfile_create(GXS_kobxfile* file, const char* name) {
-  struct stat status {};
   const bool is_standard = std::string_view(name) == "-";
-  if (!is_standard && GXS_lfstat(name, &status) == 0) return GXE_EXTERNAL_FILE_EXISTS;
+  const int32_t status = is_standard ? GXE_SUCCESS : file->made.begin(name);
+  if (status == GXE_EXTERNAL_FILE_EXISTS) return status;
   // Programs that list a file count on it.
   GXS_list_set_output(is_standard ? stderr : stdout);
-  return KBXVOLINFO_create(&file->volume, name, KBXVOLINFO::kWrite);
+  if (status) {
+    std::printf("Unable to create file %s\n", name);
+    return GXE_FAILED;
+  }
+  return KBXVOLINFO_create(&file->volume, is_standard ? name : file->made.path().c_str(),
+                           KBXVOLINFO::kWrite);
 }
 
 int32_t GXS_kobxfile_write_schema(GXS_kobxfile* file) {
@@ -83,12 +88,7 @@ int32_t GXS_kobxfile_write_schema(GXS_kobxfile* file) {
     status = GXS_kobxfile_XDR_write_column_defs(volume, static_cast<int16_t>(file->columns.size()),
                                                 file->columns.data());
   if (!status) status = KBXVOLINFO_flush(&volume);
-  if (!status) return GXE_SUCCESS;
-  // Half a schema is no file. The rest must not make it anew.
-  volume.has_failed = true;
-  const std::string made = volume.was_made ? volume.name : "";
-  KBXVOLINFO_destroy(std::exchange(file->volume, nullptr));
-  if (!made.empty()) GXS_lfunlink(made.c_str());
+  if (status) volume.has_failed = true;  // half a schema is no file
   return status;
 }
 
@@ -121,7 +121,8 @@ int32_t GXS_kobxfile_init_query(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
 int32_t GXS_kobxfile_write_stream_row(GXS_kobxfile* file, const GX_STREAM_ROW& row) {
   if (int32_t status = use_row(file, KBXVOLINFO::kWrite, row)) return status;
   const int32_t status = GXS_kobxfile_XDR_write_row(*file->volume, file->columns, file->map, row);
-  if (status) file->volume->has_failed = true;
+  if (!status) return KBXVOLINFO_end_record(file->volume);
+  KBXVOLINFO_drop_record(file->volume);
   return status;
 }
 int32_t GXS_kobxfile_read_stream_row(GXS_kobxfile* file, GX_STREAM_ROW* row) {
@@ -133,7 +134,10 @@ int32_t GXS_kobxfile_read_stream_row(GXS_kobxfile* file, GX_STREAM_ROW* row) {
 
 int32_t GXS_kobxfile_close(std::unique_ptr<GXS_kobxfile> file) {
   KBXVOLINFO* volume = std::exchange(file->volume, nullptr);
-  return volume ? KBXVOLINFO_destroy(volume) : GXE_SUCCESS;
+  if (!volume) return GXE_SUCCESS;
+  const bool is_new = volume->mode == KBXVOLINFO::kWrite && !volume->is_standard();
+  const int32_t status = KBXVOLINFO_destroy(volume);
+  return status || !is_new ? status : file->made.finish();
 }
 
 }  // namespace kob

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "client/files/export_records.h"
+#include "client/files/work_folder.h"
 
 namespace kob {
 
@@ -22,6 +23,7 @@ struct GXS_kobxfile {
 
   GX_LAYERINFO* layer = nullptr;
   std::vector<GX_COLUMN_DEF> columns;
+  NewFile made;  // what is written into
   KBXVOLINFO* volume = nullptr;
   ColumnMap map;                          // to the row of the stream that used the file last
   const GX_COLUMN_DEF* mapped = nullptr;  // the columns of that row
@@ -32,18 +34,17 @@ int32_t GXS_kobxfile_set_layerinfo(GXS_kobxfile* file, const GX_LAYERINFO* layer
 // GXE_INVALID_COLUMN_TYPE for rasters and moments with a zone, which no export file can hold.
 int32_t GXS_kobxfile_set_column_defs(GXS_kobxfile* file, int16_t count,
                                      const GX_COLUMN_DEF* columns);
-// GXE_EXTERNAL_FILE_EXISTS for a file that is there.
+// GXE_EXTERNAL_FILE_EXISTS for a file that is there. The new one is there when it is closed.
 int32_t GXS_kobxfile_create(GXS_kobxfile* file, const char* name);
-// What was made of the file goes when it fails.
 int32_t GXS_kobxfile_write_schema(GXS_kobxfile* file);
 // Stores the version also for a file that is refused.
 int32_t GXS_kobxfile_open_read(GXS_kobxfile* file, const char* name, ExportVersion* version);
 int32_t GXS_kobxfile_read_schema(GXS_kobxfile* file);
 
 // GXE_SHAPE_TEXT_OTHER_TYPE when a column of the stream has another type than that of the file,
-// GXE_OUT_OF_SEQUENCE for rows into a file that is read, or out of one that is written. Where half
-// a row was passed, nothing can follow it: all further rows fail, and so does the _close of a file
-// that was written.
+// GXE_OUT_OF_SEQUENCE for rows into a file that is read, or out of one that is written. A row that
+// is refused leaves nothing in the file. Nothing can follow half a row that was read, nor a failure
+// of the disk: all further rows fail, and so does _close.
 int32_t GXS_kobxfile_init_insert(GXS_kobxfile* file, const GX_STREAM_ROW& row);
 int32_t GXS_kobxfile_write_stream_row(GXS_kobxfile* file, const GX_STREAM_ROW& row);
 int32_t GXS_kobxfile_init_query(GXS_kobxfile* file, const GX_STREAM_ROW& row);

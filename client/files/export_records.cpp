@@ -223,9 +223,10 @@ bool is_no_date(double ole_date) {
 
 class Reader {
  public:
-  explicit Reader(KBXVOLINFO& volume) : xdr_(volume.xdr) {}
+  explicit Reader(KBXVOLINFO& volume) : xdr_(volume.xdr), version_(volume.version.number()) {}
   int32_t status() const { return status_; }
   bool ok() const { return status_ == GXE_SUCCESS; }
+  int32_t version() const { return version_; }
   void fail(int32_t status = GXE_FAILED) { status_ = status_ ? status_ : status; }
 
   template <class T>
@@ -280,6 +281,7 @@ class Reader {
   int32_t read(double* value) { return XDRBUF_double(xdr_, value); }
 
   XDRBUF* const xdr_;
+  const int32_t version_;
   int32_t status_ = GXE_SUCCESS;
 };
 
@@ -320,6 +322,8 @@ bool is_date(GX_TM date) {
 
 // False for one of zeros, which is none.
 bool read_date(Reader& r, void* target) {
+  constexpr int32_t kFirstWithDates = 302;
+  if (r.version() < kFirstWithDates) r.fail();  // nobody knows how older ones had them
   int32_t parts[9];
   bool is_there = false;
   for (int32_t& part : parts) part = r.get<int32_t>();

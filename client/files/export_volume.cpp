@@ -64,7 +64,6 @@ bool make_file(KBXVOLINFO* volume) {
     std::fprintf(volume->messages, "Unable to %s file %s\n", "create", volume->name.c_str());
     return false;
   }
-  volume->was_made = !volume->is_standard();
   return GXS_lfwrite(kMagic, 1, 4, volume->stream) == 4 &&
          GXS_lfwrite(&kWritten, 1, 4, volume->stream) == 4;
 }
@@ -76,23 +75,29 @@ bool close_file(KBXVOLINFO* volume) {
   return (volume->is_standard() || GXS_lfclose(stream) == 0) && flushed;
 }
 
+bool write_waiting(KBXVOLINFO* volume) {
+  const std::string& bytes = volume->waiting;
+  const bool done = (volume->stream || make_file(volume)) &&
+                    GXS_lfwrite(bytes.data(), 1, bytes.size(), volume->stream) == bytes.size();
+  volume->waiting.clear();
+  volume->whole = 0;
+  volume->has_failed |= !done;
+  return done;
+}
+
 constexpr uint32_t kEnd = 0xFFFFFFFF;
 
 // A disk that is full is often noticed only when the file is closed.
 int32_t KBXVOL_write(void* context, void* bytes, uint32_t count) {
   auto* volume = static_cast<KBXVOLINFO*>(context);
   if (volume->has_failed) return -1;
-  if (count == 0) return 0;
-  bool done = true;
-  if (count == kEnd) {
-    done = close_file(volume);
-    count = 0;
-  } else {
-    done = (volume->stream || make_file(volume)) &&
-           GXS_lfwrite(bytes, 1, count, volume->stream) == count;
+  if (count != kEnd) {
+    volume->waiting.append(static_cast<const char*>(bytes), count);
+    return static_cast<int32_t>(count);
   }
-  volume->has_failed = !done;
-  return done ? static_cast<int32_t>(count) : -1;
+  const bool is_written = volume->waiting.empty() || write_waiting(volume);
+  volume->has_failed = !close_file(volume) || !is_written;
+  return volume->has_failed ? -1 : 0;
 }
 
 int32_t KBXVOL_read(void* context, void* bytes, uint32_t count) {
@@ -174,7 +179,19 @@ int32_t KBXVOLINFO_create(KBXVOLINFO** volume, const char* name, KBXVOLINFO::Mod
 }
 
 int32_t KBXVOLINFO_flush(KBXVOLINFO* volume) {
-  return XDRBUF_flush(volume->xdr) || volume->has_failed ? GXE_FAILED : GXE_SUCCESS;
+  const bool done = !XDRBUF_flush(volume->xdr) && !volume->has_failed && write_waiting(volume);
+  return done ? GXE_SUCCESS : GXE_FAILED;
+}
+
+int32_t KBXVOLINFO_end_record(KBXVOLINFO* volume) {
+  if (XDRBUF_flush(volume->xdr) || volume->has_failed) return GXE_FAILED;
+  volume->whole = volume->waiting.size();
+  return volume->whole < kBufferSize || write_waiting(volume) ? GXE_SUCCESS : GXE_FAILED;
+}
+
+void KBXVOLINFO_drop_record(KBXVOLINFO* volume) {
+  XDRBUF_trash(volume->xdr);
+  volume->waiting.resize(volume->whole);
 }
 
 int32_t KBXVOLINFO_destroy(KBXVOLINFO* volume) {

@@ -27,9 +27,10 @@ struct KBXVOLINFO {
   FILE* messages = stderr;
   ExportVersion version;
   XDRBUF* xdr = nullptr;
+  std::string waiting;      // of what is written: records of which none is there in part,
+  size_t whole = 0;         // up to here, and then the one that is being written
   int64_t bytes_read = 0;   // behind the header
-  bool was_made = false;    // the file is this volume's own work
-  bool has_failed = false;  // of what was refused once nothing more may follow
+  bool has_failed = false;  // nothing more may follow
 
   bool is_standard() const { return name == "-"; }
 };
@@ -38,6 +39,9 @@ struct KBXVOLINFO {
 // After a failure there is a volume all the same when its header could be read.
 int32_t KBXVOLINFO_create(KBXVOLINFO** volume, const char* name, KBXVOLINFO::Mode mode);
 int32_t KBXVOLINFO_flush(KBXVOLINFO* volume);
+// The record that was written is whole, or can't be had: then nothing of it reaches the file.
+int32_t KBXVOLINFO_end_record(KBXVOLINFO* volume);
+void KBXVOLINFO_drop_record(KBXVOLINFO* volume);
 // Writes what is left, closes the file and frees the volume, also when the status is a failure.
 int32_t KBXVOLINFO_destroy(KBXVOLINFO* volume);
 

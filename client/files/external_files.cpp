@@ -3,7 +3,6 @@
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/empty_list.h"
-#include "client/base/system/large_file.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/verify.h"
 #include "client/connection/record_list.h"
@@ -161,10 +160,9 @@ int32_t exist(const GX_FILEINFO* file, int32_t* status) {
   bool is_there = false;
   if (file->file_type == kExport) {
     std::string name;
-    struct stat found {};
     *status = narrow_name(*file, &name);
     if (*status) return 0;
-    is_there = GXS_lfstat(name.c_str(), &found) == 0;
+    is_there = NewFile::exists(name);
   } else if (is_of_plugin(*file)) {
     is_there = GXS_parquetfile_exist(file) != 0;
   } else {

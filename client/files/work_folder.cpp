@@ -33,6 +33,18 @@ bool flush(const std::string& path) {
   return close(file) == 0 && done;
 }
 
+// Who only asks whether the folder is in use has the lock for a moment, too.
+bool lock_alone(int folder) {
+  constexpr int kMoments = 10;
+  for (int i = 0; i < kMoments; ++i) {
+    if (flock(folder, LOCK_EX | LOCK_NB) == 0) return true;
+    if (errno != EWOULDBLOCK) return false;
+    usleep(1000);
+  }
+  errno = EWOULDBLOCK;
+  return false;
+}
+
 int32_t status_of(int error) {
   switch (error) {
     case EEXIST:
@@ -57,10 +69,10 @@ WorkFolder::~WorkFolder() {
 }
 
 int32_t WorkFolder::make(const std::string& path) {
-  constexpr mode_t kByUmask = 0777;
+  constexpr mode_t kOwnOnly = 0700;
   path_ = path;
   for (;;) {
-    if (mkdir(path.c_str(), kByUmask) != 0 && errno != EEXIST)
+    if (mkdir(path.c_str(), kOwnOnly) != 0 && errno != EEXIST)
       return errno == ENOTDIR ? GXE_INVALID_PATH : status_of(errno);
     bool is_gone = false;
     const int32_t status = take(&is_gone);
@@ -73,12 +85,15 @@ int32_t WorkFolder::take(bool* is_gone) {
   const int folder = open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
   *is_gone = folder < 0 && errno == ENOENT;
   if (folder < 0) return status_of(errno);
+  constexpr mode_t kByOthers = S_IWGRP | S_IWOTH;
   struct stat facts {};
   int32_t status = GXE_SUCCESS;
-  if (flock(folder, LOCK_EX | LOCK_NB) != 0) {
+  if (!lock_alone(folder)) {
     status = status_of(errno);
   } else if (fstat(folder, &facts) != 0 || facts.st_nlink == 0) {
     *is_gone = true;
+  } else if (facts.st_uid != geteuid() || (facts.st_mode & kByOthers)) {
+    status = GXE_EXTERNAL_FILE_EXISTS;
   } else {
     lock_ = folder;
     if (clear()) return GXE_SUCCESS;
@@ -87,6 +102,14 @@ int32_t WorkFolder::take(bool* is_gone) {
   }
   close(folder);
   return status;
+}
+
+bool WorkFolder::is_in_use(const std::string& path) {
+  const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+  if (folder < 0) return false;
+  const bool is_locked = flock(folder, LOCK_SH | LOCK_NB) != 0;
+  close(folder);
+  return is_locked;
 }
 
 // False, with nothing removed, when there is a file that was not made here.
@@ -118,6 +141,26 @@ int32_t WorkFolder::publish(const std::string& name, const std::string& destinat
   const std::string folder(path::folder(destination));
   flush(folder.empty() ? (path::is_separator(destination[0]) ? "/" : ".") : folder);
   return GXE_SUCCESS;
+}
+
+// --- Files ---
+
+namespace {
+
+std::string work_of(const std::string& name) {
+  return name + "_work";
+}
+
+}  // namespace
+
+int32_t NewFile::begin(const std::string& name) {
+  name_ = name;
+  if (path::exists(name)) return GXE_EXTERNAL_FILE_EXISTS;
+  return folder_.make(work_of(name));
+}
+
+bool NewFile::exists(const std::string& name) {
+  return path::exists(name) || WorkFolder::is_in_use(work_of(name));
 }
 
 }  // namespace kob
