@@ -97,9 +97,9 @@ int32_t MobileIndex::index_rows(GX_STREAM* query, GX_STREAM* insert, GX_SHAPE* s
   for (int16_t i = 0; i < 4 && !status; ++i)
     status = GX_stream_bind_input_columnW(insert, i + 2, sides[i], &present);
   while (!status && !is_cancelled_) {
-    status = GX_stream_fetch(query);
+    status = fetch_row(query);
     if (status) return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
-    const bool has_shape = shape_indicator != GX_VALUE_NULL;
+    const bool has_shape = shape_indicator == GX_VALUE_PRESENT;
     if (has_shape && !takes(table_.layer(), *shape)) continue;
     if (table_.counts_rows()) {
       ++id;

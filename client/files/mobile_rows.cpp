@@ -43,6 +43,11 @@ bool takes(const GX_LAYERINFO& layer, const GX_SHAPE& shape) {
   return GXS_verify_allowable_features(nullptr, &shape, layer.eflags) == GXE_SUCCESS;
 }
 
+int32_t fetch_row(GX_STREAM* query) {
+  const int32_t status = GX_stream_fetch(query);
+  return status == GXE_INVALID_COLUMN_VALUE ? GXE_SUCCESS : status;
+}
+
 int32_t GXS_mmvl_detect_shape_types(GX_CONNECTION* connection, GX_FILEINFO* file,
                                     const WChar* shape_column, const GX_COORDREF* coordref,
                                     int32_t* shape_types, int32_t* has_z, int32_t* has_m) {
@@ -57,8 +62,8 @@ int32_t GXS_mmvl_detect_shape_types(GX_CONNECTION* connection, GX_FILEINFO* file
   if (!status) status = GX_stream_query_from_fileW(query.get(), file, 1, &shape_column);
   if (!status) status = GX_stream_bind_output_columnW(query.get(), 1, made, &indicator);
   if (!status) status = GX_stream_execute(query.get());
-  while (!status && !(status = GX_stream_fetch(query.get())))
-    if (indicator != GX_VALUE_NULL && made->entity_type != GX_NIL) break;
+  while (!status && !(status = fetch_row(query.get())))
+    if (indicator == GX_VALUE_PRESENT && made->entity_type != GX_NIL) break;
   const bool found = !status;
   if (status && status != GXE_STREAM_FINISHED) return status;
   query.reset();
@@ -111,6 +116,16 @@ int32_t BoundRow::allocate(std::span<const GX_COLUMN_DEF> columns, const GX_COOR
     if (columns[i].kob_type == GX_TIMESTAMP_TZ) std::memcpy(values_[i], "TtZ", 4);
   }
   return GXE_SUCCESS;
+}
+
+int BoundRow::clear_unfit() {
+  int cleared = 0;
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    if (indicators_[i] != kUnfitValue) continue;
+    indicators_[i] = GX_VALUE_NULL;
+    ++cleared;
+  }
+  return cleared;
 }
 
 int32_t BoundRow::bind_output(GX_STREAM* query, int16_t number, int column) const {

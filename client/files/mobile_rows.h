@@ -19,6 +19,10 @@ std::vector<const WChar*> names_of(std::span<const GX_COLUMN_DEF> columns);
 // left out.
 bool takes(const GX_LAYERINFO& layer, const GX_SHAPE& shape);
 
+// Fetches a row. One of which a value can't be had is there all the same, with the indicator
+// kUnfitValue in its place.
+int32_t fetch_row(GX_STREAM* query);
+
 // What the layer of a file leaves open, by the first shape that is not empty: the types of its
 // shapes, 0x40001 and that of the shape, and whether they have heights and measures.
 // GXE_NO_SHAPES_SELECTED when all are. The file is opened anew.
@@ -45,6 +49,8 @@ class BoundRow {
     return indicators_[column] == GX_VALUE_NULL ? nullptr : static_cast<GX_SHAPE*>(values_[column]);
   }
   void set_null(int column) { indicators_[column] = GX_VALUE_NULL; }
+  // Null in the place of values that can't be had. Gives their number.
+  int clear_unfit();
   // To a column of a stream, by its number from 1 on.
   int32_t bind_output(GX_STREAM* query, int16_t number, int column) const;
   int32_t bind_input(GX_STREAM* insert, int16_t number, int column) const;

@@ -86,6 +86,34 @@ int64_t threshold(const char* variable, int64_t usual) {
   return rows == 0 || rows == INT64_MAX || rows == INT64_MIN ? usual : rows;
 }
 
+// What of a file can't be had, for people: the copy has no error record.
+class Faults {
+ public:
+  explicit Faults(const WChar* file) : file_(narrow(view(file)).value_or("")) {}
+  ~Faults() {
+    if (count_)
+      std::fprintf(stderr, "%s: %lld values can't be read and are null; the first: %s\n",
+                   file_.c_str(), static_cast<long long>(count_), first_);
+  }
+  Faults(const Faults&) = delete;
+
+  // Of the row that was just fetched.
+  void add(int count) {
+    if (count && !count_) TqsGetReason(GXE_INVALID_COLUMN_VALUE, first_, sizeof first_);
+    count_ += count;
+  }
+  void tell(int32_t status) const {
+    char reason[256] = "";
+    TqsGetReason(status, reason, sizeof reason);
+    if (*reason) std::fprintf(stderr, "%s: %s\n", file_.c_str(), reason);
+  }
+
+ private:
+  const std::string file_;
+  int64_t count_ = 0;
+  char first_[256] = "";
+};
+
 // --- The copy ---
 
 class MobileCopy {
@@ -230,10 +258,14 @@ int32_t MobileCopy::define(GX_STREAM* query, GX_STREAM* insert, const BoundRow& 
   return status ? status : GX_stream_execute(query);
 }
 
+// One bad polygon in a million is no reason to have none of them: it is null, and told.
 int32_t MobileCopy::pass_rows(GX_STREAM* query, GX_STREAM* insert, BoundRow* row) {
+  Faults faults(file_->name);
   for (;;) {
-    const int32_t fetched = GX_stream_fetch(query);
+    const int32_t fetched = fetch_row(query);
+    if (fetched && fetched != GXE_STREAM_FINISHED) faults.tell(fetched);
     if (fetched) return fetched == GXE_STREAM_FINISHED ? GXE_SUCCESS : fetched;
+    faults.add(row->clear_unfit());
     if (!take_shapes(row)) continue;
     if (table_->cell_column() != MobileColumns::kNone)
       if (int32_t status = set_cell(insert, row->shape(table_->columns().shape))) return status;

@@ -15,13 +15,13 @@
 namespace kob {
 namespace {
 
-// A code by which others know the coordinate system, 0 when it has none.
+// A code by which others know the coordinate system. 0 when it has none, and for shapes that lie in
+// no system: any other would make degrees or metres of them.
 int32_t code_of(const GX_COORDREF& coordref) {
-  constexpr int32_t kWgs84 = 4326;
   if (coordref.srid) return coordref.srid;
   if (coordref.id) return coordref.id;
   const KU_COORDSYS* system = coordref.coordsys;
-  if (!system) return kWgs84;
+  if (!system) return 0;
   if (int32_t code = ku_factory_code(system)) return code;
   if (int32_t code = ku_authority_authcode(ku_object_authority(system))) return code;
   int32_t count = 0;

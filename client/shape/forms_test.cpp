@@ -81,14 +81,16 @@ TEST(ShapeForms, MayBeDamaged) {
     }
   };
   damage(wkb, wkb.size(), [&] {
-    return TqShapeFromWkbBounded(wkb.data(), static_cast<int32_t>(wkb.size()), &size, read.get());
+    return TqShapeFromWkbBounded(wkb.data(), static_cast<int32_t>(wkb.size()), 0, &size,
+                                 read.get());
   });
   damage(text, text.size() - 1, [&] {
     return GX_shape_generate_from_text(reinterpret_cast<char*>(text.data()), read.get());
   });
   for (size_t cut = 0; cut < wkb.size(); ++cut) {
     const Bytes part(wkb.begin(), wkb.begin() + static_cast<ptrdiff_t>(cut));
-    EXPECT_NE(TqShapeFromWkbBounded(part.data(), static_cast<int32_t>(cut), &size, read.get()), 0);
+    EXPECT_NE(TqShapeFromWkbBounded(part.data(), static_cast<int32_t>(cut), 0, &size, read.get()),
+              0);
   }
 }
 

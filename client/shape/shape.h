@@ -15,7 +15,7 @@ GX_API int32_t GXS_initialize_cad(GX_CAD* cad);  // of a caller's memory, whatev
 int32_t GXS_cad_info_ok(const GX_CAD* cad);
 
 // A code of the shape library as applications get it.
-int32_t GXS_map_shape_error_to_client(int32_t code);
+GX_API int32_t GXS_map_shape_error_to_client(int32_t code);
 
 // Makes the caller's array, with all records in one block, from an array of the shape library,
 // which is freed in any case. No shapes, and a failure, give null.

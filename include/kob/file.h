@@ -16,6 +16,25 @@
  * To read: name and type as above, GX_file_open, GX_stream_query_from_file, execute, fetch until
  * GXE_STREAM_FINISHED, GX_file_close. The record must live, and the file stay open, as long as a
  * stream is defined on it. A record has no lock: one thread uses it at a time.
+ *
+ * A new file gets its name when it is closed, and lies in a folder NAME_work until then. What a
+ * killed process left there goes with the next file of that name.
+ *
+ * What the columns of a Parquet file are:
+ *
+ *   in the file                            here
+ *   BOOLEAN, integers of 8 and 16 bits     GX_INT16_TYPE, unsigned ones of 16 bits GX_INT32_TYPE
+ *   integers of 32 bits                    GX_INT32_TYPE, unsigned ones GX_INT64_TYPE
+ *   integers of 64 bits, whole decimals    GX_INT64_TYPE (1)
+ *   FLOAT; DOUBLE, other decimals          GX_FLOAT32_TYPE; GX_FLOAT64_TYPE (1)
+ *   DATE, TIMESTAMP                        GX_DATE_TYPE, with microseconds
+ *   TIMESTAMP in UTC                       GX_TIMESTAMP_TZ
+ *   UUID, bytes                            GX_UUID_TYPE, GX_BLOB_TYPE
+ *   texts                                  GX_NSTRING_TYPE; GX_NCLOB_TYPE above 4,000 bytes
+ *   lists, maps and structs                the same, as JSON
+ *   GeoParquet, GEOMETRY, GEOGRAPHY        GX_SHAPE_TYPE
+ *
+ *   (1) The same texts when a value of the file has more digits than the type.
  */
 #ifndef KOB_FILE_H
 #define KOB_FILE_H
@@ -113,9 +132,15 @@ GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncom
 
 /*
  * Defines a stream, of any connection, on an open file. Columns that an insert leaves out are null.
+ * A row that is refused leaves nothing in the file, and the next ones can follow; after a failure
+ * of the disk none can, and GX_file_close fails.
+ *
  * In an export file texts of GX_NSTRING_TYPE lose the blanks at their end, and an empty one comes
- * back as null, or as a blank where null is not allowed. When an execute breaks off inside a row,
- * no more rows can follow, and GX_file_close fails.
+ * back as null, or as a blank where null is not allowed.
+ *
+ * A value of a Parquet file that can't be had gives GXE_INVALID_COLUMN_VALUE, when it is asked for
+ * or, if it is bound, with the fetch. The rest of the row is there all the same, and the next ones
+ * follow. Lines and areas that break a rule come as GX_shape_repair mends them.
  */
 GX_API int32_t GX_stream_insert_into_fileW(GX_STREAM* stream, GX_FILEINFO* fileinfo,
                                            int16_t num_attributes, const WChar* const* columns);
@@ -134,7 +159,8 @@ GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinf
  *   "false"  the store is a file, at exactly this path, where none may be. While it is made it lies
  *            in a folder PATH_work, which must be free, too: GXE_EXTERNAL_FILE_EXISTS. After a
  *            failure there is neither. What a killed process leaves there is cleared by the next
- * copy. "true"   the store lies in memory, for the next connection of this process that opens
+ *            copy.
+ *   "true"   the store lies in memory, for the next connection of this process that opens
  *            "kob:sqlite:file:/NAME?vfs=memdb", and goes when all who have opened it are gone. The
  *            name is that of the path, with ".mapvault" behind it if it has not got that.
  *
@@ -145,6 +171,9 @@ GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinf
  * the one that the file names as its first. Each of the others has a layer for all kinds, and is
  * null where it differs from its first shape in having heights or measures; shapes in another
  * coordinate system than the first are copied as well-known binary.
+ *
+ * Values that can't be had are null. Standard error gets their number and what is wrong with the
+ * first, and the reason when the copy fails.
  */
 GX_API int32_t GX_fileinfo_copy_to_mmvl(GX_FILEINFO* fileinfo, const WChar* destination_path,
                                         const WChar* table_name);

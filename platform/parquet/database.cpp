@@ -1,10 +1,38 @@
 #include "platform/parquet/database.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <filesystem>
 
+#include "kob/status.h"
+#include "platform/shape/tq.h"
+
 namespace kob::parquet {
 namespace {
+
+// Where rows go that the memory can't hold: a folder of this process, which nobody else can read,
+// until it ends. Without one they must fit.
+class Overflow {
+ public:
+  Overflow() {
+    std::error_code error;
+    std::filesystem::path parent = std::filesystem::temp_directory_path(error);
+    if (error) parent = "/tmp";
+    path_ = parent / "kob-parquet-XXXXXX";
+    if (!mkdtemp(path_.data())) path_.clear();
+  }
+  ~Overflow() {
+    std::error_code ignored;
+    if (!path_.empty() && getpid() == owner_) std::filesystem::remove_all(path_, ignored);
+  }
+  Overflow(const Overflow&) = delete;
+  const char* path() const { return path_.c_str(); }
+
+ private:
+  std::string path_;
+  const pid_t owner_ = getpid();  // a fork ends, too
+};
 
 // Nothing may be fetched or run because of the name of a file, such as "http://...".
 duckdb_database open_database() {
@@ -15,9 +43,10 @@ duckdb_database open_database() {
        {"autoinstall_known_extensions", "autoload_known_extensions", "allow_community_extensions"})
     duckdb_set_config(config, name, "false");
   duckdb_set_config(config, "preserve_insertion_order", "true");
-  // Rows that are written wait here until their file is closed; beyond this they go to the disk.
-  duckdb_set_config(config, "memory_limit", "1GB");
-  duckdb_set_config(config, "temp_directory", std::filesystem::temp_directory_path().c_str());
+  // Each thread holds a whole row group, and one alone takes the rows.
+  duckdb_set_config(config, "threads", "2");
+  static const Overflow overflow;
+  duckdb_set_config(config, "temp_directory", overflow.path());
   char* error = nullptr;
   if (duckdb_open_ext(nullptr, &database, config, &error) == DuckDBError)
     std::fprintf(stderr, "Parquet files can't be used: %s\n", error ? error : "");
@@ -26,9 +55,29 @@ duckdb_database open_database() {
   return database;
 }
 
+// Shapes come as bytes: one damaged shape must not end a query, and shape_facts.cpp knows more
+// versions of what files say of them.
+duckdb_database open_for_files() {
+  duckdb_database database = open_database();
+  duckdb_connection first = nullptr;
+  if (!database || duckdb_connect(database, &first) == DuckDBError) return nullptr;
+  duckdb_result none{};
+  duckdb_query(first, "SET GLOBAL enable_geoparquet_conversion=false", &none);
+  duckdb_destroy_result(&none);
+  duckdb_disconnect(&first);
+  return database;
+}
+
 duckdb_database database() {
-  static duckdb_database of_process = open_database();  // files may be open until the end
+  static duckdb_database of_process = open_for_files();  // files may be open until the end
   return of_process;
+}
+
+// For conditions, of which it is the end. Below the first line DuckDB shows our own SQL.
+bool fail(const char* reason) {
+  const std::string_view text = reason ? reason : "";
+  TqsSetReason(GXE_FAILED, std::string(text.substr(0, text.find('\n'))).c_str());
+  return false;
 }
 
 std::string doubled(std::string_view text, char quote) {
@@ -46,11 +95,19 @@ std::string literal(std::string_view text) {
   return doubled(text, '\'');
 }
 
-std::string read_parquet(const std::string& path) {
+// What would be a wildcard is written as a set with one character.
+std::string source_literal(const std::string& path) {
   std::string pattern;
   for (const char c : path)
     pattern += c == '[' || c == '*' || c == '?' ? std::string{'[', c, ']'} : std::string{c};
-  return "read_parquet(" + literal(pattern) + ", hive_partitioning=false)";
+  return target_literal(pattern);
+}
+// "~" and a protocol mean something only at the beginning.
+std::string target_literal(const std::string& path) {
+  return literal(path.starts_with('/') ? path : "./" + path);
+}
+std::string rows_of(const std::string& path) {
+  return "read_parquet(" + source_literal(path) + ", hive_partitioning=false)";
 }
 
 // --- Results ---
@@ -61,27 +118,24 @@ Result::~Result() {
   if (statement_) duckdb_destroy_prepare(&statement_);
 }
 
-bool Result::next() {
-  if (++row_ < rows_) return true;
+bool Result::next_chunk() {
   if (chunk_) duckdb_destroy_data_chunk(&chunk_);
   rows_ = row_ = 0;
   if (!is_open_) return false;
   chunk_ = duckdb_fetch_chunk(result_);
   rows_ = chunk_ ? duckdb_data_chunk_get_size(chunk_) : 0;
-  const char* error = rows_ ? nullptr : duckdb_result_error(&result_);
-  failed_ = error && *error;
-  if (failed_) std::fprintf(stderr, "%s\n", error);
-  return rows_ > 0;
-}
-
-bool Result::is_null(size_t column) const {
-  uint64_t* validity = duckdb_vector_get_validity(vector(column));
-  return validity && !duckdb_validity_row_is_valid(validity, row_);
-}
-
-std::string_view Result::bytes(size_t column) const {
-  auto* text = static_cast<duckdb_string_t*>(duckdb_vector_get_data(vector(column))) + row_;
-  return {duckdb_string_t_data(text), duckdb_string_t_length(*text)};
+  if (!rows_) {
+    const char* error = duckdb_result_error(&result_);
+    failed_ = error && *error;
+    if (failed_) fail(error);
+    return false;
+  }
+  columns_.clear();
+  for (idx_t i = 0; i < duckdb_data_chunk_get_column_count(chunk_); ++i) {
+    const duckdb_vector column = duckdb_data_chunk_get_vector(chunk_, i);
+    columns_.push_back({duckdb_vector_get_data(column), duckdb_vector_get_validity(column)});
+  }
+  return true;
 }
 
 // --- Connections ---
@@ -95,21 +149,23 @@ Connection::~Connection() {
 
 bool Connection::run(const std::string& sql) {
   duckdb_result result{};
-  const bool done = duckdb_query(connection_, sql.c_str(), &result) != DuckDBError;
-  if (!done) std::fprintf(stderr, "%s\n", duckdb_result_error(&result));
+  const bool done = duckdb_query(connection_, sql.c_str(), &result) != DuckDBError ||
+                    fail(duckdb_result_error(&result));
   duckdb_destroy_result(&result);
   return done;
 }
 
 bool Connection::query(const std::string& sql, Result* result) {
   duckdb_pending_result pending = nullptr;
-  bool done = duckdb_prepare(connection_, sql.c_str(), &result->statement_) != DuckDBError &&
-              duckdb_pending_prepared_streaming(result->statement_, &pending) != DuckDBError;
+  bool done = duckdb_prepare(connection_, sql.c_str(), &result->statement_) != DuckDBError ||
+              fail(duckdb_prepare_error(result->statement_));
+  if (done)
+    done = duckdb_pending_prepared_streaming(result->statement_, &pending) != DuckDBError ||
+           fail(duckdb_pending_error(pending));
   if (done) {
-    done = duckdb_execute_pending(pending, &result->result_) != DuckDBError;
     result->is_open_ = true;
-  } else if (const char* error = duckdb_prepare_error(result->statement_)) {
-    std::fprintf(stderr, "%s\n", error);
+    done = duckdb_execute_pending(pending, &result->result_) != DuckDBError ||
+           fail(duckdb_result_error(&result->result_));
   }
   if (pending) duckdb_destroy_pending(&pending);
   return done;

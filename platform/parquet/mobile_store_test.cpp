@@ -340,6 +340,10 @@ TEST_F(MobileStore, IsRefusedBeforeAnythingIsMade) {
   std::filesystem::create_directory(work);
   for (const char* name : {"x_work/kob-store", "x_work/kob-store-journal", "x_work/kob-index"})
     folder_.write(name, "half");
+  // Others may write there, and could have left links to what they can't change themselves.
+  std::filesystem::permissions(work, std::filesystem::perms::all);
+  EXPECT_EQ(copy(folder_.file("x")), GXE_EXTERNAL_FILE_EXISTS);
+  std::filesystem::permissions(work, std::filesystem::perms::owner_all);
   const int lock = open(work.c_str(), O_RDONLY | O_CLOEXEC);
   ASSERT_EQ(flock(lock, LOCK_EX), 0);
   EXPECT_EQ(copy(folder_.file("x")), GXE_EXTERNAL_FILE_EXISTS);

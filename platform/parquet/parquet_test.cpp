@@ -1,59 +1,17 @@
-// Parquet files go both ways through the calls of libkob.so. Those in testdata were written by
-// another program: points.parquet is GeoParquet in EPSG:2056, lines.parquet has Parquet's own
-// geometry type, arrow.parquet an encoding of shapes that we don't read.
-#include <cstring>
+// Parquet files go both ways through the calls of libkob.so.
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 
-#include "tests/support/store.h"
-#include "tests/support/test_shape.h"
+#include "platform/parquet/test_file.h"
+#include "platform/projection/ku.h"
 
 namespace {
 
+using kob::test::column;
 using kob::testing::shape;
 using kob::testing::text_of;
-
-class Parquet : public kob::test::Store {
- protected:
-  void SetUp() override {
-    Store::SetUp();
-    use(folder_.file(kName));
-  }
-  void TearDown() override {
-    Store::TearDown();
-    GX_fileinfo_free(file_);
-  }
-  void use(const std::string& name) {
-    GX_fileinfo_free(file_);
-    file_ = nullptr;
-    ASSERT_EQ(GX_fileinfo_create(&file_), 0);
-    ASSERT_EQ(GX_fileinfo_set_name(file_, name.c_str()), 0);
-    ASSERT_EQ(GX_fileinfo_set_type(file_, GX_FILEINFO_OBJECT_TYPE_PARQUET, ""), 0);
-  }
-  void query(std::initializer_list<const char*> columns) {
-    ASSERT_EQ(GX_file_open(file_), 0);
-    ASSERT_EQ(GX_stream_query_from_file(stream_, file_, static_cast<int16_t>(columns.size()),
-                                        columns.begin()),
-              0);
-    ASSERT_EQ(GX_stream_execute(stream_), 0);
-  }
-  static std::string testdata(const char* name) { return std::string(KOB_TESTDATA "/") + name; }
-
-  static constexpr char kName[] = "odd [name] o'b*.parquet";
-  // The plug-in is found beside the library, whatever home another product has.
-  const kob::test::ScopedVariable home_{"DUZEDAR", "/nowhere"};
-  GX_FILEINFO* file_ = nullptr;
-};
-
-GX_COLUMN_DEF_A column(const char* name, int32_t type, int32_t size = 0) {
-  GX_COLUMN_DEF_A column{};
-  std::strncpy(column.column_name, name, sizeof column.column_name - 1);
-  column.kob_type = type;
-  column.size = size;
-  column.nulls_allowed = 1;
-  return column;
-}
+using Parquet = kob::test::ParquetFile;
 
 TEST_F(Parquet, KeepsWhatATableHas) {
   const GX_COLUMN_DEF_A columns[] = {
@@ -154,7 +112,7 @@ TEST_F(Parquet, KeepsWhatATableHas) {
 
 // Other readers get the same moment, and days before 1900 are no exception.
 TEST_F(Parquet, TellsMomentsAsTheyAre) {
-  const double days[] = {-25567.75, -1.25, 0, 0.5, 45000.25};
+  const double days[] = {-25567.75, -1.25, 0, 0.5, 45000.25, 45000 + 1.0 / 86'400e6};
   const GX_COLUMN_DEF_A day = column("day", GX_DATE_TYPE);
   const char* names[] = {"day"};
   ASSERT_EQ(GX_file_create(file_, 1, &day), 0);
@@ -175,27 +133,39 @@ TEST_F(Parquet, TellsMomentsAsTheyAre) {
     double got = -1;
     ASSERT_EQ(GX_stream_fetch(stream_), 0);
     EXPECT_EQ(GX_stream_get_oledate(stream_, 1, &got), 0);
-    EXPECT_NEAR(got, value, 1e-9);
+    EXPECT_EQ(got, value);
   }
 }
 
-// The day is one that no Parquet file can hold.
-TEST_F(Parquet, IsNotThereWithHalfARow) {
-  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("day", GX_DATE_TYPE)};
-  const char* names[] = {"n", "day"};
-  ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
-  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 2, names), 0);
-  const int32_t n = 1;
-  const double day = 1e9;
-  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
-  ASSERT_EQ(GX_stream_set_oledate(stream_, 2, &day), 0);
-  EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_COLUMN_VALUE);
-  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
-  ASSERT_EQ(GX_stream_set_oledate(stream_, 2, nullptr), 0);
-  EXPECT_EQ(GX_stream_execute(stream_), GXE_FAILED);
-  EXPECT_EQ(GX_file_close(file_), GXE_FAILED);
+// The day is one that no Parquet file can hold, the text half a character.
+TEST_F(Parquet, HasAllRowsButThoseThatWereRefused) {
+  const GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("day", GX_DATE_TYPE),
+                                     column("text", GX_NSTRING_TYPE, 5)};
+  const char* names[] = {"n", "day", "text"};
+  ASSERT_EQ(GX_file_create(file_, 3, columns), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 3, names), 0);
+  const auto write = [&](int32_t n, double day, const char16_t* text) {
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), 0);
+    EXPECT_EQ(GX_stream_set_oledate(stream_, 2, &day), 0);
+    EXPECT_EQ(GX_stream_set_nstring(stream_, 3, text), 0);
+    return GX_stream_execute(stream_);
+  };
+  EXPECT_EQ(write(1, 5, u"a"), 0);
+  EXPECT_EQ(write(2, 1e9, u"b"), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(write(3, 5, u"c\xD83C"), GXE_CODEPAGE_CONVERSION);
+  EXPECT_EQ(write(4, 5, u"d"), 0);
   int32_t status = 0;
-  EXPECT_EQ(GX_file_exist(file_, &status), 0);
+  EXPECT_EQ(GX_file_exist(file_, &status), 1);  // nobody else can take the name meanwhile
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(GX_file_close(file_), 0);
+  query({"n"});
+  for (const int32_t n : {1, 4}) {
+    int32_t got = 0;
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &got), 0);
+    EXPECT_EQ(got, n);
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
 }
 
 // The second query begins anew, and the first one has nothing to read any more.
@@ -255,6 +225,115 @@ TEST_F(Parquet, ReadsItsOwnGeometryTypeAndRefusesOtherEncodings) {
   EXPECT_EQ(GX_file_open(file_), GXE_EXTERNAL_FILE_NOT_FOUND);
   use(testdata("../parquet_test.cpp"));
   EXPECT_EQ(GX_file_open(file_), GXE_FAILED);
+}
+
+// The metadata say it in many ways, and what can't be understood is no guess.
+TEST_F(Parquet, TellsTheSystemOfItsShapes) {
+  constexpr size_t kRoom = 600;
+  auto with = [&, n = 0](const std::string& column) mutable {
+    const std::string any = folder_.file(std::to_string(++n));
+    std::ifstream from(testdata("any_system.parquet"), std::ios::binary);
+    std::string bytes((std::istreambuf_iterator<char>(from)), {});
+    std::string geo = R"({"columns": {"place": {)" + column + "}}}";
+    geo.resize(kRoom, ' ');
+    const size_t at = bytes.find("{}   ");
+    EXPECT_NE(at, bytes.npos);
+    std::ofstream(any, std::ios::binary) << bytes.replace(at, kRoom, geo);
+    return any;
+  };
+  const std::string place = "POINT (2600000.5 1200000.25)";
+  const struct {
+    std::string file;
+    int32_t status, id;
+  } cases[] = {
+      {testdata("srid.parquet"), 0, 2056},
+      {testdata("system_by_key.parquet"), 0, 2056},
+      {with(R"("encoding": "WKB", "geometry_types": [], "crs": null)"), 0, 0},
+      // Before version 1.0.
+      {with(R"("encoding": "WKB", "geometry_type": "Point", "crs": "EPSG:2056")"), 0, 2056},
+      {with(R"("encoding": "WKB", "crs": "EPSG:1")"), GXE_BAD_COORDREF, 0},
+      {with(R"("encoding": "WKB", "crs": {"type": "ProjectedCRS"})"), GXE_BAD_COORDREF, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    use(c.file);
+    testing::internal::CaptureStderr();
+    ASSERT_EQ(GX_file_open(file_), c.status);
+    EXPECT_EQ(testing::internal::GetCapturedStderr().empty(), c.status == 0);
+    if (c.status) continue;
+    EXPECT_EQ(file_->layer.coordref->id, c.id);
+    ASSERT_EQ(GX_file_close(file_), 0);
+    query({"place"});
+    const auto got = shape();
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_shape(stream_, 1, got.get()), 0);
+    EXPECT_EQ(text_of(got), place);
+    GX_stream_close(stream_, 1);
+  }
+  // What lies in no system does so in a store, too.
+  use(with(R"("encoding": "WKB", "crs": null)"));
+  ASSERT_EQ(GX_fileinfo_add_metadata_pair(file_, u"USE_IN_MEMORY_CACHE", u"true"), 0);
+  ASSERT_EQ(GX_fileinfo_copy_to_mmvl(file_, u"nowhere", u"t"), 0);
+  GX_CONNECTION* store = nullptr;
+  GX_STREAM* rows = nullptr;
+  GX_ERROR_A error{};
+  const auto copied = shape();
+  ASSERT_EQ(GX_connection_create(nullptr, "kob:sqlite:file:/nowhere.mapvault?vfs=memdb", nullptr,
+                                 nullptr, nullptr, &error, &store),
+            0);
+  EXPECT_EQ(GX_stream_create(store, &rows), 0);
+  EXPECT_EQ(GX_stream_prepare_sql(rows, "SELECT place FROM t"), 0);
+  EXPECT_EQ(GX_stream_execute(rows), 0);
+  EXPECT_EQ(GX_stream_fetch(rows), 0);
+  EXPECT_EQ(GX_stream_get_shape(rows, 1, copied.get()), 0);
+  EXPECT_EQ(text_of(copied), place);
+  EXPECT_EQ(copied->coordref->coordsys, nullptr);
+  GX_stream_free(rows);
+  GX_connection_free(store);
+  // Where nothing is said the numbers are degrees, in which this place lies far off.
+  use(with(R"("encoding": "WKB")"));
+  query({"place"});
+  EXPECT_TRUE(ku_geogcs_p(file_->layer.coordref->coordsys));
+}
+
+TEST_F(Parquet, HasNumbersForThoseOfOtherPrograms) {
+  use(testdata("types.parquet"));
+  query({"money", "wealth", "small", "large", "whole", "list", "struct", "map", "moment"});
+  int64_t rows = 0;
+  EXPECT_EQ(GX_file_get_row_count(file_, &rows), 0);
+  EXPECT_EQ(rows, 6);
+  const int32_t types[] = {GX_FLOAT64_TYPE, GX_NSTRING_TYPE, GX_INT64_TYPE,
+                           GX_NSTRING_TYPE, GX_INT64_TYPE,   GX_NSTRING_TYPE,
+                           GX_NSTRING_TYPE, GX_NSTRING_TYPE, GX_DATE_TYPE};
+  for (size_t i = 0; i < std::size(types); ++i)
+    EXPECT_EQ(file_->column_defs[i].kob_type, types[i]) << i;
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  double money = 0, moment = 0;
+  EXPECT_EQ(GX_stream_get_double(stream_, 1, &money), 0);
+  EXPECT_EQ(money, 1234567890123.45);
+  EXPECT_EQ(GX_stream_get_oledate(stream_, 9, &moment), 0);
+  EXPECT_EQ(moment, 43890 + (43200e6 + 123456) / 86'400e6);
+  const std::pair<int16_t, std::u16string> texts[] = {{2, u"9999999999999999.99"},
+                                                      {4, u"18446744073709551615"},
+                                                      {6, u"[1,2]"},
+                                                      {7, u"{\"a\":\"x\"}"},
+                                                      {8, u"{\"k\":1.5}"}};
+  for (const auto& [number, text] : texts) {
+    WChar got[50];
+    EXPECT_EQ(GX_stream_get_nstring(stream_, number, got), 0);
+    EXPECT_EQ(std::u16string(got), text);
+  }
+}
+
+// Its name is a pattern that the other one has, too.
+TEST_F(Parquet, IsTheOneWithExactlyThisName) {
+  std::filesystem::copy(testdata("types.parquet"), folder_.file("a1.parquet"));
+  std::filesystem::copy(testdata("points.parquet"), folder_.file("a[1].parquet"));
+  use(folder_.file("a[1].parquet"));
+  int64_t rows = 0;
+  query({"ID"});
+  EXPECT_EQ(file_->layer.coordref->id, 2056);
+  EXPECT_EQ(GX_file_get_row_count(file_, &rows), 0);
+  EXPECT_EQ(rows, 3);
 }
 
 }  // namespace

@@ -179,7 +179,7 @@ TEST(OutsideForms, DamagedOnesDoNoHarm) {
         damaged_text[random() % damaged_text.size()] = "(), 019.e-+naZM"[random() % 15];
       }
       damaged.resize(damaged.size() - random() % 3);
-      if (TqShapeFromWkbBounded(damaged.data(), static_cast<int32_t>(damaged.size()), nullptr,
+      if (TqShapeFromWkbBounded(damaged.data(), static_cast<int32_t>(damaged.size()), 0, nullptr,
                                 target.get()) == 0) {
         EXPECT_EQ(TqsShapeVerify(target.get()), 0);
       }

@@ -19,6 +19,12 @@ struct Reason {
   bool is_system = false;  // the place is still in system units
 };
 thread_local Reason last;
+// What another library said, which has more to tell than numbers.
+struct Told {
+  int32_t status;
+  char text[256];
+};
+thread_local Told told;
 
 int32_t note(const Reason& reason) {
   last = reason;
@@ -169,6 +175,10 @@ int32_t TqsCompareCoordRefs(const GX_COORDREF* here, const GX_COORDREF* there, i
 int32_t TqsGetReason(int32_t status, char* text, int32_t capacity) {
   if (!text || capacity < 1) return TQ_NULL_POINTER;
   *text = 0;
+  if (told.status != 0 && told.status == status) {
+    std::strncat(text, told.text, static_cast<size_t>(capacity) - 1);
+    return 0;
+  }
   if (last.code == 0 || status_of(last.code) != status) return 0;
   return guarded([&] {
     const std::string reason = text_of(last);
@@ -178,6 +188,15 @@ int32_t TqsGetReason(int32_t status, char* text, int32_t capacity) {
     return 0;
   });
 }
+void TqsSetReason(int32_t status, const char* text) {
+  told.status = status;
+  size_t length = strnlen(text, sizeof told.text);
+  if (length == sizeof told.text)  // no half character may be left at its end
+    while ((text[--length] & 0xC0) == 0x80) {
+    }
+  std::memcpy(told.text, text, length);
+  told.text[length] = 0;
+}
 void TqsForgetReason() {
-  last.code = 0;
+  last.code = told.status = 0;
 }

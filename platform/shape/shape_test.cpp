@@ -59,11 +59,11 @@ TEST(ShapeForms, TextAndBinaryComeBackAsTheyWere) {
     std::vector<uint8_t> wkb(size);
     EXPECT_EQ(TqShapeToWkb(original.get(), size - 1, &written, wkb.data()), TQ_BUFFER_TOO_SMALL);
     ASSERT_EQ(TqShapeToWkb(original.get(), size, &written, wkb.data()), 0);
-    ASSERT_EQ(TqShapeFromWkbBounded(wkb.data(), size, &read, copy.get()), 0) << text;
+    ASSERT_EQ(TqShapeFromWkbBounded(wkb.data(), size, 0, &read, copy.get()), 0) << text;
     EXPECT_EQ(read, size);
     EXPECT_EQ(text_of(copy.get()), text);
     for (int32_t part = 0; part < size; ++part) {
-      EXPECT_NE(TqShapeFromWkbBounded(wkb.data(), part, &read, copy.get()), 0) << text << part;
+      EXPECT_NE(TqShapeFromWkbBounded(wkb.data(), part, 0, &read, copy.get()), 0) << text << part;
     }
   }
 }
@@ -75,7 +75,7 @@ TEST(ShapeForms, BinaryOfOtherProgramsIsRead) {
                                0x40, 0,    0, 0, 0, 0, 0, 0,           // 2
                                0x40, 8,    0, 0, 0, 0, 0, 0};          // 3
   const Shape read = empty();
-  ASSERT_EQ(TqShapeFromWkbBounded(with_bits, sizeof with_bits, nullptr, read.get()), 0);
+  ASSERT_EQ(TqShapeFromWkbBounded(with_bits, sizeof with_bits, 0, nullptr, read.get()), 0);
   EXPECT_EQ(text_of(read.get()), "POINT Z (1 2 3)");
 }
 

@@ -176,10 +176,10 @@ GX_API int32_t TqShapeGenerateFromPart(const GX_SHAPE* source, int32_t part, GX_
 
 // From outside forms. `length` receives what was read. Well-known binary carries no length of its
 // own, so only its reader can tell where it ends: the bytes must be whole. Use the bounded form for
-// others.
+// others. With `try_clean` a shape that breaks a rule is repaired as by TqShapeRepair.
 GX_API int32_t TqShapeFromWkb(const uint8_t* wkb, int32_t* length, GX_SHAPE* shape);
-GX_API int32_t TqShapeFromWkbBounded(const uint8_t* wkb, int32_t size, int32_t* length,
-                                     GX_SHAPE* shape);
+GX_API int32_t TqShapeFromWkbBounded(const uint8_t* wkb, int32_t size, int32_t try_clean,
+                                     int32_t* length, GX_SHAPE* shape);
 GX_API int32_t TqShapeFromBinaryEx(const uint8_t* binary, int32_t* length, GX_SHAPE* shape,
                                    int32_t reserved, int32_t check, int32_t try_clean);
 // `sql_type` is the type that the text must have, 0 for any; `found_type` receives the one it has.
@@ -472,6 +472,8 @@ GX_API int32_t TqsCompareCoordRefs(const GX_COORDREF* here, const GX_COORDREF* t
 // What the calling thread's last refusal was about, when it led to this status of the interface: "x
 // is 5000; the reference keeps -400 to 1747.48". Empty when that is not known.
 GX_API int32_t TqsGetReason(int32_t status, char* text, int32_t capacity);
+// For a status that somebody else's library explains. Of long texts it keeps the beginning.
+GX_API void TqsSetReason(int32_t status, const char* text);
 // At the start of a request, so that an old refusal does not explain a new one.
 GX_API void TqsForgetReason();
 

@@ -138,9 +138,11 @@ int32_t read_geometry(Reader& reader, uint32_t* type, PlanePoints* points) {
   return 0;
 }
 
-int32_t make(uint32_t type, const PlanePoints& points, GX_SHAPE* shape) {
+int32_t make(uint32_t type, const PlanePoints& points, bool try_clean, GX_SHAPE* shape) {
   constexpr int32_t kTypes[] = {0, GX_POINT_SHAPE, GX_SIMPLE_LINE, GX_AREA};
-  return build(kTypes[type > kPolygon ? type - kPolygon : type], points, shape);
+  const int32_t base_type = kTypes[type > kPolygon ? type - kPolygon : type];
+  const int32_t fault = build(base_type, points, shape);
+  return fault && try_clean ? build_repaired(base_type, points, fault, shape) : fault;
 }
 
 class Writer {
@@ -234,7 +236,8 @@ int32_t write_wkb(const GX_SHAPE* shape, bool big_endian, int32_t room, int32_t*
 
 using namespace kob::shape;
 
-int32_t TqShapeFromWkbBounded(const uint8_t* wkb, int32_t size, int32_t* length, GX_SHAPE* shape) {
+int32_t TqShapeFromWkbBounded(const uint8_t* wkb, int32_t size, int32_t try_clean, int32_t* length,
+                              GX_SHAPE* shape) {
   if (int32_t code = check_target(shape)) return code;
   if (!wkb) return TQ_NULL_POINTER;
   if (size < 0) return TQ_WKB_SIZE;
@@ -244,12 +247,12 @@ int32_t TqShapeFromWkbBounded(const uint8_t* wkb, int32_t size, int32_t* length,
     PlanePoints points;
     if (int32_t code = read_geometry(reader, &type, &points)) return code;
     if (length) *length = static_cast<int32_t>(reader.at() - wkb);
-    return make(type, points, shape);
+    return make(type, points, try_clean != 0, shape);
   });
 }
 
 int32_t TqShapeFromWkb(const uint8_t* wkb, int32_t* length, GX_SHAPE* shape) {
-  return TqShapeFromWkbBounded(wkb, INT32_MAX, length, shape);
+  return TqShapeFromWkbBounded(wkb, INT32_MAX, 0, length, shape);
 }
 
 int32_t TqShapeToWkb(const GX_SHAPE* shape, int32_t room, int32_t* size, uint8_t* wkb) {

@@ -1,0 +1,66 @@
+// A Parquet file in a test, and a store to go with it. What lies in testdata was written by another
+// program:
+//
+//   points         GeoParquet in EPSG:2056
+//   lines          Parquet's own type for shapes, without a system
+//   srid           the same, with "srid:2056"
+//   system_by_key  the same, with "projjson:system", an entry of the metadata that has EPSG:2056
+//   any_system     GeoParquet whose metadata are 600 characters: "{}" and blanks
+//   arrow          an encoding of shapes that we don't read
+//   faults         areas, of which some are none
+//   types          numbers, lists and moments; the footer says that there are 0 rows, and there are
+//   6
+#ifndef KOB_PLATFORM_PARQUET_TEST_FILE_H_
+#define KOB_PLATFORM_PARQUET_TEST_FILE_H_
+
+#include <cstring>
+
+#include "tests/support/store.h"
+#include "tests/support/test_shape.h"
+
+namespace kob::test {
+
+class ParquetFile : public Store {
+ protected:
+  void SetUp() override {
+    Store::SetUp();
+    use(folder_.file(kName));
+  }
+  void TearDown() override {
+    Store::TearDown();
+    GX_fileinfo_free(file_);
+  }
+  void use(const std::string& name) {
+    GX_fileinfo_free(file_);
+    file_ = nullptr;
+    ASSERT_EQ(GX_fileinfo_create(&file_), 0);
+    ASSERT_EQ(GX_fileinfo_set_name(file_, name.c_str()), 0);
+    ASSERT_EQ(GX_fileinfo_set_type(file_, GX_FILEINFO_OBJECT_TYPE_PARQUET, ""), 0);
+  }
+  void query(std::initializer_list<const char*> columns) {
+    ASSERT_EQ(GX_file_open(file_), 0);
+    ASSERT_EQ(GX_stream_query_from_file(stream_, file_, static_cast<int16_t>(columns.size()),
+                                        columns.begin()),
+              0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  static std::string testdata(const char* name) { return std::string(KOB_TESTDATA "/") + name; }
+
+  static constexpr char kName[] = "odd [name] o'b*.parquet";
+  // The plug-in is found beside the library, whatever home another product has.
+  const ScopedVariable home_{"DUZEDAR", "/nowhere"};
+  GX_FILEINFO* file_ = nullptr;
+};
+
+inline GX_COLUMN_DEF_A column(const char* name, int32_t type, int32_t size = 0) {
+  GX_COLUMN_DEF_A column{};
+  std::strncpy(column.column_name, name, sizeof column.column_name - 1);
+  column.kob_type = type;
+  column.size = size;
+  column.nulls_allowed = 1;
+  return column;
+}
+
+}  // namespace kob::test
+
+#endif  // KOB_PLATFORM_PARQUET_TEST_FILE_H_
