@@ -110,6 +110,44 @@ TEST_F(Parquet, KeepsWhatATableHas) {
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
 }
 
+TEST_F(Parquet, KeepsHeightsAndMeasures) {
+  const auto reference = kob::testing::coordref(100, 32632);
+  const struct {
+    const char* text;
+    int32_t has_z, has_m;
+  } cases[] = {{"POINT M (67 12 29)", 0, 1},
+               {"POINT Z (67 12 5)", 1, 0},
+               {"MULTIPOINT ZM ((67 12 5 29), (1 2 3 4))", 1, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.text);
+    const GX_COLUMN_DEF_A place = column("place", GX_SHAPE_TYPE);
+    const char* names[] = {"place"};
+    const auto shape = kob::testing::shape(c.text, reference.get());
+    GX_LAYERINFO* layer = nullptr;
+    use(folder_.file(std::to_string(&c - cases)));
+    ASSERT_EQ(GX_layerinfo_create(reference.get(), &layer), 0);
+    ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK | GX_MULTIPART_TYPE_MASK), 0);
+    ASSERT_EQ(GX_layerinfo_set_3D(layer, c.has_z), 0);
+    ASSERT_EQ(GX_layerinfo_set_measured(layer, c.has_m), 0);
+    ASSERT_EQ(GX_fileinfo_set_layerinfo(file_, layer), 0);
+    GX_layerinfo_free(layer);
+    ASSERT_EQ(GX_file_create(file_, 1, &place), 0);
+    ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 1, names), 0);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape.get()), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(GX_file_close(file_), 0);
+    query({"place"});
+    const auto got = kob::testing::shape();
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_shape(stream_, 1, got.get()), 0);
+    EXPECT_EQ(text_of(got), text_of(shape));
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(GX_file_close(file_), 0);
+    EXPECT_EQ(text_of(copied_shape("place")), text_of(shape));
+  }
+}
+
 // Other readers get the same moment, and days before 1900 are no exception.
 TEST_F(Parquet, TellsMomentsAsTheyAre) {
   const double days[] = {-25567.75, -1.25, 0, 0.5, 45000.25, 45000 + 1.0 / 86'400e6};
@@ -261,6 +299,13 @@ TEST_F(Parquet, TellsTheSystemOfItsShapes) {
     EXPECT_EQ(testing::internal::GetCapturedStderr().empty(), c.status == 0);
     if (c.status) continue;
     EXPECT_EQ(file_->layer.coordref->id, c.id);
+    if (c.id) {  // shapes meet those that an application makes
+      GX_COORDREF* by_id = nullptr;
+      ASSERT_EQ(GX_coordref_create(&by_id), 0);
+      EXPECT_EQ(GX_coordref_set_by_id(by_id, c.id), 0);
+      EXPECT_TRUE(TqCoordRefIsEqual(by_id, file_->layer.coordref));
+      GX_coordref_free(by_id);
+    }
     ASSERT_EQ(GX_file_close(file_), 0);
     query({"place"});
     const auto got = shape();
@@ -271,24 +316,9 @@ TEST_F(Parquet, TellsTheSystemOfItsShapes) {
   }
   // What lies in no system does so in a store, too.
   use(with(R"("encoding": "WKB", "crs": null)"));
-  ASSERT_EQ(GX_fileinfo_add_metadata_pair(file_, u"USE_IN_MEMORY_CACHE", u"true"), 0);
-  ASSERT_EQ(GX_fileinfo_copy_to_mmvl(file_, u"nowhere", u"t"), 0);
-  GX_CONNECTION* store = nullptr;
-  GX_STREAM* rows = nullptr;
-  GX_ERROR_A error{};
-  const auto copied = shape();
-  ASSERT_EQ(GX_connection_create(nullptr, "kob:sqlite:file:/nowhere.mapvault?vfs=memdb", nullptr,
-                                 nullptr, nullptr, &error, &store),
-            0);
-  EXPECT_EQ(GX_stream_create(store, &rows), 0);
-  EXPECT_EQ(GX_stream_prepare_sql(rows, "SELECT place FROM t"), 0);
-  EXPECT_EQ(GX_stream_execute(rows), 0);
-  EXPECT_EQ(GX_stream_fetch(rows), 0);
-  EXPECT_EQ(GX_stream_get_shape(rows, 1, copied.get()), 0);
+  const auto copied = copied_shape("place");
   EXPECT_EQ(text_of(copied), place);
   EXPECT_EQ(copied->coordref->coordsys, nullptr);
-  GX_stream_free(rows);
-  GX_connection_free(store);
   // Where nothing is said the numbers are degrees, in which this place lies far off.
   use(with(R"("encoding": "WKB")"));
   query({"place"});

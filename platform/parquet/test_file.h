@@ -44,6 +44,27 @@ class ParquetFile : public Store {
               0);
     ASSERT_EQ(GX_stream_execute(stream_), 0);
   }
+  // The first shape of a store that is made from the file.
+  testing::Shape copied_shape(const char* column) {
+    auto shape = testing::shape();
+    GX_CONNECTION* store = nullptr;
+    GX_STREAM* rows = nullptr;
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_fileinfo_add_metadata_pair(file_, u"USE_IN_MEMORY_CACHE", u"true"), 0);
+    EXPECT_EQ(GX_fileinfo_copy_to_mmvl(file_, u"copied", u"t"), 0);
+    EXPECT_EQ(GX_connection_create(nullptr, "kob:sqlite:file:/copied.mapvault?vfs=memdb", nullptr,
+                                   nullptr, nullptr, &error, &store),
+              0);
+    EXPECT_EQ(GX_stream_create(store, &rows), 0);
+    EXPECT_EQ(GX_stream_prepare_sql(rows, (std::string("SELECT ") + column + " FROM t").c_str()),
+              0);
+    EXPECT_EQ(GX_stream_execute(rows), 0);
+    EXPECT_EQ(GX_stream_fetch(rows), 0);
+    EXPECT_EQ(GX_stream_get_shape(rows, 1, shape.get()), 0);
+    GX_stream_free(rows);
+    GX_connection_free(store);
+    return shape;
+  }
   static std::string testdata(const char* name) { return std::string(KOB_TESTDATA "/") + name; }
 
   static constexpr char kName[] = "odd [name] o'b*.parquet";

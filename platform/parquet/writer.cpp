@@ -89,6 +89,12 @@ struct Value {
   std::string bytes;
 };
 
+int64_t size_of(const GX_COLUMN_DEF& column, const Value& value) {
+  if (!value.plain) return 0;
+  return column.kob_type == GX_BLOB_TYPE ? number<GX_BLOB_INFO>(value.plain).blob_length
+                                         : static_cast<int64_t>(value.bytes.size());
+}
+
 class Writer : public OpenFile {
  public:
   ~Writer() override;
@@ -110,12 +116,14 @@ class Writer : public OpenFile {
                   Value* value);
   int32_t convert_shape(const GX_LAYERINFO& layer, const GX_SHAPE& feature, std::string* wkb);
   duckdb_state append(const GX_COLUMN_DEF& column, const Value& value);
+  int64_t rows_in_group() const;
 
   NewFile file_;
   Connection connection_;
   std::vector<Column> columns_;
   std::string table_, metadata_;
   duckdb_appender rows_ = nullptr;
+  int64_t num_rows_ = 0, num_bytes_ = 0;
   bool has_failed_ = false;  // a row may be there in part
   OwnShape shape_;           // used for one row after the other
 };
@@ -297,17 +305,29 @@ int32_t Writer::write_row(const GX_FILEINFO& info, const GX_STREAM_ROW& row) {
     if (int32_t status = convert(info, column.definition, row.values[column.place], &column.value))
       return status;
   }
-  for (const Column& column : columns_)
+  ++num_rows_;
+  for (const Column& column : columns_) {
     has_failed_ |= append(column.definition, column.value) == DuckDBError;
+    num_bytes_ += size_of(column.definition, column.value);
+  }
   has_failed_ |= duckdb_appender_end_row(rows_) == DuckDBError;
   return has_failed_ ? GXE_FAILED : GXE_SUCCESS;
+}
+
+// Whoever writes or reads a file has a whole group of rows in memory, so long ones come in smaller
+// groups.
+int64_t Writer::rows_in_group() const {
+  constexpr int64_t kFewest = 2048, kMost = 60 * kFewest, kBytes = 128 << 20;
+  const int64_t bytes_of_row = num_bytes_ / std::max<int64_t>(num_rows_, 1) + 1;
+  return std::clamp(kBytes / bytes_of_row / kFewest * kFewest, kFewest, kMost);
 }
 
 int32_t Writer::close() {
   if (has_failed_ || duckdb_appender_close(rows_) == DuckDBError) return GXE_FAILED;
   const std::string options = metadata_.empty() ? "" : ", KV_METADATA {" + metadata_ + "}";
   return connection_.run("COPY " + table_ + " TO " + target_literal(file_.path()) +
-                         " (FORMAT parquet, COMPRESSION zstd, USE_TMP_FILE false" + options + ")")
+                         " (FORMAT parquet, COMPRESSION zstd, USE_TMP_FILE false, ROW_GROUP_SIZE " +
+                         std::to_string(rows_in_group()) + options + ")")
              ? file_.finish()
              : GXE_FAILED;
 }
