@@ -354,6 +354,32 @@ TEST_F(Parquet, HasNumbersForThoseOfOtherPrograms) {
   }
 }
 
+// The fault lies in the rows, so that opening the file doesn't show it.
+TEST_F(Parquet, TellsWhatIsWrongWithIt) {
+  const GX_COLUMN_DEF_A n = column("n", GX_INT32_TYPE);
+  const char* names[] = {"n"};
+  ASSERT_EQ(GX_file_create(file_, 1, &n), 0);
+  ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 1, names), 0);
+  for (int32_t i = 0; i < 100; ++i) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &i), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  std::string bytes = folder_.read(kName);
+  constexpr char kPacked[] = "\x28\xB5\x2F\xFD";  // how zstd begins
+  ASSERT_NE(bytes.find(kPacked), bytes.npos);
+  folder_.write(kName, bytes.replace(bytes.find(kPacked), 4, "none"));
+  ASSERT_EQ(GX_file_open(file_), 0);
+  ASSERT_EQ(GX_stream_query_from_file(stream_, file_, 1, names), 0);
+  int32_t status = GX_stream_execute(stream_);
+  if (!status) status = GX_stream_fetch(stream_);
+  EXPECT_EQ(status, GXE_FAILED);
+  GX_ERROR_A error{};
+  EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), 0);
+  EXPECT_NE(std::string(error.err_msg2).find("ZSTD"), std::string::npos) << error.err_msg2;
+}
+
 // Its name is a pattern that the other one has, too.
 TEST_F(Parquet, IsTheOneWithExactlyThisName) {
   std::filesystem::copy(testdata("types.parquet"), folder_.file("a1.parquet"));
