@@ -1,5 +1,7 @@
 // Changes of a layer that was loaded at once: rows that come later, shapes that move, and rows that
 // are read and written with a call of their own.
+#include <vector>
+
 #include "bench/store.h"
 
 namespace {
@@ -25,15 +27,14 @@ void compare_late_rows() {
   }
 }
 
-void compare_moves() {
-  constexpr int32_t kCount = 100'000, kMoved = 5'000;
+void compare_moves(const char* name, int32_t count, int32_t moved) {
   ByHand theirs;
   Library ours;
-  theirs.load(kCount);
-  ours.load(kCount);
+  theirs.load(count);
+  ours.load(count);
   int32_t our_round = 0, their_round = 0;
   compare(
-      "moves", "by hand",
+      name, "by hand",
       [&] {
         ++our_round;
         const char* column = "shape";
@@ -43,9 +44,9 @@ void compare_moves() {
         Library::check(GX_stream_update_row(ours.stream(), "t", &id, 1, &column));
         Library::check(GX_stream_set_write_mode(ours.stream(), 1));
         Library::check(GX_stream_bind_input_column(ours.stream(), 1, ours.shape(), &present));
-        for (int32_t i = 0; i < kMoved; ++i) {
-          id = scattered(i, kCount);
-          const Place p = place(id + our_round * kCount);
+        for (int32_t i = 0; i < moved; ++i) {
+          id = scattered(i, count);
+          const Place p = place(id + our_round * count);
           const GX_POINT point{p.x, p.y};
           Library::check(GX_shape_generate_point(1, &point, nullptr, nullptr, ours.shape()));
           Library::check(GX_stream_execute(ours.stream()));
@@ -59,9 +60,9 @@ void compare_moves() {
         sqlite3_stmt* entry =
             theirs.prepare("UPDATE i SET minx = ?1, maxx = ?1, miny = ?2, maxy = ?2 WHERE id = ?3");
         theirs.run("BEGIN");
-        for (int32_t i = 0; i < kMoved; ++i) {
-          const int32_t id = scattered(i, kCount);
-          const Place p = place(id + their_round * kCount);
+        for (int32_t i = 0; i < moved; ++i) {
+          const int32_t id = scattered(i, count);
+          const Place p = place(id + their_round * count);
           sqlite3_bind_blob(row, 1, &p, 16, SQLITE_STATIC);
           sqlite3_bind_int(row, 2, id);
           sqlite3_step(row);
@@ -76,6 +77,39 @@ void compare_moves() {
         sqlite3_finalize(row);
         sqlite3_finalize(entry);
       });
+}
+
+void compare_deletions() {
+  constexpr int32_t kCount = 1'000'000, kDeleted = 100'000, kRounds = 3;
+  ByHand theirs;
+  Library ours;
+  theirs.load(kCount);
+  ours.load(kCount);
+  int32_t our_next = 0, their_next = 0;
+  compare(
+      "deletion of 10%", "by hand",
+      [&] {
+        std::vector<int64_t> ids(kDeleted);
+        for (int64_t& id : ids) id = scattered(our_next++, kCount);
+        Library::check(GX_stream_delete_by_id_list64(ours.stream(), "t", ids.data(), kDeleted));
+      },
+      [&] {
+        sqlite3_stmt* row = theirs.prepare("DELETE FROM t WHERE id = ?");
+        sqlite3_stmt* entry = theirs.prepare("DELETE FROM i WHERE id = ?");
+        theirs.run("BEGIN");
+        for (int32_t i = 0; i < kDeleted; ++i) {
+          const int32_t id = scattered(their_next++, kCount);
+          for (sqlite3_stmt* statement : {row, entry}) {
+            sqlite3_bind_int(statement, 1, id);
+            sqlite3_step(statement);
+            sqlite3_reset(statement);
+          }
+        }
+        theirs.run("COMMIT");
+        sqlite3_finalize(row);
+        sqlite3_finalize(entry);
+      },
+      kRounds);
 }
 
 void compare_row_by_row() {
@@ -140,6 +174,8 @@ void compare_row_by_row() {
 
 int main() {
   compare_late_rows();
-  compare_moves();
+  compare_moves("moves", 100'000, 5'000);
+  compare_moves("moves of 10%", 1'000'000, 100'000);
+  compare_deletions();
   compare_row_by_row();
 }

@@ -95,6 +95,15 @@ class AtState : public kob::test::Parcels {
 TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
   ASSERT_EQ(run("CREATE TABLE names (number int32, name int32)"), 0);
   ASSERT_EQ(run("INSERT INTO names VALUES (22, 1), (5, 2), (9, 3), (3, 4)"), 0);
+  for (const std::string table : {"parcels", "plain"}) {
+    ASSERT_EQ(
+        run(("CREATE VIEW some_" + table + " AS SELECT * FROM " + table + " WHERE n > 1").c_str()),
+        0);
+    ASSERT_EQ(run(("CREATE VIEW few_" + table + " (number) AS SELECT n FROM some_" + table +
+                   " WHERE n < 20")
+                      .c_str()),
+              0);
+  }
   static const char* kNumber[] = {"n"};
   const int64_t list[] = {2, 5, 9, 77};
   using Call = std::function<std::string(const std::string& table)>;
@@ -110,6 +119,10 @@ TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
       [&](auto& t) {
         return query(t, {"n", "count(*)"}, "n > 2 GROUP BY n ORDER BY n DESC");
       },
+      [&](auto& t) {
+        return query("some_" + t, {"id", "n"}, "id > 0 ORDER BY id");
+      },
+      [&](auto& t) { return query("few_" + t, {"number"}, "number > 0 ORDER BY 1"); },
       [&](auto& t) {
         return query(t, {"id"}, "EXISTS (SELECT 1 FROM % o WHERE o.n = %.n + 1) ORDER BY 1");
       },

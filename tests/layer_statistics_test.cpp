@@ -77,4 +77,36 @@ TEST_F(LayerStatistics, CountEachShapeOnceInEachLevelOfCells) {
   GX_extent_stats_query_free(question);
 }
 
+// Those within a limit, whatever there is besides.
+TEST_F(LayerStatistics, AreThoseOfTheRowsThatAQueryGives) {
+  GX_QUERYINFO* query = nullptr;
+  const char* table = "t";
+  ASSERT_EQ(GX_queryinfo_create(&query), 0);
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, &table, nullptr), 0);
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query, "id > 0 ORDER BY id DESC LIMIT 1"), 0);
+  GX_ENVELOPE extent{};
+  ASSERT_EQ(GX_stream_calculate_layer_extent(stream_, query, &extent, nullptr, nullptr), 0);
+  EXPECT_EQ(extent.maxx, 2);
+  GX_LAYER_STATS stats{};
+  ASSERT_EQ(GX_stream_calculate_layer_statistics64(stream_, query, &stats), 0);
+  EXPECT_EQ(stats.TotalFeatures, 1);
+  EXPECT_EQ(stats.minFid, 3);
+  // An extent that is a small part of the layer is asked of the index.
+  const GX_EXTENT_STATS_ENVP searched[] = {{{7.5, 7.5, 8.5, 8.5}, 1, 1}, {{0.5, 0.5, 1, 1}, 1, 1}};
+  for (const char* where : {"id > 0", "id > 0 ORDER BY id LIMIT 1", "id <> 2"}) {
+    SCOPED_TRACE(where);
+    GX_EXTENT_STATS* found = nullptr;
+    int32_t count = 0;
+    ASSERT_EQ(GX_queryinfo_set_where_clause(query, where), 0);
+    ASSERT_EQ(GX_stream_calculate_extent_stats64(stream_, query, 0, 2, searched, &count, &found),
+              0);
+    const bool has_point = where == std::string("id > 0"), has_area = !strstr(where, "LIMIT");
+    ASSERT_EQ(count, has_point + has_area);
+    if (has_point) EXPECT_EQ(found[0].totalPoints, 1);
+    if (has_area) EXPECT_EQ(found[count - 1].totalPoints, 5);
+    GX_extent_stats_free64(found);
+  }
+  GX_queryinfo_free(query);
+}
+
 }  // namespace

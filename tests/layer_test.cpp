@@ -452,3 +452,109 @@ TEST_F(Layers, ChangeAnnotationsOfARow) {
   }
   GX_anno_free(anno);
 }
+
+// Another program gives the layer other units. Shapes that were packed for the old ones would lie
+// somewhere else.
+TEST_F(Layers, OfAnotherReferenceNeedTheirStreamsAnew) {
+  insert(1, "POINT (100 5)");
+  const auto move = [this](double units) {
+    GX_CONNECTION* other = new_connection();
+    GX_LAYERINFO* layer = nullptr;
+    GX_COORDREF* changed = nullptr;
+    ASSERT_EQ(GX_coordref_create(&changed), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_by_id(changed, 4326), GXE_SUCCESS);
+    ASSERT_EQ(GX_coordref_set_xy(changed, -400, -400, units ? units : 1), GXE_SUCCESS);
+    ASSERT_EQ(GX_layerinfo_create(changed, &layer), GXE_SUCCESS);
+    ASSERT_EQ(GX_layer_get_info(other, "places", "shape", layer), GXE_SUCCESS);
+    ASSERT_EQ(GX_layerinfo_set_description(layer, "Orte"), GXE_SUCCESS);
+    if (units) ASSERT_EQ(GX_layerinfo_set_coordref(layer, changed), GXE_SUCCESS);
+    ASSERT_EQ(GX_layer_alter(other, layer), GXE_SUCCESS);
+    if (units) {  // for new streams
+      GX_shape_free(shape_);
+      ASSERT_EQ(GX_shape_create(changed, &shape_), GXE_SUCCESS);
+    }
+    GX_layerinfo_free(layer);
+    GX_coordref_free(changed);
+    GX_connection_free(other);
+  };
+  const auto read_x = [this] {
+    GX_ENVELOPE at{};
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_shape(stream_, 1, shape_), GXE_SUCCESS);
+    EXPECT_EQ(GX_shape_get_extent(shape_, 0, &at), GXE_SUCCESS);
+    return at.minx;
+  };
+  for (const bool buffered : {false, true}) {
+    const char* columns[] = {"shape"};
+    ASSERT_EQ(GX_stream_insert_table(stream_, "places", 1, columns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, buffered), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_from_text("POINT (200 5)", shape_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+    move(0);  // nothing that the stream would mind
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+    move(buffered ? 1e4 : 1e5);
+    const int32_t status = GX_stream_execute(stream_), closed = GX_stream_close(stream_, 1);
+    EXPECT_EQ(buffered ? closed : status, GXE_SCHEMA_CHANGED);
+  }
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT shape FROM places ORDER BY id"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_NEAR(read_x(), 100, 1e-3);
+  EXPECT_NEAR(read_x(), 200, 1e-3);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  move(1e6);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(GX_stream_execute(stream_), GXE_SCHEMA_CHANGED);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(find("POLYGON ((199 4, 201 4, 201 6, 199 6, 199 4))", SM_AI), std::vector<int32_t>{2});
+}
+
+// The index has sides of 32 bits, which are half a metre apart in large numbers.
+TEST_F(Layers, TellTheExtentOfWhatIsWithinAWindow) {
+  insert(1, "POINT (100 10)");
+  insert(2, "POINT (100.000005 10)");
+  const GX_ENVELOPE window{99, 9, 100.000002, 11};
+  GX_ENVELOPE found{};
+  ASSERT_EQ(GX_table_get_spatial_selection_extent(handle_, u"places", u"shape", &window, &found),
+            GXE_SUCCESS);
+  EXPECT_NEAR(found.maxx, 100, 1e-6);
+}
+
+// A second layer changes nothing for those who ask for the first without its name.
+TEST_F(Layers, StayTheFirstOfTheirTable) {
+  insert(1, "POINT (1 1)");
+  insert(2, "POINT (5 5)");
+  memcpy(layer_.spatial_column, u"anno", 10);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  ASSERT_EQ(
+      run("UPDATE places SET anno = (SELECT p.shape FROM places p WHERE p.id = 3 - places.id)"), 0);
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "places");
+  strcpy(filter.id_table, "places");
+  filter.filter_type = GX_ID_FILTER;
+  filter.id = 1;
+  filter.truth = 1;
+  char table[] = "places", *tables[] = {table};
+  const char* column = "id";
+  const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+  for (const char* layer : {"shape", "anno"}) {
+    strcpy(filter.column, layer);
+    ASSERT_EQ(GX_stream_query(stream_, 1, &column, &construct), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    int32_t id = 0;
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &id), GXE_SUCCESS);
+    EXPECT_EQ(id, 1) << layer;
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+  GX_QUERYINFO* query = nullptr;
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  const char* name = "places";
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, &name, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_where_clause(query, "id = 1"), GXE_SUCCESS);
+  GX_ENVELOPE extent{};
+  ASSERT_EQ(GX_stream_calculate_layer_extent(stream_, query, &extent, nullptr, nullptr), 0);
+  EXPECT_NEAR(extent.maxx, 1, 1e-3);
+  GX_queryinfo_free(query);
+}

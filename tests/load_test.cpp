@@ -1,6 +1,13 @@
 // Layers that are filled many rows at a time, and what their index holds then.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <map>
+#include <optional>
+#include <random>
+#include <vector>
+
 #include "tests/support/places.h"
 
 namespace {
@@ -160,6 +167,137 @@ TEST_F(Loads, MoveRowsAllAtOnce) {
     first += count;
     without_place += kFew / 5;
     expect_moved(kCount - without_place);
+  }
+}
+
+// Loads, moves and deletions of every size, one behind the other in transactions that end in every
+// way, beside what a map knows.
+class RandomLoads : public Loads {
+ protected:
+  using Rows = std::map<int32_t, std::optional<GX_POINT>>;
+
+  int32_t below(size_t n) { return static_cast<int32_t>(random_() % n); }
+  GX_POINT any_place() { return {below(1000) / 10.0, below(1000) / 10.0}; }
+  std::vector<int32_t> some_ids(size_t count) {
+    std::vector<int32_t> ids;
+    for (const auto& [id, place] : rows_) ids.push_back(id);
+    std::ranges::shuffle(ids, random_);
+    ids.resize(std::min(ids.size(), count));
+    return ids;
+  }
+  // Defined for rows with an id and a shape, or for a shape and the id of its row.
+  void write(int32_t& id, bool is_new, const std::vector<int32_t>& ids) {
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, below(5) != 0 || ids.size() > 200), 0);
+    for (const int32_t each : ids) {
+      id = each;
+      std::optional<GX_POINT>& place = rows_[id];
+      place = below(10) ? std::optional(any_place()) : std::nullopt;
+      if (place) ASSERT_EQ(GX_shape_generate_point(1, &*place, nullptr, nullptr, shape_), 0);
+      if (is_new) ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), 0);
+      ASSERT_EQ(GX_stream_set_shape(stream_, is_new ? 2 : 1, place ? shape_ : nullptr), 0);
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  void insert(size_t count) {
+    const char* columns[] = {"id", "shape"};
+    std::vector<int32_t> ids;
+    while (ids.size() < count) ids.push_back(++last_id_);
+    int32_t id = 0;
+    ASSERT_EQ(GX_stream_insert_table(stream_, "places", 2, columns), 0);
+    write(id, true, ids);
+  }
+  void move(size_t count) {
+    const char* column = "shape";
+    int32_t id = 0;
+    ASSERT_EQ(GX_stream_update_row(stream_, "places", &id, 1, &column), 0);
+    write(id, false, some_ids(count));
+  }
+  void remove(size_t count) {
+    const std::vector<int32_t> ids = some_ids(count);
+    for (const int32_t id : ids) rows_.erase(id);
+    ASSERT_EQ(GX_stream_delete_by_id_list(stream_, "places", ids.data(),
+                                          static_cast<int32_t>(ids.size())),
+              0);
+  }
+  void change() {
+    const size_t count = std::array{3, 150, 2500}[below(3)];
+    switch (below(3)) {
+      case 0:
+        return insert(count);
+      case 1:
+        return move(count);
+      default:
+        remove(count == 2500 ? 10'500 : count);
+    }
+  }
+
+  // Of the rows in a window, by a query for their ids or their number.
+  int64_t ask(const char* column, const GX_ENVELOPE& window) {
+    const char* tables[] = {"places"};
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+    GX_FILTER_A filter{};
+    std::copy_n("places", 7, filter.table);
+    std::copy_n("shape", 6, filter.column);
+    filter.filter_type = GX_SHAPE_FILTER;
+    filter.truth = 1;
+    filter.shape = shape_;
+    EXPECT_EQ(GX_stream_query(stream_, 1, &column, &construct), 0);
+    EXPECT_EQ(GX_shape_generate_rectangle(&window, shape_), 0);
+    EXPECT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 0, 1, &filter), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    int64_t sum = 0;
+    for (int32_t value = 0; !GX_stream_fetch(stream_); sum += value)
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &value), 0);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return sum;
+  }
+  void expect_agreement() {
+    for (int i = 0; i < 6; ++i) {
+      const GX_POINT a = any_place();
+      const double size = std::array{0.5, 5.0, 50.0}[i % 3] + 0.05;  // no place is on its border
+      const GX_ENVELOPE window{a.x - 0.05, a.y - 0.05, a.x + size, a.y + size};
+      int64_t sum = 0, count = 0;
+      for (const auto& [id, place] : rows_)
+        if (place && place->x > window.minx && place->x < window.maxx && place->y > window.miny &&
+            place->y < window.maxy)
+          ++count, sum += id;
+      EXPECT_EQ(ask("id", window), sum);
+      EXPECT_EQ(ask("count(*)", window), count);
+    }
+    const auto places =
+        std::ranges::count_if(rows_, [](auto& row) { return row.second.has_value(); });
+    EXPECT_EQ(Loads::ask("SELECT rtreecheck('kob_index_1')"), "ok");
+    EXPECT_EQ(Loads::ask("SELECT count(*) FROM kob_index_1"), std::to_string(places));
+  }
+
+  std::mt19937 random_{7};
+  Rows rows_;
+  int32_t last_id_ = 0;
+};
+
+TEST_F(RandomLoads, AgreeWithWhatEachRowSays) {
+  ASSERT_NO_FATAL_FAILURE(insert(20'000));
+  for (int step = 0; step < 10; ++step) {
+    SCOPED_TRACE(step);
+    const Rows before = rows_;
+    const bool in_transaction = below(4) != 0;
+    if (in_transaction) ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    for (int i = below(4); i >= 0; --i) ASSERT_NO_FATAL_FAILURE(change());
+    if (below(2)) expect_agreement();
+    const int end = in_transaction ? below(4) : 3;
+    if (end == 0) {
+      ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+    } else if (end == 1) {  // the connection is gone
+      Store::TearDown();
+      ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    } else if (in_transaction) {
+      ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    }
+    if (end < 2) rows_ = before;
+    expect_agreement();
+    if (HasFailure()) return;
+    if (rows_.size() < 12'000) ASSERT_NO_FATAL_FAILURE(insert(8'000));
   }
 }
 

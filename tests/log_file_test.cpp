@@ -207,6 +207,71 @@ TEST_F(Logs, TakeTheRowsOfAResult) {
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
 }
 
+// One for a column lists its values, whatever the rows' ids are, and takes them from its own table.
+TEST_F(Logs, ListWhatTheyAreFor) {
+  ASSERT_EQ(run("CREATE TABLE land (id INTEGER PRIMARY KEY, least int32)"), 0);
+  ASSERT_EQ(run("INSERT INTO land VALUES (70, 30)"), 0);
+  GX_LOGINFO* info = nullptr;
+  ASSERT_EQ(GX_loginfo_create(&info), 0);
+  ASSERT_EQ(GX_loginfo_set_name(info, "numbers"), 0);
+  ASSERT_EQ(GX_loginfo_set_target_object(info, GX_LOGFILE_USER_COLUMN, "city", "n"), 0);
+  ASSERT_EQ(GX_log_create(handle_, info), 0);
+  int32_t log = 0;
+  ASSERT_EQ(GX_log_open_log(handle_, info, GX_LOGFILE_WRITE, &log), 0);
+  GX_loginfo_free(info);
+
+  const char *columns[] = {"-n AS back"}, *tables[] = {"land", "city"};
+  char where[] = "n > least ORDER BY back";
+  GX_SQL_CONSTRUCT_A construct{2, const_cast<char**>(tables), where};
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 1), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 0), 0);
+  EXPECT_EQ(read("numbers"), (Ids{50, 40}));
+
+  const char* n = "n";
+  ASSERT_EQ(GX_stream_fetch_row(stream_, "city", 2, 1, &n), 0);  // of which only the log hears
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_OUT_OF_SEQUENCE);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "city", 1, &n), 0);
+  const int32_t number = 60;
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &number), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 0), 0);
+  EXPECT_EQ(read("numbers"), (Ids{50, 40, 20, 60}));
+  construct = {1, const_cast<char**>(tables), nullptr};
+  columns[0] = "id";
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_PARAMETER);  // no row of a city
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+
+  ASSERT_EQ(GX_stream_delete_table_by_logfile(stream_, log, u"city", nullptr), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT n FROM city ORDER BY id"), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  EXPECT_EQ(column(), (Ids{10, 30}));
+}
+
+// Views have no ids of their own, but can show some that are registered.
+TEST_F(Logs, TakeRowsOfViewsByTheirRegisteredIds) {
+  ASSERT_EQ(run("CREATE VIEW some AS SELECT n, id FROM city WHERE n > 30"), 0);
+  char table[420] = "some";
+  const char *columns[] = {"n"}, *tables[] = {table};
+  const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  for (const bool is_registered : {false, true}) {
+    if (is_registered) ASSERT_EQ(register_table(handle_, "some", "id", GX_ROWID_USER), 0);
+    int32_t log = 0;
+    ASSERT_EQ(GX_log_open(handle_, "rows", table, GX_LOGFILE_WRITE, 2, &log), 0);
+    ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+    ASSERT_EQ(GX_stream_set_logfile(stream_, log, 1), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), is_registered ? 0 : GXE_NO_ROW_ID_OR_SHAPE);
+    EXPECT_EQ(GX_log_count64(handle_, log), is_registered ? 2 : 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+}
+
 TEST_F(Logs, HoldUuids) {
   GX_LOGINFO* info = nullptr;
   ASSERT_EQ(GX_loginfo_create(&info), 0);

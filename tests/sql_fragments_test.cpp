@@ -109,6 +109,32 @@ TEST_F(ShapesInSql, FiltersTakeAShapeAsText) {
             GXE_LAYER_NOT_FOUND);
 }
 
+// Shapes of one part and of several are not the same, and a name without a table holds for all.
+TEST_F(ShapesInSql, FiltersTellTypesAndReferences) {
+  insert(4, "MULTIPOINT ((1 1), (2 2))");
+  WChar sql[1062] = u"";
+  const auto found = [&] {
+    const std::u16string condition = sql;
+    return ids("? IS NOT NULL AND " + std::string(condition.begin(), condition.end()), "");
+  };
+  for (const auto& [type, rows] : {std::pair{1, "1"}, {257, "4"}, {8, "2"}, {264, ""}}) {
+    ASSERT_EQ(GX_connection_get_entity_filter_sql(handle_, u"shape", 1, type, sql), GXE_SUCCESS);
+    EXPECT_EQ(found(), rows) << type;
+  }
+  ASSERT_EQ(run("UPDATE kob_layers SET srid = 7"), GXE_SUCCESS);
+  for (const auto& [srid, rows] : {std::pair{7, "1"}, {8, ""}}) {
+    ASSERT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"shape", 1, srid, 1, sql), 0);
+    EXPECT_EQ(found(), rows) << srid;
+  }
+  ASSERT_EQ(run("CREATE TABLE others (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  memcpy(layer_.table, u"others", 14);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  EXPECT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"shape", 1, 7, 1, sql),
+            GXE_LAYER_NOT_FOUND);
+  ASSERT_EQ(GX_connection_get_srid_shapetype_filter_sql(handle_, u"places.shape", 1, 7, 1, sql), 0);
+  EXPECT_EQ(found(), "1");
+}
+
 TEST_F(ShapesInSql, PropertiesHaveNames) {
   const struct {
     int32_t property;

@@ -582,6 +582,24 @@ TEST_F(Archives, ShowTheTableAsItWasAtAnyMoment) {
   GX_archive_differences_free64(ids[0], ids[1], ids[2]);
 }
 
+TEST_F(Archives, ShowItByAViewToo) {
+  const double before = moment();
+  ASSERT_EQ(run("CREATE VIEW shown AS SELECT * FROM parcels"), 0);
+  ASSERT_EQ(run("DELETE FROM parcels WHERE n > 3"), 0);
+  for (const auto& [at, rows] : {std::pair{before, 5}, {moment(), 3}}) {
+    ASSERT_EQ(GX_stream_set_branch_moment(stream_, 0, at, 0, 0), 0);
+    const char *columns[] = {"count(*)"}, *tables[] = {"shown"};
+    const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+    int32_t count = 0;
+    ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    ASSERT_EQ(GX_stream_get_integer(stream_, 1, &count), 0);
+    EXPECT_EQ(count, rows);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+}
+
 // What was there is no row of the table any more.
 TEST_F(Archives, LeaveAnEmptyTableEmpty) {
   int32_t is_empty = -1;

@@ -122,6 +122,12 @@ int32_t fetch_by_id(GX_STREAM* handle, const WChar* table, int64_t id, int16_t c
       return status;
     const int32_t described = read_columns(stream, r, DescriptionOf::kRowById);
     if (described == GXE_NETWORK_IO) return described;
+    if (stream.logfile_only) {  // no row follows
+      if (described) return stream.forget_row(), described;
+      stream.operation = kFetchRow;
+      stream.status = kFinished;
+      return GXE_SUCCESS;
+    }
     if (int32_t status = described == GXE_OUT_OF_MEMORY ? described : stream.allocate_row()) {
       // The row is on its way and can't be taken: nothing that follows would be in step.
       stream.forget_row();

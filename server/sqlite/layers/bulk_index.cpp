@@ -148,6 +148,10 @@ IndexLoad* bulk_of(Session& s, int32_t index) {
 
 void begin_bulk(Session& s, int32_t index) {
   if (bulk_of(s, index)) return;
+  if (std::optional<IndexLoad> load = new_load(s, index)) s.bulk.push_back(std::move(*load));
+}
+
+std::optional<IndexLoad> new_load(Session& s, int32_t index) {
   // Fails for a layer without a spatial index, which has a view in its place. Where a row can
   // replace another one, two entries could have the same id.
   const std::string id = std::to_string(std::abs(index));
@@ -156,7 +160,7 @@ void begin_bulk(Session& s, int32_t index) {
       " WHERE 0 UNION ALL SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
       " WHERE tbl_name = table_name COLLATE NOCASE AND (type = 'trigger' AND name NOT LIKE "
       "'kob~_%' ESCAPE '~' OR type = 'table' AND sql LIKE '%CONFLICT%REPLACE%') LIMIT 1");
-  if (!others.ok() || others.step() || others.code() != SQLITE_DONE) return;
+  if (!others.ok() || others.step() || others.code() != SQLITE_DONE) return std::nullopt;
   Statement triggers = s.database.prepare(
       "SELECT 1 FROM sqlite_schema JOIN kob_layers ON layer_id = " + id +
       " WHERE tbl_name = table_name COLLATE NOCASE AND (type = 'trigger' AND name NOT IN "
@@ -164,7 +168,7 @@ void begin_bulk(Session& s, int32_t index) {
       id + "', 'kob_replace_" + id + "', 'kob_update_" + id + "', 'kob_delete_" + id +
       "') AND name NOT GLOB 'kob_table_*' OR type = 'table' AND sql LIKE '%CONFLICT%') LIMIT 1");
   const bool is_alone = index > 0 && !triggers.step() && triggers.code() == SQLITE_DONE;
-  s.bulk.push_back({index, index_name(index), {}, 0, is_alone});
+  return IndexLoad{index, index_name(index), {}, 0, is_alone};
 }
 
 void begin_own_bulk(Session& s, std::u16string_view target, const GX_STREAM_ROW& row) {
@@ -235,20 +239,32 @@ int32_t gather(Session& s, IndexLoad& load, int64_t id, const void* shape, int32
 
 SilentTriggers::SilentTriggers(Session& s, int32_t layer, int32_t rows) : session_(s) {
   constexpr int32_t kWorthIt = 100;
-  if (!layer || rows < kWorthIt || !s.database.in_transaction()) return;
-  // A result that is being read could not look into further tables.
-  for (sqlite3_stmt* one = nullptr; (one = sqlite3_next_stmt(s.database.get(), one));)
-    if (sqlite3_stmt_busy(one)) return;
-  // The triggers of rows that are changed must not gather what one of them may take back.
-  const bool is_new = !bulk_of(s, layer);
-  begin_bulk(s, layer);
-  const IndexLoad* load = bulk_of(s, layer);
-  if (!load || !load->is_alone) {
-    if (is_new && load) s.bulk.pop_back();
+  if (!layer) return;
+  if (const IndexLoad* load = bulk_of(s, layer)) {
+    if (rows >= kWorthIt || !load->entries.empty()) begin(*load);
     return;
   }
-  s.silent_layer = layer;
-  sqlite3_db_config(s.database.get(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
+  // The triggers of rows that are changed must not gather what one of them may take back.
+  if (rows < kWorthIt || !s.database.in_transaction()) return;
+  std::optional<IndexLoad> load = new_load(s, layer);
+  if (!load) return;
+  begin(*load);
+  if (s.silent_layer) s.bulk.push_back(std::move(*load));
+}
+
+SilentTriggers::SilentTriggers(Session& s, const IndexLoad& load) : session_(s) {
+  begin(load);
+}
+
+void SilentTriggers::begin(const IndexLoad& load) {
+  sqlite3* const database = session_.database.get();
+  if (!load.is_alone || !session_.database.in_transaction()) return;
+  // A result that is being read could not look into further tables. What the R-trees themselves
+  // hold open has no text, and goes on.
+  for (sqlite3_stmt* one = nullptr; (one = sqlite3_next_stmt(database, one));)
+    if (sqlite3_sql(one) && sqlite3_stmt_busy(one)) return;
+  session_.silent_layer = load.index;
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
 }
 SilentTriggers::~SilentTriggers() {
   if (std::exchange(session_.silent_layer, 0))

@@ -14,6 +14,7 @@
 #define KOB_SERVER_SQLITE_LAYERS_BULK_INDEX_H_
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,8 +45,9 @@ std::u16string index_name(int32_t index);
 // All of it or nothing.
 int32_t write_load(Session& s, const IndexLoad& load);
 
-// Begins to gather the entries of an index (Session::bulk), when nothing but the engine's own
-// triggers watches the table.
+// For an index of which nothing but the engine's own triggers watches the table.
+std::optional<IndexLoad> new_load(Session& s, int32_t index);
+// Begins to gather the entries of such an index (Session::bulk).
 void begin_bulk(Session& s, int32_t index);
 IndexLoad* bulk_of(Session& s, int32_t index);  // or null
 // An R-tree that an application has made is filled in the same way, by buffered rows of an id and
@@ -56,16 +58,19 @@ int32_t gather(Session& s, IndexLoad& load, const GX_STREAM_ROW& row);
 // A row that has come or moved without triggers. Its shape is null, or as the store has it.
 int32_t gather(Session& s, IndexLoad& load, int64_t id, const void* shape, int32_t length);
 
-// While it lives, the rows of a block are inserted or changed without triggers if they can be, and
-// Session::silent_layer is set. Statements have to be prepared anew for it, so a block must be
-// worth that.
+// While it lives, rows are written without triggers if they can be, and Session::silent_layer is
+// set. Whoever writes them gathers the entries.
 class SilentTriggers {
  public:
+  // For a block of rows that are inserted or changed. Statements have to be prepared anew, so the
+  // block must be worth that.
   SilentTriggers(Session& s, int32_t layer, int32_t rows);
+  SilentTriggers(Session& s, const IndexLoad& load);
   ~SilentTriggers();
   SilentTriggers(const SilentTriggers&) = delete;
 
  private:
+  void begin(const IndexLoad& load);
   Session& session_;
 };
 

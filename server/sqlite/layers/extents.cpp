@@ -31,9 +31,14 @@ void extend(double* min, double* max, double low, double high) {
   *max = std::max(*max, high);
 }
 
-void extend(Extent* extent, const GX_SHAPE* shape) {
+bool meet(const GX_ENVELOPE& a, const GX_ENVELOPE& b) {
+  return a.maxx >= b.minx && a.minx <= b.maxx && a.maxy >= b.miny && a.miny <= b.maxy;
+}
+
+void extend(Extent* extent, const GX_SHAPE* shape, const GX_ENVELOPE* window) {
   GX_ENVELOPE e{};
   if (TqShapeIsNil(shape) || TqShapeGetExtent(shape, 0, &e)) return;
+  if (window && !meet(e, *window)) return;
   extend(&extent->envelope.minx, &extent->envelope.maxx, e.minx, e.maxx);
   extend(&extent->envelope.miny, &extent->envelope.maxy, e.miny, e.maxy);
   double min = 0, max = 0;
@@ -43,14 +48,15 @@ void extend(Extent* extent, const GX_SHAPE* shape) {
     extend(&extent->min_m, &extent->max_m, min, max);
 }
 
-// The extent of the shapes that a query gives in its first column.
-int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* extent) {
+// The extent of the shapes that a query gives in its first column, or of those in a window.
+int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* extent,
+                const GX_ENVELOPE* window = nullptr) {
   if (!row.ok()) return s.dbms_error();
   StoredShape shape(layer);
   while (row.step()) {
     if (row.is_null(0)) continue;
     if (int32_t status = shape.read(row, 0)) return status;
-    extend(extent, shape.shape());
+    extend(extent, shape.shape(), window);
   }
   return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
 }
@@ -143,7 +149,9 @@ void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& constr
   const LayerPtr named = layer_of(layers, log.column), layer = named ? named : layers[0];
   const std::string table = quoted(log.table);
   Condition condition(view(construct.where));
-  condition.also(is_listed(s, log, table));
+  ListedRows listed;
+  if (int32_t status = make_condition(s, log, log.table, table, &listed)) return s.answer(status);
+  condition.also(listed.sql);
   Statement row =
       s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + table +
                          other_tables(construct, log.table) + condition.where() + condition.tail());
@@ -161,7 +169,7 @@ void get_stream_extent(Session& s) {
   int32_t status = take_query(s, query, cursor);
   LayerPtr layer;
   cursor.query.select = select_sql(view(query.prefixclause)) + first_layer(s, cursor.query, &layer);
-  cursor.query.tail.clear();
+  if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
   cursor.query.has_row_ids = false;
   if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (!status) status = cursor.prepare_query(s);
@@ -211,7 +219,8 @@ void get_selection_extent(Session& s, const LayerPtr& layer, double minx, double
       ".rowid = i.id WHERE i.maxx >= ?1 AND i.maxy >= ?2 AND i.minx <= ?3 AND i.miny <= ?4");
   row.bind(1, minx).bind(2, miny).bind(3, maxx).bind(4, maxy);
   Extent x;
-  const int32_t status = measure(s, row, layer, &x);
+  const GX_ENVELOPE window{minx, miny, maxx, maxy};  // the index has it rounded outwards
+  const int32_t status = measure(s, row, layer, &x, &window);
   answer(s, status, x, Ranges::kNone);
 }
 

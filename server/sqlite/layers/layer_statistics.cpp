@@ -9,6 +9,8 @@
 #include "client/protocol/release_query.h"
 #include "platform/shape/tq.h"
 #include "server/sqlite/layers/extents.h"
+#include "server/sqlite/layers/layer_index.h"
+#include "server/sqlite/layers/shape_properties.h"
 #include "server/sqlite/layers/stored_shape.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
@@ -126,7 +128,7 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   const std::string column = first_layer(s, cursor.query, layer);
   const std::string table = column.substr(0, column.rfind('.'));
   cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " + table + ".rowid";
-  cursor.query.tail.clear();
+  if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
   cursor.query.has_row_ids = false;
   if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
   if (!status) status = cursor.prepare_query(s);
@@ -142,6 +144,7 @@ struct Cell {
 class Cells {
  public:
   explicit Cells(const GX_EXTENT_STATS_ENVP& searched) : e_(searched) {}
+  const GX_ENVELOPE& envelope() const { return e_.envelope; }
   void add(const GX_ENVELOPE& shape, int32_t num_points) {
     const double x = (shape.minx + shape.maxx) / 2, y = (shape.miny + shape.maxy) / 2;
     const GX_ENVELOPE& e = e_.envelope;
@@ -177,6 +180,41 @@ std::vector<GX_EXTENT_STATS_ENVP> read_searched(Session& s) {
   std::vector<GX_EXTENT_STATS_ENVP> searched(count);
   s.pass(CH_read_extent_stats_envp_list, searched.data(), &count);
   return searched;
+}
+
+double area(const GX_ENVELOPE& e) {
+  return (e.maxx - e.minx) * (e.maxy - e.miny);
+}
+
+// Leaves only rows that the index finds within the extents, where that are fewer than all. They are
+// those of the file, and of them the query must not choose some by their number.
+int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
+                         const std::vector<Cells>& extents) {
+  constexpr size_t kMost = 100;       // for more of them a statement would grow too long
+  constexpr double kFewOfAll = 0.25;  // or it is faster to read the table
+  const auto source = std::ranges::find_if(cursor.query.sources, [&](const Query::Source& each) {
+    return is_same_name(each.table, view(layer.info.table));
+  });
+  double searched = 0;
+  for (const Cells& extent : extents) searched += area(extent.envelope());
+  if (source == cursor.query.sources.end() || source->others || !has_spatial_index(layer) ||
+      !cursor.query.tail.empty() || extents.size() > kMost ||
+      searched > kFewOfAll * area(indexed_envelope(s, layer)))
+    return GXE_SUCCESS;
+  std::string rows;
+  for (size_t i = 0; i < extents.size(); ++i)
+    rows += (i ? " UNION SELECT id FROM kob_index_" : "SELECT id FROM kob_index_") +
+            std::to_string(layer.id()) +
+            " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?";
+  std::string& where = cursor.query.where;
+  where = (where.empty() ? "" : where + " AND ") + source->name + ".rowid IN (" + rows + ")";
+  if (int32_t status = cursor.prepare_query(s)) return status;
+  int place = 0;
+  for (const Cells& extent : extents) {
+    const GX_ENVELOPE& e = extent.envelope();
+    for (const double side : {e.minx, e.maxx, e.miny, e.maxy}) cursor.statement.bind(++place, side);
+  }
+  return GXE_SUCCESS;
 }
 
 }  // namespace
@@ -230,6 +268,7 @@ void count_extents(Session& s) {
     searched.nCellsY = std::max(searched.nCellsY, 1);
     cells.emplace_back(searched);
   }
+  if (!status) status = limit_to_extents(s, cursor, *layer, cells);
   if (status) return s.answer(status);
   status = visit(s, cursor.statement, layer, [&](const GX_SHAPE* shape, int64_t) {
     GX_ENVELOPE e{};

@@ -109,6 +109,24 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
   return nullptr;
 }
 
+namespace {
+
+bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
+  return a.falsex == b.falsex && a.falsey == b.falsey && a.xyunits == b.xyunits &&
+         a.falsez == b.falsez && a.zunits == b.zunits && a.falsem == b.falsem &&
+         a.munits == b.munits;
+}
+
+}  // namespace
+
+bool has_moved(Session& s, const Layer& known) {
+  forget_if_changed(s);
+  const LayerPtr now = layer_by_id(s, known.id());
+  if (now.get() == &known) return false;
+  return !now || !has_same_grid(*now->info.coordref, *known.info.coordref) ||
+         std::strcmp(text_of(*now->info.coordref), text_of(*known.info.coordref)) != 0;
+}
+
 bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
   const LayerPtr layer = layer_by_id(s, id);
   GX_SHAPE reference{};
@@ -163,15 +181,27 @@ void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_int(context, !is_empty && !load);
 }
 
-// kob_shape_type(shape): its bit in a mask of shape types.
-void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+// Nothing for what is no shape.
+std::optional<int> type_of_shape(const Cell& cell) {
   GXS_SQLITEBLOB_HEADER header{};
-  const void* blob = sqlite3_value_blob(arguments[0]);
-  if (!blob ||
-      GXS_sqliteblob_get_comp_feature_header(blob, sqlite3_value_bytes(arguments[0]), &header))
-    return sqlite3_result_int(context, 0);
-  const int type = header.entity_type & ~GX_MULTIPART;
-  sqlite3_result_int(context, type == GX_NIL ? GX_NIL_TYPE_MASK : type << 1);
+  const std::string_view blob = cell.bytes();
+  if (!blob.data() || GXS_sqliteblob_get_comp_feature_header(
+                          blob.data(), static_cast<int32_t>(blob.size()), &header))
+    return std::nullopt;
+  return header.entity_type;
+}
+
+// kob_shape_type(shape): its bit in a mask of shape types, which don't tell how many parts it has.
+void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const std::optional<int> type = type_of_shape(arguments[0]);
+  const int kind = type.value_or(0) & ~GX_MULTIPART;
+  sqlite3_result_int(context, !type ? 0 : kind == GX_NIL ? GX_NIL_TYPE_MASK : kind << 1);
+}
+
+// kob_entity_type(shape): GX_POINT and its like, with GX_MULTIPART for one of several parts.
+void entity_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (const std::optional<int> type = type_of_shape(arguments[0]))
+    sqlite3_result_int(context, *type);
 }
 
 // --- Creation ---
@@ -219,12 +249,6 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (!versions) return GXE_SUCCESS;
   const int32_t status = follow_versioned_tables(s);  // which gives it the column
   return status ? status : index_changes(s, *versions, *layer);
-}
-
-bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
-  return a.falsex == b.falsex && a.falsey == b.falsey && a.xyunits == b.xyunits &&
-         a.falsez == b.falsez && a.zunits == b.zunits && a.falsem == b.falsem &&
-         a.munits == b.munits;
 }
 
 int32_t alter(Session& s, const GX_LAYERINFO& info) {
@@ -294,7 +318,9 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
   return s.layers_of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
-    Statement row = ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ?");
+    // The first one stays the first when another is added.
+    Statement row =
+        ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ? ORDER BY layer_id");
     if (!row.ok()) return {};
     forget_if_changed(s);
     return read_layers(s, row.bind(1, table));
@@ -326,6 +352,7 @@ void add_layer_functions(Session& s) {
   add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
   add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
   add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
+  add_function<entity_type>(s.database.get(), "kob_entity_type", 1, kFlags);
 }
 
 namespace {

@@ -34,6 +34,9 @@ template <>
 LayerPtr Session::read<LayerPtr>();
 
 LayerPtr layer_by_id(Session& s, int64_t id);
+// Has a layer that somebody knows another reference by now, or is it gone? True, too, when nobody
+// can know; then the session has an error.
+bool has_moved(Session& s, const Layer& known);
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
 LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column);

@@ -24,6 +24,7 @@ class RasterTiles;
 struct Layer;
 struct RowIdColumn;
 struct VersionedTable;
+struct ViewExpression;
 
 // Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
 struct ReservedIds {
@@ -91,7 +92,7 @@ class Session : public server::Session {
   // After a rollback: what was made may be gone.
   void forget_tables() {
     layers.clear();
-    versioned_schema = -1;
+    versioned_schema = views_schema = -1;
     ++states_stamp;
     database.distrust_tables();
   }
@@ -119,6 +120,8 @@ class Session : public server::Session {
   // The tables with versions, and what streams see of them, see state_lines.h.
   std::vector<std::shared_ptr<const VersionedTable>> versioned;
   int64_t versioned_schema = -1;  // for which they are known
+  std::shared_ptr<const std::vector<ViewExpression>> views;
+  int64_t views_schema = -1;
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   TreeCompression last_compression;

@@ -173,6 +173,22 @@ static bool goes_on(Command command) {
   }
 }
 
+// Commands with which a load goes on. Others see the table, and it must have its index then.
+static bool loads(const Session& s, Command command) {
+  switch (command) {
+    case Command::ExecuteInsertTable:
+    case Command::FlushBufferedWrites:
+    case Command::CloseStream:
+    case Command::RowIdsGetRange:
+    case Command::RowIdsReturnRange:
+      return true;
+    case Command::ExecuteUpdateRow:
+      return !s.copies;  // Cursor::prepare_bulk() knows whether it goes on
+    default:
+      return false;
+  }
+}
+
 void serve_within_transaction(Session& s, Command command, Serve serve) {
   if (!goes_on(command)) s.database.see_others();
   const bool in_transaction = s.database.in_transaction(), in_copy = s.copies;
@@ -181,19 +197,12 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
     s.moment = 0;
     keep_row_ids_for_good(s);
   }
-  switch (command) {
-    case Command::ExecuteInsertTable:
-    case Command::FlushBufferedWrites:
-    case Command::CloseStream:
-    case Command::RowIdsGetRange:
-    case Command::RowIdsReturnRange:
-      break;  // a load goes on
-    default:
-      if (s.copies) s.copy_failure = end_copy(s);
-      // A failure is told by the commit.
-      if (command != Command::RollbackTransaction && end_bulk(s) && in_transaction && !in_copy)
-        replace_lost_transaction(s);
-      s.has_failed = false;
+  if (!loads(s, command)) {
+    if (s.copies) s.copy_failure = end_copy(s);
+    // A failure is told by the commit.
+    if (command != Command::RollbackTransaction && end_bulk(s) && in_transaction && !in_copy)
+      replace_lost_transaction(s);
+    s.has_failed = false;
   }
   const int64_t changes = s.database.num_changed_ever();
   serve(s);

@@ -217,7 +217,9 @@ void calculate(Session& s, GX_DBCALCULATEFIELDINFO* info) {
   if (!view(info->logfile).empty()) {
     const LogFile log = find_log(s, view(info->logfile));
     if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
-    where += " AND " + is_listed(s, log, table);
+    ListedRows listed;
+    if (int32_t status = make_condition(s, log, name, table, &listed)) return s.answer(status);
+    where += " AND " + listed.sql;
   }
   if (info->calculation_type == 1) {
     const std::u16string other = table_name(view(info->join_table_name));

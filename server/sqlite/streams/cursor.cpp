@@ -77,6 +77,7 @@ int32_t Cursor::prepare(Session& s, const std::string& sql) {
 int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.close();
   result_.forget_ahead();
+  has_other_tables_ = false;
   statement = s.database.prepare(sql);
   if (statement.ok()) return GXE_SUCCESS;
   // A text that holds nothing but a comment prepares to nothing.
@@ -89,7 +90,7 @@ int32_t Cursor::prepare_query(Session& s) {
   if (int32_t status = look_at_state(s)) return status;
   if (int32_t status = filters.make(s, *this)) return status;
   filters.have_changed = false;
-  return prepare_known(s, with_states(s, *this, filters.sql()));
+  return prepare_known(s, with_states(s, *this, filters.sql(s)));
 }
 
 ChangedRows& Cursor::changed_rows(Session& s, int32_t registration) {
@@ -144,6 +145,7 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
     const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
                               : is_clock    ? DeclaredType{GX_DATE_TYPE, 0}
                               : declaration ? type_of(declaration)
+                              : is_count(i) ? DeclaredType{GX_INT32_TYPE, 0}
                                             : computed_type(i);
     column.kob_type = type.kob_type;
     column.size = type.size;
@@ -200,9 +202,17 @@ DeclaredType Cursor::computed_type(int column) const {
               : DeclaredType{GX_STRING_TYPE, 4000};
 }
 
+// To count rows takes as long as to read them, so that a query must not do it before it is run,
+// when it may have no filters yet.
+bool Cursor::is_count(int column) const {
+  return static_cast<size_t>(column) < query.counts.size() && query.counts[column];
+}
+
 int32_t Cursor::describe_result(Session& s) {
   bool is_computed = false;
-  for (int i = 0; i < statement.num_columns(); ++i) is_computed |= !statement.declaration(i);
+  for (int i = 0; i < statement.num_columns(); ++i)
+    is_computed |= !statement.declaration(i) && !is_count(i);
+  is_ahead_whole_ = false;
   // Only what changes nothing may run ahead of its time.
   if (is_computed && statement.only_reads() && !statement.prepared().loads_extension)
     is_ahead_whole_ = result_.look_ahead();
@@ -373,10 +383,13 @@ int32_t Cursor::run(Session& s) {
   } else {
     result_.run();
   }
-  if (result_.is_of_other_tables() && !is_as_described()) {
-    result_.close();
-    return s.error(GXE_DBMS_ERROR, SQLITE_SCHEMA,
-                   u"the tables have other columns than when the statement was defined");
+  has_other_tables_ |= result_.is_of_other_tables();
+  if (has_other_tables_) {
+    if (int32_t status = check_description(s)) {
+      result_.close();
+      return status;
+    }
+    has_other_tables_ = false;
   }
   // Statements that give no rows have done their work now.
   return result_.has_failed() ? s.dbms_error() : GXE_SUCCESS;
@@ -390,13 +403,31 @@ bool Cursor::is_ahead_fresh(const Session& s) const {
          std::chrono::steady_clock::now() - ahead_since_.time < kLongest;
 }
 
-bool Cursor::is_as_described() const {
-  if (statement.num_columns() != row.num_columns + query.has_row_ids + row.num_masks) return false;
-  for (int16_t i = 0; i < row.num_columns; ++i) {
+int32_t Cursor::check_description(Session& s) const {
+  bool is_same = statement.num_columns() == row.num_columns + query.has_row_ids + row.num_masks;
+  for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
     const std::u16string name = statement.column_name(i);
-    if (view(columns_[i].column_name) != std::u16string_view(name).substr(0, 128)) return false;
+    is_same = view(columns_[i].column_name) == std::u16string_view(name).substr(0, 128);
   }
-  return true;
+  if (!is_same)
+    return s.error(GXE_DBMS_ERROR, SQLITE_SCHEMA,
+                   u"the tables have other columns than when the statement was defined");
+  const int32_t status = check_layer(s, filters.layer());
+  return status ? status : check_layers(s);
+}
+
+// The client has the references of the columns, and packs its shapes by them.
+int32_t Cursor::check_layers(Session& s) const {
+  int32_t status = GXE_SUCCESS;
+  for (size_t i = 0; !status && i < layers_.size(); ++i) status = check_layer(s, layers_[i]);
+  return status;
+}
+int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
+  if (!layer || !has_moved(s, *layer)) return GXE_SUCCESS;
+  return s.has_failed ? s.error_status
+                      : s.error(GXE_SCHEMA_CHANGED, SQLITE_SCHEMA,
+                                u"a layer has another coordinate reference than when the stream "
+                                u"was defined");
 }
 
 // A value that its column can't carry, such as a text in a column of numbers, does not keep back
@@ -498,7 +529,25 @@ int32_t Cursor::bind_row() {
   return GXE_SUCCESS;
 }
 
+// Nobody may give a layer another reference between the look at it and the row.
 int32_t Cursor::write_row(Session& s, int32_t when_none) {
+  if (!inserts())
+    if (int32_t status = end_bulk(s)) return status;  // as for a block
+  const auto write = [&] {
+    const int32_t status = check_layers(s);
+    return status ? status : store_row(s, when_none);
+  };
+  const bool has_layer = shape_column() < row.num_columns;
+  if (!has_layer || s.database.in_transaction()) return write();
+  int32_t written = GXE_SUCCESS;
+  const int32_t status = s.whole([&] {
+    written = write();
+    return written == when_none ? GXE_SUCCESS : written;  // there is nothing to undo
+  });
+  return status ? status : written;
+}
+
+int32_t Cursor::store_row(Session& s, int32_t when_none) {
   if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
   statement.reset();
   int32_t status = bind_row();
@@ -550,7 +599,12 @@ bool Cursor::inserts() const {
 
 // New rows of a transaction can have their index later: nobody else sees them before the commit.
 int32_t Cursor::prepare_bulk(Session& s) {
-  if (!inserts()) return end_bulk(s);  // its rows may be changed now
+  if (!inserts()) {
+    // Shapes that move are gathered as long as nothing else happens. Otherwise rows that are new
+    // may be changed now.
+    const IndexLoad* load = bulk_of(s, layer_to_gather(s));
+    return load && load->is_alone && s.bulk.size() == 1 ? write_full_loads(s) : end_bulk(s);
+  }
   if (int32_t status = write_full_loads(s)) return status;
   if (!s.database.in_transaction()) return GXE_SUCCESS;
   for (const LayerPtr& layer : layers_)
@@ -566,9 +620,11 @@ int32_t Cursor::write_block(Session& s) {
   int32_t status = prepare_bulk(s);
   if (!status) {
     const SilentTriggers silent(s, layer_to_gather(s), rows_in_.num_left());
+    // The trigger of a changed row takes its entry out of the index, not out of what was gathered.
+    if (!inserts() && !s.silent_layer) status = end_bulk(s);
     std::vector<size_t> gathered;
     for (const IndexLoad& load : s.bulk) gathered.push_back(load.entries.size());
-    status = s.whole([&] { return write_received(s); });
+    if (!status) status = s.whole([&] { return write_received(s); });
     for (size_t i = 0; status && i < s.bulk.size(); ++i) s.bulk[i].entries.resize(gathered[i]);
   }
   rows_in_.skip_rest(s);  // of a block for which not even a transaction could begin
@@ -580,10 +636,10 @@ int32_t Cursor::write_received(Session& s) {
   const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_NO_ROWS_UPDATED;
   const auto store = [&] {
     const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
-    const auto write = [&] { return write_row(s, when_none); };
+    const auto write = [&] { return store_row(s, when_none); };
     return raster ? write_row_with_blob(s, *this, *raster, write) : write();
   };
-  int32_t status = GXE_SUCCESS, got = GXE_SUCCESS;
+  int32_t status = check_layers(s), got = GXE_SUCCESS;
   while (rows_in_.next_row(s, &got)) {
     ++rows_written;
     if (status) continue;

@@ -118,14 +118,18 @@ class Cursor {
 
   int32_t prepare_known(Session& s, const std::string& sql);
   DeclaredType computed_type(int column) const;
+  bool is_count(int column) const;
   bool is_ahead_fresh(const Session& s) const;
-  bool is_as_described() const;
+  int32_t check_description(Session& s) const;
+  int32_t check_layers(Session& s) const;
+  static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
   uint16_t write_shape(Cell cell, RowWriter& out) const;
   bool write_to(RowWriter& out) const;  // the current row
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
+  int32_t store_row(Session& s, int32_t when_none);
   int32_t write_received(Session& s);
   int32_t bind_parameters();
   int32_t bind_row();
@@ -135,7 +139,8 @@ class Cursor {
   int32_t gather_entry(Session& s);
 
   Result result_{statement};
-  bool is_ahead_whole_ = false;  // the rows that were read to describe the result are all of it
+  bool has_other_tables_ = false;  // than by its description, as far as one knows
+  bool is_ahead_whole_ = false;    // the rows that were read to describe the result are all of it
   struct {
     int64_t command = 0;
     std::chrono::steady_clock::time_point time;

@@ -1,5 +1,8 @@
 // The commands that delete many rows at once, or act on rows of a list or a log file otherwise.
+#include <optional>
+
 #include "server/sqlite/database/condition.h"
+#include "server/sqlite/layers/layers.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
@@ -18,20 +21,54 @@ std::string deletion_sql(const StreamTable& table, const Condition& condition) {
 
 }  // namespace
 
+namespace {
+
+// Do foreign keys of other tables act when a row goes? They need triggers for it.
+bool is_referenced(Session& s, std::u16string_view table) {
+  Statement key = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = 'table' AND "
+      "f.\"table\" = ? COLLATE NOCASE");
+  return key.bind(1, table).step() || key.code() != SQLITE_DONE;
+}
+
+// The index of a table's layer, when nothing else hears of rows that go and they are worth it. The
+// rows of a state go into another table.
+std::optional<IndexLoad> load_for_deletion(Session& s, const StreamTable& table, size_t num_rows) {
+  constexpr size_t kWorthIt = 10'000;
+  if (num_rows < kWorthIt || table.is_at_state()) return std::nullopt;
+  const std::vector<LayerPtr> layers = layers_of(s, table.name());
+  return layers.size() == 1 && !is_referenced(s, table.name()) ? new_load(s, layers[0]->id())
+                                                               : std::nullopt;
+}
+
+int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int64_t>& ids) {
+  std::optional<IndexLoad> load = load_for_deletion(s, table, ids.size());
+  {
+    std::optional<SilentTriggers> silent;
+    if (load) silent.emplace(s, *load);
+    if (!s.silent_layer) load.reset();
+    Statement statement = s.database.prepare(table.deletion(" WHERE rowid = ?"));
+    if (!statement.ok()) return s.dbms_error();
+    for (const int64_t id : ids) {
+      if (!statement.bind(1, id).run()) return s.dbms_error();
+      statement.reset();
+      if (load && s.database.num_changed())
+        if (int32_t status = gather(s, *load, id, nullptr, 0)) return status;
+    }
+  }
+  return load ? write_load(s, *load) : GXE_SUCCESS;
+}
+
+}  // namespace
+
 // Rows that are gone already are no failure: the list holds what shall not be there.
 void delete_by_ids(Session& s) {
   Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const std::vector<int64_t> ids = read_ids(s);
   s.answer(s.whole([&]() {
-    if (int32_t status = cursor.look_at_state(s)) return status;
-    Statement statement = s.database.prepare(table.deletion(" WHERE rowid = ?"));
-    if (!statement.ok()) return s.dbms_error();
-    for (const int64_t id : ids) {
-      if (!statement.bind(1, id).run()) return s.dbms_error();
-      statement.reset();
-    }
-    return GXE_SUCCESS;
+    const int32_t status = cursor.look_at_state(s);
+    return status ? status : delete_rows(s, table, ids);
   }));
 }
 
@@ -62,9 +99,10 @@ void define_log_deletion(Session& s) {
   const LogFile log = open_log(s, s.read<int32_t>());
   const StreamTable table(s, cursor, read_table(s));
   Condition condition(s.read_dynamic_text());
+  ListedRows listed;
   int32_t status = log.id ? cursor.look_at_state(s) : why_not_found(s, GXE_LOGFILE_NOT_OPEN);
-  if (!status)
-    status = cursor.prepare(s, deletion_sql(table, condition.also(is_listed(s, log, table.sql()))));
+  if (!status) status = make_condition(s, log, table.name(), table.sql(), &listed);
+  if (!status) status = cursor.prepare(s, deletion_sql(table, condition.also(listed.sql)));
   cursor.refused = refusal(s, status);
   s.answer(status);
 }

@@ -10,6 +10,7 @@
 #include "server/common/records.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/names.h"
+#include "server/sqlite/streams/row_key.h"
 #include "server/sqlite/streams/streams.h"
 #include "server/sqlite/tables/row_id_column.h"
 
@@ -230,18 +231,48 @@ LogFile open_log(Session& s, int32_t handle) {
   return found == s.logs.end() ? LogFile{} : find(s, "logfile_id", found->second.id);
 }
 
-int32_t add_to_log(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
-  return add_values(s, handle, ids);
+const Query::Source* source_of(const LogFile& log, const Query& query) {
+  const auto found = std::ranges::find_if(query.sources, [&](const Query::Source& source) {
+    return log.table.empty() || is_same_name(source.table, log.table);
+  });
+  return found == query.sources.end() ? nullptr : &*found;
+}
+int32_t refuse_other_table(Session& s, const LogFile& log) {
+  return s.error(GXE_INVALID_PARAMETER, 0, u"the log file is for rows of " + log.table);
 }
 
-std::string is_listed(Session& s, const LogFile& log, const std::string& table) {
-  std::string column = "rowid";
-  if (log.flags & kColumns) {
-    column = quoted(log.column);
-  } else if (const RowIdColumn ids = row_id_column(s, log.table); ids.type != GX_ROWID_NONE) {
-    column = quoted(ids.name);
-  }
-  return table + "." + column + " IN (" + values_of(log.id) + ")";
+// A view may show the ids of the log's table without being registered.
+int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view table,
+                           std::string* column) {
+  const RowIdColumn ids = row_id_column(s, log.table);
+  const bool is_shown = ids.type != GX_ROWID_NONE && row_id_column(s, table).type == GX_ROWID_NONE;
+  if (!(log.flags & kColumns) && !is_shown) return find_row_key(s, table, column);
+  *column = quoted(log.flags & kColumns ? log.column : ids.name);
+  return GXE_SUCCESS;
+}
+
+namespace {
+
+// More ids than a window has rows, as a rule.
+bool is_long(Session& s, const LogFile& log) {
+  constexpr int kLong = 5000;
+  return s.database.prepare(values_of(log.id) + " LIMIT 1 OFFSET " + std::to_string(kLong)).step();
+}
+
+}  // namespace
+
+int32_t make_condition(Session& s, const LogFile& log, std::u16string_view table,
+                       const std::string& called, ListedRows* condition) {
+  std::string column;
+  if (int32_t status = find_listed_column(s, log, table, &column)) return status;
+  column = called + "." + column;
+  condition->sql = column + " IN (" + values_of(log.id) + ")";
+  // The values of other columns are compared as their types want it, for which no index does. The
+  // "+" takes its type from the column of the ids, too.
+  condition->for_few = (log.flags & kColumns) || !is_long(s, log)
+                           ? condition->sql
+                           : "EXISTS (" + values_of(log.id) + " AND value = +" + column + ")";
+  return GXE_SUCCESS;
 }
 
 // --- Logs ---------------------------------------------------------------------------------------
@@ -432,6 +463,10 @@ int32_t create_log_tables(Session& s) {
 
 // --- Ids ----------------------------------------------------------------------------------------
 
+// Those that it lists already stay where they are.
+int32_t add_to_log(Session& s, int32_t handle, const std::vector<int64_t>& ids) {
+  return add_values(s, handle, ids);
+}
 int32_t add_log_id(Session& s, int32_t handle, int64_t id) {
   return add_values(s, handle, std::vector{id});
 }
@@ -517,26 +552,54 @@ void set_result_log(Session& s) {
   s.answer(GXE_SUCCESS);
 }
 
+namespace {
+
+// What a query gives as `kob_logged` goes into the log. A join may have rows without a value.
+std::string entering(const LogFile& log, const std::string& query) {
+  return "INSERT OR IGNORE INTO " + data_of(log.id) + " (logfile_id, value) SELECT " +
+         std::to_string(log.id) + ", kob_logged FROM (" + query +
+         "\n) WHERE kob_logged IS NOT NULL";
+}
+
+}  // namespace
+
+int32_t log_each(Session& s, const LogFile& log, const std::string& query,
+                 const std::vector<int64_t>& ids) {
+  return together(s, is_persistent(log), [&] {
+    Statement enter = s.database.prepare(entering(log, query));
+    if (!enter.ok()) return s.dbms_error();
+    for (const int64_t id : ids) {
+      if (!enter.bind(1, id).run()) return s.dbms_error();
+      enter.reset();
+    }
+    return GXE_SUCCESS;
+  });
+}
+
 int32_t log_result(Session& s, Cursor& cursor) {
   const LogFile log = open_log(s, cursor.log);
   if (!log.id) return GXE_LOGFILE_NOT_OPEN;
+  Query& query = cursor.query;
   // Rows of a statement, or of a query with values to come, can't be told a second time.
-  if (cursor.query.sources.empty() || cursor.row.num_parameters > 0)
+  if (query.sources.empty() || cursor.row.num_parameters > 0)
     return s.error(GXE_DBMS_UNSUPPORTED, 0,
                    u"the log file of the stream takes no rows of SQL or of a query with markers");
-  const RowIdColumn ids = row_id_column(s, cursor.query.sources[0].table);
-  const std::string column = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
-  const std::string select = std::exchange(
-      cursor.query.select, "SELECT " + cursor.query.sources[0].name + "." + column + " AS value");
-  const bool wants_masks = std::exchange(cursor.filters.wants_masks, false);
-  int32_t status = cursor.prepare_query(s);
-  const char* query = status ? nullptr : cursor.statement.sql();
-  if (query)
-    status = s.run(("INSERT OR IGNORE INTO " + data_of(log.id) + " (logfile_id, value) SELECT " +
-                    std::to_string(log.id) + ", value FROM (" + query + ")")
-                       .c_str());
-  cursor.query.select = select;
-  cursor.filters.wants_masks = wants_masks;
+  const Query::Source* source = source_of(log, query);
+  if (!source) return refuse_other_table(s, log);
+  std::string column;
+  if (int32_t status = find_listed_column(s, log, source->table, &column)) return status;
+  const std::string select = query.select, value = source->name + "." + column + " AS kob_logged";
+  // An order can name the query's own columns, and expressions before them what they define.
+  const bool needs_columns = !query.tail.empty() || !select.starts_with("SELECT ");
+  query.select = needs_columns ? select + ", " + value : "SELECT " + value;
+  int32_t status = GXE_SUCCESS;
+  {
+    const WithoutMasks plain(cursor.filters);
+    status = cursor.prepare_query(s);
+    const char* sql = status ? nullptr : cursor.statement.sql();
+    if (sql) status = s.run(entering(log, sql).c_str());
+  }
+  query.select = select;
   const int32_t prepared = cursor.prepare_query(s);
   return status ? status : prepared;
 }

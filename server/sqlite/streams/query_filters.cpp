@@ -7,6 +7,7 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_queries.h"
 #include "server/sqlite/database/sql_function.h"
+#include "server/sqlite/session/names.h"
 #include "server/sqlite/session/session.h"
 #include "server/sqlite/streams/cursor.h"
 #include "server/sqlite/streams/query_sql.h"
@@ -30,16 +31,15 @@ void QueryFilters::drop() {
 int32_t QueryFilters::set(Session& s, Cursor& cursor, GivenFilters filters) {
   forget();
   given_ = std::move(filters);
-  const bool has_layer = !given_.table().empty();
-  const int32_t status = has_layer || !query_.sources.empty() ? make(s, cursor) : GXE_SUCCESS;
-  if (has_layer) given_ = {};
-  return status;
+  const bool has_layer = !given_.table().empty() || !query_.sources.empty();
+  return has_layer ? make(s, cursor) : GXE_SUCCESS;
 }
 
 int32_t QueryFilters::make(Session& s, Cursor& cursor) {
-  if (!filters_.empty() || given_.list().empty()) return GXE_SUCCESS;
+  if (given_.list().empty() || (!filters_.empty() && !has_moved(s, *layer_))) return GXE_SUCCESS;
   drop();
-  const std::u16string_view table = given_.table(), column = given_.column();
+  const std::u16string table = table_name(given_.table());
+  const std::u16string_view column = given_.column();
   LayerPtr layer;
   if (table.empty()) {
     first_layer(s, query_, &layer);
@@ -50,9 +50,8 @@ int32_t QueryFilters::make(Session& s, Cursor& cursor) {
   if (!layer && s.has_failed) return s.error_status;
   if (!layer)
     return s.error(GXE_LAYER_NOT_FOUND, 0,
-                   table.empty()
-                       ? u"the query has no layer for its filters"
-                       : std::u16string(table) + u" has no layer " + std::u16string(column));
+                   table.empty() ? u"the query has no layer for its filters"
+                                 : table + u" has no layer " + std::u16string(column));
   for (const GX_FILTER& filter : given_.list()) {
     auto made = std::make_unique<SpatialFilter>();
     if (int32_t status = made->set(s, cursor, filter, *layer)) {
@@ -159,19 +158,18 @@ std::string QueryFilters::exact_box_sql(size_t filter, const std::string& shape)
 }
 
 // To a query for one table the first envelope is joined, which is faster than to look for the rows
-// in a list. But not where the client would get the index's column as well.
+// in a list.
 size_t QueryFilters::joined_filter() const {
-  const bool can_join =
-      query_.has_row_ids && query_.select.find('*') == query_.select.npos && !is_at_state();
+  const bool can_join = query_.can_join && layer_ && !layer_->is_of_view && !is_at_state();
   size_t i = can_join ? 0 : filters_.size();
   while (i < filters_.size() && !filters_[i]->has_box()) ++i;
   return i;
 }
 
 // With the rows that lie within the window, of which nothing more has to be asked.
-std::string QueryFilters::joined_sql(size_t filter) const {
+std::string QueryFilters::joined_sql(size_t filter, bool is_small) const {
   return "(SELECT id AS kob_row, is_inside AS kob_inside FROM " +
-         window_search(layer_->id(), stream_, filter) + ")";
+         window_search(layer_->id(), stream_, filter, is_small) + ")";
 }
 
 // The filters as conditions: first the envelopes, by the index, then the shapes themselves.
@@ -197,12 +195,34 @@ std::string QueryFilters::conditions() const {
   return sql;
 }
 
-std::string QueryFilters::sql() const {
-  std::string all = query_.where;
-  if (const std::string own = conditions(); !own.empty())
-    all = all.empty() ? own : "(" + all + ") AND " + own;
+// Only the rows on the border of the window have to be read to be counted.
+std::string QueryFilters::count_sql() const {
+  const std::string table = filtered_table(),
+                    shape = table + "." + quoted(view(layer_->info.spatial_column));
+  return query_.select + " FROM " + joined_sql(0, false) + " WHERE kob_inside OR EXISTS (SELECT 1" +
+         query_.from + " WHERE " + table + ".rowid = kob_row AND " + exact_box_sql(0, shape) + ")";
+}
+
+std::string QueryFilters::sql(Session& s) const {
   const size_t joined = joined_filter();
-  const std::string index = joined < filters_.size() ? ", " + joined_sql(joined) : "";
+  const bool has_conditions = !query_.where.empty() || !query_.logs.empty();
+  if (query_.is_count && !has_conditions && filters_.size() == 1 && joined == 0 &&
+      filters_[0]->is_box() && !num_masks())
+    return count_sql();
+  const bool has_window =
+      std::ranges::any_of(filters_, [](const auto& filter) { return filter->has_box(); });
+  std::string all = query_.where.empty() ? "" : "(" + query_.where + ")";
+  const auto add = [&all](const std::string& condition) {
+    all += (all.empty() || condition.empty() ? "" : " AND ") + condition;
+  };
+  for (const ListedRows& rows : query_.logs) add(has_window ? rows.for_few : rows.sql);
+  add(conditions());
+  std::string index;
+  if (joined < filters_.size()) {
+    const bool is_small =
+        !query_.where.empty() && is_small_window(s, layer_->id(), stream_, joined);
+    index = ", " + joined_sql(joined, is_small);
+  }
   return query_.select + mask_sql() + query_.from + index + (all.empty() ? "" : " WHERE " + all) +
          query_.tail;
 }

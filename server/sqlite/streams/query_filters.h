@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "server/sqlite/layers/layers.h"
@@ -11,6 +12,14 @@
 #include "server/sqlite/streams/stream_table.h"
 
 namespace kob::sqlite {
+
+// The condition that the rows of a table are in a log file.
+struct ListedRows {
+  std::string sql;
+  // The same where something else finds the rows: each is looked up, while `sql` takes all ids of
+  // the log into a list before the first row.
+  std::string for_few;
+};
 
 struct Query {
   // A table, with the name by which the statement calls it.
@@ -20,8 +29,12 @@ struct Query {
     OtherRows others;
   };
   std::string select, from, where, tail;
+  std::vector<ListedRows> logs;  // besides `where`
   std::vector<Source> sources;
   bool has_row_ids = false;  // as a last column of which the client does not know
+  bool can_join = false;     // another table in FROM, of one row for each, changes nothing
+  bool is_count = false;     // of all rows of one table, if no condition is added
+  std::vector<bool> counts;  // which columns are COUNT(...)
 };
 
 // Rows must pass all of them. They stay when the query is another; those that name no layer take
@@ -37,15 +50,17 @@ class QueryFilters {
   void forget();
   // Before a query with other layers.
   void forget_layer() {
-    if (!given_.list().empty()) drop();
+    if (!given_.list().empty() && given_.table().empty()) drop();
   }
-  // Makes those that have waited for a query.
+  // Makes those that have waited for a query, and all when their layer has another reference.
   int32_t make(Session& s, Cursor& cursor);
   // The query with all of them, as a statement.
-  std::string sql() const;
+  std::string sql(Session& s) const;
   // What the index has to find of a table whose rows are those of a state.
   std::vector<Window> windows_of(size_t source) const;
 
+  // That is searched, or null.
+  LayerPtr layer() const { return filters_.empty() ? nullptr : layer_; }
   double side(size_t filter, size_t side) const {
     return filter < filters_.size() ? filters_[filter]->side(side) : 0;
   }
@@ -67,7 +82,8 @@ class QueryFilters {
   Window window_of(size_t filter) const;
   std::string box_sql(size_t filter) const;
   std::string exact_box_sql(size_t filter, const std::string& shape) const;
-  std::string joined_sql(size_t filter) const;
+  std::string joined_sql(size_t filter, bool is_small) const;
+  std::string count_sql() const;
   size_t joined_filter() const;
   size_t filtered_source() const;
   std::string filtered_table() const;
@@ -75,10 +91,23 @@ class QueryFilters {
 
   const Query& query_;
   const int32_t stream_;
-  GivenFilters given_;  // while they name no layer
+  GivenFilters given_;
   std::vector<std::unique_ptr<SpatialFilter>> filters_;
   LayerPtr layer_;
   GX_SHAPE* tested_ = nullptr;  // used for one row after the other
+};
+
+// While it lives, a query has no masks: the server asks it for itself.
+class WithoutMasks {
+ public:
+  explicit WithoutMasks(QueryFilters& filters)
+      : filters_(filters), wanted_(std::exchange(filters.wants_masks, false)) {}
+  ~WithoutMasks() { filters_.wants_masks = wanted_; }
+  WithoutMasks(const WithoutMasks&) = delete;
+
+ private:
+  QueryFilters& filters_;
+  const bool wanted_;
 };
 
 // The SQL functions by which conditions ask the filters of a stream.

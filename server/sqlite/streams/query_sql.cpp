@@ -5,6 +5,7 @@
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/streams/log_files.h"
+#include "server/sqlite/streams/row_key.h"
 #include "server/sqlite/streams/streams.h"
 #include "server/sqlite/tables/fulltext.h"
 
@@ -109,6 +110,55 @@ bool has_word(std::string_view sql, std::string_view word) {
   return bool{token};
 }
 
+// "*", alone or behind a comma, asks for the columns of all tables.
+bool has_all_columns(std::string_view sql) {
+  bool begins = true;
+  for (Tokens token(sql); token; token.next()) {
+    if (begins && token.is("*")) return true;
+    begins = token.is(",");
+  }
+  return false;
+}
+
+// "COUNT(...)", perhaps with a name.
+bool is_count(std::string_view sql) {
+  Tokens token(sql);
+  if (!token.is("COUNT")) return false;
+  token.next();
+  if (!token.is("(")) return false;
+  token.skip();
+  if (token.is("AS")) token.next();
+  if (token) token.next();
+  return !token;
+}
+
+// Can a count be beyond 32 bits? A table has no more rows than ids.
+bool may_be_many(Session& s, const Query::Source& source) {
+  const std::string rows = "(rowid) FROM " + quoted(source.table) + ")";
+  Statement ids = s.database.prepare("SELECT (SELECT max" + rows + " - (SELECT min" + rows);
+  return source.others || !ids.step() || ids.is_null(0) || ids.real(0) >= INT32_MAX;
+}
+
+// What is known of the columns without a look at the result.
+void note_columns(Session& s, const GX_QUERYINFO& query, Query& made) {
+  if (made.sources.size() != 1 || has_word(made.tail, "SELECT")) return;
+  bool has_all = false, has_counts = false;
+  std::vector<bool> counts;
+  for (int32_t i = 0; i < query.num_columns; ++i) {
+    const std::string sql = piece_of_sql(query.columns[i]);
+    has_all |= has_all_columns(sql);
+    has_counts |= is_count(sql);
+    counts.push_back(is_count(sql));
+  }
+  made.can_join = !has_all;
+  if (has_all || !has_counts || query.from_info.num_joins || may_be_many(s, made.sources[0]))
+    return;
+  Tokens token(made.select);  // SELECT COUNT ( *
+  for (int i = 0; i < 3; ++i) token.next();
+  made.is_count = counts.size() == 1 && made.tail.empty() && token.is("*");
+  made.counts = std::move(counts);
+}
+
 void add_condition(const std::string& condition, Cursor& cursor) {
   cursor.query.where =
       cursor.query.where.empty() ? condition : cursor.query.where + " AND " + condition;
@@ -197,10 +247,13 @@ int32_t limit_to_walk(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
     if (view(text).empty()) return GXE_INVALID_PARAMETER;
   const WalkFields fields = find_walk_fields(s, query, cursor);
   if (!fields.source) return GXE_COLUMN_NOT_FOUND;
+  std::string key;
+  if (int32_t status = find_row_key(s, fields.source->table, &key)) return status;
   const std::string &row = fields.source->name, rows = quoted(fields.source->table) + " AS " + row,
-                    columns = row + ".rowid, " + row + "." + fields.first;
-  add_condition(row + ".rowid IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " +
-                    columns + " FROM " + rows + " WHERE true" + also(query.root_guids) +
+                    columns = row + "." + key + ", " + row + "." + fields.first;
+  add_condition(row + "." + key +
+                    " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " + columns +
+                    " FROM " + rows + " WHERE true" + also(query.root_guids) +
                     also(query.root_filter) + " UNION SELECT " + columns + " FROM " + rows +
                     " JOIN kob_walk ON " + row + "." + fields.second + " = kob_next WHERE true" +
                     also(query.traversal_filter) + ") SELECT kob_reached FROM kob_walk)",
@@ -228,6 +281,10 @@ std::string select_sql(std::u16string_view prefix) {
   return first.is("DISTINCT") || first.is("ALL") ? "SELECT " + sql + " " : sql + " SELECT ";
 }
 
+bool limits_rows(std::string_view tail) {
+  return has_word(tail, "LIMIT");
+}
+
 std::string first_layer(Session& s, const Query& query, LayerPtr* layer) {
   for (const Query::Source& source : query.sources) {
     const std::vector<LayerPtr> layers = layers_of(s, source.table);
@@ -242,11 +299,9 @@ int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
   const LogFile log = find_log(s, name);
   if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
   if (cursor.query.sources.empty()) return GXE_INVALID_PARAMETER;
-  const Query::Source* of_log = &cursor.query.sources[0];
-  for (const Query::Source& source : cursor.query.sources)
-    if (is_same_name(source.table, log.table)) of_log = &source;
-  add_condition(is_listed(s, log, of_log->name), cursor);
-  return GXE_SUCCESS;
+  const Query::Source* named = source_of(log, cursor.query);
+  const Query::Source& source = named ? *named : cursor.query.sources[0];
+  return make_condition(s, log, source.table, source.name, &cursor.query.logs.emplace_back());
 }
 
 int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
@@ -272,6 +327,7 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
     is_plain &= column || given == u"*";
   }
   take_tail(query, cursor.query.tail);
+  note_columns(s, query, cursor.query);
   // A shape tells the id of its row. A second SELECT that follows has no column for it, and rows
   // that are to differ would do so by their ids.
   is_plain &= !has_word(cursor.query.tail, "SELECT");

@@ -18,6 +18,9 @@ std::string column_to_read(Session& s, const std::vector<Query::Source>& sources
 // "SELECT " with what a query wants before it ("WITH ...") or behind it ("DISTINCT").
 std::string select_sql(std::u16string_view prefix);
 
+// Do fewer rows come by what stands behind the conditions? An order alone only takes time.
+bool limits_rows(std::string_view tail);
+
 // Leaves only the rows that the log file lists.
 int32_t limit_to_log(Session& s, std::u16string_view log, Cursor& cursor);
 

@@ -9,23 +9,33 @@
 #include "kob/shape_relations.h"
 #include "server/sqlite/layers/stored_shape.h"
 #include "server/sqlite/session/catalogue.h"
+#include "server/sqlite/session/names.h"
 #include "server/sqlite/streams/cursor.h"
 
 namespace kob::sqlite {
 namespace {
 
-int32_t take_row(Session& s, Cursor& cursor, std::u16string_view table, int64_t id,
-                 const GX_COORDREF& to, GX_SHAPE* target) {
+// The shape of the row that a filter names. In the table that is searched it is that of the same
+// column, in others that of the first layer.
+int32_t take_row(Session& s, Cursor& cursor, const GX_FILTER& filter, const Layer& searched,
+                 GX_SHAPE* target) {
   if (int32_t status = cursor.look_at_state(s)) return status;
+  const std::u16string table = table_name(view(filter.id_table));
   const std::vector<LayerPtr> layers = layers_of(s, table);
   if (layers.empty()) return why_not_found(s, GXE_LAYER_NOT_FOUND);
-  Statement row = s.database.prepare("SELECT " + quoted(view(layers[0]->info.spatial_column)) +
+  const LayerPtr same = is_same_name(table, view(searched.info.table))
+                            ? layer_of(layers, view(searched.info.spatial_column))
+                            : nullptr;
+  const LayerPtr& layer = same ? same : layers[0];
+  Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
                                      " FROM " + rows_seen(s, cursor, table) + " WHERE rowid = ?");
   if (!row.ok()) return s.dbms_error();
-  if (!row.bind(1, id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
-  StoredShape shape(layers[0]);
+  if (!row.bind(1, filter.id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
+  StoredShape shape(layer);
   const int32_t status = shape.read(row, 0);
-  return status ? status : take_shape(*shape.shape(), *layers[0]->info.coordref, to, target);
+  return status
+             ? status
+             : take_shape(*shape.shape(), *layer->info.coordref, *searched.info.coordref, target);
 }
 
 }  // namespace
@@ -66,10 +76,9 @@ int32_t SpatialFilter::set(Session& s, Cursor& cursor, const GX_FILTER& filter,
   }
   if (int32_t status = GX_shape_create(&coordref, &shape_)) return status;
   search_.filter = shape_;
-  const int32_t status =
-      filter.filter_type == GX_ID_FILTER
-          ? take_row(s, cursor, view(filter.id_table), filter.id, coordref, shape_)
-          : take_shape(*filter.shape, *filter.shape->coordref, coordref, shape_);
+  const int32_t status = filter.filter_type == GX_ID_FILTER
+                             ? take_row(s, cursor, filter, layer, shape_)
+                             : take_shape(*filter.shape, *filter.shape->coordref, coordref, shape_);
   if (status) return status;
   // Nothing meets the envelope of an empty shape.
   GX_ENVELOPE e{GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};

@@ -27,10 +27,9 @@ std::string name_in_sql(std::u16string_view given) {
   return dot == given.npos ? column : quoted(table_name(given.substr(0, dot))) + "." + column;
 }
 
-// Shapes of several parts count as their kind.
+// Shapes of several parts have types of their own.
 std::string has_type(std::u16string_view column, int32_t type) {
-  const int32_t kind = type & ~GX_MULTIPART, bit = kind == GX_NIL ? GX_NIL_TYPE_MASK : kind << 1;
-  return "kob_shape_type(" + name_in_sql(column) + ") = " + std::to_string(bit);
+  return "kob_entity_type(" + name_in_sql(column) + ") = " + std::to_string(type);
 }
 
 // The layer of a column that may lack its table. Any of that name will do when the shapes of all
@@ -102,10 +101,18 @@ void get_type_filter(Session& s, const Text& column, int32_t /* spatial type */,
   s.answer(GXE_SUCCESS, from_utf8(has_type(column, type)).c_str());
 }
 
-// All shapes of a column are in the reference of its layer.
+// All shapes of a column are in the reference of its layer. A column without its table may be of
+// any that has one with the name.
 void get_srid_filter(Session& s, const Text& column, int32_t /* spatial type */, int32_t srid,
                      int32_t type) {
   const size_t dot = last_unquoted(column, u'.');
+  if (dot == column.npos) {
+    Statement row = ask_catalogue(s,
+                                  "SELECT count(DISTINCT srid) FROM kob_layers WHERE "
+                                  "spatial_column = ? COLLATE NOCASE");
+    if (!row.ok() || !row.bind(1, table_name(column)).step() || row.number(0) != 1)
+      return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  }
   const auto text = [](std::u16string_view name) { return as_value(table_name(name)); };
   const std::string table =
       dot == column.npos ? "" : " AND table_name = " + text(column.substr(0, dot));

@@ -9,6 +9,7 @@
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/streams/cursor.h"
 #include "server/sqlite/streams/log_files.h"
+#include "server/sqlite/streams/row_key.h"
 #include "server/sqlite/streams/streams.h"
 
 namespace kob::sqlite {
@@ -114,9 +115,9 @@ bool has_index(Session& s, const UuidSearch& search) {
 }
 
 // An index knows texts only as they are. Who writes a UUID in letters of both cases must ask so.
-int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& rows,
-                     std::vector<int64_t>* ids) {
-  Statement row = s.database.prepare("SELECT min(rowid) FROM " + rows + " WHERE " +
+int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& key,
+                     const std::string& rows, std::vector<int64_t>* ids) {
+  Statement row = s.database.prepare("SELECT min(" + key + ") FROM " + rows + " WHERE " +
                                      quoted(search.column) + " IN (?1, upper(?1), lower(?1))");
   for (const std::u16string_view uuid : search.uuids) {
     if (!row.bind(1, uuid).step()) return s.dbms_error();
@@ -134,12 +135,12 @@ std::u16string in_capitals(std::u16string_view uuid) {
 }
 
 // Once through the table, however many UUIDs there are.
-int32_t look_through(Session& s, const UuidSearch& search, const std::string& rows,
-                     std::vector<int64_t>* ids) {
+int32_t look_through(Session& s, const UuidSearch& search, const std::string& key,
+                     const std::string& rows, std::vector<int64_t>* ids) {
   std::unordered_map<std::u16string, int64_t> wanted;
   for (const std::u16string_view uuid : search.uuids) wanted.emplace(in_capitals(uuid), 0);
   Statement row =
-      s.database.prepare("SELECT rowid, upper(" + quoted(search.column) + ") FROM " + rows);
+      s.database.prepare("SELECT " + key + ", upper(" + quoted(search.column) + ") FROM " + rows);
   while (row.step()) {
     const auto found = wanted.find(row.text(1));
     if (found != wanted.end() && !found->second) found->second = row.number(0);
@@ -152,10 +153,13 @@ int32_t look_through(Session& s, const UuidSearch& search, const std::string& ro
 // 0 for a UUID that no row has.
 int32_t find_rows(Session& s, Cursor& cursor, const UuidSearch& search, std::vector<int64_t>* ids) {
   if (int32_t status = cursor.look_at_state(s)) return status;
+  std::string key;
+  if (int32_t status = find_row_key(s, search.table, &key)) return status;
   const std::string rows = rows_seen(s, cursor, search.table);
   constexpr size_t kFew = 8;  // for which looking through the table each time takes no longer
-  return search.uuids.size() < kFew || has_index(s, search) ? ask_for_each(s, search, rows, ids)
-                                                            : look_through(s, search, rows, ids);
+  return search.uuids.size() < kFew || has_index(s, search)
+             ? ask_for_each(s, search, key, rows, ids)
+             : look_through(s, search, key, rows, ids);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "server/sqlite/database/sql_tokens.h"
 #include "server/sqlite/streams/cursor.h"
+#include "server/sqlite/streams/view_expressions.h"
 
 namespace kob::sqlite {
 namespace {
@@ -165,7 +166,11 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
 }
 
 std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table) {
+  if (cursor.seen.is_file()) return quoted(table);
   const OtherRows others = other_rows(s, cursor.seen, table);
+  const auto is_it = [table](const ViewExpression& view) { return is_same_name(view.name, table); };
+  if (!others && std::ranges::any_of(view_expressions(s), is_it))
+    return "(" + with_states(s, cursor, "SELECT * FROM " + quoted(table)) + ")";
   if (!others) return quoted(table);
   return "(" +
          (others.versions ? rows_on_line(*others.versions, cursor.id, 0)
@@ -176,18 +181,35 @@ std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view tabl
 std::string with_states(Session& s, const Cursor& cursor, const std::string& query) {
   if (cursor.seen.is_file()) return query;
   std::string sql;
-  const auto add = [&sql](const std::string& name, const std::string& rows) {
-    sql += (sql.empty() ? "WITH " : ", ") + name + " AS (" + rows + ")";
+  const auto add_sql = [&sql](const std::string& expression) {
+    sql += (sql.empty() ? "WITH " : ", ") + expression;
+  };
+  const auto add = [&](const std::string& name, const std::string& rows) {
+    add_sql(name + " AS (" + rows + ")");
   };
   const std::vector<Query::Source>& sources = cursor.query.sources;
   for (size_t i = 0; i < sources.size(); ++i)
     if (sources[i].others)
       add(at_state(i),
           sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.filters.windows_of(i)));
-  // Sub-selects see all rows, not those of a window.
-  const auto add_named = [&](const std::u16string& table) {
+  // Sub-selects and views see all rows, not those of a window.
+  std::string text = query;
+  const auto names = [&text](const std::u16string& table) {
     const bool has_quotes = table.find_first_of(u"\"`") != table.npos;  // which SQL doubles
-    if (has_quotes || sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), query.c_str(), 0) == 0)
+    return has_quotes ||
+           sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), text.c_str(), 0) == 0;
+  };
+  std::vector<ViewExpression> views = view_expressions(s);
+  // One view may show another.
+  for (size_t before = views.size() + 1; std::exchange(before, views.size()) != views.size();)
+    std::erase_if(views, [&](const ViewExpression& view) {
+      if (!names(view.name)) return false;
+      add_sql(view.sql);
+      text += view.sql;
+      return true;
+    });
+  const auto add_named = [&](const std::u16string& table) {
+    if (names(table))
       add(quoted(table), other_rows(s, cursor.seen, table).select(cursor, OtherRows::For::kQuery));
   };
   if (cursor.seen.state > 0 || cursor.seen.differences) {
@@ -217,8 +239,10 @@ std::string StreamTable::with() const {
              : "";
 }
 
-std::string StreamTable::selection(const std::string& columns, const std::string& where) const {
-  return with() + "SELECT " + columns + " FROM " + sql_ + where;
+std::string StreamTable::selection(Session& s, const std::string& columns,
+                                   const std::string& where) const {
+  const std::string query = "SELECT " + columns + " FROM " + sql_ + where;
+  return others_ ? with() + query : with_states(s, cursor_, query);  // a view may show others
 }
 
 // "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its marker.

@@ -79,7 +79,7 @@ class StreamTable {
 
   // Columns and values are pieces of SQL; `where` is " WHERE ...", or nothing. The values of the
   // row are the first markers.
-  std::string selection(const std::string& columns, const std::string& where) const;
+  std::string selection(Session& s, const std::string& columns, const std::string& where) const;
   // Has the caller chosen the row's id, it may be taken: then no row is inserted.
   std::string insertion(const std::vector<std::string>& columns, bool has_callers_id) const;
   std::string update(const std::vector<std::string>& columns,

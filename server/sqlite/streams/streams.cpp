@@ -22,6 +22,7 @@
 #include "server/sqlite/streams/cursor.h"
 #include "server/sqlite/streams/log_files.h"
 #include "server/sqlite/streams/query_sql.h"
+#include "server/sqlite/streams/row_key.h"
 #include "server/sqlite/streams/stream_table.h"
 #include "server/sqlite/tables/row_id_column.h"
 
@@ -325,23 +326,41 @@ void get_last_generated_id(Session& s) {
   s.answer(GXE_SUCCESS, last == s.last_ids.end() ? int64_t{0} : last->second);
 }
 
+namespace {
+
+// The row that is fetched by its id goes into the log of the stream, too.
+int32_t log_row(Session& s, Cursor& cursor, std::u16string_view name, int64_t id) {
+  const LogFile log = open_log(s, cursor.log);
+  if (!log.id) return GXE_LOGFILE_NOT_OPEN;
+  if (!log.table.empty() && !is_same_name(log.table, name)) return refuse_other_table(s, log);
+  std::string key, column;
+  int32_t status = find_row_key(s, name, &key);
+  if (!status) status = find_listed_column(s, log, name, &column);
+  if (!status) status = cursor.look_at_state(s);
+  if (status) return status;
+  const StreamTable table(s, cursor, name);
+  return log_each(s, log, table.selection(s, column + " AS kob_logged", " WHERE " + key + " = ?1"),
+                  {id});
+}
+
+}  // namespace
+
 void fetch_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);
   const std::u16string table = read_table(s);
   const int64_t id = s.read<int64_t>();
   const std::vector<std::u16string> names = read_names(s);
+  int32_t status = cursor.log ? log_row(s, cursor, table, id) : GXE_SUCCESS;
   const OneLook look(s.database);
-  std::string columns;
+  std::string columns, key;
   for (const std::u16string& name : names)
     add_to(columns, column_to_read(s, {{table, quoted(table), {}}}, name));
-  // Views can have registered ids, too, but no rowid.
-  const RowIdColumn ids = row_id_column(s, table);
-  const std::string key = ids.type == GX_ROWID_NONE ? "rowid" : quoted(ids.name);
-  int32_t status = cursor.look_at_state(s);
+  if (!status) status = find_row_key(s, table, &key);
+  if (!status) status = cursor.look_at_state(s);
   if (!status)
     status = cursor.prepare(
-        s, StreamTable(s, cursor, table).selection(columns, " WHERE " + key + " = ?1"));
+        s, StreamTable(s, cursor, table).selection(s, columns, " WHERE " + key + " = ?1"));
   if (!status) {
     cursor.statement.bind(1, id);  // a computed column is described by its value
     status = cursor.describe_result(s);
@@ -351,6 +370,7 @@ void fetch_row(Session& s) {
   s.answer(status);
   if (status) return;
   cursor.write_columns(s, Cursor::For::kRowsById);
+  if (cursor.log && cursor.only_logs) return cursor.end_result();
   const int32_t sent = GXS_write_out_of_band_row(s.channel(), &cursor.row, 0);
   // Only large objects are still to come. Without them nothing holds the file until the stream is
   // closed.
@@ -392,7 +412,11 @@ void define_update(Session& s, Cursor& cursor, const LogFile* log) {
   const std::vector<std::u16string> names = read_names(s);
   Condition condition(s.read_dynamic_text());
   int32_t status = log && !log->id ? why_not_found(s, GXE_LOGFILE_NOT_OPEN) : GXE_SUCCESS;
-  if (log && log->id) condition.also(is_listed(s, *log, table.sql()));
+  if (log && !status) {
+    ListedRows listed;
+    status = make_condition(s, *log, table.name(), table.sql(), &listed);
+    condition.also(listed.sql);
+  }
   if (!status)
     status = prepare_update(s, cursor, table, names, condition.where() + condition.tail());
   cursor.parameter_offset = static_cast<int32_t>(names.size());
@@ -454,11 +478,11 @@ void set_row(Session& s) {
 
 namespace {
 
-// While it lives, the rows that are written into the log's table are noted by their ids.
+// While it lives, the rows that are written into a table are noted by their ids.
 class WrittenRows {
  public:
-  WrittenRows(Session& s, const LogFile& log)
-      : database_(s.database.get()), table_(to_utf8(log.table)) {
+  WrittenRows(Session& s, std::string table)
+      : database_(s.database.get()), table_(std::move(table)) {
     sqlite3_update_hook(database_, note, this);
   }
   ~WrittenRows() { sqlite3_update_hook(database_, nullptr, nullptr); }
@@ -484,13 +508,25 @@ class WrittenRows {
   bool lacks_ids_ = false;
 };
 
-// Rows that a stream writes go into the log file that it was given.
+// Rows that a stream writes go into the log file that it was given. At a state they are written
+// into the table of the changes, which has the same columns.
 template <class Write>
 int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
   if (!cursor.log) return write();
-  const WrittenRows rows(s, open_log(s, cursor.log));
-  const int32_t status = write();
-  return status ? status : add_to_log(s, cursor.log, rows.ids());
+  const LogFile log = open_log(s, cursor.log);
+  const VersionedPtr versions =
+      cursor.seen.state > 0 ? versioned_table(s, log.table) : VersionedPtr();
+  const std::string table = versions ? versions->changes() : to_utf8(log.table);
+  const WrittenRows rows(s, table);
+  std::string column;
+  int32_t status = write();
+  if (!status && !log.id) return GXE_LOGFILE_NOT_OPEN;
+  if (!status) status = find_listed_column(s, log, log.table, &column);
+  return status || rows.ids().empty() ? status
+                                      : log_each(s, log,
+                                                 "SELECT " + column + " AS kob_logged FROM " +
+                                                     quoted(from_utf8(table)) + " WHERE rowid = ?1",
+                                                 rows.ids());
 }
 
 // Keeps the id of a row that went into the table itself.

@@ -36,18 +36,12 @@ class Search : public sqlite3_vtab_cursor {
     return true;
   }
   int begin() {
-    sqlite3_blob* root = nullptr;
-    sqlite3_blob_open(database().get(), "main", (index_.name + "_node").c_str(), "data", kRoot, 0,
-                      &root);
-    nodes_.reset(root);
     entries_ = {};
     // A layer that has no index, perhaps since a moment ago, has a view in its place.
-    if (!nodes_) {
+    if (!open_tree()) {
       entries_ = database().prepare("SELECT id, minx, miny, maxx, maxy FROM " + index_.name);
       if (!entries_.ok()) return SQLITE_ERROR;
     }
-    ahead_ = {{kRoot, kAsRootSays}};
-    num_read_ = 0;
     return find_rows();
   }
   // Only the row with this id. Whether it meets the window its shape tells sooner than the index.
@@ -56,6 +50,21 @@ class Search : public sqlite3_vtab_cursor {
     place_ = 0;
     rows_.cells = {{id, kUnknown, kUnknown, kUnknown, kUnknown}};
     return SQLITE_OK;
+  }
+  // Without a look at the leaves themselves.
+  bool meets_few_leaves() {
+    constexpr size_t kFew = 25;  // some thousand rows
+    size_t leaves = 0;
+    if (!open_tree()) return false;
+    while (!ahead_.empty() && leaves + ahead_.size() <= kFew) {
+      int levels = 0;
+      if (read_next(&levels)) return false;
+      if (levels <= 1)
+        leaves += levels ? rows_.cells.size() : 1;
+      else
+        go_down(levels);
+    }
+    return ahead_.empty() && leaves <= kFew;
   }
   int next() { return ++place_ < rows_.cells.size() ? SQLITE_OK : find_rows(); }
   bool has_ended() const { return rows_.cells.empty(); }
@@ -80,6 +89,15 @@ class Search : public sqlite3_vtab_cursor {
     return entry.max_x >= window_[0] && entry.max_y >= window_[1] && entry.min_x <= window_[2] &&
            entry.min_y <= window_[3];
   }
+  bool open_tree() {
+    sqlite3_blob* root = nullptr;
+    sqlite3_blob_open(database().get(), "main", (index_.name + "_node").c_str(), "data", kRoot, 0,
+                      &root);
+    nodes_.reset(root);
+    ahead_ = {{kRoot, kAsRootSays}};
+    num_read_ = 0;
+    return nodes_ != nullptr;
+  }
   int find_rows() {
     place_ = 0;
     rows_.cells.clear();
@@ -89,16 +107,24 @@ class Search : public sqlite3_vtab_cursor {
   // Reads on until a leaf has rows that meet the window.
   int find_leaf() {
     while (rows_.cells.empty() && !ahead_.empty()) {
-      const Place place = ahead_.back();
-      ahead_.pop_back();
-      if (int code = read(place.node)) return code;
-      std::erase_if(rows_.cells, [this](const IndexEntry& entry) { return !meets(entry); });
-      const int levels = place.levels_below == kAsRootSays ? rows_.depth : place.levels_below;
-      if (levels == 0) continue;
-      for (const IndexEntry& node : rows_.cells) ahead_.push_back({node.id, levels - 1});
-      rows_.cells.clear();
+      int levels = 0;
+      if (int code = read_next(&levels)) return code;
+      if (levels) go_down(levels);
     }
     return SQLITE_OK;
+  }
+  // What the next node has within the window, and how many levels are below it.
+  int read_next(int* levels) {
+    const Place place = ahead_.back();
+    ahead_.pop_back();
+    if (int code = read(place.node)) return code;
+    std::erase_if(rows_.cells, [this](const IndexEntry& entry) { return !meets(entry); });
+    *levels = place.levels_below == kAsRootSays ? rows_.depth : place.levels_below;
+    return SQLITE_OK;
+  }
+  void go_down(int levels) {
+    for (const IndexEntry& node : rows_.cells) ahead_.push_back({node.id, levels - 1});
+    rows_.cells.clear();
   }
   int read(int64_t node) {
     const int code = sqlite3_blob_reopen(nodes_.get(), node);
@@ -155,7 +181,8 @@ int guarded(Work&& work) {
   }
 }
 
-enum Column { kId, kIsInside, kStream, kFilter };
+enum Column { kId, kIsInside, kStream, kFilter, kIsSmall };
+constexpr int kNumArguments = 3;
 constexpr int kById = 1;  // a plan
 
 struct Table : sqlite3_vtab {
@@ -166,7 +193,9 @@ struct Table : sqlite3_vtab {
 int connect(sqlite3* database, void* index, int, const char* const*, sqlite3_vtab** table, char**) {
   sqlite3_vtab_config(database, SQLITE_VTAB_DIRECTONLY);  // no view or trigger knows of streams
   const int code = sqlite3_declare_vtab(
-      database, "CREATE TABLE found (id INTEGER, is_inside INTEGER, stream HIDDEN, filter HIDDEN)");
+      database,
+      "CREATE TABLE found (id INTEGER, is_inside INTEGER, stream HIDDEN, filter HIDDEN, is_small "
+      "HIDDEN)");
   return code ? code : guarded([&] {
     *table = new Table(*static_cast<const Index*>(index));
     return SQLITE_OK;
@@ -177,15 +206,21 @@ int disconnect(sqlite3_vtab* table) {
   return SQLITE_OK;
 }
 
-// Nothing is found without the stream and its filter. The id may be given as well: where something
-// else leaves fewer rows than the window, SQLite begins with that. So that it chooses well, a
-// search seems to cost what it would in SQLite's own R-tree.
+// Is the argument known, and not 0?
+bool is_true(sqlite3_index_info* plan, int constraint) {
+  sqlite3_value* value = nullptr;
+  return !sqlite3_vtab_rhs_value(plan, constraint, &value) && sqlite3_value_int(value);
+}
+
+// Nothing is found without the arguments. The id may be given as well: where something else leaves
+// fewer rows than the window, SQLite begins with that. So that it chooses well, the search in a
+// large window seems to cost what it would in SQLite's own R-tree.
 int choose_plan(sqlite3_vtab* table, sqlite3_index_info* plan) {
   constexpr double kCostOfRow = 6, kCostOfId = 30;
-  constexpr int kSides = 4;  // each of which halves the rows
+  constexpr int kSides = 4;    // each of which halves the rows
+  constexpr int64_t kFew = 6;  // less than SQLite takes any value of an index to have
   int num_given = 0;
   plan->estimatedRows = static_cast<const Table*>(table)->index.num_rows >> kSides;
-  plan->estimatedCost = kCostOfRow * static_cast<double>(plan->estimatedRows);
   for (int i = 0; i < plan->nConstraint; ++i) {
     const auto& constraint = plan->aConstraint[i];
     const bool is_usable = constraint.usable && constraint.op == SQLITE_INDEX_CONSTRAINT_EQ;
@@ -193,15 +228,19 @@ int choose_plan(sqlite3_vtab* table, sqlite3_index_info* plan) {
       if (!is_usable) return SQLITE_CONSTRAINT;
       plan->aConstraintUsage[i] = {constraint.iColumn - kStream + 1, true};
       ++num_given;
+      if (constraint.iColumn == kIsSmall && is_true(plan, i)) plan->estimatedRows = kFew;
     } else if (constraint.iColumn == kId && is_usable && !plan->idxNum) {
-      plan->aConstraintUsage[i] = {3, false};
+      plan->aConstraintUsage[i] = {kNumArguments + 1, false};
       plan->idxNum = kById;
       plan->idxFlags = SQLITE_INDEX_SCAN_UNIQUE;
-      plan->estimatedRows = 1;
-      plan->estimatedCost = kCostOfId;
     }
   }
-  return num_given == 2 ? SQLITE_OK : SQLITE_CONSTRAINT;
+  plan->estimatedCost = kCostOfRow * static_cast<double>(plan->estimatedRows);
+  if (plan->idxNum == kById) {
+    plan->estimatedRows = 1;
+    plan->estimatedCost = kCostOfId;
+  }
+  return num_given == kNumArguments ? SQLITE_OK : SQLITE_CONSTRAINT;
 }
 
 int open(sqlite3_vtab* table, sqlite3_vtab_cursor** search) {
@@ -219,7 +258,8 @@ int begin(sqlite3_vtab_cursor* cursor, int plan, const char*, int, sqlite3_value
     auto* search = static_cast<Search*>(cursor);
     const auto filter = static_cast<size_t>(sqlite3_value_int(given[1]));
     if (!search->set_window(sqlite3_value_int(given[0]), filter)) return SQLITE_MISUSE;
-    return plan == kById ? search->begin_at(sqlite3_value_int64(given[2])) : search->begin();
+    return plan == kById ? search->begin_at(sqlite3_value_int64(given[kNumArguments]))
+                         : search->begin();
   });
 }
 int next(sqlite3_vtab_cursor* search) {
@@ -278,13 +318,20 @@ void add_window_search(Session& s, int32_t layer) {
   // SQLite asks for the columns of the table when a statement first names it, and tells of that as
   // of a change to the store. So the first one is none that anybody runs.
   sqlite3_stmt* first = nullptr;
-  sqlite3_prepare_v2(s.database.get(), ("SELECT id FROM " + table + "(0, 0)").c_str(), -1, &first,
-                     nullptr);
+  sqlite3_prepare_v2(s.database.get(), ("SELECT id FROM " + table + "(0, 0, 0)").c_str(), -1,
+                     &first, nullptr);
   sqlite3_finalize(first);
 }
 
-std::string window_search(int32_t layer, int32_t stream, size_t filter) {
-  return index_of(layer) + "_found(" + std::to_string(stream) + ", " + std::to_string(filter) + ")";
+std::string window_search(int32_t layer, int32_t stream, size_t filter, bool is_small) {
+  return index_of(layer) + "_found(" + std::to_string(stream) + ", " + std::to_string(filter) +
+         ", " + (is_small ? "1)" : "0)");
+}
+
+bool is_small_window(Session& s, int32_t layer, int32_t stream, size_t filter) {
+  const Index index{s, index_of(layer), 0};
+  Search search(index);
+  return search.set_window(stream, filter) && search.meets_few_leaves();
 }
 
 }  // namespace kob::sqlite

@@ -203,9 +203,8 @@ int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) 
       select_sql(view(asked.query.prefixclause)) +
       (asked.column.empty() ? "1" : column_to_read(s, cursor.query.sources, asked.column));
   cursor.query.has_row_ids = false;
-  const bool wants_masks = std::exchange(cursor.filters.wants_masks, false);
+  const WithoutMasks plain(cursor.filters);
   int32_t status = cursor.prepare_query(s);
-  cursor.filters.wants_masks = wants_masks;
   if (!status) status = check_markers(s, cursor.statement, 0);
   if (!status) status = cursor.describe_result(s);
   if (status) return status;

@@ -1,4 +1,5 @@
 // The commands on views.
+#include <cstring>
 #include <memory>
 #include <new>
 #include <vector>
@@ -93,6 +94,8 @@ LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view
   auto layer = std::make_shared<Layer>();
   GX_COORDREF* const coordref = layer->info.coordref;
   if (!coordref || TqCoordRefDuplicate(shown->info.coordref, coordref)) throw std::bad_alloc();
+  // The system is a text, which the copy lacks.
+  if (const char* text = shown->info.coordref->description) coordref->description = strdup(text);
   layer->info = shown->info;
   layer->info.coordref = coordref;
   layer->info.secondary_coordref = nullptr;

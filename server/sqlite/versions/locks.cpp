@@ -1,6 +1,7 @@
 // The commands on locks: of tables, their rows, layers, versions, states, and objects of
 // applications. lock_store.h tells how long they last and for whom they hold.
 #include <algorithm>
+#include <cmath>
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/instance_record.h"
@@ -184,6 +185,8 @@ Area Session::read<Area>() {
 
 int32_t lock_area(Session& s, const TableName& table, const Text& column, int32_t mode,
                   const Area& area) {
+  for (const double side : {area.minx, area.miny, area.maxx, area.maxy})
+    if (std::isnan(side)) return GXE_INVALID_ENVELOPE;  // SQLite would keep it as 0
   LayerLock on = on_layer(s, table, column, mode);
   on.lock.area = area;
   return on.status ? on.status : s.locks.take({on.lock});
