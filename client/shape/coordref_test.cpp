@@ -1,9 +1,14 @@
 #include "kob/coordref.h"
 
 #include <gtest/gtest.h>
+#include <proj.h>
 
+#include <cstring>
 #include <string>
 
+#include "kob/shape_constructors.h"
+#include "kob/shape_relations.h"
+#include "platform/projection/ku.h"
 #include "tests/support/test_shape.h"
 
 namespace kob::testing {
@@ -80,6 +85,53 @@ TEST(Coordref, KeepsWhatTheCallerHasSet) {
   ASSERT_EQ(GX_coordref_set_by_id(r.get(), 4326), 0);
   EXPECT_EQ(r->xyunits, stored->xyunits);
   EXPECT_EQ(r->falsem, stored->falsem);
+}
+
+// As files of other programs describe it.
+std::string as_json(int32_t code, const char* name) {
+  PJ_CONTEXT* context = proj_context_create();
+  std::string text;
+  for (const char* authority : {"EPSG", "ESRI"}) {
+    PJ* system = proj_create_from_database(context, authority, std::to_string(code).c_str(),
+                                           PJ_CATEGORY_CRS, false, nullptr);
+    if (system && !strcmp(proj_get_name(system), name))
+      text = proj_as_projjson(context, system, nullptr);
+    proj_destroy(system);
+  }
+  proj_context_destroy(context);
+  return text;
+}
+
+TEST(Coordref, MeansTheSameHoweverItsSystemIsTold) {
+  for (const int32_t kind : {KU_CODES_GEOGRAPHIC, KU_CODES_PROJECTED}) {
+    int32_t count = 0;
+    int32_t* codes = ku_factory_object_codelist(kind, &count);
+    for (int32_t i = 0; i < count; i += 10) {
+      const Coordref by_number = made(), by_text = made(), by_json = made();
+      ASSERT_EQ(GX_coordref_set_by_id(by_number.get(), codes[i]), 0);
+      char text[1024];
+      ASSERT_EQ(GX_coordref_get_description(by_number.get(), text), 0) << codes[i];
+      ASSERT_EQ(GX_coordref_set_by_description(by_text.get(), text), 0) << text;
+      KU_COORDSYS* system =
+          ku_coordsys_from_string(as_json(codes[i], ku_coordsys_name(by_number->coordsys)).c_str());
+      ASSERT_EQ(GX_coordref_set_coordsys(by_json.get(), system), 0);
+      ku_coordsys_del(system);
+      GX_ENVELOPE e{};
+      ASSERT_EQ(GX_coordref_get_xy_envelope(by_number.get(), &e), 0);
+      const double unit = ku_unit_factor(ku_projcs_unit(by_number->coordsys));
+      const double inside = kind == KU_CODES_GEOGRAPHIC ? 405 : 4.1e7 / unit;
+      const GX_POINT place{e.minx + inside, e.miny + inside};
+      const Shape point = shape(nullptr, by_number.get());
+      ASSERT_EQ(GX_shape_generate_point(1, &place, nullptr, nullptr, point.get()), 0) << text;
+      for (const Coordref* other : {&by_text, &by_json}) {
+        EXPECT_TRUE(TqCoordRefIsEqual(by_number.get(), other->get())) << codes[i] << text;
+        const Shape same = shape(nullptr, other->get());
+        ASSERT_EQ(GX_shape_generate_point(1, &place, nullptr, nullptr, same.get()), 0);
+        EXPECT_TRUE(GX_shape_is_equal(point.get(), same.get())) << codes[i] << text;
+      }
+    }
+    ku_factory_codelist_del(codes);
+  }
 }
 
 TEST(Coordref, TellsWhatIsNoReference) {

@@ -29,12 +29,17 @@ enum Kind : uint32_t {
 struct Definition;
 using Shared = std::shared_ptr<const Definition>;
 
-// PROJ's context and objects of the calling thread. Its network access is off.
+// PROJ's context and objects of the calling thread. It asks no network, and opens no file outside
+// of PROJ's own folders: descriptions come from strangers, and may name any.
 PJ_CONTEXT* context();
 struct Destroy {
   void operator()(PJ* object) const { proj_destroy(object); }
 };
 using Object = std::unique_ptr<PJ, Destroy>;
+
+// Null for a text that is none. Many programs let a system bring a way to WGS 84 along that moves
+// nothing; what is read is then the system itself.
+Object parse(const std::string& text);
 
 }  // namespace kob::projection
 

@@ -15,9 +15,26 @@
 #include <vector>
 
 #include "platform/projection/definition.h"
+#include "platform/projection/own_files.h"
 #include "platform/thread/kept_by_thread.h"
 
 namespace kob::projection {
+
+Object parse(const std::string& text) {
+  // Longer ones are no descriptions, and what lies deep within itself would fill the stack.
+  constexpr size_t kLongest = 65536;
+  if (text.size() > kLongest) return nullptr;
+  Object object(proj_create(context(), text.c_str()));
+  if (!object || proj_get_type(object.get()) != PJ_TYPE_BOUND_CRS) return object;
+  const Object way(proj_crs_get_coordoperation(context(), object.get()));
+  double shift[7] = {};
+  const bool is_shift =
+      way && proj_coordoperation_get_towgs84_values(context(), way.get(), shift, 7, false);
+  if (!is_shift || std::ranges::any_of(shift, [](double value) { return value != 0; })) {
+    return object;
+  }
+  return Object(proj_get_source_crs(context(), object.get()));
+}
 
 PJ_CONTEXT* context() {
   struct Context {
@@ -25,6 +42,7 @@ PJ_CONTEXT* context() {
     Context() {
       if (!context) throw std::bad_alloc();
       proj_context_set_enable_network(context, false);
+      proj_context_set_fileapi(context, own_files(), nullptr);
       proj_log_level(context, PJ_LOG_NONE);
     }
     ~Context() { proj_context_destroy(context); }
@@ -60,8 +78,7 @@ bool equivalent(const PJ* a, const PJ* b) {
 }
 
 bool reads_back(const PJ* object, const std::string& text) {
-  const Object again(proj_create(context(), text.c_str()));
-  return equivalent(object, again.get());
+  return equivalent(object, parse(text).get());
 }
 
 // Enough to find the object again where PROJ has its database.
@@ -263,7 +280,7 @@ Shared from_database(PJ_CATEGORY category, int32_t code, std::initializer_list<K
 
 Shared from_text(const char* text) {
   if (!text || !*text) return nullptr;
-  return cache().find(text, [&] { return define(Object(proj_create(context(), text)), 0, text); });
+  return cache().find(text, [&] { return define(parse(text), 0, text); });
 }
 
 // No exception leaves the library: an object that there is no memory for is one that is not there.
@@ -314,7 +331,7 @@ bool define_the_same(const Shared& a, const Shared& b) {
   for (const Compared& c : last.pairs) {
     if ((c.a == a && c.b == b) || (c.a == b && c.b == a)) return c.equal;
   }
-  const Object one(proj_create(context(), a->text.c_str()));
+  const Object one = parse(a->text);
   const bool result = one && reads_back(one.get(), b->text);
   last.pairs[last.next++ % last.pairs.size()] = {a, b, result};
   return result;
@@ -623,14 +640,16 @@ void ku_geodesic_coordinate(double a, double e2, double lon1, double lat1, doubl
 double ku_geodesic_area(double a, double e2, double unit, int32_t count, const GX_POINT* ring) {
   geod_geodesic spheroid;
   geod_init(&spheroid, a, 1 - std::sqrt(1 - e2));
-  geod_polygon polygon;
-  geod_polygon_init(&polygon, 0);
-  for (int32_t i = 0; i < count; ++i) {
-    geod_polygon_addpoint(&spheroid, &polygon, ring[i].y * unit / kDegree,
-                          ring[i].x * unit / kDegree);
-  }
+  // The strips between the edges and the equator. GeographicLib's own sum is one modulo the earth.
   double area = 0;
-  geod_polygon_compute(&spheroid, &polygon, 0, 1, &area, nullptr);
+  for (int32_t i = 1; i < count; ++i) {
+    const GX_POINT &from = ring[i - 1], &to = ring[i];
+    double strip = 0;
+    geod_geninverse(&spheroid, from.y * unit / kDegree, from.x * unit / kDegree,
+                    to.y * unit / kDegree, to.x * unit / kDegree, nullptr, nullptr, nullptr,
+                    nullptr, nullptr, nullptr, &strip);
+    area += strip;
+  }
   return std::abs(area);
 }
 

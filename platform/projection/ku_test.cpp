@@ -1,6 +1,8 @@
 #include "platform/projection/ku.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <memory>
@@ -44,6 +46,45 @@ TEST(Projection, SystemsAreFoundByCodeAndReadBackFromTheirText) {
   EXPECT_EQ(ku_factory_geogcs(3857), nullptr);
   EXPECT_EQ(ku_coordsys_from_string("PROJCS[broken"), nullptr);
   EXPECT_FALSE(ku_coordsys_eq(system(4326).get(), system(4258).get()));
+}
+
+// Many programs write that a system lies no way from WGS 84.
+TEST(Projection, AWayToWgs84ThatMovesNothingIsNone) {
+  const std::string text =
+      "GEOGCS[\"ETRS89\",DATUM[\"European_Terrestrial_Reference_System_1989\",SPHEROID[\"GRS "
+      "1980\",6378137,298.257222101],TOWGS84[0,0,0,0,0,0,SCALE]],PRIMEM[\"Greenwich\",0],UNIT["
+      "\"degree\",0.0174532925199433],AUTHORITY[\"EPSG\",\"4258\"]]";
+  for (const char* scale : {"0", "1"}) {
+    std::string with_scale = text;
+    with_scale.replace(with_scale.find("SCALE"), 5, scale);
+    const Coordsys read(ku_coordsys_from_string(with_scale.c_str()), ku_coordsys_del);
+    ASSERT_TRUE(read);
+    const bool is_plain = *scale == '0';
+    EXPECT_EQ(ku_coordsys_eq(read.get(), system(4258).get()), is_plain);
+    EXPECT_EQ(ku_authority_authcode(ku_object_authority(read.get())), is_plain ? 4258 : 0);
+  }
+}
+
+// Descriptions come with stores and files of strangers.
+TEST(Projection, OpensNoFilesThatADescriptionNames) {
+  const std::string pipe = "/tmp/kob_grid_" + std::to_string(getpid());
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);  // who opens it waits for ever
+  const std::string text =
+      "GEOGCS[\"Own\",DATUM[\"Own\",SPHEROID[\"GRS 1980\",6378137,298.257222101],EXTENSION[\"PROJ4_"
+      "GRIDS\",\"" +
+      pipe + "\"]],PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433]]";
+  const Coordsys read(ku_coordsys_from_string(text.c_str()), ku_coordsys_del);
+  GX_POINT point{1, 1};
+  if (read) ku_transform(read.get(), system(4326).get(), nullptr, 1, 1, &point, nullptr);
+  unlink(pipe.c_str());
+}
+
+TEST(Projection, DescriptionsHaveNoEndlessDepth) {
+  std::string text;
+  while (text.size() < 65000) text += R"({"type":"GeographicCRS","base_crs":)";
+  for (const std::string& deep : {text, text + text + text}) {
+    EXPECT_EQ(ku_coordsys_from_string(deep.c_str()), nullptr);
+  }
 }
 
 // Their definitions name the northing first; texts of other programs have x before y.

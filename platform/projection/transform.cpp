@@ -20,10 +20,6 @@ struct Pipeline {
   std::vector<Step> steps;
 };
 
-Object parse(const std::string& text) {
-  return Object(proj_create(context(), text.c_str()));
-}
-
 std::optional<Step> normalized(Object operation, PJ_DIRECTION direction) {
   if (!operation) return std::nullopt;
   Object result(proj_normalize_for_visualization(context(), operation.get()));

@@ -81,8 +81,9 @@ int32_t set_tolerance(GX_COORDREF* coordref, double GX_COORDREF::*field, double 
 
 bool same_tolerances(const GX_COORDREF& a, const GX_COORDREF& b) {
   if ((a.flags | b.flags) & GX_COORDREF_NO_CLUSTER_TOL) return true;  // nothing to compare
-  return a.xy_cluster_tol == b.xy_cluster_tol && a.z_cluster_tol == b.z_cluster_tol &&
-         a.m_cluster_tol == b.m_cluster_tol;
+  return is_same_number(a.xy_cluster_tol, b.xy_cluster_tol) &&
+         is_same_number(a.z_cluster_tol, b.z_cluster_tol) &&
+         is_same_number(a.m_cluster_tol, b.m_cluster_tol);
 }
 
 // Does the range of one axis of a 32-bit reference lie within that of a larger one?
@@ -221,14 +222,22 @@ int32_t TqCoordRefIsEqual(const GX_COORDREF* first, const GX_COORDREF* second) {
   return TqCoordRefIsEqualEx(first, second, 0);
 }
 
-int32_t TqCoordRefIsEqualEx(const GX_COORDREF* first, const GX_COORDREF* second, int32_t older) {
+int32_t TqsHasSameGrid(const GX_COORDREF* first, const GX_COORDREF* second) {
   if (first == second) return 1;
   if (!TqsCoordRefIsActive(first) || !TqsCoordRefIsActive(second)) return 0;
   const GX_COORDREF &a = *first, &b = *second;
-  return a.falsex == b.falsex && a.falsey == b.falsey && a.xyunits == b.xyunits &&
-         a.falsez == b.falsez && a.zunits == b.zunits && a.falsem == b.falsem &&
-         a.munits == b.munits && (older || same_tolerances(a, b)) &&
-         ku_coordsys_eq(a.coordsys, b.coordsys) && ku_vertcs_eq(a.vertcs, b.vertcs);
+  return is_same_number(a.falsex, b.falsex) && is_same_number(a.falsey, b.falsey) &&
+         is_same_number(a.xyunits, b.xyunits) && is_same_number(a.falsez, b.falsez) &&
+         is_same_number(a.zunits, b.zunits) && is_same_number(a.falsem, b.falsem) &&
+         is_same_number(a.munits, b.munits);
+}
+
+int32_t TqCoordRefIsEqualEx(const GX_COORDREF* first, const GX_COORDREF* second, int32_t older) {
+  if (first == second) return 1;
+  if (!TqsHasSameGrid(first, second)) return 0;
+  const GX_COORDREF &a = *first, &b = *second;
+  return (older || same_tolerances(a, b)) && ku_coordsys_eq(a.coordsys, b.coordsys) &&
+         ku_vertcs_eq(a.vertcs, b.vertcs);
 }
 
 int32_t TqCoordrefHighBasicCompatible(const GX_COORDREF* basic, const GX_COORDREF* high,

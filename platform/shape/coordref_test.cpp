@@ -85,6 +85,16 @@ TEST(CoordRef, CopiesAreEqualAndTheirOwn) {
   EXPECT_EQ(TqCoordRefGetDescription(read.get(), text, 20), TQ_BAD_DESCRIPTION);
 }
 
+// Origins and units come out of divisions, which end differently in each program.
+TEST(CoordRef, ForgivesTheNoiseOfDoubles) {
+  const Coordref even = make(-400, -400, 1e9),
+                 noisy = make(-400.00000000000006, -400, 999999999.9999999),
+                 other = make(-400, -400, 999999999);
+  EXPECT_TRUE(TqCoordRefIsEqual(even.get(), noisy.get()));
+  EXPECT_EQ(TqsCompareCoordRefs(even.get(), noisy.get(), 0), 0);
+  EXPECT_FALSE(TqCoordRefIsEqual(even.get(), other.get()));
+}
+
 TEST(CoordRef, FaultsHaveTheirCodes) {
   const Coordref coordref = make();
   double tolerance = 0;

@@ -166,7 +166,7 @@ int32_t TqsCompareCoordRefs(const GX_COORDREF* here, const GX_COORDREF* there, i
                   {"the cluster tolerance of z", &GX_COORDREF::z_cluster_tol},
                   {"the cluster tolerance of m", &GX_COORDREF::m_cluster_tol}};
   for (const auto& [name, value] : kNumbers) {
-    if (a.*value != b.*value) return refuse_difference(name, a.*value, b.*value);
+    if (!is_same_number(a.*value, b.*value)) return refuse_difference(name, a.*value, b.*value);
   }
   return refuse_systems("the system of heights", a.vertcs ? "another one" : nullptr,
                         b.vertcs ? "another one" : nullptr);

@@ -430,6 +430,9 @@ GX_API int32_t TqShapeRepair(const GX_SHAPE* source, GX_SHAPE* target);
 // to the other nor back gives TQ_NOT_PROJECTED.
 GX_API int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordref,
                                      const KU_GEOGTRAN* geogtran, GX_SHAPE* target);
+// Moves plane points as those of a shape, and rounds nothing.
+GX_API int32_t TqsProjectPoints(const GX_COORDREF* from, const GX_COORDREF* to,
+                                const KU_GEOGTRAN* geogtran, int32_t count, GX_POINT* points);
 
 // --- Export forms ---
 
@@ -460,7 +463,10 @@ GX_API int32_t TqCoordRefDuplicate(const GX_COORDREF* source, GX_COORDREF* targe
 GX_API int32_t TqsCoordRefMemcpy(GX_COORDREF* target, const GX_COORDREF* source);  // TARGET first
 GX_API int32_t TqsCoordRefIsActive(const GX_COORDREF* coordref);
 
-// Equal origins, units, systems and tolerances; `older` leaves the tolerances out, as old peers do.
+// Equal origins and units, for x and y, z and m. They come out of divisions, in each program a
+// little different, so a part in 10^12 does not count.
+GX_API int32_t TqsHasSameGrid(const GX_COORDREF* first, const GX_COORDREF* second);
+// Equal grids, systems and tolerances; `older` leaves the tolerances out, as old peers do.
 GX_API int32_t TqCoordRefIsEqual(const GX_COORDREF* first, const GX_COORDREF* second);
 GX_API int32_t TqCoordRefIsEqualEx(const GX_COORDREF* first, const GX_COORDREF* second,
                                    int32_t older);

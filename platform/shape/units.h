@@ -2,6 +2,7 @@
 #ifndef KOB_PLATFORM_SHAPE_UNITS_H_
 #define KOB_PLATFORM_SHAPE_UNITS_H_
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/shape/tq.h"
@@ -15,6 +16,11 @@ constexpr double kBasicLimit = 2147483647.0;
 
 inline double system_limit(const GX_COORDREF& coordref) {
   return coordref.flags & GX_COORDREF_32_BITS ? kBasicLimit : kHighLimit;
+}
+
+// Do two numbers of references mean the same? Those that are computed differ in their last digits.
+inline bool is_same_number(double a, double b) {
+  return a == b || std::abs(a - b) <= 1e-12 * std::max(std::abs(a), std::abs(b));
 }
 
 // One axis of a reference.

@@ -261,7 +261,7 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = store(s, changed, old->id())) return status;
   if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
   s.layers.clear();
-  const bool moves = !has_same_grid(*old->info.coordref, *info.coordref);
+  const bool moves = !TqsHasSameGrid(old->info.coordref, info.coordref);
   if (moves && versions) return GXE_NOT_ON_MULTIVERSION;
   if (moves)
     if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;

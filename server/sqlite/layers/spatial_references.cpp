@@ -53,17 +53,12 @@ Info read_row(const Statement& row) {
 
 // The entry with the same system, origins and units, or null.
 Info find_same(Session& s, const GX_COORDREF& c) {
-  Statement row = s.database.prepare(
-      select_sql() +
-      "WHERE srtext = ? AND falsex = ? AND falsey = ? AND "
-      "xyunits = ? AND falsez = ? AND zunits = ? AND falsem = ? AND munits = ? ORDER BY srid");
+  Statement row = s.database.prepare(select_sql() + "WHERE srtext = ? ORDER BY srid");
   row.bind(1, std::string_view(text_of(c)));
-  int place = 2;
-  for (const double value :
-       {c.falsex, c.falsey, c.xyunits, c.falsez, c.zunits, c.falsem, c.munits}) {
-    row.bind(place++, value);
+  while (row.step()) {
+    if (Info entry = read_row(row); entry && TqsHasSameGrid(entry->coordref, &c)) return entry;
   }
-  return row.step() ? read_row(row) : nullptr;
+  return nullptr;
 }
 
 Info find(Session& s, int32_t srid) {
