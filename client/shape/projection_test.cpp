@@ -58,6 +58,24 @@ TEST(ShapeProjection, WorksInPlace) {
   EXPECT_NEAR(s->anno->height, 0.001, 1e-8);
 }
 
+// 25 m are less than a unit of the target, and the leader is no longer.
+TEST(ShapeProjection, TextsAreNeverTooSmallForTheTarget) {
+  const Coordref metres = plane(25832), degrees = coordref(1000, 4326);
+  const Shape source = shape("POINT (500000 5538630)", metres.get());
+  const Anno text = anno();
+  GX_anno_set_text_size(text.get(), 25, 0);
+  GX_anno_set_offset(text.get(), -25, 0);
+  const Shape leader = shape("LINESTRING (500000 5538630, 500020 5538630)", metres.get());
+  ASSERT_EQ(GX_anno_set_leader(text.get(), leader.get()), 0);
+  ASSERT_EQ(GX_shape_set_anno(source.get(), text.get()), 0);
+  const Shape target = shape();
+  ASSERT_EQ(GX_shape_change_coordref(source.get(), degrees.get(), nullptr, target.get()), 0);
+  EXPECT_EQ(text_of(target), "POINT (9 50)");
+  EXPECT_NEAR(target->anno->height, 25 / 111228.0, 1e-7);
+  EXPECT_NEAR(target->anno->x_offset, -25 / 71695.0, 1e-6);
+  EXPECT_EQ(target->anno->leader_line, nullptr);
+}
+
 TEST(ShapeProjection, TakesATransformation) {
   const Coordref ed50 = plane(4230), wgs84 = plane(4326);
   TqCoordRefSetXY(ed50.get(), -400, -400, 1e9);

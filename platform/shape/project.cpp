@@ -24,8 +24,15 @@ class Move {
 
   bool projects() const { return projects_; }
 
-  int32_t run(const GX_SHAPE& source, Points* points) const {
+  int32_t project(int32_t count, GX_POINT* points) const {
     if (!fits_) return TQ_NOT_PROJECTED;
+    return projects_ && ku_transform(from_.coordsys, to_.coordsys, geogtran_, direction_ != 0,
+                                     count, points, nullptr)
+               ? int32_t{TQ_NOT_PROJECTED}
+               : 0;
+  }
+
+  int32_t run(const GX_SHAPE& source, Points* points) const {
     points->add(source, {0, source.num_points});
     if (base_type(source) == GX_AREA) find_rings(points);
     if (int32_t code = move_xy(points)) return code;
@@ -58,10 +65,7 @@ class Move {
     for (const GX_SYSTEM_POINT& point : points->xy) {
       if (!is_separator(point)) plane.push_back({x.to_plane(point.x), y.to_plane(point.y)});
     }
-    if (projects_ && ku_transform(from_.coordsys, to_.coordsys, geogtran_, direction_ != 0,
-                                  static_cast<int32_t>(plane.size()), plane.data(), nullptr)) {
-      return TQ_NOT_PROJECTED;
-    }
+    if (int32_t code = project(static_cast<int32_t>(plane.size()), plane.data())) return code;
     const double limit = system_limit(to_);
     const GX_POINT* next = plane.data();
     for (GX_SYSTEM_POINT& point : points->xy) {
@@ -169,4 +173,11 @@ int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* coordre
   if (int32_t code = check_target(target)) return code;
   if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
   return guarded([&] { return change(*source, *coordref, geogtran, target); });
+}
+
+int32_t TqsProjectPoints(const GX_COORDREF* from, const GX_COORDREF* to,
+                         const KU_GEOGTRAN* geogtran, int32_t count, GX_POINT* points) {
+  using namespace kob::shape;
+  if (!TqsCoordRefIsActive(from) || !TqsCoordRefIsActive(to)) return TQ_BAD_COORDREF;
+  return guarded([&] { return Move(*from, *to, geogtran).project(count, points); });
 }
