@@ -74,7 +74,7 @@ const char* feature(const Printer& p, const GX_SHAPE& r, bool check) {
     return "Cannot get the number of points for the feature\n";
   }
   GX_ENVELOPE extent{};
-  if (TqShapeGetType(&r, &type) || TqShapeGetExtent(&r, 0, &extent))
+  if (TqShapeGetType(&r, &type) || (!TqShapeIsNil(&r) && TqShapeGetExtent(&r, 0, &extent)))
     return "Cannot get the feature type\n";
   p("Feature Number:        ", r.feature_id);
   p("Feature Entity Type:   ", GXS_decode_entity(type));

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/shape/earth.h"
 #include "platform/shape/geos.h"
+#include "platform/shape/local_plane.h"
 #include "platform/shape/reason.h"
 
 namespace kob::shape {
@@ -91,12 +91,6 @@ int32_t range_of(const GX_SHAPE* shape, int32_t number, bool measures, double* m
   *min = axis.to_plane(low);
   *max = axis.to_plane(high);
   return 0;
-}
-
-std::vector<GX_POINT> plane_points(const GX_SHAPE& shape, Range range) {
-  std::vector<GX_POINT> points(range.count);
-  PointWriter(shape, 0, points.data(), nullptr, nullptr).write(range, false);
-  return points;
 }
 
 }  // namespace
@@ -188,6 +182,7 @@ int32_t TqShapeGetExtent(const GX_SHAPE* shape, int32_t number, GX_ENVELOPE* ext
   Range part;
   if (int32_t code = find_part(shape, number, &part)) return code;
   if (!extent) return TQ_NULL_POINTER;
+  if (TqShapeIsNil(shape)) return TQ_INVALID_SHAPE;  // it is nowhere
   GX_SHAPE view = *shape;
   if (number != 0 || !(shape->library_flags & kExtentKnown)) {
     view.points = shape->points + part.first;
@@ -283,7 +278,7 @@ int32_t TqShapeGetLengthLU(const GX_SHAPE* shape, const char* unit_name, double*
     double sum = 0;
     for_each_part(*shape, [&](Range part) {
       for_each_subpart(*shape, part, [&](Range subpart) {
-        const std::vector<GX_POINT> points = plane_points(*shape, subpart);
+        const std::vector<GX_POINT> points = places_along(*shape, subpart, earth);
         for (size_t i = 1; i < points.size(); ++i) sum += earth.metres(points[i - 1], points[i]);
       });
     });
@@ -308,7 +303,7 @@ int32_t TqShapeGetAreaLU(const GX_SHAPE* shape, const char* unit_name, double* a
     double sum = 0;
     for_each_part(*shape, [&](Range part) {
       for_each_ring(*shape, part, [&](Range ring) {
-        const double of_ring = earth.area(plane_points(*shape, ring));
+        const double of_ring = earth.area(places_along(*shape, ring, earth));
         sum += ring.first == part.first ? of_ring : -of_ring;
       });
     });

@@ -35,6 +35,46 @@ TEST(OnEarth, DistancesAreTheShortestWays) {
   EXPECT_NEAR(kilometres("POINT (-175 -5)", kArea), 19231, 20);  // nearly the other end
 }
 
+double square_kilometres(const GX_SHAPE* shape) {
+  double area = 0;
+  if (!TqShapeIsNil(shape)) EXPECT_EQ(TqShapeGetAreaLU(shape, "km", &area), 0);
+  return area;
+}
+
+TEST(OnEarth, EdgesAreStraightInDegrees) {
+  double length = 0;
+  ASSERT_EQ(TqShapeGetLengthLU(on_earth("LINESTRING (-170 60, 170 60)").get(), "km", &length), 0);
+  EXPECT_NEAR(length, 340 * 55.8, 10);  // by way of Greenwich
+  EXPECT_NEAR(
+      square_kilometres(on_earth("POLYGON ((-170 50, 170 50, 170 60, -170 60, -170 50))").get()),
+      24.1e6, 1e5);
+}
+
+// Windows up to the whole earth, cut into pieces.
+TEST(OnEarth, AreasAreTheSumOfTheirPieces) {
+  const TestShape earth = on_earth("POLYGON ((-180 -90, 180 -90, 180 90, -180 90, -180 -90))");
+  EXPECT_NEAR(square_kilometres(earth.get()), 510'065'622, 1);
+  const TestShape countries = on_earth(
+      "MULTIPOLYGON (((-180 -90, 180 -90, 150 -60, -20 -70, -180 -90)), ((-100 -40, 60 -50, 179 "
+      "80, 0 90, -100 -40), (0 0, 10 50, 90 40, 0 0)))");
+  for (const TestShape* whole : {&earth, &countries}) {
+    for (const GX_ENVELOPE& window : {GX_ENVELOPE{-180, -90, 180, 90}, {-170, -80, 30, 75}}) {
+      const TestShape within = empty(1e6, 4326), piece = empty(1e6, 4326);
+      ASSERT_EQ(TqShapeClip(whole->get(), &window, within.get()), 0);
+      double sum = 0;
+      const double width = (window.maxx - window.minx) / 5, height = window.maxy - window.miny;
+      for (int i = 0; i < 10; ++i) {
+        const double x = window.minx + i / 2 * width, y = window.miny + i % 2 * height / 3;
+        const GX_ENVELOPE part{x, y, x + width, i % 2 ? window.maxy : window.miny + height / 3};
+        ASSERT_EQ(TqShapeClip(whole->get(), &part, piece.get()), 0);
+        sum += square_kilometres(piece.get());
+      }
+      const double area = square_kilometres(within.get());
+      EXPECT_NEAR(sum, area, area * 1e-4);
+    }
+  }
+}
+
 TEST(OnEarth, NothingLiesBeyondAPole) {
   const TestShape beyond = on_earth("POLYGON ((0 80, 9 80, 9 95, 0 80))"),
                   point = on_earth("POINT (1 2)");
