@@ -30,6 +30,7 @@ constexpr auto status_of = GXS_map_shape_error_to_client;
 struct FreeCopy {
   void operator()(GX_SHAPE* shape) const {
     clear_attachments(shape);
+    std::free(shape->compressed);
     shape->coordref = nullptr;
     TqShapeFree(shape);
   }
@@ -220,6 +221,7 @@ GX_STABLE::~GX_STABLE() {
   for (const Place& place : places) {
     if (place.shape) FreeCopy()(place.shape);
   }
+  std::ranges::for_each(deleted, FreeCopy());
   TqCoordRefFree(coordref);
 }
 
@@ -262,7 +264,13 @@ int64_t GX_STABLE::find(int64_t user_id) const {
 }
 
 void GX_STABLE::remove(int64_t place) {
-  const Copy shape(places[place].shape);
+  GX_SHAPE* const shape = places[place].shape;
+  Copy unused;
+  if (searches > 0) {
+    deleted.push_back(shape);
+  } else {
+    unused.reset(shape);
+  }
   by_id.erase({places[place].user_id, place});
   buckets.remove(place, box_of(reaches[place]));
   bytes_used -= size_of(*shape);
@@ -271,6 +279,12 @@ void GX_STABLE::remove(int64_t place) {
   --count;
   if (free_place < 0 || free_place > place) free_place = place;
   while (highest >= 0 && !places[highest].user_id) --highest;
+}
+
+void GX_STABLE::end_search() {
+  if (--searches > 0) return;
+  std::ranges::for_each(deleted, FreeCopy());
+  deleted.clear();
 }
 
 int32_t GX_stable_create(const GX_ENVELOPE* extent, const GX_COORDREF* coord_ref,

@@ -34,6 +34,7 @@ struct GX_STABLE {
   // The lowest place with this id, or -1.
   int64_t find(int64_t user_id) const;
   void remove(int64_t place);
+  void end_search();
 
   char tag[4] = "StA";
   GX_SYSTEM_ENVELOPE envelope{};
@@ -48,6 +49,8 @@ struct GX_STABLE {
   int64_t highest = -1;             // in use
   int64_t bytes_used = 8512;        // as applications have always been told
   int64_t reported = -1;            // the place whose shape a search reports
+  int searches = 0;                 // that run, each within the function of the one before
+  std::vector<GX_SHAPE*> deleted;   // while they run: one may be a filter's
   GX_COORDREF* coordref = nullptr;  // of all shapes in the table
   kob::Concurrency concurrency;
 };

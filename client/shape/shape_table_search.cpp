@@ -44,6 +44,8 @@ class Condition {
 
   int32_t prepare();
   bool must_hold() const { return filter_.truth != 0; }
+  // A relation may hold for shapes that lie anywhere.
+  bool is_relation() const { return filter_.method == SM_CBM; }
   // Only shapes that lie within the filter's can pass.
   bool is_containment() const {
     return filter_.method == SM_SC || filter_.method == SM_SC_NO_ET ||
@@ -105,7 +107,7 @@ bool find_box(const GX_STABLE& table, const std::deque<Condition>& conditions, B
   BucketBox smallest;
   int32_t smallest_size = INT32_MAX;
   for (const Condition& condition : conditions) {
-    if (!condition.must_hold()) continue;
+    if (!condition.must_hold() || condition.is_relation()) continue;
     if (!meet(condition.envelope(), table.envelope)) return false;
     const BucketBox own = table.bucket_box(condition.envelope());
     if (condition.is_containment()) {
@@ -196,11 +198,15 @@ int32_t search(GX_STABLE* table, int16_t num_filters, const GX_FILTER* filters,
   if (!find_box(*table, conditions, &box)) return GXE_SUCCESS;
 
   // A search within the function of another one gives that one's place back.
-  struct Reported {
-    int64_t* place;
-    int64_t before = *place;
-    ~Reported() { *place = before; }
-  } reported{&table->reported};
+  struct Running {
+    explicit Running(GX_STABLE* t) : table(t), reported(t->reported) { ++table->searches; }
+    ~Running() {
+      table->reported = reported;
+      table->end_search();
+    }
+    GX_STABLE* const table;
+    const int64_t reported;
+  } const running(table);
   std::vector<int32_t> masks(num_filters);
   Candidates candidates(*table, box);
   bool go_on = true;

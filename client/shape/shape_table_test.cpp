@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "client/base/system/format.h"
+#include "kob/shape_forms.h"
 #include "tests/support/test_shape.h"
 
 namespace kob::testing {
@@ -116,6 +117,10 @@ TEST(ShapeTable, KeepsWholeCopies) {
   EXPECT_EQ(text_of(kept), text_of(shape("POINT (3 4)")));
   EXPECT_TRUE(GX_shape_has_anno(kept) && GX_shape_has_cad(kept));
   EXPECT_EQ(GX_shape_set_anno(kept, a.get()), GXE_SHAPE_IS_READ_ONLY);
+  uint8_t* blob = nullptr;
+  int32_t length = 0;
+  EXPECT_EQ(GX_shape_as_sqliteblob(kept, 0, 0, &blob, &length), 0);
+  GX_sqliteblob_free(blob);
   GX_shape_free(kept);  // is not the caller's to free
   EXPECT_EQ(GX_stable_get_shape64(t.get(), 7, &kept, nullptr), 0);
 }
@@ -172,6 +177,9 @@ TEST(ShapeTableSearch, AppliesEveryFilter) {
   EXPECT_EQ(found(Filters().add(kLargeBox, SM_AI).add(kBox, SM_AI, 0)), (Ids{2, 3}));
   EXPECT_EQ(found(Filters().add("POINT (-5 -5)", SM_ENVP)), Ids{});
   EXPECT_EQ(found(relation), (Ids{1, 5, 6}));
+  char16_t are_disjoint[] = u"FF*FF****";
+  relation.all[0].cbm_source = are_disjoint;
+  EXPECT_EQ(found(relation), (Ids{3, 4}));  // however far away
 }
 
 TEST(ShapeTableSearch, MissesNothingInLargeTables) {
@@ -237,6 +245,24 @@ TEST(ShapeTableSearch, LetsItsFunctionUseTheTable) {
   EXPECT_EQ(odd.found.size(), 300u);
   EXPECT_EQ(GX_stable_get_num_shapes(t.get()), 150);
   EXPECT_EQ(GX_stable_delete_shape(t.get(), 0), GXE_OUT_OF_CONTEXT);
+}
+
+TEST(ShapeTableSearch, KeepsAFilterThatItsFunctionDeletes) {
+  const Table t = table();
+  ASSERT_EQ(add(t, kBox, 1), 0);
+  for (int i = 2; i <= 9; ++i) ASSERT_EQ(add(t, "POINT (15 15)", i), 0);
+  GX_FILTER filter{};
+  filter.filter_type = GX_SHAPE_FILTER;
+  filter.method = SM_SC;
+  filter.truth = 1;
+  ASSERT_EQ(GX_stable_get_shape(t.get(), 1, &filter.shape, nullptr), 0);
+  Search s;
+  s.then = [&](int64_t id) {
+    if (id == 1) EXPECT_EQ(GX_stable_delete_shape(t.get(), 1), 0);
+    return 1;
+  };
+  EXPECT_EQ(s.run(t, {filter}), 0);
+  EXPECT_EQ(s.found, (Ids{1, 2, 3, 4, 5, 6, 7, 8, 9}));
 }
 
 TEST(ShapeTableSearch, TakesOlderFilters) {

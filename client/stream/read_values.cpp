@@ -167,6 +167,7 @@ int32_t read_stored_shape(const Stream& stream, int16_t column, GX_SHAPE* shape)
 
 int32_t read_shape(Stream& stream, Request& r, int16_t column, GX_SHAPE* shape) {
   if (!TqsShapeIsActive(shape)) return GXE_BAD_SHAPE;
+  if (TqShapeIsReadOnly(shape)) return GXE_SHAPE_IS_READ_ONLY;  // a shape table's own
   if (int32_t status = complete_coordref(stream, r, column)) return status;
   if (!stream.output_coordref) return read_stored_shape(stream, column, shape);
   if (!stream.stored_shape) {
