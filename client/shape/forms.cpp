@@ -97,7 +97,7 @@ int32_t make_json(const GX_SHAPE& shape, int32_t filter_type, std::string* text,
     if (GXS_geog_envp_is_whole_world(&envelope)) return GXE_SUCCESS;
   }
   *too_long = GXE_SHAPE_TEXT_TOO_LONG;
-  if (!as_window) return make_json(shape, 0, text);
+  if (!as_window) return make_json(shape, GXS_BIGQUERY_GEOGRAPHY, text);
   LibraryShape window;
   if (int32_t status = make_window(shape, GXS_BIGQUERY_GEOGRAPHY, &window)) return status;
   return make_json(*window, GXS_BIGQUERY_GEOGRAPHY, text);
@@ -127,11 +127,12 @@ int32_t as_dbms_form(const GX_SHAPE* shape, int32_t spatial_type, int32_t filter
   LibraryShape other;
   if (is_window(*encoding, filter_type)) {
     if (int32_t status = make_window(*shape, spatial_type, &other)) return status;
-  } else if (encoding->flat && (shape->z || shape->m)) {
+  } else if (encoding->flat && (TqShapeIs3D(shape) || TqShapeIsMeasured(shape))) {
     GX_SHAPE* made = nullptr;
     if (int32_t code = TqShapeCreate(nullptr, &made)) return status_of(code);
     other.reset(made);
     if (int32_t code = TqShapeDuplicate(shape, made)) return status_of(code);
+    if (int32_t code = TqsShapeMakeNonParametric(made)) return status_of(code);
     if (int32_t status = GXS_feature_convert(made, 0)) return for_client(status);
   }
   return status_of(
@@ -165,7 +166,7 @@ int32_t as_blob(GX_SHAPE* shape, int32_t sql_type, int32_t room, uint8_t** blob,
   const uint32_t eflags =
       GX_HIGH_PRECISION_MASK | (shape->z ? GX_3D_MASK : 0) | (shape->m ? GX_MEASURE_MASK : 0);
   int32_t status = GXS_comp_feature_alloc(shape, shape->num_points, eflags, 0);
-  if (!status) status = GXS_feature_compress(shape, eflags);
+  if (!status) status = compress_feature(shape, eflags);
   // A curve went without its points, but the caller's shape stays as it was.
   const int32_t code = TqsShapeGenerateParametricPts(shape);
   if (status) return for_client(status);

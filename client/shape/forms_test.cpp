@@ -102,6 +102,14 @@ TEST(DbmsForms, HaveWhatTheTypeTakes) {
   ASSERT_EQ(GX_shape_generate_from_WKB(whole.data(), read.get()), 0);
   EXPECT_TRUE(read->z && read->m);
   EXPECT_TRUE(s->z && s->m);
+  // A curve that comes from a store has no points yet.
+  const Shape circle = shape();
+  const GX_KOBPOINT center{5, 5, 5, 5};
+  ASSERT_EQ(GX_shape_generate_circleZM(&center, 3, 9, 1, 1, circle.get()), 0);
+  ASSERT_EQ(TqsShapeRemoveParametricPts(circle.get()), 0);
+  const Bytes curve = dbms_form(circle, kSqlServerGeometry);
+  ASSERT_EQ(GX_shape_generate_from_WKB(curve.data(), read.get()), 0);
+  EXPECT_FALSE(read->z || read->m);
   uint8_t buffer[8];
   int32_t size = 0;
   for (const int32_t type : {0, 9, 20, -1}) {
@@ -135,6 +143,7 @@ TEST(DbmsForms, AreGeoJsonForBigQuery) {
   const Shape world = shape("LINESTRING (-180 -90, 180 90)", degrees.get());
   EXPECT_EQ(json(world, 1).size(), 86u);
   EXPECT_EQ(json(shape()).size(), 45u);
+  EXPECT_EQ(json(shape("POINT Z (1 2 3)")), R"({"type":"Point","coordinates":[1,2]})");
 
   int32_t size = -1;
   Bytes buffer(100);

@@ -68,8 +68,9 @@ int32_t copy_cad(const GX_SHAPE& shape, GX_SHAPE* feature) {
 
 uint32_t kob::features_of(const GX_SHAPE& shape) {
   uint32_t features = 0;
-  if (shape.z) features |= GX_3D_MASK;
-  if (shape.m) features |= GX_MEASURE_MASK;
+  // A curve that was read from a store has no arrays yet.
+  if (TqShapeIs3D(&shape)) features |= GX_3D_MASK;
+  if (TqShapeIsMeasured(&shape)) features |= GX_MEASURE_MASK;
   if (shape.anno) features |= GX_ANNO_MASK;
   if (shape.cad && shape.cad->data_size > 0) features |= GX_CAD_MASK;
   return features;
@@ -121,7 +122,7 @@ int32_t kob::pack_shape(const GX_SHAPE& shape, uint32_t mask, GX_SHAPE* feature)
   if (eflags & GX_CAD_MASK) {
     if (int32_t status = copy_cad(shape, feature)) return for_client(status);
   }
-  return for_client(GXS_feature_compress(feature, eflags & mask));
+  return for_client(compress_feature(feature, eflags & mask));
 }
 
 int32_t kob::put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape) {

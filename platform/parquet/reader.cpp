@@ -319,7 +319,7 @@ int32_t Reader::store_shape(const GX_FILEINFO& info, std::string_view wkb, uint3
     return GXS_map_shape_error_to_client(code);
   const uint32_t parts = (shape->z ? uint32_t{GX_3D_MASK} : 0) |
                          (shape->m ? uint32_t{GX_MEASURE_MASK} : 0) | GX_HIGH_PRECISION_MASK;
-  if (int32_t status = GXS_feature_compress(shape, parts & mask)) return status;
+  if (int32_t status = compress_feature(shape, parts & mask)) return status;
   std::swap(feature->compressed, shape->compressed);
   std::swap(feature->compressed_size, shape->compressed_size);
   feature->num_points = shape->num_points;

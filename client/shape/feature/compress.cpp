@@ -161,6 +161,19 @@ void write_header(GX_SHAPE* record, uint32_t eflags, const Content& content) {
   header[7] = parametric_byte;
 }
 
+// Each value less the one before. The sums wrap, as those of the reader do.
+void make_differences(GX_SHAPE* shape) {
+  const auto subtract = [](int64_t* value, int64_t before) {
+    *value = static_cast<int64_t>(static_cast<uint64_t>(*value) - static_cast<uint64_t>(before));
+  };
+  for (int32_t i = shape && shape->points ? shape->num_points - 1 : 0; i > 0; --i) {
+    subtract(&shape->points[i].x, shape->points[i - 1].x);
+    subtract(&shape->points[i].y, shape->points[i - 1].y);
+    if (shape->z) subtract(&shape->z[i], shape->z[i - 1]);
+    if (shape->m) subtract(&shape->m[i], shape->m[i - 1]);
+  }
+}
+
 }  // namespace
 }  // namespace kob::feature
 
@@ -236,7 +249,7 @@ void GXS_comp_feature_free(GX_SHAPE* record) {
   }
 }
 
-int32_t GXS_feature_compress(GX_SHAPE* record, uint32_t eflags) {
+int32_t kob::compress_feature(GX_SHAPE* record, uint32_t eflags) {
   if (!record) return GXE_FAILED;
   Content content;
   const bool is_curve = TqShapeIsParametric(record) && record->parametric;
@@ -251,6 +264,16 @@ int32_t GXS_feature_compress(GX_SHAPE* record, uint32_t eflags) {
     if (int32_t status = compress_cad(record, &content)) return status;
   }
   write_header(record, eflags, content);
+  return GXE_SUCCESS;
+}
+
+int32_t GXS_feature_compress(GX_SHAPE* record, uint32_t eflags) {
+  if (int32_t status = kob::compress_feature(record, eflags)) return status;
+  if (TqShapeIsParametric(record) && record->parametric) return GXE_SUCCESS;
+  make_differences(record);
+  if (!record->anno || !(eflags & GX_ANNO_MASK)) return GXE_SUCCESS;
+  make_differences(record->anno->leader_line);
+  make_differences(record->anno->placement);
   return GXE_SUCCESS;
 }
 

@@ -45,7 +45,9 @@ GX_API int32_t GXS_comp_feature_alloc_by_size(GX_SHAPE* record, uint32_t eflags,
 GX_API void GXS_comp_feature_free(GX_SHAPE* record);
 
 // Writes the shape into its buffer, which grows where it has to. A parametric shape loses the
-// points that stand for it; all else stays as it is.
+// points that stand for it. Of all others the points, z values and measures become differences to
+// the one before, in the shapes of the annotation too: server programs count on that, and add them
+// up again.
 GX_API int32_t GXS_feature_compress(GX_SHAPE* record, uint32_t eflags);
 
 // Reads the buffer back. The caller has set num_points and entity_type. With `skip_extras` neither
@@ -58,6 +60,9 @@ GX_API int32_t GXS_feature_uncompress2(uint32_t skip_extras, GX_SHAPE* record,
                                        const GX_LAYERINFO* layer, int32_t area_room);
 
 namespace kob {
+// The same, but no value changes.
+GX_API int32_t compress_feature(GX_SHAPE* record, uint32_t eflags);
+
 // What GXS_feature_uncompress asks of a layer, whose own record has 9 KB: too much to be made for
 // each row.
 struct FeatureReferences {

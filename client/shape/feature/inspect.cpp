@@ -162,7 +162,7 @@ int32_t GXS_comp_feature_make_nonparametric_copy(GX_SHAPE* record, GX_SHAPE** co
                           (record->cad && record->cad->data_size ? GX_CAD_MASK : 0) |
                           (header.high_precision ? GX_HIGH_PRECISION_MASK : 0) |
                           (made->z ? GX_3D_MASK : 0) | (made->m ? GX_MEASURE_MASK : 0);
-  if (int32_t status = GXS_feature_compress(made.get(), eflags)) return status;
+  if (int32_t status = compress_feature(made.get(), eflags)) return status;
   *copy = made.release();
   return GXE_SUCCESS;
 }

@@ -61,7 +61,7 @@ int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COOR
 }
 
 int32_t ShapeBlob::set(GX_SHAPE* shape, uint32_t eflags) {
-  if (int32_t status = GXS_feature_compress(shape, eflags)) return status;
+  if (int32_t status = compress_feature(shape, eflags)) return status;
   return GXS_comp_feature_to_sqliteblob(
       shape, 0, [](void* buffer, int64_t size) { return std::realloc(buffer, size); }, &bytes_,
       &allocated_, &length_);
