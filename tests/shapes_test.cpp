@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tests/support/places.h"
@@ -150,6 +151,63 @@ TEST_F(ShapesOfALayer, StayAsTheyAreWhenOneOfThemWouldVanish) {
   EXPECT_TRUE(std::u16string_view(error.err_msg1)
                   .starts_with(u"row 1 can't be moved: x is 0; the reference keeps 0.5 to "));
   EXPECT_EQ(areas(), before);
+}
+
+// The numbers of a reference come out of divisions, which end differently in each program.
+TEST_F(ShapesOfALayer, ComeInReferencesThatMeanTheSame) {
+  GX_SHAPE* made = nullptr;
+  ASSERT_EQ(GX_coordref_set_xy(coordref_, -400.00000000000006, -400, 1000000.0000000001),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_create(coordref_, &made), GXE_SUCCESS);
+  GX_shape_free(std::exchange(shape_, made));
+  insert(1, "POINT (5 1)");
+  for_each_stored([&](GX_SHAPE* shape) { EXPECT_TRUE(GX_shape_is_equal(shape, shape_)); });
+}
+
+TEST_F(ShapesOfALayer, AreNotReadIntoTheShapesOfATable) {
+  insert(1, "POINT (5 1)");
+  const GX_ENVELOPE earth{-180, -90, 180, 90};
+  GX_STABLE* table = nullptr;
+  GX_SHAPE* lent = nullptr;
+  ASSERT_EQ(GX_stable_create(&earth, coordref_, &table), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT (7 7)", shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stable_add_shape(table, shape_, 1, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_stable_get_shape(table, 1, &lent, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT shape FROM places"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_shape(stream_, 1, lent), GXE_SHAPE_IS_READ_ONLY);
+  EXPECT_EQ(text_of(lent), "POINT (7 7)");
+  GX_stable_free(table);
+}
+
+// A curve has no points yet when it comes from a store.
+TEST_F(ShapesOfALayer, TellTheHeightOfACurve) {
+  ASSERT_EQ(GX_layer_delete(handle_, "places", "shape"), GXE_SUCCESS);
+  layer_.eflags |= GX_3D_MASK;
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  insert(1, "POINT Z (0 0 0)");
+  const GX_KOBPOINT center{5, 5, 25, 0};
+  ASSERT_EQ(GX_shape_generate_circleZM(&center, 3, 20, 1, 0, shape_), GXE_SUCCESS);
+  const WChar* columns[] = {u"shape"};
+  ASSERT_EQ(GX_stream_set_row64W(stream_, u"places", 1, 1, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_shape(stream_, 1, shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  // Into a layer without heights it does not go.
+  ASSERT_EQ(run("CREATE TABLE flat (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);
+  layer_.eflags &= ~GX_3D_MASK;
+  memcpy(layer_.table, u"flat", 10);
+  ASSERT_EQ(GX_layer_create(handle_, &layer_, 0, 0), GXE_SUCCESS);
+  for_each_stored([&](GX_SHAPE* circle) {
+    EXPECT_TRUE(GX_shape_is_3D(circle));
+    const char* shapes[] = {"shape"};
+    GX_STREAM* other = nullptr;
+    ASSERT_EQ(GX_stream_create(handle_, &other), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_insert_table(other, "flat", 1, shapes), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_shape(other, 1, circle), GXE_ENTITY_TYPE_NOT_ALLOWED);
+    GX_stream_free(other);
+  });
 }
 
 }  // namespace

@@ -75,7 +75,11 @@ enum {
   GX_Build_Polygons_From_Clockwise_Rings = 3,
   GX_Build_SimpleLines = 4
 };
-/* Areas or simple lines from all lines of a shape. `dissolve` joins areas that share a border. */
+/*
+ * Areas or simple lines from all lines of a shape. `dissolve` joins areas that share a border. From
+ * all rings: a closed line within another is a hole in it, however often they touch, one in the
+ * hole an area again, and so on.
+ */
 GX_API int32_t GX_shape_build(const GX_SHAPE* src_shape, int32_t mode, int32_t dissolve,
                               int32_t match_mask, GX_SHAPE* tgt_shape);
 /* Drops points that lie nearer than this to the one before. */
@@ -96,7 +100,8 @@ GX_API int32_t GX_shape_generate_convex_hull(const GX_SHAPE* src_shape, GX_SHAPE
  * annotation are made the same size on the earth. CAD data can't be projected: GXE_SHAPE_HAS_CAD.
  * Valid areas stay valid: where coarser units let a border touch itself, an area may get other
  * points and fall into parts. The target stays as it was when nothing is left of an area
- * (GXE_SHELL_HAS_NO_AREA) or of a line (GXE_TOO_FEW_POINTS).
+ * (GXE_SHELL_HAS_NO_AREA) or of a line (GXE_TOO_FEW_POINTS). A leader line of which nothing is left
+ * is dropped.
  */
 GX_API int32_t GX_shape_change_coordref(const GX_SHAPE* src_shape, const GX_COORDREF* coord_ref,
                                         const KU_GEOGTRAN* geog_tran, GX_SHAPE* tgt_shape);

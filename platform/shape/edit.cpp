@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "platform/shape/draft.h"
+#include "platform/shape/reason.h"
 
 namespace kob::shape {
 
@@ -211,6 +212,18 @@ bool find_in_line(Points* line, const Points& ends, Path* path) {
   return false;
 }
 
+// The caller's points only name places: heights and measures are those of the line there.
+void take_heights(const Path& path, Points* ends) {
+  const auto count = static_cast<int32_t>(path.line->size());
+  const int32_t low = path.inner.first - 1, high = path.inner.end() % count;
+  const auto take = [&](const std::vector<int64_t>& from, std::vector<int64_t>* to) {
+    if (from.empty()) return;
+    to->assign({from[path.reversed ? high : low], 0, from[path.reversed ? low : high]});
+  };
+  take(path.line->z, &ends->z);
+  take(path.line->m, &ends->m);
+}
+
 // Puts other points between the ends of a path. `make` gets the three points that tell it.
 int32_t edit_path(GX_SHAPE* shape, const GX_KOBPOINT* first, const GX_KOBPOINT* mid,
                   const GX_KOBPOINT* last,
@@ -225,6 +238,7 @@ int32_t edit_path(GX_SHAPE* shape, const GX_KOBPOINT* first, const GX_KOBPOINT* 
       for (Points& line : lines) {
         Path path;
         if (!(draft.type == GX_AREA ? find_in_ring : find_in_line)(&line, ends, &path)) continue;
+        take_heights(path, &ends);
         if (int32_t code = make(ends, &with)) return code;
         if (path.reversed) with.reverse({0, static_cast<int32_t>(with.size())});
         replace(path.line, path.inner, with);
@@ -384,7 +398,17 @@ int32_t TqShapeReplacePathWithArc(GX_SHAPE* shape, const GX_KOBPOINT* first, con
                                   const GX_KOBPOINT* last, double radius, int32_t arc_segs) {
   if (arc_segs < 1) return TQ_BAD_VALUE;
   return edit_path(shape, first, mid, last, [&](const Points& ends, Points* with) {
-    return make_arc(ends, radius * shape->coordref->xyunits, arc_segs, with);
+    const GX_COORDREF& c = *shape->coordref;
+    if (int32_t code = make_arc(ends, radius * c.xyunits, arc_segs, with)) return code;
+    const double limit = system_limit(c);
+    for (const GX_SYSTEM_POINT& point : with->xy) {
+      const auto x = static_cast<double>(point.x), y = static_cast<double>(point.y);
+      if (x < 0 || x > limit)
+        return refuse_value("x", x_axis(c).to_plane(point.x), x_axis(c), limit);
+      if (y < 0 || y > limit)
+        return refuse_value("y", y_axis(c).to_plane(point.y), y_axis(c), limit);
+    }
+    return 0;
   });
 }
 

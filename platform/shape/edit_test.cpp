@@ -50,6 +50,16 @@ TEST(Edit, ChangesPointsPartsAndPaths) {
                 "POLYGON ((9 0, 9 9, 0 9, 1 1, 9 0))"},
            Case{kLine, [&](auto* s) { return TqShapeReplacePathWithArc(s, &a, &b, &c, 9, 2); },
                 "LINESTRING (0 0, 6.364 2.636, 9 9, 0 9)"},
+           // The heights are the line's, whatever the points say.
+           Case{"LINESTRING Z (0 0 1, 9 0 5, 9 9 3)",
+                [&](auto* s) { return TqShapeReplacePathWithArc(s, &a, &b, &c, 9, 2); },
+                "LINESTRING Z (0 0 1, 6.364 2.636 2, 9 9 3)"},
+           Case{"LINESTRING (-999 0, -1000 5, -999 10)",
+                [&](auto* s) {
+                  const auto from = at(-999, 0), by = at(-1000, 5), to = at(-999, 10);
+                  return TqShapeReplacePathWithArc(s, &from, &by, &to, 5, 4);
+                },
+                nullptr, TQ_OUT_OF_RANGE},
            Case{kLine, [&](auto* s) { return TqShapeReplacePathWithArc(s, &a, &b, &c, 2, 2); },
                 nullptr, TQ_BAD_RADIUS},
            Case{"LINESTRING (5 0, 0 0)",

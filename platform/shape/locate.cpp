@@ -7,16 +7,19 @@ namespace {
 
 using Edge = Locator::Edge;
 
-// Counts how often a line from the point to the east crosses edges.
+// Counts how often a line from the point to the east crosses edges. The point is given in so many
+// parts of a unit.
+template <int kParts>
 class Crossings {
  public:
   explicit Crossings(const GX_SYSTEM_POINT& point) : p_(point) {}
 
   // False when the point lies on the edge.
-  bool add(const Edge& e) {
+  bool add(const Edge& edge) {
+    const Edge e{{kParts * edge.a.x, kParts * edge.a.y}, {kParts * edge.b.x, kParts * edge.b.y}};
     if (std::max(e.a.y, e.b.y) < p_.y || std::min(e.a.y, e.b.y) > p_.y) return true;
     if (std::max(e.a.x, e.b.x) < p_.x) return true;
-    // Products of system units take up to 107 bits.
+    // Products of system units take up to 107 bits, of their halves 109.
     __extension__ typedef __int128 Wide;
     const Wide side = Wide{e.b.x - e.a.x} * (p_.y - e.a.y) - Wide{e.b.y - e.a.y} * (p_.x - e.a.x);
     // In line with the edge: on it, unless that is a level one further east.
@@ -43,13 +46,21 @@ void for_each_edge(const GX_SHAPE& area, F&& f) {
   });
 }
 
-}  // namespace
-
-Location locate(const GX_SHAPE& area, const GX_SYSTEM_POINT& point) {
-  Crossings crossings(point);
+template <int kParts>
+Location find(const GX_SHAPE& area, const GX_SYSTEM_POINT& point) {
+  Crossings<kParts> crossings(point);
   bool on_border = false;
   for_each_edge(area, [&](const Edge& edge) { on_border |= !crossings.add(edge); });
   return on_border ? Location::kBorder : crossings.location();
+}
+
+}  // namespace
+
+Location locate(const GX_SHAPE& area, const GX_SYSTEM_POINT& point) {
+  return find<1>(area, point);
+}
+Location locate_middle(const GX_SHAPE& area, const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
+  return find<2>(area, {a.x + b.x, a.y + b.y});
 }
 
 Locator::Locator(const GX_SHAPE& area) {
@@ -86,14 +97,24 @@ Locator::Locator(const GX_SHAPE& area) {
   for_each_copy([&](size_t layer, const Edge& e) { edges_[next[layer]++] = e; });
 }
 
+template <int kParts>
 Location Locator::locate(const GX_SYSTEM_POINT& point) const {
-  if (point.y < low_ || point.y > high_) return Location::kOutside;
-  const size_t layer = layer_of(point.y);
-  Crossings crossings(point);
+  // Edges end on whole units: one that reaches a height between two also reaches the lower.
+  const int64_t y = point.y / kParts;
+  if (y < low_ || y > high_) return Location::kOutside;
+  const size_t layer = layer_of(y);
+  Crossings<kParts> crossings(point);
   for (size_t i = begins_[layer]; i < begins_[layer + 1]; ++i) {
     if (!crossings.add(edges_[i])) return Location::kBorder;
   }
   return crossings.location();
+}
+
+Location Locator::locate(const GX_SYSTEM_POINT& point) const {
+  return locate<1>(point);
+}
+Location Locator::locate_middle(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) const {
+  return locate<2>({a.x + b.x, a.y + b.y});
 }
 
 }  // namespace kob::shape

@@ -12,18 +12,23 @@ enum class Location { kOutside, kBorder, kInside };
 
 // One look at each edge.
 Location locate(const GX_SHAPE& area, const GX_SYSTEM_POINT& point);
+// The middle between two points, which may lie between units.
+Location locate_middle(const GX_SHAPE& area, const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b);
 
 // For many points and one area: its edges lie sorted in layers by their heights.
 class Locator {
  public:
   explicit Locator(const GX_SHAPE& area);
   Location locate(const GX_SYSTEM_POINT& point) const;
+  Location locate_middle(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) const;
 
   struct Edge {
     GX_SYSTEM_POINT a, b;
   };
 
  private:
+  template <int kParts>
+  Location locate(const GX_SYSTEM_POINT& point) const;
   size_t layer_of(int64_t y) const { return static_cast<size_t>((y - low_) / height_); }
 
   int64_t low_ = 0, high_ = -1, height_ = 1;

@@ -176,8 +176,10 @@ Points cut_rings(const GX_SHAPE& area, const GX_SYSTEM_POINT& low, const GX_SYST
 int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target) {
   // Cut off just outside of the system units, where no shape has anything.
   const double limit = system_limit(*source.coordref);
+  // What lies below them becomes -2: a corner at (-1, 0) would be a separator.
   const auto to_unit = [&](const Axis& axis, double value) {
-    return std::llrint(std::clamp(axis.scaled(value), -1.0, limit + 1));
+    const double unit = axis.scaled(value);
+    return unit < -0.5 ? int64_t{-2} : int64_t{std::llrint(std::min(unit, limit + 1))};
   };
   const Axis x = x_axis(*source.coordref), y = y_axis(*source.coordref);
   const GX_SYSTEM_POINT low{to_unit(x, window.minx), to_unit(y, window.miny)};
@@ -199,7 +201,7 @@ int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target
     type = GX_POINT_SHAPE;
   } else if (low.x == high.x || low.y == high.y) {
     corners.xy = {low, high};
-    type = GX_LINE;
+    type = GX_SIMPLE_LINE;
   }
   if (type == GX_AREA && base_type(source) == GX_AREA) {
     Points points = cut_rings(source, low, high);
@@ -215,7 +217,8 @@ int32_t clip(const GX_SHAPE& source, const GX_ENVELOPE& window, GX_SHAPE* target
   if (!inside) return TQ_INVALID_SHAPE;
   const int dimension = dimension_of(source);
   Points points = pair.points(inside.get(), dimension);
-  return deliver(source, base_type(source), points, target);
+  // Rounded at the window's edge, a simple line may touch itself.
+  return deliver(source, pair.type(dimension, points), points, target);
 }
 
 }  // namespace

@@ -86,11 +86,24 @@ TEST(Overlay, ClipsToAWindow) {
         Case{kSquare, {-1e9, -1e9, 1e99, 1e99}, "POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))"},
         Case{"POINT (-1000 -1000)", {-5000, -5000, -2000, -2000}, "nil"},
         Case{"MULTIPOINT ((1 1), (2 2), (3 3))", {2, 2, 3, 3}, "MULTIPOINT ((2 2), (3 3))"},
-        Case{"MULTIPOINT ((1 1), (2 2))", {2, 2, 2, 2}, "POINT (2 2)"}}) {
+        Case{"MULTIPOINT ((1 1), (2 2))", {2, 2, 2, 2}, "POINT (2 2)"},
+        // Below the range of the reference, with a side on its edge.
+        Case{"LINESTRING (-1000 -1000, 0 0)",
+             {-1010, -1000, -500, 0},
+             "LINESTRING (-1000 -1000, -500 -500)"}}) {
     const TestShape source = shape(c.source), target = shape("POINT (1 1)");
     EXPECT_EQ(TqShapeClip(source.get(), &c.window, target.get()), 0);
     EXPECT_EQ(text_of(target), c.result);
   }
+}
+
+TEST(Overlay, ClippedLinesAreAsSimpleAsTheyAreCalled) {
+  const TestShape line = empty(1), target = empty(1);
+  ASSERT_EQ(TqShapeFromText(0, "LINESTRING (7 9, 6 6, 3 9, 14 10)", nullptr, line.get()), 0);
+  ASSERT_TRUE(TqShapeIsSimpleLine(line.get()));
+  const GX_ENVELOPE window{0, 0, 12, 20};
+  ASSERT_EQ(TqShapeClip(line.get(), &window, target.get()), 0);
+  EXPECT_EQ(TqShapeTest(target.get(), nullptr), 0) << text_of(target);
 }
 
 TEST(Derive, BringsTheSourcesReferenceButAPartKeepsItsOwn) {
@@ -126,6 +139,15 @@ TEST(Derive, BuildsLinesAndAreas) {
   const char* kRings =
       "MULTILINESTRING ((0 0, 9 0, 9 9, 0 9, 0 0), (9 0, 18 0, 18 9, 9 9, 9 0), (2 2, 2 4, 4 4, 2 "
       "2))";
+  // A hole that runs along its shell, and one that meets it in two corners.
+  const char* kTouching =
+      "MULTILINESTRING ((0 0, 10 0, 10 10, 0 10, 0 0), (0 2, 5 2, 5 8, 0 8, 0 2))";
+  const char* kLens =
+      "MULTILINESTRING ((0 0, 10 0, 10 10, 0 10, 0 0), (0 0, 5 2, 10 10, 2 5, 0 0))";
+  // Open lines that are closed together, with a ring of others within and a handle beside.
+  const char* kOpen =
+      "MULTILINESTRING ((0 0, 9 0), (9 0, 9 9, 0 9), (0 9, 0 0), (2 2, 4 2, 4 4), (4 4, 2 4, 2 2), "
+      "(9 3, 11 3, 11 5, 9 5))";
   const char* kLoop = "LINESTRING (3 0, 0 6, 3 3, -3 3)";
   const char* kBowTie = "LINESTRING (0 0, 6 6, 6 0, 0 3, 0 0)";
   struct Case {
@@ -141,6 +163,9 @@ TEST(Derive, BuildsLinesAndAreas) {
         Case{kCross, TQ_BUILD_SIMPLE_LINES, 0, 0, 3 * M_SQRT2 + 1, 3},
         Case{kLoop, TQ_BUILD_SIMPLE_LINES, 1, 0, 6 + std::hypot(3, 6) + std::hypot(3, 3), 4},
         Case{kRings, TQ_BUILD_FROM_ALL_RINGS, 1, 0, 160, 1},
+        Case{kTouching, TQ_BUILD_FROM_ALL_RINGS, 1, 0, 70, 1},
+        Case{kLens, TQ_BUILD_FROM_ALL_RINGS, 1, 0, 70, 2},
+        Case{kOpen, TQ_BUILD_FROM_ALL_RINGS, 1, 0, 81, 1},
         Case{kBowTie, TQ_BUILD_FROM_CLOCKWISE_RINGS, 1, 0, 15, 2},
         Case{kRings, TQ_BUILD_COUNTER_CLOCKWISE, 1, 0, 160, 1},
         Case{kRings, TQ_BUILD_FROM_COUNTER_CLOCKWISE_RINGS, 1, 0, 162, 1},

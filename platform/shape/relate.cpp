@@ -6,19 +6,11 @@
 #include <string>
 
 #include "platform/shape/ascii.h"
-#include "platform/shape/geos.h"
-#include "platform/shape/locate.h"
+#include "platform/shape/outline.h"
 
 namespace kob::shape {
 namespace {
 
-bool boxes_meet(const GX_SYSTEM_ENVELOPE& a, const GX_SYSTEM_ENVELOPE& b) {
-  return a.minx <= b.maxx && b.minx <= a.maxx && a.miny <= b.maxy && b.miny <= a.maxy;
-}
-
-GX_SYSTEM_ENVELOPE box_of(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
-  return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-}
 GX_SYSTEM_ENVELOPE box_of(const GX_SHAPE& shape) {
   if (shape.library_flags & kExtentKnown) return shape.envelope;
   GX_SHAPE copy = shape;
@@ -32,10 +24,8 @@ int32_t check_pair(const GX_SHAPE* first, const GX_SHAPE* second) {
   return TqCoordRefIsEqualEx(first->coordref, second->coordref, 1) ? 0 : TQ_INCOMPATIBLE_COORDREFS;
 }
 
-geos::Matrix relate(const GX_SHAPE& first, const GX_SHAPE& second) {
-  const GX_SYSTEM_POINT offset = geos::offset_of(first, second);
-  const geos::Geometry a = geos::make(first, offset), b = geos::make(second, offset);
-  return a && b ? geos::relate(a.get(), b.get()) : geos::Matrix();
+geos::Matrix relate(const GX_SHAPE& first, const GX_SHAPE& second, bool only_answers) {
+  return relate(Outline(first, box_of(second)), Outline(second, box_of(first)), only_answers);
 }
 
 // The relations of the OGC, by the dimensions of the two shapes where it matters.
@@ -94,9 +84,18 @@ int32_t ask(const GX_SHAPE* first, const GX_SHAPE* second, int32_t relation) {
   const GX_SYSTEM_ENVELOPE a = box_of(*first), b = box_of(*second);
   if (!boxes_meet(a, b)) return relation == TQ_RELATION_DISJOINT;
   if (!is_possible(relation, a, b)) return 0;
+  const bool first_is_area = base_type(*first) == GX_AREA;
+  const GX_SHAPE &area = first_is_area ? *first : *second,
+                 &other = first_is_area ? *second : *first;
+  if (base_type(area) == GX_AREA && other.entity_type == GX_POINT_SHAPE) {
+    const Location location = locate(area, other.points[0]);
+    if (relation == TQ_RELATION_DISJOINT) return location == Location::kOutside;
+    if (relation == TQ_RELATION_TOUCHES) return location == Location::kBorder;
+    return relation == (first_is_area ? TQ_RELATION_CONTAINS : TQ_RELATION_WITHIN) &&
+           location == Location::kInside;
+  }
   try {
-    const geos::Matrix matrix = relate(*first, *second);
-    return matrix.is_known() && holds(relation, matrix, dimension(*first), dimension(*second));
+    return holds(relation, relate(*first, *second, true), dimension(*first), dimension(*second));
   } catch (const std::exception&) {
     return 0;
   }
@@ -208,13 +207,9 @@ class RelationText {
 // --- One filter, many shapes ---
 
 struct Filter {
-  GX_SYSTEM_POINT offset;
   GX_SYSTEM_ENVELOPE box;
   bool is_rectangle = false;
-  geos::Geometry geometry;
-  geos::Prepared prepared;
-  geos::Geometry lines;
-  geos::Prepared prepared_lines;
+  std::optional<Outline> outline;
   std::vector<GX_SYSTEM_POINT> vertices;  // sorted
   std::optional<Locator> locator;         // made for the first point that is tested against an area
 };
@@ -234,20 +229,10 @@ bool is_rectangle(const GX_SHAPE& shape) {
 Filter* prepare(TQ_SEARCH* search) {
   if (search->prepared) return static_cast<Filter*>(search->prepared);
   auto filter = std::make_unique<Filter>();
-  filter->offset = geos::offset_of(*search->filter);
   filter->box = box_of(*search->filter);
   filter->is_rectangle = is_rectangle(*search->filter);
   search->prepared = filter.get();
   return filter.release();
-}
-
-// Many searches never need what GEOS makes of the filter.
-bool prepare_geometry(Filter* filter, const GX_SHAPE& shape) {
-  if (filter->prepared) return true;
-  filter->geometry = geos::make(shape, filter->offset);
-  if (!filter->geometry) return false;
-  filter->prepared.reset(GEOSPrepare_r(geos::context(), filter->geometry.get()));
-  return filter->prepared != nullptr;
 }
 
 bool has_common_vertex(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s) {
@@ -261,87 +246,6 @@ bool has_common_vertex(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s) {
   return std::any_of(s.points, s.points + s.num_points, [&](const GX_SYSTEM_POINT& point) {
     return !is_separator(point) && std::ranges::binary_search(filter.vertices, point, less);
   });
-}
-
-bool borders_meet(Filter& filter, const GX_SHAPE& f, const GEOSGeometry* other) {
-  if (!filter.lines) {
-    filter.lines = geos::linework(f, filter.offset);
-    if (!filter.lines) return false;
-    filter.prepared_lines.reset(GEOSPrepare_r(geos::context(), filter.lines.get()));
-  }
-  return GEOSPreparedIntersects_r(geos::context(), filter.prepared_lines.get(), other) == 1;
-}
-
-// The lines of a shape near a box, cut only where they are outside of it.
-Points lines_near(const GX_SHAPE& shape, const GX_SYSTEM_ENVELOPE& box) {
-  Points near;
-  const auto add = [&](Range line) {
-    bool runs_on = false;
-    for (int32_t i = line.first + 1; i < line.end(); ++i) {
-      const GX_SYSTEM_POINT &a = shape.points[i - 1], &b = shape.points[i];
-      const bool meets = boxes_meet(box_of(a, b), box);
-      if (meets && !runs_on) {
-        if (near.size()) near.add_separator(false, false);
-        near.xy.push_back(a);
-      }
-      if (meets) near.xy.push_back(b);
-      runs_on = meets;
-    }
-  };
-  for_each_part(shape, [&](Range part) {
-    if (base_type(shape) == GX_POINT_SHAPE) return;
-    base_type(shape) == GX_AREA ? for_each_ring(shape, part, add) : add(part);
-  });
-  return near;
-}
-
-// What two edges share: a stretch (1), a point (0) or nothing (-1).
-int shared(const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b, const GX_SYSTEM_POINT& c,
-           const GX_SYSTEM_POINT& d) {
-  const GX_SYSTEM_ENVELOPE one = box_of(a, b), other = box_of(c, d);
-  if (!boxes_meet(one, other)) return -1;
-  const int of_c = side(a, b, c), of_d = side(a, b, d);
-  if (of_c * of_d > 0 || side(c, d, a) * side(c, d, b) > 0) return -1;
-  return of_c == 0 && of_d == 0 &&
-         (std::max(one.minx, other.minx) < std::min(one.maxx, other.maxx) ||
-          std::max(one.miny, other.miny) < std::min(one.maxy, other.maxy));
-}
-
-// What the borders of two areas share.
-int shared(const GX_SHAPE& first, const GX_SHAPE& second) {
-  const Points near = lines_near(first, box_of(second));
-  int most = -1;
-  const auto look = [&](const GX_SYSTEM_POINT& a, const GX_SYSTEM_POINT& b) {
-    for (size_t i = 1; i < near.size() && most < 1; ++i) {
-      if (is_separator(near.xy[i - 1]) || is_separator(near.xy[i])) continue;
-      most = std::max(most, shared(near.xy[i - 1], near.xy[i], a, b));
-    }
-  };
-  for_each_part(second, [&](Range part) {
-    for_each_ring(second, part, [&](Range ring) {
-      for (int32_t i = ring.first + 1; i < ring.end(); ++i) {
-        look(second.points[i - 1], second.points[i]);
-      }
-    });
-  });
-  return most;
-}
-
-// Does the linework of both meet in points (0) or along segments (1)?
-bool lines_meet(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int dimension) {
-  // Only where lines end is a matrix needed: an end is no inner point. The border of an area has
-  // none.
-  constexpr int64_t kFewPairs = 100000;
-  if (base_type(f) == GX_AREA && base_type(s) == GX_AREA &&
-      int64_t{f.num_points} * s.num_points <= kFewPairs) {
-    return shared(f, s) == dimension;
-  }
-  const geos::Geometry other = geos::linework(s, filter.offset);
-  if (!other || !borders_meet(filter, f, other.get())) return false;
-  Points near = lines_near(f, box_of(s));
-  const geos::Geometry lines = geos::linework(borrow(near, GX_LINE), filter.offset);
-  const geos::Matrix matrix = lines ? geos::relate(lines.get(), other.get()) : geos::Matrix();
-  return matrix.is_known() && matrix.cells[0] == '0' + dimension;
 }
 
 // Does the relation hold for a shape that lies within a rectangle and does not touch its edges?
@@ -364,20 +268,7 @@ bool has_corner_inside(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s) {
   });
 }
 
-// The answer for two areas that are not disjoint, when it can be had without all of their matrix;
-// else -1.
-int without_matrix(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, const GEOSGeometry* tested,
-                   int32_t method) {
-  if (base_type(f) != GX_AREA || base_type(s) != GX_AREA) return -1;
-  if (method != TQ_SM_SC_NO_ET && method != TQ_SM_AI_NO_ET) return -1;
-  if (GEOSPreparedContainsProperly_r(geos::context(), filter.prepared.get(), tested) == 1) return 1;
-  if (method == TQ_SM_SC_NO_ET) return 0;
-  const geos::Geometry border = geos::linework(s, filter.offset);
-  return border && borders_meet(filter, f, border.get()) ? 0 : -1;
-}
-
-// 1 or 0, or -1 when GEOS fails.
-int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method) {
+bool search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method) {
   const GX_SYSTEM_ENVELOPE box = box_of(s);
   if (!boxes_meet(filter.box, box)) return 0;
   // Most of what a map window shows: no need to look at the points.
@@ -389,11 +280,7 @@ int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method)
   if ((method == TQ_SM_PC || method == TQ_SM_PC_NO_ET) && !inside(filter.box, box)) return 0;
   if (method == TQ_SM_IDENTICAL && !(inside(box, filter.box) && inside(filter.box, box))) return 0;
   if (method == TQ_SM_CP) return has_common_vertex(filter, f, s);
-  if (method == TQ_SM_LCROSS) return lines_meet(filter, f, s, 0);
-  if (method == TQ_SM_COMMON) return lines_meet(filter, f, s, 1);
-  if (method == TQ_SM_CP_OR_LCROSS)
-    return has_common_vertex(filter, f, s) || lines_meet(filter, f, s, 0);
-
+  if (method == TQ_SM_CP_OR_LCROSS && has_common_vertex(filter, f, s)) return true;
   if (method == TQ_SM_PIP) {
     return base_type(s) == GX_AREA && locate(s, f.points[0]) != Location::kOutside;
   }
@@ -404,38 +291,34 @@ int search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method)
 
   if (method == TQ_SM_AI && base_type(f) == GX_AREA && has_corner_inside(filter, f, s)) return 1;
 
-  const GEOSContextHandle_t context = geos::context();
-  const geos::Geometry tested = geos::make(s, filter.offset);
-  if (!tested || !prepare_geometry(&filter, f)) return -1;
-  const auto answer = [](char result) { return result == 2 ? -1 : result; };
-  const auto pattern = [&](const char* text) {
-    if (answer(GEOSPreparedIntersects_r(context, filter.prepared.get(), tested.get())) == 0)
-      return 0;
-    if (const int known = without_matrix(filter, f, s, tested.get(), method); known >= 0) {
-      return known;
-    }
-    const geos::Matrix matrix = geos::relate(filter.geometry.get(), tested.get());
-    return matrix.is_known() ? static_cast<int>(matrix.matches(text)) : -1;
+  // Many searches never come here.
+  if (!filter.outline) filter.outline.emplace(f, filter.box);
+  const Outline tested(s, filter.box);
+  const auto matches = [&](const char* pattern) {
+    return relate(*filter.outline, tested, true).matches(pattern);
   };
   switch (method) {
+    case TQ_SM_LCROSS:
+    case TQ_SM_CP_OR_LCROSS:
+      return cross(*filter.outline, tested);
+    case TQ_SM_COMMON:
+      return run_together(*filter.outline, tested);
     case TQ_SM_ET_OR_AI:
-      return answer(GEOSPreparedIntersects_r(context, filter.prepared.get(), tested.get()));
+      return meet(*filter.outline, tested);
     case TQ_SM_AI:
-      return pattern("T********");
+      return matches("T********");
     case TQ_SM_AI_NO_ET:
-      return pattern("T***F****");
+      return matches("T***F****");
     case TQ_SM_PC:
-      return answer(GEOSPreparedWithin_r(context, filter.prepared.get(), tested.get()));
+      return matches("T*F**F***");
     case TQ_SM_SC:
-      return answer(GEOSPreparedContains_r(context, filter.prepared.get(), tested.get()));
+      return matches("T*****FF*");
     case TQ_SM_PC_NO_ET:
-      return pattern("T*F*FF***");
+      return matches("T*F*FF***");
     case TQ_SM_SC_NO_ET:
-      return pattern("T***F*FF*");
-    case TQ_SM_IDENTICAL:
-      return pattern("T*F**FFF*");
+      return matches("T***F*FF*");
     default:
-      return -1;
+      return matches("T*F**FFF*");
   }
 }
 
@@ -471,8 +354,7 @@ int32_t TqShapeFindRelation(const GX_SHAPE* first, const GX_SHAPE* second, int32
   if (int32_t code = check_pair(first, second)) return code;
   if (!dimensions || !mask) return TQ_NULL_POINTER;
   return guarded([&]() {
-    const geos::Matrix matrix = relate(*first, *second);
-    if (!matrix.is_known()) return TQ_INVALID_SHAPE;
+    const geos::Matrix matrix = relate(*first, *second, false);
     to_dimensions(matrix, dimensions);
     *mask = 0;
     for (int32_t relation = TQ_RELATION_DISJOINT; relation <= TQ_RELATION_EQUALS; relation *= 2) {
@@ -536,8 +418,7 @@ int32_t TqsSrchComp(TQ_SEARCH* search_record, const GX_SHAPE* shape, int32_t met
   if (TqShapeIsNil(search_record->filter) || TqShapeIsNil(shape)) return TQ_NOT_RELATED;
   return guarded([&]() {
     Filter* filter = prepare(search_record);
-    const int result = filter ? search(*filter, *search_record->filter, *shape, method) : -1;
-    return result < 0 ? TQ_INVALID_SHAPE : result ? 0 : TQ_NOT_RELATED;
+    return search(*filter, *search_record->filter, *shape, method) ? 0 : TQ_NOT_RELATED;
   });
 }
 

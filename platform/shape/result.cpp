@@ -44,6 +44,18 @@ void take_members(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT o
 
 }  // namespace
 
+Points lines_of(const GX_SHAPE& source) {
+  Points points;
+  const auto add = [&](Range line) {
+    if (points.size()) points.add_separator(source.z, source.m);
+    points.add(source, line);
+  };
+  for_each_part(source, [&](Range part) {
+    base_type(source) == GX_AREA ? for_each_ring(source, part, add) : add(part);
+  });
+  return points;
+}
+
 Points take(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset) {
   Points points;
   take_members(geometry, dimension, offset, &points);

@@ -6,6 +6,9 @@
 
 namespace kob::shape {
 
+// The lines of a shape, each as a part: of an area its rings.
+Points lines_of(const GX_SHAPE& source);
+
 // What a geometry holds of one dimension, each member as a part. Areas have their rings turned.
 Points take(const GEOSGeometry* geometry, int dimension, GX_SYSTEM_POINT offset);
 

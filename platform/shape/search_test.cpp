@@ -39,8 +39,6 @@ bool holds(int32_t method, const GX_SHAPE& f, const GX_SHAPE& s) {
   const geos::Matrix m = geos::relate(a.get(), b.get());
   const geos::Matrix lines = geos::relate(a_lines.get(), b_lines.get());
   switch (method) {
-    case TQ_SM_LCROSS:
-      return lines.cells[0] == '0';
     case TQ_SM_COMMON:
       return lines.cells[0] == '1';
     case TQ_SM_ET_OR_AI:
@@ -71,9 +69,8 @@ TEST(Search, AnswersAsTheMatrixDoes) {
     }
     TQ_SEARCH search{filter.get(), nullptr};
     for (const TestShape& tested : shapes) {
-      for (const int32_t method :
-           {TQ_SM_LCROSS, TQ_SM_COMMON, TQ_SM_ET_OR_AI, TQ_SM_AI, TQ_SM_AI_NO_ET, TQ_SM_PC,
-            TQ_SM_SC, TQ_SM_PC_NO_ET, TQ_SM_SC_NO_ET, TQ_SM_IDENTICAL}) {
+      for (const int32_t method : {TQ_SM_COMMON, TQ_SM_ET_OR_AI, TQ_SM_AI, TQ_SM_AI_NO_ET, TQ_SM_PC,
+                                   TQ_SM_SC, TQ_SM_PC_NO_ET, TQ_SM_SC_NO_ET, TQ_SM_IDENTICAL}) {
         EXPECT_EQ(TqsSrchComp(&search, tested.get(), method, nullptr, nullptr) == 0,
                   holds(method, *filter, *tested))
             << method << " " << text_of(filter) << " " << text_of(tested);

@@ -134,6 +134,7 @@ TEST(ShapeRules, AreasMustBeValid) {
 
 TEST(ShapeForms, EmptyMembersAreLeftOut) {
   for (const char* text : {"MULTIPOLYGON (EMPTY, ((0 0, 1 0, 1 1, 0 0)))",
+                           "MULTIPOLYGON ((EMPTY), ((0 0, 1 0, 1 1, 0 0), EMPTY))",
                            "MULTIPOLYGON (((0 0, 1 0, 1 1, 0 0)), EMPTY)"}) {
     EXPECT_EQ(text_of(shape(text).get()), "POLYGON ((0 0, 1 0, 1 1, 0 0))");
   }

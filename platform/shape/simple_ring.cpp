@@ -1,43 +1,25 @@
 #include "platform/shape/simple_ring.h"
 
-#include <algorithm>
+#include "platform/shape/box_tree.h"
 
 namespace kob::shape {
 namespace {
 
-using Box = GX_SYSTEM_ENVELOPE;
-
-// Neighbouring edges lie close together, so a tree of their boxes needs no sorting: each node is
-// the box of two neighbours of the level below.
+// The edges of a line in a tree of their boxes.
 class EdgeTree {
  public:
   explicit EdgeTree(std::span<const GX_SYSTEM_POINT> line)
       : line_(line),
         edges_(line.size() - 1),
         closed_(line.front() == line.back()),
-        patience_(kPatience * edges_) {
-    boxes_.reserve(2 * edges_ + 64);
-    for (size_t i = 0; i < edges_; ++i) {
-      const GX_SYSTEM_POINT &a = line[i], &b = line[i + 1];
-      boxes_.push_back(
-          {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)});
-    }
-    for (size_t size = edges_; size > 1; size = (size + 1) / 2) {
-      levels_.push_back({boxes_.size() - size, size});
-      for (size_t i = 0; i < size; i += 2) {
-        const Box a = boxes_[levels_.back().first + i];
-        const Box b = boxes_[levels_.back().first + std::min(i + 1, size - 1)];
-        boxes_.push_back({std::min(a.minx, b.minx), std::min(a.miny, b.miny),
-                          std::max(a.maxx, b.maxx), std::max(a.maxy, b.maxy)});
-      }
-    }
-  }
+        patience_(kPatience * edges_),
+        tree_(edges_, [&](size_t i) { return box_of(line[i], line[i + 1]); }) {}
 
   // Each pair of neighbours is looked at on its level; what lies within one of them is on those
   // below.
   bool touches_itself() {
-    for (size_t level = 0; level < levels_.size(); ++level) {
-      for (size_t i = 0; i + 1 < levels_[level].size; i += 2) {
+    for (size_t level = 0; level < tree_.num_levels(); ++level) {
+      for (size_t i = 0; i + 1 < tree_.size(level); i += 2) {
         if (meet(level, i, i + 1)) return true;
       }
     }
@@ -45,23 +27,15 @@ class EdgeTree {
   }
 
  private:
-  struct Level {
-    size_t first, size;
-  };
   static constexpr size_t kPatience = 1000;  // looks for each edge, after which others are faster
 
   // Does an edge of one node touch one of the other, but for the point that neighbours share?
   bool meet(size_t level, size_t a, size_t b) {
-    const Box& one = boxes_[levels_[level].first + a];
-    const Box& other = boxes_[levels_[level].first + b];
-    if (one.minx > other.maxx || other.minx > one.maxx || one.miny > other.maxy ||
-        other.miny > one.maxy) {
-      return false;
-    }
+    if (!boxes_meet(tree_.box(level, a), tree_.box(level, b))) return false;
     if (patience_ == 0) return true;
     --patience_;
     if (level == 0) return edges_meet(a, b);
-    const size_t below = levels_[level - 1].size;
+    const size_t below = tree_.size(level - 1);
     for (const size_t i : {2 * a + 1, 2 * a}) {
       if (i < below && meet(level - 1, i, 2 * b)) return true;
       if (i < below && 2 * b + 1 < below && meet(level - 1, i, 2 * b + 1)) return true;
@@ -89,8 +63,7 @@ class EdgeTree {
   const size_t edges_;
   const bool closed_;
   size_t patience_;
-  std::vector<Box> boxes_;
-  std::vector<Level> levels_;
+  const BoxTree tree_;
 };
 
 }  // namespace

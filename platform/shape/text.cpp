@@ -171,9 +171,11 @@ class Reader {
     if (kind.base != GX_AREA) return read_points();
     if (!take('(')) return TQ_TEXT_PARENTHESES;
     do {
+      if (take_word("EMPTY")) continue;
       points_.rings.push_back(static_cast<int32_t>(points_.xy.size()));
       if (int32_t code = read_points()) return code;
     } while (take(','));
+    if (points_.parts.back() == static_cast<int32_t>(points_.xy.size())) points_.parts.pop_back();
     return take(')') ? 0 : TQ_TEXT_PARENTHESES;
   }
   int32_t read_points() {

@@ -42,9 +42,9 @@ void extend(Extent* extent, const GX_SHAPE* shape, const GX_ENVELOPE* window) {
   extend(&extent->envelope.minx, &extent->envelope.maxx, e.minx, e.maxx);
   extend(&extent->envelope.miny, &extent->envelope.maxy, e.miny, e.maxy);
   double min = 0, max = 0;
-  if (shape->z && !TqShapeGetZRange(shape, 0, &min, &max))
+  if (TqShapeIs3D(shape) && !TqShapeGetZRange(shape, 0, &min, &max))
     extend(&extent->min_z, &extent->max_z, min, max);
-  if (shape->m && !TqShapeGetMRange(shape, 0, &min, &max))
+  if (TqShapeIsMeasured(shape) && !TqShapeGetMRange(shape, 0, &min, &max))
     extend(&extent->min_m, &extent->max_m, min, max);
 }
 

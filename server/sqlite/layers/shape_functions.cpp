@@ -142,12 +142,12 @@ void property(sqlite3_context* context, int, sqlite3_value** arguments) {
       return tell_side(context, shape, &GX_ENVELOPE::maxy);
     case GX_SHAPE_ATTRIBUTE_MINZ:
     case GX_SHAPE_ATTRIBUTE_MAXZ:
-      return tell_range(context, shape, shape->z, code == GX_SHAPE_ATTRIBUTE_MINZ,
+      return tell_range(context, shape, TqShapeIs3D(shape), code == GX_SHAPE_ATTRIBUTE_MINZ,
                         GX_shape_get_Zrange);
     case GX_SHAPE_ATTRIBUTE_MIN_MEASURE:
     case GX_SHAPE_ATTRIBUTE_MAX_MEASURE:
-      return tell_range(context, shape, shape->m, code == GX_SHAPE_ATTRIBUTE_MIN_MEASURE,
-                        GX_shape_get_Mrange);
+      return tell_range(context, shape, TqShapeIsMeasured(shape),
+                        code == GX_SHAPE_ATTRIBUTE_MIN_MEASURE, GX_shape_get_Mrange);
     case GX_SHAPE_ATTRIBUTE_AREA:
       return tell_measure(context, shape, GX_shape_get_area);
     case GX_SHAPE_ATTRIBUTE_LENGTH:
