@@ -43,6 +43,9 @@ duckdb_database open_database() {
        {"autoinstall_known_extensions", "autoload_known_extensions", "allow_community_extensions"})
     duckdb_set_config(config, name, "false");
   duckdb_set_config(config, "preserve_insertion_order", "true");
+  // The cache takes a file for the one before when name, size and second of its change are the
+  // same.
+  duckdb_set_config(config, "enable_external_file_cache", "false");
   // Each thread holds a whole row group, and one alone takes the rows.
   duckdb_set_config(config, "threads", "2");
   static const Overflow overflow;

@@ -268,8 +268,9 @@ TEST_F(Parquet, ReadsItsOwnGeometryTypeAndRefusesOtherEncodings) {
 // The metadata say it in many ways, and what can't be understood is no guess.
 TEST_F(Parquet, TellsTheSystemOfItsShapes) {
   constexpr size_t kRoom = 600;
-  auto with = [&, n = 0](const std::string& column) mutable {
-    const std::string any = folder_.file(std::to_string(++n));
+  // Always under the same name, and within the same second.
+  const std::string any = folder_.file("any.parquet");
+  const auto with = [&](const std::string& column) {
     std::ifstream from(testdata("any_system.parquet"), std::ios::binary);
     std::string bytes((std::istreambuf_iterator<char>(from)), {});
     std::string geo = R"({"columns": {"place": {)" + column + "}}}";
@@ -281,19 +282,20 @@ TEST_F(Parquet, TellsTheSystemOfItsShapes) {
   };
   const std::string place = "POINT (2600000.5 1200000.25)";
   const struct {
-    std::string file;
+    const char *file, *column;
     int32_t status, id;
   } cases[] = {
-      {testdata("srid.parquet"), 0, 2056},
-      {testdata("system_by_key.parquet"), 0, 2056},
-      {with(R"("encoding": "WKB", "geometry_types": [], "crs": null)"), 0, 0},
+      {"srid.parquet", "", 0, 2056},
+      {"system_by_key.parquet", "", 0, 2056},
+      {"", R"("encoding": "WKB", "geometry_types": [], "crs": null)", 0, 0},
+      {"", R"("encoding": "WKB", "crs": {"components": ["EPSG:2056", "EPSG:5728"]})", 0, 2056},
       // Before version 1.0.
-      {with(R"("encoding": "WKB", "geometry_type": "Point", "crs": "EPSG:2056")"), 0, 2056},
-      {with(R"("encoding": "WKB", "crs": "EPSG:1")"), GXE_BAD_COORDREF, 0},
-      {with(R"("encoding": "WKB", "crs": {"type": "ProjectedCRS"})"), GXE_BAD_COORDREF, 0}};
+      {"", R"("encoding": "WKB", "geometry_type": "Point", "crs": "EPSG:2056")", 0, 2056},
+      {"", R"("encoding": "WKB", "crs": "EPSG:1")", GXE_BAD_COORDREF, 0},
+      {"", R"("encoding": "WKB", "crs": {"type": "ProjectedCRS"})", GXE_BAD_COORDREF, 0}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    use(c.file);
+    use(*c.file ? testdata(c.file) : with(c.column));
     testing::internal::CaptureStderr();
     ASSERT_EQ(GX_file_open(file_), c.status);
     EXPECT_EQ(testing::internal::GetCapturedStderr().empty(), c.status == 0);

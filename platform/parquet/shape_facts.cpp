@@ -69,6 +69,14 @@ bool resolve(Connection& connection, const std::string& path, std::string* syste
     if (!read_metadata(connection, path, system->substr(kEntry.size()), &found)) return false;
     if (!found.empty()) *system = found;
   }
+  if (!system->starts_with('{')) return true;
+  // One with heights has two components, of which shapes lie in the first.
+  Result row;
+  const std::string json = literal(*system);
+  if (!connection.ask("SELECT coalesce(" + json + "::JSON->>'$.components[0]', " + json + ")",
+                      &row))
+    return false;
+  *system = row.bytes(0);
   return true;
 }
 
@@ -90,10 +98,7 @@ bool read_types(Connection& connection, const std::string& path, ShapeFacts* fac
     if (is_inner || !has_shapes || facts->find(name)) continue;
     facts->columns.push_back({name, "WKB", "", system_of_type(type), ""});
   }
-  // A connection answers one question at a time.
-  return !row.failed() && std::ranges::all_of(facts->columns, [&](ShapeColumn& column) {
-    return resolve(connection, path, &column.system);
-  });
+  return !row.failed();
 }
 
 // --- Systems ---
@@ -152,7 +157,10 @@ bool read_shape_facts(Connection& connection, const std::string& path, ShapeFact
   std::string geo;
   if (!read_metadata(connection, path, "geo", &geo)) return false;
   if (!geo.empty() && !read_geo(connection, geo, facts)) return false;
-  return read_types(connection, path, facts);
+  return read_types(connection, path, facts) &&
+         std::ranges::all_of(facts->columns, [&](ShapeColumn& column) {
+           return resolve(connection, path, &column.system);
+         });
 }
 
 uint32_t shape_flags(const std::string& types) {
