@@ -112,7 +112,7 @@ int32_t set_shape(GX_SHAPESOURCE* source, const GX_SHAPE* shape) {
   OwnShape copy;
   if (int32_t status = copy_shape(*shape, &copy)) return status;
   int32_t status = GXS_comp_feature_alloc(copy.get(), shape->num_points, 0, 0);
-  if (!status) status = GXS_feature_compress(copy.get(), 0);
+  if (!status) status = compress_feature(copy.get(), 0);
   if (status) return for_client(status);
   status = GXS_prepare_coordsys_for_transmission(copy->coordref);
   if (!status) status = take_shape(source, std::move(copy));
