@@ -69,7 +69,10 @@ int32_t reconnect(GX_CONNECTION* handle, GX_ERROR* error) {
   std::unique_ptr<Connection> opened;
   int32_t status = handle->opened_with->get(&texts);
   if (!status) status = open_connection(&texts, error, &opened);
-  if (opened) hold(handle, std::move(opened));
+  if (opened) {
+    hold(handle, std::move(opened));
+    if (kept_answer_hooks.after_end) kept_answer_hooks.after_end(handle);  // with the old session
+  }
   return status ? remember_failure(error, status) : GXE_SUCCESS;
 }
 
@@ -119,8 +122,17 @@ int32_t start_transaction(GX_CONNECTION* handle) {
     if (connection_hooks.before_commit) {
       if (int32_t status = connection_hooks.before_commit(handle)) return status;
     }
-    return r.driver() ? r.driver()->start_transaction() : r.call(Command::BeginTransaction);
+    const int32_t status =
+        r.driver() ? r.driver()->start_transaction() : r.call(Command::BeginTransaction);
+    if (!status && kept_answer_hooks.after_begin) kept_answer_hooks.after_begin(handle);
+    return status;
   });
+}
+
+// One that could not be ended may still be open.
+int32_t after_end(GX_CONNECTION* handle, int32_t status) {
+  if (!status && kept_answer_hooks.after_end) kept_answer_hooks.after_end(handle);
+  return status;
 }
 
 int32_t commit(GX_CONNECTION* handle) {
@@ -129,14 +141,16 @@ int32_t commit(GX_CONNECTION* handle) {
     if (connection_hooks.before_commit) {
       if (int32_t status = connection_hooks.before_commit(handle)) return status;
     }
-    return r.driver() ? r.driver()->commit_transaction() : r.call(Command::CommitTransaction);
+    return after_end(
+        handle, r.driver() ? r.driver()->commit_transaction() : r.call(Command::CommitTransaction));
   });
 }
 
 int32_t roll_back(GX_CONNECTION* handle) {
   return any_request(handle, [&](Request& r) {
     if (connection_hooks.before_rollback) connection_hooks.before_rollback(handle);
-    return r.driver() ? r.driver()->rollback_transaction() : r.call(Command::RollbackTransaction);
+    return after_end(handle, r.driver() ? r.driver()->rollback_transaction()
+                                        : r.call(Command::RollbackTransaction));
   });
 }
 
@@ -321,7 +335,7 @@ int32_t GX_connection_reconnect(GX_CONNECTION* handle, GX_ERROR_A* error) {
 }
 
 int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t policy) {
-  return TRACED(set_concurrency(handle, policy), ADR(handle), IN(policy));
+  return TRACED(set_concurrency(handle, policy), ADR(handle), IN_AS(long, policy));
 }
 
 int32_t GX_connection_start_transaction(GX_CONNECTION* handle) {

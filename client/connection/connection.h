@@ -85,6 +85,7 @@ class Connection {
   std::string server, instance;  // as they were used
   std::unique_ptr<OpenedWith> opened_with;
   Text database, user;
+  Text acts_for;                // whom it serves in a proxy session, with his roles; else empty
   Text owner = u"kob";          // schema of the engine's tables
   std::string packed_password;  // as the server got it; wiped at the end
   int32_t max_blob_size = 0, pool_size = 0;
@@ -92,6 +93,7 @@ class Connection {
 
   // Marks that stay: the channel, or the DBMS behind it, is lost.
   bool channel_lost = false, dbms_broken = false;
+  int32_t open_requests = 0;      // one within another, since functions ask questions on their way
   bool is_in_transfer = false;    // pixels follow a row: no other command may come between them
   int64_t last_command_time = 0;  // by steady_seconds(); 0 after a failure
 

@@ -13,6 +13,8 @@ struct KeptAnswerHooks {
   void (*before_free)(GX_CONNECTION* handle) = nullptr;
   int32_t (*clear)(GX_CONNECTION* handle) = nullptr;
   void (*forget)(GX_CONNECTION* handle, const WChar* table) = nullptr;
+  void (*after_begin)(GX_CONNECTION* handle) = nullptr;  // of a transaction
+  void (*after_end)(GX_CONNECTION* handle) = nullptr;
 };
 extern KeptAnswerHooks kept_answer_hooks;
 

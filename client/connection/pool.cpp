@@ -14,6 +14,7 @@
 #include "client/base/system/password.h"
 #include "client/base/system/record.h"
 #include "client/connection/handles.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/request.h"
 #include "client/trace/trace_file.h"
 #include "client/trace/traced.h"
@@ -200,6 +201,7 @@ class Pool {
       if (int32_t status = connection_hooks.before_commit(handle)) return status;
     }
     if (int32_t status = tell(handle->state.get(), Command::ReleaseConnection)) return status;
+    if (kept_answer_hooks.after_end) kept_answer_hooks.after_end(handle);  // of a transaction
 
     const std::lock_guard guard(mutex_);
     const auto entry = find(handle->state->pool_id);

@@ -50,10 +50,14 @@ int32_t pack_for(const Request& r, TextView text, Password* result) {
   return GXE_SUCCESS;
 }
 
-// Another user sees other layers.
-int32_t forget_layers_after(Request& r, int32_t status) {
-  if (!status && connection_hooks.forget_layers) connection_hooks.forget_layers(r.handle());
-  return status;
+// Another user sees other layers and tables, and has other rights.
+int32_t act_for(Request& r, Text user) {
+  Connection& connection = r.connection();
+  connection.acts_for = std::move(user);
+  connection.is_admin = -1;
+  connection.facts.default_schema.clear();
+  if (connection_hooks.forget_layers) connection_hooks.forget_layers(r.handle());
+  return GXE_SUCCESS;
 }
 
 int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* password,
@@ -70,8 +74,10 @@ int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* passw
     if (has_password) {
       if (int32_t status = pack_for(r, view(password), &secret)) return status;
     }
+    Text proxy = Text(name) + u'\n' + Text(long_name);
     for (int32_t i = 0; i < count; ++i) {
       if (view(roles[i]).empty() || view(roles[i]).size() > kMaxName) return GXE_INVALID_PARAMETER;
+      proxy.append(1, u'\n').append(view(roles[i]));
     }
     const int32_t status =
         r.call(Command::SwitchToProxySession, sent([&](CHANLSYS* c) {
@@ -93,14 +99,15 @@ int32_t switch_user(GX_CONNECTION* handle, const WChar* user, const WChar* passw
                    return status ? status : CH_write_string(c, distinguished);
                  });
                }));
-    return forget_layers_after(r, status);
+    return status ? status : act_for(r, std::move(proxy));
   });
 }
 
 int32_t restore_user(GX_CONNECTION* handle) {
   return request(handle, [&](Request& r) {
     if (int32_t status = needs_proxies(r)) return status;
-    return forget_layers_after(r, r.call(Command::RestorePrimarySession));
+    const int32_t status = r.call(Command::RestorePrimarySession);
+    return status ? status : act_for(r, {});
   });
 }
 

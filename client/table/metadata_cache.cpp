@@ -6,9 +6,11 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 #include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
@@ -76,11 +78,12 @@ class Cache {
     // The lifespans that are in force stay while there is anything to which they apply.
     if (!is_there_) lifespans_ = asked;
     is_there_ = true;
-    changes_seen_.emplace(handle, changes_);
+    users_.emplace(handle, User{changes_});
   }
   void close(GX_CONNECTION* handle) {
+    end_transaction(handle);
     const std::lock_guard guard(mutex_);
-    if (!changes_seen_.erase(handle) || !changes_seen_.empty()) return;
+    if (!users_.erase(handle) || !users_.empty()) return;
     if (!environment::get("KOBCDWMDCACHECLEARIFNOCONNS")) return;
     for (auto& answers : answers_) answers.clear();
     is_there_ = false;
@@ -91,13 +94,29 @@ class Cache {
     for (auto& answers : answers_) answers.clear();
   }
 
+  void begin_transaction(GX_CONNECTION* handle) {
+    const std::lock_guard guard(mutex_);
+    if (const auto user = users_.find(handle); user != users_.end())
+      user->second.is_in_transaction = true;
+  }
+  // Only now do others see what it has changed. What they were told meanwhile is from before.
+  void end_transaction(GX_CONNECTION* handle) {
+    const std::lock_guard guard(mutex_);
+    const auto user = users_.find(handle);
+    if (user == users_.end()) return;
+    user->second.is_in_transaction = false;
+    for (const Text& table : std::exchange(user->second.changed, {}))
+      for (Answers& answers : answers_) drop(table, &answers);
+  }
+
   // The newest answer that has all that the mask asks for.
   std::optional<Answer> find(GX_CONNECTION* handle, Subject subject, const Text& key,
-                             int32_t mask) {
+                             const Text& table, int32_t mask) {
     const std::lock_guard guard(mutex_);
-    const auto user = changes_seen_.find(handle);
-    if (user == changes_seen_.end() || lifespans_.are_off()) return {};
-    user->second = changes_;
+    const auto user = users_.find(handle);
+    if (user == users_.end() || lifespans_.are_off() || user->second.changed.contains(table))
+      return {};
+    user->second.changes_seen = changes_;
     auto [at, end] = answers_[subject].equal_range(key);
     auto newest = end;
     for (; at != end; ++at)
@@ -114,11 +133,13 @@ class Cache {
     return newest->second;
   }
 
-  // Not when a table has changed since the connection looked: the answer may be from before.
+  // Not when a table has changed since the connection looked: the answer may be from before. Nor
+  // what a transaction has made of a table, since that may be undone.
   void keep(GX_CONNECTION* handle, Subject subject, const Text& key, Answer answer) {
     const std::lock_guard guard(mutex_);
-    const auto user = changes_seen_.find(handle);
-    if (user == changes_seen_.end() || user->second != changes_ || lifespan_of(answer) == kNotKept)
+    const auto user = users_.find(handle);
+    if (user == users_.end() || user->second.changes_seen != changes_ ||
+        user->second.changed.contains(answer.bare_name) || lifespan_of(answer) == kNotKept)
       return;
     const time_t now = answer.time = std::time(nullptr);
     Answers& answers = answers_[subject];
@@ -131,15 +152,26 @@ class Cache {
     answers.emplace(key, std::move(answer));
   }
 
-  void forget(Subject subject, const Text& bare_name) {
+  void forget(GX_CONNECTION* handle, Subject subject, const Text& table) {
     const std::lock_guard guard(mutex_);
-    ++changes_;
-    std::erase_if(answers_[subject],
-                  [&](const auto& entry) { return entry.second.bare_name == bare_name; });
+    drop(table, &answers_[subject]);
+    const auto user = users_.find(handle);
+    if (user != users_.end() && user->second.is_in_transaction) user->second.changed.insert(table);
   }
 
  private:
   using Answers = std::multimap<Text, Answer>;
+
+  struct User {
+    uint64_t changes_seen = 0;  // by its last look
+    bool is_in_transaction = false;
+    std::set<Text> changed = {};  // tables, by that transaction
+  };
+
+  void drop(const Text& table, Answers* answers) {
+    ++changes_;
+    std::erase_if(*answers, [&](const auto& entry) { return entry.second.bare_name == table; });
+  }
 
   int32_t lifespan_of(const Answer& answer) const {
     return answer.exists ? lifespans_.present : lifespans_.missing;
@@ -153,7 +185,7 @@ class Cache {
   bool is_there_ = false;
   Lifespans lifespans_;
   uint64_t changes_ = 0;
-  std::unordered_map<GX_CONNECTION*, uint64_t> changes_seen_;  // by each user's last look
+  std::unordered_map<GX_CONNECTION*, User> users_;
   Answers answers_[2];
 };
 
@@ -187,14 +219,18 @@ int32_t find_names(GX_CONNECTION* handle) {
 int32_t find_key(GX_CONNECTION* handle, const WChar* table, Text* key) {
   if (int32_t status = find_names(handle)) return status;
   const Connection& connection = *handle->state;
-  Text place;
-  if (const auto& opened = connection.opened_with)
-    place = opened->server + u'\n' + opened->instance;
-  char hash[65] = "";  // since an instance may hold secrets
-  if (int32_t status = GXS_string_sha256_hash_string(place.c_str(), hash)) return status;
-  key->assign(hash, std::end(hash));
-  for (const Text* part :
-       {&connection.user, &connection.databases.current, &connection.facts.default_schema})
+  // BigQuery knows its users by the key that is given as password.
+  ConnectionTexts opened;
+  if (connection.opened_with)
+    if (int32_t status = connection.opened_with->get(&opened)) return status;
+  Text place = opened.server + u'\n' + opened.instance + u'\n' + opened.password;
+  uint8_t signature[64];  // since they are secrets
+  const int32_t status = GXS_string_signature(place.c_str(), signature);
+  password::wipe(place);
+  if (status) return status;
+  key->assign(std::begin(signature), std::end(signature));
+  for (const Text* part : {&connection.user, &connection.acts_for, &connection.databases.current,
+                           &connection.facts.default_schema})
     key->append(*part).append(1, u'\0');
   Text name(view(table));
   if (connection.dbms_id == kBigquery) std::erase(name, u'`');
@@ -205,7 +241,7 @@ int32_t find_key(GX_CONNECTION* handle, const WChar* table, Text* key) {
 // The cache with the key of a table in it.
 struct Place {
   Cache* cache = nullptr;
-  Text key;
+  Text key, table;
 
   int32_t find(GX_CONNECTION* handle, const WChar* table, const WChar* column = nullptr) {
     if (int32_t status = find_cache(handle, &cache)) return status;
@@ -214,6 +250,7 @@ struct Place {
       return status;
     }
     if (column) key.append(1, u'\0').append(view(column));
+    this->table = bare_name(view(table));
     return GXE_SUCCESS;
   }
 };
@@ -221,7 +258,7 @@ struct Place {
 int32_t forget(GX_CONNECTION* handle, Cache::Subject subject, const WChar* table) {
   Cache* cache = nullptr;
   if (int32_t status = find_cache(handle, &cache)) return status;
-  cache->forget(subject, bare_name(view(table)));
+  cache->forget(handle, subject, bare_name(view(table)));
   return GXE_SUCCESS;
 }
 
@@ -229,6 +266,14 @@ const bool is_registered = [] {
   kept_answer_hooks.after_create = [](GX_CONNECTION* handle) { GXS_cdw_mdcache_open(handle); };
   kept_answer_hooks.before_free = [](GX_CONNECTION* handle) { GXS_cdw_mdcache_close(handle); };
   kept_answer_hooks.clear = GXS_cdw_mdcache_clear;
+  kept_answer_hooks.after_begin = [](GX_CONNECTION* handle) {
+    Cache* cache = nullptr;
+    if (!find_cache(handle, &cache)) cache->begin_transaction(handle);
+  };
+  kept_answer_hooks.after_end = [](GX_CONNECTION* handle) {
+    Cache* cache = nullptr;
+    if (!find_cache(handle, &cache)) cache->end_transaction(handle);
+  };
   kept_answer_hooks.forget = [](GX_CONNECTION* handle, const WChar* table) {
     GXS_cdw_mdcache_invalidate_table_metadata(handle, table);
     GXS_cdw_mdcache_invalidate_shape_properties(handle, table);
@@ -264,7 +309,8 @@ int32_t GXS_cdw_mdcache_get_table_metadata(GX_CONNECTION* connection, const WCha
   *found = 0;
   Place place;
   if (int32_t status = place.find(connection, table)) return status;
-  const auto answer = place.cache->find(connection, Cache::kTables, place.key, requested_md);
+  const auto answer =
+      place.cache->find(connection, Cache::kTables, place.key, place.table, requested_md);
   if (!answer) return GXE_SUCCESS;
   if (answer->exists) {
     GX_TABLE_METADATA* made = nullptr;
@@ -289,7 +335,7 @@ int32_t GXS_cdw_mdcache_put_table_metadata(GX_CONNECTION* connection, const WCha
     answer.table.reset(copy, FreeTable());
     if (int32_t status = copy_table(*table_md, requested_md, copy)) return status;
   }
-  answer.bare_name = bare_name(view(table));
+  answer.bare_name = place.table;
   place.cache->keep(connection, Cache::kTables, place.key, std::move(answer));
   return GXE_SUCCESS;
 }
@@ -302,7 +348,7 @@ int32_t GXS_cdw_mdcache_get_shape_properties(GX_CONNECTION* connection, const WC
   *found = 0;
   Place place;
   if (int32_t status = place.find(connection, table, spatial_col)) return status;
-  const auto answer = place.cache->find(connection, Cache::kShapes, place.key, 0);
+  const auto answer = place.cache->find(connection, Cache::kShapes, place.key, place.table, 0);
   if (!answer) return GXE_SUCCESS;
   *found = 1;
   if (!answer->exists) return GXE_TABLE_NOT_FOUND;
@@ -324,7 +370,7 @@ int32_t GXS_cdw_mdcache_put_shape_properties(GX_CONNECTION* connection, const WC
   if (int32_t status = place.find(connection, table, spatial_col)) return status;
   Answer answer{exists != 0};
   answer.shapes = {shape_type, srid, srid_type, data_dims, sidx_dims};
-  answer.bare_name = bare_name(view(table));
+  answer.bare_name = place.table;
   place.cache->keep(connection, Cache::kShapes, place.key, std::move(answer));
   return GXE_SUCCESS;
 }

@@ -1,10 +1,11 @@
 // Answers about tables of BigQuery, Redshift and Snowflake, which take long to find them, while
 // clients ask again and again. All connections of the process share what one of them was told, as
 // long as they mean the same table by a name: those to the same instance and database, with the
-// same user and default schema.
+// same user, password and default schema.
 //
 // An answer counts for some minutes after it was last needed, and until a table of its name is
-// changed through this library. What others change is seen when it expires.
+// changed through this library. What others change is seen when it expires. A connection that has
+// changed a table in a transaction asks the server for it until the transaction has ended.
 // KOBCDWMDCACHECREATELIFESPAN and KOBCDWMDCACHEDELETELIFESPAN say for how many seconds it counts
 // that a table is there (900) and that there is none (15); -1 keeps no such answers. Both -1 when a
 // connection is opened switch the cache of its kind off. KOBCDWMDCACHECLEARIFNOCONNS, whatever its

@@ -6,6 +6,7 @@
 
 #include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
+#include "client/base/system/password.h"
 #include "client/protocol/column_record.h"
 #include "kob.h"
 #include "tests/support/scripted_connection.h"
@@ -113,6 +114,52 @@ TEST_F(MetadataCache, AnAnswerFromBeforeAChangeIsNotKept) {
                 tells(u"b")});
   EXPECT_EQ(reader.key_of(u"t"), "a");
   EXPECT_EQ(reader.key_of(u"t"), "b");
+}
+
+TEST_F(MetadataCache, WhatATransactionChangesIsToldToNobodyBeforeItsEnd) {
+  for (const Command end : {Command::CommitTransaction, Command::RollbackTransaction}) {
+    Cloud writer({expects(Command::BeginTransaction), sends(0),
+                  expects(Command::TableDeleteForce, u"t"), sends(0), asks(u"t"),
+                  sends(GXE_TABLE_NOT_FOUND), expects(end), sends(0)});
+    Cloud reader({asks(u"t"), tells(u"a"), asks(u"t"), tells(u"b")});
+    EXPECT_EQ(GX_connection_start_transaction(writer.handle()), 0);
+    EXPECT_EQ(GX_table_delete_force(writer.handle(), "t"), 0);
+    EXPECT_EQ(writer.key_of(u"t"), "-37");
+    EXPECT_EQ(reader.key_of(u"t"), "a");
+    EXPECT_EQ(end == Command::CommitTransaction
+                  ? GX_connection_commit_transaction(writer.handle())
+                  : GX_connection_rollback_transaction(writer.handle()),
+              0);
+    EXPECT_EQ(reader.key_of(u"t"), "b");
+    EXPECT_EQ(writer.key_of(u"t"), "b");
+    GX_connection_clear_metadata_cache(reader.handle());
+  }
+}
+
+TEST_F(MetadataCache, UsersAreToldApartByTheirKeysAndByWhomTheyActFor) {
+  const auto open_with = [](const Cloud& cloud, const char* key) {
+    cloud.state().opened_with = std::make_unique<OpenedWith>();
+    cloud.state().opened_with->packed_password = password::pack(key, password::kAes).value();
+  };
+  Cloud anna({asks(u"t"), tells(u"a")}, u"", kBigquery), again({}, u"", kBigquery);
+  Cloud ben({asks(u"t"), tells(u"b"), expects(Command::SwitchToProxySession, 2, u"eva", 1, 0, 1),
+             sends(0), asks(u"t"), tells(u"e"), expects(Command::IsConnectionAdmin), sends(0),
+             expects(Command::RestorePrimarySession), sends(0)},
+            u"", kBigquery);
+  open_with(anna, "key of anna");
+  open_with(again, "key of anna");
+  open_with(ben, "key of ben");
+  EXPECT_EQ(anna.key_of(u"t"), "a");
+  EXPECT_EQ(again.key_of(u"t"), "a");
+  EXPECT_EQ(ben.key_of(u"t"), "b");
+
+  int32_t is_admin = ben.state().is_admin = 1;
+  EXPECT_EQ(GX_connection_switch_to_proxy_session(ben.handle(), "eva", "", nullptr, 0, ""), 0);
+  EXPECT_EQ(ben.key_of(u"t"), "e");
+  EXPECT_EQ(GX_connection_is_admin(ben.handle(), &is_admin), 0);
+  EXPECT_EQ(is_admin, 0);
+  EXPECT_EQ(GX_connection_restore_primary_session(ben.handle()), 0);
+  EXPECT_EQ(ben.key_of(u"t"), "b");
 }
 
 TEST_F(MetadataCache, OnlyWhatWasAskedForIsKnown) {
