@@ -12,6 +12,7 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/record.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
@@ -140,24 +141,15 @@ void forget_ended_users(Request& r) {
   clear(&r.connection().error);
 }
 
-// As much of the text as there is room for, in whole characters.
-template <size_t N, size_t M>
-void put_cut(char (&field)[N], const WChar (&text)[M]) {
-  const std::string bytes = narrow(view(text)).value_or("");
-  size_t size = std::min(bytes.size(), N - 1);
-  while (size > 0 && size < bytes.size() && (bytes[size] & 0xC0) == 0x80) --size;
-  *std::copy_n(bytes.begin(), size, field) = 0;
-}
-
 int32_t narrow_user(const GX_INSTANCE_USER& wide, GX_INSTANCE_USER_A* user) {
   user->server_id = wide.server_id;
   user->server_process_id = wide.server_process_id;
   user->start_time = wide.start_time;
   user->direct_connect = wide.direct_connect;
   user->xdr_needed = wide.xdr_needed;
-  put_cut(user->system_name, wide.system_name);
-  put_cut(user->node_name, wide.node_name);
-  return put_narrow(user->user_name, view(wide.user_name));
+  put_narrow_part(user->system_name, view(wide.system_name));
+  put_narrow_part(user->node_name, view(wide.node_name));
+  return put_narrow_part(user->user_name, view(wide.user_name));
 }
 
 int32_t get_status(GX_CONNECTION* handle, GX_INSTANCE_STATUS* status) {
@@ -193,7 +185,7 @@ void kob::narrow_status(const GX_INSTANCE_STATUS& wide, GX_INSTANCE_STATUS_A* st
   *status = {{release.major, release.minor, release.bug, "", release.release, release.extension},
              wide.connections,
              wide.system_mode};
-  put_cut(status->version.desc, release.desc);
+  put_narrow_part(status->version.desc, view(release.desc));
 }
 
 // The count is 0 also when the call fails at its handle.
@@ -247,18 +239,10 @@ int32_t GX_connection_get_instance_users(GX_CONNECTION* connection,
   if (!user_list_addr || !user_count_addr) return told_by(connection, GXE_NULL_POINTER);
   *user_list_addr = nullptr;
   GX_INSTANCE_USER* list = nullptr;
-  int32_t status = GX_connection_get_instance_usersW(connection, &list, user_count_addr);
+  const int32_t status = GX_connection_get_instance_usersW(connection, &list, user_count_addr);
   if (status || !list) return status;
-  const int32_t count = std::exchange(*user_count_addr, 0);
   const std::unique_ptr<GX_INSTANCE_USER, FreeMemory> wide(list);
-  std::unique_ptr<GX_INSTANCE_USER_A, FreeMemory> users(
-      static_cast<GX_INSTANCE_USER_A*>(std::calloc(count, sizeof(GX_INSTANCE_USER_A))));
-  if (!users) return GXE_OUT_OF_MEMORY;
-  for (int32_t i = 0; i < count; ++i)
-    if ((status = narrow_user(list[i], users.get() + i))) return status;
-  *user_list_addr = users.release();
-  *user_count_addr = count;
-  return GXE_SUCCESS;
+  return give_narrow_records(*user_count_addr, list, user_count_addr, user_list_addr, narrow_user);
 }
 void GX_instance_free_users(GX_INSTANCE_USER_A* user_list, int32_t user_count) {
   free_list(user_list, user_count);

@@ -4,7 +4,7 @@
 
 #include "client/base/system/dizova_file.h"
 #include "client/base/system/empty_list.h"
-#include "client/base/system/text_list.h"
+#include "client/base/system/narrow_list.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/protocol/dizova_record.h"
@@ -96,12 +96,8 @@ int32_t get_narrow_names(GX_CONNECTION* handle, GetNames wide_twin, int32_t* cou
   *names = nullptr;
   WChar** wide = nullptr;
   if (int32_t status = wide_twin(handle, count, &wide)) return status;
-  const int32_t size = std::exchange(*count, 0);
-  const int32_t status = trace::detail::guarded([&]() {
-    std::vector<std::string> list;
-    const int32_t failed = narrow_all(size, wide, &list);
-    return failed ? failed : give_texts(list, count, names);
-  });
+  const int32_t size = *count;
+  const int32_t status = give_narrow(size, wide, count, names);
   free_texts(size, wide);
   return status;
 }
@@ -133,7 +129,7 @@ int32_t GX_dizova_alter(GX_CONNECTION* handle, int32_t keyword_count,
   const int32_t status = GX_dizova_alterW(handle, keyword_count, keywordInfoList, &wide);
   put_narrow(error->keyword, view(wide.keyword));
   put_narrow(error->parameter_name, view(wide.parameter_name));
-  put_narrow(error->message, view(wide.message));
+  put_narrow_part(error->message, view(wide.message));
   return status;
 }
 

@@ -3,9 +3,9 @@
 
 #include "client/base/system/connect_string.h"
 #include "client/base/system/date.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/path.h"
-#include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/install_home.h"
 #include "client/connection/no_server.h"
@@ -189,12 +189,7 @@ int32_t GX_database_list(GX_CONNECTION* handle, int32_t* num_databases, char*** 
   WChar** wide = nullptr;
   if (int32_t status = GX_database_listW(handle, num_databases, &wide)) return status;
   const int32_t count = *num_databases;
-  const int32_t status = trace::detail::guarded([&]() {
-    std::vector<std::string> list;
-    *num_databases = 0;
-    const int32_t failed = narrow_all(count, wide, &list);
-    return failed ? failed : give_texts(list, num_databases, databases, kNameRoom);
-  });
+  const int32_t status = give_narrow(count, wide, num_databases, databases, kNameRoom);
   free_texts(count, wide);
   return status;
 }

@@ -4,10 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "client/base/system/arrays.h"
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/record.h"
-#include "client/base/system/text_list.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
 #include "client/layer/layer_statistics.h"
@@ -129,15 +128,7 @@ int32_t get_tables(const Query* query, int32_t* count, char*** tables) {
   WChar** wide = nullptr;
   if (int32_t status = GX_extent_stats_query_get_tablesW(query, count, &wide)) return status;
   const std::unique_ptr<WChar*, FreeMemory> owner(wide);
-  *tables = nullptr;
-  if (*count < 1) return GXE_SUCCESS;
-  char** made = nullptr;
-  if (int32_t status = GXS_allocate_string_array(&made, *count, kTableRoom)) return status;
-  std::unique_ptr<char*, FreeMemory> list(made);
-  for (int32_t i = 0; i < *count; ++i)
-    if (int32_t status = put_narrow({made[i], kTableRoom}, view(wide[i]))) return status;
-  *tables = list.release();
-  return GXE_SUCCESS;
+  return give_narrow_block(*count, wide, count, tables, kTableRoom);
 }
 
 struct FreeQuery {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/base/system/arrays.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/wide_string.h"
@@ -131,20 +131,12 @@ int32_t get_all(const Locator* locator, int32_t* count, char*** names, char*** v
           GX_locatorinfo_get_property_valuesW(locator, count, &wide_names, &wide_values))
     return status;
   const Texts name_owner(wide_names), value_owner(wide_values);
-  *names = *values = nullptr;
-  if (*count < 1) return GXE_SUCCESS;
-  char **made_names = nullptr, **made_values = nullptr;
-  int32_t status = GXS_allocate_string_array(&made_names, *count, kNameRoom);
-  if (!status) status = GXS_allocate_string_array(&made_values, *count, kValueRoom);
-  std::unique_ptr<char*, FreeMemory> new_names(made_names), new_values(made_values);
-  for (int32_t i = 0; !status && i < *count; ++i) {
-    status = put_narrow({made_names[i], kNameRoom}, view(wide_names[i]));
-    if (!status) status = put_narrow({made_values[i], kValueRoom}, view(wide_values[i]));
-  }
-  if (status) return status == GXE_BUFFER_TOO_SMALL ? GXE_INVALID_PARAMETER : status;
-  *names = new_names.release();
-  *values = new_values.release();
-  return GXE_SUCCESS;
+  const int32_t size = *count;
+  *values = nullptr;
+  int32_t status = give_narrow_block(size, wide_names, count, names, kNameRoom);
+  if (!status) status = give_narrow_block(size, wide_values, count, values, kValueRoom);
+  if (status) std::free(std::exchange(*names, nullptr));
+  return status;
 }
 
 template <class Unit>

@@ -5,8 +5,8 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/record_tags.h"
-#include "client/base/system/text_list.h"
 #include "client/base/system/verify.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
@@ -197,10 +197,9 @@ int32_t get_dependent_tables(GX_CONNECTION* handle, const char* table, char*** l
   if (int32_t status = call_wide(GX_registration_get_dependent_tablesW, handle,
                                  NarrowText{table, kMaxTableName}, &wide, &size))
     return status;
-  std::vector<std::string> names;
-  const int32_t status = narrow_all(size, wide, &names);
+  const int32_t status = give_narrow(size, wide, count, list);
   free_texts(size, wide);
-  return status ? status : give_texts(names, count, list);
+  return status;
 }
 
 void free_dependent_tables(void** list, int32_t* count) {

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "client/base/system/arrays.h"
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/protocol/release_query.h"
 #include "client/stream/query_parts.h"
@@ -44,22 +44,6 @@ int32_t give_texts(int32_t count, WChar* const* texts, int32_t size, WChar*** co
   if (count < 1 || !texts) return GXE_SUCCESS;
   if (int32_t status = GXS_allocate_wstring_array(copy, count, size)) return status;
   for (int32_t i = 0; i < count; ++i) put({(*copy)[i], static_cast<size_t>(size)}, view(texts[i]));
-  return GXE_SUCCESS;
-}
-
-// A text in the process code page, where a name can have more bytes than it has units.
-int32_t give_narrow(int32_t count, WChar* const* texts, int32_t size, char*** copy) {
-  *copy = nullptr;
-  if (count < 1 || !texts) return GXE_SUCCESS;
-  std::vector<std::string> converted;
-  for (int32_t i = 0; i < count; ++i) {
-    const auto text = narrow(view(texts[i]));
-    if (!text) return GXE_CODEPAGE_CONVERSION;
-    size = std::max(size, static_cast<int32_t>(text->size()) + 1);
-    converted.push_back(*text);
-  }
-  if (int32_t status = GXS_allocate_string_array(copy, count, size)) return status;
-  for (int32_t i = 0; i < count; ++i) std::strcpy((*copy)[i], converted[i].c_str());
   return GXE_SUCCESS;
 }
 
@@ -515,14 +499,12 @@ int32_t GX_queryinfo_set_tables(GX_QUERYINFO* query_info, int32_t num_tables,
                      ADR(query_info), OUT(num_##name), OUT_EACH(*name, *num_##name));          \
   }                                                                                            \
   int32_t GX_queryinfo_get_##name(const GX_QUERYINFO* query_info, int32_t* num_##name,         \
-                                  char*** name) try {                                          \
+                                  char*** name) {                                              \
     WChar** wide = nullptr;                                                                    \
     if (int32_t status = GX_queryinfo_get_##name##W(query_info, num_##name, name ? &wide : 0)) \
       return status;                                                                           \
     const std::unique_ptr<WChar*, decltype(&std::free)> owned(wide, std::free);                \
-    return give_narrow(*num_##name, wide, size, name);                                         \
-  } catch (const std::bad_alloc&) {                                                            \
-    return GXE_OUT_OF_MEMORY;                                                                  \
+    return give_narrow_block(*num_##name, wide, num_##name, name, size);                       \
   }                                                                                            \
   void GX_queryinfo_free_##name##W(WChar** name) {                                             \
     TRACED_AS("GX_queryinfo_free_" #name, std::free(name), OPAQUE("CHAR", name));              \

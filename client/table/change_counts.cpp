@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/base/system/empty_list.h"
+#include "client/base/system/narrow_list.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
 #include "client/connection/request.h"
@@ -85,13 +86,11 @@ int32_t get_counts(GX_CONNECTION* handle, GX_MVLTABLE_TIMESTAMP_A** list, int32_
   int32_t count = 0;
   if (int32_t status = GX_mvltable_get_timestamp_listW(handle, &wide, &count)) return status;
   const std::unique_ptr<GX_MVLTABLE_TIMESTAMP, FreeMemory> owner(wide);
-  std::vector<GX_MVLTABLE_TIMESTAMP_A> counts(count);
-  for (int32_t i = 0; i < count; ++i) {
-    if (int32_t status = put_narrow_part(counts[i].table_name, view(wide[i].table_name)))
-      return status;
-    counts[i].last_modified_count = wide[i].last_modified_count;
-  }
-  return give(counts, list, size);
+  return give_narrow_records(count, wide, size, list,
+                             [](const GX_MVLTABLE_TIMESTAMP& from, GX_MVLTABLE_TIMESTAMP_A* to) {
+                               to->last_modified_count = from.last_modified_count;
+                               return put_narrow_part(to->table_name, view(from.table_name));
+                             });
 }
 
 }  // namespace

@@ -14,7 +14,7 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
-#include "client/base/system/text_list.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/stream/sql_question.h"
@@ -441,10 +441,8 @@ int32_t get_narrow(GX_CONNECTION* connection, char*** names, int32_t** kinds, in
   int32_t size = 0;
   if (int32_t status = GX_connection_get_grantee_targetsW(connection, &wide, kinds, &size))
     return status;
-  std::vector<std::string> texts;
-  int32_t status = narrow_all(size, wide, &texts);
+  const int32_t status = give_narrow(size, wide, count, names);
   free_texts(size, wide);
-  if (!status) status = give_texts(texts, count, names);
   if (status) std::free(std::exchange(*kinds, nullptr));
   return status;
 }

@@ -7,9 +7,9 @@
 
 #include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/parameter_text.h"
 #include "client/base/system/table_name_checks.h"
-#include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/record_list.h"
@@ -355,10 +355,8 @@ int32_t get_narrow_privileges(GX_CONNECTION* handle, const char* table, int32_t*
   if (int32_t status = call_wide(GX_table_get_grantee_privilege_listW, handle,
                                  NarrowText{table, kMaxTableName}, &size, privileges, &wide))
     return status;
-  std::vector<std::string> names;
-  int32_t status = narrow_all(size, wide, &names);
+  const int32_t status = give_narrow(size, wide, count, grantees);
   free_texts(size, wide);
-  if (!status) status = give_texts(names, count, grantees);
   if (status) std::free(std::exchange(*privileges, nullptr));
   return status;
 }

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "client/base/system/empty_list.h"
-#include "client/base/system/text_list.h"
+#include "client/base/system/narrow_list.h"
 #include "client/connection/no_server.h"
 #include "client/connection/request.h"
 #include "client/trace/traced.h"
@@ -51,12 +51,7 @@ int32_t list_narrow(GX_CONNECTION* handle, int32_t permissions, int32_t* count, 
   WChar** wide = nullptr;
   if (int32_t status = GX_table_listW(handle, permissions, count, &wide)) return status;
   const int32_t found = *count;
-  const int32_t status = trace::detail::guarded([&]() {
-    std::vector<std::string> names;
-    *count = 0;
-    const int32_t failed = narrow_all(found, wide, &names);
-    return failed ? failed : give_texts(names, count, tables);
-  });
+  const int32_t status = give_narrow(found, wide, count, tables);
   free_texts(found, wide);
   return status;
 }

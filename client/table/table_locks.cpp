@@ -5,6 +5,7 @@
 #include "client/base/system/arrays.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_list.h"
 #include "client/connection/no_server.h"
 #include "client/connection/record_list.h"
 #include "client/protocol/lock_record.h"
@@ -89,18 +90,11 @@ int32_t get_narrow_locks(GX_CONNECTION* handle, const char* table, int32_t* coun
           call_wide(GX_table_get_locksW, handle, NarrowText{table, kMaxTableName}, &size, &wide))
     return status;
   const Own<GX_TABLE_LOCK> owner(wide);
-  if (size < 1) return GXE_SUCCESS;
-  Own<GX_TABLE_LOCK_A> list(
-      static_cast<GX_TABLE_LOCK_A*>(std::calloc(size, sizeof(GX_TABLE_LOCK_A))));
-  if (!list) return GXE_OUT_OF_MEMORY;
-  for (int32_t i = 0; i < size; ++i) {
-    list.get()[i].lock_type = wide[i].lock_type;
-    if (int32_t status = put_narrow_part(list.get()[i].username, view(wide[i].username)))
-      return status;
-  }
-  *locks = list.release();
-  *count = size;
-  return GXE_SUCCESS;
+  return give_narrow_records(size, wide, count, locks,
+                             [](const GX_TABLE_LOCK& from, GX_TABLE_LOCK_A* lock) {
+                               lock->lock_type = from.lock_type;
+                               return put_narrow_part(lock->username, view(from.username));
+                             });
 }
 
 // --- Rows ---------------------------------------------------------------------------------------

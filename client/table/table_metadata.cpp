@@ -8,10 +8,10 @@
 
 #include "client/base/system/arrays.h"
 #include "client/base/system/dbms.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/narrow_output.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/table_name_checks.h"
-#include "client/base/system/text_list.h"
 #include "client/connection/coordsys_text.h"
 #include "client/connection/dbms_id.h"
 #include "client/connection/kept_answers.h"
@@ -366,10 +366,8 @@ int32_t get_key_narrow(const Table* table, char* name, int32_t* count, char*** c
   const std::unique_ptr<WChar*, FreeMemory> owner(wide);
   if (found < 1) return GXE_SUCCESS;
   *count = 0;
-  std::vector<std::string> names;
   if (int32_t status = put_narrow({name, kMaxKeyName + 1}, view(wide_name))) return status;
-  if (int32_t status = narrow_all(found, wide, &names)) return status;
-  return give_texts(names, count, columns);
+  return give_narrow(found, wide, count, columns);
 }
 
 int32_t set_key(Table* table, const WChar* name, int32_t count, const WChar* const* columns) {

@@ -2,6 +2,7 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/verify.h"
 #include "client/connection/dbms_id.h"
@@ -156,28 +157,17 @@ int32_t get_locks(GX_CONNECTION* handle, const WChar* name, int32_t* count,
   });
 }
 
-int32_t make_narrow(int32_t count, const GX_VERSION_LOCK* wide, GX_VERSION_LOCK_A** locks) {
-  std::unique_ptr<GX_VERSION_LOCK_A, FreeMemory> list(
-      static_cast<GX_VERSION_LOCK_A*>(std::calloc(count, sizeof(GX_VERSION_LOCK_A))));
-  if (!list) return GXE_OUT_OF_MEMORY;
-  for (int32_t i = 0; i < count; ++i) {
-    list.get()[i].lock_type = wide[i].lock_type;
-    if (int32_t status = put_narrow(list.get()[i].username, view(wide[i].username))) return status;
-  }
-  *locks = list.release();
-  return GXE_SUCCESS;
-}
-
 int32_t get_narrow_locks(GX_CONNECTION* handle, const WChar* name, int32_t* count,
                          GX_VERSION_LOCK_A** locks) {
   if (!count || !locks) return told_by(handle, GXE_NULL_POINTER);
   GX_VERSION_LOCK* wide = nullptr;
   if (int32_t status = GX_version_get_locksW(handle, name, count, &wide)) return status;
-  if (*count == 0) return GXE_SUCCESS;
   const std::unique_ptr<GX_VERSION_LOCK, FreeMemory> owner(wide);
-  const int32_t status = make_narrow(*count, wide, locks);
-  if (status) *count = 0;
-  return status;
+  return give_narrow_records(*count, wide, count, locks,
+                             [](const GX_VERSION_LOCK& from, GX_VERSION_LOCK_A* lock) {
+                               lock->lock_type = from.lock_type;
+                               return put_narrow_part(lock->username, view(from.username));
+                             });
 }
 
 // --- The current version ---
