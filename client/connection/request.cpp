@@ -41,18 +41,34 @@ void note_outcome(Connection* connection, int32_t status) {
 void keep_error(Connection* connection, int32_t status) {
   if (status >= 0) return;
   GX_ERROR& error = connection->error;
+  // What a question on the way was refused for explains nothing else.
+  if (error.kob_error != status) clear(&error);
   error.kob_error = status;
   if (error.err_msg1[0]) return;
   GX_error_get_stringW(status, error.err_msg1);
   add_refusal(&error, status);
 }
 
-void end_request(GX_CONNECTION* handle, int32_t status) {
-  // A question that the request asked on its way may have failed.
-  GX_ERROR& error = handle->state->error;
-  if (status == GXE_SUCCESS && error.kob_error) clear(&error);
-  keep_error(handle->state.get(), status);
-  note_outcome(handle->state.get(), status);
+RecordFrame::RecordFrame(GX_CONNECTION* handle, Record record) : handle_(handle) {
+  Connection& connection = *handle->state;
+  const bool is_question = connection.open_requests++ > 0;
+  if ((is_question || record == kOldRecord) && connection.error.kob_error)
+    before_ = connection.error;
+  clear(&connection.error);
+}
+
+RecordFrame::~RecordFrame() {
+  Connection& connection = *handle_->state;
+  --connection.open_requests;
+  GX_ERROR& error = connection.error;
+  if (status_ < 0) {
+    keep_error(&connection, status_);
+  } else if (before_ && !tells_anyway_) {
+    error = *before_;
+  } else if (error.kob_error && !tells_anyway_) {
+    clear(&error);  // a question that was asked on the way has failed
+  }
+  note_outcome(&connection, status_);
 }
 
 void tell(GX_CONNECTION* handle, int32_t status) {

@@ -8,8 +8,10 @@
 //   }
 //
 // The frame checks the handle, takes the connection's lock, clears its error record, runs the body,
-// stores what the body gives with its text, and releases the lock. Inside, call() sends the command
-// and its arguments, reads the status, and when that is 0 the results:
+// stores what the body gives with its text, and releases the lock. A question that the body asks by
+// another function is a request within this one: it leaves the record alone unless it fails.
+// Inside, call() sends the command and its arguments, reads the status, and when that is 0 the
+// results:
 //
 //   r.call(Command::GetAutoCommit, out(interval))
 //
@@ -33,6 +35,7 @@
 #define KOB_CLIENT_CONNECTION_REQUEST_H_
 
 #include <exception>
+#include <optional>
 #include <span>
 #include <type_traits>
 
@@ -147,6 +150,11 @@ class Request {
   // GXE_NETWORK_IO, or GXE_OUT_OF_MEMORY when `reason` tells so.
   int32_t lose(int32_t reason = GXE_NETWORK_IO);
 
+  // Whoever asks finds what is in the error record, although the request succeeds: a check that has
+  // found the DBMS unable to do something, and why.
+  void tell_anyway() { tells_anyway_ = true; }
+  bool tells_anyway() const { return tells_anyway_; }
+
   // For the frame: what the body gave, as applications know it. GXE_NETWORK_IO that is not the
   // server's own answer says that something did not come or go whole, whoever found it.
   int32_t end(int32_t status) {
@@ -187,11 +195,32 @@ class Request {
   bool has_begun_ = false;
   int exceptions_before_ = 0;
   int32_t answered_ = GXE_SUCCESS;
+  bool tells_anyway_ = false;
 };
 
 // A failure with its text, unless the server's own message is there already.
 void keep_error(Connection* connection, int32_t status);
-void end_request(GX_CONNECTION* handle, int32_t status);
+
+// The error record during a request.
+enum Record { kNewRecord, kOldRecord };  // kOldRecord: it stays as it was unless the request fails
+class RecordFrame {
+ public:
+  RecordFrame(GX_CONNECTION* handle, Record record);
+  ~RecordFrame();
+  RecordFrame(const RecordFrame&) = delete;
+
+  int32_t end(int32_t status, bool tells_anyway) {
+    tells_anyway_ = tells_anyway;
+    return status_ = status;
+  }
+
+ private:
+  GX_CONNECTION* handle_;
+  std::optional<GX_ERROR> before_;
+  int32_t status_ = GXE_OUT_OF_MEMORY;  // when an exception ends the body
+  bool tells_anyway_ = false;
+};
+
 // At the start of a request. What a shape was refused for before explains nothing any more.
 void clear(GX_ERROR* error);
 // What the shape library refused, and with which values, when the status comes from there.
@@ -242,17 +271,14 @@ inline int32_t told_by(GX_CONNECTION* handle, int32_t status) {
 void note_outcome(Connection* connection, int32_t status);
 
 template <class Body>
-int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer) {
+int32_t request(GX_CONNECTION* handle, Body&& body, uint32_t kinds = kWithServer,
+                Record record = kNewRecord) {
   const ConnectionLock lock(handle, kinds);
   if (lock.status()) return lock.status();
-  clear(&handle->state->error);
-  struct End {
-    GX_CONNECTION* handle;
-    int32_t status = GXE_OUT_OF_MEMORY;  // when an exception ends the body
-    ~End() { end_request(handle, status); }
-  } end{handle};
+  RecordFrame frame(handle, record);
   Request r(handle);
-  return end.status = r.end(body(r));
+  const int32_t status = r.end(body(r));
+  return frame.end(status, r.tells_anyway());
 }
 // A request that a driver serves, too.
 template <class Body>

@@ -70,5 +70,24 @@ TEST(Request, EndsTheChannelWhenAnAnswerIsNotTakenWhole) {
   }
 }
 
+// What a function asks on its way is a request, too.
+TEST(Request, KeepsTheReasonOfItsFailureWhileItAsksOn) {
+  ScriptedConnection connection(
+      {expects(Command::GetServerTime), sends(77), expects(Command::GetServerTime), sends(77)});
+  const GX_ERROR& error = connection.state().error;
+  const auto fail = [&](int32_t status) {
+    return request(connection.handle(), [&](Request& r) {
+      put(r.connection().error.err_msg1, u"no such thing");
+      r.connection().error.kob_error = GXE_DBMS_ERROR;
+      EXPECT_EQ(GX_connection_get_server_time(r.handle()), 77);
+      return status;
+    });
+  };
+  EXPECT_EQ(fail(GXE_DBMS_ERROR), GXE_DBMS_ERROR);
+  EXPECT_EQ(view(error.err_msg1), u"no such thing");
+  EXPECT_EQ(fail(GXE_NO_PERMISSION), GXE_NO_PERMISSION);
+  EXPECT_NE(view(error.err_msg1), u"no such thing") << "which explains another failure";
+}
+
 }  // namespace
 }  // namespace kob

@@ -6,10 +6,11 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/empty_list.h"
 #include "client/base/system/names.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/parameter_text.h"
-#include "client/base/system/text_list.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/quiet_request.h"
 #include "client/stream/sql_question.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
@@ -135,11 +136,10 @@ int32_t get_types(GX_CONNECTION* connection, int32_t* count, char*** list) {
   *list = nullptr;
   WChar** wide = nullptr;
   if (int32_t status = GX_connection_get_spatial_typesW(connection, count, &wide)) return status;
-  const int32_t size = std::exchange(*count, 0);
-  std::vector<std::string> types;
-  const int32_t status = narrow_all(size, wide, &types);
+  const int32_t size = *count;
+  const int32_t status = give_narrow(size, wide, count, list, kMaxName + 1);
   free_texts(size, wide);
-  return status ? status : give_texts(types, count, list, kMaxName + 1);
+  return status;
 }
 
 // --- Numbers and names ---
@@ -208,7 +208,7 @@ int32_t get_dimensions(GX_CONNECTION* connection, int32_t id, int32_t* zm, int32
 
 int32_t get_text_support(GX_CONNECTION* connection, int32_t type, const WChar* keyword,
                          int32_t function, int32_t* is_supported, int32_t* longest) {
-  return request(connection, [&](Request& r) {
+  return quiet_request(connection, [&](Request& r) {
     constexpr size_t kMaxKeyword = 32;
     if (!is_supported || !longest) return GXE_NULL_POINTER;
     if (type == 0 && (!keyword || view(keyword).size() > kMaxKeyword)) return GXE_INVALID_PARAMETER;
@@ -225,7 +225,7 @@ int32_t get_text_support(GX_CONNECTION* connection, int32_t type, const WChar* k
 
 int32_t get_function(GX_CONNECTION* connection, int32_t function, int32_t type, int32_t eflags,
                      WChar* sql) {
-  return request(connection, [&](Request& r) {
+  return quiet_request(connection, [&](Request& r) {
     constexpr int32_t kLongest = 128;
     if (!sql) return GXE_NULL_POINTER;
     return r.call(
