@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "kob/layer_access.h"
 #include "kob/log_file.h"
 #include "tests/support/scripted_connection.h"
@@ -30,6 +32,16 @@ TEST(LogFiles, IdsComeInPieces) {
   EXPECT_EQ(ids[9], 10);
   EXPECT_EQ(GX_log_get_id_list64(connection.handle(), 7, 2, &count, ids), GXE_NETWORK_IO)
       << "more than there is room for";
+}
+
+TEST(LogFiles, NoMemoryIsTakenForWhatIsOnlyAnnounced) {
+  ScriptedConnection connection(
+      {expects(Command::LogGetuuidList, 7), sends(0, int64_t{INT32_MAX})});
+  WChar** uuids = nullptr;
+  int64_t count = 5;
+  EXPECT_EQ(GX_log_get_uuid_list64(connection.handle(), 7, &count, &uuids), GXE_NETWORK_IO);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(uuids, nullptr);
 }
 
 TEST(LogFiles, WhatDoesNotFitIs32BitsIsTold) {
@@ -96,6 +108,10 @@ TEST(LayerLocks, AreCheckedBeforeTheyAreSent) {
   EXPECT_EQ(GX_layer_lock(connection.handle(), "t", "c", 3), GXE_INVALID_LOCK_MODE);
   EXPECT_EQ(GX_layer_lock_area(connection.handle(), "t", "c", 1, &inside_out),
             GXE_INVALID_ENVELOPE);
+  for (const GX_ENVELOPE& none : {GX_ENVELOPE{0, 0, NAN, 1}, GX_ENVELOPE{0, NAN, 1, 1}}) {
+    EXPECT_EQ(GX_layer_lock_area(connection.handle(), "t", "c", 1, &none), GXE_INVALID_ENVELOPE);
+    EXPECT_EQ(GX_layer_modify_lock(connection.handle(), "t", "c", 1, &none), GXE_INVALID_ENVELOPE);
+  }
   EXPECT_EQ(GX_layer_modify_lock(connection.handle(), "t", "c", 1, nullptr), 0);
   EXPECT_EQ(GX_layer_grant_access(connection.handle(), "t", nullptr, 1, 0, ""), GXE_BAD_LOGIN_USER);
   EXPECT_EQ(GX_layer_grant_access(connection.handle(), "t", nullptr, 1, 0, "eva"), 0);

@@ -86,7 +86,8 @@ class Analyses : public ::testing::Test {
       row.values = values;
       row.entity_flags = flags;
       SB_BUFFER* block = nullptr;
-      int32_t status = pack_shape(*given, flags[1], &feature);
+      int32_t status = give_attachments(flags[1], &feature);
+      if (!status) status = pack_shape(*given, flags[1], &feature);
       if (!status) status = SB_init(SB_SEND, 4096, 4096, 1000, SB_NATIVE, c, &block);
       const SentCoordref text(given->coordref);
       const int32_t all = static_cast<int32_t>(flags[1]) | (has_reference ? SB_HAS_COORDREF : 0);
@@ -152,6 +153,32 @@ TEST_F(Analyses, GiveShapesInTheirOwnReferences) {
   ASSERT_EQ(GX_stream_get_shape(stream_, 2, found.get()), GXE_SUCCESS);
   EXPECT_EQ(kob::testing::text_of(found), kob::testing::text_of(third));
   EXPECT_TRUE(TqCoordRefIsEqualEx(found->coordref, others.get(), 0));
+}
+
+// A row has only what its own flags say.
+TEST_F(Analyses, GiveShapesWithAnnotationsAndWithout) {
+  const Coordref plane = kob::testing::coordref(1000);
+  const Shape plain = kob::testing::shape("POINT (5 6)", plane.get()),
+              named = kob::testing::shape("POINT (3 4)", plane.get());
+  const kob::testing::Anno anno = kob::testing::anno();
+  ASSERT_EQ(GX_anno_set_placement(anno.get(), plain.get()), GXE_SUCCESS);
+  ASSERT_EQ(GX_anno_set_textW(anno.get(), u"lake"), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_set_anno(named.get(), anno.get()), GXE_SUCCESS);
+  begin({makes_stream(),
+         expects(Command::StreamInvokeSsa, 7, int16_t{1}, int16_t{0}, types({}), u"cut"),
+         sends(0, columns(), reference(plane)), expects(Command::SsaExecute, 7), sends(0),
+         expects(Command::NextBuffer, 7), sends(row(1, named, false)),
+         expects(Command::NextBuffer, 7), sends(row(2, plain, false)),
+         expects(Command::NextBuffer, 7), sends(row(3, named, false))});
+  ASSERT_EQ(GX_stream_invoke_ssa(stream_, 1, 0, nullptr, nullptr, "cut"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  const Shape found = kob::testing::shape();
+  for (const Shape* expected : {&named, &plain, &named}) {
+    ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_shape(stream_, 2, found.get()), GXE_SUCCESS);
+    EXPECT_EQ(kob::testing::text_of(found), kob::testing::text_of(*expected));
+    EXPECT_EQ(GX_shape_has_anno(found.get()), expected == &named);
+  }
 }
 
 // One with each execution, with all that its shape has.

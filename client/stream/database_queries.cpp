@@ -90,15 +90,11 @@ int32_t get_utc_time(GX_CONNECTION* handle, double* time) {
   Clock clock{};
   if (int32_t status = find_clock(handle, &clock)) return status;
   if (!clock.text) return GXE_DBMS_UNSUPPORTED;
-  std::string text;
-  const int32_t status = read_first(handle, clock.text, [&](GX_STREAM* stream) {
-    WChar* read = nullptr;
-    if (int32_t failed = GX_stream_get_dynamic_string(stream, 1, &read)) return failed;
-    text = narrow(view(read)).value_or("");
-    std::free(read);
-    return GXE_SUCCESS;
-  });
-  if (status) return status;
+  Text read;
+  if (int32_t status = read_first(handle, clock.text,
+                                  [&](GX_STREAM* stream) { return read_text(stream, 1, &read); }))
+    return status;
+  const std::string text = narrow(read).value_or("");
   GX_TM date{};
   int32_t milliseconds = 0;
   if (std::sscanf(text.c_str(), "%d-%d-%d %d:%d:%d.%d", &date.tm_year, &date.tm_mon, &date.tm_mday,
@@ -122,11 +118,9 @@ int32_t read_schemas(GX_STREAM* stream, int32_t count, WChar** list) {
   for (int32_t i = 0; i < count; ++i) {
     const int32_t status = GX_stream_fetch(stream);
     if (status) return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
-    WChar* name = nullptr;
-    if (int32_t failed = GX_stream_get_dynamic_string(stream, 1, &name)) return failed;
-    const int32_t put_status = put({list[i], kSchemaRoom}, view(name));
-    std::free(name);
-    if (put_status) return put_status;
+    Text name;
+    if (int32_t failed = read_text(stream, 1, &name)) return failed;
+    if (int32_t failed = put({list[i], kSchemaRoom}, name)) return failed;
   }
   return GXE_SUCCESS;
 }
@@ -170,12 +164,13 @@ int32_t GX_connection_get_database_time_in_utc(GX_CONNECTION* handle, GX_TM* db_
   return TRACED(get_utc_date(handle, db_time), ADR(handle), ADR(db_time), OUT(db_time));
 }
 int32_t GX_connection_utc_time(GX_CONNECTION* handle, double* db_time) {
-  return TRACED(get_utc_time(handle, db_time), ADR(handle), ADR(db_time), OUT_AS(oledate, db_time));
+  return TRACED(get_utc_time(handle, db_time), ADR(handle), ADR_AS(oledate, db_time),
+                OUT_AS(oledate, db_time));
 }
 int32_t GX_database_schema_list(GX_CONNECTION* handle, int32_t* count, WChar*** schema_list) {
   empty_list(count, schema_list);
   return TRACED(list_schemas(handle, count, schema_list), ADR(handle), ADR(count),
-                OPAQUE("CHAR", schema_list), OUT_ADR(count));
+                OPAQUE("CHAR", schema_list), OUT_ADR(count), OPAQUE_OUT("CHAR", schema_list));
 }
 void GX_free_database_schema_list(WChar** schema_list) {
   TRACED(std::free(schema_list), OPAQUE("CHAR", schema_list));

@@ -95,7 +95,7 @@ int32_t take_number(Stream& stream, int16_t column) {
   } else if (info.form == StreamColumn::k64BitId && type == GX_INT32_TYPE) {
     int64_t id;
     memcpy(&id, info.value, sizeof id);
-    if (id > INT32_MAX) return GXE_OVERFLOW_32BIT;
+    if (id != static_cast<int32_t>(id)) return GXE_OVERFLOW_32BIT;
     *static_cast<int32_t*>(stream.row.buffers[column]) = static_cast<int32_t>(id);
     stream.row.values[column] = stream.row.buffers[column];
   }

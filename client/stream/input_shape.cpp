@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "client/shape/anno.h"
 #include "client/shape/feature/feature.h"
@@ -82,6 +83,9 @@ int32_t kob::give_attachments(uint32_t eflags, GX_SHAPE* feature) {
     if (!feature->anno) return GXE_OUT_OF_MEMORY;
     GXS_initialize_anno(feature->anno);
   }
+  // A row says by these records what it has, so that none may be left of the row before.
+  if (!(eflags & GX_ANNO_MASK)) GXS_anno_free(std::exchange(feature->anno, nullptr));
+  if (!(eflags & GX_CAD_MASK)) GX_cad_free(std::exchange(feature->cad, nullptr));
   const bool lacks_cad = (eflags & GX_CAD_MASK) && !feature->cad;
   return lacks_cad ? GX_cad_create(&feature->cad) : GXE_SUCCESS;
 }

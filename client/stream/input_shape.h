@@ -20,7 +20,7 @@ namespace kob {
 
 // What a shape has, of what a column can take: heights, measures, an annotation, CAD data.
 uint32_t features_of(const GX_SHAPE& shape);
-// Records for the annotation and the CAD data of a feature with such flags.
+// Records for the annotation and the CAD data of a feature with such flags; others go.
 int32_t give_attachments(uint32_t eflags, GX_SHAPE* feature);
 // Compresses a copy of the shape, with what the mask allows, into a feature that has such records.
 int32_t pack_shape(const GX_SHAPE& shape, uint32_t mask, GX_SHAPE* feature);

@@ -128,7 +128,7 @@ int32_t give_back(GX_STREAM* handle, Request& r) {
   const int32_t pool = r.connection().pool_size;
   if (handle->state->is_stale || resting_streams(r.connection()) > (pool & ~kKeepSettings))
     return destroy(handle, r);
-  const int32_t status = close_stream(*handle->state, r, !(pool & kKeepSettings));
+  const int32_t status = close_stream(*handle->state, r, !(pool & kKeepSettings), kDropRows);
   handle->tag = 0;
   return status;
 }
@@ -141,18 +141,15 @@ int32_t free_stream(GX_STREAM* handle) {
   const ConnectionLock lock(connection, kAnyConnection);
   if (lock.status()) return lock.status();
   if (!find_stream_of(connection, handle)) return GXE_STREAM_NOT_FOUND;
+  RecordFrame frame(connection, kOldRecord);
   Request r(connection);
-  const int32_t status = give_back(handle, r);
-  if (status) {
-    clear(&connection->state->error);
-    end_request(connection, status);
-  }
-  return status;
+  return frame.end(give_back(handle, r), false);
 }
 
 int32_t close(GX_STREAM* handle, int32_t reset) {
-  return any_stream_call(
-      handle, [&](Stream& stream, Request& r) { return close_stream(stream, r, reset); });
+  return any_stream_call(handle, [&](Stream& stream, Request& r) {
+    return close_stream(stream, r, reset, kKeepRows);
+  });
 }
 
 // --- Rows that wait for the server ---
@@ -330,8 +327,9 @@ int32_t flush_pending_writes(Stream& stream, Request& r) {
   if (first != GXE_LOCK_CONFLICT) SB_reset(stream.block.get());
   int32_t second = 0;
   if (status || CH_read_long(r.channel(), &second)) return GXE_NETWORK_IO;
-  // Rows that were refused before they were sent are lost, whatever the server says in the end.
-  const int32_t refused = std::exchange(stream.refused, 0);
+  // Rows that were refused before they were sent are lost, whatever the server says in the end. It
+  // is told when the rest has gone, since a conflict asks the caller to try again.
+  const int32_t refused = first == GXE_LOCK_CONFLICT ? 0 : std::exchange(stream.refused, 0);
   return refused ? refused : second ? second : first;
 }
 
@@ -347,10 +345,12 @@ int32_t return_row_ids(Stream& stream, Request& r) {
   return r.receive(out(&ignored));
 }
 
-int32_t close_stream(Stream& stream, Request& r, bool reset) {
+int32_t close_stream(Stream& stream, Request& r, bool reset, WaitingRows rows) {
   if (stream.raster) stream.raster->end_query();
   const int32_t flushed = flush_pending_writes(stream, r);
   if (flushed == GXE_NETWORK_IO) return flushed;
+  if (flushed == GXE_LOCK_CONFLICT && rows == kKeepRows && !SB_is_empty(stream.block.get()))
+    return flushed;
   if (return_row_ids(stream, r)) return GXE_NETWORK_IO;
   const int32_t status = r.driver() ? r.driver()->stream_close(stream.id, reset)
                                     : r.call(Command::CloseStream, stream.id, int32_t{reset});
@@ -437,8 +437,8 @@ int32_t GX_stream_in_progress(GX_STREAM* stream, int32_t* in_progress) {
   return TRACED(stream_call(stream, get, kAnyConnection), ADR(stream), OUT_AS(bool, in_progress));
 }
 
-int32_t GX_stream_get_ext_errorW(GX_STREAM* stream, GX_ERROR* error) {
-  return TRACED(get_ext_error(stream, error), ADR(stream), OUT(error));
+int32_t GX_stream_get_ext_errorW(GX_STREAM* stream, GX_ERROR* err) {
+  return TRACED(get_ext_error(stream, err), ADR(stream), OUT(err));
 }
 
 int32_t GX_connection_get_stream_spec(GX_CONNECTION* handle, GX_STREAM_SPEC* spec) {

@@ -173,8 +173,10 @@ struct Stream {
 // 0 when the server has taken the rows that wait in the block.
 int32_t flush_pending_writes(Stream& stream, Request& r);
 int32_t return_row_ids(Stream& stream, Request& r);
-// With `reset` the settings go as well.
-int32_t close_stream(Stream& stream, Request& r, bool reset);
+// With `reset` the settings go as well. While others write, the server may refuse the rows that
+// wait: with kKeepRows the stream then stays as it was, so that the close can be repeated.
+enum WaitingRows { kKeepRows, kDropRows };
+int32_t close_stream(Stream& stream, Request& r, bool reset, WaitingRows rows);
 
 constexpr uint32_t kLiveStream = 'O' | 'u' << 8 | 'i' << 16;
 // The stream behind a handle, or null.
@@ -200,8 +202,12 @@ int32_t stream_call(GX_STREAM* handle, Body&& body, uint32_t kinds = kWithServer
   struct End {
     Stream* stream;
     int32_t status = GXE_OUT_OF_MEMORY;  // when an exception ends the body
-    ~End() { end_stream_call(stream, status); }
+    ~End() {
+      --stream->connection->state->open_requests;
+      end_stream_call(stream, status);
+    }
   } end{stream};
+  ++stream->connection->state->open_requests;
   Request r(stream->connection);
   return end.status = r.end(body(*stream, r));
 }
