@@ -28,20 +28,37 @@ int32_t id_type_of(int32_t row_id_type) {
   return row_id_type == kEngine64 || row_id_type == kUser64 ? GX_INT64_TYPE : 0;
 }
 
+// The column as the catalogue tells it. "Id" and "id" may be two.
+Columns::iterator find_column(Columns columns, TextView name) {
+  const auto named = [name](const GX_COLUMN_METADATA& column) {
+    return view(column.column_name) == name;
+  };
+  const auto found = std::ranges::find_if(columns, named);
+  if (found != columns.end()) return found;
+  return std::ranges::find_if(columns, [any_case = upper(name)](const GX_COLUMN_METADATA& column) {
+    return upper(view(column.column_name)) == any_case;
+  });
+}
+
+// By which values a row can be found again. Others may be rounded on their way.
+bool tells_rows_apart(int32_t type) {
+  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
+         type == GX_STRING_TYPE || type == GX_NSTRING_TYPE || type == GX_UUID_TYPE;
+}
+
 // A key of one column, or else the first column whose values differ in all rows.
 int32_t take_key(const GX_TABLE_METADATA& metadata, Columns columns, CheckedTable* checked) {
   auto found = columns.end();
   if (metadata.num_pk_columns == 1 && metadata.pk_columns && metadata.pk_columns[0])
-    found = std::ranges::find_if(columns, [&](const GX_COLUMN_METADATA& column) {
-      return upper(view(column.column_name)) == upper(view(metadata.pk_columns[0]));
-    });
+    found = find_column(columns, view(metadata.pk_columns[0]));
   if (found == columns.end())
     found = std::ranges::find_if(columns, [](const GX_COLUMN_METADATA& column) {
       return column.unique && !column.nulls_allowed;
     });
   if (found == columns.end()) return GXE_NO_ROW_ID_OR_SHAPE;
   checked->id_column = view(found->column_name);
-  checked->id_type = original_type(*found);
+  const int32_t type = original_type(*found);
+  checked->id_type = tells_rows_apart(type) ? type : 0;
   return GXE_SUCCESS;
 }
 
@@ -54,15 +71,21 @@ int32_t take_id_column(const GX_TABLE_METADATA& metadata, Columns columns, Check
   WChar column[130] = u"";
   int32_t type = 0;
   if (int32_t failed = GX_reginfo_get_rowid_columnW(&registration, column, &type)) return failed;
-  checked->id_column = column;
+  const auto found = find_column(columns, view(column));
+  checked->id_column = found == columns.end() ? view(column) : view(found->column_name);
   checked->id_type = id_type_of(type);
   return GXE_SUCCESS;
 }
 
-// A name that the catalogue tells has no quotes around it, whatever it holds.
+// A name that the catalogue tells has no quotes around it, whatever it holds. It needs some where
+// SQL would take it in another case.
 Text catalogue_name_sql(const Text& name, int32_t dbms) {
   NamePart part;
   part.letters = name;
+  const bool has_small = dbms == kPostgresql || dbms == kRedshift,
+             has_capitals = dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos || dbms == kHana ||
+                            dbms == kSnowflake;
+  part.is_exact = (has_small && lower(name) != name) || (has_capitals && upper(name) != name);
   return as_identifier(part, dbms);
 }
 

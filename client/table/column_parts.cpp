@@ -10,6 +10,16 @@
 
 namespace kob {
 
+// A name without quotes, as it is compared. Only some databases know other letters than those of
+// ASCII in two cases; elsewhere another case is another name.
+static Text in_capitals(TextView name, int32_t dbms) {
+  if (dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos || dbms == kHana) return upper(name);
+  Text capitals(name);
+  for (WChar& c : capitals)
+    if (c >= u'a' && c <= u'z') c = static_cast<WChar>(c - u'a' + u'A');
+  return capitals;
+}
+
 int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* parts) {
   WChar user[1025] = u"";
   if (int32_t status = GX_connection_get_user_nameW(handle, user)) return status;
@@ -57,16 +67,18 @@ int32_t run_statement(Request& r, const Text& sql) {
 
 using namespace kob;
 
-int32_t GXS_split_column_name(GX_CONNECTION*, const WChar* name, const WChar* default_owner,
+int32_t GXS_split_column_name(GX_CONNECTION* handle, const WChar* name, const WChar* default_owner,
                               WChar* database, WChar* owner, WChar* table, WChar* column) {
   constexpr size_t kMaxColumn = 128;
   if (view(name).empty() || view(default_owner).empty() || !owner || !table || !column)
     return GXE_NULL_POINTER;
   if (database) *database = 0;
   *owner = *table = 0;
+  const int32_t dbms = check_handle(handle, kAnyConnection) ? kUnknownDbms : handle->state->dbms_id;
   // Cut to its room, also when capitals take more of it. In quotes the letters have their case.
-  const auto put_cut = [](WChar* to, TextView text, size_t limit) {
-    const Text whole = text.starts_with(u'"') ? Text(text) : upper(text.substr(0, limit));
+  const auto put_cut = [dbms](WChar* to, TextView text, size_t limit) {
+    const Text whole =
+        text.starts_with(u'"') ? Text(text) : in_capitals(text.substr(0, limit), dbms);
     put({to, limit + 1}, TextView(whole).substr(0, limit));
   };
   const TextView all(name);

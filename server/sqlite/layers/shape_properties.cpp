@@ -12,6 +12,7 @@
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/streams/cursor.h"
+#include "server/sqlite/tables/tables.h"
 #include "server/sqlite/versions/versioned_tables.h"
 
 namespace kob::sqlite {
@@ -113,8 +114,11 @@ void get_query_properties(Session& s, const Text& sql, int32_t /* who asks */) {
   GX_coordref_free(none);
 }
 
-void get_table_properties(Session& s, const LayerPtr& layer) {
-  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+void get_table_properties(Session& s, const ColumnName& name) {
+  const auto& [table, column] = name;
+  const LayerPtr layer = find_layer(s, table, column);
+  if (!layer)
+    return s.answer(why_not_found(s, exists(s, table) ? GXE_LAYER_NOT_FOUND : GXE_TABLE_NOT_FOUND));
   const GX_LAYERINFO& info = layer->info;
   const Extent x = known_extent(s, *layer);
   const GX_ENVELOPE& e = x.envelope;

@@ -14,6 +14,7 @@
 #include "server/sqlite/streams/query_sql.h"
 #include "server/sqlite/streams/stream_table.h"
 #include "server/sqlite/streams/streams.h"
+#include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/table_definition.h"
 #include "server/sqlite/tables/tables.h"
 
@@ -119,6 +120,12 @@ void get_base_layer(Session& s, const TableName& view) {
 
 namespace {
 
+int32_t why_without_versions(Session& s, std::u16string_view table) {
+  if (!exists(s, table)) return why_not_found(s, GXE_TABLE_NOT_FOUND);
+  const bool is_registered = row_id_column(s, table).registration_id != 0;
+  return why_not_found(s, is_registered ? GXE_TABLE_NOT_MULTIVERSION : GXE_TABLE_NOT_REGISTERED);
+}
+
 // By this the view is known again.
 std::string mark_of(const VersionedTable& table) {
   return "/* " + table.changes() + " */";
@@ -126,7 +133,7 @@ std::string mark_of(const VersionedTable& table) {
 
 int32_t create(Session& s, std::u16string_view table, std::u16string_view view) {
   const VersionedPtr versions = versioned_table(s, table);
-  if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
+  if (!versions) return why_without_versions(s, table);
   if (!multiversion_view(s, *versions).empty()) return GXE_VIEW_EXISTS;
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
@@ -150,7 +157,7 @@ int32_t create_multiversion_view(Session& s, const TableName& table, const Table
 int32_t delete_multiversion_view(Session& s, const TableName& table) {
   return s.whole([&]() -> int32_t {
     const VersionedPtr versions = versioned_table(s, table);
-    if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
+    if (!versions) return why_without_versions(s, table);
     const std::u16string view = multiversion_view(s, *versions);
     return view.empty() ? GXE_TABLE_NOT_FOUND : s.run(("DROP VIEW " + quoted(view)).c_str());
   });
