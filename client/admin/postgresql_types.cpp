@@ -9,6 +9,7 @@
 #include "client/base/system/dbms.h"
 #include "client/base/system/environment.h"
 #include "client/base/system/format.h"
+#include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/table/column_parts.h"
 #include "client/trace/traced.h"
@@ -79,17 +80,31 @@ Text has_function(const char* schema, const char* name) {
       schema, name);
 }
 
+// Whoever asks may be a superuser, with whose rights a function of any user would run. Only a
+// superuser can have made one in C.
+constexpr const WChar* kReleaseFunction =
+    u"SELECT n.nspname::varchar(64) FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON "
+    u"n.oid = p.pronamespace JOIN pg_catalog.pg_language l ON l.oid = p.prolang WHERE p.proname = "
+    u"'st_geometry_release' AND p.pronargs = 0 AND l.lanname = 'c' ORDER BY "
+    u"pg_catalog.pg_function_is_visible(p.oid) DESC";
+
 // The function that tells the release belongs to the type. Without the type it is made for this one
-// question, and only then dropped: one of the same name may be somebody's own.
+// question, and then dropped.
 int32_t ask_geometry_release(Request& r, Text* release) {
-  int64_t is_in_path = 0, is_there = 0;
-  int32_t status = ask_number(
-      r, u"SELECT CASE WHEN to_regprocedure('st_geometry_release()') IS NULL THEN 0 ELSE 1 END",
-      &is_in_path);
-  if (status) return status;
-  if (is_in_path) return ask_text(r, u"SELECT ST_Geometry_Release()::varchar(64)", release);
-  status = ask_number(r, has_function("public", "st_geometry_release"), &is_there);
-  if (!status && !is_there)
+  NamePart schema;
+  schema.is_exact = true;
+  int32_t status = ask_text(r, kReleaseFunction, &schema.letters);
+  if (!status)
+    return ask_text(
+        r,
+        (u"SELECT " + as_identifier(schema, kPostgresql) + u".ST_Geometry_Release()::varchar(64)")
+            .c_str(),
+        release);
+  if (status != GXE_STREAM_FINISHED) return status;
+  int64_t is_taken = 0;
+  status = ask_number(r, has_function("public", "st_geometry_release"), &is_taken);
+  if (!status && is_taken) status = GXE_NOT_ALLOWED;  // by somebody's own
+  if (!status)
     status = run_statement(
         r,
         u"CREATE FUNCTION public.ST_Geometry_Release() RETURNS text AS 'st_geometry', "
@@ -97,7 +112,7 @@ int32_t ask_geometry_release(Request& r, Text* release) {
   if (status) return status;
   status = ask_text(r, u"SELECT public.ST_Geometry_Release()::varchar(64)", release);
   const KeptError kept(r);
-  if (!is_there) run_statement(r, u"DROP FUNCTION public.ST_Geometry_Release()");
+  run_statement(r, u"DROP FUNCTION public.ST_Geometry_Release()");
   return status;
 }
 
@@ -106,7 +121,9 @@ int32_t check_geometry_library(Request& r, int32_t* state, Text* message) {
   const int32_t status = ask_geometry_release(r, &release);
   if (is_no_answer(status)) return status;
   if (status) {
+    keep_error(&r.connection(), status);
     *state = state_of(r.connection().error);
+    r.tell_anyway();
   } else if (release == kExpectedRelease) {
     *state = 0;
   } else {

@@ -262,7 +262,7 @@ TEST(SetupConfiguration, OfPostgresql) {
     int32_t status, state;
     const char* message;
   };
-  const Steps missing = join({says(u"to_regprocedure", {{0}}), says(u"'public'", {{0}})}),
+  const Steps missing = join({says(u"lanname = 'c'", {}), says(u"'public'", {{0}})}),
               made = join({prepares(u"CREATE FUNCTION public"), sends(0, int16_t{0}),
                            expects(Command::ExecuteSql, kScriptedStream), sends(0), ends()}),
               dropped = join({prepares(u"DROP FUNCTION public"), sends(0, int16_t{0}),
@@ -273,13 +273,16 @@ TEST(SetupConfiguration, OfPostgresql) {
       {bit(27), 1, says(u"'geometry'", {}), 0, 0, "Creating PostGIS extension and"},
       {0, 7, refuses(u"'geometry'", u"gone", u"now"), GXE_DBMS_ERROR, -1,
        "kob_err=-51, ext_err=942 \n [gone]\n [now]"},
-      {0, 1, join({says(u"to_regprocedure", {{1}}), says(u"SELECT ST_Geo", {{u"1.30.5.12"}})}), 0,
-       0, ""},
-      // Outside of the search path, and somebody's own: it is neither replaced nor dropped.
       {0, 1,
-       join({says(u"to_regprocedure", {{0}}), says(u"'public'", {{1}}),
-             says(u"SELECT public.ST_Geo", {{u"1.30.5.11"}})}),
+       join({says(u"lanname = 'c'", {{u"kob"}}), says(u"SELECT \"kob\".ST_Geo", {{u"1.30.5.12"}})}),
+       0, 0, ""},
+      {0, 1,
+       join({says(u"lanname = 'c'", {{u"My types"}}),
+             says(u"SELECT \"My types\".ST_Geo", {{u"1.30.5.11"}})}),
        0, GXE_ST_GEOMETRY_OTHER_RELEASE, "expected: 1.30.5.12, found: 1.30.5.11"},
+      // Somebody's own: it is neither called nor replaced.
+      {0, 1, join({says(u"lanname = 'c'", {}), says(u"'public'", {{1}})}), 0,
+       GXE_ST_GEOMETRY_CHECK_FAILED, ""},
       {0, 1,
        join({missing, made, refuses(u"SELECT public.", u"a version mismatch", u"SQLSTATE=XX000"),
              dropped}),
@@ -300,6 +303,21 @@ TEST(SetupConfiguration, OfPostgresql) {
     EXPECT_NE(a.message.find(c.message), std::string::npos) << a.message;
     EXPECT_EQ(a.message.empty(), !*c.message);
   }
+}
+
+// The check succeeds, and what it has found is a failure whose reason can be asked for.
+TEST(SetupConfiguration, OfPostgresqlTellsTheDbmssReason) {
+  const Dbms dbms(kPostgresql, 0,
+                  join({says(u"lanname = 'c'", {}), says(u"'public'", {{0}}),
+                        refuses(u"CREATE FUNCTION", u"no file \"st_geometry\"", u"SQLSTATE=58P01"),
+                        expects(Command::GetConnectionError), sends(0)}));
+  const Answer a = ask(dbms, GX_connection_check_setup_configuration, 1);
+  EXPECT_EQ(a.status, 0);
+  EXPECT_EQ(a.answer, GXE_ST_GEOMETRY_NO_ACCESS);
+  GX_ERROR error{};
+  EXPECT_EQ(GX_connection_get_ext_errorW(dbms.handle(), &error), 0);
+  EXPECT_EQ(error.ext_error, 942);
+  EXPECT_EQ(view(error.err_msg1), u"no file \"st_geometry\"");
 }
 
 TEST(SetupConfiguration, OfOraclesSingleUsers) {

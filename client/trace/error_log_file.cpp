@@ -44,6 +44,7 @@ class Lock {
 struct Place {
   std::string folder, base;  // no base: nothing is to be opened
   log_name::Format format;
+  bool is_shared = false;  // anybody may write into the folder
 };
 
 bool has_own_name(const std::string& name) {
@@ -79,6 +80,7 @@ int32_t find_place(const char* home, const char* name, Place* place) {
   }
   if (has_own_name(wanted)) {
     place->folder = temporary_folder();
+    place->is_shared = true;
     place->base = wanted;
   }
   return GXE_SUCCESS;
@@ -129,7 +131,8 @@ int32_t open(GXS_ERRLOG* log, const char* home, const char* name, const char* mo
     made.path = path::join(place.folder, place.base);
     if (made.path.size() >= sizeof log->path) return GXE_SUCCESS;
     is_new = std::strchr(mode, 'a') && !path::exists(made.path);
-    made.file = log_name::open_file(made.path, mode);
+    made.file = place.is_shared ? log_name::open_own_file(made.path, mode)
+                                : log_name::open_file(made.path, mode);
   } else {
     made = log_name::create(place.format, place.folder, place.base, mode);
     if (made.path.empty()) return GXE_FAILED;

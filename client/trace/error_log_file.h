@@ -15,7 +15,8 @@
 // Where the log lies:
 //   with a home     HOME/etc/NAME
 //   else            where KOBSVRLOGLOC says, under its name or the given one
-//   else            only kob_setup.log and kob_repair.log, in the temporary folder
+//   else            only kob_setup.log and kob_repair.log, in the temporary folder: a new file, or
+//                   one of one's own, but no link
 // KOBLOG_FILEFMT (log_name.h) counts but for the first. `mode` is that of fopen. KOBVERBOSE and the
 // letters of KOBSVRLOGMODE say what the log takes: V verbose lines; I, E, A the levels of database
 // traces; g times in UTC.

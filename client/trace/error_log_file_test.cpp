@@ -73,6 +73,26 @@ TEST_F(ErrorLog, FollowsTheEnvironment) {
   }
 }
 
+TEST_F(ErrorLog, FollowsNoLinkInAFolderOfAll) {
+  const ScopedVariable temp("TEMP", folder_.path().c_str());
+  const std::string victim = folder_.write("victim", "dear"), log = folder_.file("kob_setup.log");
+  std::filesystem::create_symlink(victim, log);
+  EXPECT_EQ(open(nullptr, "kob_setup.log"), GXE_FILE_IO);
+  close();
+  std::filesystem::remove(log);
+  std::filesystem::create_hard_link(victim, log);
+  EXPECT_EQ(open(nullptr, "kob_setup.log", "a"), GXE_FILE_IO);
+  close();
+  EXPECT_EQ(folder_.read("victim"), "dear");
+  std::filesystem::remove(log);
+  for (const char* mode : {"a", "a", "w"}) {
+    EXPECT_EQ(open(nullptr, "kob_setup.log", mode), GXE_SUCCESS);
+    close();
+  }
+  const std::string text = folder_.read("kob_setup.log");
+  EXPECT_EQ(text.find("File:"), text.rfind("File:"));
+}
+
 TEST_F(ErrorLog, RefusesWhatDoesNotFit) {
   EXPECT_EQ(open(folder_.path().c_str(), "kob_setup.log"), GXE_FILE_IO);  // there is no etc
   close();

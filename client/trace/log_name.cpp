@@ -128,6 +128,20 @@ FILE* open_file(const std::string& path, const char* mode) {
   return stream;
 }
 
+FILE* open_own_file(const std::string& path, const char* mode) {
+  FILE* stream = open_file(path, (std::string(mode) + 'x').c_str());
+  if (stream || errno != EEXIST) return stream;
+  const bool appends = std::strchr(mode, 'a');
+  const int file =
+      open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | (appends ? O_APPEND : 0));
+  struct stat found {};
+  const bool is_own = file >= 0 && fstat(file, &found) == 0 && S_ISREG(found.st_mode) &&
+                      found.st_uid == geteuid() && found.st_nlink == 1;
+  if (is_own && (appends || ftruncate(file, 0) == 0)) stream = fdopen(file, mode);
+  if (file >= 0 && !stream) close(file);
+  return stream;
+}
+
 NewFile create(const Format& format, const std::string& folder, const std::string& base,
                const char* mode) {
   const std::string exclusive = std::string(mode) + 'x';
@@ -154,23 +168,29 @@ NewFile create(const Format& format, const std::string& folder, const std::strin
 
 using namespace kob;
 
-int32_t GXS_get_log_file_format(uint32_t* form, uint32_t* start) {
+int32_t GXS_get_log_file_format(uint32_t* form, uint32_t* start) try {
   if (!form || !start) return GXE_NULL_POINTER;
   const log_name::Format format = log_name::from_environment();
   *form = format.form;
   *start = format.start;
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GXS_next_log_file_name(uint32_t form, const char* folder, const char* base, int32_t start,
-                               char* path) {
+                               char* path) try {
   if (!folder || !base || !path) return GXE_NULL_POINTER;
   const std::string name = log_name::next({form, start}, folder, base);
   if (name.empty()) return GXE_FAILED;
   std::strcpy(path, name.c_str());
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
-int32_t GXS_next_log_file_number(const char* folder, const char* base, int32_t start) {
+int32_t GXS_next_log_file_number(const char* folder, const char* base, int32_t start) try {
   return folder && base ? log_name::next_number(folder, base, start) : -1;
+} catch (const std::bad_alloc&) {
+  return -1;
 }

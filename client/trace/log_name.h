@@ -39,6 +39,9 @@ std::string next(const Format& format, const std::string& folder, const std::str
 // fopen for diagnostic files. They hold SQL, names and values of rows, so a new one is for its
 // owner alone.
 FILE* open_file(const std::string& path, const char* mode);
+// ... in a folder where anybody may write, under a name that everybody knows: only a new file or
+// one of one's own is taken, since a link there could lead anywhere.
+FILE* open_own_file(const std::string& path, const char* mode);
 
 // A new file, which no other thread or process has or can take over, and its path. Names by time
 // and process come again: they then get a number, too. Without a path no name was found; without a

@@ -1,13 +1,16 @@
 #include "client/base/system/dizova_file.h"
 
+#include <fcntl.h>
 #include <limits.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <random>
 #include <span>
 #include <vector>
 
@@ -272,13 +275,21 @@ std::string contents_of(std::span<const GX_DIZOVAKEYWORD> keywords) {
   return contents;
 }
 
-// With `like`, a new file may be used by the same people as that one, from its first byte on.
-bool write_all(const std::string& path, const std::string& contents, const struct stat* like) {
-  FILE* file = std::fopen(path.c_str(), "w");
-  if (!file) return false;
-  const bool written = (!like || fchmod(fileno(file), like->st_mode & 07777) == 0) &&
-                       std::fwrite(contents.data(), 1, contents.size(), file) == contents.size();
-  return (std::fclose(file) == 0) & written;
+bool write_all(int file, std::string_view contents) {
+  while (!contents.empty()) {
+    const ssize_t written = write(file, contents.data(), contents.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return false;
+    contents.remove_prefix(static_cast<size_t>(written));
+  }
+  return true;
+}
+
+bool write_into(const std::string& path, const std::string& contents) {
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+  if (file < 0) return false;
+  const bool is_written = write_all(file, contents);
+  return (close(file) == 0) & is_written;
 }
 
 // Gives a file new contents, all of them or none: they are written beside it and take its place.
@@ -288,17 +299,34 @@ bool replace_file(const std::string& path, const std::string& contents) {
   const bool exists = stat(path.c_str(), &file) == 0;
   const bool is_regular = exists && S_ISREG(file.st_mode);
   // Pipes and devices take what is written; a link to nowhere has no contents to lose.
-  if (!is_regular && lstat(path.c_str(), &link) == 0) return write_all(path, contents, nullptr);
+  if (!is_regular && lstat(path.c_str(), &link) == 0) return write_into(path, contents);
 
   char resolved[PATH_MAX];
   const std::string target = exists && realpath(path.c_str(), resolved) ? resolved : path;
-  const std::string beside = target + '.' + std::to_string(getpid());
-  if (write_all(beside, contents, exists ? &file : nullptr) &&
-      std::rename(beside.c_str(), target.c_str()) == 0) {
+  // Never one that is there: in a folder of others it could be a link to anywhere.
+  const std::string beside = target + '.' + std::to_string(std::random_device()());
+  const int made = open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  if (made < 0) return false;
+  // The same people may use it as before, from its first byte on.
+  const bool is_written =
+      (!exists || fchmod(made, file.st_mode & 07777) == 0) && write_all(made, contents);
+  if ((close(made) == 0) & is_written && std::rename(beside.c_str(), target.c_str()) == 0)
     return true;
-  }
   std::remove(beside.c_str());
   return false;
+}
+
+// Behind a line end the file would go on with another keyword or parameter.
+bool is_one_line(TextView name) {
+  return std::ranges::none_of(name, [](WChar c) { return c < u' '; });
+}
+int32_t check_names(std::span<const GX_DIZOVAKEYWORD> keywords) {
+  for (const GX_DIZOVAKEYWORD& keyword : keywords) {
+    if (!is_one_line(view(keyword.keyword))) return GXE_INVALID_PARAMETER;
+    for (int32_t i = 0; i < keyword.num_parameters; ++i)
+      if (!is_one_line(view(keyword.parameters[i].parameter_name))) return GXE_INVALID_PARAMETER;
+  }
+  return GXE_SUCCESS;
 }
 
 constexpr const char16_t* kSystemParameters[] = {u"B_STORAGE",
@@ -348,7 +376,9 @@ int32_t GXS_dizovainfo_read_file(GX_DIZOVAKEYWORD*** keywords, int32_t* count,
 int32_t GXS_dizovainfo_write_file(const GX_DIZOVAKEYWORD* keywords, int32_t count,
                                   const WChar* file_name) try {
   const auto path = narrow(view(file_name));
-  const std::string contents = contents_of({keywords, static_cast<size_t>(std::max(count, 0))});
+  const std::span all(keywords, static_cast<size_t>(std::max(count, 0)));
+  if (int32_t status = check_names(all)) return status;
+  const std::string contents = contents_of(all);
   if (path && !path->empty() && replace_file(*path, contents)) return GXE_SUCCESS;
   std::fputs("GXS_dizovainfo_write_file () Error: Opening DIZOVA file.\n", stderr);
   return GXE_INVALID_EXPORT_FILE;
@@ -372,12 +402,15 @@ int32_t GXS_dizovaFile_read_sysconfig(const WChar* keyword, const WChar* file_na
   for (int32_t i = 0; i < found.num_parameters; ++i) {
     for (size_t field = 0; field < std::size(kSystemParameters); ++field) {
       if (!GXS_wstrcasecmp(found.parameters[i].parameter_name, kSystemParameters[field])) {
-        put(storage->values[field], view(found.parameters[i].config_string));
+        const int32_t too_long =
+            put(storage->values[field], view(found.parameters[i].config_string),
+                GXE_INVALID_DIZOVA_DATA);
+        if (!status) status = too_long;
       }
     }
   }
   GXS_dizovakeywordinfo_free_list(keywords, count);
-  return GXE_SUCCESS;
+  return status;
 }
 
 void GXS_dizovakeywordinfo_free_list(GX_DIZOVAKEYWORD** keywords, int32_t count) {

@@ -96,6 +96,16 @@ TEST_F(DizovaFile, AValueStaysOneLine) {
   }
 }
 
+TEST_F(DizovaFile, ANameStaysOneLine) {
+  const Text path = *kob::widen(folder_.write("one", "old"));
+  const GX_DIZOVAKEYWORD two{u"MINE\n##YOURS", 0, nullptr};
+  EXPECT_EQ(GXS_dizovainfo_write_file(&two, 1, path.c_str()), GXE_INVALID_PARAMETER);
+  GX_DIZOVAPARAM parameter{u"A 1\nB", nullptr};
+  const GX_DIZOVAKEYWORD keyword{u"MINE", 1, &parameter};
+  EXPECT_EQ(GXS_dizovainfo_write_file(&keyword, 1, path.c_str()), GXE_INVALID_PARAMETER);
+  EXPECT_EQ(folder_.read("one"), "old");
+}
+
 TEST_F(DizovaFile, TheTargetStaysWhatItIs) {
   const GX_DIZOVAKEYWORD keyword{u"MINE", 0, nullptr};
   const auto write = [&](const char* name) {
@@ -142,6 +152,9 @@ TEST_F(DizovaFile, SystemTablesFallBackToDefaults) {
   EXPECT_EQ(storage->found, 100);
   EXPECT_EQ(Text(storage->values[1]), u"TABLESPACE x");
   EXPECT_EQ(storage->values[0][0], 0);
+  ASSERT_EQ(read("##MINE\nB_STORAGE \"" + std::string(8001, 'x') + "\"\nEND\n"), GXE_SUCCESS);
+  EXPECT_EQ(GXS_dizovaFile_read_sysconfig(u"MINE", path_.c_str(), storage.get()),
+            GXE_INVALID_DIZOVA_DATA);
 }
 
 TEST_F(DizovaFile, ASingleParameterMayComeByItsHandle) {

@@ -1,6 +1,10 @@
 #include "client/base/system/environment.h"
 
+#include <sys/auxv.h>
+#include <unistd.h>
+
 #include <cstdlib>
+#include <cstring>
 #include <map>
 
 #include "client/base/system/process_mutex.h"
@@ -17,11 +21,35 @@ ProcessMutex& lock() {
 // Made before all others, since it is taken while they are held.
 [[maybe_unused]] const ProcessMutex& first = lock();
 
+// In a program that runs with other rights than those of its caller, such as a setuid one, what the
+// caller has set must not choose which files are loaded and written. What the program sets itself
+// counts.
+using Inherited = std::map<std::string, std::string, std::less<>>;
+Inherited& inherited() {
+  static auto* const of_caller = [] {
+    auto* all = new Inherited;
+    if (!getauxval(AT_SECURE)) return all;
+    for (char** entry = environ; entry && *entry; ++entry)
+      if (const char* equals = std::strchr(*entry, '='))
+        all->emplace(std::string(*entry, static_cast<size_t>(equals - *entry)), equals + 1);
+    return all;
+  }();
+  return *of_caller;
+}
+[[maybe_unused]] const Inherited& at_start = inherited();
+
+const char* find(const char* name) {
+  const char* value = std::getenv(name);
+  if (!value || inherited().empty()) return value;
+  const auto entry = inherited().find(name);
+  return entry != inherited().end() && entry->second == value ? nullptr : value;
+}
+
 }  // namespace
 
 std::optional<std::string> get(const char* name) {
   std::lock_guard guard(lock());
-  const char* value = std::getenv(name);
+  const char* value = find(name);
   return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
@@ -32,6 +60,7 @@ std::optional<std::string> get_non_empty(const char* name) {
 
 void set(const char* name, const std::string& value) {
   std::lock_guard guard(lock());
+  inherited().erase(name);
   const char* old = std::getenv(name);
   if (!old || value != old) setenv(name, value.c_str(), 1);
 }
@@ -66,16 +95,18 @@ struct Copies {
 
 }  // namespace
 
-char* GXS_getenv(const char* name) {
+char* GXS_getenv(const char* name) try {
   if (!name) return nullptr;
   std::optional<std::string> value = kob::environment::get(name);
   if (!value) return nullptr;
   std::string& kept = kob::kept_by_thread<Copies>().narrow[name];
   kept = std::move(*value);
   return kept.data();
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
-WChar* GXS_getenvW(const WChar* name) {
+WChar* GXS_getenvW(const WChar* name) try {
   const std::optional<std::string> narrow_name = kob::narrow(kob::view(name));
   const std::optional<std::string> value =
       narrow_name ? kob::environment::get(narrow_name->c_str()) : std::nullopt;
@@ -84,13 +115,19 @@ WChar* GXS_getenvW(const WChar* name) {
   kob::Text& kept = kob::kept_by_thread<Copies>().wide[name];
   kept = std::move(*wide);
   return kept.data();
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
-int32_t GXS_putenv(const char* setting) {
+int32_t GXS_putenv(const char* setting) try {
   return setting && kob::environment::put(setting) ? 0 : -1;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
-int32_t GXS_putenvW(const WChar* setting) {
+int32_t GXS_putenvW(const WChar* setting) try {
   const std::optional<std::string> narrow = setting ? kob::narrow(setting) : std::nullopt;
   return narrow && kob::environment::put(*narrow) ? 0 : -1;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
