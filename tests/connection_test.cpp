@@ -2,6 +2,7 @@
 #include <dirent.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -407,6 +408,25 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
   for (int i = 0; i < 50; ++i)
     GX_connection_free(open("kob:sqlite:" + folder.file("good.db")).handle);
   EXPECT_EQ(count_descriptors(), before);
+}
+
+TEST(ConnectionFailures, OfAProcessWithoutDescriptorsEndWithTheLack) {
+  const TempFolder folder;
+  const std::string instance = "kob:sqlite:" + folder.file("good.db");
+  GX_connection_free(open(instance).handle);  // now the server is loaded
+  rlimit before{};
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  const int next = dup(0);
+  close(next);
+  const rlimit few{static_cast<rlim_t>(next + 2), before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+  const Opened refused = open(instance);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &before), 0);
+  EXPECT_EQ(refused.status, GXE_FAILED);
+  EXPECT_STREQ(refused.error.err_msg2, "Too many open files");
+  const Opened opened = open(instance);
+  EXPECT_EQ(opened.status, GXE_SUCCESS);
+  GX_connection_free(opened.handle);
 }
 
 // Opens a store as another user, in a process of his own, and makes a table if he is to write.

@@ -338,12 +338,19 @@ TEST_F(Results, HaveTextsAsTheyWereStored) {
     ASSERT_EQ(GX_stream_execute(stream_), 0);
   }
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
-  ASSERT_EQ(begin(stream_, "SELECT s FROM texts"), 0);
+  ASSERT_EQ(run("ALTER TABLE texts ADD COLUMN l nclob"), 0);
+  ASSERT_EQ(run("UPDATE texts SET l = s"), 0);
+  ASSERT_EQ(begin(stream_, "SELECT s, l FROM texts"), 0);
   for (const std::u16string& text : texts) {
     WChar read[30] = {};
     ASSERT_EQ(GX_stream_fetch(stream_), 0);
     EXPECT_EQ(GX_stream_get_stringW(stream_, 1, read), 0);
     EXPECT_EQ(read, text);
+    GX_NCLOB_INFO object{};
+    ASSERT_EQ(GX_stream_get_nclob(stream_, 2, &object), 0);
+    const auto* units = reinterpret_cast<const WChar*>(object.nclob_buffer);
+    EXPECT_EQ(std::u16string(units, object.nclob_length / 2), text);
+    free(object.nclob_buffer);
   }
 }
 

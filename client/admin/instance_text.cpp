@@ -81,6 +81,16 @@ InstallHome find_home(const std::string& dbms, std::string* library) {
   return other;
 }
 
+// A home without the DBMS's library is none for it. For a DBMS that has none the environment says
+// where the product lies.
+std::string told_home(const std::string& dbms) {
+  std::string library;
+  const InstallHome home = find_home(dbms, &library);
+  if (!library.empty()) return path::exists(library) ? home.path : "";
+  InstallHome of_environment;
+  return home_of_environment(&of_environment) ? "" : of_environment.path;
+}
+
 Text temporary_folder() {
   for (const char* name : {"KOBTMP", "TEMP", "TMP", "TMPDIR"})
     if (const auto folder = environment::get(name)) return widen(*folder).value_or(u"");
@@ -89,9 +99,8 @@ Text temporary_folder() {
 
 template <class Record>
 int32_t put_installation(const ConnectString& parts, Record* record) {
-  std::string library;
   record->dbms_id = dbms_of(parts.dbms);
-  put(record->home_path, widen(find_home(parts.dbms, &library).path).value_or(u""));
+  put(record->home_path, widen(told_home(parts.dbms)).value_or(u""));
   return put(record->tmp_path, temporary_folder());
 }
 

@@ -128,7 +128,7 @@ int32_t GX_serverconfig_alter(GX_CONNECTION* handle, const GX_SERVERINFO* svrInf
   if (status == GXE_SUCCESS || status == GXE_READ_ONLY || !error) return status;
   error->keyword[0] = error->message[0] = 0;
   put_narrow(error->keyword, view(wide.keyword));
-  put_narrow(error->message, view(wide.message));
+  put_narrow_part(error->message, view(wide.message));
   error->value = wide.value;
   return status;
 }

@@ -196,59 +196,66 @@ RECORD(GX_DBSPATIALJOININFO, dbspatialjoininfo, "GX_dbspatialjoininfo_create")
   SET(GX_DBSPATIALJOININFO, GX_dbspatialjoininfo_set_##name, "GX_dbspatialjoininfo_set_" #name, \
       Type, value, result)
 
-SET_ANALYSIS(src_table_name, const WChar*, name, set_table(info, &Analysis::src_table_name, name))
-SET_ANALYSIS(src_column_name, const WChar*, name,
-             set_column(info, &Analysis::src_column_name, name, kShortName))
-SET_ANALYSIS(tgt_table_name, const WChar*, name, set_table(info, &Analysis::tgt_table_name, name))
-SET_ANALYSIS(tgt_column_name, const WChar*, name,
-             set_column(info, &Analysis::tgt_column_name, name, kShortName))
-SET_ANALYSIS(src_where_clause, const WChar*, clause,
-             set_clause(info, &Analysis::src_where, clause, Empty::kStays))
-SET_ANALYSIS(tgt_where_clause, const WChar*, clause,
-             set_clause(info, &Analysis::tgt_where, clause, Empty::kStays))
-SET_ANALYSIS(src_spatial_operation, int32_t, operation,
-             set_choice(info, &Analysis::src_operation, operation,
-                        operation == 1 || operation == 8))
-SET_ANALYSIS(src_spatial_operation_param1, double, parameter,
-             record::set(info, &Analysis::src_parameter1, parameter))
-SET_ANALYSIS(src_spatial_operation_param2, const WChar*, parameter,
-             set_clause(info, &Analysis::src_parameter2, parameter, Empty::kStays))
+SET_ANALYSIS(src_table_name, const WChar*, src_table_name,
+             set_table(info, &Analysis::src_table_name, src_table_name))
+SET_ANALYSIS(src_column_name, const WChar*, src_column_name,
+             set_column(info, &Analysis::src_column_name, src_column_name, kShortName))
+SET_ANALYSIS(tgt_table_name, const WChar*, tgt_table_name,
+             set_table(info, &Analysis::tgt_table_name, tgt_table_name))
+SET_ANALYSIS(tgt_column_name, const WChar*, tgt_column_name,
+             set_column(info, &Analysis::tgt_column_name, tgt_column_name, kShortName))
+SET_ANALYSIS(src_where_clause, const WChar*, src_where_clause,
+             set_clause(info, &Analysis::src_where, src_where_clause, Empty::kStays))
+SET_ANALYSIS(tgt_where_clause, const WChar*, tgt_where_clause,
+             set_clause(info, &Analysis::tgt_where, tgt_where_clause, Empty::kStays))
+SET_ANALYSIS(src_spatial_operation, int32_t, operation_on_src,
+             set_choice(info, &Analysis::src_operation, operation_on_src,
+                        operation_on_src == 1 || operation_on_src == 8))
+SET_ANALYSIS(src_spatial_operation_param1, double, parameter_for_operation_on_src,
+             record::set(info, &Analysis::src_parameter1, parameter_for_operation_on_src))
+SET_ANALYSIS(src_spatial_operation_param2, const WChar*, parameter2_for_op_on_src,
+             set_clause(info, &Analysis::src_parameter2, parameter2_for_op_on_src, Empty::kStays))
 
 SET_CALCULATION(field_calc_type, int32_t, field_calc_type,
                 set_choice(info, &Calculation::calculation_type, field_calc_type,
                            field_calc_type == 0 || field_calc_type == 1))
-SET_CALCULATION(tgt_table_name, const WChar*, name,
-                set_table(info, &Calculation::tgt_table_name, name))
-SET_CALCULATION(tgt_column_name, const WChar*, name,
-                set_column(info, &Calculation::tgt_column_name, name, kLongName))
+SET_CALCULATION(tgt_table_name, const WChar*, target_table_name,
+                set_table(info, &Calculation::tgt_table_name, target_table_name))
+SET_CALCULATION(tgt_column_name, const WChar*, target_column_name,
+                set_column(info, &Calculation::tgt_column_name, target_column_name, kLongName))
 SET_CALCULATION(logfile, const WChar*, logfile, set_logfile(info, logfile))
-SET_CALCULATION(join_table_name, const WChar*, name,
-                set_table(info, &Calculation::join_table_name, name))
-SET_CALCULATION(join_primary_key, const WChar*, name,
-                set_column(info, &Calculation::join_primary_key, name, kLongName))
-SET_CALCULATION(join_foreign_key, const WChar*, name,
-                set_column(info, &Calculation::join_foreign_key, name, kLongName))
-SET_CALCULATION_CLAUSE(tgt_where_clause, const WChar*, clause,
-                       set_clause(info, &Calculation::tgt_where, clause, Empty::kTakesAway))
-SET_CALCULATION_CLAUSE(join_where_clause, const WChar*, clause,
-                       set_clause(info, &Calculation::join_where, clause, Empty::kTakesAway))
-SET_CALCULATION_CLAUSE(field_value_expression, const WChar*, expression,
-                       set_expression(info, expression))
+SET_CALCULATION(join_table_name, const WChar*, join_table_name,
+                set_table(info, &Calculation::join_table_name, join_table_name))
+SET_CALCULATION(join_primary_key, const WChar*, join_primary_key,
+                set_column(info, &Calculation::join_primary_key, join_primary_key, kLongName))
+SET_CALCULATION(join_foreign_key, const WChar*, join_foreign_key,
+                set_column(info, &Calculation::join_foreign_key, join_foreign_key, kLongName))
+SET_CALCULATION_CLAUSE(tgt_where_clause, const WChar*, tgt_where_clause,
+                       set_clause(info, &Calculation::tgt_where, tgt_where_clause,
+                                  Empty::kTakesAway))
+SET_CALCULATION_CLAUSE(join_where_clause, const WChar*, join_where_clause,
+                       set_clause(info, &Calculation::join_where, join_where_clause,
+                                  Empty::kTakesAway))
+SET_CALCULATION_CLAUSE(field_value_expression, const WChar*, fld_value_expression,
+                       set_expression(info, fld_value_expression))
 
-SET_JOIN(join_table_name, const WChar*, name, set_table(info, &Join::join_table_name, name))
-SET_JOIN(join_column_name, const WChar*, name,
-         set_column(info, &Join::join_column_name, name, kShortName))
-SET_JOIN(tgt_table_name, const WChar*, name, set_table(info, &Join::tgt_table_name, name))
-SET_JOIN(tgt_column_name, const WChar*, name,
-         set_column(info, &Join::tgt_column_name, name, kShortName))
-SET_JOIN(tgt_geom_id_column_name, const WChar*, name,
-         set_column(info, &Join::tgt_id_column, name, kShortName))
-SET_JOIN(tgt_where_clause, const WChar*, clause,
-         set_clause(info, &Join::tgt_where, clause, Empty::kTakesAway))
-SET_JOIN(join_where_clause, const WChar*, clause,
-         set_clause(info, &Join::join_where, clause, Empty::kTakesAway))
-SET_JOIN(join_spatial_operation, int32_t, operation,
-         set_choice(info, &Join::join_operation, operation, operation >= 2 && operation <= 7))
+SET_JOIN(join_table_name, const WChar*, join_table_name,
+         set_table(info, &Join::join_table_name, join_table_name))
+SET_JOIN(join_column_name, const WChar*, join_column_name,
+         set_column(info, &Join::join_column_name, join_column_name, kShortName))
+SET_JOIN(tgt_table_name, const WChar*, target_table_name,
+         set_table(info, &Join::tgt_table_name, target_table_name))
+SET_JOIN(tgt_column_name, const WChar*, target_column_name,
+         set_column(info, &Join::tgt_column_name, target_column_name, kShortName))
+SET_JOIN(tgt_geom_id_column_name, const WChar*, tgt_geom_id_name,
+         set_column(info, &Join::tgt_id_column, tgt_geom_id_name, kShortName))
+SET_JOIN(tgt_where_clause, const WChar*, tgt_where_clause,
+         set_clause(info, &Join::tgt_where, tgt_where_clause, Empty::kTakesAway))
+SET_JOIN(join_where_clause, const WChar*, join_where_clause,
+         set_clause(info, &Join::join_where, join_where_clause, Empty::kTakesAway))
+SET_JOIN(join_spatial_operation, int32_t, join_spatial_operation,
+         set_choice(info, &Join::join_operation, join_spatial_operation,
+                    join_spatial_operation >= 2 && join_spatial_operation <= 7))
 SET_JOIN(spatial_join_type, int32_t, join_type,
          set_choice(info, &Join::join_type, join_type, join_type == 0))
 
@@ -258,9 +265,10 @@ int32_t GX_dbanalysisinfo_set_column_list(GX_DBANALYSISINFO* info, int32_t num_c
       set_list(info, &Analysis::num_columns, &Analysis::column_list, num_columns, columns),
       ADR(info), IN(num_columns), IN_EACH(columns, num_columns));
 }
-int32_t GX_dbanalysisinfo_set_tgt_spatial_operation(GX_DBANALYSISINFO* info, int32_t operation,
-                                                    int32_t predicate) {
-  return TRACED(set_target(info, operation, predicate), ADR(info), IN(operation), IN(predicate));
+int32_t GX_dbanalysisinfo_set_tgt_spatial_operation(GX_DBANALYSISINFO* info,
+                                                    int32_t operation_on_tgt, int32_t predicate) {
+  return TRACED(set_target(info, operation_on_tgt, predicate), ADR(info), IN(operation_on_tgt),
+                IN(predicate));
 }
 int32_t GX_dbspatialjoininfo_set_tgt_column_list(GX_DBSPATIALJOININFO* info, int32_t num_columns,
                                                  const WChar* const* columns) {

@@ -1,5 +1,6 @@
 #include "client/connection/failed_connections.h"
 
+#include <cerrno>
 #include <chrono>
 #include <cstdlib>
 #include <list>
@@ -62,8 +63,11 @@ class Failures {
   std::list<Failure> list_;
 };
 
-// Only what says that a server is not there. A wrong password or a bad file may be mended at once.
-bool is_remembered(int32_t status) {
+// Only what says that a server is not there. A wrong password or a bad file may be mended at once,
+// and files that this process has open may be closed.
+bool is_remembered(int32_t status, const GX_ERROR& error) {
+  if (status == GXE_FAILED && (error.ext_error == EMFILE || error.ext_error == ENFILE))
+    return false;
   return status == GXE_DBMS_UNREACHABLE || status == GXE_INSTANCE_NOT_AVAILABLE ||
          status == GXE_SERVER_NOT_FOUND || status == GXE_NETWORK_IO || status == GXE_FAILED;
 }
@@ -115,7 +119,7 @@ int32_t open_unless_failed(ConnectionTexts* texts, GX_ERROR* error,
   const int32_t status = find_ignoring_case(server, u"USE_STANDBY")
                              ? open_standby(texts, error, connection)
                              : open_connection(texts, error, connection);
-  if (is_remembered(status))
+  if (is_remembered(status, *error))
     failures.add({std::move(server), std::move(instance), *error, status, Clock::now()});
   return status;
 }

@@ -159,7 +159,8 @@ int32_t fill_login(const ConnectionTexts& given, const ConnectString& parts, Con
   }
   if (int32_t status = pack_for_server(parts, place, texts, connection)) return status;
   if (!place.owner.empty()) connection->owner = place.owner;
-  if (!place.host.empty()) connection->server = narrow(place.host).value_or("");
+  const Text& server = place.server.empty() ? place.host : place.server;
+  if (!server.empty()) connection->server = narrow(server).value_or("");
   login->host = host_name();
   login->instance = parts.dbms;
   login->user = texts.user;

@@ -57,6 +57,7 @@ Place oracle_place(const Text& rest) {
     place.service = rest.substr(slash + 1);
   } else {
     place.owner = cut(&place.service, u":");
+    place.server = u"local_oracle";  // Oracle's own client finds it
   }
   return place;
 }

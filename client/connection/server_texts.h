@@ -15,6 +15,7 @@ namespace kob {
 // The parts of an instance string behind its DBMS word. None for SQLite, where all of it is a path.
 struct Place {
   Text host, port, service, owner;
+  Text server;                          // how the connection calls it, if not by its host
   Text options;                         // of SQL Server, each behind "^ ^"
   bool has_connect_descriptor = false;  // of Oracle: "$//..."
 };

@@ -39,6 +39,7 @@ TEST(ServerTexts, EachDbmsHasItsOwnForm) {
     EXPECT_EQ(database_text(parts, place, texts), c.database) << narrow(c.instance).value();
     EXPECT_EQ(password_text(parts, place, texts), c.password) << narrow(c.instance).value();
     EXPECT_EQ(place.owner, c.owner) << narrow(c.instance).value();
+    EXPECT_EQ(place.server, view(c.instance).ends_with(u"orcl:own") ? u"local_oracle" : u"");
   }
 }
 

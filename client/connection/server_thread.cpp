@@ -6,7 +6,9 @@
 #include <unistd.h>
 
 #include <array>
+#include <cerrno>
 #include <condition_variable>
+#include <cstring>
 #include <ctime>
 #include <mutex>
 #include <thread>
@@ -170,7 +172,11 @@ int32_t ServerThread::start(const Login& login, std::shared_ptr<CHANLSYS> channe
     Run& run;
     ~EndLogin() { run.end_login(); }
   } const end_login{*run};
-  if (!to_server.open() || !to_client.open()) return GXE_FAILED;
+  if (!to_server.open() || !to_client.open()) {
+    error->ext_error = errno;
+    add_reason(error, strerrordesc_np(error->ext_error));
+    return GXE_FAILED;
+  }
   run->texts = {login.library,
                 login.instance,
                 login.host,

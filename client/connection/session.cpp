@@ -198,7 +198,7 @@ int32_t GX_connection_import_dizova(GX_CONNECTION* handle, const char* dizova_fi
         const int32_t status = GX_connection_import_dizovaW(handle, file, &wide);
         put_narrow(import_error->keyword, view(wide.keyword));
         put_narrow(import_error->parameter_name, view(wide.parameter_name));
-        put_narrow(import_error->config_string, view(wide.config_string));
+        put_narrow_part(import_error->config_string, view(wide.config_string));
         return status;
       },
       NarrowText{dizova_file, kMaxFile});

@@ -177,7 +177,7 @@ int32_t GX_connection_set_isolation_level(GX_CONNECTION* handle, int32_t isolati
 int32_t GX_connection_is_isolation_allowed(GX_CONNECTION* handle, int32_t isolation_option,
                                            int32_t* isolation_allowed) {
   return TRACED(is_level_allowed(handle, isolation_option, isolation_allowed), ADR(handle),
-                IN(isolation_option), ADR(isolation_allowed));
+                IN(isolation_option), ADR_AS(bool, isolation_allowed));
 }
 int32_t GX_connection_get_isolation_levels(GX_CONNECTION* handle, int32_t** isolation_levels,
                                            int32_t* num_isolation_levels) {

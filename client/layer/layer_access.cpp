@@ -1,12 +1,16 @@
 // Locks on layers and areas of them, and who may use a layer.
 #include "kob/layer_access.h"
 
+#include <cmath>
+
 #include "client/base/system/empty_list.h"
+#include "client/base/system/narrow_list.h"
 #include "client/base/system/record_tags.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/record_list.h"
 #include "client/layer/name_checks.h"
 #include "client/protocol/lock_record.h"
+#include "client/stream/input_shape.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
 
@@ -44,7 +48,9 @@ int32_t lock_area(GX_CONNECTION* handle, Command command, const WChar* table, co
     if (is_new && !area) return GXE_NULL_POINTER;
     if (int32_t status = check_mode(mode)) return status;
     const GX_ENVELOPE e = area ? *area : kEmpty;
-    if (is_new && (e.minx > e.maxx || e.miny > e.maxy)) return GXE_INVALID_ENVELOPE;
+    // What is not a number would be stored as 0.
+    if (is_new || std::isunordered(e.minx, e.maxx) || std::isunordered(e.miny, e.maxy))
+      if (int32_t status = GXS_validate_envelope(&e)) return status;
     return r.call(command, table, column, mode, e.minx, e.miny, e.maxx, e.maxy);
   });
 }
@@ -86,19 +92,12 @@ int32_t get_locks(GX_CONNECTION* handle, const char* table, const char* column, 
           table, column))
     return status;
   const std::unique_ptr<GX_LAYER_LOCKS, FreeMemory> owner(wide);
-  *locks = nullptr;
-  if (*count < 1) return GXE_SUCCESS;
-  std::unique_ptr<GX_LAYER_LOCKS_A, FreeMemory> list(
-      static_cast<GX_LAYER_LOCKS_A*>(std::calloc(*count, sizeof(GX_LAYER_LOCKS_A))));
-  if (!list) return GXE_OUT_OF_MEMORY;
-  for (int32_t i = 0; i < *count; ++i) {
-    GX_LAYER_LOCKS_A& lock = list.get()[i];
-    if (int32_t status = put_narrow(lock.username, view(wide[i].username))) return status;
-    lock.lock_type = wide[i].lock_type;
-    lock.envelope = wide[i].envelope;
-  }
-  *locks = list.release();
-  return GXE_SUCCESS;
+  return give_narrow_records(*count, wide, count, locks,
+                             [](const GX_LAYER_LOCKS& from, GX_LAYER_LOCKS_A* lock) {
+                               lock->lock_type = from.lock_type;
+                               lock->envelope = from.envelope;
+                               return put_narrow_part(lock->username, view(from.username));
+                             });
 }
 
 // --- Privileges ---

@@ -1,5 +1,6 @@
 // All layers of a database. A connection keeps the list for as long as none of them changes.
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "client/base/system/empty_list.h"
@@ -52,9 +53,9 @@ void give(Layers layers, GX_LAYERINFO*** list, int32_t* count) {
   *list = layers.release();
 }
 
-// What a connection keeps, with the stamp that the server's table of layers had.
+// What a connection keeps, with the stamp that the table of layers had.
 struct KnownLayers {
-  int32_t stamp;
+  int64_t stamp;
   Layers layers;
 };
 
@@ -77,34 +78,53 @@ int32_t receive(Request& r, int32_t count, Layers* layers) {
   return status;
 }
 
+int32_t receive_all(Request& r, Layers* layers) {
+  int32_t size = 0;
+  if (r.driver()) {
+    GX_LAYERINFO** made = nullptr;
+    const int32_t status = get_layers(*r.driver(), &made, &size);
+    *layers = Layers(made, {size});
+    return status;
+  }
+  if (int32_t status = r.call(Command::GetAllFeatureTypes, out(&size))) return status;
+  return size < 1 ? GXE_SUCCESS : receive(r, size, layers);
+}
+
+// Nothing where no stamp tells of changes.
+int32_t ask_stamp(Request& r, std::optional<int64_t>* stamp) {
+  if (!r.connection().has_engine_tables) return GXE_SUCCESS;
+  if (r.driver()) {
+    int64_t told = 0;
+    if (!r.driver()->layers_table_last_modified.ask(&told)) *stamp = told;
+    return GXE_SUCCESS;
+  }
+  int32_t told = 0;
+  if (int32_t status = r.send(Command::LayersTableLastModified)) return status;
+  if (int32_t status = r.receive(out(&told))) return status;
+  *stamp = told;
+  return GXE_SUCCESS;
+}
+
 int32_t get_list(GX_CONNECTION* handle, GX_LAYERINFO*** list, int32_t* count) {
   empty_list(count, list);
   return any_request(handle, [&](Request& r) {
     if (!list || !count) return GXE_NULL_POINTER;
-    if (r.driver()) return get_layers(*r.driver(), list, count);
     std::shared_ptr<void>& kept = layer_facts(r.connection()).layers;
-    int32_t stamp = 0;
-    const bool has_stamp = r.connection().has_engine_tables;
-    if (has_stamp) {
-      if (int32_t status = r.send(Command::LayersTableLastModified)) return status;
-      if (int32_t status = r.receive(out(&stamp))) return status;
-      const auto* known = static_cast<const KnownLayers*>(kept.get());
-      if (known && known->stamp == stamp) {
-        Layers layers = copy(known->layers);
-        if (!layers) return GXE_OUT_OF_MEMORY;
-        give(std::move(layers), list, count);
-        return GXE_SUCCESS;
-      }
+    std::optional<int64_t> stamp;
+    if (int32_t status = ask_stamp(r, &stamp)) return status;
+    const auto* known = static_cast<const KnownLayers*>(kept.get());
+    if (known && stamp && known->stamp == *stamp) {
+      Layers layers = copy(known->layers);
+      if (!layers) return GXE_OUT_OF_MEMORY;
+      give(std::move(layers), list, count);
+      return GXE_SUCCESS;
     }
     kept.reset();
-    int32_t size = 0;
-    if (int32_t status = r.call(Command::GetAllFeatureTypes, out(&size))) return status;
-    if (size < 1) return GXE_SUCCESS;
     Layers layers;
-    if (int32_t status = receive(r, size, &layers)) return status;
-    if (has_stamp) {
+    if (int32_t status = receive_all(r, &layers)) return status;
+    if (layers && stamp) {
       Layers copied = copy(layers);
-      if (copied) kept = std::make_shared<KnownLayers>(KnownLayers{stamp, std::move(copied)});
+      if (copied) kept = std::make_shared<KnownLayers>(KnownLayers{*stamp, std::move(copied)});
     }
     give(std::move(layers), list, count);
     return GXE_SUCCESS;

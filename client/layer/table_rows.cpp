@@ -29,14 +29,17 @@ Text question(int32_t dbms, const Text& table) {
 }  // namespace
 
 int32_t get_number(GX_STREAM* stream, int64_t* number) {
-  int32_t small = 0;
-  double real = 0;
-  int32_t status = GX_stream_get_integer(stream, 1, &small);
-  *number = small;
-  if (status == GXE_WRONG_COLUMN_TYPE) status = GX_stream_get_int64(stream, 1, number);
+  *number = 0;
+  int32_t status = GX_stream_get_int64(stream, 1, number);  // also of 32 bits and of doubles
   if (status != GXE_WRONG_COLUMN_TYPE) return status;
-  status = GX_stream_get_double(stream, 1, &real);
-  *number = static_cast<int64_t>(real + 0.1);
+  int16_t small = 0;
+  status = GX_stream_get_smallint(stream, 1, &small);
+  *number = small;
+  if (status != GXE_WRONG_COLUMN_TYPE) return status;
+  float real = 0;
+  status = GX_stream_get_float(stream, 1, &real);
+  if (!(real >= -0x1p63f && real < 0x1p63f)) return GXE_OVERFLOW_32BIT;
+  *number = static_cast<int64_t>(real);
   return status;
 }
 

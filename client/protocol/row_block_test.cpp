@@ -285,6 +285,24 @@ TEST(RowTransfer, ARowGoesByItself) {
   expect_filled(target, 9);
 }
 
+// Only the row's own buffers grow.
+TEST(RowTransfer, ALongTextDoesNotGoIntoMemoryOfTheCaller) {
+  for (const size_t length : {41, 42}) {  // twice the size and one more have room
+    ChannelPair pair(CH_KIND_IN_PROCESS);
+    Row source({{GX_STRING_TYPE, 100}}), target({{GX_STRING_TYPE, 20}});
+    const std::u16string text(length, u'x');
+    source.set_text(0, text);
+    WChar own[42] = {};
+    target.values[0] = own;
+    const int32_t status =
+        pair.exchange([&] { return GXS_write_out_of_band_row(pair.client, &source, 0); },
+                      [&] { return GXS_read_out_of_band_row(pair.server, &target, 0); });
+    EXPECT_EQ(target.values[0], own);
+    EXPECT_EQ(status == GXE_SUCCESS, length == 41);
+    EXPECT_EQ(own, length == 41 ? text : u"");
+  }
+}
+
 TEST(RowTransfer, LargeObjectsOfAnySizeArriveBehindWhatIsThere) {
   for (int32_t kind : {CH_KIND_XDR, CH_KIND_IN_PROCESS}) {
     for (int32_t size : {0, 1, 60000, 60001, 1000000}) {

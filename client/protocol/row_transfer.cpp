@@ -175,24 +175,27 @@ int32_t write_value(CHANLSYS* channel, int32_t type, const void* value) {
   }
 }
 
-// Into a buffer that grows, where the transport lets a text be longer than the reader expects.
-int32_t read_text(CHANLSYS* channel, int32_t type, int32_t size, void*& buffer) {
+// The transport may let a text be longer than the reader expects. A buffer of ours grows; in memory
+// of the caller there is no room for it.
+enum Room { kGrows, kIsFixed };
+int32_t read_text(CHANLSYS* channel, int32_t type, int32_t size, Room room, void*& buffer) {
   if (channel->transport == CH_XDR || (type == GX_NSTRING_TYPE && !speaks(channel, kScsuTexts))) {
-    const auto room = static_cast<int32_t>(text_room(size));
+    const auto longest = static_cast<int32_t>(text_room(size));
     auto* text = static_cast<WChar*>(buffer);
-    return type == GX_STRING_TYPE ? CH_read_safe_string(channel, text, room)
-                                  : CH_read_safe_nstring(channel, text, room);
+    return type == GX_STRING_TYPE ? CH_read_safe_string(channel, text, longest)
+                                  : CH_read_safe_nstring(channel, text, longest);
   }
   WChar* read = nullptr;
   if (int32_t status = CH_read_dynamic_string(channel, &read)) return status;
   const std::unique_ptr<WChar, decltype(&std::free)> owner(read, std::free);
   const TextView text = view(read);
+  if (room == kIsFixed && static_cast<int64_t>(text.size()) > text_room(size)) return GXE_FAILED;
   if (!make_text_room(buffer, size, static_cast<int64_t>(text.size()))) return kNoMemory;
   *std::copy(text.begin(), text.end(), static_cast<WChar*>(buffer)) = 0;
   return GXE_SUCCESS;
 }
 
-int32_t read_value(CHANLSYS* channel, int32_t type, int32_t size, void*& value) {
+int32_t read_value(CHANLSYS* channel, int32_t type, int32_t size, Room room, void*& value) {
   switch (type) {
     case GX_INT16_TYPE:
       return CH_read_short(channel, static_cast<int16_t*>(value));
@@ -206,7 +209,7 @@ int32_t read_value(CHANLSYS* channel, int32_t type, int32_t size, void*& value) 
       return CH_read_int64(channel, static_cast<int64_t*>(value));
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-      return read_text(channel, type, size, value);
+      return read_text(channel, type, size, room, value);
     case GX_UUID_TYPE:
       return CH_read_uuid(channel, static_cast<WChar*>(value));
     case GX_DATE_TYPE:
@@ -285,7 +288,8 @@ int32_t read_column(CHANLSYS* channel, GX_STREAM_ROW& row, int16_t column) {
     return GXE_SUCCESS;
   }
   const bool is_in_buffer = value == row.buffers[column];
-  const int32_t status = read_value(channel, definition.kob_type, definition.size, value);
+  const int32_t status = read_value(channel, definition.kob_type, definition.size,
+                                    is_in_buffer ? kGrows : kIsFixed, value);
   if (is_in_buffer) row.buffers[column] = value;
   return status;
 }
@@ -398,7 +402,7 @@ int32_t GXS_read_parameter_data(CHANLSYS* channel, GX_STREAM_ROW* row) {
       blob->blob_length = 0;
       status = GXS_read_direct_blob(channel, 0, 0, -1, blob);
     } else {
-      status = read_value(channel, parameter.kob_type, parameter.size, slot.value);
+      status = read_value(channel, parameter.kob_type, parameter.size, kGrows, slot.value);
     }
     if (status == GXE_FAILED || status == GXE_NETWORK_IO) return GXE_NETWORK_IO;
     if (result == GXE_SUCCESS) result = status;

@@ -7,6 +7,7 @@
 #include "client/protocol/registration_record.h"
 #include "client/trace/printer.h"
 #include "client/trace/record_printers.h"
+#include "client/trace/traced.h"
 #include "client/trace/value_texts.h"
 
 using namespace kob;
@@ -228,26 +229,31 @@ const char* GXS_get_date_kind_str(int32_t type, int32_t size) {
 
 void GX_list_column_defs(FILE* file, int16_t count, const GX_COLUMN_DEF* columns,
                          const char* indent) {
-  if (any_longer(items(columns, count), kShortName))
-    return GX_list_column_defs_wide(file, count, columns, indent);
-  table(file, indent, columns, count,
-        "Name                                 Type    Width nDec  NULL?   RowID",
-        "-------------------------------- ----------- ----- ---- -------- -----",
-        [](const Printer& p, const GX_COLUMN_DEF& r) {
-          column_row(p, r, utf8(view(r.column_name)).c_str(), kShortName);
-        });
+  kob::trace::detail::guarded([&] {
+    if (any_longer(items(columns, count), kShortName))
+      return GX_list_column_defs_wide(file, count, columns, indent);
+    table(file, indent, columns, count,
+          "Name                                 Type    Width nDec  NULL?   RowID",
+          "-------------------------------- ----------- ----- ---- -------- -----",
+          [](const Printer& p, const GX_COLUMN_DEF& r) {
+            column_row(p, r, utf8(view(r.column_name)).c_str(), kShortName);
+          });
+  });
 }
 
 void GX_list_column_defs_wide(FILE* file, int16_t count, const GX_COLUMN_DEF* columns,
                               const char* indent) {
-  const bool own_lines = any_longer(items(columns, count), kLongName);
-  table(file, indent, columns, count,
+  kob::trace::detail::guarded([&] {
+    const bool own_lines = any_longer(items(columns, count), kLongName);
+    table(
+        file, indent, columns, count,
         "Name                                                   Type    Width nDec  NULL?   RowID",
         "-------------------------------------------------- ----------- ----- ---- -------- -----",
         [&](const Printer& p, const GX_COLUMN_DEF& r) {
           if (own_lines) p("", r.column_name, " \n");
           column_row(p, r, own_lines ? " " : utf8(view(r.column_name)).c_str(), kLongName);
         });
+  });
 }
 
 void GX_list_input_desc(FILE* file, int16_t count, const GX_INPUT_DESC* inputs,

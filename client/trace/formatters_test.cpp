@@ -169,6 +169,7 @@ TEST(Traced, KeepsPasswordsOfConnectionTextsToItself) {
        {Case{u"kob:postgresql:h;PGPASSWORD=a=b;PGUSER=u",
              u"kob:postgresql:h;PGPASSWORD=*******;PGUSER=u"},
         Case{u"$Driver=x;pwd = secret", u"$Driver=x;pwd =*******"}, Case{u"Pwd=", u"Pwd=*******"},
+        Case{u"Pwd={ge;h}};eim};Uid=a", u"Pwd=*******;Uid=a"}, Case{u"pwd= {a;b", u"pwd=*******"},
         Case{u"cpwd=1;=;", u"cpwd=1;=;"}, Case{u"", u""}}) {
     EXPECT_EQ(without_secrets(c.text), c.shown);
   }

@@ -26,7 +26,7 @@
   static void lines_of_##function(const Record& r, uint32_t direction);                     \
   void GXS_apitrace_##function(const char* name, const Record* value, uint32_t direction) { \
     if (kob::trace::begin_record(type, name, value, direction))                             \
-      lines_of_##function(*value, direction);                                               \
+      kob::trace::detail::guarded([&] { lines_of_##function(*value, direction); });         \
   }                                                                                         \
   static void lines_of_##function([[maybe_unused]] const Record& r, /* NOLINT */            \
                                   [[maybe_unused]] uint32_t direction)
@@ -36,7 +36,7 @@
   static void lines_of_##function(const Record& r, uint32_t direction);                     \
   void GXS_apitrace_##function(const char* name, const Record* value, uint32_t direction) { \
     if (!kob::trace::write_address(type, name, value, direction))                           \
-      lines_of_##function(*value, direction);                                               \
+      kob::trace::detail::guarded([&] { lines_of_##function(*value, direction); });         \
   }                                                                                         \
   static void lines_of_##function([[maybe_unused]] const Record& r, /* NOLINT */            \
                                   [[maybe_unused]] uint32_t direction)

@@ -273,8 +273,10 @@ void metadata(const Printer& p, const GX_METADATAINFO& r) {
 
 }  // namespace
 
-void GXS_decode_storage_types(uint32_t eflags, char* text) {
+void GXS_decode_storage_types(uint32_t eflags, char* text) try {
   if (text) std::strcpy(text, storage_types(eflags).c_str());
+} catch (const std::bad_alloc&) {
+  *text = 0;
 }
 
 void GX_list_layer(FILE* file, const GX_LAYERINFO* layers, int32_t count, int32_t check,

@@ -146,11 +146,13 @@ void GXS_apitrace_string_len(const char* name, const char* bytes, int32_t length
   line("", std::string_view(bytes, std::max(length, 0)), "'\n");
 }
 void GXS_apitrace_string_array(const char* name, int16_t count, const WChar* const* texts,
-                               uint32_t direction) {
+                               uint32_t direction) try {
   if (!texts) return static_cast<void>(write_address("STRING", name, nullptr, direction));
   for (int16_t i = 0; i < count; ++i) {
     GXS_apitrace_string(format("%s[%d]", name, int32_t{i}).c_str(), texts[i], kInput);
   }
+} catch (const std::bad_alloc&) {
+  // The line is missing in the file.
 }
 void GXS_apitrace_uuid(const char* name, const WChar* uuid, uint32_t direction) {
   if (write_address("UUID", name, uuid, direction)) return;
@@ -175,7 +177,7 @@ void GXS_apitrace_oledate(const char* name, const double* date, uint32_t directi
   write("%-23s OLEDATE %s %s", label_of(direction), name, text);
   write(*date > 0 ? ".%.3d\n" : "\n", milliseconds);
 }
-void GXS_apitrace_juliandn(const char* name, const double* date, uint32_t direction) {
+void GXS_apitrace_juliandn(const char* name, const double* date, uint32_t direction) try {
   // The misspelt name is what readers of trace files look for.
   if (write_address(date ? "JULIAN DAY NUMBER" : "JUILIAN DAY NUMBER", name, date, direction))
     return;
@@ -185,10 +187,14 @@ void GXS_apitrace_juliandn(const char* name, const double* date, uint32_t direct
   const bool valid = GXS_julian_day_to_kob_date(*date, &milliseconds, &parts) == GXE_SUCCESS;
   write("%-23s JULIANDN %s %s.%.3d\n", label_of(direction), name,
         valid ? text_of(parts).c_str() : "<INVALID>", valid ? milliseconds : 0);
+} catch (const std::bad_alloc&) {
+  // The line is missing in the file.
 }
-void GXS_apitrace_struct_tm(const char* name, const GX_TM* date, uint32_t direction) {
+void GXS_apitrace_struct_tm(const char* name, const GX_TM* date, uint32_t direction) try {
   if (!begin_record("STRUCT TM", name, date, direction)) return;
   write("                        %s \n", text_of(*date).c_str());
+} catch (const std::bad_alloc&) {
+  // The line is missing in the file.
 }
 
 void GXS_apitrace_build_mode(const char* name, const int32_t* value, uint32_t direction) {

@@ -226,7 +226,7 @@ void GX_list_range(FILE* file, double min, double max, const char* axis, const c
   detail::guarded([&] { Printer(file, indent).range(axis, min, max); });
 }
 
-int32_t GXS_make_indent(char* indent, const char* base, int32_t extra) {
+int32_t GXS_make_indent(char* indent, const char* base, int32_t extra) try {
   if (!indent) return 0;
   *indent = 0;
   const std::string_view given = base ? base : "";
@@ -249,4 +249,6 @@ int32_t GXS_make_indent(char* indent, const char* base, int32_t extra) {
   }
   std::strcpy(indent, made.c_str());
   return static_cast<int32_t>(std::min<int64_t>(width, INT32_MAX));
+} catch (const std::bad_alloc&) {
+  return 0;
 }

@@ -36,6 +36,15 @@ std::string element_name(const char* array, int64_t index) {
   return array + ('[' + std::to_string(index) + ']');
 }
 
+// A value ends at a semicolon. In braces it may hold some, and "}}" is a brace within.
+static size_t length_of_value(TextView text) {
+  size_t at = std::min(text.find_first_not_of(u' '), text.size());
+  if (text.substr(at).starts_with(u'{'))
+    for (++at; (at = text.find(u'}', at)) != text.npos && text.substr(at + 1).starts_with(u'}');)
+      at += 2;
+  return std::min(at == text.npos ? at : text.find(u';', at), text.size());
+}
+
 Text without_secrets(TextView text) {
   constexpr TextView kSecrets[] = {u"PGPASSWORD", u"PASSWORD", u"PWD"};
   const auto upper = [](WChar c) { return c >= u'a' && c <= u'z' ? WChar(c - 0x20) : c; };
@@ -56,7 +65,7 @@ Text without_secrets(TextView text) {
     text.remove_prefix(equals + 1);
     if (std::find(std::begin(kSecrets), std::end(kSecrets), name) == std::end(kSecrets)) continue;
     shown += u"*******";
-    text.remove_prefix(std::min(text.find(u';'), text.size()));
+    text.remove_prefix(length_of_value(text));
   }
 }
 

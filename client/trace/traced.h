@@ -22,7 +22,7 @@
 //                   gave 0, since a failed call leaves them unset; numbers and errors always
 //   OUT_ADR(x)      only the address, after the call
 //   NEW(x)          what a create function stored in *x: address and whole, when the call gave 0
-//   IN_AS(f, x), OUT_AS(f, x)
+//   IN_AS(f, x), ADR_AS(f, x), OUT_AS(f, x)
 //                   the same by another formatter than that of the C type: IN_AS(bool, flag) uses
 //                   GXS_apitrace_bool
 //   OPAQUE(type, x), OPAQUE_OUT(type, x)
@@ -252,6 +252,7 @@ Text without_secrets(TextView text);
   ::kob::trace::line_new("*" #x, x, ::kob::trace::kOutputAddress), \
       ::kob::trace::line_new("*" #x, x, ::kob::trace::kOutput)
 #define IN_AS(f, x) ::kob::trace::line_as<GXS_apitrace_##f>(#x, x, ::kob::trace::kInput)
+#define ADR_AS(f, x) ::kob::trace::line_as<GXS_apitrace_##f>(#x, x, ::kob::trace::kInputAddress)
 #define OUT_AS(f, x) ::kob::trace::line_as<GXS_apitrace_##f>(#x, x, ::kob::trace::kOutput)
 #define IN_EACH(x, n) \
   ::kob::trace::before([&] { ::kob::trace::write_each(#x, x, n, ::kob::trace::kInput); })

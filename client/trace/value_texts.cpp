@@ -304,8 +304,10 @@ const char* GXS_get_native_spatial_type_str(int32_t type) {
   return text_at(kNativeSpatialTypes, type, kUnknownSpatialType);
 }
 
-void GXS_decode_eflags(int32_t mask, char* text) {
+void GXS_decode_eflags(int32_t mask, char* text) try {
   if (text) std::strcpy(text, names_of(kEntityLetters, mask, "").c_str());
+} catch (const std::bad_alloc&) {
+  *text = 0;
 }
 
 int32_t GXS_encode_eflags(const char* letters, uint32_t* mask) {
@@ -321,26 +323,32 @@ int32_t GXS_encode_eflags(const char* letters, uint32_t* mask) {
   return GXE_SUCCESS;
 }
 
-void GXS_decode_privileges(int32_t privileges, char* text) {
+void GXS_decode_privileges(int32_t privileges, char* text) try {
   if (!text) return;
   const std::string names = names_of(kPrivileges, privileges, ", ");
   std::strcpy(text, names.empty() ? "<None>" : names.c_str());
+} catch (const std::bad_alloc&) {
+  *text = 0;
 }
 
-void GXS_decode_layer_type(int32_t dbms_id, int32_t storage_flags, char* text) {
+void GXS_decode_layer_type(int32_t dbms_id, int32_t storage_flags, char* text) try {
   if (!text) return;
   std::string storage = storage_of(dbms_id, storage_flags);
   if (storage_flags & layer_flag::kTopology) storage += ", SDO_TOPO";
   std::strcpy(text, storage.empty() ? "Unknown Storage Type" : storage.c_str());
+} catch (const std::bad_alloc&) {
+  *text = 0;
 }
 
 void GXS_decode_spatial_index_parameters(int32_t type, double grid1, double grid2, double grid3,
-                                         uint8_t flags, int32_t keyword_form, char* text) {
+                                         uint8_t flags, int32_t keyword_form, char* text) try {
   if (text)
     std::strcpy(text, index_text(type, {grid1, grid2, grid3}, flags, keyword_form != 0).c_str());
+} catch (const std::bad_alloc&) {
+  *text = 0;
 }
 
-void GXS_juliandnstr(double day_number, char* text, int32_t size, const char* pattern) {
+void GXS_juliandnstr(double day_number, char* text, int32_t size, const char* pattern) try {
   GX_TM date{};
   int32_t milliseconds = 0;
   const bool valid = GXS_julian_day_to_kob_date(day_number, &milliseconds, &date) == GXE_SUCCESS &&
@@ -349,9 +357,11 @@ void GXS_juliandnstr(double day_number, char* text, int32_t size, const char* pa
   if (written.size() + 10 < static_cast<size_t>(std::max(size, 0)))
     written += format("+ %d ms", milliseconds);
   put(text, size, written);
+} catch (const std::bad_alloc&) {
+  if (size > 0) *text = 0;
 }
 
-void GXS_oledatestr(double ole_date, char* text, int32_t size, const char* pattern) {
+void GXS_oledatestr(double ole_date, char* text, int32_t size, const char* pattern) try {
   GX_TM date{};
   int32_t milliseconds = 0;
   GXS_TmFromOleDate(ole_date, &milliseconds, &date);
@@ -367,12 +377,16 @@ void GXS_oledatestr(double ole_date, char* text, int32_t size, const char* patte
     }
   }
   put(text, size, written);
+} catch (const std::bad_alloc&) {
+  if (size > 0) *text = 0;
 }
 
-void GXS_timestr(int64_t seconds, char* text, int32_t size, const char* pattern) {
+void GXS_timestr(int64_t seconds, char* text, int32_t size, const char* pattern) try {
   GX_TM date{};
   if (GXS_localtime(&seconds, &date) == GXE_SUCCESS && GXS_tm_is_valid(&date))
     return put(text, size, date_text(date, pattern));
   constexpr int32_t kRoomForInvalid = 18;
   put(text, size, size >= kRoomForInvalid ? kInvalidDate : "");
+} catch (const std::bad_alloc&) {
+  if (size > 0) *text = 0;
 }

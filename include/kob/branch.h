@@ -116,7 +116,7 @@ GX_API int32_t GX_branch_update_ancestor_moment(GX_CONNECTION* handle, GX_BRANCH
 GX_API int32_t GX_branch_get_info(GX_CONNECTION* handle, const WChar* branch_name,
                                   const WChar* service_name, GX_BRANCHINFO* branch);
 GX_API int32_t GX_branch_get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_BRANCHINFO* branch);
-/* The branches that a condition on their table chooses, or all. None leaves the list as it was. */
+/* The branches that a condition on their table chooses, or all. None makes the list null. */
 GX_API int32_t GX_branch_get_info_list(GX_CONNECTION* handle, const WChar* where_clause,
                                        GX_BRANCHINFO*** branch_list, int32_t* count);
 GX_API void GX_branch_free_info_list(int32_t count, GX_BRANCHINFO** branch_list);

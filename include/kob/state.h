@@ -31,10 +31,10 @@
  *   GX_stream_set_state64(stream, next, mine, 1);                          any type but 0
  *   GX_stream_copy_state_rows64(stream, "parcels", rows, count);
  *
- * Whoever makes or opens a state holds it until a version has moved on from it or his connection
- * ends: nobody else can delete or tidy it away. Others can edit in it while it is open. Work for
- * another day needs a version. GX_state_compress_tree takes out what nobody needs any more; call it
- * now and then. Delete a state when it is merged, or it stays as long as you do.
+ * Whoever makes or opens a state holds it until his connection ends: nobody else can delete it, nor
+ * tidy it away before a version has moved on from it. Others can edit in it while it is open. Work
+ * for another day needs a version. GX_state_compress_tree takes out what nobody needs any more;
+ * call it now and then. Delete a state when it is merged, or it stays as long as you do.
  *
  * GXE_STATE_NOT_FOUND for the state where DEFAULT was a moment ago: somebody has moved it on and
  * tidied up meanwhile. Read DEFAULT again. Within a transaction it stays where it is, so that steps
@@ -212,8 +212,8 @@ GX_API int32_t GX_state_compress_tree_with_options(GX_CONNECTION* handle, int32_
 GX_API int32_t GX_state_tree_get_compress_info(GX_CONNECTION* handle, int32_t result_type,
                                                GX_STATECOMPRESSINFO* compressinfo);
 
-/* The states that a condition on the server's table chooses, or all. None leaves the list as it
- * was. */
+/* The states that a condition on the server's table chooses, or all. None makes the list
+ * null. */
 GX_API int32_t GX_state_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
                                        GX_STATEINFO*** state_list, int32_t* count);
 GX_API int32_t GX_state_get_info_list(GX_CONNECTION* handle, const char* where_clause,

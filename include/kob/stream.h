@@ -173,6 +173,9 @@ typedef struct GX_STREAM_ROW {
  * GXE_STREAM_FINISHED. GX_stream_close makes it ready for another definition, and sends the rows
  * that still wait; GX_stream_free does so too. With a reset the settings go, too: write mode,
  * filters, log file, state or branch, and the reference of the results.
+ *
+ * When others write all the while, both give GXE_LOCK_CONFLICT. The stream that was to be closed
+ * stays as it was, with its rows, and can be closed again; one that is freed loses them.
  */
 GX_API int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream);
 GX_API int32_t GX_stream_free(GX_STREAM* stream);
@@ -514,15 +517,18 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
 
 /*
  * Results. In a SQLite store the rows are those that were there at the execution, whatever is
- * written while they are fetched. Other streams of the connection see what has been written.
+ * written while they are fetched. Other streams of the connection see what has been written. Read a
+ * result to its end or close the stream: until then the store keeps what it replaces, and the file
+ * with "-wal" behind its name grows.
  *
  * Bound storage is filled by each fetch; getters read the current row. GXE_NULL_VALUE for NULL. A
  * text needs room for the size of its column and a terminator; without W the size counts in
  * bytes, so that 40 characters of a varchar(40) may need GX_stream_get_stringW or
- * GX_stream_get_dynamic_string. GX_stream_get_int64 takes GX_INT64_TYPE, GX_INT32_TYPE and
- * GX_FLOAT64_TYPE, every other getter its own type alone; so texts of GX_NSTRING_TYPE come by
- * GX_stream_get_nstring. Buffers of large objects are malloc's, or null to get one; an object is
- * given once for each row.
+ * GX_stream_get_dynamic_string. The size is what the store declares: ask GX_stream_describe_columnW
+ * for it before you take a store from others. GX_stream_get_int64 takes GX_INT64_TYPE,
+ * GX_INT32_TYPE and GX_FLOAT64_TYPE, every other getter its own type alone; so texts of
+ * GX_NSTRING_TYPE come by GX_stream_get_nstring. Buffers of large objects are malloc's, or null to
+ * get one; an object is given once for each row.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,

@@ -84,7 +84,7 @@ GX_API int32_t GX_version_get_info(GX_CONNECTION* handle, const char* name,
                                    GX_VERSIONINFO* version);
 GX_API int32_t GX_version_get_info_by_id(GX_CONNECTION* handle, int32_t id,
                                          GX_VERSIONINFO* version);
-/* The versions that a condition on their table chooses, or all. None leaves the list as it was. */
+/* The versions that a condition on their table chooses, or all. None makes the list null. */
 GX_API int32_t GX_version_get_info_listW(GX_CONNECTION* handle, const WChar* where_clause,
                                          GX_VERSIONINFO*** version_list, int32_t* count);
 GX_API int32_t GX_version_get_info_list(GX_CONNECTION* handle, const char* where_clause,

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 
 namespace {
@@ -372,7 +373,9 @@ char* GXW_wstrncompress(GXW_strcnv* converter, char* to, int32_t* length, const 
   const size_t count = std::max(n, 0);
   return convert(converter, &GXW_strcnv::compressed, to, to ? 2 * count + 2 : 6 * count + 1, length,
                  status, [&](char* out, int32_t room, int32_t* made) {
-                   return GXS_ucnv_fromWChars(converter->scsu, out, room, from,
+                   // Half a character would come back as another one.
+                   if (kob::has_half_character({from, count})) return GXE_CODEPAGE_CONVERSION;
+                   return GXS_ucnv_fromWChars(converter->scsu, out, room - 1, from,
                                               static_cast<int32_t>(count), made);
                  });
 }
@@ -387,7 +390,7 @@ WChar* GXW_wstrndecompress(GXW_strcnv* converter, WChar* to, int32_t* length, co
   const size_t count = std::max(n, 0);
   return convert(converter, &GXW_strcnv::decompressed, to, 2 * count + 2, length, status,
                  [&](WChar* out, int32_t room, int32_t* made) {
-                   return GXS_ucnv_toWChars(converter->scsu, out, room, from,
+                   return GXS_ucnv_toWChars(converter->scsu, out, room - 1, from,
                                             static_cast<int32_t>(count), made);
                  });
 }

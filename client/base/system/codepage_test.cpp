@@ -88,6 +88,14 @@ TEST(CodePage, ConverterObjectBringsTextsBack) {
               text);
     EXPECT_STREQ(GXW_sstr(converter, text.c_str()), kob::narrow(text)->c_str());
   }
+  // Characters for private use take three bytes: two of them fill a caller's buffer of 2 x 2 + 2.
+  char buffer[8] = "???????";
+  int32_t length = 0, status = 0;
+  GXW_wstrncompress(converter, buffer, &length, u"\uE000\uF000", 2, &status);
+  EXPECT_EQ(status, GXE_BUFFER_TOO_SMALL);
+  EXPECT_EQ(buffer[6], '?');
+  GXW_wstrcompress(converter, nullptr, &length, u"a\xD800z", &status);
+  EXPECT_EQ(status, GXE_CODEPAGE_CONVERSION);
   EXPECT_EQ(GXW_strcnv_set_aw_mode(converter, 3), GXE_INVALID_PARAMETER);
   EXPECT_EQ(GXW_strcnv_reset_buffers(converter), 0);
   GXW_strcnv_free(converter);

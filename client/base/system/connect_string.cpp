@@ -277,14 +277,18 @@ int32_t GXS_parse_url_string(const char* url, char* dbms, char* server, char* se
   return GXE_OUT_OF_MEMORY;
 }
 
-int32_t GXS_is_direct_connect_urlW(const WChar* url) {
+int32_t GXS_is_direct_connect_urlW(const WChar* url) try {
   ConnectString parts;
   return kob::parse_connect_string(kob::view(url), &parts) == GXE_SUCCESS && parts.direct;
+} catch (const std::bad_alloc&) {
+  return 0;
 }
 
-int32_t GXS_is_direct_connect_url(const char* url) {
+int32_t GXS_is_direct_connect_url(const char* url) try {
   const std::optional<kob::Text> wide = kob::widen(url ? url : "");
   return wide && GXS_is_direct_connect_urlW(wide->c_str());
+} catch (const std::bad_alloc&) {
+  return 0;
 }
 
 int32_t GXS_string_has_url_prefixW(const WChar* text, uint32_t* release, int32_t* length) {
@@ -294,10 +298,10 @@ int32_t GXS_string_has_url_prefixW(const WChar* text, uint32_t* release, int32_t
 }
 
 int32_t GXS_string_has_url_prefix(const char* text, uint32_t* release, int32_t* length) {
-  kob::Text wide;
-  for (const char* c = text ? text : ""; *c && wide.size() < 1024; ++c)
-    wide.push_back(static_cast<unsigned char>(*c));
-  return GXS_string_has_url_prefixW(wide.c_str(), release, length);
+  WChar wide[1025] = u"";
+  for (size_t i = 0; text && text[i] && i + 1 < std::size(wide); ++i)
+    wide[i] = static_cast<unsigned char>(text[i]);
+  return GXS_string_has_url_prefixW(wide, release, length);
 }
 
 int32_t GXS_remove_spaces_from_param(const WChar* url, int32_t count, const WChar* const* names,
@@ -318,26 +322,32 @@ int32_t GXS_remove_spaces_from_param(const WChar* url, int32_t count, const WCha
 }
 
 int32_t GXS_make_serverlib_path(const char* home, const char* dbms, void*, int32_t home_is_bin,
-                                int32_t no_server, char* path) {
+                                int32_t no_server, char* path) try {
   const std::string library = kob::server_library(home, dbms, home_is_bin, no_server);
   if (library.empty()) return GXE_NOT_IMPLEMENTED;
   strcpy(path, library.c_str());
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
-int32_t GXS_copy_env_var(char* value, const char* name) {
+int32_t GXS_copy_env_var(char* value, const char* name) try {
   const auto found = kob::environment::get(name);
   if (!value || !found) return GXE_NULL_POINTER;
   strcpy(value, found->c_str());
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
-int32_t GXS_alloc_and_copy_env_var(char** value, const char* name) {
+int32_t GXS_alloc_and_copy_env_var(char** value, const char* name) try {
   if (!value || *value || !name) return GXE_NULL_POINTER;
   const auto found = kob::environment::get(name);
   if (!found) return GXE_NULL_POINTER;
   *value = duplicate(*found);
   return *value ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GXS_copy_env_var_from_list(char* value, const char* name, int32_t count,

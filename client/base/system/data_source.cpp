@@ -213,8 +213,10 @@ int32_t GXS_GetAdmnDatabase(void*, const void* settings, const char* dbms, WChar
 
 int32_t GXS_GetAdmnDatasource(void*, const void* settings, const char* dbms, char* data_source) {
   if (!settings || !dbms || !data_source) return -1;
+  constexpr size_t kLongestHost = 255;  // callers count on no more
   const auto host = kob::environment::get("PGHOST");
-  if (host && kob::equal_ignoring_case(dbms, "POSTGRESQL")) strcpy(data_source, host->c_str());
+  if (host && host->size() <= kLongestHost && kob::equal_ignoring_case(dbms, "POSTGRESQL"))
+    strcpy(data_source, host->c_str());
   return *data_source ? GXE_SUCCESS : -1;
 }
 

@@ -30,7 +30,8 @@ int32_t read_data_source(TextView instance_string, DataSource* source, std::stri
 
 }  // namespace kob
 
-// Server programs ask here for the administrator's database, data source and user.
+// Server programs ask here for the administrator's database, data source and user. The data source
+// has at most 255 bytes.
 GX_API int32_t GXS_GetAdmnDatabase(void* reserved, const void* settings, const char* dbms,
                                    WChar* database);
 GX_API int32_t GXS_GetAdmnDatasource(void* reserved, const void* settings, const char* dbms,

@@ -42,7 +42,7 @@ std::string without_backslashes(const char* pattern) {
 
 }  // namespace
 
-int32_t GXS_print_koberr(GXS_ERRLOG* log, int32_t only_verbose, const char* pattern, ...) {
+int32_t GXS_print_koberr(GXS_ERRLOG* log, int32_t only_verbose, const char* pattern, ...) try {
   if (!log || !log->file || (only_verbose && !log->verbose)) return GXE_SUCCESS;
   va_list arguments;
   va_start(arguments, pattern);
@@ -59,20 +59,24 @@ int32_t GXS_print_koberr(GXS_ERRLOG* log, int32_t only_verbose, const char* patt
   std::fflush(log->file);
   if (taken) GXS_Mutex_UnLock(log->mutex);
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
-int32_t GXS_print_debug(FILE* stream, const char* pattern, ...) {
+int32_t GXS_print_debug(FILE* stream, const char* pattern, ...) try {
   if (!kob::environment::get("KOBVERBOSE")) return GXE_SUCCESS;
   va_list arguments;
   va_start(arguments, pattern);
   const std::string text = kob::format(pattern, arguments);
   va_end(arguments);
   return std::fputs(text.c_str(), stream) < 0 || std::fflush(stream) != 0 ? -1 : 0;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 int32_t GXS_print_banner(FILE* stream, void*, const char* utility) {
   std::fprintf(stream, "\nGavrik %s \n%s \t Administration Utility\n%s\n", "12.1.0", utility,
-               std::string(53, '-').c_str());
+               "-----------------------------------------------------");
   return std::fflush(stream);
 }
 

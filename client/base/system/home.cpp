@@ -74,12 +74,14 @@ int32_t check_folder(const std::string& path, bool quiet) {
 
 }  // namespace
 
-int32_t get_home_path(GX_SERVER_PATHS* paths) {
+int32_t get_home_path(GX_SERVER_PATHS* paths) try {
   paths->home[0] = '\0';
   const auto home = environment::get("DUZEDAR");
   if (!home || home->size() >= sizeof paths->home) return -1;
   strcpy(paths->home, home->c_str());
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 int32_t get_log_path(GX_SERVER_PATHS* paths) {
@@ -87,7 +89,7 @@ int32_t get_log_path(GX_SERVER_PATHS* paths) {
   return GXE_SUCCESS;
 }
 
-int32_t get_tmp_path(GX_SERVER_PATHS* paths) {
+int32_t get_tmp_path(GX_SERVER_PATHS* paths) try {
   const auto folder = environment::get("KOBTMP");
   if (folder && folder->size() < sizeof paths->temp) {
     strcpy(paths->temp, folder->c_str());
@@ -96,12 +98,16 @@ int32_t get_tmp_path(GX_SERVER_PATHS* paths) {
   std::fprintf(stderr, "WARNING: %s: Setting temp directory to  %s\n", "KOBTMP", "/tmp");
   strcpy(paths->temp, "/tmp");
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
-int32_t validate_path(char* path, int32_t quiet) {
+int32_t validate_path(char* path, int32_t quiet) try {
   const size_t length = strlen(path);
   if (length > 1 && kob::path::is_separator(path[length - 1])) path[length - 1] = '\0';
   return check_folder(path, quiet);
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t validate_pathW(const WChar* path, int32_t quiet) {
@@ -152,7 +158,7 @@ int32_t Etc_dbinit_set(const char* home, const char* instance, int32_t echo) try
   return -1;
 }
 
-int32_t Etc_service_get(const char* home, char* service) {
+int32_t Etc_service_get(const char* home, char* service) try {
   if (home && strlen(home) > kMaxHome) return GXE_INVALID_PARAMETER;
   kob::ConfigLines lines(join(join(home ? home : "", "etc"), "services.kob"), kLine);
   std::string_view line;
@@ -166,9 +172,11 @@ int32_t Etc_service_get(const char* home, char* service) {
     return GXE_SUCCESS;
   }
   return -1;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
-int32_t GXS_getevaC(char* home) {
+int32_t GXS_getevaC(char* home) try {
   std::string found;
   if (auto own = environment::get_non_empty("ZORHOME")) {
     found = *own;
@@ -180,4 +188,6 @@ int32_t GXS_getevaC(char* home) {
   if (found.size() >= kMaxHome) return GXE_INVALID_PATH;
   strcpy(home, found.c_str());
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }

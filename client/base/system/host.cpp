@@ -163,7 +163,7 @@ void GXS_FreeGroups(int32_t count, char** groups) {
   std::free(groups);
 }
 
-int32_t GXS_get_os_info(WChar* name, WChar* version, double* number) {
+int32_t GXS_get_os_info(WChar* name, WChar* version, double* number) try {
   if (!name || !version || !number) return GXE_NULL_POINTER;
   utsname system;
   if (uname(&system) != 0) return -1;
@@ -175,6 +175,8 @@ int32_t GXS_get_os_info(WChar* name, WChar* version, double* number) {
   kob::put({version, system_version.size() + 1}, system_version);
   *number = major + minor / 10.0;
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 int32_t GXS_UUID_create_generator(GXS_UUID_generator** generator) {

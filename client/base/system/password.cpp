@@ -363,10 +363,12 @@ int32_t OVRA_string_is_new(const char* packed, int32_t* scheme) {
   return 1;
 }
 
-int32_t OVRA_get_jclient_key(char* key) {
+int32_t OVRA_get_jclient_key(char* key) try {
   std::memcpy(key, keys().client, sizeof keys().client);
   key[sizeof keys().client] = '\0';
   return 0;
+} catch (const std::bad_alloc&) {
+  return kNoMemory;
 }
 
 int32_t GXS_string_pack_length(const char* text, int32_t product_release) {

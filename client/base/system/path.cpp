@@ -80,11 +80,10 @@ char* GXS_pathcat(char* path, const char* component) {
 }
 
 WChar* GXS_wpathcat(WChar* path, const char* component) {
-  kob::Text joined(path);
-  if (!joined.empty() && joined.back() != u'/' && joined.back() != u'\\') joined.push_back(u'/');
-  for (const char* c = component; *c; ++c) joined.push_back(static_cast<unsigned char>(*c));
-  joined.copy(path, joined.size());
-  path[joined.size()] = 0;
+  WChar* end = path + kob::view(path).size();
+  if (end > path && end[-1] != u'/' && end[-1] != u'\\') *end++ = u'/';
+  for (const char* c = component; *c; ++c) *end++ = static_cast<unsigned char>(*c);
+  *end = 0;
   return path;
 }
 
@@ -105,7 +104,7 @@ const char* GXS_parse_pathname(const char* path, int32_t level) {
   return path;
 }
 
-int32_t GXS_pathsplit(const char* location, char* folder, char* file_name) {
+int32_t GXS_pathsplit(const char* location, char* folder, char* file_name) try {
   if (!location || !folder || !file_name) return GXE_NULL_POINTER;
   *folder = *file_name = '\0';
   if (!*location) return GXE_SUCCESS;
@@ -124,9 +123,11 @@ int32_t GXS_pathsplit(const char* location, char* folder, char* file_name) {
   strcpy(folder, directory.c_str());
   strcpy(file_name, file.c_str());
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
-int32_t GXS_url_unescape(WChar* text) {
+int32_t GXS_url_unescape(WChar* text) try {
   const kob::Text source(text);
   kob::Text result;
   size_t i = 0;
@@ -148,6 +149,8 @@ int32_t GXS_url_unescape(WChar* text) {
   result.copy(text, result.size());  // never longer than before
   text[result.size()] = 0;
   return GXE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return GXE_OUT_OF_MEMORY;
 }
 
 char* GXS_getcwd(char* buffer, int32_t) {

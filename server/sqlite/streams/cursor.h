@@ -154,6 +154,7 @@ class Cursor {
   std::unordered_map<int32_t, ChangedRows> changed_rows_;
   Seen looked_at_;  // when the lines were read, and what the store was then
   int64_t looked_at_version_ = -1, looked_at_stamp_ = -1;
+  std::u16string object_;  // the text that was sent last as a large object
   RowsOut rows_out_;
   RowsIn rows_in_;
 };

@@ -46,8 +46,9 @@ int32_t read_count(Session& s) {
 
 template <>
 Entries Session::read<Entries>() {
-  Entries entries(read_count(*this));
-  for (GX_METADATAINFO& entry : entries) check(CH_read_metadata(channel_, &entry));
+  Entries entries;  // made as they come, since a count alone is only a claim
+  for (int32_t left = read_count(*this); left > 0; --left)
+    check(CH_read_metadata(channel_, &entries.emplace_back()));
   return entries;
 }
 template <>
