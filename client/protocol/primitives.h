@@ -39,9 +39,8 @@ GX_API int32_t CH_read_block(CHANLSYS* channel, void* bytes, uint32_t count);
 int32_t CH_write_timestamptz_info(CHANLSYS* channel, const GX_DBTIMESTAMPTZINFO* value);
 int32_t CH_read_timestamptz_info(CHANLSYS* channel, GX_DBTIMESTAMPTZINFO* value);
 
-// Texts. The plain readers are for server programs: their buffer must hold 4,096 units, and that
-// for 8-bit text 4,097. The safe ones take at most `limit` units and a terminator; one for 8-bit
-// text counts the terminator in.
+// Texts. The plain readers are for server programs: their buffer must hold 4,096 units, or 4,097
+// bytes. The safe ones take `limit` units and a terminator, which counts in for 8-bit text.
 GX_API int32_t CH_write_string(CHANLSYS* channel, const WChar* text);
 GX_API int32_t CH_read_string(CHANLSYS* channel, WChar* text);
 GX_API int32_t CH_read_safe_string(CHANLSYS* channel, WChar* text, int32_t limit);

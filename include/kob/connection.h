@@ -23,15 +23,12 @@
 
 /*
  * Opens a connection. Any text may be null or empty:
- *   instance  "kob:sqlite:PATH" and the like; KOBINSTANCE when there is none. A file that is not
- *             there is made. "%" in a path begins an escape, as in a URL, unless there is a file of
- *             just that name. PATH may be a URI of SQLite's: "kob:sqlite:file:/data/x.db?mode=rw"
- *             makes no file, "?immutable=1" reads one that nobody writes.
- *             NAME=VALUE behind a ";" sets the variable of the whole process, also while other
- *             threads read it, and DUZEDAR there chooses the server library that is loaded: never
- *             take an instance from strangers
- *   database, username, password   where the DBMS wants them; else the variables KOBDATABASE,
- *             KOBUSER and KOBPASSWORD
+ *   instance  "kob:sqlite:PATH" and the like, else KOBINSTANCE. A file that is not there is made.
+ *             "%" in PATH is an escape, as in a URL, unless a file has just that name. PATH may be
+ *             a URI of SQLite's: "file:/data/x.db?mode=rw" makes no file, "?immutable=1" reads one
+ *             that nobody writes. Take no instance from strangers: what stands behind ";" sets the
+ *             environment, also while others read it, and DUZEDAR there chooses what is loaded
+ *   database, username, password   where the DBMS wants them, else KOBDATABASE and the like
  *
  * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left. After a failure
  * the record says what went wrong, and in `err_msg2` why, where that is known.
@@ -75,8 +72,8 @@ GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t pol
  * transaction; 0 leaves it to the application.
  *
  * In a SQLite store one connection writes at a time. A change, or the start of a transaction, waits
- * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait.
- * Rows that streams still hold are sent first, and wait on after such a conflict.
+ * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait. Rows
+ * that streams still hold are sent first, and wait on after such a conflict.
  */
 GX_API int32_t GX_connection_start_transaction(GX_CONNECTION* handle);
 GX_API int32_t GX_connection_commit_transaction(GX_CONNECTION* handle);

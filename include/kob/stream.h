@@ -166,16 +166,13 @@ typedef struct GX_STREAM_ROW {
 
 /*
  * Functions. A status is GXE_SUCCESS or a GXE_ code, which the stream keeps with its text for
- * GX_stream_get_ext_errorW; the connection's own error record doesn't have it. Names without W take
- * text in the process code page.
+ * GX_stream_get_ext_errorW, not the connection. Names without W take text in the process code page.
  *
  * A stream is defined (what to write or to read), executed, and, for a result, fetched from until
- * GXE_STREAM_FINISHED. GX_stream_close makes it ready for another definition, and sends the rows
- * that still wait; GX_stream_free does so too. With a reset the settings go, too: write mode,
- * filters, log file, state or branch, and the reference of the results.
- *
- * When others write all the while, both give GXE_LOCK_CONFLICT. The stream that was to be closed
- * stays as it was, with its rows, and can be closed again; one that is freed loses them.
+ * GXE_STREAM_FINISHED. GX_stream_close makes it ready for another definition; with a reset write
+ * mode, filters, log file, state or branch, and the reference of results go. It sends the rows that
+ * still wait, as GX_stream_free does. GXE_LOCK_CONFLICT when others write all the while: a stream
+ * that was to be closed keeps its rows and can be closed again, one that is freed loses them.
  */
 GX_API int32_t GX_stream_create(GX_CONNECTION* handle, GX_STREAM** stream);
 GX_API int32_t GX_stream_free(GX_STREAM* stream);
@@ -517,18 +514,15 @@ GX_API int32_t GX_stream_flush_buffered_writes(GX_STREAM* stream);
 
 /*
  * Results. In a SQLite store the rows are those that were there at the execution, whatever is
- * written while they are fetched. Other streams of the connection see what has been written. Read a
- * result to its end or close the stream: until then the store keeps what it replaces, and the file
- * with "-wal" behind its name grows.
+ * written while they are fetched; until they are read to the end or the stream is closed, the file
+ * with "-wal" behind its name grows. Other streams of the connection see what has been written.
  *
  * Bound storage is filled by each fetch; getters read the current row. GXE_NULL_VALUE for NULL. A
- * text needs room for the size of its column and a terminator; without W the size counts in
- * bytes, so that 40 characters of a varchar(40) may need GX_stream_get_stringW or
- * GX_stream_get_dynamic_string. The size is what the store declares: ask GX_stream_describe_columnW
- * for it before you take a store from others. GX_stream_get_int64 takes GX_INT64_TYPE,
- * GX_INT32_TYPE and GX_FLOAT64_TYPE, every other getter its own type alone; so texts of
- * GX_NSTRING_TYPE come by GX_stream_get_nstring. Buffers of large objects are malloc's, or null to
- * get one; an object is given once for each row.
+ * text needs room for the size of its column, which is what the store declares, and a terminator;
+ * without W it counts in bytes: GX_stream_get_stringW and GX_stream_get_dynamic_string take all
+ * characters. GX_stream_get_int64 takes GX_INT64_TYPE, GX_INT32_TYPE and GX_FLOAT64_TYPE, every
+ * other getter its own type alone (GX_NSTRING_TYPE: GX_stream_get_nstring). Buffers of large
+ * objects are malloc's, or null to get one; an object is given once for each row.
  */
 GX_API int32_t GX_stream_fetch(GX_STREAM* stream);
 GX_API int32_t GX_stream_fetch_row64W(GX_STREAM* stream, const WChar* table, int64_t feature_id,

@@ -1,7 +1,6 @@
 // The process environment. All of the library reads and writes it here, behind one lock, since the
-// C library lets a reader crash while another thread writes. Values that already hold are not
-// written again. In a program with other rights than its caller has (setuid), the variables that
-// the caller has set are not there.
+// C library lets a reader crash while another thread writes. Values that hold already stay. In a
+// setuid program the variables that its caller has set are not there.
 #ifndef KOB_CLIENT_BASE_SYSTEM_ENVIRONMENT_H_
 #define KOB_CLIENT_BASE_SYSTEM_ENVIRONMENT_H_
 

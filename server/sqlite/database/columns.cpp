@@ -466,4 +466,16 @@ uint16_t write_value(Cell value, const GX_COLUMN_DEF& column, RowWriter& out) {
   return GX_VALUE_PRESENT;
 }
 
+std::u16string whole_text(Cell cell) {
+  const auto* start = reinterpret_cast<const char*>(sqlite3_value_text(cell.get()));
+  const int length = sqlite3_value_bytes(cell.get());
+  if (!start) return {};
+  std::u16string text(static_cast<size_t>(length) + 1, u'\0');
+  int32_t units = 0;
+  if (GXS_wstrfromUTF8(text.data(), length + 1, start, length, &units))
+    return std::u16string(cell.units());  // bytes that are no UTF-8
+  text.resize(static_cast<size_t>(units));
+  return text;
+}
+
 }  // namespace kob::sqlite

@@ -54,6 +54,9 @@ int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row);
 // that RowWriter knows.
 uint16_t write_value(Cell cell, const GX_COLUMN_DEF& column, RowWriter& out);
 
+// A text in 16-bit units. Cell::units() lets SQLite convert it, which knows no U+FFFE and U+FFFF.
+std::u16string whole_text(Cell cell);
+
 }  // namespace kob::sqlite
 
 #endif  // KOB_SERVER_SQLITE_DATABASE_COLUMNS_H_

@@ -108,10 +108,6 @@ class Cell {
     const auto* start = static_cast<const char*>(sqlite3_value_blob(value_));
     return {start, start ? static_cast<size_t>(sqlite3_value_bytes(value_)) : 0};
   }
-  std::string_view text() const {  // as UTF-8
-    const auto* start = reinterpret_cast<const char*>(sqlite3_value_text(value_));
-    return {start, start ? static_cast<size_t>(sqlite3_value_bytes(value_)) : 0};
-  }
   std::u16string_view units() const {
     const auto* start = static_cast<const char16_t*>(sqlite3_value_text16(value_));
     return {start, start ? static_cast<size_t>(sqlite3_value_bytes16(value_) / 2) : 0};

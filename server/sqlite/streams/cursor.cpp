@@ -469,9 +469,7 @@ class Cursor::ResultRows : public Rows {
   GX_BLOB_INFO object_of(int16_t column) override {
     const Cell cell = cursor_.result_.cell(column);
     if (cursor_.columns_[column].kob_type == GX_BLOB_TYPE) return as_object(cell.bytes());
-    // SQLite converts bytes that are no UTF-8, and all else but U+FFFE and U+FFFF.
-    const auto text = widen(cell.text());
-    cursor_.object_ = text ? *text : std::u16string(cell.units());
+    cursor_.object_ = whole_text(cell);
     return as_object(
         {reinterpret_cast<const char*>(cursor_.object_.data()), 2 * cursor_.object_.size()});
   }
