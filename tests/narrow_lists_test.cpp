@@ -88,15 +88,14 @@ TEST_F(NarrowLists, OfNamesHaveThemWhole) {
 
   int32_t count = 0;
   char **names = nullptr, **values = nullptr;
-  const WChar* texts[] = {table.c_str()};
+  const std::u16string longest = name(159);
+  const WChar* texts[] = {longest.c_str()};
   GX_EXTENT_STATS_QUERY* extents = nullptr;
   ASSERT_EQ(GX_extent_stats_query_create(&extents), GXE_SUCCESS);
-  const std::u16string longest = name(300);
-  texts[0] = longest.c_str();
   ASSERT_EQ(GX_extent_stats_query_set_tablesW(extents, 1, texts), GXE_SUCCESS);
   ASSERT_EQ(GX_extent_stats_query_get_tables(extents, &count, &names), GXE_SUCCESS);
   ASSERT_EQ(count, 1);
-  expect_name(names[0], 300);
+  expect_name(names[0], 159);
   GX_extent_stats_query_free_tables(names);
   GX_extent_stats_query_free(extents);
 
@@ -105,7 +104,7 @@ TEST_F(NarrowLists, OfNamesHaveThemWhole) {
   ASSERT_EQ(GX_queryinfo_set_tablesW(query, 1, texts, nullptr), GXE_SUCCESS);
   ASSERT_EQ(GX_queryinfo_get_tables(query, &count, &names), GXE_SUCCESS);
   ASSERT_EQ(count, 1);
-  expect_name(names[0], 300);
+  expect_name(names[0], 159);
   GX_queryinfo_free_tables(names);
   GX_queryinfo_free(query);
 

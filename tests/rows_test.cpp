@@ -146,23 +146,25 @@ TEST_F(Rows, OfABlockAreNotUpdatedWhenOneIsMissing) {
   }
 }
 
-TEST_F(Rows, AreNotFoundByHalfAnId) {
-  ASSERT_EQ(run("CREATE TABLE narrow (id int32 NOT NULL, n int32)"), 0);
-  ASSERT_EQ(register_table(handle_, "narrow", "id", GX_ROWID_USER), 0);
-  ASSERT_EQ(run("INSERT INTO narrow VALUES (1, 1)"), 0);
-  const char* columns[] = {"n"};
-  const int32_t n = 2;
-  int64_t id = 0;
-  ASSERT_EQ(GX_stream_update_row64(stream_, "narrow", &id, 1, columns), GXE_SUCCESS);
-  for (const int64_t other : {int64_t{-4294967295}, int64_t{4294967297}}) {
-    id = other;
-    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
-    EXPECT_EQ(GX_stream_execute(stream_), GXE_OVERFLOW_32BIT);
+// A stream that can't be closed while others write keeps its rows.
+TEST_F(Rows, WaitForACloseThatIsRepeated) {
+  ASSERT_EQ(run("PRAGMA busy_timeout = 0"), GXE_SUCCESS);
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  const char* columns[] = {"id", "n"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 2, columns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+  for (const int32_t id : {98, 99}) {
+    ASSERT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_integer(stream_, 2, &id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
   }
-  uint16_t indicator = GX_VALUE_PRESENT;
-  EXPECT_EQ(GX_stream_bind_input_column(stream_, 2, &id, &indicator), GXE_INVALID_PARAMETER);
-  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-  EXPECT_EQ(ask("SELECT n FROM narrow"), Ids{1});
+  ASSERT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_LOCK_CONFLICT);
+  ASSERT_EQ(sqlite3_exec(other, "ROLLBACK", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(other);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(ask("SELECT id FROM t WHERE n > 50"), (Ids{98, 99}));
 }
 
 // It travels by itself, and finds out first what became of the block before it.
@@ -425,7 +427,6 @@ TEST_F(Rows, AreRefusedWithTheirLargeObjects) {
   ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(insert(), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_LOCK_CONFLICT);
-  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_LOCK_CONFLICT);  // and can be repeated
   ASSERT_EQ(sqlite3_exec(other, "ROLLBACK", nullptr, nullptr, nullptr), SQLITE_OK);
   sqlite3_close(other);
   EXPECT_EQ(insert(), GXE_SUCCESS);

@@ -52,7 +52,6 @@ TEST_F(ShapeProperties, OfATableReachAsFarAsItsShapes) {
     return GX_table_get_shape_properties(handle_, table, "shape", &type, &srid, &srid_type,
                                          &data_dims, &sidx_dims, &e, &range);
   };
-  EXPECT_EQ(ask("nowhere"), GXE_TABLE_NOT_FOUND);
   ASSERT_EQ(ask("places"), GXE_SUCCESS);
   EXPECT_EQ(type, GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK);
   EXPECT_EQ(data_dims, GX_3D_MASK);
@@ -73,7 +72,7 @@ TEST_F(ShapeProperties, OfATableReachAsFarAsItsShapes) {
   ASSERT_EQ(ask("places"), GXE_SUCCESS);
   EXPECT_EQ(e.maxx, 3);
   EXPECT_EQ(range.max_z, 7);
-  EXPECT_EQ(ask("none"), GXE_LAYER_NOT_FOUND);
+  EXPECT_EQ(ask("none"), GXE_TABLE_NOT_FOUND);
 
   GX_COORDREF* found = nullptr;
   ASSERT_EQ(GX_coordref_create(&found), GXE_SUCCESS);

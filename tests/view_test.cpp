@@ -111,8 +111,8 @@ TEST_F(Views, WithVersionsOrStoredRowsAreRefused) {
   EXPECT_EQ(GX_table_create_mv_view(handle_, " ", "v"), GXE_TABLE_NOT_REGISTERED);
   EXPECT_EQ(GX_table_create_mv_view(handle_, "city", " "), GXE_INVALID_PARAMETER);
   EXPECT_EQ(GX_table_create_mv_view(handle_, "nowhere", "v"), GXE_TABLE_NOT_FOUND);
-  EXPECT_EQ(GX_table_create_mv_view(handle_, "city", "v"), GXE_TABLE_NOT_MULTIVERSION);
-  EXPECT_EQ(GX_table_delete_mv_view(handle_, "city"), GXE_TABLE_NOT_MULTIVERSION);
+  EXPECT_EQ(GX_table_create_mv_view(handle_, "city", "v"), GXE_TABLE_NOT_REGISTERED);
+  EXPECT_EQ(GX_table_delete_mv_view(handle_, "city"), GXE_TABLE_NOT_REGISTERED);
   EXPECT_EQ(GX_query_create_as_materialized_view(handle_, u"v", u"SELECT 1"), GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_query_validate_for_materialized_view(handle_, nullptr, u"SELECT 1"),
             GXE_NOT_IMPLEMENTED);

@@ -91,16 +91,15 @@ constexpr const WChar* kReleaseFunction =
 // The function that tells the release belongs to the type. Without the type it is made for this one
 // question, and then dropped.
 int32_t ask_geometry_release(Request& r, Text* release) {
-  NamePart schema;
-  schema.is_exact = true;
-  int32_t status = ask_text(r, kReleaseFunction, &schema.letters);
-  if (!status)
-    return ask_text(
-        r,
-        (u"SELECT " + as_identifier(schema, kPostgresql) + u".ST_Geometry_Release()::varchar(64)")
-            .c_str(),
-        release);
-  if (status != GXE_STREAM_FINISHED) return status;
+  std::vector<Text> schemas;
+  int32_t status = ask_texts(r, kReleaseFunction, &schemas);
+  if (status) return status;
+  if (!schemas.empty()) {
+    NamePart schema(schemas[0]);
+    schema.is_exact = true;
+    const Text function = as_identifier(schema, kPostgresql) + u".ST_Geometry_Release()";
+    return ask_text(r, (u"SELECT " + function + u"::varchar(64)").c_str(), release);
+  }
   int64_t is_taken = 0;
   status = ask_number(r, has_function("public", "st_geometry_release"), &is_taken);
   if (!status && is_taken) status = GXE_NOT_ALLOWED;  // by somebody's own

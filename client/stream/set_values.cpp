@@ -217,10 +217,9 @@ int32_t set_date(GX_STREAM* handle, int16_t column, const GX_TM* date) {
 int32_t bind_input(GX_STREAM* handle, int16_t number, void* data, uint16_t* indicator,
                    StreamColumn::Form form) {
   return stream_call(handle, [&](Stream& stream, Request&) {
-    if (int32_t status = check_column(stream, number)) return status;
-    // The last column of an update by id is that id, which belongs to the definition.
-    if (stream.operation == kUpdateRow && number == stream.row.num_columns)
-      return GXE_INVALID_PARAMETER;
+    // The id of an update is none of the columns that can be bound.
+    if (int32_t status = check_column(stream, number))
+      return status == GXE_TYPE_MISMATCH ? GXE_INVALID_PARAMETER : status;
     if (!indicator) return GXE_NULL_POINTER;
     const int32_t type = stream.definition(number - 1).kob_type;
     if (data && type == GX_SHAPE_TYPE && !TqsShapeIsActive(static_cast<GX_SHAPE*>(data)))

@@ -327,9 +327,10 @@ int32_t flush_pending_writes(Stream& stream, Request& r) {
   if (first != GXE_LOCK_CONFLICT) SB_reset(stream.block.get());
   int32_t second = 0;
   if (status || CH_read_long(r.channel(), &second)) return GXE_NETWORK_IO;
-  // Rows that were refused before they were sent are lost, whatever the server says in the end. It
+  // Rows that were refused before they were sent are lost, whatever the server says in the end. Why
   // is told when the rest has gone, since a conflict asks the caller to try again.
-  const int32_t refused = first == GXE_LOCK_CONFLICT ? 0 : std::exchange(stream.refused, 0);
+  const bool waits = first == GXE_LOCK_CONFLICT && stream.refused != first;
+  const int32_t refused = waits ? 0 : std::exchange(stream.refused, 0);
   return refused ? refused : second ? second : first;
 }
 
@@ -356,6 +357,7 @@ int32_t close_stream(Stream& stream, Request& r, bool reset, WaitingRows rows) {
                                     : r.call(Command::CloseStream, stream.id, int32_t{reset});
   SB_reset(stream.block.get());
   stream.forget_definition();
+  stream.refused = 0;
   stream.registration_id = 0;
   if (reset) {
     stream.status = kInactive;

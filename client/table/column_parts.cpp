@@ -10,15 +10,19 @@
 
 namespace kob {
 
+namespace {
+
 // A name without quotes, as it is compared. Only some databases know other letters than those of
 // ASCII in two cases; elsewhere another case is another name.
-static Text in_capitals(TextView name, int32_t dbms) {
+Text in_capitals(TextView name, int32_t dbms) {
   if (dbms == kOracle || dbms == kDb2 || dbms == kDb2Zos || dbms == kHana) return upper(name);
   Text capitals(name);
   for (WChar& c : capitals)
     if (c >= u'a' && c <= u'z') c = static_cast<WChar>(c - u'a' + u'A');
   return capitals;
 }
+
+}  // namespace
 
 int32_t split_column(GX_CONNECTION* handle, const WChar* name, ColumnParts* parts) {
   WChar user[1025] = u"";
