@@ -185,4 +185,31 @@ TEST_F(RowIds, AreNeitherThoseOfRowsNorTooLarge) {
   EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "1");
 }
 
+// A row that only a state has keeps the id that a caller has chosen for it, though it was reserved.
+TEST_F(RowIds, OfStatesAreNotGivenAgain) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id", GX_ROWID_ENGINE, true), GXE_SUCCESS);
+  GX_STATEINFO* state = nullptr;
+  ASSERT_EQ(GX_stateinfo_create(&state), GXE_SUCCESS);
+  ASSERT_EQ(GX_state_new_edit64(handle_, state, 0, state), GXE_SUCCESS);
+  const auto insert = [&](int16_t count, int32_t id) {
+    static const char* kColumns[] = {"n", "id"};
+    EXPECT_EQ(GX_stream_set_state64(stream_, state->state_id, -1, 0), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_insert_table(stream_, "t", count, kColumns), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+    if (count > 1) EXPECT_EQ(GX_stream_set_integer(stream_, 2, &id), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    int32_t given = id;
+    if (count == 1) EXPECT_EQ(GX_stream_last_inserted_row_id(stream_, &given), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    return given;
+  };
+  EXPECT_EQ(insert(1, 0), 1);
+  EXPECT_EQ(insert(2, 3), 3);
+  Store::TearDown();
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  EXPECT_GT(insert(1, 0), 3);
+  GX_stateinfo_free(state);
+}
+
 }  // namespace

@@ -11,6 +11,7 @@
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/sequences.h"
 #include "server/sqlite/tables/table_definition.h"
+#include "server/sqlite/versions/versioned_tables.h"
 
 namespace kob::sqlite {
 namespace {
@@ -160,6 +161,15 @@ int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count) {
 }
 
 void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_t last) {
+  // A caller may have chosen one of them for a row that only a state has, where nobody looks who
+  // reserves ids.
+  if (const VersionedPtr versions = versioned_table(s, table)) {
+    Statement highest = s.database.prepare("SELECT max(" + quoted(versions->row_id) + ") FROM " +
+                                           versions->changes());
+    if (!highest.step()) return;
+    next = std::max(next, highest.number(0) + 1);
+  }
+  if (next > last) return;
   s.database.prepare("UPDATE main.sqlite_sequence SET seq = ?2 - 1 WHERE name = ?1 AND seq = ?3")
       .bind(1, table)
       .bind(2, next)
