@@ -382,6 +382,20 @@ TEST_F(Parquet, TellsWhatIsWrongWithIt) {
   EXPECT_NE(std::string(error.err_msg2).find("ZSTD"), std::string::npos) << error.err_msg2;
 }
 
+TEST_F(Parquet, HasItsOtherColumnsWhenTextsAreNone) {
+  use(testdata("latin1.parquet"));
+  query({"n", "town"});
+  for (const int32_t n : {1, 2}) {
+    int32_t got = 0;
+    WChar town[10];
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &got), 0);
+    EXPECT_EQ(got, n);
+    EXPECT_EQ(GX_stream_get_nstring(stream_, 2, town), GXE_INVALID_COLUMN_VALUE);
+  }
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+}
+
 // Its name is a pattern that the other one has, too.
 TEST_F(Parquet, IsTheOneWithExactlyThisName) {
   std::filesystem::copy(testdata("types.parquet"), folder_.file("a1.parquet"));

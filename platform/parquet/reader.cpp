@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <span>
 #include <utility>
 
 #include "client/files/external_file.h"
@@ -24,6 +25,7 @@ constexpr int32_t kLongestString = 4000;
 struct Column {
   std::string name, type;  // as DuckDB has them
   GX_COLUMN_DEF definition{};
+  bool is_broken = false;  // texts, of which one is none
 };
 
 // --- Types ---
@@ -75,7 +77,9 @@ int32_t type_of(const Column& column) {
 
 // The text of a value. Lists, maps and structs are JSON, which everybody reads.
 std::string text_of(const Column& column) {
+  constexpr char kNoText[] = "'\\xFF'::BLOB";
   const std::string name = quoted(column.name);
+  if (column.is_broken) return kNoText;
   const bool is_nested = column.type.ends_with(']') || column.type.starts_with("STRUCT(") ||
                          column.type.starts_with("MAP(") || column.type.starts_with("UNION(") ||
                          column.type == "VARIANT";
@@ -147,7 +151,8 @@ class Reader : public OpenFile {
   bool list_columns();
   void name_column(size_t place);
   int32_t describe_shapes(const ShapeFacts& facts, GX_LAYERINFO* layer);
-  bool measure();
+  bool measure(std::span<Column* const> columns);
+  bool measure_texts();
   int16_t place_in(const GX_STREAM_ROW& row, const Column& column) const;
   int32_t store(const GX_FILEINFO& info, size_t i, GX_STREAM_ROW* row, int16_t place);
   int32_t store_text(std::string_view bytes, int32_t size, void*& buffer);
@@ -209,34 +214,46 @@ int32_t Reader::describe_shapes(const ShapeFacts& facts, GX_LAYERINFO* layer) {
 
 // The sizes of texts, of which bytes are never fewer than units of UTF-16, and whether numbers can
 // be numbers. One look at all rows answers both.
-bool Reader::measure() {
-  constexpr int64_t kText = -1;
+bool Reader::measure(std::span<Column* const> columns) {
+  constexpr int64_t kIsNumber = -1;
   std::string questions;
-  std::vector<Column*> asked;
-  for (Column& column : columns_) {
-    if (column.definition.kob_type != GX_NSTRING_TYPE) continue;
-    const std::string size = "max(strlen(" + text_of(column) + "))",
-                      condition = wide_number(column).condition;
+  for (const Column* column : columns) {
+    const std::string size = "max(strlen(" + text_of(*column) + "))",
+                      condition = wide_number(*column).condition;
     questions +=
         (questions.empty() ? "" : ", ") +
         (condition.empty() ? size : "CASE WHEN " + condition + " THEN -1 ELSE " + size + " END") +
         "::BIGINT";
-    asked.push_back(&column);
   }
-  if (asked.empty()) return true;
   Result row;
   if (!connection_.ask("SELECT " + questions + " FROM " + rows_of(path_), &row)) return false;
-  for (size_t i = 0; i < asked.size(); ++i) {
-    GX_COLUMN_DEF& definition = asked[i]->definition;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    GX_COLUMN_DEF& definition = columns[i]->definition;
     const int64_t size = row.is_null(i) ? 1 : row.value<int64_t>(i);
-    if (size == kText)
-      definition.kob_type = wide_number(*asked[i]).type;
+    if (size == kIsNumber)
+      definition.kob_type = wide_number(*columns[i]).type;
     else if (size > kLongestString)
       definition.kob_type = GX_NCLOB_TYPE;
     else
       definition.size = static_cast<int32_t>(std::max<int64_t>(size, 1));
   }
   return true;
+}
+
+// DuckDB gives no text of a column in which one is no UTF-8. The other columns can be had.
+bool Reader::measure_texts() {
+  std::vector<Column*> texts;
+  for (Column& column : columns_)
+    if (column.definition.kob_type == GX_NSTRING_TYPE) texts.push_back(&column);
+  if (texts.empty() || measure(texts)) return true;
+  return std::ranges::all_of(texts, [&](Column* column) {
+    if (measure({&column, 1})) return true;
+    char reason[256] = "";
+    TqsGetReason(GXE_FAILED, reason, sizeof reason);
+    column->is_broken = std::strstr(reason, "Invalid string encoding");
+    column->definition.size = 1;
+    return column->is_broken;
+  });
 }
 
 int32_t Reader::open(GX_FILEINFO* info) {
@@ -255,7 +272,7 @@ int32_t Reader::open(GX_FILEINFO* info) {
     definition.nulls_allowed = 1;
     definition.row_id_type = columns_[i].name == row_id ? GX_ROWID_USER : GX_ROWID_NONE;
   }
-  if (!measure()) return GXE_FAILED;
+  if (!measure_texts()) return GXE_FAILED;
   if (int32_t status = describe_shapes(facts, &info->layer)) return status;
   info->lyr_eflags = static_cast<int32_t>(info->layer.eflags);
   std::vector<GX_COLUMN_DEF> definitions;

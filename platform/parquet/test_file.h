@@ -8,6 +8,7 @@
 //   any_system     GeoParquet whose metadata are 600 characters: "{}" and blanks
 //   arrow          an encoding of shapes that we don't read
 //   faults         areas, of which some are none
+//   latin1         two towns, of which Zürich is no UTF-8
 //   types          numbers, lists and moments; the footer says that there are 0 rows, and there are
 //   6
 #ifndef KOB_PLATFORM_PARQUET_TEST_FILE_H_
