@@ -8,6 +8,9 @@ include(CMakePackageConfigHelpers)
 add_library(kob_with_server INTERFACE)
 target_link_libraries(kob_with_server INTERFACE kob)
 add_dependencies(kob_with_server vektasqlite)
+if(TARGET zuruvovori)
+  add_dependencies(kob_with_server zuruvovori)
+endif()
 add_library(kob::kob ALIAS kob_with_server)
 
 # The two libraries find each other wherever the folder that holds them is moved to.

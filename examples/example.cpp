@@ -2,7 +2,6 @@
 // the large countries.
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -10,21 +9,27 @@
 #include "kob.h"
 
 GX_CONNECTION* connection = nullptr;
-GX_COORDREF* degrees = nullptr;  // longitude and latitude, kept to a millionth
+GX_COORDREF* degrees = nullptr;  // longitude and latitude
 
 // Every function answers with a status; 0 is success. A stream knows what the database said.
 void show(int32_t status, GX_STREAM* stream) {
   char text[GX_ERROR_TEXT_SIZE] = "";
   GX_error_get_string(status, text);
-  GX_ERROR error{};
-  if (stream) GX_stream_get_ext_errorW(stream, &error);
-  const std::u16string said = error.err_msg1;
-  std::printf("%s (%d): %s\n", text, status, std::string(said.begin(), said.end()).c_str());
+  GX_ERROR_A error{};
+  if (stream) GX_stream_get_ext_error(stream, &error);
+  std::printf("%s (%d): %s %s\n", text, status, error.err_msg1, error.err_msg2);
 }
 void check(int32_t status, GX_STREAM* stream = nullptr) {
   if (status == GXE_SUCCESS) return;
   show(status, stream);
   std::exit(1);
+}
+
+// The next row; false behind the last one.
+bool fetch(GX_STREAM* stream) {
+  const int32_t status = GX_stream_fetch(stream);
+  if (status != GXE_STREAM_FINISHED) check(status, stream);
+  return status == GXE_SUCCESS;
 }
 
 // A table with a name, a number and a column of shapes, which gets a spatial index.
@@ -68,23 +73,18 @@ void load(GX_STREAM* stream, const char* table, GX_SHAPE* shape) {
 
 // The names of the places that lie in an area.
 std::string places_in(GX_STREAM* stream, GX_SHAPE* area) {
-  WChar table[] = u"places", *tables[] = {table};
-  const GX_SQL_CONSTRUCT from{1, tables, nullptr};
-  const WChar* columns[] = {u"name"};
-  check(GX_stream_queryW(stream, 1, columns, &from));
+  char table[] = "places", *tables[] = {table};
+  const GX_SQL_CONSTRUCT_A from{1, tables, nullptr};
+  const char* columns[] = {"name"};
+  check(GX_stream_query(stream, 1, columns, &from));
 
-  GX_FILTER filter{};
-  std::memcpy(filter.table, u"places", sizeof u"places");
-  std::memcpy(filter.column, u"shape", sizeof u"shape");
-  filter.filter_type = GX_SHAPE_FILTER;
-  filter.shape = area;
-  filter.method = SM_SC;  // the row's shape lies in the filter's
-  filter.truth = 1;
-  check(GX_stream_set_spatial_constraints64W(stream, 1, 0, 1, &filter));
+  GX_FILTER_A filter{"places", "shape", GX_SHAPE_FILTER, {area}, "", SM_SC, 1, nullptr, nullptr};
+  check(GX_stream_set_spatial_constraints64(stream, 1, 0, 1, &filter));
   check(GX_stream_execute(stream));
 
   std::string names;
-  for (char name[121]; GX_stream_fetch(stream) == GXE_SUCCESS;) {
+  char name[121];
+  while (fetch(stream)) {
     check(GX_stream_get_string(stream, 1, name));
     names += (names.empty() ? "" : ", ") + std::string(name);
   }
@@ -106,7 +106,6 @@ int main() {
   check(GX_stream_create(connection, &countries));
   check(GX_stream_create(connection, &places));
   check(GX_coordref_create(&degrees));
-  check(GX_coordref_set_xy(degrees, -400, -400, 1e6));
   check(GX_coordref_set_by_id(degrees, 4326));
   check(GX_shape_create(degrees, &shape));
 
@@ -122,7 +121,7 @@ int main() {
   check(GX_stream_execute(countries));
   char name[121];
   int32_t inhabitants = 0;
-  while (GX_stream_fetch(countries) == GXE_SUCCESS) {
+  while (fetch(countries)) {
     check(GX_stream_get_string(countries, 1, name));
     check(GX_stream_get_integer(countries, 2, &inhabitants));
     check(GX_stream_get_shape(countries, 3, shape));

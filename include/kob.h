@@ -6,12 +6,28 @@
  *   Make a table                 table.h        GX_table_create
  *   Give it a column of shapes   layer.h        GX_layer_create
  *   Write rows                   stream.h       GX_stream_insert_table, _set_..., _execute, _close
+ *   Change or delete one row     stream.h       GX_stream_set_row64, GX_stream_delete_row64
  *   Load a million rows          stream.h       GX_stream_set_write_mode, within a transaction
  *   Read rows                    stream.h       GX_stream_query, _execute, _fetch, _get_...
  *   Read them by SQL             stream.h       GX_stream_prepare_sql
- *   Only those in an area        stream.h       GX_stream_set_spatial_constraints
+ *   Only those in an area        stream.h       GX_stream_set_spatial_constraints64
  *   Say what coordinates mean    coordref.h     GX_coordref_create, GX_coordref_set_by_id
  *   Make, measure and overlay    shape_constructors.h, shape_queries.h, shape_relations.h
+ *
+ * Rows have ids, by which they are read, changed and deleted. In a SQLite store a column that is
+ * declared as INTEGER PRIMARY KEY holds them; where the library shall give them, and for versions,
+ * archives and row locks, the table is registered (registration.h).
+ *
+ * What lies nearest to a place: a window around it that grows until it holds enough. Only what is
+ * no farther than the window reaches is sure to be nearer than all that lies outside.
+ *
+ *   for (double reach = 0.01;; reach *= 2) {
+ *     GX_ENVELOPE around = {x - reach, y - reach, x + reach, y + reach};
+ *     GX_shape_generate_rectangle(&around, window);
+ *     ... query with `window` as filter; of each row
+ *         GX_shape_calculate_distance(place, shape, &distance, 1);
+ *     if (number_of_rows_with_a_distance_up_to_reach >= wanted) break;
+ *   }
  *
  * Rules that hold everywhere:
  *

@@ -53,15 +53,15 @@ class Mistakes : public kob::test::Store {
     if (!status) status = GX_stream_set_string(stream_, 2, text.c_str());
     return status ? status : GX_stream_execute(stream_);
   }
-  int32_t set_foreign_shape() {
-    GX_COORDREF* other = coordref(3857);
-    GX_SHAPE* point = nullptr;
-    EXPECT_EQ(GX_shape_create(other, &point), 0);
-    EXPECT_EQ(GX_shape_generate_from_text("POINT (1 1)", point), 0);
+  int32_t set_shape(const char* text, int32_t system = 4326) {
+    GX_COORDREF* reference = coordref(system);
+    GX_SHAPE* shape = nullptr;
+    EXPECT_EQ(GX_shape_create(reference, &shape), 0);
+    EXPECT_EQ(GX_shape_generate_from_text(text, shape), 0);
     EXPECT_EQ(insert_into("t", {"shape"}), 0);
-    const int32_t status = GX_stream_set_shape(stream_, 1, point);
-    GX_shape_free(point);
-    GX_coordref_free(other);
+    const int32_t status = GX_stream_set_shape(stream_, 1, shape);
+    GX_shape_free(shape);
+    GX_coordref_free(reference);
     return status;
   }
   int32_t fetch(const char* sql) {
@@ -136,9 +136,35 @@ TEST_F(Mistakes, AreNamed) {
          return GX_stream_get_integer(stream_, 1, &n);
        },
        GXE_INVALID_COLUMN_VALUE, "Invalid column value"},
-      {"a shape in another coordinate reference", [&] { return set_foreign_shape(); },
+      {"a shape in another coordinate reference", [&] { return set_shape("POINT (1 1)", 3857); },
        GXE_INCOMPATIBLE_COORDREFS,
        "the coordinate system is WGS 84 / Pseudo-Mercator here and WGS 84 there"},
+      {"a shape of another kind", [&] { return set_shape("LINESTRING (1 1, 2 2)"); },
+       GXE_ENTITY_TYPE_NOT_ALLOWED, "the layer takes points, no lines"},
+      {"a shape of several parts", [&] { return set_shape("MULTIPOINT (1 1, 2 2, 3 3)"); },
+       GXE_ENTITY_TYPE_NOT_ALLOWED, "the layer takes points of one part; this one has 3"},
+      {"a shape with heights", [&] { return set_shape("POINT Z (1 1 1)"); },
+       GXE_ENTITY_TYPE_NOT_ALLOWED, "the layer takes no heights"},
+      {"a getter of another type",
+       [&] {
+         double number = 0;
+         EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT n FROM t"), 0);
+         EXPECT_EQ(GX_stream_execute(stream_), 0);
+         EXPECT_EQ(GX_stream_fetch(stream_), 0);
+         return GX_stream_get_double(stream_, 1, &number);
+       },
+       GXE_WRONG_COLUMN_TYPE, "n: Wrong column type"},
+      {"a buffer for characters that take two bytes",
+       [&] {
+         char text[11];
+         EXPECT_EQ(run("CREATE TABLE IF NOT EXISTS short (s varchar(10))"), 0);
+         EXPECT_EQ(run("INSERT INTO short VALUES ('сельсоветы')"), 0);
+         EXPECT_EQ(GX_stream_prepare_sql(stream_, "SELECT s FROM short"), 0);
+         EXPECT_EQ(GX_stream_execute(stream_), 0);
+         EXPECT_EQ(GX_stream_fetch(stream_), 0);
+         return GX_stream_get_string(stream_, 1, text);
+       },
+       GXE_BUFFER_TOO_SMALL, "10 characters are 20 bytes: GX_stream_get_stringW"},
       {"a text that is no shape", [&] { return fetch("UPDATE t SET shape = 'POINT (1 1)'"); },
        GXE_DBMS_ERROR, "no shape"},
       {"a value that is there", [&] { return fetch("INSERT INTO t (s) VALUES ('first')"); },

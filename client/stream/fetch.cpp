@@ -171,13 +171,13 @@ int32_t bind_output(GX_STREAM* handle, int16_t number, void* data, uint16_t* ind
 // --- Getters ---
 
 // What all getters ask before they read.
-int32_t check_get(const Stream& stream, int16_t number, int32_t type, const void* value) {
+int32_t check_get(Stream& stream, int16_t number, int32_t type, const void* value) {
   if (!value) return GXE_NULL_POINTER;
   if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
   if (number < 1 || number > stream.row.num_columns) return GXE_INVALID_PARAMETER;
   const int32_t found = stream.definition(number - 1).kob_type;
   if (found != type && !(type == GX_STRING_TYPE && passes_for_string(stream, found)))
-    return GXE_WRONG_COLUMN_TYPE;
+    return at_column(stream, number - 1, GXE_WRONG_COLUMN_TYPE);
   if (stream.columns[number - 1].bind == StreamColumn::kBound) return GXE_TYPE_MISMATCH;
   return GXE_SUCCESS;
 }
@@ -208,13 +208,26 @@ int32_t get_long_text(Stream& stream, Request& r, int16_t column, StreamColumn::
   return put_narrow({static_cast<char*>(target), size + 1}, text);
 }
 
+// A buffer for 20 characters has not the room for 20 of two bytes each.
+int32_t explain_narrow(Stream& stream, int16_t column) {
+  const TextView text = view(static_cast<const WChar*>(stream.row.values[column]));
+  const std::optional<std::string> bytes = narrow(text);
+  if (bytes && text.size() <= static_cast<size_t>(stream.definition(column).size))
+    explain(stream, std::to_string(text.size()) + " characters are " +
+                        std::to_string(bytes->size()) + " bytes: GX_stream_get_stringW");
+  return GXE_BUFFER_TOO_SMALL;
+}
+
 int32_t get(GX_STREAM* handle, int16_t number, int32_t type, StreamColumn::Form form, void* value) {
   return any_stream_call(handle, [&](Stream& stream, Request& r) {
     if (int32_t status = check_get(stream, number, type, value)) return status;
     if (int32_t status = begin_get(stream, number - 1)) return status;
-    return type == GX_STRING_TYPE && is_string_object(stream, number - 1)
-               ? get_long_text(stream, r, number - 1, form, value)
-               : read_value(stream, r, number - 1, form, value);
+    if (type == GX_STRING_TYPE && is_string_object(stream, number - 1))
+      return get_long_text(stream, r, number - 1, form, value);
+    const int32_t status = read_value(stream, r, number - 1, form, value);
+    return status == GXE_BUFFER_TOO_SMALL && form == StreamColumn::kNarrow
+               ? explain_narrow(stream, number - 1)
+               : status;
   });
 }
 

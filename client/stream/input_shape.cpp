@@ -7,6 +7,7 @@
 #include "client/shape/anno.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/shape.h"
+#include "client/stream/values.h"
 #include "platform/shape/tq.h"
 
 using namespace kob;
@@ -63,6 +64,37 @@ int32_t copy_cad(const GX_SHAPE& shape, GX_SHAPE* feature) {
   memcpy(feature->cad->data, shape.cad->data, shape.cad->data_size);
   feature->cad->data_size = shape.cad->data_size;
   return GXE_SUCCESS;
+}
+
+// Real data meets this first: a layer for plain shapes and a file that has others.
+std::string why_not_allowed(const GX_SHAPE& shape, uint32_t mask) {
+  constexpr std::pair<uint32_t, const char*> kKinds[] = {
+      {GX_POINT_TYPE_MASK, "points"},
+      {GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK, "lines"},
+      {GX_AREA_TYPE_MASK, "areas"}};
+  constexpr std::pair<uint32_t, const char*> kFeatures[] = {{GX_3D_MASK, "heights"},
+                                                            {GX_MEASURE_MASK, "measures"},
+                                                            {GX_ANNO_MASK, "annotation"},
+                                                            {GX_CAD_MASK, "CAD data"}};
+  std::string kinds;
+  uint32_t taken = 0;
+  for (const auto& [bits, name] : kKinds) {
+    if (!(mask & bits)) continue;
+    taken |= bits;
+    add_to(kinds, name, " and ");
+  }
+  if (shape.entity_type == GX_NIL) return "the layer takes no empty shapes";
+  const uint32_t needed = needed_mask(shape.entity_type);
+  if (!(needed & taken)) {
+    for (const auto& [bits, name] : kKinds)
+      if (needed & bits) return "the layer takes " + kinds + ", no " + name;
+  }
+  for (const auto& [bit, name] : kFeatures)
+    if (features_of(shape) & ~mask & bit) return std::string("the layer takes no ") + name;
+  int32_t parts = 0, holes = 0;
+  return TqShapeGetNumParts(&shape, &parts, &holes) || parts < 2
+             ? "the layer takes " + kinds
+             : "the layer takes " + kinds + " of one part; this one has " + std::to_string(parts);
 }
 
 }  // namespace
@@ -137,8 +169,10 @@ int32_t kob::put_shape(Stream& stream, int16_t column, const GX_SHAPE* shape) {
     return GXS_map_shape_error_to_client(code);
   const uint32_t mask = stream.row.entity_flags[column];
   if (stream.operation != kAnalysis)
-    if (int32_t status = GXS_verify_allowable_features(stream.connection, shape, mask))
+    if (int32_t status = GXS_verify_allowable_features(stream.connection, shape, mask)) {
+      explain(stream, why_not_allowed(*shape, mask));
       return status;
+    }
   if (!(mask & GX_HIGH_PRECISION_MASK) && !TqShapeIs32bitSafe(shape))
     return GXE_COORDINATE_OUT_OF_RANGE;
 

@@ -44,6 +44,10 @@ bool is_text(const void* units, size_t count) {
   return true;
 }
 
+void explain(Stream& stream, std::string_view why) {
+  put(stream.error.err_msg2, widen(why).value_or(Text()));
+}
+
 int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room) {
   const std::string numbers =
       ": " + std::to_string(length) + " characters, room for " + std::to_string(room);

@@ -24,6 +24,8 @@ inline bool is_marker_type(int32_t type) {
 // Are the surrogates in pairs? Half a character can't be stored. The units lie anywhere.
 bool is_text(const void* units, size_t count);
 
+// Says in `err_msg2` why the stream refuses what it is asked for.
+void explain(Stream& stream, std::string_view why);
 // GXE_INVALID_COLUMN_VALUE for a text that is too long for its column, with both in the stream's
 // error record.
 int32_t refuse_length(Stream& stream, int16_t column, size_t length, size_t room);

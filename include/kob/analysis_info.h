@@ -4,7 +4,8 @@
  *
  * Setters copy what they are given. Null or an empty text takes a clause away. Operations:
  * 0 envelopes intersect, 1 buffer, 2 intersects, 3 touches, 4 overlaps, 5 crosses, 6 within, 7
- * contains; GXE_UNSUPPORTED for one that does not fit.
+ * contains; GXE_UNSUPPORTED for one that does not fit. In the clauses of a join a column that both
+ * tables have needs its table in front.
  */
 #ifndef KOB_ANALYSIS_INFO_H
 #define KOB_ANALYSIS_INFO_H

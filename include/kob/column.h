@@ -48,18 +48,20 @@ enum {
 /* Sizes of date columns that hold only a date or only a time. */
 enum { GX_SIZE_DATE_ONLY = -2, GX_SIZE_TIME_ONLY = -4 };
 
+/* A table is made with these, and describes its columns so. */
 typedef struct GX_COLUMN_DEF {
   WChar column_name[130];
   int32_t kob_type;
-  int32_t size;
-  int16_t decimal_digits;
+  int32_t size; /* texts: units without terminator; numbers: digits in all, 0 for the usual; dates:
+                   0 or one of the sizes above; all others: 0 */
+  int16_t decimal_digits; /* of the digits, those behind the point */
   int32_t nulls_allowed;
   int16_t row_id_type;
 } GX_COLUMN_DEF;
 GX_RECORD_SIZE(GX_COLUMN_DEF, 280);
 GX_FIELD_AT(GX_COLUMN_DEF, row_id_type, 276);
 
-/* A column in the process code page, as functions without W take it. */
+/* A column in UTF-8, as functions without W take it. */
 typedef struct GX_COLUMN_DEF_A {
   char column_name[130];
   int32_t kob_type;
@@ -93,7 +95,7 @@ typedef struct GX_INDEX_DEF {
   int32_t* ascending; /* one per column */
 } GX_INDEX_DEF;
 
-/* An index in the process code page. */
+/* An index in UTF-8. */
 typedef struct GX_INDEX_DEF_A {
   int16_t num_columns;
   char** column_names; /* in one block */

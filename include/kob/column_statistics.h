@@ -14,7 +14,7 @@
  * with GXE_INVALID_COLUMN_TYPE. The deviation is that of a sample.
  *
  * The `max_distinct` most frequent values come with their numbers, in that order; 0 brings all of
- * them. Functions without W give the texts of GX_STRING_TYPE in the process code page, those of
+ * them. Functions without W give the texts of GX_STRING_TYPE in UTF-8, those of
  * GX_NSTRING_TYPE are always wide. Those without 64 refuse a count beyond 32 bits with
  * GXE_OVERFLOW_32BIT.
  *

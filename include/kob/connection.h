@@ -31,7 +31,7 @@
  *   database, username, password   where the DBMS wants them, else KOBDATABASE and the like
  *
  * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left. After a failure
- * the record says what went wrong, and in `err_msg2` why, where that is known.
+ * the record says what went wrong, and in `err_msg2` why, where that is known; it must not be null.
  */
 GX_API int32_t GX_connection_create(const char* server, const char* instance, const char* database,
                                     const char* username, const char* password, GX_ERROR_A* error,
@@ -72,8 +72,8 @@ GX_API int32_t GX_connection_set_concurrency(GX_CONNECTION* handle, uint32_t pol
  * transaction; 0 leaves it to the application.
  *
  * In a SQLite store one connection writes at a time. A change, or the start of a transaction, waits
- * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait. Rows
- * that streams still hold are sent first, and wait on after such a conflict.
+ * up to 10 seconds while another one does, then it gives GXE_LOCK_CONFLICT; readers never wait.
+ * Rows that streams still hold are sent first, and wait on after such a conflict.
  */
 GX_API int32_t GX_connection_start_transaction(GX_CONNECTION* handle);
 GX_API int32_t GX_connection_commit_transaction(GX_CONNECTION* handle);

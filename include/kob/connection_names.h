@@ -1,7 +1,7 @@
 /*
  * What a connection knows of itself, of its user and of its DBMS. Most of it is asked for once.
  *
- * Functions without W give text in the process code page. Buffers hold 1,024 units for servers and
+ * Functions without W give text in UTF-8. Buffers hold 1,024 units for servers and
  * instances, 512 for errors, 130 for all other names.
  */
 #ifndef KOB_CONNECTION_NAMES_H

@@ -68,6 +68,10 @@ GX_RECORD_SIZE(TqGeoShapeInfo, 16);
  * earth on, and heights and measures from -100,000 on in thousandths. With 32 bits it is the earth,
  * as fine as fits.
  *
+ * The range that is chosen is far wider than the earth, so that nothing falls off its edge. It also
+ * takes metres for degrees, or latitude before longitude, without a word:
+ * GX_coordref_set_xy_by_envelope narrows it to where the data can be.
+ *
  * Whoever takes a reference (a shape, a layer, a table of shapes) copies it, so that the caller's
  * can be freed at once.
  */
@@ -77,8 +81,9 @@ GX_API int32_t GX_coordref_duplicate(const GX_COORDREF* src_ref, GX_COORDREF* tg
 
 /*
  * The coordinate system: as an object, by a code that PROJ's database has, or as well-known text of
- * at most 1,023 characters (the getter's buffer has 1,024 places). The getter of the object lends
- * it: it lives until the reference gets another one. The setter takes a copy.
+ * at most 1,023 characters (the getter's buffer has 1,024 places): WKT1, or a name such as
+ * "EPSG:2056". WKT2 is mostly longer and then gives GXE_INVALID_PARAMETER. The getter of the object
+ * lends it: it lives until the reference gets another one. The setter takes a copy.
  */
 GX_API int32_t GX_coordref_get_coordsys(const GX_COORDREF* coordref, KU_COORDSYS** cs);
 GX_API int32_t GX_coordref_set_coordsys(GX_COORDREF* coordref, const KU_COORDSYS* cs);

@@ -8,7 +8,8 @@
 
 /*
  * A date and time of day in its parts. Not the C library's struct tm: all fields have 32 bits, and
- * the day of the year counts from 1. Milliseconds travel beside it.
+ * the day of the year counts from 1. Milliseconds travel beside it. A day that its month does not
+ * have is carried over: 30 February is stored as 1 or 2 March.
  */
 typedef struct GX_TM {
   int32_t tm_sec;   /* 0 to 60 */

@@ -19,7 +19,7 @@ typedef struct GX_ERROR {
 } GX_ERROR;
 GX_RECORD_SIZE(GX_ERROR, 9224);
 
-/* The record in the process code page, as the functions without a final W hand it out. */
+/* The record in UTF-8, as the functions without a final W hand it out. */
 typedef struct GX_ERROR_A {
   int32_t kob_error;
   int32_t ext_error;

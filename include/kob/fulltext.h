@@ -1,4 +1,8 @@
-/* Indexes that texts are searched with. */
+/*
+ * Indexes that texts are searched with. What a search may say is the DBMS's own language; in a
+ * SQLite store that of FTS5: "bern OR basel", "old town" in quotes for a phrase, "muse*" for a
+ * beginning.
+ */
 #ifndef KOB_FULLTEXT_H
 #define KOB_FULLTEXT_H
 

@@ -1,6 +1,6 @@
 /*
  * For programs that move tables into databases and out of them: names of columns, flags of shapes,
- * storage parameters. Texts are in the process code page where nothing else is said.
+ * storage parameters. Texts are in UTF-8 where nothing else is said.
  */
 #ifndef KOB_IMPORT_TOOLS_H
 #define KOB_IMPORT_TOOLS_H

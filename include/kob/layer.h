@@ -10,7 +10,8 @@
 #define GX_EMPTY_MIN 9.999e35
 #define GX_EMPTY_MAX (-9.999e35)
 
-/* Shape types and features of a layer (eflags). */
+/* Shape types and features of a layer (eflags). GX_layerinfo_set_shape_types takes the first ones,
+ * ..._TYPE_MASK, and no others: z, measures, annotation and CAD data have setters of their own. */
 enum {
   GX_NIL_TYPE_MASK = 0x1,
   GX_POINT_TYPE_MASK = 0x2,
@@ -139,6 +140,9 @@ GX_API int32_t GX_layerinfo_set_grid_sizes(GX_LAYERINFO* layer, double grid_size
 GX_API int32_t GX_layerinfo_set_spatial_index(GX_LAYERINFO* layer, int32_t type, double p1,
                                               double p2, double p3);
 GX_API int32_t GX_layerinfo_set_shape_types(GX_LAYERINFO* layer, int32_t shape_types);
+/* 0x1000000 the engine's own binary form, 0x2000000 well-known binary, 0x4000000 an SQL type,
+ * 0x8000000 the spatial type of the DBMS, 0x8000 its geography, 0x10000000 a large object. A SQLite
+ * store keeps what is set here, and all shapes in one way of its own. */
 GX_API int32_t GX_layerinfo_set_storage_type(GX_LAYERINFO* layer, int32_t storage_type);
 GX_API int32_t GX_layerinfo_set_array_size(GX_LAYERINFO* layer, int32_t optimal_array_size);
 GX_API int32_t GX_layerinfo_set_minimum_id(GX_LAYERINFO* layer, uint32_t minimum_id);
@@ -172,6 +176,12 @@ GX_API int32_t GX_layerinfo_set_spatial_column(GX_LAYERINFO* layer, const char* 
  * record to fill has the tag of one; a null column stands for the only one of the table. It tells
  * how far the shapes reach, but not how high, unless somebody has stored that:
  * GX_layer_calculate_extent (extent.h) finds it out.
+ *
+ * `initialf` is how many rows the application expects and `avg_points` how many points in each
+ * shape, by which some databases size their tables; 0 for both says nothing. A reference without a
+ * coordinate system and without units of its own (GX_coordref_set_xy) keeps whole numbers
+ * only: 7.45 becomes 7. In a store with many layers most of the time goes into the new column: one
+ * that is in the table already ("CREATE TABLE places (..., shape geometry)") saves it.
  */
 GX_API int32_t GX_layer_create(GX_CONNECTION* handle, const GX_LAYERINFO* layer_ptr,
                                int32_t initialf, int32_t avg_points);

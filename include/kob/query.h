@@ -12,7 +12,7 @@ typedef struct GX_SQL_CONSTRUCT {
 } GX_SQL_CONSTRUCT;
 GX_RECORD_SIZE(GX_SQL_CONSTRUCT, 24);
 
-/* A construct with texts in the process code page, as functions without W take it. */
+/* A construct with texts in UTF-8, as functions without W take it. */
 typedef struct GX_SQL_CONSTRUCT_A {
   int32_t num_tables;
   char** tables;

@@ -43,6 +43,8 @@
  *     GX_rastileinfo_get_rowcol(tile, &row, &column);
  *     GX_rastileinfo_get_pixel_data(tile, &pixels, &length);       // 128 x 128 bytes, row by row
  *   }                                                              // then GXE_STREAM_FINISHED
+ *
+ * Rows that a statement of SQL has found tell of their images, but have no tiles.
  */
 #ifndef KOB_RASTER_STREAM_H
 #define KOB_RASTER_STREAM_H

@@ -103,6 +103,7 @@ GX_API int32_t GX_rasterattr_set_compression_property(GX_RASTERATTR* handle, con
 
 /* --- Where the pixels of a new raster come from, and what goes with them */
 
+/* Without a callback an image is stored that has a size and no pixels. */
 GX_API int32_t GX_rasterattr_set_callback(GX_RASTERATTR* handle, GX_RASTER_CALLBACK callback,
                                           void* context);
 GX_API int32_t GX_rasterattr_set_mask_mode(GX_RASTERATTR* handle, int32_t mode);

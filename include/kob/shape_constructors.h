@@ -30,8 +30,10 @@
  * first point, and after it the holes.
  *
  * Areas must be valid; what rounding to system units does to them is mended. An outline that
- * crosses itself (GXE_SELF_INTERSECTING) becomes areas when its rings are made a line each and
- * GX_shape_build joins them.
+ * crosses itself (GXE_SELF_INTERSECTING) becomes areas when its rings are made a line each, from
+ * "POLYGON ((...), (...))" the text "MULTILINESTRING ((...), (...))", and joined:
+ *
+ *   GX_shape_build(lines, GX_Build_Polygons_From_All_Rings, 1, 0, area);    // shape_relations.h
  */
 GX_API int32_t GX_shape_generate_point(int32_t num_pts, const GX_POINT* point_array,
                                        const double* z, const double* measure, GX_SHAPE* tgt_shape);
@@ -75,6 +77,10 @@ GX_API int32_t GX_shape_generate_wedgeZM(const GX_KOBPOINT* circle_center, doubl
 /*
  * From well-known binary, from the library's own binary form, and from well-known text. The first
  * carries no length, so the bytes must be known to be whole.
+ *
+ * Known texts are POINT, LINESTRING, POLYGON and their MULTI..., with Z, M or ZM, and EMPTY. All
+ * else is GXE_SHAPE_TEXT_SYNTAX: collections, curves such as CIRCULARSTRING, and an "SRID=...;" in
+ * front.
  */
 GX_API int32_t GX_shape_generate_from_WKB(const uint8_t* WKB_type, GX_SHAPE* shape);
 GX_API int32_t GX_shape_generate_from_binary(const uint8_t* binary_type, int32_t try_clean,

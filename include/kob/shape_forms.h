@@ -16,7 +16,7 @@ GX_API int32_t GX_shape_get_WKB_size(const GX_SHAPE* shape, int32_t* size);
 GX_API int32_t GX_shape_as_binary(const GX_SHAPE* shape, int32_t alloc_size, int32_t* binary_size,
                                   uint8_t* binary_type);
 GX_API int32_t GX_shape_get_binary_size(const GX_SHAPE* shape, int32_t* size);
-/* Well-known text. */
+/* Well-known text. An empty shape has none, GXE_NIL_NEEDS_SQL_TYPE: ask GX_shape_is_nil first. */
 GX_API int32_t GX_shape_as_textW(const GX_SHAPE* shape, int32_t alloc_size, WChar* text_shape);
 GX_API int32_t GX_shape_as_text(const GX_SHAPE* shape, int32_t alloc_size, char* text_shape);
 GX_API int32_t GX_shape_get_text_size(const GX_SHAPE* shape, int32_t* size);

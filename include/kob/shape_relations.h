@@ -10,7 +10,8 @@
 
 #include "kob/shape.h"
 
-/* 1 or 0; 0 when a shape is null, but two null shapes are equal. */
+/* 1 or 0; 0 when a shape is null, but two null shapes are equal. Also 0 for shapes of different
+ * references, which can't be compared: GX_shape_relation tells that by its status. */
 GX_API int32_t GX_shape_is_containing(const GX_SHAPE* primary_shape,
                                       const GX_SHAPE* secondary_shape);
 GX_API int32_t GX_shape_is_crossing(const GX_SHAPE* primary_shape, const GX_SHAPE* secondary_shape);
@@ -78,7 +79,8 @@ enum {
 /*
  * Areas or simple lines from all lines of a shape. `dissolve` joins areas that share a border. From
  * all rings: a closed line within another is a hole in it, however often they touch, one in the
- * hole an area again, and so on.
+ * hole an area again, and so on. `match_mask` keeps lines apart whose ends meet in x and y only: 1
+ * where their z differs, 2 where their measures do; 0 joins them.
  */
 GX_API int32_t GX_shape_build(const GX_SHAPE* src_shape, int32_t mode, int32_t dissolve,
                               int32_t match_mask, GX_SHAPE* tgt_shape);

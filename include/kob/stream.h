@@ -39,6 +39,12 @@ enum {
   SM_CBM = 16          /* as the relation text says */
 };
 
+/*
+ * A filter needs its table, column, type, shape (or id) and `method`, and `truth` 1: zeros ask for
+ * the rows outside of an envelope. There are four forms. GX_FILTER_A, with texts in UTF-8 and ids
+ * of 64 bits, is the one to take with GX_stream_set_spatial_constraints64; GX_FILTER is its like
+ * for UTF-16. The two with 32 are for programs whose ids have 32 bits.
+ */
 typedef struct GX_FILTER {
   WChar table[420];
   WChar column[130];
@@ -57,7 +63,7 @@ GX_RECORD_SIZE(GX_FILTER, 1976);
 GX_FIELD_AT(GX_FILTER, shape, 1104);
 GX_FIELD_AT(GX_FILTER, method, 1952);
 
-/* Filters for functions without W, which take texts in the process code page, and for functions
+/* Filters for functions without W, which take texts in UTF-8, and for functions
  * without 64, whose rows have ids of 32 bits. */
 typedef struct GX_FILTER_32 {
   WChar table[420];
@@ -166,7 +172,7 @@ typedef struct GX_STREAM_ROW {
 
 /*
  * Functions. A status is GXE_SUCCESS or a GXE_ code, which the stream keeps with its text for
- * GX_stream_get_ext_errorW, not the connection. Names without W take text in the process code page.
+ * GX_stream_get_ext_errorW, not the connection. Names without W take text in UTF-8.
  *
  * A stream is defined (what to write or to read), executed, and, for a result, fetched from until
  * GXE_STREAM_FINISHED. GX_stream_close makes it ready for another definition; with a reset write
@@ -314,7 +320,12 @@ GX_API int32_t GX_stream_update_branch_by_logfile(GX_STREAM* stream, GX_LOG fes,
  * Definitions of rows to read: by columns, tables and a where clause, by the description of a query
  * (query.h), by a statement of SQL, which may also write, or by the number of a query that the
  * server keeps. A log file limits a query to the rows whose ids it holds. The order of the rows is
- * no part of a where clause: GX_queryinfo_set_by_clause takes it.
+ * no part of a where clause: GX_queryinfo_set_by_clause takes it. A reference for the results
+ * (GX_stream_set_output_coordref) is set before the definition.
+ *
+ * A query for 100 ids ("id IN (...)") is 7 times as fast as 100 calls of GX_stream_fetch_row64. In
+ * a SQLite store a result that isn't read to its end keeps what others write meanwhile in
+ * `STORE-wal`, which grows until the stream is closed.
  */
 GX_API int32_t GX_stream_queryW(GX_STREAM* stream, int16_t num_attributes,
                                 const WChar* const* columns, const GX_SQL_CONSTRUCT* construct);
@@ -450,7 +461,12 @@ GX_API int32_t GX_stream_set_timestamptz(GX_STREAM* stream, int16_t column,
  * its table even where that has an alias, and all must hold; none removes them. The search order is
  * 1 to 3, of which servers make what they like. A view is searched by the layer that it shows, row
  * by row. The shape of GX_ID_FILTER is that of the row as the stream sees it when the filters are
- * set.
+ * set. Statements of SQL take no filters: GX_connection_get_spatial_filter_sql (sql_fragments.h)
+ * has a condition for them.
+ *
+ * With `calc_masks` 1 each row also tells how its shape lies to that of each filter: a word with
+ * the bits of GX_shape_find_relation (shape_relations.h), 0 for the methods SM_ENVP and
+ * SM_ENVP_BY_GRID. GX_stream_get_spatial_masks needs room for one word per filter.
  */
 GX_API int32_t GX_stream_set_spatial_constraints64W(GX_STREAM* stream, int16_t search_order,
                                                     int32_t calc_masks, int16_t num_filters,
