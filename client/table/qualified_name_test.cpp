@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "client/base/system/dbms.h"
+#include "client/table/column_parts.h"
 #include "kob/table.h"
 #include "tests/support/scripted_connection.h"
 
@@ -101,6 +102,19 @@ TEST(QualifiedName, IsTakenApart) {
     EXPECT_EQ(owner, c.owner) << c.name;
     EXPECT_EQ(table, c.table) << c.name;
     EXPECT_EQ(column, c.column) << c.name;
+  }
+}
+
+TEST(ColumnNames, AreInCapitalsAsTheirDatabaseKnowsThem) {
+  for (const auto& [dbms, expected] : {std::pair{kOracle, u"HÖHE"}, {kPostgresql, u"HöHE"}}) {
+    ScriptedConnection connection({});
+    connection.state().dbms_id = dbms;
+    WChar database[130], owner[130], table[160], column[130];
+    ASSERT_EQ(GXS_split_column_name(connection.handle(), u"t.höhe", u"anna", database, owner, table,
+                                    column),
+              0);
+    EXPECT_EQ(view(column), expected);
+    EXPECT_EQ(view(table), u"T");
   }
 }
 
