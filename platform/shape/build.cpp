@@ -75,8 +75,9 @@ geos::Geometry join(Points* rings, GX_SYSTEM_POINT offset) {
 // A closed line, and what it encloses.
 struct Enclosed {
   Points area;
-  bool is_exact;      // it does not touch itself, so that nothing was rounded
-  int32_t depth = 0;  // within how many others it lies
+  bool is_exact;         // it does not touch itself, so that nothing was rounded
+  bool is_alone = true;  // meets none that it does not lie within or around
+  int32_t depth = 0;     // 0 for what lies within no other, 1 for what lies within those, and so on
 
   GX_SHAPE shape() { return borrow(area, entity_type_of(GX_AREA, area)); }
 };
@@ -97,20 +98,24 @@ bool is_rounding(const GEOSGeometry* rest) {
          area <= length / 2;
 }
 
-// Does one lie within the other, and is not the same?
-bool lies_within(const Enclosed& inner, const Outline& inner_border, const Enclosed& outer,
-                 const Outline& outer_border) {
-  const geos::Matrix matrix = relate(inner_border, outer_border, true);
-  if (matrix.matches("T*F**FFF*") || matrix.matches("F********")) return false;
-  if (matrix.matches("T*F**F***")) return true;
-  if (inner.is_exact && outer.is_exact) return false;
-  const GX_SYSTEM_POINT offset = geos::offset_of(inner.area);
-  const geos::Geometry a = geos::make(inner.area, offset), b = geos::make(outer.area, offset);
-  const auto is_covered = [](const geos::Geometry& one, const geos::Geometry& by) {
-    const geos::Geometry rest(GEOSDifferencePrec_r(geos::context(), one.get(), by.get(), 1.0));
+enum class Nesting { kApart, kWithin, kAround, kMixed };
+
+Nesting nesting_of(const Enclosed& first, const Outline& first_border, const Enclosed& second,
+                   const Outline& second_border) {
+  const geos::Matrix matrix = relate(first_border, second_border, true);
+  const bool is_within = matrix.matches("T*F**F***"), is_around = matrix.matches("T*****FF*");
+  if (matrix.matches("FF*FF****")) return Nesting::kApart;
+  if (is_within != is_around) return is_within ? Nesting::kWithin : Nesting::kAround;
+  const bool is_exact = first.is_exact && second.is_exact;
+  if (is_within || is_exact || !matrix.matches("T********")) return Nesting::kMixed;
+  const GX_SYSTEM_POINT offset = geos::offset_of(first.area);
+  const geos::Geometry a = geos::make(first.area, offset), b = geos::make(second.area, offset);
+  const auto covers = [](const geos::Geometry& one, const geos::Geometry& other) {
+    const geos::Geometry rest(GEOSDifferencePrec_r(geos::context(), other.get(), one.get(), 1.0));
     return rest && is_rounding(rest.get());
   };
-  return a && b && is_covered(a, b) && !is_covered(b, a);
+  if (!a || !b || covers(a, b) == covers(b, a)) return Nesting::kMixed;
+  return covers(b, a) ? Nesting::kWithin : Nesting::kAround;
 }
 
 void find_depths(std::vector<Enclosed>* all) {
@@ -123,30 +128,58 @@ void find_depths(std::vector<Enclosed>* all) {
     TqsNvelop(&shapes.back());
     borders.emplace_back(shapes.back(), shapes.back().envelope);
   }
+  struct Pair {
+    Enclosed &inner, &outer;
+  };
+  std::vector<Pair> pairs;
   const BoxTree boxes(all->size(), [&](size_t i) { return shapes[i].envelope; });
   find_meeting(boxes, boxes, [&](size_t i, size_t j) {
-    if (i != j && lies_within((*all)[i], borders[i], (*all)[j], borders[j])) ++(*all)[i].depth;
+    if (i >= j) return false;
+    Enclosed &a = (*all)[i], &b = (*all)[j];
+    const Nesting nesting = nesting_of(a, borders[i], b, borders[j]);
+    if (nesting == Nesting::kWithin) pairs.push_back({a, b});
+    if (nesting == Nesting::kAround) pairs.push_back({b, a});
+    if (nesting == Nesting::kMixed) a.is_alone = b.is_alone = false;
     return false;
   });
+  for (size_t round = 0, deeper = 1; deeper && round < all->size(); ++round) {
+    deeper = 0;
+    for (const Pair& pair : pairs) {
+      if (pair.inner.depth > pair.outer.depth) continue;
+      pair.inner.depth = pair.outer.depth + 1;
+      ++deeper;
+    }
+  }
+}
+
+// All of them joined, or those of one depth. Null when GEOS fails, empty when there are none.
+geos::Geometry join(const std::vector<Enclosed>& all, GX_SYSTEM_POINT offset, int32_t depth = -1) {
+  Points areas;
+  bool are_apart = depth >= 0;
+  for (const Enclosed& one : all) {
+    if (depth >= 0 && one.depth != depth) continue;
+    if (areas.size()) areas.add_separator(false, false);
+    areas.add(one.area, {0, static_cast<int32_t>(one.area.size())});
+    are_apart &= one.is_alone;
+  }
+  geos::Geometry result = geos::make(areas, offset);
+  if (result && !are_apart) {
+    result.reset(GEOSUnaryUnionPrec_r(geos::context(), result.get(), 1.0));
+  }
+  return result;
 }
 
 // What lies within another is a hole in it, what lies in the hole an area, and so on, however they
 // touch. Null when GEOS fails.
 geos::Geometry nest(std::vector<Enclosed>* all, GX_SYSTEM_POINT offset) {
   find_depths(all);
-  geos::Geometry result(GEOSGeom_createEmptyCollection_r(geos::context(), GEOS_MULTIPOLYGON));
-  for (int32_t depth = 0; result; ++depth) {
-    std::vector<GEOSGeometry*> members;
-    for (const Enclosed& one : *all) {
-      if (one.depth == depth) members.push_back(geos::make(one.area, offset).release());
-    }
-    if (members.empty()) break;
-    const geos::Geometry level = geos::collect(GEOS_GEOMETRYCOLLECTION, members);
-    const geos::Geometry joined(level ? GEOSUnaryUnionPrec_r(geos::context(), level.get(), 1.0)
-                                      : nullptr);
-    if (!joined) return nullptr;
+  geos::Geometry result = join(*all, offset, 0);
+  for (int32_t depth = 1; result; ++depth) {
+    const geos::Geometry level = join(*all, offset, depth);
+    if (!level) return nullptr;
+    if (GEOSisEmpty_r(geos::context(), level.get()) == 1) break;
     const auto combine = depth % 2 == 0 ? GEOSUnionPrec_r : GEOSDifferencePrec_r;
-    result.reset(combine(geos::context(), result.get(), joined.get(), 1.0));
+    result.reset(combine(geos::context(), result.get(), level.get(), 1.0));
   }
   return result;
 }
@@ -202,13 +235,10 @@ geos::Geometry build_from_all(const GX_SHAPE& lines, GX_SYSTEM_POINT offset) {
   });
   geos::Geometry result = code ? nullptr : nest(&all, offset);
   if (!result || !beside) return result;
-  for (const Enclosed& one : all) {
-    const geos::Geometry area = geos::make(one.area, offset);
-    if (area) {
-      beside.reset(GEOSDifferencePrec_r(geos::context(), beside.get(), area.get(), 1.0));
-    }
-    if (!area || !beside) return nullptr;
-  }
+  const geos::Geometry covered = join(all, offset);
+  if (!covered) return nullptr;
+  beside.reset(GEOSDifferencePrec_r(geos::context(), beside.get(), covered.get(), 1.0));
+  if (!beside) return nullptr;
   return geos::Geometry(GEOSUnionPrec_r(geos::context(), result.get(), beside.get(), 1.0));
 }
 

@@ -145,22 +145,23 @@ double built_area(const std::vector<Line>& rings) {
     for (const Line& ring : rings) field.within.push_back(winding(ring, place) != 0);
     fields.push_back(field);
   });
-  std::vector<int> depths(rings.size());
-  for (size_t i = 0; i < rings.size(); ++i) {
+  const std::function<int(size_t)> depth_of = [&](size_t i) {
+    int depth = 0;
     for (size_t j = 0; j < rings.size(); ++j) {
       bool is_covered = true, is_smaller = false;
       for (const Field& f : fields) {
         is_covered &= !f.within[i] || f.within[j];
         is_smaller |= f.within[j] && !f.within[i];
       }
-      depths[i] += is_covered && is_smaller;
+      if (is_covered && is_smaller) depth = std::max(depth, depth_of(j) + 1);
     }
-  }
+    return depth;
+  };
   double area = 0;
   for (const Field& f : fields) {
     int deepest = -1;
     for (size_t i = 0; i < rings.size(); ++i)
-      if (f.within[i]) deepest = std::max(deepest, depths[i]);
+      if (f.within[i]) deepest = std::max(deepest, depth_of(i));
     if (deepest >= 0 && deepest % 2 == 0) area += f.size;
   }
   return area;
