@@ -487,10 +487,13 @@ class Archives : public States {
   void SetUp() override {
     States::SetUp();
     for (int32_t i = 1; i <= 5; ++i) rows_[insert(0, {i, 10.0 * i})] = {i, 10.0 * i};
+    begin_archive("parcels_past");
+  }
+  void begin_archive(const char* history) {
     GX_ARCHIVEINFO* archive = nullptr;
     ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
     ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
-    ASSERT_EQ(GX_archiveinfo_set_history_table(archive, "parcels_past"), 0);
+    ASSERT_EQ(GX_archiveinfo_set_history_table(archive, history), 0);
     ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
     ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "oid"), 0);
     ASSERT_EQ(GX_archive_create(handle_, archive), 0);
@@ -511,6 +514,25 @@ class Archives : public States {
     const Rows rows = read(0, from);
     keeps_moment_ = false;
     return rows;
+  }
+  // So many buffered rows. The first failure.
+  int32_t load(int32_t count) {
+    const char* columns[] = {"n", "place"};
+    int32_t status = see(0);
+    if (!status) status = GX_stream_insert_table(stream_, "parcels", 2, columns);
+    if (!status) status = GX_stream_set_write_mode(stream_, 1);
+    for (int32_t i = 0; i < count && !status; ++i) status = set_values({i, i / 30.0});
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
+  int32_t ask(const char* sql) {
+    int32_t number = -1;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), 0);
+    GX_stream_close(stream_, 1);
+    return number;
   }
   Rows rows_;
 };
@@ -667,6 +689,62 @@ TEST_F(Archives, TellOfEveryChangeBetweenTwoMoments) {
   GX_connection_free(copier);
 }
 
+// Neither can the present rows be changed by what the stream shows of the past.
+TEST_F(Archives, KeepThePresentFromStreamsInThePast) {
+  const auto& [id, parcel] = *rows_.begin();
+  const char* columns[] = {"n"};
+  const double past = moment();
+  ASSERT_EQ(run("UPDATE parcels SET n = n + 1"), 0);
+  const Rows present = read(0);
+  ASSERT_EQ(GX_stream_set_branch_moment(stream_, 0, past, 0, 0), 0);
+  EXPECT_EQ(GX_stream_delete_row(stream_, "parcels", id), GXE_INVALID_STREAM_OPERATION);
+  EXPECT_EQ(GX_stream_delete_by_id_list(stream_, "parcels", &id, 1), GXE_INVALID_STREAM_OPERATION);
+  EXPECT_EQ(GX_stream_delete_from_table(stream_, "parcels", "n = 1"), GXE_INVALID_STREAM_OPERATION);
+  EXPECT_EQ(GX_stream_update_table(stream_, "parcels", 1, columns, "n = 1"),
+            GXE_INVALID_STREAM_OPERATION);
+  int32_t changed = id;
+  EXPECT_EQ(GX_stream_update_row(stream_, "parcels", &changed, 1, columns),
+            GXE_INVALID_STREAM_OPERATION);
+  EXPECT_EQ(GX_stream_set_row(stream_, "parcels", id, 1, columns), GXE_INVALID_STREAM_OPERATION);
+  EXPECT_EQ(read(0), present);
+}
+
+// The history goes by the registration.
+TEST_F(Archives, EndOnlyByTheirOwnCommandAndCanBeginAgain) {
+  EXPECT_EQ(GX_registration_delete(handle_, "parcels"), GXE_NOT_ON_ARCHIVING_TABLE);
+  ASSERT_EQ(register_table(handle_, "parcels_past", "oid"), 0);
+  ASSERT_EQ(GX_registration_get_info(handle_, "parcels_past", registration_), 0);
+  EXPECT_TRUE(GX_reginfo_is_history(registration_));
+  ASSERT_EQ(GX_reginfo_set_multiversion(registration_, 1), 0);
+  EXPECT_EQ(GX_registration_alter(handle_, registration_), GXE_NOT_ON_ARCHIVING_TABLE);
+  ASSERT_EQ(GX_reginfo_set_multiversion(registration_, 0), 0);
+  EXPECT_EQ(GX_registration_alter(handle_, registration_), 0);
+  const double before = moment();
+  ASSERT_EQ(run("UPDATE parcels SET n = n + 1"), 0);
+  EXPECT_EQ(read_at(before), rows_);
+
+  ASSERT_EQ(GX_archive_delete(handle_, "parcels", 0), 0);
+  EXPECT_EQ(run("SELECT 1 FROM parcels_past"), 0);
+  begin_archive("parcels_past_2");
+  EXPECT_EQ(GX_registration_delete(handle_, "parcels_past"), 0);
+  EXPECT_EQ(read_at(moment()), read(0));
+}
+
+// The clock of a machine can be put back: what comes later is later all the same. And nobody can
+// put the edits of all others into a time to come.
+TEST_F(Archives, KeepTheOrderOfTransactionsWhenTheClockGoesBack) {
+  constexpr double kOleToJulian = 2415018.5;
+  EXPECT_EQ(GX_stream_set_archive_time(stream_, u"parcels", moment() + kOleToJulian + 100),
+            GXE_INVALID_DATE);
+  ASSERT_EQ(run("UPDATE kob_clock SET last = last + 1"), 0);  // as if it had been a day ahead
+  std::vector<std::pair<double, Rows>> past;
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(run("UPDATE parcels SET n = n + 1"), 0);
+    past.push_back({moment(), read(0)});
+  }
+  for (const auto& [at, rows] : past) EXPECT_EQ(read_at(at), rows);
+}
+
 // Its own moments run no faster than the clock, however many short transactions there are.
 TEST_F(Archives, ShowNowWhatIsThereNow) {
   const std::vector<std::pair<const int32_t, Parcel>> rows(rows_.begin(), rows_.end());
@@ -677,15 +755,29 @@ TEST_F(Archives, ShowNowWhatIsThereNow) {
   EXPECT_LE(moment(), kUnixToOle + (now.tv_sec + now.tv_nsec / 1e9) / kSecondsPerDay + 1e-9);
 }
 
+// The history of a load is written at its end, for which there may be no room at first.
+TEST_F(Archives, HaveALoadWithItsHistoryOrNotAtAll) {
+  int num_committed = 0;
+  for (int32_t more = 0; more < 30; more += 2) {
+    SCOPED_TRACE(more);
+    const int32_t pages = ask("PRAGMA page_count") + more;
+    ASSERT_EQ(run(("PRAGMA max_page_count = " + std::to_string(pages)).c_str()), 0);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    load(300);
+    run("PRAGMA max_page_count = 100000");
+    if (GX_connection_commit_transaction(handle_) == 0)
+      ++num_committed;
+    else
+      ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+    EXPECT_EQ(read_at(moment()), read(0));
+  }
+  EXPECT_GT(num_committed, 0);
+}
+
 TEST_F(Archives, TakeALoadAndRefuseAnotherForm) {
   const double before = moment();
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
-  const char* columns[] = {"n", "place"};
-  ASSERT_EQ(see(0), 0);
-  ASSERT_EQ(GX_stream_insert_table(stream_, "parcels", 2, columns), 0);
-  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
-  for (int32_t i = 0; i < 3000; ++i) ASSERT_EQ(set_values({i, i / 30.0}), 0);
-  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(load(3000), 0);
   ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
   const double after = moment();
   EXPECT_EQ(read_at(before), rows_);

@@ -18,11 +18,12 @@
  *
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
  *
- * Tables without an archive are then read as they are now.
+ * Tables without an archive are then read as they are now. Rows of the others can't be changed or
+ * deleted by this stream (GXE_INVALID_STREAM_OPERATION): the present ones may be others.
  *
- * While a table has an archive its columns can't be changed, and its history can't be deleted,
- * emptied or renamed (GXE_NOT_ON_ARCHIVING_TABLE). Entries that ended long ago can be deleted from
- * it.
+ * While a table has an archive its columns can't be changed, its registration can't be deleted, and
+ * its history can't be deleted, emptied or renamed (GXE_NOT_ON_ARCHIVING_TABLE). Entries that ended
+ * long ago can be deleted from it.
  */
 #ifndef KOB_ARCHIVE_H
 #define KOB_ARCHIVE_H
@@ -120,7 +121,10 @@ GX_API int32_t GX_stream_archive_error_next64(GX_STREAM* stream, int64_t* oid, c
                                               char* errmsg);
 GX_API int32_t GX_stream_archive_error_next(GX_STREAM* stream, int32_t* oid, char* uuid,
                                             char* errmsg);
-/* Julian days in UTC. */
+/*
+ * The moment that the next transaction's edits shall have, a Julian day in UTC: after the last edit
+ * of any archived table, and not after the present time (GXE_INVALID_DATE).
+ */
 GX_API int32_t GX_stream_set_archive_time(GX_STREAM* stream, const WChar* table,
                                           double archive_time);
 GX_API int32_t GX_stream_get_archive_time(GX_STREAM* stream, const WChar* table,

@@ -22,9 +22,13 @@ class Cursor;
 class Lines;
 class RasterTiles;
 struct Layer;
+struct ReplacedTable;
 struct RowIdColumn;
 struct VersionedTable;
 struct ViewExpression;
+
+// Ids of rows, from and to.
+using RowRanges = std::vector<std::pair<int64_t, int64_t>>;
 
 // Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
 struct ReservedIds {
@@ -35,6 +39,13 @@ struct ReservedIds {
 // What tidying the tree of states did last.
 struct TreeCompression {
   int64_t begin = 0, states_before = 0, end = 0, states_after = 0;
+};
+
+// What replaced_rows.h knows of the tables of a schema.
+struct ReplaceableTables {
+  int64_t schema = -1;                 // Results::schema
+  bool replace_by_themselves = false;  // by a constraint or a trigger, whatever a statement says
+  std::map<std::string, std::shared_ptr<const ReplacedTable>> tables;
 };
 
 // Orders names as SQL compares them.
@@ -115,6 +126,7 @@ class Session : public server::Session {
   int64_t layers_version = 0;
   Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  ReplaceableTables replaceable;
   Remembered<bool> long_ids;                    // by table and column
   std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
   // The tables with versions, and what streams see of them, see state_lines.h.
@@ -126,11 +138,10 @@ class Session : public server::Session {
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   TreeCompression last_compression;
   // For archives (archives.h): the moment of this transaction, the one that the next shall have,
-  // the command that has kept it, and the ids of rows whose history is yet to be written, from and
-  // to, by registration.
+  // the command that has kept it, and the rows whose history is yet to be written, by registration.
   double moment = 0, wanted_moment = 0;
   int64_t moment_kept = 0;
-  std::unordered_map<int32_t, std::vector<std::pair<int64_t, int64_t>>> archive_loads;
+  std::unordered_map<int32_t, RowRanges> archive_loads;
   int64_t schema_version = 0;
   int32_t layers_stamp = 0;     // another one whenever the schema was
   std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded

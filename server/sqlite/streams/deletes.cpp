@@ -67,6 +67,7 @@ void delete_by_ids(Session& s) {
   const StreamTable table(s, cursor, read_table(s));
   const std::vector<int64_t> ids = read_ids(s);
   s.answer(s.whole([&]() {
+    if (int32_t status = table.check_change()) return status;
     const int32_t status = cursor.look_at_state(s);
     return status ? status : delete_rows(s, table, ids);
   }));
@@ -76,6 +77,7 @@ void delete_where(Session& s) {
   Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const Condition condition(s.read_dynamic_text());
+  if (int32_t status = table.check_change()) return s.answer(status);
   if (int32_t status = cursor.look_at_state(s)) return s.answer(status);
   Statement statement = s.database.prepare(deletion_sql(table, condition));
   s.answer(statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error());
@@ -86,7 +88,8 @@ void define_deletion(Session& s) {
   begin_anew(cursor);
   const StreamTable table(s, cursor, read_table(s));
   const Condition condition(s.read_dynamic_text());
-  int32_t status = cursor.look_at_state(s);
+  int32_t status = table.check_change();
+  if (!status) status = cursor.look_at_state(s);
   if (!status) status = cursor.prepare(s, deletion_sql(table, condition));
   cursor.refused = refusal(s, status);  // the client may execute it all the same
   s.answer(status);
@@ -100,7 +103,8 @@ void define_log_deletion(Session& s) {
   const StreamTable table(s, cursor, read_table(s));
   Condition condition(s.read_dynamic_text());
   ListedRows listed;
-  int32_t status = log.id ? cursor.look_at_state(s) : why_not_found(s, GXE_LOGFILE_NOT_OPEN);
+  int32_t status = log.id ? table.check_change() : why_not_found(s, GXE_LOGFILE_NOT_OPEN);
+  if (!status) status = cursor.look_at_state(s);
   if (!status) status = make_condition(s, log, table.name(), table.sql(), &listed);
   if (!status) status = cursor.prepare(s, deletion_sql(table, condition.also(listed.sql)));
   cursor.refused = refusal(s, status);
@@ -111,8 +115,9 @@ void run_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_searched(s, cursor);
   if (!status) status = tell(s, cursor.refused);
+  const int64_t before = s.database.num_changed_ever();
   if (!status) status = cursor.run(s);
-  if (!status && s.database.num_changed() == 0) status = GXE_NO_ROWS_DELETED;
+  if (!status && s.database.num_changed_ever() == before) status = GXE_NO_ROWS_DELETED;
   cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED;
   s.answer(status);
 }

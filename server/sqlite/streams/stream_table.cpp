@@ -304,7 +304,12 @@ std::string StreamTable::deletion(const std::string& where) const {
          quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 1";
 }
 
+int32_t StreamTable::check_change() const {
+  return others_.archive ? GXE_INVALID_STREAM_OPERATION : GXE_SUCCESS;
+}
+
 int32_t StreamTable::check_update(const std::vector<std::string>& columns) const {
+  if (int32_t status = check_change()) return status;
   const std::string id = versions_ ? quoted(versions_->row_id) : "";
   for (const std::string& column : columns)
     if (versions_ && is_same_word(column, id)) return GXE_COLUMN_IS_READ_ONLY;

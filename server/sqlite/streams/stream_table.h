@@ -85,7 +85,10 @@ class StreamTable {
   std::string update(const std::vector<std::string>& columns,
                      const std::vector<std::string>& values, const std::string& where) const;
   std::string deletion(const std::string& where) const;
-  // Ids of rows stay what they are at a state.
+  // GXE_INVALID_STREAM_OPERATION for a table as it was: the present rows are others than the stream
+  // shows.
+  int32_t check_change() const;
+  // Ids of rows stay what they are at a state, too.
   int32_t check_update(const std::vector<std::string>& columns) const;
   bool is_at_state() const { return versions_ != nullptr; }
 

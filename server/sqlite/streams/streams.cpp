@@ -658,6 +658,7 @@ void delete_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const int64_t id = s.read<int64_t>();
+  if (int32_t status = table.check_change()) return s.answer(status);
   if (int32_t status = cursor.look_at_state(s)) return s.answer(status);
   Statement statement = s.database.prepare(table.deletion(" WHERE rowid = ?"));
   if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());

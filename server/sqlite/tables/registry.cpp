@@ -42,9 +42,10 @@ constexpr int64_t kNotStored =
 
 int32_t check_flags(Session& s, const GX_REGINFO& r) {
   const std::u16string table = table_name(view(r.table_name));
-  const int64_t present = (archived_table(s, table) ? int64_t{kArchiving} : 0) |
-                          (archive_in(s, table) ? int64_t{kHistory} : 0);
-  if ((r.object_flags & (kArchiving | kHistory)) != present) return GXE_ARCHIVING_NOT_SETTABLE;
+  const bool is_archiving = r.object_flags & kArchiving, is_history = r.object_flags & kHistory;
+  if (is_archiving != (archived_table(s, table) != nullptr)) return GXE_ARCHIVING_NOT_SETTABLE;
+  // No function sets this flag; what is read of a history has it.
+  if (is_history && !archive_in(s, table)) return GXE_ARCHIVING_NOT_SETTABLE;
   if ((r.object_flags & kMultiversion) && (r.object_flags & kLoadMode))
     return GXE_LOAD_ONLY_CONFLICT;
   return r.object_flags & kMultibranch ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
@@ -169,7 +170,8 @@ int32_t delete_registration(Session& s, const TableName& table) {
   const int32_t id = row_id_column(s, table).registration_id;
   s.row_ids.erase(id);
   if (!id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
-  return s.whole([&] {
+  return s.whole([&]() -> int32_t {
+    if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;  // it goes by this id
     const VersionedPtr versions = versioned_table(s, table);
     const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;
     if (status) return status;

@@ -124,13 +124,17 @@ std::string names(const ArchivedTable& table, const std::string& row = "") {
 }
 
 // The entry of a row ends now. One that began at this moment was never seen by others.
-std::string end_sql(const ArchivedTable& table, const std::string& ids) {
+std::vector<std::string> end_statements(const ArchivedTable& table, const std::string& ids) {
   const std::string open = " WHERE " + quoted(table.row_id) + " " + ids + " AND " +
                            quoted(table.to) + " = " + kOpenEnd,
                     history = quoted(table.history);
-  return "DELETE FROM " + history + open + " AND " + quoted(table.from) +
-         " = kob_moment(); UPDATE " + history + " SET " + quoted(table.to) + " = kob_moment()" +
-         open + "; ";
+  return {"DELETE FROM " + history + open + " AND " + quoted(table.from) + " = kob_moment()",
+          "UPDATE " + history + " SET " + quoted(table.to) + " = kob_moment()" + open};
+}
+std::string end_sql(const ArchivedTable& table, const std::string& ids) {
+  std::string sql;
+  for (const std::string& statement : end_statements(table, ids)) sql += statement + "; ";
+  return sql;
 }
 
 std::string begin_sql(const ArchivedTable& table) {
@@ -179,11 +183,13 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
     columns += ", " + quoted(column.text(0)) + " " + declared_type(column.text(1));
   column.reset();
   columns += ", " + quoted(table.from) + " realdate, " + quoted(table.to) + " realdate";
-  // A change looks for the entry that is still open, however many the row has had.
+  // A change looks for the entry that is still open, however many the row has had. Earlier releases
+  // left the index behind with the history.
   if (int32_t status =
-          s.run(("CREATE TABLE " + quoted(table.history) + " (" + columns + "); CREATE INDEX " +
-                 quoted(u"kob_history_" + from_utf8(table.id())) + " ON " + quoted(table.history) +
-                 " (" + quoted(table.row_id) + ", " + quoted(table.to) + ")")
+          s.run(("DROP INDEX IF EXISTS kob_history_" + table.id() + "; CREATE TABLE " +
+                 quoted(table.history) + " (" + columns + "); CREATE INDEX kob_history_" +
+                 table.id() + " ON " + quoted(table.history) + " (" + quoted(table.row_id) + ", " +
+                 quoted(table.to) + ")")
                     .c_str()))
     return status;
   for (const LayerPtr& layer : layers_of(s, table.name)) {
@@ -246,8 +252,10 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   return s.run(triggers_sql(table).c_str());
 }
 
+// The index goes, too: the next archive of the table needs its name.
 int32_t end_archive(Session& s, const ArchivedTable& table) {
-  const int32_t status = s.run(drop_triggers_sql(table).c_str());
+  const int32_t status =
+      s.run((drop_triggers_sql(table) + "DROP INDEX IF EXISTS kob_history_" + table.id()).c_str());
   return status ? status
                 : change_catalogue(s, "DELETE FROM kob_archives WHERE reg_id = ?",
                                    int64_t{table.registration});
@@ -323,26 +331,40 @@ int32_t leave_archived_table(Session& s, const ArchivedTable& table) {
   return s.run(drop_triggers_sql(table).c_str());
 }
 
+std::vector<std::string> end_of_row_sql(const ArchivedTable& table) {
+  return end_statements(table, "= ?1");
+}
+
 void begin_archive_load(Session& s, std::u16string_view name) {
   if (const ArchivedPtr table = archived_table(s, name)) s.archive_loads[table->registration];
 }
 
-int32_t end_archive_loads(Session& s) {
-  const auto loads = std::exchange(s.archive_loads, {});
-  for (const auto& [registration, ranges] : loads) {
-    Statement row = ask_catalogue(s, std::string(kSelect) + "a.reg_id = ?");
-    if (ranges.empty() || !row.ok() || !row.bind(1, int64_t{registration}).step()) continue;
-    const ArchivedPtr table = read_row(s, row);
-    row.reset();
-    for (const auto& [layer, of_history] : table->layers) begin_bulk(s, of_history);
-    for (const auto& [first, last] : ranges) {
-      const std::string ids = "BETWEEN " + std::to_string(first) + " AND " + std::to_string(last);
-      const std::string sql = end_sql(*table, ids) + begin_sql(*table) + "SELECT " + names(*table) +
-                              ", kob_moment(), " + kOpenEnd + " FROM " + quoted(table->name) +
-                              " WHERE rowid " + ids;
-      if (int32_t status = s.run(sql.c_str())) return status;
-    }
+// Rows that have their history already get it anew: one load can be written twice.
+static int32_t end_archive_load(Session& s, int32_t registration, const RowRanges& ranges) {
+  if (ranges.empty()) return GXE_SUCCESS;
+  Statement row = ask_catalogue(s, std::string(kSelect) + "a.reg_id = ?");
+  if (!row.ok() || !row.bind(1, int64_t{registration}).step())
+    return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  const ArchivedPtr table = read_row(s, row);
+  row.reset();
+  for (const auto& [layer, of_history] : table->layers) begin_bulk(s, of_history);
+  for (const auto& [first, last] : ranges) {
+    const std::string ids = "BETWEEN " + std::to_string(first) + " AND " + std::to_string(last);
+    const std::string sql = end_sql(*table, ids) + begin_sql(*table) + "SELECT " + names(*table) +
+                            ", kob_moment(), " + kOpenEnd + " FROM " + quoted(table->name) +
+                            " WHERE rowid " + ids;
+    if (int32_t status = s.run(sql.c_str())) return status;
   }
+  return GXE_SUCCESS;
+}
+
+int32_t end_archive_loads(Session& s) {
+  if (s.archive_loads.empty()) return GXE_SUCCESS;
+  // A copy: with the transaction SQLite may give up what the session has gathered for it.
+  const auto loads = s.archive_loads;
+  for (const auto& [registration, ranges] : loads)
+    if (int32_t status = end_archive_load(s, registration, ranges)) return status;
+  s.archive_loads.clear();
   return GXE_SUCCESS;
 }
 
@@ -458,8 +480,8 @@ void set_archive_time(Session& s) {
   double moment = 0;
   s.pass(CH_read_juliandn, &moment);
   if (!archived_table(s, table)) return s.answer(why_not_found(s, GXE_ARCHIVING_DISABLED));
-  if (s.moment || !(moment > last_moment(s)) || moment >= std::stod(kOpenEnd))
-    return s.answer(GXE_INVALID_DATE);
+  // All edits that follow come later: behind a time to come, a table as of now would lack them.
+  if (s.moment || !(moment > last_moment(s)) || moment > now()) return s.answer(GXE_INVALID_DATE);
   s.wanted_moment = moment;
   s.answer(GXE_SUCCESS);
 }
