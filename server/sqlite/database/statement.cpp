@@ -146,6 +146,8 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   // VACUUM and some pragmas write, though SQLite tells of no table.
   if (made->writes.empty() && !made->is_transaction && !sqlite3_stmt_readonly(made->handle))
     made->changes_everything = true;
+  made->says_replace =
+      !made->writes.empty() && sqlite3_strlike("%replace%", sqlite3_sql(made->handle), 0) == 0;
   return made.release();
 }
 

@@ -28,7 +28,8 @@ struct Prepared {
   bool is_transaction = false;      // its begin or end, or a savepoint
   bool loads_extension = false;
   bool sets_journal_mode = false;
-  int64_t schema = 0;  // by which it was prepared, see Results::schema
+  bool says_replace = false;  // in its own text, and not in that of a trigger
+  int64_t schema = 0;         // by which it was prepared, see Results::schema
 };
 
 // The results of which rows are still to be read from SQLite. Each is as it was when its statement

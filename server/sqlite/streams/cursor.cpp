@@ -22,6 +22,7 @@
 #include "server/sqlite/rasters/raster_rows.h"
 #include "server/sqlite/session/session.h"
 #include "server/sqlite/streams/query_sql.h"
+#include "server/sqlite/streams/replaced_rows.h"
 #include "server/sqlite/tables/row_id_column.h"
 
 namespace kob::sqlite {
@@ -378,10 +379,15 @@ int32_t Cursor::run(Session& s) {
   masks_.assign(filters.num_masks(), 0);
   row.num_masks = filters.num_masks();
   row.masks = masks_.data();
+  int32_t status = GXE_SUCCESS;
   if (is_ahead_fresh(s)) {
     result_.take_ahead();
   } else {
-    result_.run();
+    // Statements that give no rows have done their work then.
+    status = run_replacing(s, statement, [&] {
+      result_.run();
+      return result_.has_failed() ? s.dbms_error() : GXE_SUCCESS;
+    });
   }
   has_other_tables_ |= result_.is_of_other_tables();
   if (has_other_tables_) {
@@ -391,8 +397,7 @@ int32_t Cursor::run(Session& s) {
     }
     has_other_tables_ = false;
   }
-  // Statements that give no rows have done their work now.
-  return result_.has_failed() ? s.dbms_error() : GXE_SUCCESS;
+  return status;
 }
 
 // Rows that were read to describe the result are the result, if nothing can have happened since.
@@ -554,11 +559,15 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
   int32_t status = bind_row();
   if (!status) status = bind_parameters();
   if (status) return status;
-  const bool done = statement.run();
-  if (!done) status = s.dbms_error();
-  statement.reset();
+  bool has_changed = false;
+  status = run_replacing(s, statement, [&] {
+    const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
+    has_changed = s.database.num_changed() > 0;
+    statement.reset();
+    return failure;
+  });
   if (status) return status;
-  if (s.database.num_changed() > 0) return s.silent_layer ? gather_entry(s) : GXE_SUCCESS;
+  if (has_changed) return s.silent_layer ? gather_entry(s) : GXE_SUCCESS;
   return has_callers_id ? s.error(GXE_DBMS_ERROR, SQLITE_CONSTRAINT_PRIMARYKEY,
                                   u"UNIQUE constraint failed: the id of the row is taken")
                         : when_none;

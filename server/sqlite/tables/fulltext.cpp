@@ -135,6 +135,10 @@ int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO&
 
 }  // namespace
 
+std::u16string fulltext_index(Session& s, std::u16string_view table) {
+  return index_of(s, table).columns.empty() ? u"" : index_table(table);
+}
+
 int32_t fill_fulltext(Session& s, std::u16string_view table) {
   const Index index = index_of(s, table);
   if (index.columns.empty()) return GXE_SUCCESS;

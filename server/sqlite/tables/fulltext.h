@@ -12,6 +12,8 @@ namespace kob::sqlite {
 int32_t fill_fulltext(Session& s, std::u16string_view table);
 int32_t rename_fulltext(Session& s, std::u16string_view from, std::u16string_view to);
 int32_t drop_fulltext(Session& s, std::u16string_view table);
+// The table of its index, or an empty name.
+std::u16string fulltext_index(Session& s, std::u16string_view table);
 // Before a column is dropped. The index is gone until renew_fulltext() makes it without the column.
 int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16string_view column);
 // After another program has made the table anew, without the triggers: with the same columns it has
