@@ -278,4 +278,19 @@ TEST_F(RasterChanges, BandsWithPixelsKeepTheirForm) {
   EXPECT_EQ(read(1, 4).differences(picture), 0u);
 }
 
+// A damaged store: the band is said to be larger than any image.
+TEST_F(RasterChanges, LevelsAreMadeOnlyOverPixels) {
+  Picture picture(300, 200);
+  picture.paint(4);
+  ASSERT_EQ(put(picture, 0, 0), GXE_SUCCESS) << why_;
+  ASSERT_EQ(run("UPDATE kob_raster_bands SET height = 1685654291"), GXE_SUCCESS);
+  const RasterPtr value = fetched(1);
+  GX_RASBANDINFO* band = nullptr;
+  ASSERT_EQ(GX_rasterattr_get_rasterband_info(value.get(), &band, 1), GXE_SUCCESS);
+  for (const int32_t level : {2, 40}) {
+    GX_rasbandinfo_set_max_level(band, level, 0);
+    EXPECT_EQ(GX_rasterband_alter(handle_, band), GXE_SUCCESS) << level;
+  }
+}
+
 }  // namespace

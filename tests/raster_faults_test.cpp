@@ -156,19 +156,21 @@ TEST_F(RasterFaults, SettingsThatNoTileCanHave) {
   struct Case {
     int32_t compression, quality, tile, status;
   };
-  for (const Case& c : {Case{GX_COMPRESSION_JPEG, 100, 64, GXE_SUCCESS},
-                        Case{GX_COMPRESSION_JPEG, 101, 64, GXE_INVALID_COLUMN_VALUE},
-                        Case{GX_COMPRESSION_JPEG, 255, 64, GXE_INVALID_COLUMN_VALUE},
-                        Case{GX_COMPRESSION_JP2, 255, 64, GXE_SUCCESS},
-                        Case{GX_COMPRESSION_NONE, 0, 60'000, GXE_INVALID_PARAMETER},
-                        Case{GX_COMPRESSION_NONE, 0, INT_MAX, GXE_INVALID_PARAMETER}}) {
+  for (const Case& c :
+       {Case{GX_COMPRESSION_JPEG, 100, 64, GXE_SUCCESS},
+        Case{GX_COMPRESSION_JPEG, 101, 64, GXE_INVALID_COLUMN_VALUE},
+        Case{GX_COMPRESSION_JPEG, 255, 64, GXE_INVALID_COLUMN_VALUE},
+        Case{GX_COMPRESSION_JPEG, -2000, 64, GXE_INVALID_COLUMN_VALUE},  // a bit rate
+        Case{GX_COMPRESSION_JP2, 255, 64, GXE_SUCCESS},
+        Case{GX_COMPRESSION_NONE, 0, 60'000, GXE_INVALID_PARAMETER},
+        Case{GX_COMPRESSION_NONE, 0, INT_MAX, GXE_INVALID_PARAMETER}}) {
     SCOPED_TRACE(testing::Message() << c.compression << " " << c.quality << " " << c.tile);
     Source source(picture_);
     source.compression = c.compression;
     source.tile = c.tile;
     const RasterPtr raster = new_raster();
     source.describe(raster.get());
-    raster->compression |= c.quality << 16;
+    raster->compression = c.compression | c.quality * 65536;
     Answer answer{0, 100};
     answer.calls = 50;
     GX_rasterattr_set_callback(raster.get(), give, &answer);
@@ -285,6 +287,59 @@ TEST_F(RasterFaults, TilesGoWithTheirRow) {
   }
 }
 
+// Whoever reads an image gets all of it as it was when its row was fetched, or hears that it is
+// gone.
+TEST_F(RasterFaults, AnImageThatChangesIsNotReadOn) {
+  constexpr int32_t kSide = 6000, kTile = 1000;  // three blocks
+  Picture picture(kSide, kSide);
+  std::ranges::fill(picture.pixels, 7);
+  Source source(picture);
+  source.tile = kTile;
+  source.compression = GX_COMPRESSION_NONE;
+  source.lines_at_once = kTile;
+  ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &stream), GXE_SUCCESS);
+  GX_RASTILEINFO* made = nullptr;
+  ASSERT_EQ(GX_rastileinfo_create(&made), GXE_SUCCESS);
+  const std::unique_ptr<GX_RASTILEINFO, Free> tile(made);
+  for (const bool is_deleted : {false, true})
+    for (const bool has_begun : {false, true}) {
+      SCOPED_TRACE(testing::Message() << is_deleted << " " << has_begun);
+      GX_stream_close(stream_, 1);
+      if (count("photos") == 0) ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
+      const int32_t id = count("photos WHERE id = 1") ? 1 : 2;
+      fetch(id);
+      int32_t status = has_begun ? GX_stream_query_raster_tile(stream_, nullptr) : GXE_SUCCESS;
+      EXPECT_EQ(status, GXE_SUCCESS);
+      std::swap(stream_, stream);
+      EXPECT_EQ(is_deleted ? run("DELETE FROM photos") : write(source, id), GXE_SUCCESS) << why_;
+      std::swap(stream_, stream);
+      if (!has_begun) status = GX_stream_query_raster_tile(stream_, nullptr);
+      while (!status) status = GX_stream_get_raster_tile(stream_, made);
+      EXPECT_EQ(status, GXE_RASTER_NOT_FOUND);
+      GX_ERROR_A error{};
+      EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), GXE_SUCCESS);
+      EXPECT_STREQ(error.err_msg1, "the image has changed since its row was fetched");
+    }
+  GX_stream_free(stream);
+  GX_connection_free(other);
+}
+
+// An image for which there is no room leaves nothing behind, also in the stream's own buffer.
+TEST_F(RasterFaults, AFullDiskIsNoHindranceLater) {
+  Picture picture(5000, 5000);
+  picture.paint(2);
+  Source source(picture);
+  source.compression = GX_COMPRESSION_NONE;
+  source.lines_at_once = 100;
+  ASSERT_EQ(run("PRAGMA max_page_count = 500"), GXE_SUCCESS);
+  EXPECT_EQ(write(source), GXE_DATABASE_FULL);
+  ASSERT_EQ(run("PRAGMA max_page_count = 1000000"), GXE_SUCCESS);
+  expect_nothing_left();
+}
+
 TEST_F(RasterFaults, LastIdIsThatOfTheLastRow) {
   const RasterPtr raster = new_raster();
   const char* columns[] = {"image"};
@@ -301,12 +356,12 @@ TEST_F(RasterFaults, LastIdIsThatOfTheLastRow) {
   EXPECT_GT(id, 0);
   there = GX_VALUE_NULL;
   ASSERT_EQ(insert(Source(picture_)), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_last_inserted_raster_id(stream_, &id), GXE_OUT_OF_SEQUENCE);
+  EXPECT_EQ(GX_stream_last_inserted_raster_id(stream_, &id), GXE_NOT_ALLOWED);
   there = GX_VALUE_PRESENT;
   Source failing(picture_);
   failing.fails_at = 2;
   ASSERT_EQ(insert(failing), GXE_FAILED);
-  EXPECT_EQ(GX_stream_last_inserted_raster_id(stream_, &id), GXE_OUT_OF_SEQUENCE);
+  EXPECT_EQ(GX_stream_last_inserted_raster_id(stream_, &id), GXE_NOT_ALLOWED);
 }
 
 // A tile may be far larger than the buffer in which it comes.

@@ -60,7 +60,12 @@ TEST_F(RasterImages, ComeBackFromPixelsOfSeveralBands) {
       source.by_pixel = true;
       source.stored_by_pixel = c.stored_by_pixel;
       source.lines_at_once = 7;
-      ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
+      const RasterPtr raster = new_raster();
+      source.describe(raster.get());
+      // It is enough to say how they shall be stored.
+      if (c.stored_by_pixel && way == Source::kLines)
+        EXPECT_EQ(GX_rasterattr_set_interleave(raster.get(), 1, GX_INTERLEAVE_BSQ), GXE_SUCCESS);
+      ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
       EXPECT_EQ(read(++id).differences(picture), 0u);
     }
 }
@@ -78,6 +83,71 @@ TEST_F(RasterImages, ComeBackNearlyFromJpeg) {
       ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
       EXPECT_EQ(read(++id).differences(picture, 12), 0u) << compression << " " << way;
     }
+}
+
+// It doesn't get smaller, whatever packs it.
+TEST_F(RasterImages, OfNoiseComeBack) {
+  struct Case {
+    int32_t compression, quality;
+    double tolerance;
+  };
+  int64_t id = 0;
+  for (const Case& c : {Case{GX_COMPRESSION_LZ77, 0, 0}, Case{GX_COMPRESSION_JP2, 0, 0},
+                        Case{GX_COMPRESSION_JPEG, 95, 30}, Case{GX_COMPRESSION_JPEG, 100, 3}})
+    for (const int32_t tile : {8, 9, 64, 256})
+      for (const int32_t bands : {1, 3}) {
+        SCOPED_TRACE(testing::Message() << c.compression << " " << c.quality << " " << tile);
+        Picture picture(150, 140, bands);
+        picture.paint(static_cast<int32_t>(id));
+        if (c.compression == GX_COMPRESSION_JP2)  // dots
+          for (double& pixel : picture.pixels) pixel = pixel < 128 ? 0 : 255;
+        Source source(picture);
+        source.compression = c.compression;
+        source.quality = c.quality;
+        source.tile = tile;
+        source.by_pixel = source.stored_by_pixel = bands == 3;
+        const RasterPtr raster = new_raster();
+        source.describe(raster.get());
+        GX_rasterattr_set_pyramid_info(raster.get(), 3, 0, GX_INTERPOLATION_NEAREST);
+        ASSERT_EQ(write(raster.get()), GXE_SUCCESS) << why_;
+        const double tolerance = bands == 3 && c.tolerance ? 255 : c.tolerance;  // halved colours
+        EXPECT_EQ(read(++id).differences(picture, tolerance), 0u);
+
+        // As they are stored they may need more room than a program has for a decoded one.
+        fetch(id);
+        ASSERT_EQ(GXS_stream_query_raster_tile(stream_, nullptr), GXE_SUCCESS);
+        const auto size = static_cast<size_t>(tile) * tile * bands + (tile * tile + 7) / 8;
+        std::vector<char> pixels(size);
+        GX_RASTILEINFO* stored = nullptr;
+        ASSERT_EQ(GX_rastileinfo_create(&stored), GXE_SUCCESS);
+        int32_t status = 0, count = 0;
+        while (!status) {
+          stored->pixel_data = pixels.data();
+          status = GXS_stream_get_raster_tile(stream_, stored);
+          if (!status) EXPECT_LE(static_cast<size_t>(stored->length), size);
+          if (status == GXE_RASTER_BUFFER_TOO_SMALL) {
+            stored->pixel_data = nullptr;
+            status = GXS_stream_get_raster_tile(stream_, stored);
+            EXPECT_GT(static_cast<size_t>(stored->length), size);
+          }
+          count += !status;
+        }
+        EXPECT_EQ(status, GXE_STREAM_FINISHED);
+        EXPECT_EQ(count, ((150 + tile - 1) / tile) * ((140 + tile - 1) / tile));
+        GX_rastileinfo_free(stored);
+      }
+}
+
+// The user has seen enough: what was read by then is the image.
+TEST_F(RasterImages, EndWhereTheUserCancelsThem) {
+  Picture picture(8 * 16 * 10, 16);
+  picture.paint(1);
+  Source source(picture, Source::kBlocks);
+  source.tile = 16;
+  source.fails_at = 5;
+  source.failure = static_cast<int32_t>(0x80041026);
+  ASSERT_EQ(write(source), GXE_SUCCESS) << why_;
+  EXPECT_EQ(count("kob_raster_tiles WHERE level = 0"), 5 * 8);
 }
 
 // Nothing but Python's own modules: STORE WIDTH HEIGHT

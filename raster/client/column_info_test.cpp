@@ -23,6 +23,9 @@ TEST_F(ColumnInfo, NamesItsTableAsTheServerSays) {
             GXE_INVALID_PARAMETER);
   EXPECT_EQ(GX_rascolinfo_set_raster_column(column, "tab", (longest + "c").c_str()),
             GXE_BUFFER_TOO_SMALL);
+  std::string cyrillic;  // of as many bytes, but half as many letters
+  for (int i = 0; i < 64; ++i) cyrillic += "ж";
+  EXPECT_EQ(GX_rascolinfo_set_raster_column(column, "tab", cyrillic.c_str()), GXE_SUCCESS);
   EXPECT_EQ(GX_rascolinfo_set_raster_column(column, "tab", ""), GXE_INVALID_PARAMETER);
   ASSERT_EQ(GX_rascolinfo_set_raster_column(column, "tab", longest.c_str()), GXE_SUCCESS);
   const struct {

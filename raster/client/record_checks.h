@@ -37,7 +37,9 @@ int32_t call_with_names(const char* table, size_t table_room, const char* column
   if (!table || !column) return GXE_NULL_POINTER;
   if (!*table || std::strlen(table) >= table_room) return GXE_INVALID_PARAMETER;
   if (!*column || std::strlen(column) >= 129) return GXE_INVALID_PARAMETER;
-  return call_wide(wide_twin, NarrowText{table}, NarrowText{column, 127, GXE_BUFFER_TOO_SMALL});
+  return call_widened<128>(column, [&](const WChar* wide_column) {
+    return call_wide(wide_twin, NarrowText{table}, wide_column);
+  });
 }
 
 // The classes throw what the functions of the flat interface give.

@@ -41,16 +41,17 @@ int32_t kob::raster::column_of(const Stream& stream, int16_t column, const Attr&
   return raster.bands && raster.num_bands > 0 ? raster.bands[0].column_id : 0;
 }
 
+int32_t kob::raster::refuse(Stream& stream, const TransferFailure& failure) {
+  if (failure.text.empty()) return failure.status;
+  const std::string number = failure.number ? " (" + std::to_string(failure.number) + ")" : "";
+  put(stream.error.err_msg2, *widen(failure.text + number));
+  return failure.status;
+}
+
 namespace {
 
-int32_t refuse(Stream& stream, int32_t status, const char* text, int32_t number = 0) {
-  if (!text) return status;
-  const std::string shown = number ? std::string(text) + " (" + std::to_string(number) + ")" : text;
-  put(stream.error.err_msg2, *widen(shown));
-  return status;
-}
-int32_t refuse(Stream& stream, const TransferFailure& failure) {
-  return refuse(stream, failure.status, failure.text, failure.number);
+int32_t refuse(Stream& stream, int32_t status, const char* text) {
+  return kob::raster::refuse(stream, {status, text});
 }
 
 // --- Checks before a row goes out ---------------------------------------------------------------
@@ -76,8 +77,9 @@ const char* why_not_compressed(const Attr& image) {
     return "JPEG compression not supported for this data source.";
   if (kind == kJpeg2000 && (image.colormap || !(is_8_bit(type) || has_16_bits)))
     return "JP2 compression not supported for this data source.";
-  // The codec knows qualities up to 100, and refuses others in the middle of the pixels.
-  return kind == kJpeg && image.compression >> 16 > 100 ? "Invalid JPEG quality." : nullptr;
+  // The codec would refuse them in the middle of the pixels. Below 0 is a bit rate.
+  const int32_t quality = image.compression >> 16;
+  return kind == kJpeg && (quality < 0 || quality > 100) ? "Invalid JPEG quality." : nullptr;
 }
 
 const char* why_no_pyramid(const Attr& image) {
@@ -202,7 +204,7 @@ int32_t read_band_list(Stream& stream, Request& r, Bands* bands, int32_t* count)
   return GXE_SUCCESS;
 }
 
-// A failure that only ends the transfer. The user's own end keeps the tiles so far.
+// A failure that only ends the transfer.
 int32_t send_image(const Attr& image, std::span<const GX_RASBANDINFO> bands, Stream& stream,
                    GxRasterBuffer& buffer, BlockExchange& exchange) {
   int32_t status = GXE_SUCCESS;
@@ -211,9 +213,9 @@ int32_t send_image(const Attr& image, std::span<const GX_RASBANDINFO> bands, Str
     const bool skips_empty = image.mosaic_mode != GX_MOSAIC_DELETE;
     send_tiles(*source, bands[0], image.compression >> 16, skips_empty, buffer, exchange);
   } catch (...) {
-    status = refuse(stream, failure_of_exception());
+    status = kob::raster::refuse(stream, failure_of_exception());
   }
-  return exchange.end(status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status);
+  return exchange.end(status);
 }
 
 int32_t send_pixels(Stream& stream, Request& r, const Attr& image) {
@@ -348,7 +350,8 @@ int32_t last_inserted(GX_STREAM* handle, int32_t* id) {
     const auto is_raster = [](const GX_COLUMN_DEF& c) { return c.kob_type == GX_RASTER_TYPE; };
     const std::span columns(stream.row.columns, static_cast<size_t>(stream.row.num_columns));
     if (std::ranges::none_of(columns, is_raster)) return GXE_NOT_ALLOWED;
-    if (stream.last_raster_id < 1) return GXE_OUT_OF_SEQUENCE;
+    if (stream.last_raster_id < 1)
+      return stream.status == kExecute ? GXE_NOT_ALLOWED : GXE_OUT_OF_SEQUENCE;
     *id = stream.last_raster_id;
     return GXE_SUCCESS;
   });

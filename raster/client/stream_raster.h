@@ -5,6 +5,7 @@
 
 #include "client/stream/stream.h"
 #include "raster/client/tile_query.h"
+#include "raster/client/tile_source.h"
 #include "raster/client/transfer_buffer.h"
 
 namespace kob::raster {
@@ -22,6 +23,9 @@ struct StreamRaster : RasterState {
 
 // Made at first use. GXE_RASTER_BUFFER_TOO_SMALL from a server that told no room for tiles.
 int32_t open_raster(Stream& stream, Request& r, StreamRaster** state);
+
+// Puts the text of a failure into the stream's record, and gives its status.
+int32_t refuse(Stream& stream, const TransferFailure& failure);
 
 // The id of the raster column to which a row's raster belongs. Rows of some queries come without
 // it.

@@ -13,6 +13,7 @@
 #include "client/protocol/raster_record.h"
 #include "client/trace/traced.h"
 #include "kob/raster_stream.h"
+#include "raster/client/decoded_tiles.h"
 #include "raster/client/record_checks.h"
 #include "raster/client/stream_raster.h"
 #include "raster/client/tile_source.h"
@@ -162,7 +163,8 @@ class TileDecoder {
     Slot& slot = slots_[given_ % slots_.size()];
     while (!failure_ && !slot.is_ready && given_ != came())
       has_work() ? decode_next(lock, own_) : ready_.wait(lock);
-    if (failure_) throw int{failure_};
+    if (failure_ == RasterCodec::kNoMemory) throw int{failure_};
+    if (failure_) throw failure_of_tile(failed_, "unpacked", failure_);
     if (!slot.is_ready) return nullptr;
     is_given_ = true;
     return &slot.tile;
@@ -171,7 +173,7 @@ class TileDecoder {
  private:
   struct Slot {
     GxRasterTile tile{};
-    std::unique_ptr<char[]> pixels;
+    DecodedTilePtr decoded;  // which has the tile's pixels
     bool is_ready = false;
   };
   struct Worker {
@@ -211,12 +213,13 @@ class TileDecoder {
     lock.lock();
     --busy_;
     slot.is_ready = true;
+    if (!failure_ && failure) failed_ = stored;
     if (!failure_) failure_ = failure;
     const bool is_next = &slot == &slots_[given_ % slots_.size()];
     if (is_next || failure_ || busy_ == 0) ready_.notify_one();
   }
 
-  void decode(Worker& worker, const GxRasterTile& stored, Slot& slot) const {
+  void decode(Worker& worker, const GxRasterTile& stored, Slot& slot) {
     slot.tile = stored;
     if (stored.length == 0) return;
     // The number of pixels comes from the other end of the channel.
@@ -224,17 +227,29 @@ class TileDecoder {
     if (!RasterCodec::decodes(stored.pixel_type) || stored.num_pixels < 1 ||
         word.tile_size(stored.num_pixels) > tile_size_)
       throw int{RasterCodec::kFailed};
-    if (!worker.scratch) worker.scratch.reset(new char[tile_size_]);
-    if (!slot.pixels) slot.pixels.reset(new char[tile_size_]);
-    slot.tile.pixel_data = slot.pixels.get();
+    DecodedTilePtr tile = decoded_.find(stored);
+    if (!tile) {
+      tile = decoded_.make();
+      unpack(worker, stored, *tile);
+      decoded_.keep(stored, tile);
+    }
+    slot.decoded = std::move(tile);
+    slot.tile.pixel_data = slot.decoded->pixels.get();
+    slot.tile.length = slot.decoded->length;
     slot.tile.raw_length = static_cast<int32_t>(word.pixels_size(stored.num_pixels));
-    worker.codec.decode(slot.pixels.get(), static_cast<const char*>(stored.pixel_data),
-                        slot.tile.length, stored.num_pixels, 0, 0, stored.pixel_type,
-                        worker.scratch.get(), tile_size_);
+  }
+
+  void unpack(Worker& worker, const GxRasterTile& stored, DecodedTile& tile) const {
+    if (!worker.scratch) worker.scratch.reset(new char[tile_size_]);
+    tile.length = stored.length;
+    worker.codec.decode(tile.pixels.get(), static_cast<const char*>(stored.pixel_data), tile.length,
+                        stored.num_pixels, 0, 0, stored.pixel_type, worker.scratch.get(),
+                        tile_size_);
   }
 
   const int32_t tile_size_;
-  std::mutex mutex_;
+  DecodedTiles decoded_{static_cast<size_t>(tile_size_)};
+  std::mutex mutex_;                      // for all that follows
   std::condition_variable work_, ready_;  // for threads, and for the caller
   GxRasterBufferLocal block_;
   std::vector<Slot> slots_;        // by the number of the tile, again and again
@@ -243,7 +258,8 @@ class TileDecoder {
   bool is_given_ = false;  // the caller still reads the tile `given_`
   bool is_over_ = false;
   int32_t failure_ = 0;
-  Worker own_;  // the caller's
+  GxRasterTile failed_{};  // with it
+  Worker own_;             // the caller's
   std::vector<std::thread> threads_;
 };
 
@@ -258,11 +274,6 @@ void StreamRaster::end_query() {
 // --- What is wanted -----------------------------------------------------------------------------
 
 namespace {
-
-int32_t refuse(Stream& stream, int32_t status, const char* text, int32_t number) {
-  put(stream.error.err_msg2, *widen(std::string(text) + " (" + std::to_string(number) + ")"));
-  return status;
-}
 
 // Older servers have other numbers for them, and none for any order.
 constexpr int32_t kKnowsInterleaves = 92000;
@@ -316,7 +327,9 @@ int32_t TileQuery::choose_bands(const GX_RASTERATTR& raster) {
 
 void TileQuery::measure(const GX_RASBANDINFO& band, int32_t level) {
   tile_size_ = tile_size(band);
-  largest_ = std::min(RasterCodec::safeZipBufSize(tile_size_), INT32_MAX - 8) + 8;
+  largest_ = std::min(RasterCodec::encodedRoom(band.band_types, band.tile_width, band.tile_height),
+                      INT32_MAX - 8) +
+             8;
   RasterBand view(static_cast<const GxRasterBand*>(&band));
   // From the raster's first tile on, but for a band whose grid has an origin of its own.
   const ENVELOPE* tiles = view.getBlockExtentByLevel(level);
@@ -340,8 +353,8 @@ int32_t TileQuery::open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint
   const int32_t id = raster.bands[0].raster_id;
   if (id < 1) return GXE_RASTER_OUT_OF_RANGE;
   if (wanted_.num_bands > raster.num_bands)
-    return refuse(stream, GXE_INVALID_PARAMETER, "Invalid number of bands in raster constraint",
-                  wanted_.num_bands);
+    return refuse(stream, {GXE_INVALID_PARAMETER, "Invalid number of bands in raster constraint",
+                           wanted_.num_bands});
   if (int32_t status = choose_bands(raster)) return status;
   measure(*chosen_, wanted_.level);
   if (!wanted_.has_envelope) {
@@ -420,7 +433,7 @@ int32_t TileQuery::next_decoded(Stream& stream, Request& r, const GxRasterTile**
   }
 }
 
-void TileQuery::give(const GxRasterTile& from, GX_RASTILEINFO& tile) {
+int32_t TileQuery::give(const GxRasterTile& from, GX_RASTILEINFO& tile) {
   char tag[sizeof tile.tag];
   memcpy(tag, tile.tag, sizeof tag);
   void* pixels = tile.pixel_data;
@@ -434,13 +447,14 @@ void TileQuery::give(const GxRasterTile& from, GX_RASTILEINFO& tile) {
       own_size_ = size;
     }
     pixels = own_pixels_;
-  } else if (from.length > std::max(largest_, tile_size_)) {
-    throw int{GXE_RASTER_BUFFER_TOO_SMALL};
+  } else if (from.length > tile_size_) {
+    return GXE_RASTER_BUFFER_TOO_SMALL;  // the caller has room for a decoded one
   }
   tile = from;
   memcpy(tile.tag, tag, sizeof tag);
   tile.pixel_data = pixels;
   if (from.length > 0) memcpy(pixels, from.pixel_data, from.length);
+  return GXE_SUCCESS;
 }
 
 void TileQuery::give_empty(GX_RASTILEINFO& tile) {
@@ -460,15 +474,20 @@ int32_t TileQuery::next(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
   if (is_ordered && order_.is_through()) return held_ ? GXE_INVALID_RASTER : GXE_STREAM_FINISHED;
   if (!is_ordered) {
     if (!held_) return GXE_STREAM_FINISHED;
-    give(*std::exchange(held_, nullptr), tile);
-    return GXE_SUCCESS;
+    return give(*std::exchange(held_, nullptr), tile);
   }
   const TilePlace& place = order_.place();
   const bool is_here = held_ && held_->row == place.row && held_->column == place.column &&
                        held_->band_id == bands_[place.band].id;
-  is_here ? give(*std::exchange(held_, nullptr), tile) : give_empty(tile);
+  if (is_here) {
+    give(*std::exchange(held_, nullptr), tile);
+  } else {
+    give_empty(tile);
+  }
   order_.advance();
   return GXE_SUCCESS;
+} catch (const TransferFailure& failure) {
+  return failure_ = refuse(stream, failure);
 } catch (int code) {
   return failure_ = code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code;
 } catch (const std::bad_alloc&) {
@@ -476,15 +495,17 @@ int32_t TileQuery::next(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
 }
 
 int32_t TileQuery::next_raw(Stream& stream, Request& r, GX_RASTILEINFO& tile) try {
-  while (local_.header.count < 1) {
+  while (!raw_ && local_.header.count < 1) {
     if (int32_t status = fetch_block(stream, r)) return status;
     local_.receive(&buffer_);
   }
   int32_t ignored;
-  GxRasterTile stored = *local_.nextTile(&ignored);
+  if (!raw_) raw_ = local_.nextTile(&ignored);
+  GxRasterTile stored = *raw_;
   stored.row += first_row_;
   stored.column += first_column_;
-  give(stored, tile);
+  if (int32_t status = give(stored, tile)) return status;  // it waits for a place with more room
+  raw_ = nullptr;
   return GXE_SUCCESS;
 } catch (int code) {
   return failure_ = code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code;

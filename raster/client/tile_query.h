@@ -72,7 +72,7 @@ class TileQuery {
   void measure(const GX_RASBANDINFO& band, int32_t level);
   int32_t fetch_block(Stream& stream, Request& r);
   int32_t next_decoded(Stream& stream, Request& r, const GxRasterTile** tile);
-  void give(const GxRasterTile& from, GX_RASTILEINFO& tile);
+  int32_t give(const GxRasterTile& from, GX_RASTILEINFO& tile);
   void give_empty(GX_RASTILEINFO& tile);
 
   GxRasterBuffer& buffer_;
@@ -85,6 +85,7 @@ class TileQuery {
   TileOrder order_;
   std::unique_ptr<TileDecoder>& decoder_;  // the stream's
   GxRasterBufferLocal local_;              // for raw tiles
+  const GxRasterTile* raw_ = nullptr;      // of them, and nobody has it yet
   const GxRasterTile* held_ = nullptr;     // came, and its place is still ahead
   bool is_last_block_ = false;             // nothing more is to be fetched
   bool has_block_ = false;                 // one waits in the buffer

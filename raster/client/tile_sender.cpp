@@ -47,8 +47,8 @@ int32_t BlockExchange::end(int32_t status) {
 TransferFailure failure_of_exception() {
   try {
     throw;
-  } catch (const TransferFailure& failure) {
-    return failure;
+  } catch (TransferFailure& failure) {
+    return std::move(failure);
   } catch (int code) {
     return {code == MemBuffer::kNoMemory ? GXE_OUT_OF_MEMORY : code};
   } catch (const std::bad_alloc&) {
@@ -71,7 +71,7 @@ class Pipeline {
       : band_(band),
         quality_(quality),
         skips_empty_(skips_empty),
-        room_(RasterCodec::safeZipBufSize(tile_size(band))),
+        room_(RasterCodec::encodedRoom(band.band_types, band.tile_width, band.tile_height)),
         buffer_(buffer),
         exchange_(exchange) {}
   ~Pipeline() {
@@ -105,9 +105,9 @@ class Pipeline {
     try {
       return work();
     } catch (...) {
-      const TransferFailure failure = failure_of_exception();
+      TransferFailure failure = failure_of_exception();
       const std::lock_guard guard(mutex_);
-      if (!failure_) failure_ = failure;
+      if (!failure_) failure_ = std::move(failure);
       changed_.notify_all();
     }
   }
@@ -172,10 +172,15 @@ class Pipeline {
 
   void encode(RasterCodec& codec, GxRasterTile& tile, char* to) const {
     if (tile.length == 0) return;
-    if (!RasterCodec::encodes(tile.pixel_type)) throw int{RasterCodec::kFailed};
-    codec.encode(to, static_cast<const char*>(tile.pixel_data), tile.length, tile.num_pixels,
-                 tile.raw_length, tile.pixel_type, band_.tile_width, band_.tile_height, quality_,
-                 to + room_, room_);
+    try {
+      if (!RasterCodec::encodes(tile.pixel_type)) throw int{RasterCodec::kFailed};
+      codec.encode(to, static_cast<const char*>(tile.pixel_data), tile.length, tile.num_pixels,
+                   tile.raw_length, tile.pixel_type, band_.tile_width, band_.tile_height, quality_,
+                   to + room_, room_);
+    } catch (int code) {
+      if (code == RasterCodec::kNoMemory) throw;
+      throw failure_of_tile(tile, "packed", code);
+    }
     tile.pixel_data = to;
   }
 

@@ -5,6 +5,7 @@
 
 #include "raster/client/attributes.h"
 #include "raster/codec/pixel_word.h"
+#include "raster/codec/raster_codec.h"
 #include "raster/data/band.h"
 #include "raster/data/bitmap.h"
 #include "raster/data/bits.h"
@@ -14,7 +15,7 @@
 namespace kob::raster {
 namespace {
 
-[[noreturn]] void fail(int32_t status, const char* text) {
+[[noreturn]] void fail(int32_t status, const char* text = "") {
   throw TransferFailure{status, text};
 }
 
@@ -34,8 +35,7 @@ Placement place(const GxEnvelope& extent, int32_t columns, int32_t rows,
   RasterBand::GetBlockOffsetXY(minx - band.block_origin_x, band.block_origin_y - maxy,
                                band.tile_width, band.tile_height, cell_x, cell_y, &x, &y, column,
                                row);
-  if (std::max(std::abs(column), std::abs(row)) > INT32_MAX / 2)
-    fail(GXE_INVALID_PARAMETER, nullptr);
+  if (std::max(std::abs(column), std::abs(row)) > INT32_MAX / 2) fail(GXE_INVALID_PARAMETER);
   return {static_cast<int32_t>(x - column * band.tile_width),
           static_cast<int32_t>(y - row * band.tile_height), static_cast<int32_t>(column),
           static_cast<int32_t>(row)};
@@ -159,10 +159,8 @@ class PixelSource : public TileSource, protected PixelUtil {
   void choose_interleave() {
     const int32_t stored = stored_interleave(image_, bands_[0]);
     const auto count = static_cast<int32_t>(bands_.size());
-    if (source_interleave(image_) != kByPixel) {
-      if (stored == kByPixel) fail(GXE_INVALID_PARAMETER, "BIP not supported");
-      return;
-    }
+    // Whose pixels are stored side by side gives them so, whatever else he says.
+    if (source_interleave(image_) != kByPixel && stored != kByPixel) return;
     if (bits_ < 8) fail(GXE_INVALID_PARAMETER, "BIP not supported if bitdepth < 8");
     if (stored == kByLine) fail(GXE_INVALID_PARAMETER, "BIL not supported");
     if (stored != kByPixel) {
@@ -190,7 +188,7 @@ class LineSource : public PixelSource {
   bool next(TileBatch& batch) override {
     if (is_complete()) return false;
     const int64_t row_size = tiles_across_ * tile_size_;
-    if (row_size * group_ > INT_MAX) fail(GXE_INVALID_PARAMETER, nullptr);
+    if (row_size * group_ > INT_MAX) fail(GXE_INVALID_PARAMETER);
     band_stride = static_cast<int32_t>(row_size);
     batch.pixels.assign(row_size * group_, fill());
     // The lines of one row of tiles.
@@ -339,7 +337,7 @@ class BlockSource : public PixelSource {
     const int32_t band = planes_ > 1 ? -1 : static_cast<int32_t>(pass_);
     const int32_t result = callback(image_.callback_data, x, y, column_ ? 0 : placement_.x_offset,
                                     row_ ? 0 : placement_.y_offset, band, &block_);
-    if (result == kCancelled) fail(GXE_STREAM_FINISHED, "Error user cancelled operation");
+    if (result == kCancelled) return false;  // what was read so far is the image
     if (result < 0) fail(GXE_FAILED, kReadError);
     // A callback may make another block of the one that it gets.
     if (block_.getWidth() != width_ || block_.getHeight() != height_ ||
@@ -436,6 +434,15 @@ class EncodedSource : public TileSource {
 };
 
 }  // namespace
+
+TransferFailure failure_of_tile(const GxRasterTile& tile, const char* packed, int32_t code) {
+  const char* why = code == RasterCodec::kBadLength   ? "its length is wrong"
+                    : code == RasterCodec::kBadPrefix ? "it is damaged"
+                                                      : "it is damaged, or of a kind that its "
+                                                        "compression can't have";
+  return {code, "The tile in row " + std::to_string(tile.row) + ", column " +
+                    std::to_string(tile.column) + " can't be " + packed + ": " + why};
+}
 
 int32_t tile_size(int32_t types, int32_t width, int32_t height) {
   const int64_t pixels = int64_t{width} * height;

@@ -8,6 +8,7 @@
 
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "kob/raster.h"
@@ -18,9 +19,11 @@ namespace kob::raster {
 // that is 0.
 struct TransferFailure {
   int32_t status;
-  const char* text = nullptr;
+  std::string text = {};
   int32_t number = 0;
 };
+// For a tile that the codec can't pack, or unpack, with its status.
+TransferFailure failure_of_tile(const GxRasterTile& tile, const char* packed, int32_t code);
 
 inline constexpr char kReadError[] = "Error reading source raster";
 

@@ -82,7 +82,7 @@ int32_t GxRasterBuffer::putTile(const GxRasterTile* tile, int32_t width, int32_t
     // What does not get smaller may need more room than the tile itself. Whether that was it shows
     // in an empty buffer only by trying with more.
     if (header.count == 0) {
-      const int32_t room = RasterCodec::safeZipBufSize(std::min(tile->length, INT32_MAX / 4) * 2);
+      const int32_t room = RasterCodec::encodedRoom(tile->pixel_type, width, height);
       MemBuffer more;
       more.alloc(2 * uint64_t(room));
       auto* to = static_cast<char*>(more.getAddr());
@@ -250,6 +250,13 @@ void GxRasterBuffer::reset() {
   used = taken = 0;
 }
 
+// A transfer that failed leaves its flags.
+void GxRasterBuffer::beginTransfer() {
+  reset();
+  header.last = 0;
+  is_full = is_send_pending = false;
+}
+
 // --- Threads ------------------------------------------------------------------------------------
 
 void GxRasterBuffer::abort(int32_t code) {
@@ -338,11 +345,7 @@ constexpr kob::RasterBuffers kBuffers{
       return new GxRasterBuffer(static_cast<int32_t>(size), channel);
     },
     [](GxRasterBuffer* buffer) { delete buffer; },
-    // For the next transfer. Between two blocks of one, reset() leaves the flags.
-    [](GxRasterBuffer* buffer) {
-      buffer->reset();
-      buffer->header.last = 0;
-    },
+    [](GxRasterBuffer* buffer) { buffer->beginTransfer(); },
     [](GxRasterBuffer* buffer) { return static_cast<uint32_t>(buffer->getSize()); }};
 [[maybe_unused]] const bool is_set = (kob::raster_buffers = &kBuffers, true);
 

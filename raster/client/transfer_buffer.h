@@ -48,11 +48,12 @@ class GX_CLASS GxRasterBuffer : public BufferAccessThreaded, public chObject, pu
   void readNextTile(GxRasterTile& tile) { getTile(tile, true, false); }
   void readNextTileHeader(GxRasterTile& tile);
 
-  void send();     // the tiles that were put, from where they are
-  void flush();    // makes a copy of them to be sent,
-  void sendx();    // and this sends it
-  void receive();  // one block
-  void reset();    // forgets all tiles
+  void send();           // the tiles that were put, from where they are
+  void flush();          // makes a copy of them to be sent,
+  void sendx();          // and this sends it
+  void receive();        // one block
+  void reset();          // forgets all tiles
+  void beginTransfer();  // after one that may have failed
   void flushAndReset() { flush(), reset(); }
 
   // Ends the transfer with an error, which the next block tells the peer. The caller holds the

@@ -19,7 +19,7 @@ class GX_CLASS RasterCodecThreaded : public BufferAccessThreaded {
   static RasterCodecThreaded* createArray(int n);
   static void freeArray(RasterCodecThreaded* array) { delete[] array; }
 
-  // `size` is the room for a tile, decoded or not: RasterCodec::safeZipBufSize of its full length.
+  // `size` is the room for a tile, decoded or not: RasterCodec::encodedRoom.
   // reset only ever makes the room larger.
   void initialize(int size);
   void reset(int size);

@@ -181,6 +181,25 @@ int RasterCodec::safeZipBufSize(int n) {
   return static_cast<int>(std::min<int64_t>(size, std::numeric_limits<int>::max()));
 }
 
+// Images of noise at the best quality take up to 1.9 times their pixels and 0.4 KB, where the
+// pixels are those of whole blocks.
+int RasterCodec::encodedRoom(int pixelTypeWord, int width, int height) {
+  constexpr int64_t kMost = std::numeric_limits<int>::max(), kBlock = 16, kHeaders = 2048;
+  const kob::PixelWord word(pixelTypeWord);
+  const auto count = [&](int64_t columns, int64_t rows) {
+    return static_cast<int>(std::clamp<int64_t>(columns * rows, 0, kMost));
+  };
+  const auto zipped = [&](int64_t size) {
+    return safeZipBufSize(static_cast<int>(std::min(size, kMost)));
+  };
+  const int pixels = count(width, height), kind = word.compression();
+  if (kind == kNone || kind == kZip || kind == kZipPixels) return zipped(word.tile_size(pixels));
+  const auto whole = [](int64_t side) { return (side + kBlock - 1) / kBlock * kBlock; };
+  const int64_t image = 2 * word.pixels_size(count(whole(width), whole(height)));
+  return static_cast<int>(
+      std::min(image + zipped(kob::PixelWord::bitmap_size(pixels)) + kHeaders, kMost));
+}
+
 void RasterCodec::swap_2byte(char* buf, int n) {
   swap_all<uint16_t>(buf, buf, n);
 }

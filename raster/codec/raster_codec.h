@@ -42,8 +42,10 @@ class GX_CLASS RasterCodec {
   // The quality that asks JPEG 2000 for a size.
   static int bitrateToQuality(double bitsPerPixel);
   static bool isBigEndian() { return false; }
-  // Room for the stored form of n bytes that don't get smaller.
+  // Room for the zlib stream of n bytes that don't get smaller.
   static int safeZipBufSize(int n);
+  // Room for the stored form of any tile of this size, with its bitmap. Noise gets larger.
+  static int encodedRoom(int pixelTypeWord, int width, int height);
 
   // n numbers with their bytes in reverse order; dst and src are distinct.
   static void swap_2byte(char* buf, int n);
@@ -56,7 +58,7 @@ class GX_CLASS RasterCodec {
 
   // `size` brings the tile's length, dataSize or that and the bitmap, and receives the stored one.
   // count is width x height. dst has room for size and for scratchSize, which limits the stored
-  // form: safeZipBufSize(size) will do. JPEG's quality is 0 (default) to 100, JPEG 2000's that of
+  // form: encodedRoom() will do. JPEG's quality is 0 (default) to 100, JPEG 2000's that of
   // jp2_stream.h. A compression that is none of those above leaves everything as it was.
   void encode(char* dst, const char* src, int& size, int count, int dataSize, int pixelTypeWord,
               int width, int height, int quality, char* scratch, int scratchSize);

@@ -37,9 +37,10 @@ IntEnvelope IntEnvelope::square() const {
 
 // --- Map units ----------------------------------------------------------------------------------
 
+// Sizes come from stores and may be any number.
 void GxEnvelope::getCellSizeCenter(int32_t columns, int32_t rows, double& dx, double& dy) const {
-  dx = (maxx - minx) / std::max(columns - 1, 1);
-  dy = (maxy - miny) / std::max(rows - 1, 1);
+  dx = (maxx - minx) / (std::max(columns, 2) - 1);
+  dy = (maxy - miny) / (std::max(rows, 2) - 1);
 }
 
 void GxEnvelope::getCellSizeCorner(int32_t columns, int32_t rows, double& dx, double& dy) const {

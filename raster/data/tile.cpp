@@ -55,7 +55,7 @@ RasterTile::RasterTile(const RasterBand& band)
   dataSize = shape.pixels_size();
   size = shape.tile_size();
   bitmapSize = size - dataSize;
-  maxSize = RasterCodec::safeZipBufSize(size);
+  maxSize = RasterCodec::encodedRoom(typeWord, shape.width, shape.height);
   interpolation = record.band_flags & kob::raster::kInterpolationBits;
   initPixelFunctions(shape.type.bits_per_pixel());
 }

@@ -53,6 +53,8 @@ class Source {
     EXPECT_EQ(GX_rasterattr_set_pixel_type(raster, picture.type), GXE_SUCCESS);
     EXPECT_EQ(GX_rasterattr_set_extent(raster, &extent), GXE_SUCCESS);
     EXPECT_EQ(GX_rasterattr_set_compression_type(raster, compression), GXE_SUCCESS);
+    if (quality)
+      EXPECT_EQ(GX_rasterattr_set_compression_property(raster, "quality", &quality), GXE_SUCCESS);
     EXPECT_EQ(GX_rasterattr_set_interleave(raster, 1, by_pixel), GXE_SUCCESS);
     EXPECT_EQ(GX_rasterattr_set_interleave(raster, 0, stored_by_pixel), GXE_SUCCESS);
     EXPECT_EQ(GX_rasterattr_set_mask_mode(raster, masked && way == kLines), GXE_SUCCESS);
@@ -72,7 +74,9 @@ class Source {
   int32_t lines_at_once = 1;
   bool by_pixel = false, stored_by_pixel = false;
   bool masked = false;
-  int32_t fails_at = -1;  // the call with which the program has no more
+  int32_t quality = 0;
+  int32_t fails_at = -1;  // the call with which the program has no more, and what it says then
+  int32_t failure = -1;
 
  private:
   // Some lines of the band that is next, or of all bands at once.
@@ -80,7 +84,7 @@ class Source {
                             int32_t* mask_length) {
     auto& source = *static_cast<Source*>(context);
     const Picture& from = source.picture;
-    if (source.calls_++ == source.fails_at) return -1;
+    if (source.calls_++ == source.fails_at) return source.failure;
     const int32_t planes = source.by_pixel ? from.bands : 1;
     const int32_t lines = std::min(source.lines_at_once, from.height - source.line_);
     const size_t count = size_t(from.width) * lines;
@@ -106,7 +110,7 @@ class Source {
                             int32_t band, GxPixelBlock* block) {
     auto& source = *static_cast<Source*>(context);
     const Picture& from = source.picture;
-    if (source.calls_++ == source.fails_at) return -1;
+    if (source.calls_++ == source.fails_at) return source.failure;
     for (int32_t plane = 0; plane < block->getNumBands(); ++plane)
       for (int32_t row = y_shift; row < block->getHeight(); ++row)
         for (int32_t column = x_shift; column < block->getWidth(); ++column) {
@@ -126,7 +130,7 @@ class Source {
   static int32_t give_tiles(void* context, void** data, int32_t* count, void**, int32_t*) {
     auto& source = *static_cast<Source*>(context);
     const Picture& from = source.picture;
-    if (source.calls_++ == source.fails_at) return -1;
+    if (source.calls_++ == source.fails_at) return source.failure;
     const int32_t across = (from.width + source.tile - 1) / source.tile;
     *data = nullptr;
     *count = 0;

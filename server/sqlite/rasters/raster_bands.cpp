@@ -315,6 +315,24 @@ std::vector<BandPtr> bands_of(Session& s, int64_t column, int64_t raster) {
   return read_bands(s, row.bind(1, column).bind(2, raster));
 }
 
+ImageStamp stamp_of(const std::vector<BandPtr>& bands) {
+  ImageStamp stamp;
+  for (const BandPtr& band : bands) stamp.add(band->band_id, band->modification_date);
+  return stamp;
+}
+
+ImageStamp present_stamp(Session& s, int64_t column, int64_t raster) {
+  ImageStamp stamp;
+  Statement band = s.database.prepare(
+      "SELECT band_id, modified FROM kob_raster_bands WHERE column_id = ? AND raster_id = ? ORDER "
+      "BY band_number");
+  band.bind(1, column).bind(2, raster);
+  while (band.step())
+    stamp.add(static_cast<int32_t>(band.number(0)), static_cast<int32_t>(band.number(1)));
+  if (band.code() != SQLITE_DONE) stamp.add(0, 0);
+  return stamp;
+}
+
 int32_t insert_band(Session& s, GxRasterBand& band) {
   band.creation_date = band.modification_date = static_cast<int32_t>(std::time(nullptr));
   std::string markers = "?";
@@ -329,7 +347,8 @@ int32_t insert_band(Session& s, GxRasterBand& band) {
 
 int32_t update_band(Session& s, const GxRasterBand& band) {
   GX_RASBANDINFO changed = band;
-  changed.modification_date = static_cast<int32_t>(std::time(nullptr));
+  changed.modification_date = static_cast<int32_t>(std::min<int64_t>(
+      std::max<int64_t>(std::time(nullptr), int64_t{band.modification_date} + 1), INT32_MAX));
   std::string markers = "?";
   for (int i = 1; i < kFieldCount; ++i) markers += ", ?";
   return store(s,

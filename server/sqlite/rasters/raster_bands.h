@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "raster/data/band.h"
+#include "server/sqlite/rasters/told_images.h"
 #include "server/sqlite/session/session.h"
 
 namespace kob::sqlite {
@@ -16,9 +17,13 @@ using BandPtr = std::unique_ptr<GxRasterBand>;
 // with an error of the session.
 BandPtr find_band(Session& s, int64_t column, int64_t band);
 std::vector<BandPtr> bands_of(Session& s, int64_t column, int64_t raster);
+ImageStamp stamp_of(const std::vector<BandPtr>& bands);
+// Of the bands as they are now. A failure gives another stamp than any image has.
+ImageStamp present_stamp(Session& s, int64_t column, int64_t raster);
 
 // Sets the id and the dates.
 int32_t insert_band(Session& s, GxRasterBand& band);
+// Each change has a later time than the one before, by which readers hear of it.
 int32_t update_band(Session& s, const GxRasterBand& band);
 
 // What an alter brings: the plain fields, and the objects that its update mask names.

@@ -59,6 +59,12 @@ class BandTiles {
   bool has_one_ = false;
 };
 
+// To keep the old one would mean to copy what is left of it with every change.
+int32_t image_has_changed(Session& s) {
+  return s.error(GXE_RASTER_NOT_FOUND, SQLITE_ABORT,
+                 u"the image has changed since its row was fetched");
+}
+
 }  // namespace
 
 class RasterTiles {
@@ -66,9 +72,15 @@ class RasterTiles {
   struct Band {
     int32_t id, types;
   };
-  RasterTiles(Session& s, std::vector<Band> bands, const GX_RASCONSTRAINT& part,
+  // The image as the client knows it.
+  struct Image {
+    int32_t column, id;
+    ImageStamp stamp;
+  };
+  RasterTiles(Session& s, const Image& image, std::vector<Band> bands, const GX_RASCONSTRAINT& part,
               int32_t first_column, int32_t first_row, std::shared_ptr<GxRasterBuffer> buffer)
       : s_(s),
+        image_(image),
         bands_(std::move(bands)),
         part_(part),
         first_column_(first_column),
@@ -92,7 +104,10 @@ class RasterTiles {
   void prepare() {
     buffer_.reset();
     is_full_ = false;
-    if (const int32_t status = with_rasters(s_, [&] { return fill(); })) {
+    const OneLook look(s_.database);
+    const bool is_the_same = present_stamp(s_, image_.column, image_.id) == image_.stamp;
+    if (const int32_t status =
+            is_the_same ? with_rasters(s_, [&] { return fill(); }) : image_has_changed(s_)) {
       buffer_.header.status = status;
       buffer_.header.last = 1;
     }
@@ -103,6 +118,7 @@ class RasterTiles {
   int32_t put(size_t band, const BandTiles& from);
 
   Session& s_;
+  const Image image_;
   const std::vector<Band> bands_;
   const GX_RASCONSTRAINT part_;  // in the numbers of the store
   const int32_t first_column_, first_row_;
@@ -213,12 +229,17 @@ void begin(Session& s) {
   s.read<int32_t>();  // the largest tile that the client has room for: they are his own
   std::vector<RasterTiles::Band> bands;
   const std::vector<BandPtr> all = bands_of(s, cursor.raster_column(), raster);
-  int32_t status = s.has_failed ? s.error_status : all.empty() ? GXE_RASTER_NOT_FOUND : GXE_SUCCESS;
+  const ImageStamp stamp = stamp_of(all);
+  int32_t status = s.has_failed                                               ? s.error_status
+                   : cursor.told_images.find(raster).value_or(stamp) != stamp ? image_has_changed(s)
+                   : all.empty()                                              ? GXE_RASTER_NOT_FOUND
+                                                                              : GXE_SUCCESS;
   if (!status) status = choose_bands(all, *part, &bands);
   if (!status) {
     std::shared_ptr<RasterTiles>& tiles = s.raster_tiles[cursor.id];
     tiles = std::make_shared<RasterTiles>(
-        s, std::move(bands), *part, first_column, first_row,
+        s, RasterTiles::Image{cursor.raster_column(), raster, stamp}, std::move(bands), *part,
+        first_column, first_row,
         tiles ? tiles->buffer() : std::make_shared<GxRasterBuffer>(kRasterBufferSize, s.channel()));
   }
   s.answer(status);

@@ -318,6 +318,8 @@ int32_t finish_image(Session& s, const GX_RASTERATTR& image, const std::vector<B
                      bool has_new_pixels, const IntEnvelope* changed = nullptr) {
   const bool is_given = image.statistics && image.update_mask & kNewStatistics;
   const bool is_wanted = image.statistics && image.update_mask & kComputeStatistics;
+  // A raster may have more bands than whoever changes it says.
+  if (is_given && image.num_bands < std::ssize(bands)) return GXE_INVALID_PARAMETER;
   std::vector<GxStatistics> found;  // for each band that the tiles of the last one hold
   for (size_t i = 0; i < bands.size(); ++i) {
     GxRasterBand& band = *bands[i];
@@ -516,7 +518,8 @@ int32_t write_row_with_blob(Session& s, Cursor& cursor, const GX_RASTERATTR& val
 
 // --- Rows that are read -------------------------------------------------------------------------
 
-int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value) {
+int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value,
+                    ToldImages& told) {
   empty_raster(*value);
   Statement row = ask_catalogue(
       s,
@@ -543,6 +546,7 @@ int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* v
   const auto count = static_cast<int32_t>(bands.size());
   if (!make_band_room(*value, count)) return GXE_OUT_OF_SERVER_MEMORY;
   value->num_bands = count;
+  told.add(static_cast<int32_t>(raster), stamp_of(bands));
   for (int32_t i = 0; i < count; ++i) {
     value->bands[i] = *bands[i];
     bands[i]->clearObjects();  // the row owns them now

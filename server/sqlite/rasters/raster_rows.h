@@ -16,6 +16,7 @@
 #include <functional>
 
 #include "kob/raster.h"
+#include "server/sqlite/rasters/told_images.h"
 #include "server/sqlite/session/session.h"
 
 namespace kob::sqlite {
@@ -33,7 +34,8 @@ int32_t write_row_with_blob(Session& s, Cursor& cursor, const GX_RASTERATTR& val
                             const std::function<int32_t()>& write);
 
 // What a row tells of its raster, into the record of a row's buffer.
-int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value);
+int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value,
+                    ToldImages& told);
 
 // kob_raster(new, old, column): what UPDATE puts into a column of rasters. A row keeps the id that
 // it has, and so its raster, unless other rows have it, too; NULL takes it away.

@@ -5,6 +5,7 @@
 #include <deque>
 #include <future>
 #include <map>
+#include <set>
 #include <thread>
 
 #include "raster/codec/pixel_word.h"
@@ -60,9 +61,29 @@ const char* TileStore::get(const TileKey& key, int32_t* length) {
   return tile.empty() ? nullptr : tile.data();
 }
 
+int32_t tell_bad_tile(Session& s, const BadTile& tile) {
+  const std::string text =
+      "the tile in row " + std::to_string(tile.row) + ", column " + std::to_string(tile.column) +
+      " of level " + std::to_string(tile.level) +
+      (tile.is_packed ? " can't be unpacked: it is damaged"
+                      : " can't be packed: its compression can't have such pixels");
+  return s.error(GXE_INVALID_RASTER, SQLITE_CORRUPT, from_utf8(text));
+}
+
 // --- New tiles ----------------------------------------------------------------------------------
 
 namespace {
+
+// What the codec does for a tile; a refusal names the tile.
+template <class Work>
+auto for_tile(const BadTile& tile, Work&& work) {
+  try {
+    return work();
+  } catch (int code) {
+    if (code == MemBuffer::kNoMemory) throw;
+    throw BadTile(tile);
+  }
+}
 
 int32_t quality_of(const GxRasterBand& band) {
   const SerializedObject* properties = band.compression_properties;
@@ -76,10 +97,11 @@ int32_t merge(TileStore& store, const TileKey& key, const GxRasterBand& band,
               const GxRasterTile& tile, std::string_view stored, Mosaic mode) {
   RasterTile fresh{RasterBand(&band)}, old{RasterBand(&band)};
   RasterBitmap* bitmap = nullptr;
-  int size = tile.length;
-  fresh.decode(static_cast<char*>(tile.pixel_data), size, static_cast<RasterBitmap**>(nullptr));
-  int old_size = static_cast<int>(stored.size());
-  char* pixels = old.decode(const_cast<char*>(stored.data()), old_size, &bitmap);
+  int size = tile.length, old_size = static_cast<int>(stored.size());
+  char* pixels = for_tile({0, key.row, key.column, true}, [&] {
+    fresh.decode(static_cast<char*>(tile.pixel_data), size, static_cast<RasterBitmap**>(nullptr));
+    return old.decode(const_cast<char*>(stored.data()), old_size, &bitmap);
+  });
   fresh.setMergeMode(mode == kDelete ? 2 : 1);
   fresh.merge(pixels, bitmap, size);
   const auto is_set = [](char byte) { return byte != 0; };
@@ -87,7 +109,9 @@ int32_t merge(TileStore& store, const TileKey& key, const GxRasterBand& band,
   const bool is_gone = size == 0 || (size == fresh.getSize() &&
                                      std::none_of(mask, mask + fresh.getBitmapSize(), is_set));
   if (is_gone) return store.remove(key);
-  const int length = fresh.encode(fresh.getDecodedData(), size, quality_of(band));
+  const int length = for_tile({0, key.row, key.column, false}, [&] {
+    return fresh.encode(fresh.getDecodedData(), size, quality_of(band));
+  });
   return store.put(key, tile.num_pixels, {fresh.getEncodedData() + 4, static_cast<size_t>(length)});
 }
 
@@ -141,11 +165,21 @@ class Levels : public Pyramid {
 
  private:
   using Pyramid::build;
-  int checkBlock(const IntEnvelope&, int, int) override { return GXE_SUCCESS; }
+  // Where there are no tiles nothing is to be made, however large the band says that it is.
+  int checkBlock(const IntEnvelope& block, int, int) override {
+    for (auto next = tiles_->lower_bound({block.miny, block.minx}); next != tiles_->end();) {
+      const auto [row, column] = next->first;
+      if (row > block.maxy) break;
+      if (column >= block.minx && column <= block.maxx) return GXE_SUCCESS;
+      next = tiles_->lower_bound({column < block.minx ? row : row + 1, block.minx});
+    }
+    return GXE_STREAM_FINISHED;
+  }
 
   void writeTile(RasterTileData& out, RasterBand*, int row, int column, int level) override {
     if (out.size == 0) return;
-    const int length = tile_.encode(out.data, out.size, quality_);
+    const int length = for_tile({level, row, column, false},
+                                [&] { return tile_.encode(out.data, out.size, quality_); });
     made_.push_back({level, row, column, std::string(tile_.getEncodedData() + 4, length)});
   }
 
@@ -159,10 +193,13 @@ class Levels : public Pyramid {
     for (int i = 0; i < 4; ++i) {
       RasterTileData& out = blockTiles()[i];
       out.size = 0;
-      const auto found = tiles_->find({block.miny + i / 2, block.minx + i % 2});
+      const int32_t row = block.miny + i / 2, column = block.minx + i % 2;
+      const auto found = tiles_->find({row, column});
       if (found == tiles_->end()) continue;
-      out.size = tile_.decode(const_cast<char*>(found->second.data()),
-                              static_cast<int>(found->second.size()), out.data);
+      out.size = for_tile({level, row, column, true}, [&] {
+        return tile_.decode(const_cast<char*>(found->second.data()),
+                            static_cast<int>(found->second.size()), out.data);
+      });
       has_any = true;
     }
     return has_any ? blockTiles() : nullptr;
@@ -208,10 +245,10 @@ struct Grid {
 
   // Between the pyramid's numbers and those of the store.
   int32_t row(int32_t row, int32_t level) const {
-    return row + (level == 0 ? first_row : 0) - (shift_row >> level);
+    return row + (level == 0 ? first_row : 0) - (shift_row >> std::min(level, 31));
   }
   int32_t column(int32_t column, int32_t level) const {
-    return column + (level == 0 ? first_column : 0) - (shift_column >> level);
+    return column + (level == 0 ? first_column : 0) - (shift_column >> std::min(level, 31));
   }
 
   int32_t top = 0;
@@ -308,17 +345,39 @@ class PyramidBuilder {
     std::vector<Made> made;
   };
 
+  // Those in which there is a tile, or one of the levels that are made anew: a band may say that it
+  // is far larger than its pixels.
+  int32_t find_squares(int32_t top, const IntEnvelope& part, bool replaces,
+                       std::set<Place>* squares) {
+    for (int32_t level = 0; level <= (replaces ? top : 0); ++level) {
+      IntEnvelope tiles;
+      part.getByLevel(level, tiles);
+      Statement square = s_.database.prepare(
+          "SELECT DISTINCT (row - ?7) >> ?9, (col - ?8) >> ?9 FROM kob_raster_tiles WHERE band_id "
+          "= "
+          "?1 AND level = ?2 AND row BETWEEN ?3 AND ?4 AND col BETWEEN ?5 AND ?6");
+      if (!square.ok()) return s_.dbms_error();
+      bind_part(square, band_, grid_, tiles, level);
+      square.bind(7, int64_t{grid_.row(0, level)}).bind(8, int64_t{grid_.column(0, level)});
+      square.bind(9, int64_t{top - level});
+      while (square.step())
+        squares->emplace(static_cast<int32_t>(square.number(0)),
+                         static_cast<int32_t>(square.number(1)));
+      if (square.code() != SQLITE_DONE) return s_.dbms_error();
+    }
+    return GXE_SUCCESS;
+  }
+
   int32_t build_squares(int32_t top, const IntEnvelope& part, bool replaces) {
     if (part.isEmpty()) return GXE_SUCCESS;
-    IntEnvelope squares;
-    part.getByLevel(top, squares);
-    const int64_t across = int64_t{squares.maxx} - squares.minx + 1,
-                  down = int64_t{squares.maxy} - squares.miny + 1;
+    std::set<Place> found;
+    if (int32_t status = find_squares(top, part, replaces, &found)) return status;
+    const std::vector<Place> squares(found.begin(), found.end());
     return work_through<Square>(
-        static_cast<size_t>(across * down),
+        squares.size(),
         [&](size_t i, Square& square) {
-          const auto x = static_cast<int32_t>(squares.minx + i % across) << top,
-                     y = static_cast<int32_t>(squares.miny + i / across) << top;
+          const auto [row, column] = squares[i];
+          const int32_t x = column << top, y = row << top;
           square.place = {x, y, x + (1 << top) - 1, y + (1 << top) - 1};
           return read_tiles(s_, band_, grid_, square.place, 0, &square.tiles);
         },

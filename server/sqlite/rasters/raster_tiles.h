@@ -49,11 +49,20 @@ bool shares_tiles(const GxRasterBand& band);
 int32_t find_statistics(Session& s, const GxRasterBand& band, GxStatistics& wanted,
                         std::vector<GxStatistics>* found);
 
+// A tile that the codec refuses.
+struct BadTile {
+  int32_t level, row, column;
+  bool is_packed;  // as it is stored
+};
+int32_t tell_bad_tile(Session& s, const BadTile& tile);
+
 // Runs `work`, which may throw what the classes of rasters throw, and gives the status.
 template <class Work>
 int32_t with_rasters(Session& s, Work&& work) {
   try {
     return work();
+  } catch (const BadTile& tile) {
+    return tell_bad_tile(s, tile);
   } catch (int code) {
     return code == MemBuffer::kNoMemory
                ? s.error(GXE_OUT_OF_SERVER_MEMORY, SQLITE_NOMEM, u"out of memory")

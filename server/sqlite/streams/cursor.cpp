@@ -54,6 +54,7 @@ void Cursor::close() {
   layers_.clear();
   rasters_.clear();
   query = {};
+  told_images.clear();
   rows_in_.clear();
   statement = {};
   copies = knows_parameters = false;
@@ -340,7 +341,7 @@ int32_t Cursor::take_raster(Session& s, int16_t column) {
   if (!is_there) return GXE_SUCCESS;
   row.values[column] = row.buffers[column];
   return tell_raster(s, rasters_[column], cell.number(),
-                     static_cast<GX_RASTERATTR*>(row.buffers[column]));
+                     static_cast<GX_RASTERATTR*>(row.buffers[column]), told_images);
 }
 
 // --- Results ------------------------------------------------------------------------------------

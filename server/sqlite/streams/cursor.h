@@ -15,6 +15,7 @@
 #include "server/sqlite/database/columns.h"
 #include "server/sqlite/database/database.h"
 #include "server/sqlite/database/result.h"
+#include "server/sqlite/rasters/told_images.h"
 #include "server/sqlite/streams/query_filters.h"
 
 namespace kob::sqlite {
@@ -66,6 +67,7 @@ class Cursor {
   // What the row that the client writes has of its first one, or null.
   const GX_RASTERATTR* raster_value() const;
   void set_raster(int32_t id) { raster_ = id; }  // by which the store knows it
+  ToldImages told_images;                        // with the rows that the client reads
   // What UPDATE puts into a column of describe_target(), which SQL calls `name`.
   std::string new_value(size_t column, const std::string& name) const;
 
