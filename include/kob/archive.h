@@ -18,12 +18,11 @@
  *
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
  *
- * Tables without an archive are then read as they are now. Rows of the others can't be changed or
- * deleted by this stream (GXE_INVALID_STREAM_OPERATION): the present ones may be others.
- *
- * While a table has an archive its columns can't be changed, its registration can't be deleted, and
- * its history can't be deleted, emptied or renamed (GXE_NOT_ON_ARCHIVING_TABLE). Entries that ended
- * long ago can be deleted from it.
+ * Tables without an archive are then read as they are now; rows of the others can't be changed or
+ * deleted by this stream (GXE_INVALID_STREAM_OPERATION). While a table has an archive its columns
+ * can't be changed, its registration can't be deleted, and its history can't be deleted, emptied or
+ * renamed (GXE_NOT_ON_ARCHIVING_TABLE). But entries that ended long ago can be deleted from the
+ * history.
  */
 #ifndef KOB_ARCHIVE_H
 #define KOB_ARCHIVE_H
@@ -121,10 +120,7 @@ GX_API int32_t GX_stream_archive_error_next64(GX_STREAM* stream, int64_t* oid, c
                                               char* errmsg);
 GX_API int32_t GX_stream_archive_error_next(GX_STREAM* stream, int32_t* oid, char* uuid,
                                             char* errmsg);
-/*
- * The moment that the next transaction's edits shall have, a Julian day in UTC: after the last edit
- * of any archived table, and not after the present time (GXE_INVALID_DATE).
- */
+/* Julian days in UTC. What is set lies behind the last edit, and not in time to come. */
 GX_API int32_t GX_stream_set_archive_time(GX_STREAM* stream, const WChar* table,
                                           double archive_time);
 GX_API int32_t GX_stream_get_archive_time(GX_STREAM* stream, const WChar* table,

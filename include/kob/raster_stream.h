@@ -60,10 +60,8 @@ GX_API int32_t GX_stream_get_raster(GX_STREAM* stream, int16_t column, GX_RASTER
 /* After an insert with pixels. */
 GX_API int32_t GX_stream_last_inserted_raster_id(GX_STREAM* stream, int32_t* raster_id);
 
-/* Begins with the tiles of the row that was fetched last. The list of bands in the constraint comes
- * back sorted. In a SQLite store no tile of another image ever comes: when somebody has changed or
- * deleted it since the row was fetched, this function or one of those below gives
- * GXE_RASTER_NOT_FOUND, and the row has to be fetched again. */
+/* Begins with the tiles of the row that was fetched last, and sorts the constraint's bands. An
+ * image that was changed since is GXE_RASTER_NOT_FOUND, here or in the middle: fetch it again. */
 GX_API int32_t GX_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* query_constraint);
 /* The next one, decoded: its pixels, and behind them a bit for each that is valid, unless all are.
  * Tiles that the store has not come with length 0. GXE_STREAM_FINISHED behind the last. The pixels
@@ -71,11 +69,7 @@ GX_API int32_t GX_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* 
  * the library's until the next call. */
 GX_API int32_t GX_stream_get_raster_tile(GX_STREAM* stream, GX_RASTILEINFO* tile_ptr);
 
-/*
- * Tiles as they are stored, for programs that hand them on. Noise can take more room than a decoded
- * tile: then a record with a place gets GXE_RASTER_BUFFER_TOO_SMALL, and the tile stays for the
- * next call. One without a place gets any.
- */
+/* As they are stored. One too large for its place is GXE_RASTER_BUFFER_TOO_SMALL, and stays. */
 GX_API int32_t GXS_stream_query_raster_tile(GX_STREAM* stream, GX_RASCONSTRAINT* constraint);
 GX_API int32_t GXS_stream_get_raster_tile(GX_STREAM* stream, GX_RASTILEINFO* tile);
 
