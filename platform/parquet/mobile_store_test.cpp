@@ -11,22 +11,12 @@
 #include <functional>
 #include <iterator>
 
-#include "tests/support/store.h"
-#include "tests/support/test_shape.h"
+#include "platform/parquet/test_file.h"
 
 namespace {
 
+using kob::test::column;
 using kob::testing::shape;
-
-GX_COLUMN_DEF_A column(const char* name, int32_t type, int32_t size = 0, int16_t row_id_type = 0) {
-  GX_COLUMN_DEF_A column{};
-  std::strncpy(column.column_name, name, sizeof column.column_name - 1);
-  column.kob_type = type;
-  column.size = size;
-  column.nulls_allowed = 1;
-  column.row_id_type = row_id_type;
-  return column;
-}
 
 class MobileStore : public kob::test::Store {
  protected:

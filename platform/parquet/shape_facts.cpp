@@ -15,8 +15,6 @@ namespace kob::parquet {
 namespace {
 
 constexpr char kUsual[] = "OGC:CRS84";  // degrees, where a file says nothing
-// Far more than any system needs. What lies within itself many thousand times would fill the stack.
-constexpr size_t kLongestSystem = 65536;
 
 // All kinds, until a file tells which it has.
 constexpr uint32_t kAnyShape = 0x1f | GX_MULTIPART_TYPE_MASK | GX_3D_MASK | GX_MEASURE_MASK;
@@ -199,8 +197,7 @@ int32_t set_system(const std::string& system, GX_COORDREF* coordref) {
   if (system.empty()) {
     status = set_plain_grid(made);
   } else {
-    const Own<KU_COORDSYS> found(
-        system.size() > kLongestSystem ? nullptr : ku_coordsys_from_string(system.c_str()));
+    const Own<KU_COORDSYS> found(ku_coordsys_from_string(system.c_str()));
     if (!found) return refuse_system(system);
     status = GX_coordref_set_coordsys(made, found.get());
   }
@@ -214,8 +211,9 @@ int32_t describe_system(const GX_COORDREF& coordref, std::string* json) {
   const Own<PJ_CONTEXT> context(proj_context_create());
   *json = coordref.id > 0 ? as_projjson(context.get(), "EPSG:" + std::to_string(coordref.id)) : "";
   if (!json->empty()) return GXE_SUCCESS;
-  std::string text(kLongestSystem, '\0');
-  if (ku_coordsys_to_string(coordref.coordsys, text.data(), kLongestSystem) >= 0)
+  constexpr int32_t kRoom = 65536;  // more than any description may have
+  std::string text(kRoom, '\0');
+  if (ku_coordsys_to_string(coordref.coordsys, text.data(), kRoom) >= 0)
     *json = as_projjson(context.get(), text.c_str());
   return json->empty() ? GXE_BAD_COORDREF : GXE_SUCCESS;
 }

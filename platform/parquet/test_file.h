@@ -74,12 +74,14 @@ class ParquetFile : public Store {
   GX_FILEINFO* file_ = nullptr;
 };
 
-inline GX_COLUMN_DEF_A column(const char* name, int32_t type, int32_t size = 0) {
+inline GX_COLUMN_DEF_A column(const char* name, int32_t type, int32_t size = 0,
+                              int16_t row_id_type = 0) {
   GX_COLUMN_DEF_A column{};
   std::strncpy(column.column_name, name, sizeof column.column_name - 1);
   column.kob_type = type;
   column.size = size;
   column.nulls_allowed = 1;
+  column.row_id_type = row_id_type;
   return column;
 }
 
