@@ -270,15 +270,16 @@ bool has_corner_inside(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s) {
 
 bool search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method) {
   const GX_SYSTEM_ENVELOPE box = box_of(s);
-  if (!boxes_meet(filter.box, box)) return 0;
+  if (!boxes_meet(filter.box, box)) return false;
   // Most of what a map window shows: no need to look at the points.
   if (filter.is_rectangle && box.minx > filter.box.minx && box.miny > filter.box.miny &&
       box.maxx < filter.box.maxx && box.maxy < filter.box.maxy) {
     return holds_inside(method);
   }
-  if ((method == TQ_SM_SC || method == TQ_SM_SC_NO_ET) && !inside(box, filter.box)) return 0;
-  if ((method == TQ_SM_PC || method == TQ_SM_PC_NO_ET) && !inside(filter.box, box)) return 0;
-  if (method == TQ_SM_IDENTICAL && !(inside(box, filter.box) && inside(filter.box, box))) return 0;
+  if ((method == TQ_SM_SC || method == TQ_SM_SC_NO_ET) && !inside(box, filter.box)) return false;
+  if ((method == TQ_SM_PC || method == TQ_SM_PC_NO_ET) && !inside(filter.box, box)) return false;
+  if (method == TQ_SM_IDENTICAL && !(inside(box, filter.box) && inside(filter.box, box)))
+    return false;
   if (method == TQ_SM_CP) return has_common_vertex(filter, f, s);
   if (method == TQ_SM_CP_OR_LCROSS && has_common_vertex(filter, f, s)) return true;
   if (method == TQ_SM_PIP) {
@@ -289,7 +290,7 @@ bool search(Filter& filter, const GX_SHAPE& f, const GX_SHAPE& s, int32_t method
     return holds_for_point(method, filter.locator->locate(s.points[0]));
   }
 
-  if (method == TQ_SM_AI && base_type(f) == GX_AREA && has_corner_inside(filter, f, s)) return 1;
+  if (method == TQ_SM_AI && base_type(f) == GX_AREA && has_corner_inside(filter, f, s)) return true;
 
   // Many searches never come here.
   if (!filter.outline) filter.outline.emplace(f, filter.box);

@@ -1,6 +1,6 @@
 // The shape library: shapes in whole system units, what can be asked of them and made from them,
-// and the coordinate references that give the units their meaning. GEOS does overlays, relations
-// and buffers; PROJ, through ku.h, what has to do with the earth.
+// and the coordinate references that give the units their meaning. Relations are exact; GEOS does
+// overlays and buffers; PROJ, through ku.h, what has to do with the earth.
 //
 // Rules that hold for every function:
 //
