@@ -12,11 +12,11 @@ using namespace kob::bench;
 
 constexpr int32_t kCount = 300'000;
 
-// A window with about so many of kCount points.
+// A window with about so many of kCount points, none of which lies on its border.
 GX_ENVELOPE window(int i, double rows) {
   const Place corner = place(i + 1);
   const double side = std::sqrt(360.0 * 180 * rows / kCount);
-  const double x = std::min(corner.x, 180 - side), y = std::min(corner.y, 90 - side);
+  const double x = std::min(corner.x, 180 - side) - 1e-4, y = std::min(corner.y, 90 - side) - 1e-4;
   return {x, y, x + side, y + side};
 }
 
