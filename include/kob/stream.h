@@ -503,8 +503,8 @@ GX_API int32_t GX_stream_set_branch_moment(GX_STREAM* stream, int32_t branch_id,
 /* Only shapes in this spatial reference; -1 for all. */
 GX_API int32_t GX_stream_set_srid_filter(GX_STREAM* stream, int32_t srid);
 /*
- * An open log file takes the ids of the rows that are read or written; with `logfile_only` a query
- * has no other results.
+ * An open log file takes the ids, or the values of its column, of its table's rows that are read or
+ * written. With `logfile_only` nothing else comes, also of GX_stream_fetch_row.
  */
 GX_API int32_t GX_stream_set_logfile(GX_STREAM* stream, GX_LOG fdes, int32_t logfile_only);
 /* The reference of a column that is written, or that a statement gives. */
@@ -522,7 +522,7 @@ GX_API int32_t GX_stream_set_raster_constraint(GX_STREAM* stream,
  * Execution. With buffered writes rows travel many at a time, in blocks. A block is stored as a
  * whole or not at all, and what became of it is the status of a later row, which is not stored
  * then, of the flush or of the close. The mode is set between the definition and the first row.
- * After a flush that gives GXE_LOCK_CONFLICT the rows wait on.
+ * After GXE_LOCK_CONFLICT in a flush the rows wait on; after GXE_SCHEMA_CHANGED define it anew.
  */
 GX_API int32_t GX_stream_execute(GX_STREAM* stream);
 GX_API int32_t GX_stream_set_write_mode(GX_STREAM* stream, int32_t buffered);
