@@ -207,8 +207,7 @@ TEST_F(Windows, FindWhatConditionsLeave) {
   ASSERT_NO_FATAL_FAILURE(insert(7001, "POINT EMPTY"));
   ASSERT_EQ(run("UPDATE places SET name = id % 60"), GXE_SUCCESS);
   ASSERT_EQ(run("CREATE INDEX by_name ON places (name)"), GXE_SUCCESS);
-  const GX_ENVELOPE window{10.1, 5.1, 60.1, 50.1};
-  const std::set<int32_t> within = expected(window);
+  const GX_ENVELOPE large{10.1, 5.1, 60.1, 50.1}, small{10.1, 5.1, 14.1, 9.1};
   const struct {
     const char* where;
     std::function<bool(int32_t)> leaves;
@@ -221,17 +220,42 @@ TEST_F(Windows, FindWhatConditionsLeave) {
   };
   for (const bool has_statistics : {false, true}) {
     if (has_statistics) ASSERT_EQ(run("ANALYZE"), GXE_SUCCESS);
-    for (const auto& [where, leaves] : kConditions) {
-      SCOPED_TRACE(where);
-      std::set<int32_t> found, wanted;
-      std::ranges::copy_if(within, std::inserter(wanted, wanted.end()), leaves);
-      ASSERT_NO_FATAL_FAILURE(define(window, where));
-      EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
-      EXPECT_EQ(read(&found), GXE_STREAM_FINISHED);
-      EXPECT_EQ(found, wanted);
-      EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
-    }
+    for (const auto& [where, leaves] : kConditions)
+      for (const GX_ENVELOPE& window : {large, small}) {
+        SCOPED_TRACE(where);
+        const std::set<int32_t> within = expected(window);
+        std::set<int32_t> found, wanted;
+        std::ranges::copy_if(within, std::inserter(wanted, wanted.end()), leaves);
+        ASSERT_NO_FATAL_FAILURE(define(window, where));
+        EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+        EXPECT_EQ(read(&found), GXE_STREAM_FINISHED);
+        EXPECT_EQ(found, wanted);
+        EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+      }
   }
+}
+
+// Masks are for rows that are read, not for what the server itself asks of them.
+TEST_F(Windows, LimitStatisticsOfColumns) {
+  const GX_ENVELOPE window{10.05, 5.05, 20.05, 8.05};
+  ASSERT_EQ(GX_shape_generate_rectangle(&window, shape_), GXE_SUCCESS);
+  GX_FILTER_A filter{};
+  strcpy(filter.table, "places");
+  strcpy(filter.column, "shape");
+  filter.filter_type = GX_SHAPE_FILTER;
+  filter.truth = 1;
+  filter.shape = shape_;
+  ASSERT_EQ(GX_stream_set_spatial_constraints64(stream_, 1, 1, 1, &filter), GXE_SUCCESS);
+  const char *column = "id", *table = "places";
+  GX_QUERYINFO* query = nullptr;
+  GX_STATS* stats = nullptr;
+  ASSERT_EQ(GX_queryinfo_create(&query), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_columns(query, 1, &column), GXE_SUCCESS);
+  ASSERT_EQ(GX_queryinfo_set_tables(query, 1, &table, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_calculate_table_statistics64(stream_, "id", 63, query, 0, &stats), 0);
+  EXPECT_EQ(stats->count, 30);
+  GX_table_free_stats64(stats);
+  GX_queryinfo_free(query);
 }
 
 TEST_F(Windows, FindTheSameWhateverBecomesOfTheIndex) {
