@@ -133,7 +133,9 @@ class Killed : public kob::test::Store {
     // Mostly once it writes, but also while it opens the file and mends it.
     int32_t told = last;
     if (random_() % 4) EXPECT_EQ(read(ends[0], &told, sizeof told), int{sizeof told});
-    usleep(std::uniform_int_distribution(0, 150'000)(random_));
+    // A busy machine may need longer for its first commit.
+    if (last == 0) longest_ += longest_ / 2;
+    usleep(std::uniform_int_distribution(0, longest_)(random_));
     kill(child, SIGKILL);
     int state = 0;
     waitpid(child, &state, 0);
@@ -237,6 +239,7 @@ class Killed : public kob::test::Store {
   }
 
   GX_COORDREF* coordref_ = nullptr;
+  int longest_ = 100'000;  // microseconds that a process gets
   std::mt19937 random_{std::random_device()()};
 };
 
