@@ -1,8 +1,12 @@
 #include "platform/parquet/database.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
 
 #include "kob/status.h"
@@ -13,24 +17,57 @@ namespace {
 
 // Where rows go that the memory can't hold: a folder of this process, which nobody else can read,
 // until it ends. Without one they must fit.
+//
+// A process that is killed leaves its folder behind, but not the lock on it: the next one removes
+// it.
 class Overflow {
  public:
   Overflow() {
     std::error_code error;
     std::filesystem::path parent = std::filesystem::temp_directory_path(error);
     if (error) parent = "/tmp";
-    path_ = parent / "kob-parquet-XXXXXX";
+    clear_left(parent);
+    path_ = parent / (std::string(kBeginning) + "XXXXXX");
     if (!mkdtemp(path_.data())) path_.clear();
+    if (!path_.empty()) lock(path_, LOCK_EX, &lock_);  // others have it for a moment at most
   }
   ~Overflow() {
     std::error_code ignored;
     if (!path_.empty() && getpid() == owner_) std::filesystem::remove_all(path_, ignored);
+    if (lock_ >= 0) close(lock_);
   }
   Overflow(const Overflow&) = delete;
   const char* path() const { return path_.c_str(); }
 
  private:
+  static constexpr std::string_view kBeginning = "kob-parquet-";
+
+  static bool lock(const std::string& folder, int how, int* lock) {
+    *lock = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    return *lock >= 0 && flock(*lock, how) == 0;
+  }
+  // A new folder has no lock for a moment.
+  static bool is_left(int folder) {
+    constexpr time_t kMoment = 60;
+    struct stat facts {};
+    return fstat(folder, &facts) == 0 && facts.st_uid == geteuid() &&
+           facts.st_mtime + kMoment < time(nullptr);
+  }
+  static void clear_left(const std::filesystem::path& parent) {
+    std::error_code error, ignored;
+    std::filesystem::directory_iterator entry(parent, error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+      const std::filesystem::path& path = entry->path();
+      int folder = -1;
+      if (!path.filename().native().starts_with(kBeginning)) continue;
+      if (lock(path, LOCK_EX | LOCK_NB, &folder) && is_left(folder))
+        std::filesystem::remove_all(path, ignored);
+      if (folder >= 0) close(folder);
+    }
+  }
+
   std::string path_;
+  int lock_ = -1;
   const pid_t owner_ = getpid();  // a fork ends, too
 };
 
