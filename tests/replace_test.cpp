@@ -10,9 +10,9 @@ using kob::test::Source;
 class Replace : public kob::test::RasterTable {
  protected:
   // Towns with a place, an archive and words that can be searched.
-  void make_towns(const char* name) {
-    ASSERT_EQ(run((std::string("CREATE TABLE towns (id INTEGER PRIMARY KEY, name ") + name +
-                   ", size int32)")
+  void make_towns(const char* name, const char* id = "") {
+    ASSERT_EQ(run((std::string("CREATE TABLE towns (id INTEGER PRIMARY KEY ") + id + ", name " +
+                   name + ", size int32)")
                       .c_str()),
               0);
     GX_COORDREF* plane = nullptr;
@@ -125,6 +125,18 @@ TEST_F(Replace, IsHeardFromStreams) {
     expect_sound();
   }
   expect_free(1);
+}
+
+// A row takes the place of another one with its id, which an index could take for a second one.
+TEST_F(Replace, KeepsOneEntryForAnId) {
+  make_towns("TEXT", "ON CONFLICT REPLACE");
+  for (const char* sql : {"INSERT INTO towns (id, name, place) SELECT 1, 'Arbon', place FROM towns "
+                          "WHERE name = 'Bern'",
+                          "UPDATE towns SET id = 3 WHERE id = 2"}) {
+    EXPECT_EQ(run(sql), 0) << sql;
+    expect_sound();
+  }
+  EXPECT_EQ(count("towns"), 2);
 }
 
 TEST_F(Replace, TakesImagesAlong) {

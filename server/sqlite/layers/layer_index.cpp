@@ -20,11 +20,13 @@ std::string entry_sql(const GX_LAYERINFO& info, const std::string& id, const std
   return row + ".rowid, " + side("0") + ", " + side("2") + ", " + side("1") + ", " + side("3");
 }
 
-// What triggers do with the index when a row comes or goes.
+// What triggers do with the index when a row comes or goes. The table itself may say that a new row
+// takes the place of another one with its id.
 std::string enter_sql(const GX_LAYERINFO& info, const std::string& id) {
   const std::string column = "NEW." + quoted(view(info.spatial_column));
-  return "INSERT INTO kob_index_" + id + " SELECT " + entry_sql(info, id, "NEW") + " WHERE " +
-         column + " IS NOT NULL AND kob_indexed(" + column + ", NEW.rowid, " + id + "); ";
+  return "INSERT OR REPLACE INTO kob_index_" + id + " SELECT " + entry_sql(info, id, "NEW") +
+         " WHERE " + column + " IS NOT NULL AND kob_indexed(" + column + ", NEW.rowid, " + id +
+         "); ";
 }
 
 std::string remove_sql(const std::string& id) {
