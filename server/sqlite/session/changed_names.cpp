@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 #include <set>
+#include <unordered_map>
 #include <utility>
 
 #include "client/protocol/registration_record.h"
@@ -34,25 +35,31 @@ std::u16string name_behind(std::string_view sql, std::initializer_list<std::stri
   return u"";
 }
 
-// What the schema says of tables and marks, read once: each connection asks.
+std::string utf8(const Statement& row, int column) {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), column));
+  return text ? text : "";
+}
+
+// What the schema says of tables and marks, read once: each connection asks. Each R-tree has four
+// tables, which nobody asks for.
 class Schema {
  public:
   explicit Schema(Session& s) {
     Statement row = s.database.prepare(
-        "SELECT type, name, tbl_name, sql FROM sqlite_schema WHERE type IN ('table', 'view') OR "
-        "name GLOB 'kob_insert_*' OR name GLOB 'kob_table_*' OR name GLOB 'kob_vbase_INSERT_*' OR "
-        "name GLOB 'kob_archive_insert_*' OR name GLOB 'kob_raster_rows_*' OR name GLOB "
-        "'kob_history_*' OR name GLOB 'kob_text_insert_*'");
+        "SELECT type, name, tbl_name, sql FROM sqlite_schema WHERE CASE WHEN type IN ('table', "
+        "'view') THEN type = 'view' OR name NOT GLOB 'kob_*index_*' ELSE name GLOB 'kob_insert_*' "
+        "OR name GLOB 'kob_table_*' OR name GLOB 'kob_vbase_INSERT_*' OR name GLOB "
+        "'kob_archive_insert_*' OR name GLOB 'kob_raster_rows_*' OR name GLOB 'kob_history_*' OR "
+        "name GLOB 'kob_text_insert_*' END");
     while (row.step()) {
-      const std::u16string type = row.text(0);
-      const std::string name = to_utf8(row.text(1));
-      if (type == u"table") {
-        tables_.insert(name);
-      } else if (type == u"view") {
-        views_.insert(name);
-      }
-      if (type != u"table" && name.starts_with("kob_"))
-        marks_[name] = {row.text(2), to_utf8(row.text(3))};
+      const std::string type = utf8(row, 0);
+      std::string name = utf8(row, 1);
+      const bool is_mark = type != "table" && name.starts_with("kob_");
+      if (is_mark) marks_.emplace(name, Mark{row.text(2), utf8(row, 3)});
+      if (type == "table")
+        tables_.insert(std::move(name));
+      else if (type == "view")
+        views_.insert(std::move(name));
     }
     is_complete_ = row.code() == SQLITE_DONE;
   }
@@ -63,14 +70,14 @@ class Schema {
     const auto found = marks_.find(kind + std::to_string(number));
     return found == marks_.end() ? nullptr : &found->second;
   }
-  const std::map<std::string, Mark>& marks() const { return marks_; }
+  const std::unordered_map<std::string, Mark>& marks() const { return marks_; }
   bool has_table(std::u16string_view name) const { return tables_.contains(to_utf8(name)); }
   bool has(std::u16string_view name) const {
     return has_table(name) || views_.contains(to_utf8(name));
   }
 
  private:
-  std::map<std::string, Mark> marks_;
+  std::unordered_map<std::string, Mark> marks_;
   std::set<std::string, LessIgnoringCase> tables_, views_;
   bool is_complete_ = false;
 };
@@ -143,6 +150,7 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
     const bool has_versions = schema.has_table(u"kob_v" + from_utf8(std::to_string(id))),
                has_ids = row.number(3) & registration_flag::kRowId;
     const Mark* mark = schema.mark("kob_table_", id);
+    if (!mark) s.lacks_marks = true;
     for (const char* other : {"kob_vbase_INSERT_", "kob_archive_insert_"})
       if (!mark) mark = schema.mark(other, id);
     const std::u16string table = mark ? mark->table : row.text(1), ids = row.text(2);

@@ -245,7 +245,7 @@ int32_t mark_table(Session& s, int64_t registration, std::u16string_view table) 
 }
 
 void mark_tables(Session& s) {
-  if (s.database.is_read_only() || missing_marks_sql(s).empty()) return;
+  if (!s.lacks_marks || s.database.is_read_only() || missing_marks_sql(s).empty()) return;
   sqlite3_busy_timeout(s.database.get(), 0);
   s.whole([&] { return s.run(missing_marks_sql(s).c_str()); });
 }

@@ -142,6 +142,7 @@ class Session : public server::Session {
   double moment = 0, wanted_moment = 0;
   int64_t moment_kept = 0;
   std::unordered_map<int32_t, RowRanges> archive_loads;
+  bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)
   int64_t schema_version = 0;
   int32_t layers_stamp = 0;     // another one whenever the schema was
   std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded
