@@ -1,10 +1,13 @@
 // Several processes on one store: writers wait for each other, and readers see whole transactions.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstring>
 #include <functional>
+#include <thread>
 
 #include "tests/support/store.h"
 
@@ -154,6 +157,38 @@ TEST_F(Processes, NeverSeeHalfATransaction) {
       ASSERT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
     EXPECT_EQ(sum, 2'000'000);
   }
+}
+
+// An import that commits portion by portion must not keep an editor out.
+TEST_F(Processes, LetEachOtherWriteWhoeverHasMoreToDo) {
+  using std::chrono::steady_clock;
+  constexpr int kImports = 4, kEdits = 10;
+  constexpr std::chrono::milliseconds kPortion(10);
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  ASSERT_EQ(run("CREATE TABLE t (n integer)"), 0);
+  Store::TearDown();
+  handle_ = nullptr;
+  int over[2];
+  ASSERT_EQ(pipe2(over, O_NONBLOCK), 0);
+  for (int i = 0; i < kImports; ++i) {
+    start([&] {
+      close(over[1]);
+      for (char byte = 0; read(over[0], &byte, 1) < 0;) {
+        ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+        ASSERT_EQ(run("INSERT INTO t VALUES (1)"), 0);
+        std::this_thread::sleep_for(kPortion);
+        ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+      }
+    });
+  }
+  ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+  for (int i = 0; i < kEdits; ++i) {
+    const auto start = steady_clock::now();
+    EXPECT_EQ(run("INSERT INTO t VALUES (2)"), 0);
+    // A turn of each import, with all that a loaded machine takes.
+    EXPECT_LT(steady_clock::now() - start, 50 * kImports * kPortion);
+  }
+  close(over[1]);
 }
 
 }  // namespace

@@ -21,6 +21,9 @@ namespace kob::server {
 class Session;
 // The channel has failed. Wherever that is, nothing more is done, and the session ends.
 struct ChannelLost {};
+// The client was told another status than the command gave (Session::heed), and waits for nothing
+// more: whatever the command would write behind its own status must not come.
+struct Answered {};
 using Serve = void (*)(Session&);
 
 class Session {
@@ -49,13 +52,20 @@ class Session {
   std::u16string read_text();
   std::u16string read_dynamic_text() { return read_text(); }
 
-  // The status, and the results behind it when it is 0.
+  // What becomes of a command's status. A database gives the failure of a question there whose
+  // answer was taken for "there is none".
+  virtual int32_t heed(int32_t status) { return status; }
+
+  // The status, and the results behind it when it is 0. Where more follows whatever the status is,
+  // it has to be that of heed().
   template <class... Results>
   void answer(int32_t status, const Results&... results) {
+    const int32_t told = heed(status);
     // A failure that the database has nothing to say about must not be explained by an older one.
-    if (status != GXE_SUCCESS && !has_failed) forget_error();
-    write(status);
-    if (status == GXE_SUCCESS) (write(results), ...);
+    if (told != GXE_SUCCESS && !has_failed) forget_error();
+    write(told);
+    if (told != status) throw Answered();
+    if (told == GXE_SUCCESS) (write(results), ...);
   }
   // The status, and when it is 0 the number of the records, and these.
   template <class Record, class Count>

@@ -224,31 +224,31 @@ int32_t common_type(int32_t type, Cell value) {
   return greater == std::end(kNumbers) ? GX_STRING_TYPE : *greater;
 }
 
-bool bind_text(Statement& statement, int place, const void* text, int32_t length) {
+void bind_text(Statement& statement, int place, const void* text, int32_t length) {
   char16_t first = 0;
   if (length >= 2) memcpy(&first, text, sizeof first);
-  if (first != 0xfeff && first != 0xfffe)
-    return sqlite3_bind_text16(statement.get(), place, text, length, SQLITE_STATIC) == SQLITE_OK;
   // SQLite would take it for a byte order mark, which belongs to no text.
-  const std::string utf8 = to_utf8({static_cast<const char16_t*>(text), size_t(length) / 2});
-  return sqlite3_bind_text(statement.get(), place, utf8.data(), static_cast<int>(utf8.size()),
-                           SQLITE_TRANSIENT) == SQLITE_OK;
+  if (first == 0xfeff || first == 0xfffe)
+    statement.bind(place, std::u16string_view(static_cast<const char16_t*>(text), length / 2));
+  else
+    statement.has_bound(sqlite3_bind_text16(statement.get(), place, text, length, SQLITE_STATIC));
 }
 
 namespace {
 
 // A document in UTF-8 is a text, for SQL to work with; one in another character set is a blob.
-bool bind_document(sqlite3_stmt* statement, int place, const GX_XMLDOC& document) {
+void bind_document(Statement& statement, int place, const GX_XMLDOC& document) {
   int32_t units = 0;
   const bool is_text = document.length == 0 ||
                        (GXS_wstrfromUTF8(nullptr, 0, document.text, document.length, &units) ==
                             GXE_BUFFER_TOO_SMALL &&
                         !memchr(document.text, 0, static_cast<size_t>(document.length)));
   const char* bytes = document.length ? document.text : "";
-  const int code = is_text
-                       ? sqlite3_bind_text(statement, place, bytes, document.length, SQLITE_STATIC)
-                       : sqlite3_bind_blob(statement, place, bytes, document.length, SQLITE_STATIC);
-  return code == SQLITE_OK;
+  if (is_text)
+    statement.has_bound(
+        sqlite3_bind_text(statement.get(), place, bytes, document.length, SQLITE_STATIC));
+  else
+    statement.lend_bytes(place, {bytes, static_cast<size_t>(document.length)});
 }
 
 // Clients read documents with a head: the length in 5 bytes (varint), flags (2: not compressed),
@@ -276,8 +276,7 @@ int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
 
 }  // namespace
 
-bool bind_value(Statement& row, int place, const GX_COLUMN_DEF& column, const void* value) {
-  sqlite3_stmt* const statement = row.get();
+bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value) {
   const auto number = [value]<class T>(T) {
     T copy;
     memcpy(&copy, value, sizeof copy);  // values lie in a block of rows, at any address
@@ -285,34 +284,44 @@ bool bind_value(Statement& row, int place, const GX_COLUMN_DEF& column, const vo
   };
   switch (column.kob_type) {
     case GX_INT16_TYPE:
-      return sqlite3_bind_int(statement, place, number(int16_t())) == SQLITE_OK;
+      statement.bind(place, int64_t{number(int16_t())});
+      break;
     case GX_INT32_TYPE:
-      return sqlite3_bind_int(statement, place, number(int32_t())) == SQLITE_OK;
+      statement.bind(place, int64_t{number(int32_t())});
+      break;
     case GX_INT64_TYPE:
-      return sqlite3_bind_int64(statement, place, number(int64_t())) == SQLITE_OK;
+      statement.bind(place, int64_t{number(int64_t())});
+      break;
     case GX_FLOAT32_TYPE:
-      return sqlite3_bind_double(statement, place, number(float())) == SQLITE_OK;
+      statement.bind(place, double{number(float())});
+      break;
     case GX_FLOAT64_TYPE:
-      return sqlite3_bind_double(statement, place, number(double())) == SQLITE_OK;
+      statement.bind(place, double{number(double())});
+      break;
     case GX_DATE_TYPE:
-      return sqlite3_bind_double(statement, place, julian_of(number(double()))) == SQLITE_OK;
+      statement.bind(place, julian_of(number(double())));
+      break;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
     case GX_UUID_TYPE:
-      return bind_text(row, place, value,
-                       static_cast<int32_t>(2 * GXS_wstrlen(static_cast<const WChar*>(value))));
+      bind_text(statement, place, value,
+                static_cast<int32_t>(2 * GXS_wstrlen(static_cast<const WChar*>(value))));
+      break;
     case GX_TIMESTAMP_TZ: {
       // With its offset, which a number could not hold; SQLite's own functions take such texts.
       WChar text[41];
       const auto moment = number(GX_DBTIMESTAMPTZINFO());
-      return GXS_timestamptz_to_ISO8601_date(&moment, text) > 0 &&
-             sqlite3_bind_text16(statement, place, text, -1, SQLITE_TRANSIENT) == SQLITE_OK;
+      if (GXS_timestamptz_to_ISO8601_date(&moment, text) <= 0) return false;
+      statement.bind(place, std::u16string_view(text));
+      break;
     }
     case GX_XML_TYPE:
-      return bind_document(statement, place, *static_cast<const GX_XMLDOC*>(value));
+      bind_document(statement, place, *static_cast<const GX_XMLDOC*>(value));
+      break;
     default:
       return false;
   }
+  return true;
 }
 
 namespace {

@@ -39,11 +39,11 @@ std::string declaration_of(const GX_COLUMN_DEF& column);
 int32_t common_type(int32_t type, Cell value);
 
 // Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
-// stored.
+// stored. (Without memory the statement fails.)
 bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value);
 
 // Binds a text of so many bytes, which must stay, too.
-bool bind_text(Statement& statement, int place, const void* text, int32_t length);
+void bind_text(Statement& statement, int place, const void* text, int32_t length);
 
 // Takes a cell of a statement's current row into a column of the row that is sent, as it is or in
 // the row's buffer. Large objects are left to the caller. A status when the value is none of the

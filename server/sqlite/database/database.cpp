@@ -1,16 +1,11 @@
 #include "server/sqlite/database/database.h"
 
-#include <pwd.h>
-#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <cstring>
-#include <filesystem>
-#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -52,60 +47,15 @@ int has_moved(sqlite3* database) {
   return has_moved;
 }
 
-std::string owner_of(const std::string& path) {
-  struct stat file {};
-  if (stat(path.c_str(), &file) != 0) return {};
-  char buffer[4096];
-  passwd entry{}, *found = nullptr;
-  getpwuid_r(file.st_uid, &entry, buffer, sizeof buffer, &found);
-  return found ? found->pw_name : std::to_string(file.st_uid);
-}
-
-// What keeps a user from writing a store, though he may write the file itself.
-std::string why_read_only(const std::string& path) {
-  for (const char* ending : {"-wal", "-shm"}) {
-    const std::string beside = path + ending;
-    if (access(beside.c_str(), F_OK) == 0 && access(beside.c_str(), W_OK) != 0) {
-      return beside + " belongs to " + owner_of(beside) + " and can't be written";
-    }
-  }
-  const std::string folder = std::filesystem::path(path).parent_path();
-  if (access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return {};
-  return "the folder of " + path +
-         " can't be written, which the file needs. As long as nobody writes it, it can be read as "
-         "kob:sqlite:file:" +
-         path + "?immutable=1";
-}
-
-// Why a store can't be opened. Its file may be there, and what SQLite needs beside it can't be
-// made, as in /proc.
-std::string why_closed(const std::string& path, int reason) {
-  if (!reason) return path;
-  if (reason == ENOENT && access(path.c_str(), F_OK) == 0)
-    return path + ": no other file can be made beside it";
-  return path + ": " + std::generic_category().message(reason);
-}
-
-bool is_device(const std::string& path) {
-  struct stat file {};
-  return stat(path.c_str(), &file) == 0 && !S_ISREG(file.st_mode);
-}
-
-bool is_full(sqlite3* database) {
-  const int reason = sqlite3_system_errno(database);
-  return reason == ENOSPC || reason == EDQUOT;
-}
-
-constexpr int kBusyMilliseconds = 10'000;
-
 // Whoever begins a store has read its file already, and two who do it at once would wait for each
 // other. So SQLite gives up here at once, whatever its timeout is.
 bool begin_log(Database& database) {
   using std::chrono::steady_clock;
-  const auto end = steady_clock::now() + std::chrono::milliseconds(kBusyMilliseconds);
+  const auto end = steady_clock::now() + Queue::kLongest;
   while (!database.run("PRAGMA journal_mode = WAL")) {
     const bool is_busy = (sqlite3_errcode(database.get()) & 0xff) == SQLITE_BUSY;
     if (!is_busy || steady_clock::now() > end) return false;
+    database.forget_failure();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return true;
@@ -114,6 +64,7 @@ bool begin_log(Database& database) {
 }  // namespace
 
 Database::~Database() {
+  rollback_ = {};
   cache_.clear();
   // Statements that are still open must not keep the file.
   sqlite3_close_v2(database_);
@@ -131,7 +82,11 @@ bool Database::open(const std::string& path) {
   is_inherited_ = !file_.enter(sqlite3_db_filename(database_, "main"));
   if (is_inherited_) return false;
   sqlite3_commit_hook(database_, begin_commit, this);
-  sqlite3_busy_timeout(database_, kBusyMilliseconds);
+  const auto wait = [](void* queue, int times) {
+    return int{static_cast<Queue*>(queue)->wait(times)};
+  };
+  sqlite3_busy_handler(database_, wait, &queue_);
+  cache_.results.queue = &queue_;
   // Otherwise a misspelt column in quotes is a text, and a condition with it holds for every row.
   sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
@@ -140,7 +95,8 @@ bool Database::open(const std::string& path) {
   if (!is_read_only() && !prepare_writing()) return false;
   Statement mode = prepare("PRAGMA journal_mode");
   cache_.results.has_log = mode.step() && mode.text(0) == u"wal";
-  return true;
+  rollback_ = prepare("ROLLBACK");
+  return rollback_.ok();
 }
 
 bool Database::prepare_writing() {
@@ -208,8 +164,10 @@ bool Database::run(const char* sql) {
   // One by one, so that results that are being read are put aside where they must be.
   for (std::string_view rest = sql;;) {
     rest.remove_prefix(std::min(rest.find_first_not_of("; \n"), rest.size()));
+    // To prepare nothing takes memory, too, and what was run is done.
+    if (rest.empty()) return true;
     Statement first = prepare(rest);
-    if (!first.ok()) return first.code() == SQLITE_OK;  // nothing is left
+    if (!first.ok()) return first.code() == SQLITE_OK;  // a comment
     if (!first.run()) return false;
     rest.remove_prefix(std::strlen(sqlite3_sql(first.get())));
   }
@@ -223,47 +181,36 @@ Database::KeyColumn Database::key_column(std::u16string_view table,
   return key;
 }
 
+// --- Failures
+
 int Database::number() const {
   if (!database_) return SQLITE_NOMEM;
-  if (is_inherited_) return SQLITE_CANTOPEN;
-  const int number = sqlite3_extended_errcode(database_);
-  return (number & 0xff) == SQLITE_IOERR && is_full(database_) ? SQLITE_FULL : number;
+  return is_inherited_ ? SQLITE_CANTOPEN : failure_number(database_);
 }
 
 std::u16string Database::message() const {
-  const int code = number();
-  if (code == SQLITE_NOMEM) return u"out of memory";
-  const std::string reason = this->reason();
-  const std::u16string text = code == SQLITE_FULL ? u"the disk is full"
-                              : is_inherited_
-                                  ? from_utf8(sqlite3_errstr(code))  // SQLite itself has opened it
-                                  : static_cast<const char16_t*>(sqlite3_errmsg16(database_));
-  return reason.empty() ? text : text + u": " + from_utf8(reason);
+  if (!database_) return u"out of memory";
+  // SQLite itself has opened such a file.
+  return is_inherited_ ? from_utf8(sqlite3_errstr(SQLITE_CANTOPEN) + (": " + path_) +
+                                   " was open in the process that forked this one; close it "
+                                   "before the fork")
+                       : failure_of(database_, path_).message;
 }
 
-// Behind SQLite's text, which says what failed but not why. Empty when there is nothing to add.
-std::string Database::reason() const {
-  if (is_inherited_) {
-    return path_ + " was open in the process that forked this one; close it before the fork";
-  }
-  const int code = number();
-  if (code == SQLITE_CONSTRAINT_COMMITHOOK) {
-    return path_ + " was removed or replaced while it was open, and takes no rows any more";
-  }
-  const int reason = sqlite3_system_errno(database_);
-  switch (code & 0xff) {
-    case SQLITE_IOERR:
-      return is_device(path_) ? path_ + " is no file" : "";
-    case SQLITE_CANTOPEN:
-      // A file that was to be attached is named by SQLite.
-      return std::strcmp(sqlite3_errmsg(database_), sqlite3_errstr(code)) == 0
-                 ? why_closed(path_, reason)
-                 : "";
-    case SQLITE_READONLY:
-      return why_read_only(sqlite3_db_filename(database_, "main"));  // the path may be a URI
-    default:
-      return {};
-  }
+Failure Database::take_failure() {
+  return has_failure() ? cache_.results.take_failure() : Failure{number(), message()};
+}
+
+void Database::wait_for_nobody() {
+  sqlite3_busy_timeout(database_, 0);
+  cache_.results.queue = nullptr;
+}
+
+void Database::roll_back() {
+  if (!in_transaction()) return cache_.results.forget_loss();
+  lose_transaction();
+  rollback_.reset();
+  rollback_.run();
 }
 
 }  // namespace kob::sqlite

@@ -39,9 +39,26 @@ class Database {
     ++cache_.results.changes;
     if (in_transaction()) cache_.results.lose();
   }
-  // The last failure: SQLite's number, and its text with the reason where the file has one.
+  // --- Failures ---
+  // The last one: SQLite's number, and its text with the reason where the file has one.
   int number() const;
   std::u16string message() const;
+  // The first one that nobody has asked about (Results::note), which comes before the last.
+  bool has_failure() const { return cache_.results.has_failure(); }
+  Failure take_failure();
+  void note(Failure failure) { cache_.results.note(std::move(failure)); }
+  // For one that changes nothing.
+  void forget_failure() { cache_.results.take_failure(); }
+
+  // --- The end of a transaction ---
+  // Undoes what is open. Where even that fails nothing goes on in it, and it is to be tried again:
+  // until then has_lost_transaction().
+  void roll_back();
+  void hear_rollback() { cache_.results.hear_rollback(database_); }
+  bool has_lost_transaction() const { return cache_.results.has_lost_transaction(); }
+  void lose_transaction() { cache_.results.lose_transaction(); }
+  const Failure& loss() const { return cache_.results.loss(); }
+
   // The id of the row that was inserted last.
   int64_t last_id() const { return sqlite3_last_insert_rowid(database_); }
   // The rows that the last statement has changed, and all since the file was opened, with those of
@@ -53,6 +70,10 @@ class Database {
     int is_key = 0, counts = 0;
   };
   KeyColumn key_column(std::u16string_view table, std::u16string_view column) const;
+  // The right to write is waited for with all who want it at this door, and not at all after
+  // wait_for_nobody().
+  void wait_at(Door* door) { queue_.stand_at(door); }
+  void wait_for_nobody();
   // Within a transaction that has the right to write.
   bool is_writing() const { return sqlite3_txn_state(database_, "main") == SQLITE_TXN_WRITE; }
   bool in_transaction() const { return !sqlite3_get_autocommit(database_); }
@@ -60,7 +81,6 @@ class Database {
 
  private:
   bool prepare_writing();
-  std::string reason() const;
   uint32_t num_commits() const;
   static int begin_commit(void* self);
 
@@ -68,7 +88,9 @@ class Database {
   OpenFile file_;
   bool is_inherited_ = false;  // see open_files.h
   sqlite3* database_ = nullptr;
+  Queue queue_;
   StatementCache cache_;
+  Statement rollback_;  // before it is needed, when memory may have ended
   int64_t schema_version_ = -1;
   uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
   int64_t committed_changes_ = 0;
@@ -92,7 +114,7 @@ class OneLook {
   ~OneLook() {
     if (!end_.ok()) return;
     database_.has_one_look_ = false;
-    end_.run();
+    if (!end_.run()) database_.roll_back();
   }
   OneLook(const OneLook&) = delete;
 

@@ -95,8 +95,13 @@ void Result::end(int code, std::u16string message) {
 
 void Result::end() {
   if (statement_.code() == SQLITE_DONE) return end(SQLITE_DONE, u"");
-  sqlite3* database = sqlite3_db_handle(statement_.get());
-  end(sqlite3_extended_errcode(database), message_of(database));
+  // It is the result's now, to be told when its rows are wanted.
+  Failure failure = statement_.results().take_failure();
+  if (!failure) {
+    sqlite3* database = sqlite3_db_handle(statement_.get());
+    failure = {sqlite3_extended_errcode(database), message_of(database)};
+  }
+  end(failure.number, std::move(failure.message));
 }
 
 void Result::run() {
@@ -168,6 +173,8 @@ bool Result::look_ahead() {
     if (ahead_->is_full() || ahead_->add(statement_.get(), &ignored)) break;
   }
   const bool has_ended = statement_.code() == SQLITE_DONE;
+  // A failure comes again when the statement is run.
+  if (!has_ended && statement_.code() != SQLITE_ROW) statement_.results().take_failure();
   statement_.reset();
   return has_ended;
 }

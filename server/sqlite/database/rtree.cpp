@@ -58,7 +58,8 @@ bool RTreeNode::read(std::string_view data) {
   const auto* at = reinterpret_cast<const unsigned char*>(data.data());
   depth = next<uint16_t>(&at);
   const size_t count = next<uint16_t>(&at);
-  if (count > (data.size() - kHead) / kCell) return false;
+  // SQLite's own limit: deeper ones would only use up the stack.
+  if (depth > kMostLevels || count > (data.size() - kHead) / kCell) return false;
   cells.resize(count);
   for (IndexEntry& cell : cells) {
     cell.id = static_cast<int64_t>(next<uint64_t>(&at));

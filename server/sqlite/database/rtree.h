@@ -28,6 +28,7 @@ IndexEntry index_entry(int64_t id, const double (&envelope)[4]);
 
 struct RTreeNode {
   static constexpr size_t kHead = 4, kCell = 24;
+  static constexpr int kMostLevels = 40;
   int depth = 0;  // of the tree, in the root
   std::vector<IndexEntry> cells;
   bool read(std::string_view data);  // false when it is damaged

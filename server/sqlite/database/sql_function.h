@@ -4,6 +4,8 @@
 
 #include <sqlite3.h>
 
+#include <new>
+
 namespace kob::sqlite {
 
 // `user_data` is what the function gets by sqlite3_user_data().
@@ -20,8 +22,10 @@ void add_function(sqlite3* database, const char* name, int num_arguments, int fl
       sqlite3_result_error_nomem(context);
     }
   };
-  sqlite3_create_function_v2(database, name, num_arguments, flags, user_data, guarded, nullptr,
-                             nullptr, free_user_data);
+  // Whoever did without it would take its absence for a mistake in SQL.
+  if (sqlite3_create_function_v2(database, name, num_arguments, flags, user_data, guarded, nullptr,
+                                 nullptr, free_user_data) == SQLITE_NOMEM)
+    throw std::bad_alloc();
 }
 
 }  // namespace kob::sqlite

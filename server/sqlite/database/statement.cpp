@@ -35,7 +35,65 @@ constexpr int kMostTries = 100;
 // --- Results
 // --------------------------------------------------------------------------------------
 
+namespace {
+
+// pragma_table_info() and its like prepare something themselves while they run. So they, too, find
+// that a table is missing, as that of a view whose table somebody has dropped.
+bool is_mistake(sqlite3* database, int code) {
+  return (code & 0xff) == SQLITE_ERROR &&
+         std::string_view(sqlite3_errmsg(database)).starts_with("no such ");
+}
+
+// What was refused here, SQLite itself has not been asked.
+Failure failure_with(sqlite3* database, int code) {
+  if (code == kHalfCharacter) return {code, u"half a character can't be stored"};
+  const char* path = sqlite3_db_filename(database, "main");
+  Failure last = failure_of(database, path ? path : "");
+  const bool is_last = last.kind() == (code & 0xff) || last.kind() == SQLITE_FULL;
+  return is_last ? last : Failure{code, from_utf8(sqlite3_errstr(code))};
+}
+
+}  // namespace
+
+void Results::note(sqlite3* database, int code) noexcept {
+  if (failure_ || is_mistake(database, code)) return;
+  try {
+    failure_ = is_lost_ && loss_ ? loss_ : failure_with(database, code);
+    if (is_lost_ && !loss_) loss_ = failure_;
+  } catch (const std::bad_alloc&) {
+    failure_.number = code;
+  }
+}
+
+void Results::lose_transaction() {
+  is_lost_ = true;
+  if (!loss_) loss_ = failure_;
+}
+void Results::forget_loss() {
+  is_lost_ = false;
+  loss_ = {};
+}
+void Results::hear_rollback(sqlite3* database) {
+  if (!is_rolling_back_ && !sqlite3_get_autocommit(database)) is_lost_ = true;
+}
+
 int Results::begin(const Prepared& statement) {
+  sqlite3* const database = sqlite3_db_handle(statement.handle);
+  const bool is_alone = sqlite3_get_autocommit(database);
+  if (is_lost_ && statement.is_rollback && is_alone) return forget_loss(), SQLITE_DONE;
+  if (is_lost_ && !statement.is_rollback) return SQLITE_ABORT;
+  if (is_alone && !sqlite3_stmt_readonly(statement.handle)) {
+    if (failure_) return SQLITE_ABORT;
+    if (queue && (statement.writes_file || statement.is_transaction)) queue->let_first_pass();
+  }
+  is_rolling_back_ = statement.is_rollback;
+  const int code = run_first_step(statement);
+  if (queue) queue->end();
+  if (std::exchange(is_rolling_back_, false) && code == SQLITE_DONE) forget_loss();
+  return code;
+}
+
+int Results::run_first_step(const Prepared& statement) {
   has_extensions_ |= statement.loads_extension;
   has_log &= !statement.sets_journal_mode;
   if (has_extensions_ || statement.changes_everything || !sqlite3_stmt_readonly(statement.handle))
@@ -74,11 +132,11 @@ void Results::lose() {
 
 // SQLite tells of each access while it prepares a statement.
 int StatementCache::listen(void* cache, int action, const char* first, const char* second,
-                           const char*, const char*) {
+                           const char* schema, const char*) {
   auto& self = *static_cast<StatementCache*>(cache);
   if (!self.prepared_now_) return SQLITE_OK;  // prepared anew while it is run
   try {
-    note(self.prepared_now_, action, first, second);
+    note(self.prepared_now_, action, first, second, schema ? schema : "");
     return SQLITE_OK;
   } catch (const std::bad_alloc&) {  // must not pass through SQLite
     self.has_missed_some_ = true;
@@ -86,7 +144,8 @@ int StatementCache::listen(void* cache, int action, const char* first, const cha
   }
 }
 
-void StatementCache::note(Prepared* statement, int action, const char* first, const char* second) {
+void StatementCache::note(Prepared* statement, int action, const char* first, const char* second,
+                          std::string_view schema) {
   const std::string_view name = first ? first : "";
   switch (action) {
     case SQLITE_READ:
@@ -96,10 +155,14 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
     case SQLITE_UPDATE:
     case SQLITE_DELETE:
       add_once(statement->writes, without_part(name));
+      statement->writes_file |= schema == "main";
       if (name == "sqlite_master" || name == "sqlite_temp_master")
         statement->changes_everything = true;
       break;
     case SQLITE_TRANSACTION:
+      statement->is_rollback = name == "ROLLBACK";
+      statement->is_commit = name == "COMMIT";
+      [[fallthrough]];
     case SQLITE_SAVEPOINT:
       statement->is_transaction = true;
       statement->changes_everything = name == "ROLLBACK";
@@ -110,6 +173,7 @@ void StatementCache::note(Prepared* statement, int action, const char* first, co
     case SQLITE_PRAGMA:
       if (second && sqlite3_stricmp(first, "journal_mode") == 0)
         statement->sets_journal_mode = true;
+      statement->sets_patience |= second && sqlite3_stricmp(first, "busy_timeout") == 0;
       break;
     case SQLITE_SELECT:
     case SQLITE_RECURSIVE:
@@ -141,7 +205,10 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
                                SQLITE_PREPARE_PERSISTENT, &made->handle, nullptr);
   } while (*code == SQLITE_SCHEMA && ++tries < kMostTries);
   prepared_now_ = nullptr;
+  if (results.queue) results.queue->end();
+  if (made->sets_patience) results.queue = nullptr;  // SQLite has taken the time while it prepared
   if (std::exchange(has_missed_some_, false)) throw std::bad_alloc();
+  if (*code && (*code & 0xff) != SQLITE_ERROR) results.note(database, *code);
   if (!made->handle) return nullptr;
   // VACUUM and some pragmas write, though SQLite tells of no table.
   if (made->writes.empty() && !made->is_transaction && !sqlite3_stmt_readonly(made->handle))
@@ -156,6 +223,18 @@ void StatementCache::give_back(Prepared* statement) noexcept {
   sqlite3_clear_bindings(statement->handle);
   if (statements_.size() == kMost) statements_.erase(statements_.begin());
   statements_.emplace_back(statement);  // there is room from the beginning
+}
+
+Statement& Statement::bind(int place, std::u16string_view text) {
+  const std::string utf8 = to_utf8(text);
+  return utf8.empty() && !text.empty() ? has_bound(kHalfCharacter)
+                                       : bind(place, std::string_view(utf8));
+}
+
+void Statement::refuse_binding(int code) {
+  if (!statement_) return;  // what could not be prepared has failed already
+  binding_ = code;
+  results().note(sqlite3_db_handle(get()), code);
 }
 
 std::u16string Statement::text(int column) const {
@@ -182,10 +261,9 @@ Origin Statement::origin(int column) const {
 
 std::string to_utf8(std::u16string_view text) {
   std::string result(3 * text.size() + 1, '\0');
-  const std::u16string terminated(text);
   int32_t length = 0;
-  if (GXS_wstrtoUTF8(result.data(), static_cast<int32_t>(result.size()), terminated.c_str(),
-                     static_cast<int32_t>(text.size()), &length)) {
+  if (GXS_wstrtoUTF8(result.data(), static_cast<int32_t>(result.size()),
+                     text.data() ? text.data() : u"", static_cast<int32_t>(text.size()), &length)) {
     return {};
   }
   result.resize(length);

@@ -8,9 +8,12 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "client/base/system/text.h"
+#include "server/sqlite/database/failure.h"
+#include "server/sqlite/database/queue.h"
 
 namespace kob::sqlite {
 
@@ -26,10 +29,14 @@ struct Prepared {
   std::vector<std::string> reads, writes;
   bool changes_everything = false;  // the schema, or whatever a rollback takes back
   bool is_transaction = false;      // its begin or end, or a savepoint
+  bool is_rollback = false;         // of all, not to a savepoint
+  bool is_commit = false;
   bool loads_extension = false;
   bool sets_journal_mode = false;
-  bool says_replace = false;  // in its own text, and not in that of a trigger
-  int64_t schema = 0;         // by which it was prepared, see Results::schema
+  bool says_replace = false;   // in its own text, and not in that of a trigger
+  bool sets_patience = false;  // how long it waits for others
+  bool writes_file = false;    // and not only what is temporary
+  int64_t schema = 0;          // by which it was prepared, see Results::schema
 };
 
 // The results of which rows are still to be read from SQLite. Each is as it was when its statement
@@ -42,6 +49,25 @@ class Results {
   // Takes the first step of a statement.
   int begin(const Prepared& statement);
   void put_aside() { put_aside(nullptr); }
+
+  // A failure that nobody asks about would pass for "there is none": a name that is free, a table
+  // without versions. So the first one is noted here until somebody takes it, and until then
+  // nothing is written but within a transaction that can be undone. What SQL says wrong when it is
+  // prepared doesn't count, since that is how one asks whether a table or a column is there.
+  void note(sqlite3* database, int code) noexcept;
+  void note(Failure failure) { failure_ = std::move(failure); }
+  bool has_failure() const { return failure_.number != 0; }
+  Failure take_failure() { return std::exchange(failure_, {}); }
+
+  // SQLite has rolled back, by itself or not. (It calls this in the middle of a statement.)
+  void hear_rollback(sqlite3* database);
+  // What was done in the transaction is gone, or must go, and nobody has asked for that. Each
+  // statement fails until a ROLLBACK comes: it would be committed by itself, as if it were whole.
+  void lose_transaction();
+  void forget_loss();
+  bool has_lost_transaction() const { return is_lost_; }
+  const Failure& loss() const { return loss_; }  // why
+
   // SQLite has rolled back by itself, and what was not committed can't be read any more.
   void lose();
 
@@ -52,12 +78,16 @@ class Results {
   int64_t changes = 0;
   // The file is in WAL mode, and nobody here has wanted another one.
   bool has_log = false;
+  Queue* queue = nullptr;  // while this session waits as others do
 
  private:
   void put_aside(const Prepared* before);  // or all
+  int run_first_step(const Prepared& statement);
 
   std::vector<Result*> open_;
   bool has_extensions_ = false;  // whose functions may write, though SQLite takes them for readers
+  Failure failure_, loss_;
+  bool is_lost_ = false, is_rolling_back_ = false;
 };
 
 // Statements that nobody uses now, for the next who asks with the same text: to prepare one takes
@@ -65,6 +95,7 @@ class Results {
 class StatementCache {
  public:
   StatementCache() { statements_.reserve(kMost); }
+  StatementCache(const StatementCache&) = delete;
   // The first statement of a text. Null with SQLite's code when it is refused, or says nothing.
   Prepared* take(sqlite3* database, std::string_view sql, int* code);
   void give_back(Prepared* statement) noexcept;
@@ -81,9 +112,10 @@ class StatementCache {
   Prepared* prepared_now_ = nullptr;
   bool is_listening_ = false, has_missed_some_ = false, is_distrusted_ = false;
 
-  static void note(Prepared* statement, int action, const char* first, const char* second);
-  static int listen(void* cache, int action, const char* first, const char* second, const char*,
-                    const char*);
+  static void note(Prepared* statement, int action, const char* first, const char* second,
+                   std::string_view schema);
+  static int listen(void* cache, int action, const char* first, const char* second,
+                    const char* schema, const char*);
 };
 
 struct GiveBack {
@@ -135,46 +167,43 @@ class Statement {
   bool ok() const { return statement_ != nullptr; }
   sqlite3_stmt* get() const { return statement_ ? statement_->handle : nullptr; }
 
+  // A value that can't be bound lets the statement fail when it is run.
   Statement& bind(int place, int64_t value) {
-    sqlite3_bind_int64(get(), place, value);
-    return *this;
+    return has_bound(sqlite3_bind_int64(get(), place, value));
   }
   Statement& bind(int place, double value) {
-    sqlite3_bind_double(get(), place, value);
-    return *this;
+    return has_bound(sqlite3_bind_double(get(), place, value));
   }
-  Statement& bind(int place, std::u16string_view text) {
-    sqlite3_bind_text16(get(), place, text.data(), static_cast<int>(2 * text.size()),
-                        SQLITE_TRANSIENT);
-    return *this;
-  }
+  // Fails for half a character, which no text in UTF-8 can hold.
+  Statement& bind(int place, std::u16string_view text);
   Statement& bind(int place, std::string_view text) {
-    sqlite3_bind_text(get(), place, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
-    return *this;
+    return has_bound(sqlite3_bind_text(get(), place, text.data(), static_cast<int>(text.size()),
+                                       SQLITE_TRANSIENT));
   }
-  Statement& bind_null(int place) {
-    sqlite3_bind_null(get(), place);
-    return *this;
-  }
+  Statement& bind_null(int place) { return has_bound(sqlite3_bind_null(get(), place)); }
   // A blob. Lent bytes are not copied: they must stay until the statement is reset.
   Statement& bind_bytes(int place, std::string_view bytes) {
-    sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
-    return *this;
+    return has_bound(
+        sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_TRANSIENT));
   }
   Statement& lend_bytes(int place, std::string_view bytes) {
-    sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_STATIC);
+    return has_bound(sqlite3_bind_blob64(get(), place, bytes.data(), bytes.size(), SQLITE_STATIC));
+  }
+  // After a value was bound by a function of SQLite's, with what that has answered.
+  Statement& has_bound(int code) {
+    if (code != SQLITE_OK) refuse_binding(code);
     return *this;
   }
 
-  // True while there is a row. SQLite's own code tells an end from a failure.
+  // True while there is a row. SQLite's own code tells an end from a failure, which is noted
+  // (Results::note).
   bool step() {
     if (!statement_) return false;
     const bool has_begun = sqlite3_stmt_busy(get());
-    code_ = has_begun ? sqlite3_step(get()) : results().begin(*statement_);
-    return code_ == SQLITE_ROW;
+    return has_row(has_begun ? sqlite3_step(get()) : begin());
   }
   // The same for one that has begun, where rows come by the million.
-  bool next() { return (code_ = sqlite3_step(get())) == SQLITE_ROW; }
+  bool next() { return has_row(sqlite3_step(get())); }
   int code() const { return code_; }
   bool run() {
     while (step()) {
@@ -208,7 +237,18 @@ class Statement {
   Results& results() const { return statement_.get_deleter().cache->results; }
 
  private:
+  bool has_row(int code) {
+    code_ = code;
+    if (code != SQLITE_ROW && code != SQLITE_DONE) results().note(sqlite3_db_handle(get()), code);
+    return code == SQLITE_ROW;
+  }
+  int begin() {
+    return binding_ ? std::exchange(binding_, SQLITE_OK) : results().begin(*statement_);
+  }
+  void refuse_binding(int code);
+
   int code_ = SQLITE_ERROR;
+  int binding_ = SQLITE_OK;  // why a value could not be bound
   std::unique_ptr<Prepared, GiveBack> statement_;
 };
 

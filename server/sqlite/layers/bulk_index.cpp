@@ -44,14 +44,9 @@ bool add_few(Session& s, IndexLoad load) {
       " SELECT kob_gathered(?1, i, 0), kob_gathered(?1, i, 1), kob_gathered(?1, i, 2), "
       "kob_gathered(?1, i, 3), kob_gathered(?1, i, 4) FROM place";
   Statement add = s.database.prepare(sql);
-  if (!add.ok()) {  // the first time
-    add_function<gathered>(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY);
-    add = s.database.prepare(sql);
-  }
-  sqlite3_bind_pointer(add.get(), 1, &load, "kob::sqlite::IndexLoad", nullptr);
-  const bool done = add.ok() && add.bind(2, static_cast<int64_t>(load.entries.size())).run();
-  sqlite3_clear_bindings(add.get());
-  return done;
+  if (!add.ok()) return false;
+  add.has_bound(sqlite3_bind_pointer(add.get(), 1, &load, "kob::sqlite::IndexLoad", nullptr));
+  return add.bind(2, static_cast<int64_t>(load.entries.size())).run();
 }
 
 // A row that was moved more than once has its last place.
@@ -126,6 +121,10 @@ int32_t write_gathered(Session& s, size_t place) {
 
 }  // namespace
 
+void add_bulk_functions(Session& s) {
+  add_function<gathered>(s.database.get(), "kob_gathered", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY);
+}
+
 std::u16string index_name(int32_t index) {
   return from_utf8((index < 0 ? "kob_vindex_" : "kob_index_") + std::to_string(std::abs(index)));
 }
@@ -134,10 +133,9 @@ int32_t write_load(Session& s, const IndexLoad& load) {
   if (load.entries.empty()) return GXE_SUCCESS;
   return s.whole([&]() -> int32_t {
     if (store(s, load)) return GXE_SUCCESS;
-    const int code = s.database.number();
-    return code == SQLITE_OK || code == SQLITE_ROW || code == SQLITE_DONE
-               ? s.error(GXE_DBMS_ERROR, SQLITE_CORRUPT_VTAB, load.tree + u" is damaged")
-               : s.dbms_error();
+    return s.database.has_failure()
+               ? s.dbms_error()
+               : s.error(GXE_DBMS_ERROR, SQLITE_CORRUPT_VTAB, load.tree + u" is damaged");
   });
 }
 
@@ -273,7 +271,9 @@ SilentTriggers::~SilentTriggers() {
 
 void begin_copy(Session& s) {
   // Where none can begin, each block fails or succeeds by itself.
-  if (!s.database.in_transaction()) s.copies = s.database.run("BEGIN IMMEDIATE");
+  if (s.database.in_transaction()) return;
+  s.copies = s.database.run("BEGIN IMMEDIATE");
+  s.database.forget_failure();
 }
 
 int32_t end_copy(Session& s) {
@@ -281,8 +281,7 @@ int32_t end_copy(Session& s) {
   int32_t status = std::exchange(s.lost_transaction, 0);
   if (!status) status = end_bulk(s);
   if (!status) status = s.run("COMMIT");
-  if (status && s.database.in_transaction()) s.database.run("ROLLBACK");
-  s.lost_transaction = 0;
+  if (status) s.database.roll_back();
   return status;
 }
 
@@ -294,15 +293,9 @@ int32_t write_full_loads(Session& s) {
 }
 
 int32_t end_bulk(Session& s) {
-  const bool in_transaction = s.database.in_transaction();
   int32_t status = end_archive_loads(s);  // whose indexes are then written with the others
   for (size_t i = 0; i < s.bulk.size() && !status; ++i) status = write_gathered(s, i);
   if (!status) s.bulk.clear();
-  // SQLite has given up the transaction, with all of its rows: the commit has to tell.
-  if (status && in_transaction && !s.database.in_transaction()) {
-    s.lost_transaction = status;
-    s.database.run("BEGIN");
-  }
   return status;
 }
 

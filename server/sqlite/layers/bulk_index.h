@@ -42,6 +42,8 @@ struct IndexLoad {
 // The tree of a layer, or of the changes.
 std::u16string index_name(int32_t index);
 
+void add_bulk_functions(Session& s);
+
 // All of it or nothing.
 int32_t write_load(Session& s, const IndexLoad& load);
 
@@ -76,8 +78,8 @@ class SilentTriggers {
 
 // Makes room for further rows.
 int32_t write_full_loads(Session& s);
-// Writes what was gathered. A failure keeps it, for the next attempt; when SQLite has rolled back
-// with it, the transaction is lost (Session::lost_transaction).
+// Writes what was gathered. A failure keeps it, for the next attempt, unless SQLite has rolled back
+// with it.
 int32_t end_bulk(Session& s);
 
 // A stream that copies rows in bulk has a transaction for all of them when its client began none.

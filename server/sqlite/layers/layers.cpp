@@ -100,12 +100,13 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
                                        " FROM kob_layers WHERE layer_id = ?");
   if (!row.ok()) return nullptr;
   if (!row.bind(1, id).step()) {
-    if (row.code() != SQLITE_DONE) s.dbms_error();
+    if (row.code() != SQLITE_DONE) s.note_dbms_error();
     return nullptr;
   }
   const LayerPtr layer = read_row(row);
   if (layer) return s.layers[layer->id()] = layer;
-  s.error(GXE_OUT_OF_MEMORY, SQLITE_NOMEM, u"out of memory");
+  s.database.note({SQLITE_NOMEM, u"out of memory"});
+  s.note_dbms_error();
   return nullptr;
 }
 
@@ -143,13 +144,14 @@ std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {
   while (ids.step()) {
     const int64_t id = ids.number(0);
     if (id > INT32_MAX) {
-      s.error(GXE_DBMS_ERROR, SQLITE_CORRUPT, u"kob_layers has an id that no layer can have");
+      s.database.note({SQLITE_CORRUPT, u"kob_layers has an id that no layer can have"});
+      s.note_dbms_error();
       return {};
     }
     layers.push_back(layer_by_id(s, id));
     if (!layers.back()) return {};
   }
-  if (ids.code() != SQLITE_DONE) s.dbms_error();
+  if (ids.code() != SQLITE_DONE) s.note_dbms_error();
   return layers;
 }
 
@@ -170,7 +172,8 @@ void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
 // Not an empty shape, and not while entries are gathered.
 void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const int32_t index = sqlite3_value_int(arguments[2]);
+  const int32_t index =
+      std::max(sqlite3_value_int(arguments[2]), -INT32_MAX);  // it is turned round
   double envelope[4];
   if (!read_extent(s, arguments[0], std::abs(index), envelope))
     return sqlite3_result_error(context, "This is no shape of the layer", -1);
@@ -346,8 +349,13 @@ int32_t forget_layers(Session& s, std::u16string_view table) {
 }
 
 void add_layer_functions(Session& s) {
-  const auto forget = [](void* session) { forget_undone(*static_cast<Session*>(session)); };
+  const auto forget = [](void* session) {
+    auto& undone = *static_cast<Session*>(session);
+    undone.database.hear_rollback();
+    forget_undone(undone);
+  };
   sqlite3_rollback_hook(s.database.get(), forget, &s);
+  add_bulk_functions(s);
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
   add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
   add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);

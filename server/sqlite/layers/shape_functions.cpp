@@ -10,6 +10,7 @@
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "platform/shape/tq.h"
+#include "server/sqlite/database/sql_function.h"
 #include "server/sqlite/layers/anno_text.h"
 #include "server/sqlite/layers/layers.h"
 #include "server/sqlite/layers/stored_shape.h"
@@ -294,12 +295,9 @@ void tell(sqlite3_context* context) {
 void add_shape_functions(Session& s) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;
   sqlite3* database = s.database.get();
-  const auto enter = [&](const char* name, int count, auto function) {
-    sqlite3_create_function(database, name, count, kFlags, &s, function, nullptr, nullptr);
-  };
-  enter("kob_shape", 3, property);
-  enter("kob_meets", 4, meets);
-  enter("kob_taken", 5, taken);
+  add_function<property>(database, "kob_shape", 3, kFlags, &s);
+  add_function<meets>(database, "kob_meets", 4, kFlags, &s);
+  add_function<taken>(database, "kob_taken", 5, kFlags, &s);
   sqlite3_create_function(database, "kob_variance", 1, kFlags, nullptr, nullptr, add, tell<false>);
   sqlite3_create_function(database, "kob_deviation", 1, kFlags, nullptr, nullptr, add, tell<true>);
 }

@@ -123,7 +123,7 @@ BandPtr read_band(const Statement& row) {
 std::vector<BandPtr> read_bands(Session& s, Statement& row) {
   std::vector<BandPtr> bands;
   while (row.ok() && row.step()) bands.push_back(read_band(row));
-  if (row.ok() && row.code() != SQLITE_DONE) s.dbms_error();
+  if (row.ok() && row.code() != SQLITE_DONE) s.note_dbms_error();
   return bands;
 }
 

@@ -582,7 +582,8 @@ void choose_id(sqlite3_context* context, int, sqlite3_value** arguments) {
 }  // namespace
 
 void add_raster_functions(Session& s) {
-  add_function<choose_id>(s.database.get(), "kob_raster", 3, SQLITE_UTF8, &s);
+  // It notes what it was asked for, by which rows are changed: no view or trigger may do that.
+  add_function<choose_id>(s.database.get(), "kob_raster", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
 }
 
 }  // namespace kob::sqlite

@@ -170,7 +170,7 @@ Statement ask_catalogue(Session& s, std::string_view sql) {
     return s.database.message().starts_with(u"no such table: " + std::u16string(table));
   };
   const bool is_missing = !statement.ok() && (lacks(u"kob_") || lacks(u"temp.kob_"));
-  if (!statement.ok() && !is_missing) s.dbms_error();
+  if (!statement.ok() && !is_missing) s.note_dbms_error();
   return statement;
 }
 

@@ -63,6 +63,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     const char* store = sqlite3_db_filename(session.database.get(), "main");
     session.presence.enter(store ? store : "",
                            kob::sqlite::user_of_session(kob::sqlite::from_utf8(user)));
+    session.database.wait_at(&session.presence);
     session.activity.enter(session.presence.store());
     session.locks.begin(session.presence);
     add_layer_functions(session);

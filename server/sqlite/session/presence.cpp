@@ -11,10 +11,12 @@
 #include <cerrno>
 #include <ctime>
 #include <mutex>
+#include <span>
 #include <utility>
 
 #include "client/base/system/text.h"
 #include "server/sqlite/database/statement.h"
+#include "server/sqlite/session/beside_store.h"
 
 namespace kob::sqlite {
 
@@ -53,6 +55,8 @@ class ForkHandler {
 
 namespace {
 
+constexpr off_t kDoor = 0;  // sessions have the places behind it
+
 // A lock on one byte, or with a length of 0 on all from there on.
 struct flock lock_of(off_t place, off_t length) {
   struct flock lock {};
@@ -62,7 +66,7 @@ struct flock lock_of(off_t place, off_t length) {
   lock.l_len = length;
   return lock;
 }
-bool take(int file, off_t place, off_t length) {
+bool lock(int file, off_t place, off_t length) {
   struct flock lock = lock_of(place, length);
   return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
@@ -76,7 +80,7 @@ off_t first_taken(int file, off_t place, off_t length = 0) {
 bool is_still(int file, const char* path) {
   struct stat opened {
   }, there{};
-  return fstat(file, &opened) == 0 && stat(path, &there) == 0 && opened.st_ino == there.st_ino &&
+  return fstat(file, &opened) == 0 && lstat(path, &there) == 0 && opened.st_ino == there.st_ino &&
          opened.st_dev == there.st_dev;
 }
 
@@ -99,23 +103,19 @@ Presence::Presence() {
   ForkHandler::only().add(this);
 }
 Presence::~Presence() {
-  leave();
+  sign_out();
   ForkHandler::only().remove(this);
 }
 
 // Whoever may write the store may sign in. Who may only read it makes no file: its owner could not
 // use that.
 bool Presence::take_place() {
-  struct stat store {};
-  if (access(store_.c_str(), W_OK) != 0 || stat(store_.c_str(), &store) != 0) return false;
+  if (access(store_.c_str(), W_OK) != 0) return false;
   while (true) {
-    file_ = open(sessions_path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, store.st_mode & 0777);
+    file_ = open_or_make_beside(sessions_path_, store_);
     if (file_ < 0) return false;
-    if (struct stat made{}; fstat(file_, &made) == 0 && made.st_uid == geteuid() &&
-                            (made.st_mode ^ store.st_mode) & 0777)
-      fchmod(file_, store.st_mode & 0777);  // whatever the mask of the process says
     off_t place = 1;
-    while (!take(file_, place, 1))
+    while (!lock(file_, place, 1))
       if ((errno != EAGAIN && errno != EACCES) || ++place > INT32_MAX) return false;
     // Somebody may have left last in the meantime, and taken the file with him.
     if (is_still(file_, sessions_path_.c_str())) {
@@ -141,10 +141,10 @@ void Presence::enter(const std::string& store, const GX_INSTANCE_USER& user) {
   (void)!pwrite(file_, &user_, sizeof user_, static_cast<off_t>(place_) * sizeof user_);
 }
 
-void Presence::leave() {
+void Presence::sign_out() {
   if (file_ < 0) return;
   // With all bytes in hand nobody else is there, and who comes now begins again with a new file.
-  if (take(file_, 0, 0) && is_still(file_, sessions_path_.c_str())) {
+  if (lock(file_, 0, 0) && is_still(file_, sessions_path_.c_str())) {
     unlink(locks_path_.c_str());
     unlink(sessions_path_.c_str());
   }
@@ -160,9 +160,26 @@ std::vector<GX_INSTANCE_USER> Presence::everybody() const {
   for (off_t at = 1; file_ >= 0 && (at = first_taken(file_, at)) > 0; ++at) {
     GX_INSTANCE_USER user{};
     if (pread(file_, &user, sizeof user, at * sizeof user) != sizeof user) user = {};
+    // Anything may stand there.
+    for (const std::span<WChar> text :
+         {std::span<WChar>(user.system_name), std::span<WChar>(user.node_name),
+          std::span<WChar>(user.user_name)})
+      text.back() = 0;
     users.push_back(user);
   }
   return users;
+}
+
+bool Presence::is_taken() const {
+  return file_ >= 0 && first_taken(file_, kDoor, 1) == kDoor;
+}
+bool Presence::take() {
+  return file_ >= 0 && lock(file_, kDoor, 1);
+}
+void Presence::leave() {
+  struct flock door = lock_of(kDoor, 1);
+  door.l_type = F_UNLCK;
+  if (file_ >= 0) fcntl(file_, F_OFD_SETLK, &door);
 }
 
 GX_INSTANCE_USER user_of_session(std::u16string_view name) {

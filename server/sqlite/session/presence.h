@@ -15,11 +15,12 @@
 #include <vector>
 
 #include "kob/instance.h"
+#include "server/sqlite/database/queue.h"
 
 namespace kob::sqlite {
 
 // A session in its store.
-class Presence {
+class Presence final : public Door {
  public:
   Presence();
   ~Presence();
@@ -37,10 +38,16 @@ class Presence {
   // All who have the store open, with this session.
   std::vector<GX_INSTANCE_USER> everybody() const;
 
+  // The first byte is that of whoever waits for the right to write. Nobody waits there without a
+  // file.
+  bool is_taken() const override;
+  bool take() override;
+  void leave() override;
+
  private:
   friend class ForkHandler;
   bool take_place();
-  void leave();
+  void sign_out();
 
   std::string store_, sessions_path_, locks_path_;  // all made at once: leaving needs no memory
   int file_ = -1;

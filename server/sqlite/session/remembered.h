@@ -24,7 +24,7 @@ class Remembered {
     if (std::exchange(moment_, now) != now || answers_.size() == kMost) answers_.clear();
     if (const auto known = answers_.find(name); known != answers_.end()) return known->second;
     Answer answer = ask();
-    if (!s.has_failed) answers_.emplace(name, answer);
+    if (!s.has_failed && !s.database.has_failure()) answers_.emplace(name, answer);
     return answer;
   }
 

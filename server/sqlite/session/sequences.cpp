@@ -1,12 +1,12 @@
 #include "server/sqlite/session/sequences.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 
+#include "server/sqlite/session/beside_store.h"
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/tables/row_id_column.h"
@@ -40,7 +40,7 @@ class GivenNumbers {
       if (found != s_.given_numbers.end()) *next = found->second;
       return GXE_SUCCESS;
     }
-    const int file = open(path_.c_str(), O_RDONLY | O_CLOEXEC);
+    const int file = open_beside(path_, O_RDONLY);
     // Only without a file nothing can be noted: else somebody may have the numbers.
     if (file < 0) return errno == ENOENT ? GXE_SUCCESS : failure("read");
     const ssize_t length = pread(file, next, sizeof *next, place(id));
@@ -55,12 +55,8 @@ class GivenNumbers {
       s_.given_numbers[id] = next;
       return GXE_SUCCESS;
     }
-    struct stat store {};
-    if (stat(s_.presence.store().c_str(), &store) != 0) return failure("written");
-    const int file = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, store.st_mode & 0777);
+    const int file = open_or_make_beside(path_, s_.presence.store());
     if (file < 0) return failure("written");
-    if (struct stat made{}; fstat(file, &made) == 0 && made.st_mode != store.st_mode)
-      (void)!fchmod(file, store.st_mode & 0777);  // whatever the mask of the process says
     const bool is_noted = pwrite(file, &next, sizeof next, place(id)) == sizeof next;
     close(file);
     return is_noted ? GXE_SUCCESS : failure("written");
@@ -120,11 +116,11 @@ int32_t draw(Session& s, const Text& name, bool may_be_undone, int64_t* number) 
   if (int32_t status = given.find(id, &noted)) return status;
   *number = std::max(row.number(1), noted);
   if (!row.run()) return s.dbms_error();
-  if (*number > INT64_MAX - step) return GXE_NUMERIC_OVERFLOW;
+  int64_t next = 0;
+  if (__builtin_add_overflow(*number, step, &next)) return GXE_NUMERIC_OVERFLOW;
   if (may_be_undone)
-    if (int32_t status = given.note(id, *number + step)) return status;
-  return change_catalogue(s, "UPDATE kob_sequences SET next = ?2 WHERE id = ?1", id,
-                          *number + step);
+    if (int32_t status = given.note(id, next)) return status;
+  return change_catalogue(s, "UPDATE kob_sequences SET next = ?2 WHERE id = ?1", id, next);
 }
 
 // The place of a table's next id. No sequence has so great a number. A table that takes the place
@@ -152,7 +148,7 @@ bool is_settled(Session& s, const GivenNumbers& given) {
     if (!given.find(place_of_table(s, counter.text(0)), &next) && next > counter.number(1) + 1)
       tables.emplace_back(counter.text(0), next);
   for (const auto& [table, next] : tables) count_from(s, table, next);
-  return behind.empty() && tables.empty() && !s.has_failed;
+  return behind.empty() && tables.empty() && !s.heed(GXE_SUCCESS) && !s.has_failed;
 }
 
 }  // namespace
@@ -215,13 +211,13 @@ void note_returned_ids(Session& s, const std::u16string& table, int64_t first, i
 void settle_sequences(Session& s) {
   const GivenNumbers given(s);
   if (given.path().empty() || access(given.path().c_str(), F_OK) != 0) return;
-  sqlite3_busy_timeout(s.database.get(), 0);
+  s.database.wait_for_nobody();
   while (s.database.run("BEGIN IMMEDIATE")) {
     s.has_failed = false;
     const bool is_done = is_settled(s, given);
     if (is_done) unlink(given.path().c_str());
     if (is_done || s.has_failed || !s.database.run("COMMIT")) {
-      s.database.run("ROLLBACK");
+      s.database.roll_back();
       return;
     }
   }

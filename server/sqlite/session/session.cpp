@@ -6,11 +6,9 @@
 #include "server/sqlite/streams/cursor.h"
 
 namespace kob::sqlite {
-namespace {
 
-// What a program may want to tell apart. SQLite has one number for all mistakes in SQL, so that
-// their texts decide.
-int32_t status_of(int number, std::u16string_view message) {
+// SQLite has one number for all mistakes in SQL, so that their texts decide.
+int32_t status_of(const Failure& failure) {
   constexpr std::pair<std::u16string_view, int32_t> kMistakes[] = {
       {u"no such table: ", GXE_TABLE_NOT_FOUND},
       {u"no such column: ", GXE_COLUMN_NOT_FOUND},
@@ -22,11 +20,12 @@ int32_t status_of(int number, std::u16string_view message) {
       {u"kob: the state is closed", GXE_STATE_IS_CLOSED},
       {u"kob: a state must be set", GXE_STREAM_HAS_NO_STATE},
   };
-  switch (number & 0xff) {
+  if (failure.number == kHalfCharacter) return GXE_CODEPAGE_CONVERSION;
+  switch (failure.kind()) {
     case SQLITE_ERROR:
     case SQLITE_CONSTRAINT:
       for (const auto& [text, status] : kMistakes)
-        if (message.find(text) != message.npos) return status;
+        if (failure.message.find(text) != failure.message.npos) return status;
       return GXE_DBMS_ERROR;
     case SQLITE_BUSY:
     case SQLITE_LOCKED:
@@ -41,8 +40,6 @@ int32_t status_of(int number, std::u16string_view message) {
       return GXE_DBMS_ERROR;
   }
 }
-
-}  // namespace
 
 // All that looks into the session ends before its members do. Closing the file would roll back,
 // too, but later: its hook would find members that are gone.
@@ -61,9 +58,28 @@ void Session::run(Command command, Serve serve) {
   activity.count_command(database.num_changed_ever());
 }
 
-int32_t Session::dbms_error(int number, std::u16string message) {
-  const int32_t status = status_of(number, message);
-  return error(status, number, std::move(message));
+int32_t Session::dbms_error(Failure failure) {
+  const int32_t status = status_of(failure);
+  return error(status, failure.number, std::move(failure.message));
+}
+
+void Session::note_dbms_error() {
+  Failure failure = database.take_failure();
+  database.note(failure);
+  dbms_error(std::move(failure));
+}
+
+int32_t Session::heed(int32_t status) {
+  return database.has_failure() ? dbms_error() : status;
+}
+
+void Session::undo(bool inside) {
+  // What can't be taken back must not be committed with the rest of the client's transaction.
+  if (!inside)
+    database.roll_back();
+  else if (!database.run("ROLLBACK TO kob; RELEASE kob"))
+    database.lose_transaction();
+  forget_tables();
 }
 
 }  // namespace kob::sqlite

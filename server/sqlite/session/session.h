@@ -18,6 +18,9 @@ namespace kob::sqlite {
 
 using namespace server;  // what every server has goes by its own name here, too
 
+// What a program may want to tell apart.
+int32_t status_of(const Failure& failure);
+
 class Cursor;
 class Lines;
 class RasterTiles;
@@ -73,8 +76,13 @@ class Session : public server::Session {
   }
 
   // The status for a statement that failed, which the client can ask more about.
-  int32_t dbms_error() { return dbms_error(database.number(), database.message()); }
-  int32_t dbms_error(int number, std::u16string message);  // of one that failed before
+  int32_t dbms_error() { return dbms_error(database.take_failure()); }
+  int32_t dbms_error(Failure failure);  // of one that failed before
+  // For a search that gives no status. Whoever takes its answer for "there is none" is stopped by
+  // heed().
+  void note_dbms_error();
+  // A failure that nobody has asked about, in place of any status.
+  int32_t heed(int32_t status) override;
   // 0, or the status of the failure.
   int32_t run(const char* sql) { return database.run(sql) ? GXE_SUCCESS : dbms_error(); }
 
@@ -85,18 +93,14 @@ class Session : public server::Session {
     // The right to write comes first: after a look at the file others may have changed it.
     int32_t status = run(inside ? "SAVEPOINT kob" : "BEGIN IMMEDIATE");
     if (status != GXE_SUCCESS) return status;
-    const auto undo = [&] {
-      database.run(inside ? "ROLLBACK TO kob; RELEASE kob" : "ROLLBACK");
-      forget_tables();
-    };
     try {
-      status = work();
+      status = heed(work());
     } catch (...) {
-      undo();
+      undo(inside);
       throw;
     }
     if (status == GXE_SUCCESS) status = run(inside ? "RELEASE kob" : "COMMIT");
-    if (status != GXE_SUCCESS) undo();
+    if (status != GXE_SUCCESS) undo(inside);
     return status;
   }
 
@@ -116,7 +120,7 @@ class Session : public server::Session {
   int64_t changed_rows = 0;  // since the last commit
   // SQLite gives a transaction up when the disk is full and the like. The client believes that it
   // is in one, and what he does next must not be committed by itself: so another is begun, which
-  // only its end can leave, with this status.
+  // only its end can leave, with this status (transactions.h).
   int32_t lost_transaction = 0;
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>
       cursors;  // by the ids of the client's streams
@@ -166,6 +170,7 @@ class Session : public server::Session {
 
  private:
   void run(Command command, Serve serve) override;
+  void undo(bool inside);  // the work of whole()
 };
 
 }  // namespace kob::sqlite

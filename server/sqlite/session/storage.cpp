@@ -75,6 +75,7 @@ int32_t enter(Session& s, const Keywords& keywords, Refused* refused) {
 
 void answer(Session& s, int32_t status, const Refused& refused) {
   constexpr size_t kMostOfMessage = 2047;
+  status = s.heed(status);  // since texts follow a failure
   s.answer(status);
   if (!status) return;
   const Text message = refused.message.empty() ? s.error_message : refused.message;

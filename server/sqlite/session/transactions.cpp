@@ -21,18 +21,19 @@ int32_t begin(Session& s) {
   // the transaction done.
   if (int32_t status = s.run("BEGIN IMMEDIATE")) return status;
   const int32_t status = s.run("SAVEPOINT kob_begin");  // for roll_back()
-  if (status) s.database.run("ROLLBACK");               // or what follows would wait for a commit
+  if (status) s.database.roll_back();                   // or what follows would wait for a commit
   return status;
 }
 
+// The client can mend what a lock or a constraint has refused, and try again. After any other
+// failure, of memory or of the disk, he could not even roll back: then it is done for him.
+bool can_be_mended(int number) {
+  const int kind = number & 0xff;
+  return kind == SQLITE_BUSY || kind == SQLITE_LOCKED || kind == SQLITE_CONSTRAINT;
+}
+
 int32_t commit(Session& s) {
-  if (int32_t status = end_bulk(s)) return status;
-  if (!s.database.in_transaction()) return GXE_SUCCESS;
-  give_back_row_ids(s);
-  s.moment = 0;
-  const int32_t status = s.run("COMMIT");
-  if (!status) keep_row_ids_for_good(s);
-  return status;
+  return commit(s, [&] { return s.database.in_transaction() ? s.run("COMMIT") : GXE_SUCCESS; });
 }
 
 // How far the ids of a table's rows, or those of edit states, were given out. A table that was
@@ -77,18 +78,32 @@ int32_t roll_back(Session& s) {
   give_back_row_ids(s, End::kRollback);
   const std::vector<Counter> given = counters(s);
   // Transactions that an application has begun by its own SQL have no such savepoint.
-  if (given.empty() || !s.database.run("ROLLBACK TO kob_begin"))
-    return undo(s, [&] { return s.run("ROLLBACK"); });
+  const bool has_begun_here = !given.empty() && s.database.run("ROLLBACK TO kob_begin");
+  s.database.forget_failure();
+  if (!has_begun_here) return undo(s, [&] { return s.database.roll_back(), GXE_SUCCESS; });
   forget_undone(s);
-  return keep_counters(s, given) && s.database.run("COMMIT") ? GXE_SUCCESS : s.run("ROLLBACK");
+  if (!keep_counters(s, given) || !s.database.run("COMMIT")) s.database.roll_back();
+  return GXE_SUCCESS;
 }
 
-// SQLite has given up the transaction in which the client believes to be. Another one takes its
-// place, which can only end with the status of the failure.
+// After a transaction was lost: it is over, or another one has taken its place. Where there is no
+// memory for that, this is done again before the next command.
+void end_lost_transaction(Session& s) {
+  s.database.roll_back();
+  if (!s.lost_transaction || s.database.in_transaction()) return;
+  if (!s.database.run("BEGIN")) s.database.lose_transaction();
+}
+
+// The client believes to be in a transaction that is gone. Another one takes its place, which can
+// only end with the status of the failure.
 void replace_lost_transaction(Session& s) {
-  if (!s.has_failed || s.database.in_transaction()) return;
-  s.lost_transaction = s.error_status;
-  s.database.run("BEGIN");
+  if (!s.database.has_lost_transaction()) return;
+  const Failure& why = s.database.loss();
+  if (!s.lost_transaction)
+    s.lost_transaction = why            ? status_of(why)
+                         : s.has_failed ? s.error_status
+                                        : int32_t{GXE_DBMS_ERROR};
+  end_lost_transaction(s);
 }
 
 // SQLite tells how many rows a statement has changed, and the sum of all statements with what their
@@ -105,9 +120,9 @@ void commit_at_interval(Session& s, int64_t changes_before) {
   if (s.autocommit <= 0 || !s.database.in_transaction() || s.lost_transaction) return;
   s.changed_rows += rows_changed_since(s, changes_before);
   if (s.changed_rows < s.autocommit) return;
-  const int32_t status = commit(s);
-  if (status && s.database.in_transaction()) s.database.run("ROLLBACK");
-  if (status || begin(s)) replace_lost_transaction(s);
+  if (!commit(s) && !begin(s)) return;
+  s.database.lose_transaction();
+  replace_lost_transaction(s);
 }
 
 }  // namespace
@@ -121,15 +136,34 @@ void forget_undone(Session& s) {
   s.schema_version = 0;  // its number comes again for another one
 }
 
+int32_t commit(Session& s, const std::function<int32_t()>& run) {
+  int32_t status = std::exchange(s.lost_transaction, 0);
+  bool is_over = status != GXE_SUCCESS;
+  if (!status) status = s.heed(end_bulk(s));
+  if (!status) {
+    give_back_row_ids(s);
+    s.moment = 0;
+    status = run();
+    is_over = status && !can_be_mended(s.error_number);
+    if (!status) keep_row_ids_for_good(s);
+    // Row ids that are lost don't matter, and what is committed has not failed.
+    s.database.forget_failure();
+  }
+  if (is_over || s.database.has_lost_transaction()) s.database.roll_back();
+  return status;
+}
+
 int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
   const std::vector<Counter> given = counters(s);
   const double moment = s.moment;
   const int32_t status = rollback();
   if (status) return status;
+  if (!s.database.in_transaction()) s.lost_transaction = 0;
   forget_undone(s);
   // To a savepoint: what was changed before it, and what is yet to be changed, have one moment.
   if (s.database.in_transaction()) s.moment = moment;
   keep_counters(s, given);
+  s.database.forget_failure();  // it is undone all the same
   return GXE_SUCCESS;
 }
 
@@ -137,15 +171,13 @@ int32_t begin_transaction(Session& s) {
   return s.database.in_transaction() ? GXE_SUCCESS : begin(s);
 }
 int32_t commit_transaction(Session& s) {
-  if (const int32_t status = std::exchange(s.lost_transaction, 0)) {
-    s.database.run("ROLLBACK");
-    return status;
-  }
   return commit(s);
 }
 int32_t roll_back_transaction(Session& s) {
   s.lost_transaction = 0;
-  return s.database.in_transaction() ? roll_back(s) : GXE_SUCCESS;
+  if (s.database.in_transaction()) roll_back(s);
+  s.database.forget_failure();  // it is undone, whatever became of its counters
+  return GXE_SUCCESS;
 }
 int32_t set_autocommit(Session& s, int32_t interval) {
   s.autocommit = interval;
@@ -190,9 +222,11 @@ static bool loads(const Session& s, Command command) {
 }
 
 void serve_within_transaction(Session& s, Command command, Serve serve) {
+  if (s.database.has_lost_transaction()) end_lost_transaction(s);
   if (!goes_on(command)) s.database.see_others();
   const bool in_transaction = s.database.in_transaction(), in_copy = s.copies;
   s.has_failed = false;
+  s.database.forget_failure();
   if (!in_transaction) {  // one may have ended by the client's SQL
     s.moment = 0;
     keep_row_ids_for_good(s);
@@ -203,12 +237,17 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
     if (command != Command::RollbackTransaction && end_bulk(s) && in_transaction && !in_copy)
       replace_lost_transaction(s);
     s.has_failed = false;
+    s.database.forget_failure();
   }
   const int64_t changes = s.database.num_changed_ever();
-  serve(s);
+  try {
+    serve(s);
+  } catch (const Answered&) {
+  }
+  // A copy that has begun just now can be lost already.
   const bool has_ended = command == Command::CommitTransaction ||
-                         command == Command::RollbackTransaction || in_copy != s.copies;
-  if (!in_transaction || has_ended) return;
+                         command == Command::RollbackTransaction || (in_copy && !s.copies);
+  if (has_ended || (!in_transaction && !s.copies)) return;
   replace_lost_transaction(s);
   if (!s.copies) commit_at_interval(s, changes);
 }

@@ -10,6 +10,9 @@ namespace kob::sqlite {
 
 // After a rollback, of whatever kind: what was made may be gone, and numbers are free again.
 void forget_undone(Session& s);
+// Runs a COMMIT, perhaps of the client's own SQL. It gives the failure of a transaction that was
+// lost meanwhile, and undoes one that fails for lack of memory or room.
+int32_t commit(Session& s, const std::function<int32_t()>& run);
 // Runs a ROLLBACK of the client's own SQL, of all or to a savepoint. Row ids that were given out
 // stay with whoever has them, as they do with GX_connection_rollback_transaction.
 int32_t undo(Session& s, const std::function<int32_t()>& rollback);

@@ -387,7 +387,7 @@ int32_t Cursor::run(Session& s) {
     // Statements that give no rows have done their work then.
     status = run_replacing(s, statement, [&] {
       result_.run();
-      return result_.has_failed() ? s.dbms_error() : GXE_SUCCESS;
+      return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
     });
   }
   has_other_tables_ |= result_.is_of_other_tables();
@@ -482,7 +482,8 @@ class Cursor::ResultRows : public Rows {
   void step() override { cursor_.result_.step(); }
   int32_t failure() override {
     const Result& result = cursor_.result_;
-    return result.has_failed() ? session_.dbms_error(result.code(), result.message()) : GXE_SUCCESS;
+    return result.has_failed() ? session_.dbms_error({result.code(), result.message()})
+                               : GXE_SUCCESS;
   }
 
  private:

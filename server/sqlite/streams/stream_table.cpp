@@ -209,8 +209,10 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
       return true;
     });
   const auto add_named = [&](const std::u16string& table) {
-    if (names(table))
-      add(quoted(table), other_rows(s, cursor.seen, table).select(cursor, OtherRows::For::kQuery));
+    if (!names(table)) return;
+    // None when the registry can't be read.
+    if (const OtherRows others = other_rows(s, cursor.seen, table))
+      add(quoted(table), others.select(cursor, OtherRows::For::kQuery));
   };
   if (cursor.seen.state > 0 || cursor.seen.differences) {
     for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);

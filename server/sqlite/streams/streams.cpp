@@ -277,7 +277,9 @@ int32_t run_statement(Session& s, Cursor& cursor) {
   const auto run = [&] { return cursor.run(s); };
   const char* sql = cursor.statement.sql();
   if (sql && changes_schema(sql)) return change_schema(s, run);
-  return cursor.statement.ok() && cursor.statement.prepared().undoes() ? undo(s, run) : run();
+  if (!cursor.statement.ok()) return run();
+  const Prepared& statement = cursor.statement.prepared();
+  return statement.undoes() ? undo(s, run) : statement.is_commit ? commit(s, run) : run();
 }
 
 }  // namespace
@@ -579,10 +581,9 @@ void take_rows(Session& s, int32_t when_none) {
   const int32_t refused = tell(s, std::exchange(cursor.refused, {}));
   s.answer(refused);
   if (refused) return;
-  const bool is_inside = s.database.in_transaction();
   cursor.refused = refusal(s, write_block(s, cursor));
   // The failure is the stream's now. But one that has ended the transaction is told by its commit.
-  if (cursor.refused.status && is_inside == s.database.in_transaction()) s.forget_error();
+  if (cursor.refused.status && !s.database.has_lost_transaction()) s.forget_error();
 }
 
 }  // namespace
@@ -628,7 +629,7 @@ namespace {
 bool others_write(Session& s) {
   if (s.database.in_transaction()) return false;
   const int32_t status = s.run("BEGIN IMMEDIATE");
-  if (!status && !s.database.run("COMMIT")) s.database.run("ROLLBACK");
+  if (!status && !s.database.run("COMMIT")) s.database.roll_back();
   return status == GXE_LOCK_CONFLICT;
 }
 

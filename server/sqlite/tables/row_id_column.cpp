@@ -151,10 +151,11 @@ int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count) {
   // An id that was changed to a greater one is not in the counter. Where "+" would go on with a
   // real number, sum() fails; and an id must be left, or no row could be inserted any more.
   Statement row = s.database.prepare(
-      "UPDATE main.sqlite_sequence SET seq = (SELECT sum(part) FROM (SELECT max(seq, (SELECT "
+      "UPDATE main.sqlite_sequence SET seq = (SELECT sum(part) FROM (SELECT CAST(max(seq, (SELECT "
       "ifnull(max(rowid), 0) FROM " +
       quoted(table) +
-      ")) AS part UNION ALL SELECT ?2 UNION ALL SELECT 1)) - 1 WHERE name = ?1 RETURNING seq");
+      ")) AS INTEGER) AS part UNION ALL SELECT ?2 UNION ALL SELECT 1)) - 1 WHERE name = ?1 "
+      "RETURNING seq");
   if (!row.ok() || !row.bind(1, table).bind(2, count).step()) return 0;
   const int64_t last = row.number(0);
   return row.run() ? last : 0;

@@ -1,12 +1,13 @@
 #include "server/sqlite/versions/lock_store.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
+#include <mutex>
 #include <utility>
 
 #include "client/base/system/text.h"
 #include "kob/status.h"
+#include "server/sqlite/session/beside_store.h"
 #include "server/sqlite/versions/held_states.h"
 
 namespace kob::sqlite {
@@ -49,15 +50,15 @@ void LockStore::begin(const Presence& presence) {
 
 bool LockStore::open() {
   if (database_) return true;
-  constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
+  constexpr int kFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW;
   constexpr int kBusyMilliseconds = 10'000;
   const bool in_memory = presence_->store().empty();
   if (!in_memory && !presence_->place()) return false;
   const std::string path = in_memory ? ":memory:" : presence_->store() + "-locks";
+  static std::mutex only_one;  // see make_beside_for_sqlite()
+  const std::lock_guard guard(only_one);
+  if (!in_memory && !make_beside_for_sqlite(path, presence_->store())) return false;
   const bool is_open = sqlite3_open_v2(path.c_str(), &database_, kFlags, nullptr) == SQLITE_OK;
-  struct stat store {};
-  if (is_open && !in_memory && stat(presence_->store().c_str(), &store) == 0)
-    (void)!chmod(path.c_str(), store.st_mode & 0777);                 // other users sign in, too
   if (database_) sqlite3_busy_timeout(database_, kBusyMilliseconds);  // not without memory
   // The entries are worth nothing once the machine goes down.
   if (is_open && prepare("PRAGMA synchronous = OFF").run() &&
@@ -88,6 +89,7 @@ bool LockStore::may_have_locks() const {
 
 LockStore::Hold::Hold(LockStore& store) : store_(store) {
   if (!store.may_have_locks() || !store.open()) return;
+  store.cache_.results.take_failure();  // of what came before
   store.is_held_ = store.prepare("BEGIN IMMEDIATE").run();
   if (store.is_held_) store.drop_dead();
 }
@@ -98,9 +100,11 @@ LockStore::Hold::~Hold() {
 int32_t LockStore::transaction(const std::function<int32_t()>& work) {
   if (is_held_) return work();
   if (!open()) return GXE_READ_ONLY;
+  cache_.results.take_failure();  // of what came before
   if (!prepare("BEGIN IMMEDIATE").run()) return failure();
   drop_dead();
-  const int32_t status = work();
+  int32_t status = work();
+  if (!status && cache_.results.has_failure()) status = failure();
   if (!status && prepare("COMMIT").run()) return GXE_SUCCESS;
   const int32_t failed = status ? status : failure();
   prepare("ROLLBACK").run();

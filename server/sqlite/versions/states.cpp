@@ -542,6 +542,7 @@ void compress_tree(Session& s) {
   if (!status) status = save_common(s);
   last.end = std::time(nullptr);
   last.states_after = count_states(s);
+  if (!status) s.database.forget_failure();  // the tree is tidy, whether it can be counted or not
   s.answer(status);
 }
 

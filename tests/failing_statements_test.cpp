@@ -1,0 +1,220 @@
+// Each statement that the server runs for a call fails once. The call is done whole or not at all,
+// and its status says which; a question that fails is never taken for "there is none".
+#include "tests/support/failing_statements.h"
+
+#include <filesystem>
+#include <functional>
+
+#include "kob/archive.h"
+#include "tests/support/parcels.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace statements = kob::test::statements;
+
+class FailingStatements : public kob::test::Parcels {
+ protected:
+  struct Call {
+    const char* name;
+    int32_t status;                 // when nothing fails
+    std::function<void()> prepare;  // the store, before the first attempt
+    std::function<int32_t()> run;
+    bool in_portions = false;  // what is done of it is sound, and the next call does the rest
+  };
+
+  // All that is in the store but for the time of the day, and for counters: a number that was given
+  // out is not given again.
+  std::string content() {
+    std::string all;
+    sqlite3* file = nullptr;
+    EXPECT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    const auto ask = [&](const std::string& sql, auto&& take) {
+      sqlite3_stmt* row = nullptr;
+      EXPECT_EQ(sqlite3_prepare_v2(file, sql.c_str(), -1, &row, nullptr), SQLITE_OK) << sql;
+      while (sqlite3_step(row) == SQLITE_ROW) take(row);
+      sqlite3_finalize(row);
+    };
+    const auto text = [](sqlite3_stmt* row, int column) {
+      const auto* start = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
+      return std::string(start ? start : "NULL");
+    };
+    std::vector<std::string> tables;
+    ask("SELECT name, sql, type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%' AND name NOT IN "
+        "('sqlite_sequence', 'kob_clock', 'kob_changes') FROM sqlite_schema ORDER BY name",
+        [&](sqlite3_stmt* row) {
+          all += text(row, 1) + "\n";
+          if (sqlite3_column_int(row, 2)) tables.push_back(text(row, 0));
+        });
+    for (const std::string& table : tables) {
+      all += table + ":\n";
+      ask("SELECT * FROM \"" + table + "\"", [&](sqlite3_stmt* row) {
+        for (int i = 0; i < sqlite3_column_count(row); ++i) {
+          const double number = sqlite3_column_double(row, i);
+          const bool is_moment =
+              (number > 1.7e9 && number < 2.2e9) || (number > 2.4e6 && number < 2.5e6);
+          all += (is_moment ? "now" : text(row, i)) + "|";
+        }
+        all += "\n";
+      });
+    }
+    ask("PRAGMA integrity_check", [&](sqlite3_stmt* row) { EXPECT_EQ(text(row, 0), "ok"); });
+    sqlite3_close(file);
+    return all;
+  }
+  // The first line that is another one.
+  static std::string difference(const std::string& a, const std::string& b) {
+    const auto differs = std::ranges::mismatch(a, b);
+    if (differs.in1 == a.end() && differs.in2 == b.end()) return "";
+    const size_t start = a.rfind('\n', differs.in1 - a.begin()) + 1;
+    return a.substr(start, a.find('\n', start) - start) + " instead of " +
+           b.substr(start, b.find('\n', start) - start);
+  }
+  void restore(const std::string& from) {
+    for (const char* ending : {"-wal", "-shm", "-sessions", "-locks", "-numbers"})
+      fs::remove(path_ + ending);
+    fs::copy_file(from, path_, fs::copy_options::overwrite_existing);
+  }
+  int32_t attempt(const Call& call, bool in_transaction, int32_t* committed) {
+    kob::test::Store::SetUp();
+    if (in_transaction) EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+    statements::count = 0;
+    statements::is_within_call = true;
+    const int32_t status = call.run();
+    statements::is_within_call = false;
+    *committed = in_transaction ? GX_connection_commit_transaction(handle_) : 0;
+    kob::test::Store::TearDown();
+    return status;
+  }
+
+  void try_each_statement(const Call& call) {
+    SCOPED_TRACE(call.name);
+    ASSERT_NO_FATAL_FAILURE(call.prepare());
+    kob::test::Store::TearDown();
+    const std::string template_path = path_ + ".before", before = content();
+    fs::copy_file(path_, template_path, fs::copy_options::overwrite_existing);
+    int32_t committed = 0;
+    statements::fails_at = 0;
+    EXPECT_EQ(attempt(call, false, &committed), call.status);
+    const std::string after = content();
+    EXPECT_EQ(after == before, call.status != 0);
+    // Refused within the client's transaction, which goes on; stopped without one, where each
+    // further statement could be committed by itself.
+    for (const auto how : {statements::How::kRefused, statements::How::kStopped}) {
+      statements::how = how;
+      const bool in_transaction = how == statements::How::kRefused;
+      bool has_failed = true;
+      for (long failing = 1; has_failed && !HasFailure(); ++failing) {
+        SCOPED_TRACE("statement " + std::to_string(failing) +
+                     (in_transaction ? " refused" : " stopped"));
+        restore(template_path);
+        statements::fails_at = failing;
+        const int32_t status = attempt(call, in_transaction, &committed);
+        has_failed = statements::count >= failing;
+        if (call.in_portions && status && !committed) {
+          statements::fails_at = 0;
+          EXPECT_EQ(attempt(call, false, &committed), 0);
+          EXPECT_EQ(difference(content(), after), "") << status;
+          continue;
+        }
+        const bool is_done = !status && !committed;
+        EXPECT_EQ(difference(content(), is_done ? after : before), "")
+            << status << ", committed " << committed;
+        if (call.status) EXPECT_NE(status, 0);
+      }
+    }
+    restore(template_path);
+    kob::test::Store::SetUp();
+  }
+
+  int64_t closed(int64_t parent) {
+    const int64_t id = edit(parent);
+    EXPECT_EQ(GX_state_close64(handle_, id), 0);
+    return id;
+  }
+  int32_t make_archive() {
+    GX_ARCHIVEINFO* archive = nullptr;
+    EXPECT_EQ(GX_archiveinfo_create(&archive), 0);
+    EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_history_table(archive, "parcels_past"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
+    const int32_t status = GX_archive_create(handle_, archive);
+    GX_archiveinfo_free(archive);
+    return status;
+  }
+
+  int64_t first_ = 0, second_ = 0;
+  int32_t row_ = 0;
+};
+
+TEST_F(FailingStatements, LetNothingPassThatIsRefused) {
+  const auto edit_twice = [&] {
+    row_ = insert(0, {1, 10});
+    give_versions();
+    first_ = edit(0);
+    EXPECT_EQ(update(first_, row_, {2, 20}), 0);
+    EXPECT_EQ(GX_state_close64(handle_, first_), 0);
+    second_ = edit(0);
+    EXPECT_EQ(update(second_, row_, {3, 30}), 0);
+    EXPECT_EQ(GX_state_close64(handle_, second_), 0);
+  };
+  const auto nothing = [] {};
+  const Call calls[] = {
+      {"merge", GXE_ROWS_UPDATED_SINCE_RECONCILE, edit_twice,
+       [&] { return GX_state_merge64(handle_, first_, second_, state_); }},
+      {"delete a state with a child", GXE_STATE_HAS_CHILDREN, [&] { closed(first_); },
+       [&] { return GX_state_delete64(handle_, first_); }},
+      {"delete a state of a version", GXE_STATE_USED_BY_VERSION,
+       [&] { make_version("work", second_); }, [&] { return GX_state_delete64(handle_, second_); }},
+      {"delete a version with a child", GXE_VERSION_HAS_CHILDREN,
+       [&] {
+         GX_versioninfo_set_parent_name(version_, "work");
+         make_version("child", second_);
+       },
+       [&] { return GX_version_delete(handle_, "work"); }},
+      {"take versions", GXE_DELTA_TABLES_NOT_EMPTY, nothing,
+       [&] {
+         GX_reginfo_set_multiversion(registration_, 0);
+         return GX_registration_alter(handle_, registration_);
+       }},
+      {"archive", GXE_NOT_ON_MULTIVERSION, nothing, [&] { return make_archive(); }},
+  };
+  for (const Call& call : calls) try_each_statement(call);
+}
+
+TEST_F(FailingStatements, LeaveNothingHalfDone) {
+  const auto nothing = [] {};
+  const Call calls[] = {
+      {"insert", 0,
+       [&] {
+         row_ = insert(0, {1, 10});
+       },
+       [&] { return run("INSERT INTO parcels (id, n) VALUES (77, 2)"); }},
+      {"rename", 0, nothing, [&] { return GX_table_rename(handle_, "parcels", "plots"); }},
+      {"truncate", 0, nothing, [&] { return GX_table_truncate(handle_, "parcels"); }},
+      {"archive", 0, nothing, [&] { return make_archive(); }},
+      {"alter a version", 0,
+       [&] {
+         give_versions();
+         make_version("work", 0);
+       },
+       [&] {
+         GX_versioninfo_set_description(version_, "description 311");
+         return GX_version_alter(handle_, version_);
+       }},
+      {"tidy", 0,
+       [&] {
+         EXPECT_EQ(GX_version_delete(handle_, "work"), 0);  // it needs the base as it is
+         const int64_t state = edit(0);
+         EXPECT_EQ(update(state, row_, {2, 20}), 0);
+         EXPECT_EQ(GX_state_close64(handle_, state), 0);
+         ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+         ASSERT_EQ(GX_version_change_state64(handle_, version_, state), 0);
+       },
+       [&] { return GX_state_compress_tree(handle_); }, true},
+  };
+  for (const Call& call : calls) try_each_statement(call);
+}
+
+}  // namespace
