@@ -1,5 +1,6 @@
-// Each statement that the server runs for a call fails once. The call is done whole or not at all,
-// and its status says which; a question that fails is never taken for "there is none".
+// Each statement that the server runs for a call fails once, and memory and the disk end at many
+// places. The call is done whole or not at all, and its status says which; a question that fails is
+// never taken for "there is none".
 #include "tests/support/failing_statements.h"
 
 #include <filesystem>
@@ -75,52 +76,72 @@ class FailingStatements : public kob::test::Parcels {
       fs::remove(path_ + ending);
     fs::copy_file(from, path_, fs::copy_options::overwrite_existing);
   }
-  int32_t attempt(const Call& call, bool in_transaction, int32_t* committed) {
-    kob::test::Store::SetUp();
-    if (in_transaction) EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+
+  // What goes wrong during a call, at one place after the other.
+  enum Harm { kNone, kRefused, kStopped, kNoMemory, kNoRoom };
+  static constexpr const char* kHarms[] = {"nothing", "refused", "stopped", "memory", "room"};
+  void begin_harm(Harm harm, long place) {
+    constexpr int64_t kBytes = 10'000;
+    statements::how = harm == kStopped ? statements::How::kStopped : statements::How::kRefused;
+    statements::fails_at = harm == kRefused || harm == kStopped ? place : 0;
+    if (harm == kNoRoom) {
+      const int64_t pages = static_cast<int64_t>(fs::file_size(path_)) / 4096 + place - 1;
+      EXPECT_EQ(run(("PRAGMA max_page_count = " + std::to_string(pages)).c_str()), 0);
+    }
     statements::count = 0;
     statements::is_within_call = true;
-    const int32_t status = call.run();
+    if (harm == kNoMemory) sqlite3_hard_heap_limit64(sqlite3_memory_used() + place * kBytes);
+  }
+  static void end_harm() {
     statements::is_within_call = false;
-    *committed = in_transaction ? GX_connection_commit_transaction(handle_) : 0;
-    kob::test::Store::TearDown();
-    return status;
+    sqlite3_hard_heap_limit64(0);
   }
 
-  void try_each_statement(const Call& call) {
+  struct Result {
+    int32_t status, committed;
+    bool is_done() const { return !status && !committed; }
+  };
+  // With a connection of its own.
+  Result attempt(const Call& call, Harm harm = kNone, long place = 0) {
+    // Within the client's transaction, which goes on, or without one, where each statement behind
+    // the harm could be committed by itself.
+    const bool in_transaction = harm == kRefused || harm == kNoMemory;
+    kob::test::Store::SetUp();
+    if (in_transaction) EXPECT_EQ(GX_connection_start_transaction(handle_), 0);
+    begin_harm(harm, place);
+    Result result{call.run(), 0};
+    end_harm();
+    if (in_transaction) result.committed = GX_connection_commit_transaction(handle_);
+    kob::test::Store::TearDown();
+    return result;
+  }
+
+  void try_each_harm(const Call& call) {
     SCOPED_TRACE(call.name);
     ASSERT_NO_FATAL_FAILURE(call.prepare());
     kob::test::Store::TearDown();
     const std::string template_path = path_ + ".before", before = content();
     fs::copy_file(path_, template_path, fs::copy_options::overwrite_existing);
-    int32_t committed = 0;
-    statements::fails_at = 0;
-    EXPECT_EQ(attempt(call, false, &committed), call.status);
+    EXPECT_EQ(attempt(call).status, call.status);
     const std::string after = content();
     EXPECT_EQ(after == before, call.status != 0);
-    // Refused within the client's transaction, which goes on; stopped without one, where each
-    // further statement could be committed by itself.
-    for (const auto how : {statements::How::kRefused, statements::How::kStopped}) {
-      statements::how = how;
-      const bool in_transaction = how == statements::How::kRefused;
-      bool has_failed = true;
-      for (long failing = 1; has_failed && !HasFailure(); ++failing) {
-        SCOPED_TRACE("statement " + std::to_string(failing) +
-                     (in_transaction ? " refused" : " stopped"));
+    for (const Harm harm : {kRefused, kStopped, kNoMemory, kNoRoom}) {
+      bool is_harmed = true;
+      for (long place = 1; is_harmed && !HasFailure(); ++place) {
+        SCOPED_TRACE(kHarms[harm] + std::string(" at ") + std::to_string(place));
         restore(template_path);
-        statements::fails_at = failing;
-        const int32_t status = attempt(call, in_transaction, &committed);
-        has_failed = statements::count >= failing;
-        if (call.in_portions && status && !committed) {
-          statements::fails_at = 0;
-          EXPECT_EQ(attempt(call, false, &committed), 0);
-          EXPECT_EQ(difference(content(), after), "") << status;
+        const Result result = attempt(call, harm, place);
+        is_harmed = harm == kRefused || harm == kStopped
+                        ? statements::count >= place
+                        : result.status != call.status || result.committed;
+        if (call.in_portions && result.status && !result.committed) {
+          EXPECT_TRUE(attempt(call).is_done());
+          EXPECT_EQ(difference(content(), after), "") << result.status;
           continue;
         }
-        const bool is_done = !status && !committed;
-        EXPECT_EQ(difference(content(), is_done ? after : before), "")
-            << status << ", committed " << committed;
-        if (call.status) EXPECT_NE(status, 0);
+        EXPECT_EQ(difference(content(), result.is_done() ? after : before), "")
+            << result.status << ", committed " << result.committed;
+        if (call.status) EXPECT_NE(result.status, 0);
       }
     }
     restore(template_path);
@@ -180,7 +201,7 @@ TEST_F(FailingStatements, LetNothingPassThatIsRefused) {
        }},
       {"archive", GXE_NOT_ON_MULTIVERSION, nothing, [&] { return make_archive(); }},
   };
-  for (const Call& call : calls) try_each_statement(call);
+  for (const Call& call : calls) try_each_harm(call);
 }
 
 TEST_F(FailingStatements, LeaveNothingHalfDone) {
@@ -214,7 +235,7 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
        },
        [&] { return GX_state_compress_tree(handle_); }, true},
   };
-  for (const Call& call : calls) try_each_statement(call);
+  for (const Call& call : calls) try_each_harm(call);
 }
 
 }  // namespace
