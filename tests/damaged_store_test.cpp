@@ -1,0 +1,70 @@
+// Stores that somebody has damaged, by hand or by a fault. Calls fail; no program ends.
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include "kob/instance.h"
+#include "kob/sequence.h"
+#include "tests/support/parcels.h"
+
+namespace {
+
+class Damaged : public kob::test::Parcels {
+ protected:
+  // By SQLite alone.
+  void damage(const char* sql) {
+    sqlite3* file = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(file);
+    sqlite3_close(file);
+  }
+  int32_t load(int32_t rows) {
+    const char* columns[] = {"n", "place"};
+    int32_t status = GX_stream_insert_table(stream_, "parcels", 2, columns);
+    if (!status) status = GX_stream_set_write_mode(stream_, 1);
+    for (int32_t i = 0; i < rows && !status; ++i) status = set_values({i, i % 100 + 0.5});
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
+};
+
+TEST_F(Damaged, AnIndexOfEndlessDepthTakesNoRows) {
+  ASSERT_EQ(load(300), 0);
+  damage(
+      "UPDATE kob_index_1_node SET data = CAST(x'ffff' || substr(data, 3) AS BLOB) WHERE nodeno "
+      "= 1");
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  const int32_t status = load(300), committed = GX_connection_commit_transaction(handle_);
+  EXPECT_TRUE(status || committed);
+  GX_connection_rollback_transaction(handle_);
+}
+
+TEST_F(Damaged, NumbersAtTheEndOfTheirRangeOverflowNothing) {
+  ASSERT_EQ(GX_sequence_create64(handle_, u"numbers", 1, 1), 0);
+  damage("UPDATE kob_sequences SET next = 9223372036854775807, step = -5");
+  int64_t number = 0;
+  EXPECT_EQ(GX_sequence_get_nextval64(handle_, u"numbers", &number), 0);
+  EXPECT_EQ(number, INT64_MAX);
+  ASSERT_GT(insert(0, {1, 10}), 0);
+  EXPECT_NE(run("SELECT kob_indexed(place, 1, -2147483648) FROM parcels"), 0);
+}
+
+TEST_F(Damaged, NamesOfSessionsEnd) {
+  GX_CONNECTION* const other = new_connection();
+  const int file = open((path_ + "-sessions").c_str(), O_WRONLY);
+  ASSERT_GE(file, 0);
+  const std::string letters(4 * sizeof(GX_INSTANCE_USER), 'A');
+  EXPECT_EQ(write(file, letters.data(), letters.size()), static_cast<ssize_t>(letters.size()));
+  close(file);
+  GX_INSTANCE_USER* users = nullptr;
+  int32_t count = 0;
+  EXPECT_EQ(GX_connection_get_instance_usersW(handle_, &users, &count), 0);
+  EXPECT_EQ(count, 2);
+  for (int32_t i = 0; i < count; ++i)
+    EXPECT_LT(std::u16string_view(users[i].user_name).size(), std::size(users[i].user_name));
+  GX_instance_free_usersW(users, count);
+  GX_connection_free(other);
+}
+
+}  // namespace
