@@ -1,4 +1,5 @@
 // Locks between editors: two connections, two processes, and one that dies.
+#include <sqlite3.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -127,6 +128,91 @@ TEST_F(Locks, GoWithTheProcessThatHasThem) {
   EXPECT_EQ(lock_row(handle_), 0);
   GX_connection_free(std::exchange(other_, connect()));
   EXPECT_EQ(lock_row(other_), GXE_LOCK_CONFLICT);
+}
+
+// By whatever means the table gets its name.
+TEST_F(Locks, FollowTheTableThatTheyAreOn) {
+  const int64_t row = 5;
+  const auto lock_row = [&](GX_CONNECTION* handle, const char* table) {
+    return GX_table_add_rowlocks64(handle, table, 1, &row, 0, nullptr);
+  };
+  const auto lock = [&](GX_CONNECTION* handle, const char* table) {
+    return GX_table_lock(handle, table, GX_TABLE_EXCLUSIVE_SCHEMA_LOCK);
+  };
+  ASSERT_EQ(lock(other_, "parcels"), 0);
+  ASSERT_EQ(lock_row(other_, "parcels"), 0);
+  const std::function<int32_t()> changes[] = {
+      [&] { return GX_table_rename(handle_, "parcels", "lots"); },
+      [&] { return run("ALTER TABLE lots RENAME TO parcels"); },
+  };
+  const char* names[] = {"parcels", "lots", "parcels"};
+  for (int i = 0; i < 2; ++i) {
+    const char *from = names[i], *to = names[i + 1];
+    SCOPED_TRACE(to);
+    for (const bool is_undone : {true, false}) {
+      ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      ASSERT_EQ(changes[i](), 0);
+      EXPECT_EQ(lock_row(handle_, to), GXE_LOCK_CONFLICT);
+      EXPECT_EQ(is_undone ? GX_connection_rollback_transaction(handle_)
+                          : GX_connection_commit_transaction(handle_),
+                0);
+      EXPECT_EQ(lock_row(handle_, is_undone ? from : to), GXE_LOCK_CONFLICT);
+    }
+    EXPECT_EQ(lock(handle_, to), GXE_LOCK_CONFLICT);
+    // A new table of the old name has none.
+    ASSERT_EQ(run((std::string("CREATE TABLE ") + from + " (n int32)").c_str()), 0);
+    EXPECT_EQ(lock(handle_, from), 0);
+    EXPECT_EQ(lock_row(handle_, from), 0);
+    ASSERT_EQ(run((std::string("DROP TABLE ") + from).c_str()), 0);
+  }
+  EXPECT_EQ(GX_table_free_lock(other_, "parcels"), 0);
+  EXPECT_EQ(GX_table_remove_rowlocks64(other_, "parcels", 1, &row, 0, nullptr), 0);
+  EXPECT_EQ(lock(handle_, "parcels"), 0);
+}
+
+TEST_F(Locks, EndWithTheTableThatTheyAreOn) {
+  constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
+  const char* kMake = "CREATE TABLE parcels (n int32)";
+  ASSERT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(GX_table_delete(handle_, "parcels"), 0);
+  ASSERT_EQ(run(kMake), 0);
+  EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(GX_table_lock(handle_, "parcels", kMode), GXE_LOCK_CONFLICT);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(GX_table_delete(handle_, "parcels"), 0);
+  // Whoever locks it now would have a lock on nothing.
+  EXPECT_EQ(GX_table_lock(other_, "parcels", kMode), GXE_LOCK_CONFLICT);
+  ASSERT_EQ(run(kMake), 0);
+  EXPECT_EQ(GX_table_lock(handle_, "parcels", kMode), 0);
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(GX_table_lock(other_, "parcels", kMode), GXE_LOCK_CONFLICT);
+  // One that was made in the transaction is gone with it, and so is its lock.
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(run("CREATE TABLE roads (n int32)"), 0);
+  EXPECT_EQ(GX_table_lock(handle_, "roads", kMode), 0);
+  EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  ASSERT_EQ(run("CREATE TABLE roads (n int32)"), 0);
+  EXPECT_EQ(GX_table_lock(other_, "roads", kMode), 0);
+}
+
+TEST_F(Locks, OfNoKnownFormAreNone) {
+  ASSERT_EQ(GX_table_lock(handle_, "parcels", GX_TABLE_SHARED_SCHEMA_LOCK), 0);
+  sqlite3* file = nullptr;
+  ASSERT_EQ(sqlite3_open((path_ + "-locks").c_str(), &file), SQLITE_OK);
+  ASSERT_EQ(
+      sqlite3_exec(file,
+                   "INSERT INTO locks SELECT 6, column1, 5, place, session, owner, 1, 1, 0, 0, "
+                   "0, 0 FROM locks, (VALUES ('x'), ('1'), ('99999999999.1'), ('3.4'))",
+                   nullptr, nullptr, nullptr),
+      SQLITE_OK);
+  sqlite3_close(file);
+  GX_OBJECTLOCKINFO** locks = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_connection_get_instance_objectlocks(handle_, &locks, &count), 0);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(locks[0]->application_id, 3);
+  GX_objectlock_free_list(count, locks);
 }
 
 TEST_F(Locks, LeaveNothingButTheStore) {

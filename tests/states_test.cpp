@@ -214,6 +214,111 @@ TEST_F(States, WhatSomebodyWorksOnStays) {
   kob::test::Store::SetUp();
 }
 
+// Nobody gets a lock on what is gone a moment later, nor is one left of what was undone.
+TEST_F(States, AreNotLockedWhileTheyGo) {
+  give_versions();
+  const int64_t first = edit(0), second = edit(first);
+  make_version("work", first);
+  kob::test::Store::TearDown();  // which holds them
+  kob::test::Store::SetUp();
+  GX_CONNECTION* other = new_connection();
+  const auto lock_both = [&](int32_t state, int32_t version) {
+    EXPECT_EQ(GX_state_lock64(other, second), state);
+    EXPECT_EQ(GX_version_lock(other, "work", GX_VERSION_SHARED_LOCK), version);
+  };
+  for (const bool is_undone : {true, false}) {
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    EXPECT_EQ(GX_state_delete64(handle_, second), 0);
+    EXPECT_EQ(GX_version_delete(handle_, "work"), 0);
+    lock_both(GXE_LOCK_CONFLICT, GXE_LOCK_CONFLICT);
+    if (!is_undone) {
+      ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+      lock_both(GXE_STATE_NOT_FOUND, GXE_VERSION_NOT_FOUND);
+      continue;
+    }
+    ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+    lock_both(0, 0);
+    EXPECT_EQ(GX_state_delete64(handle_, second), GXE_STATE_IN_USE);
+    EXPECT_EQ(GX_version_delete(handle_, "work"), GXE_VERSION_IN_USE);
+    EXPECT_EQ(GX_state_free_lock64(other, second), 0);
+    EXPECT_EQ(GX_version_free_lock(other, "work"), 0);
+  }
+  // Whoever has opened a state in vain doesn't keep it.
+  ASSERT_EQ(GX_state_close64(handle_, first), GXE_STATE_IS_CLOSED);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  EXPECT_EQ(GX_state_open64(handle_, first), 0);
+  EXPECT_EQ(GX_state_lock64(other, first), GXE_LOCK_CONFLICT);
+  ASSERT_EQ(GX_connection_rollback_transaction(handle_), 0);
+  EXPECT_EQ(GX_state_lock64(other, first), 0);
+  GX_connection_free(other);
+}
+
+// A row is gone in whatever state it was made.
+TEST_F(States, TakeOverThatARowIsNotThere) {
+  give_versions();
+  const int64_t other = edit(0), first = edit(0);
+  const int32_t made_before = insert(first, {1, 10});
+  const int64_t state = edit(first);
+  const int32_t made_here = insert(state, {2, 20});
+  ASSERT_EQ(see(state, other, 1), 0);
+  const int64_t rows[] = {made_before, made_here};
+  EXPECT_EQ(GX_stream_copy_state_rows64(stream_, "parcels", rows, 2), 0);
+  EXPECT_EQ(read(state), Rows());
+  EXPECT_EQ(read(first).size(), 1u);
+}
+
+// Each row has one, in all states.
+TEST_F(States, GetUuids) {
+  ASSERT_EQ(run("ALTER TABLE parcels ADD COLUMN key uuid"), 0);
+  const int32_t id = insert(0, {1, 10});
+  give_versions();
+  const int64_t first = edit(0);
+  EXPECT_EQ(update(first, id, {2, 20}), 0);
+  ASSERT_GT(insert(first, {3, 30}), 0);
+  const int64_t second = edit(first);
+  EXPECT_EQ(update(second, id, {4, 40}), 0);
+  ASSERT_EQ(GX_table_populate_uuid_column(handle_, "parcels", "key"), 0);
+  const auto count = [&](const char* what) {
+    int32_t n = -1;
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, what), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+    GX_stream_close(stream_, 1);
+    return n;
+  };
+  EXPECT_EQ(count("SELECT CAST(count(DISTINCT key) AS int32) FROM (SELECT key FROM parcels UNION "
+                  "ALL SELECT key FROM kob_v1)"),
+            2);
+  EXPECT_EQ(count("SELECT CAST(count(*) AS int32) FROM kob_v1 WHERE key IS NULL"), 0);
+  EXPECT_EQ(insert(0, {5, 50}), GXE_STREAM_HAS_NO_STATE);
+}
+
+// By hand, or by a fault of the disk.
+TEST_F(States, MayStandInACircle) {
+  give_versions();
+  const int64_t first = edit(0), second = edit(first);
+  ASSERT_EQ(run(("UPDATE kob_states SET parent_state_id = " + std::to_string(second) +
+                 " WHERE state_id = " + std::to_string(first))
+                    .c_str()),
+            0);
+  EXPECT_EQ(GX_state_get_info64(handle_, second, state_), 0);
+  EXPECT_EQ(read(second), Rows());
+  EXPECT_EQ(GX_state_delete_range64(handle_, first, second), GXE_STATE_HAS_CHILDREN);
+  EXPECT_EQ(GX_state_compress_tree(handle_), 0);
+}
+
+TEST_F(States, AreClosedByWhoeverEditsThere) {
+  give_versions();
+  const int64_t state = edit(0);
+  GX_CONNECTION* other = new_connection();
+  EXPECT_EQ(GX_state_close64(other, state), GXE_STATE_IN_USE);
+  EXPECT_GT(insert(state, {1, 10}), 0);
+  EXPECT_EQ(GX_state_close64(handle_, state), 0);
+  EXPECT_EQ(GX_state_lock64(other, state), 0);  // nobody changes it any more
+  GX_connection_free(other);
+}
+
 TEST_F(States, OthersCanEditAfterARollback) {
   give_versions();
   ASSERT_EQ(GX_connection_start_transaction(handle_), 0);

@@ -1,6 +1,8 @@
 // A store in which nothing was ever versioned: it has its base state, and whoever asks for more
 // learns so and can go on.
 #include <functional>
+#include <set>
+#include <string>
 
 #include "tests/support/store.h"
 
@@ -24,6 +26,26 @@ TEST_F(Versions, ThereIsOnlyTheBaseState) {
   int32_t count = 1;
   EXPECT_EQ(GX_version_get_info_list(handle_, "name = 'x'", &versions, &count), 0);
   EXPECT_EQ(count, 0);
+}
+
+// The number of a unique name takes room in the record, as do the quotes around a dot.
+TEST_F(Versions, HaveNamesThatFitTheirRecords) {
+  GX_VERSIONINFO *version = nullptr, *made = nullptr;
+  ASSERT_EQ(GX_versioninfo_create(&version), 0);
+  ASSERT_EQ(GX_versioninfo_create(&made), 0);
+  ASSERT_EQ(GX_versioninfo_set_state_id64(version, 0), 0);
+  ASSERT_EQ(GX_versioninfo_set_name(version, ("\"a." + std::string(58, 'b') + "\"").c_str()), 0);
+  std::set<std::string> names;
+  for (int i = 0; i < 12; ++i) {
+    char name[64 * 3];
+    ASSERT_EQ(GX_version_create(handle_, version, 1, made), 0);
+    ASSERT_EQ(GX_versioninfo_get_name(made, name), 0);
+    EXPECT_TRUE(names.insert(name).second) << name;
+    EXPECT_NE(std::string(name).find("a.bbb"), std::string::npos) << name;
+    EXPECT_EQ(GX_version_get_info(handle_, name, made), 0) << name;
+  }
+  GX_versioninfo_free(version);
+  GX_versioninfo_free(made);
 }
 
 // Each refusal must take all arguments, or the next command finds their rest.

@@ -127,7 +127,9 @@ int32_t get_compress_info(GX_CONNECTION* handle, int32_t type, GX_STATECOMPRESSI
     if (type != 1 && type != 2) return GXE_INVALID_PARAMETER;
     if (int32_t status = r.needs(kCompressInfo)) return status;
     return r.call(Command::StateTreeGetCompressInfo, type, received([&](CHANLSYS* channel) {
-                    return CH_read_statecompressinfo(channel, info);
+                    const int32_t status = CH_read_statecompressinfo(channel, info);
+                    record::set_tag(info);  // some servers send none
+                    return status;
                   }));
   });
 }

@@ -124,6 +124,21 @@ TEST(States, IdsHaveTheWidthThatTheServerKnows) {
   EXPECT_EQ(GX_state_get_base_info64(old.handle(), 7, state.state), GXE_STATE_NOT_FOUND);
 }
 
+TEST(States, AnAnswerWithoutItsTagIsALiveRecord) {
+  GX_STATECOMPRESSINFO *info = nullptr, answer{};
+  ASSERT_EQ(GX_statecompressinfo_create(&info), 0);
+  answer.server_id = 7;
+  ScriptedConnection connection({
+      expects(Command::StateTreeGetCompressInfo, 1),
+      sends(0, by([&](CHANLSYS* c) { return CH_write_statecompressinfo(c, &answer); })),
+  });
+  EXPECT_EQ(GX_state_tree_get_compress_info(connection.handle(), 1, info), 0);
+  int64_t id = 0;
+  EXPECT_EQ(GX_statecompressinfo_get_server_id(info, &id), 0);
+  EXPECT_EQ(id, 7);
+  GX_statecompressinfo_free(info);
+}
+
 // A record that a failed answer half filled would lose its lineage, or free that of the server.
 TEST(States, ARecordKeepsItsLineageWhenTheAnswerIsCutOff) {
   const GX_STATEINFO first = sent_state(), second = sent_state(8);

@@ -171,7 +171,7 @@ GX_API int32_t GX_state_save_to_base(GX_CONNECTION* handle, int32_t high_state_i
                                      int32_t commit_each_table);
 /*
  * A new state, open, under one that is closed (GXE_PARENT_STATE_OPEN). A new edit closes the parent
- * itself, unless somebody else works on it (GXE_STATE_IN_USE). A merged state is closed.
+ * itself, but nobody closes what others work on (GXE_STATE_IN_USE). A merged state is closed.
  */
 GX_API int32_t GX_state_create64(GX_CONNECTION* handle, const GX_STATEINFO* state,
                                  int64_t parent_state_id, GX_STATEINFO* result_state);

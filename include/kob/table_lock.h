@@ -1,9 +1,9 @@
 /*
  * Locks on tables and on their rows, by which editors agree who changes what.
  *
- * They hold among those who ask for them: an edit does not ask. A lock lasts until it is freed or
- * its connection ends, also when a transaction is rolled back. Two connections are two owners, of
- * the same user, too.
+ * They hold among those who ask for them: an edit does not ask. A lock lasts until it is freed, or
+ * its connection or the table ends, whatever name that gets, and also when a transaction is rolled
+ * back. Two connections are two owners, of the same user, too.
  *
  *   int64_t mine[] = {12, 15}, taken = 0;
  *   if (GX_table_add_rowlocks64(store, "parcels", 2, mine, 0, &taken) == GXE_LOCK_CONFLICT)

@@ -285,8 +285,10 @@ int32_t remove(Session& s, const Layer& layer, bool with_column) {
                     id = std::to_string(layer.id());
   if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
   s.layers.erase(layer.id());
-  const int32_t status =
-      s.run((drop_index_sql(layer) + "DELETE FROM kob_layers WHERE layer_id = " + id).c_str());
+  int32_t status = lose_locks(s, LockKind::kLayer, {layer.id()});
+  if (!status)
+    status =
+        s.run((drop_index_sql(layer) + "DELETE FROM kob_layers WHERE layer_id = " + id).c_str());
   return status ? status
                 : drop_bare_column(s, view(layer.info.table), view(layer.info.spatial_column));
 }
@@ -339,12 +341,15 @@ int32_t drop_layer(Session& s, const Layer& layer) {
 
 int32_t forget_layers(Session& s, std::u16string_view table) {
   std::string sql;
+  std::vector<int64_t> gone;
   for (const LayerPtr& layer : layers_of(s, table)) {
     const std::string id = std::to_string(layer->id());
+    gone.push_back(layer->id());
     s.layers.erase(layer->id());
     sql += (has_spatial_index(*layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") + id +
            "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
   }
+  if (int32_t status = lose_locks(s, LockKind::kLayer, gone)) return status;
   return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
 }
 

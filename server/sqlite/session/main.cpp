@@ -65,7 +65,9 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
                            kob::sqlite::user_of_session(kob::sqlite::from_utf8(user)));
     session.database.wait_at(&session.presence);
     session.activity.enter(session.presence.store());
-    session.locks.begin(session.presence);
+    if (int32_t status = session.locks.begin(session.presence))
+      return login.refuse(status, SQLITE_BUSY,
+                          u"the locks of a session that has ended can't be freed");
     add_layer_functions(session);
     add_filter_functions(session);
     add_store_functions(session);

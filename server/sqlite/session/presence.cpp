@@ -70,6 +70,11 @@ bool lock(int file, off_t place, off_t length) {
   struct flock lock = lock_of(place, length);
   return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
+void unlock(int file, off_t place, off_t length) {
+  struct flock lock = lock_of(place, length);
+  lock.l_type = F_UNLCK;
+  fcntl(file, F_OFD_SETLK, &lock);
+}
 // The first byte from `place` on that somebody else holds, or -1.
 off_t first_taken(int file, off_t place, off_t length = 0) {
   struct flock lock = lock_of(place, length);
@@ -132,10 +137,18 @@ void Presence::enter(const std::string& store, const GX_INSTANCE_USER& user) {
   if (access(store.c_str(), F_OK) != 0) return;
   store_ = store;
   sessions_path_ = store + "-sessions";
-  locks_path_ = store + "-locks";
+  for (const char* ending : {"-locks", "-locks-wal", "-locks-shm"})
+    locks_paths_.push_back(store + ending);
   if (!take_place()) {
     if (file_ >= 0) close(std::exchange(file_, -1));
     return;
+  }
+  // Whoever comes first finds the locks of nobody. After a crash of the machine their file may not
+  // even be sound.
+  if (lock(file_, 0, 0)) {
+    for (const std::string& path : locks_paths_) unlink(path.c_str());
+    unlock(file_, 0, place_);
+    unlock(file_, place_ + 1, 0);
   }
   // Who can't read it sees a session without a name, which is none the less there.
   (void)!pwrite(file_, &user_, sizeof user_, static_cast<off_t>(place_) * sizeof user_);
@@ -145,7 +158,7 @@ void Presence::sign_out() {
   if (file_ < 0) return;
   // With all bytes in hand nobody else is there, and who comes now begins again with a new file.
   if (lock(file_, 0, 0) && is_still(file_, sessions_path_.c_str())) {
-    unlink(locks_path_.c_str());
+    for (const std::string& path : locks_paths_) unlink(path.c_str());
     unlink(sessions_path_.c_str());
   }
   close(std::exchange(file_, -1));
@@ -177,9 +190,7 @@ bool Presence::take() {
   return file_ >= 0 && lock(file_, kDoor, 1);
 }
 void Presence::leave() {
-  struct flock door = lock_of(kDoor, 1);
-  door.l_type = F_UNLCK;
-  if (file_ >= 0) fcntl(file_, F_OFD_SETLK, &door);
+  if (file_ >= 0) unlock(file_, kDoor, 1);
 }
 
 GX_INSTANCE_USER user_of_session(std::u16string_view name) {

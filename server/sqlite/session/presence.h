@@ -49,7 +49,8 @@ class Presence final : public Door {
   bool take_place();
   void sign_out();
 
-  std::string store_, sessions_path_, locks_path_;  // all made at once: leaving needs no memory
+  std::string store_, sessions_path_;  // all made at once: leaving needs no memory
+  std::vector<std::string> locks_paths_;
   int file_ = -1;
   int32_t place_ = 0;
   GX_INSTANCE_USER user_{};

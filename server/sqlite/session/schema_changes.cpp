@@ -1,6 +1,8 @@
 #include "server/sqlite/session/schema_changes.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 #include <vector>
 
 #include "server/sqlite/database/sql_tokens.h"
@@ -75,6 +77,34 @@ int32_t follow_tables(Session& s, const std::vector<Known>& before) {
   return GXE_SUCCESS;
 }
 
+// Any table may have locks. Where SQLite keeps its file short, to drop one may move another to its
+// first page.
+std::vector<Known> all_tables(Session& s) {
+  std::vector<Known> tables;
+  Statement row = s.database.prepare(
+      "SELECT name, rootpage FROM sqlite_schema WHERE type = 'table' AND rootpage > 0");
+  while (row.step()) tables.push_back({row.text(0), row.number(1)});
+  return tables;
+}
+int32_t follow_locks(Session& s, const std::vector<Known>& before) {
+  std::set<std::u16string> old_names, names;
+  std::map<int64_t, std::u16string> new_names;
+  for (const Known& table : before) old_names.insert(table.name);
+  for (const Known& table : all_tables(s)) {
+    names.insert(table.name);
+    if (!old_names.contains(table.name)) new_names[table.page] = table.name;
+  }
+  for (const Known& table : before) {
+    if (names.contains(table.name)) continue;
+    const auto renamed = new_names.find(table.page);
+    if (int32_t status = renamed == new_names.end()
+                             ? lose_table_locks(s, table.name)
+                             : rename_table_locks(s, table.name, renamed->second))
+      return status;
+  }
+  return GXE_SUCCESS;
+}
+
 int32_t follow_columns(Session& s, const std::string& catalogue, const std::string& field,
                        const std::vector<KnownColumn>& before) {
   // A table that has lost a column has renamed none.
@@ -118,14 +148,6 @@ Unreadable find_unreadable(Session& s) {
   trigger.bind(1, name);
   while (trigger.step()) found.make_again.push_back(to_utf8(trigger.text(0)));
   return found;
-}
-
-std::vector<Known> all_tables(Session& s) {
-  std::vector<Known> tables;
-  Statement row = s.database.prepare(
-      "SELECT name, rootpage FROM sqlite_schema WHERE type = 'table' AND rootpage > 0");
-  while (row.step()) tables.push_back({row.text(0), row.number(1)});
-  return tables;
 }
 
 // The text with another name wherever it names a table.
@@ -245,7 +267,7 @@ int32_t run_change(Session& s, const std::function<int32_t()>& change) {
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.whole([&] {
-    const std::vector<Known> tables = known_tables(s);
+    const std::vector<Known> tables = known_tables(s), all = all_tables(s);
     std::vector<std::vector<KnownColumn>> columns;
     for (const auto& [catalogue, field] : kNamedColumns)
       columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
@@ -254,6 +276,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
     if (status && s.error_message.starts_with(u"error in trigger kob_archive_"))
       status = GXE_NOT_ON_ARCHIVING_TABLE;
     if (!status) status = follow_tables(s, tables);
+    if (!status) status = follow_locks(s, all);
     size_t i = 0;
     for (const auto& [catalogue, field] : kNamedColumns)
       if (!status)

@@ -70,7 +70,9 @@ void Session::note_dbms_error() {
 }
 
 int32_t Session::heed(int32_t status) {
-  return database.has_failure() ? dbms_error() : status;
+  const int32_t told = database.has_failure() ? dbms_error() : status;
+  lock_changes.settle(*this);
+  return told;
 }
 
 void Session::undo(bool inside) {

@@ -12,7 +12,7 @@
 #include "server/sqlite/database/database.h"
 #include "server/sqlite/layers/bulk_index.h"
 #include "server/sqlite/session/remembered.h"
-#include "server/sqlite/versions/lock_store.h"
+#include "server/sqlite/versions/lock_changes.h"
 
 namespace kob::sqlite {
 
@@ -65,6 +65,13 @@ struct OpenLog {
   std::vector<std::u16string> uuids;  // that the client reads
 };
 
+// A line of the tree of states, see find_line(), by the version of the file and
+// Session::states_stamp.
+struct KnownLine {
+  int64_t version = -1, stamp = -1;
+  std::vector<int64_t> ids;
+};
+
 class Session : public server::Session {
  public:
   using server::Session::Session;
@@ -109,11 +116,13 @@ class Session : public server::Session {
     layers.clear();
     versioned_schema = views_schema = -1;
     ++states_stamp;
+    ++num_undone;
     database.distrust_tables();
   }
 
   Presence presence;
   LockStore locks;
+  LockChanges lock_changes;
   Database database;
   int64_t num_commands = 0;  // that were served, with the present one
   int32_t autocommit = 0;    // after so many changed rows the server commits by itself
@@ -139,11 +148,14 @@ class Session : public server::Session {
   std::shared_ptr<const std::vector<ViewExpression>> views;
   int64_t views_schema = -1;
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
+  int64_t num_undone = 0;    // rollbacks, also of a part
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
+  KnownLine known_line;
   TreeCompression last_compression;
   // For archives (archives.h): the moment of this transaction, the one that the next shall have,
   // the command that has kept it, and the rows whose history is yet to be written, by registration.
   double moment = 0, wanted_moment = 0;
+  bool is_wanted_now = false;  // in the open transaction, so that no later one gets it
   int64_t moment_kept = 0;
   std::unordered_map<int32_t, RowRanges> archive_loads;
   bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)

@@ -25,6 +25,11 @@ int32_t begin(Session& s) {
   return status;
 }
 
+void end_moment(Session& s) {
+  s.moment = 0;
+  if (std::exchange(s.is_wanted_now, false)) s.wanted_moment = 0;
+}
+
 // The client can mend what a lock or a constraint has refused, and try again. After any other
 // failure, of memory or of the disk, he could not even roll back: then it is done for him.
 bool can_be_mended(int number) {
@@ -142,7 +147,7 @@ int32_t commit(Session& s, const std::function<int32_t()>& run) {
   if (!status) status = s.heed(end_bulk(s));
   if (!status) {
     give_back_row_ids(s);
-    s.moment = 0;
+    end_moment(s);
     status = run();
     is_over = status && !can_be_mended(s.error_number);
     if (!status) keep_row_ids_for_good(s);
@@ -189,6 +194,7 @@ void get_autocommit(Session& s) {
 
 void end_transaction(Session& s) {
   if (s.database.in_transaction()) roll_back(s);
+  s.lock_changes.settle(s);
 }
 
 // Commands that go on with what a stream has begun.
@@ -228,7 +234,7 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
   s.has_failed = false;
   s.database.forget_failure();
   if (!in_transaction) {  // one may have ended by the client's SQL
-    s.moment = 0;
+    end_moment(s);
     keep_row_ids_for_good(s);
   }
   if (!loads(s, command)) {

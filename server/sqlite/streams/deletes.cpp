@@ -175,7 +175,7 @@ void settle(Session& s, bool needs_other, Change&& change) {
 }
 
 // A row becomes what it is on a line, also gone. Where nobody on the line has changed it, that is
-// what the table has.
+// what the table has; a row that is not there either is gone, in whatever state it was made.
 std::string take_over_sql(const VersionedTable& table, int64_t state, const std::string& sees) {
   const std::string id = quoted(table.row_id), columns = names_of_stored(table.columns),
                     number = std::to_string(state), changes = table.changes(),
@@ -189,7 +189,7 @@ std::string take_over_sql(const VersionedTable& table, int64_t state, const std:
          ", kob_gone, " + columns + " FROM (SELECT 0 AS rank, kob_state, kob_gone, " + columns +
          " FROM " + found + " UNION ALL SELECT 1, 0, 0, " + columns + " FROM " + base + " WHERE " +
          id + " = ?1 UNION ALL SELECT 2, kob_state, 1, " + columns + " FROM " + changes +
-         " WHERE " + id + " = ?1 AND kob_state = " + number +
+         " WHERE " + id + " = ?1 AND kob_sees(0, kob_state, 0)" +
          " ORDER BY 1, 2 DESC LIMIT 1) WHERE true ON CONFLICT (" + id +
          ", kob_state) DO UPDATE SET " + set;
 }

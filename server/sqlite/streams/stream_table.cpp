@@ -98,8 +98,7 @@ std::string rows_of_default(const VersionedTable& table) {
     return std::string(row) +
            ".kob_state IN (WITH RECURSIVE line(id) AS (SELECT state_id FROM kob_versions WHERE "
            "version_id = 1 UNION ALL SELECT parent_state_id FROM line JOIN kob_states ON state_id "
-           "= "
-           "id) SELECT id FROM line)";
+           "= id AND parent_state_id < id) SELECT id FROM line)";
   };
   return rows_by(table, columns_sql(table, "v").substr(2), columns_sql(table, "p").substr(2), {},
                  sees);

@@ -127,15 +127,45 @@ void set_counting(Session& s) {
   s.answer(on ? s.whole([&] { return count_in(s, table, column); }) : GXE_DBMS_UNSUPPORTED);
 }
 
-void fill_uuids(Session& s) {
-  const std::u16string table = read_table(s), column = read_column(s, table);
-  const std::string name = quoted(column);
-  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
-  if (!declaration_in(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
-  if (!has_room_for_uuids(s, table, column)) return s.answer(GXE_INVALID_COLUMN_TYPE);
-  s.answer(s.run(("UPDATE " + quoted(table) + " SET " + name + " = " + kNewUuid + " WHERE " + name +
-                  " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')")
-                     .c_str()));
+namespace {
+
+// A row that was changed at several states is one row, and has one UUID in all of them.
+int32_t fill_changes(Session& s, const VersionedTable& table, const std::string& column,
+                     const std::string& is_empty) {
+  const std::string changes = table.changes(), id = quoted(table.row_id),
+                    set = "UPDATE " + changes + " AS v SET " + column + " = ",
+                    same_row = " w WHERE w." + id + " = v." + id;
+  const auto of_row = [&](const std::string& rows) {
+    return "(SELECT " + column + " FROM " + rows + same_row + " AND NOT (" + is_empty +
+           ") LIMIT 1)";
+  };
+  const std::string anywhere =
+      "coalesce(" + of_row("main." + quoted(table.name)) + ", " + of_row(changes) + ")";
+  // The first change of a row that has none anywhere gets a new one, and then the others have it.
+  return s.run((set + kNewUuid + " WHERE (" + is_empty + ") AND " + anywhere +
+                " IS NULL AND kob_vid = (SELECT min(kob_vid) FROM " + changes + same_row + ");" +
+                set + anywhere + " WHERE " + is_empty)
+                   .c_str());
+}
+
+}  // namespace
+
+int32_t fill_uuids(Session& s, const ColumnName& filled) {
+  const auto& [table, column] = filled;
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  if (!declaration_in(s, table, column)) return GXE_COLUMN_NOT_FOUND;
+  if (!has_room_for_uuids(s, table, column)) return GXE_INVALID_COLUMN_TYPE;
+  const std::string name = quoted(column),
+                    is_empty = name + " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')",
+                    fill = "UPDATE main." + quoted(table) + " SET " + name + " = " + kNewUuid +
+                           " WHERE " + is_empty;
+  return s.whole([&] {
+    const VersionedPtr versions = versioned_table(s, table);
+    if (!versions) return s.run(fill.c_str());
+    const BaseIsOpen open(s);
+    const int32_t status = s.run(fill.c_str());
+    return status ? status : fill_changes(s, *versions, name, is_empty);
+  });
 }
 
 // --- By the registration of the table ---

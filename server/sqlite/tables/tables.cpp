@@ -30,7 +30,8 @@ bool is_view(Session& s, std::u16string_view table) {
 int32_t drop(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   const char* kind = is_view(s, table) ? "DROP VIEW " : "DROP TABLE ";
-  const int32_t status = s.run((kind + quoted(table)).c_str());
+  int32_t status = s.run((kind + quoted(table)).c_str());
+  if (!status) status = lose_table_locks(s, table);
   return status ? status : forget_what_is_known(s, table);
 }
 
@@ -76,8 +77,8 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
   if (!is_same && exists(s, to)) return GXE_TABLE_EXISTS;
   int32_t status = is_same ? alter(from, kBetween) : alter(from, to);
   if (!status && is_same) status = alter(kBetween, to);
-  if (status) return status;
-  return rename_what_is_known(s, from, to);
+  if (!status) status = rename_table_locks(s, from, to);
+  return status ? status : rename_what_is_known(s, from, to);
 }
 
 // The tables of users, and their views. Names with "kob_" and "MVL_fts_" are the server's own, as

@@ -483,6 +483,7 @@ void set_archive_time(Session& s) {
   // All edits that follow come later: behind a time to come, a table as of now would lack them.
   if (s.moment || !(moment > last_moment(s)) || moment > now()) return s.answer(GXE_INVALID_DATE);
   s.wanted_moment = moment;
+  s.is_wanted_now = s.database.in_transaction();
   s.answer(GXE_SUCCESS);
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "server/sqlite/versions/lock_changes.h"
+
 namespace kob::sqlite {
 namespace {
 
@@ -18,9 +20,20 @@ Lock automatic_lock(int64_t state, bool is_open) {
   return lock;
 }
 
-int32_t list_locks(Session& s, std::vector<Lock>* locks) {
-  const bool sees_locks = s.presence.store().empty() || s.presence.place();
-  return sees_locks ? s.locks.list(LockKind::kState, nullptr, locks) : int32_t{GXE_READ_ONLY};
+bool sees_locks(const Session& s) {
+  return s.presence.store().empty() || s.presence.place();
+}
+
+// Nothing happens when the session doesn't hold it.
+int32_t weaken(Session& s, int64_t state) {
+  const int32_t status = s.locks.free({automatic_lock(state, true)});
+  if (status) return status == GXE_NO_LOCKS ? GXE_SUCCESS : status;
+  return s.locks.take({automatic_lock(state, false)});
+}
+
+int32_t let_go(Session& s, int64_t state) {
+  const int32_t status = s.locks.free({automatic_lock(state, true)});
+  return status == GXE_NO_LOCKS ? GXE_SUCCESS : status;
 }
 
 }  // namespace
@@ -30,29 +43,46 @@ std::u16string user_of(const Session& s) {
 }
 
 bool is_held_by_others(Session& s, int64_t state) {
-  std::vector<Lock> locks;
-  if (list_locks(s, &locks)) return true;
-  return std::ranges::any_of(locks, [&](const Lock& lock) {
-    return lock.row == state && lock.place != s.presence.place();
-  });
+  Lock any;
+  any.kind = LockKind::kState;
+  any.row = state;
+  any.is_exclusive = true;
+  return !sees_locks(s) || s.locks.check(any);
 }
+
 int32_t find_held_states(Session& s, HeldStates* held) {
+  if (!sees_locks(s)) return GXE_READ_ONLY;
   std::vector<Lock> locks;
-  if (int32_t status = list_locks(s, &locks)) return status;
+  if (int32_t status = s.locks.list(LockKind::kState, nullptr, &locks)) return status;
   for (const Lock& lock : locks)
     (lock.object == kAutomatic ? held->made : held->locked).insert(lock.row);
   return GXE_SUCCESS;
 }
+
 int32_t hold_state(Session& s, int64_t state) {
-  return s.locks.take({automatic_lock(state, true)});
-}
-int32_t share_state(Session& s, int64_t state) {
-  std::vector<Lock> locks;
-  if (list_locks(s, &locks)) return GXE_SUCCESS;  // it stays with whoever has it
-  const bool is_mine = std::ranges::any_of(locks, [&](const Lock& lock) {
-    return lock.row == state && lock.place == s.presence.place() && lock.object == kAutomatic;
+  return s.locks.together([&] {
+    const Lock lock = automatic_lock(state, true);
+    std::vector<Lock> before;
+    int32_t status = s.locks.list(LockKind::kState, &lock, &before);
+    if (!status) status = s.locks.take({lock});
+    if (status) return status;
+    const bool had_it = std::ranges::find(before, s.presence.place(), &Lock::place) != before.end();
+    return s.lock_changes.add(
+        s, nullptr, [=](Session& s) { return had_it ? weaken(s, state) : let_go(s, state); });
   });
-  return is_mine ? s.locks.take({automatic_lock(state, false)}) : GXE_SUCCESS;
+}
+
+int32_t share_state(Session& s, int64_t state) {
+  return s.lock_changes.add(
+      s, [=](Session& s) { return weaken(s, state); }, nullptr);
+}
+
+int32_t give_up_state(Session& s, int64_t state) {
+  if (!sees_locks(s)) return GXE_STATE_IN_USE;
+  return s.locks.together([&] {
+    return is_held_by_others(s, state) ? int32_t{GXE_STATE_IN_USE}
+                                       : lose_locks(s, LockKind::kState, {state});
+  });
 }
 
 }  // namespace kob::sqlite

@@ -3,16 +3,11 @@
 #define KOB_SERVER_SQLITE_VERSIONS_HELD_STATES_H_
 
 #include <string>
-#include <string_view>
 #include <unordered_set>
 
 #include "server/sqlite/session/session.h"
 
 namespace kob::sqlite {
-
-// The object of a lock on a state that its session has without asking for it. The one that a client
-// asks for has none.
-constexpr std::u16string_view kAutomatic = u"automatic";
 
 std::u16string user_of(const Session& s);
 // Yes also when nobody can know: the state could be somebody's work of a day.
@@ -21,10 +16,15 @@ struct HeldStates {
   std::unordered_set<int64_t> locked, made;  // somebody asked for the lock; has made or opened it
 };
 int32_t find_held_states(Session& s, HeldStates* held);
-// Until the session ends, for it has made or opened the state.
+
+// Each within the transaction that changes the state; a rollback takes it back.
+//
+// The session has made or opened it, and holds it until it ends.
 int32_t hold_state(Session& s, int64_t state);
-// A state that is closed doesn't change any more, so that others may hold it, too.
+// It is closed, and doesn't change any more: others may hold it, too.
 int32_t share_state(Session& s, int64_t state);
+// It is about to go. GXE_STATE_IN_USE when others need it.
+int32_t give_up_state(Session& s, int64_t state);
 
 }  // namespace kob::sqlite
 

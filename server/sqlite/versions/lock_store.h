@@ -2,10 +2,14 @@
 //
 // They can't lie in the store: within a transaction others would not see them, and a rollback would
 // free them. So they are in a small SQLite file beside it, `<store>-locks`, where an entry counts
-// only while its session lives (sessions.h). A store in memory has them in memory.
+// only while its session lives (presence.h). A store in memory has them in memory.
 //
 // Locks hold among those who ask for them; edits don't ask. Only versions and states look at
 // theirs.
+//
+// What a transaction is about to take away, to rename or to move, it claims. A claim is no lock and
+// stands in no list, but nobody else gets a lock there until the transaction has ended: he would
+// have one on what is gone a moment later.
 #ifndef KOB_SERVER_SQLITE_VERSIONS_LOCK_STORE_H_
 #define KOB_SERVER_SQLITE_VERSIONS_LOCK_STORE_H_
 
@@ -18,8 +22,6 @@
 #include "server/sqlite/session/presence.h"
 
 namespace kob::sqlite {
-
-class Session;
 
 enum class LockKind : int64_t { kTable = 1, kRow, kLayer, kVersion, kState, kObject };
 
@@ -37,55 +39,71 @@ struct Lock {
   std::u16string owner;
 };
 
+// The object of a lock on a state that its session has without asking for it. The one that a client
+// asks for has none.
+constexpr std::u16string_view kAutomatic = u"automatic";
+
+// Each call is one transaction. GXE_READ_ONLY where the file can't be made: a lock that nobody else
+// can see is none.
 class LockStore {
  public:
   LockStore() = default;
   ~LockStore();
   LockStore(const LockStore&) = delete;
 
-  // After the session has entered its store: what is left of one that had its place.
-  void begin(const Presence& presence);
+  // After the session has entered its store. What is left of one that had its place must go, or
+  // this session would have it.
+  int32_t begin(const Presence& presence);
 
-  // Each of these is one transaction, in which entries of dead sessions are gone. GXE_READ_ONLY
-  // where the file can't be made: a lock that nobody else can see is none.
+  // Has anybody asked for a lock since the store was opened? If not, nothing is to be done for
+  // them.
+  bool is_in_use() const;
+
+  // Several calls as one transaction, which is undone when the work gives another status than 0.
+  // Nobody else takes or frees a lock meanwhile, so it must be short.
+  int32_t together(const std::function<int32_t()>& work);
 
   // Takes all locks or none, or changes those that the session has. GXE_LOCK_CONFLICT with the
   // number of the first that somebody else is in the way of.
   int32_t take(const std::vector<Lock>& locks, size_t* failed = nullptr);
+  // Would take() be refused?
+  int32_t check(const Lock& lock);
+  // Takes a lock that nobody can be in the way of.
+  int32_t enter(const Lock& lock);
   // GXE_NO_LOCKS with the number of the first that the session hasn't.
   int32_t free(const std::vector<Lock>& locks, size_t* failed = nullptr);
   // All of a kind that the session has.
   int32_t free_all(LockKind kind);
-  // All locks of a kind, or only those on one object.
-  int32_t list(LockKind kind, const Lock* on, std::vector<Lock>* locks);
   // When the connection rests for another user. Nothing happens without a lock.
-  void free_all();
+  int32_t free_all();
+  // All locks of a kind, or only those on one object; on all of its rows when `on` has none. Nobody
+  // has to be waited for.
+  int32_t list(LockKind kind, const Lock* on, std::vector<Lock>* locks);
 
-  // While it lives nobody else takes or frees a lock. To be made with the right to write the store
-  // in hand, in this order always, or two sessions could wait for each other.
-  class Hold {
-   public:
-    explicit Hold(LockStore& store);
-    ~Hold();
-    Hold(const Hold&) = delete;
+  // Others still get shared locks where the claim is not exclusive. A claim on a table holds for
+  // its rows, too. As many claims as there were have to end.
+  int32_t claim(const std::vector<Lock>& on);
+  int32_t end_claims(const std::vector<Lock>& on);
 
-   private:
-    LockStore& store_;
-  };
+  // Versions, states and layers that are gone have no locks any more, whoever had them, nor claims.
+  int32_t forget(const std::vector<Lock>& gone);
+  // A session sees what itself does to tables, and so its own locks follow at once; those of others
+  // when it is committed.
+  enum Whose { kOwn, kOthers };
+  int32_t forget_table(std::u16string_view table, Whose whose);
+  int32_t rename_table(std::u16string_view from, std::u16string_view to, Whose whose);
 
  private:
-  bool may_have_locks() const;
   bool open();
-  int32_t transaction(const std::function<int32_t()>& work);
-  void drop_dead();
+  bool make_file();
   Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
   int32_t failure() const;
-  bool conflicts(const Lock& lock);
+  int32_t find_conflict(const Lock& lock, const Lock* last);
 
   const Presence* presence_ = nullptr;
   sqlite3* database_ = nullptr;
   StatementCache cache_;
-  bool is_held_ = false;
+  bool is_together_ = false;
 };
 
 }  // namespace kob::sqlite

@@ -1,6 +1,7 @@
 // The commands on locks: of tables, their rows, layers, versions, states, and objects of
 // applications. lock_store.h tells how long they last and for whom they hold.
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
 #include "client/base/system/record_tags.h"
@@ -15,6 +16,7 @@
 #include "server/sqlite/streams/streams.h"
 #include "server/sqlite/tables/row_id_column.h"
 #include "server/sqlite/tables/tables.h"
+#include "server/sqlite/versions/lock_changes.h"
 #include "server/sqlite/versions/states.h"
 
 namespace kob::sqlite {
@@ -48,13 +50,29 @@ void tell(Session& s, LockKind kind, const Lock* on,
   s.answer_list(write, records, status);
 }
 
+// `look` tells whether what is to be locked is there. It may go before the lock is taken, and
+// nobody would ever free that: so there is a second look with the lock in hand.
+template <class Look>
+int32_t take(Session& s, Look&& look, const std::vector<Lock>& locks, size_t* failed = nullptr) {
+  int32_t status = look();
+  if (!status) status = take_locks(s, locks, failed);
+  if (status) return status;
+  status = look();
+  if (status) s.locks.free(locks);
+  return status;
+}
+
 // --- Tables -------------------------------------------------------------------------------------
+
+int32_t look_for_table(Session& s, std::u16string_view table) {
+  return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
+}
 
 }  // namespace
 
 int32_t lock_table(Session& s, const TableName& table, int32_t mode) {
-  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
-  return s.locks.take({lock_on(LockKind::kTable, table, 0, mode, mode == kExclusiveSchema)});
+  return take(s, [&] { return look_for_table(s, table); },
+              {lock_on(LockKind::kTable, table, 0, mode, mode == kExclusiveSchema)});
 }
 int32_t free_table(Session& s, const TableName& table) {
   return exists(s, table) ? s.locks.free({lock_on(LockKind::kTable, table)}) : GXE_TABLE_NOT_FOUND;
@@ -71,13 +89,15 @@ void list_table_locks(Session& s, const TableName& table) {
 
 void share_tables(Session& s) {
   std::vector<Lock> locks;
-  int32_t status = GXE_SUCCESS;
-  for (int32_t left = s.read<int32_t>(); left > 0; --left) {
-    const std::u16string table = read_table(s);
-    if (!exists(s, table)) status = GXE_TABLE_NOT_FOUND;
-    locks.push_back(lock_on(LockKind::kTable, table, 0, kShareSchema));
-  }
-  s.answer(status ? status : s.locks.take(locks));
+  for (int32_t left = s.read<int32_t>(); left > 0; --left)
+    locks.push_back(lock_on(LockKind::kTable, read_table(s), 0, kShareSchema));
+  const auto look = [&] {
+    int32_t status = GXE_SUCCESS;
+    for (const Lock& lock : locks)
+      if (!status) status = look_for_table(s, lock.object);
+    return status;
+  };
+  s.answer(take(s, look, locks));
 }
 
 // --- Rows ---------------------------------------------------------------------------------------
@@ -92,16 +112,12 @@ void change_rows(Session& s, Change&& change) {
   const auto state = s.read<int64_t>();
   std::vector<Lock> locks;
   for (const int64_t id : ids) locks.push_back(lock_on(LockKind::kRow, table, id, 1, true));
-  Line line;
-  int32_t status = exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
-  if (!status && state > 0) status = find_line(s, state, &line);
-  if (!status && state < -1) status = GXE_STATE_NOT_FOUND;
-  if (status) {
-    s.answer(status);
-    return s.write(int64_t{0});
-  }
+  const auto look = [&]() -> int32_t {
+    if (int32_t status = look_for_table(s, table)) return status;
+    return state == -1 ? GXE_SUCCESS : check_state(s, state);
+  };
   size_t failed = ids.size();
-  status = change(locks, &failed);
+  const int32_t status = change(look, locks, &failed);
   s.answer(status);
   if (status) s.write(failed < ids.size() ? ids[failed] : int64_t{0});
 }
@@ -126,10 +142,15 @@ void tell_rows(Session& s, const TableName& table, const Text* user) {
 }  // namespace
 
 void lock_rows(Session& s) {
-  change_rows(s, [&](const auto& locks, size_t* failed) { return s.locks.take(locks, failed); });
+  change_rows(s, [&](const auto& look, const auto& locks, size_t* failed) {
+    return take(s, look, locks, failed);
+  });
 }
 void free_rows(Session& s) {
-  change_rows(s, [&](const auto& locks, size_t* failed) { return s.locks.free(locks, failed); });
+  change_rows(s, [&](const auto& look, const auto& locks, size_t* failed) {
+    const int32_t status = look();
+    return status ? status : s.locks.free(locks, failed);
+  });
 }
 void list_locked_rows(Session& s, const TableName& table) {
   tell_rows(s, table, nullptr);
@@ -160,10 +181,6 @@ GX_ENVELOPE read_area(Session& s) {
 
 }  // namespace
 
-int32_t lock_layer(Session& s, const TableName& table, const Text& column, int32_t mode) {
-  const LayerLock on = on_layer(s, table, column, mode);
-  return on.status ? on.status : s.locks.take({on.lock});
-}
 int32_t free_layer(Session& s, const TableName& table, const Text& column) {
   const LayerLock on = on_layer(s, table, column, 0);
   return on.status ? on.status : s.locks.free({on.lock});
@@ -189,7 +206,10 @@ int32_t lock_area(Session& s, const TableName& table, const Text& column, int32_
     if (std::isnan(side)) return GXE_INVALID_ENVELOPE;  // SQLite would keep it as 0
   LayerLock on = on_layer(s, table, column, mode);
   on.lock.area = area;
-  return on.status ? on.status : s.locks.take({on.lock});
+  return take(s, [&] { return on_layer(s, table, column, mode).status; }, {on.lock});
+}
+int32_t lock_layer(Session& s, const TableName& table, const Text& column, int32_t mode) {
+  return lock_area(s, table, column, mode, {Lock().area});
 }
 // The lock that the session has gets another area.
 int32_t move_area(Session& s, const TableName& table, const Text& column, int32_t mode,
@@ -219,10 +239,10 @@ void list_layer_locks(Session& s, const TableName& table, const Text& column) {
 
 int32_t lock_version(Session& s, const Text& name, int16_t mode) {
   int32_t id = 0;
-  const int32_t status = find_version_id(s, name, &id);
-  return status ? status
-                : s.locks.take(
-                      {lock_on(LockKind::kVersion, u"", id, mode, mode == kExclusiveVersion)});
+  if (int32_t status = find_version_id(s, name, &id)) return status;
+  int32_t found = 0;
+  return take(s, [&] { return find_version_id(s, name, &found); },
+              {lock_on(LockKind::kVersion, u"", id, mode, mode == kExclusiveVersion)});
 }
 int32_t free_version(Session& s, const Text& name) {
   int32_t id = 0;
@@ -241,19 +261,12 @@ void list_version_locks(Session& s, const Text& name) {
                         });
 }
 
-// The lock comes first, and then the look whether the state is still there: so none can go under
-// it.
 int32_t lock_state(Session& s, int64_t state, int32_t mode) {
-  const Lock lock = lock_on(LockKind::kState, u"", state, mode);
-  if (int32_t status = s.locks.take({lock})) return status;
-  Line line;
-  const int32_t status = find_line(s, state, &line);
-  if (status) s.locks.free({lock});
-  return status;
+  return take(s, [&] { return check_state(s, state); },
+              {lock_on(LockKind::kState, u"", state, mode)});
 }
 int32_t free_state(Session& s, int64_t state) {
-  Line line;
-  const int32_t status = find_line(s, state, &line);
+  const int32_t status = check_state(s, state);
   return status ? status : s.locks.free({lock_on(LockKind::kState, u"", state)});
 }
 
@@ -267,13 +280,16 @@ Lock on_object(const GX_OBJECTLOCKINFO& object, int32_t mode = 0) {
   return lock_on(LockKind::kObject, from_utf8(type), object.object_id, mode, mode != 0);
 }
 
+// What another program has written there is no lock on an object.
 bool convert(const Lock& lock, GX_OBJECTLOCKINFO* record) {
   record::set_tag(record);
   record->server_id = lock.session;
   put(record->owner, lock.owner);
   const std::string object = to_utf8(lock.object);
-  record->application_id = std::stoi(object);
-  record->object_type = std::stoi(object.substr(object.find('.') + 1));
+  const char* const end = object.data() + object.size();
+  const auto first = std::from_chars(object.data(), end, record->application_id);
+  if (first.ec != std::errc() || first.ptr == end) return false;
+  if (std::from_chars(first.ptr + 1, end, record->object_type).ec != std::errc()) return false;
   record->object_id = static_cast<int32_t>(lock.row);
   record->lock_mode = static_cast<int16_t>(lock.mode);
   return true;
@@ -294,8 +310,7 @@ void list_object_locks(Session& s, const GX_OBJECTLOCKINFO& like) {
   tell<GX_OBJECTLOCKINFO>(
       s, LockKind::kObject, nullptr, CH_write_object_lock_list,
       [&](const Lock& lock, GX_OBJECTLOCKINFO* record) {
-        convert(lock, record);
-        return record->application_id == like.application_id &&
+        return convert(lock, record) && record->application_id == like.application_id &&
                fits(like.server_id, record->server_id) && fits(like.object_id, record->object_id) &&
                fits(like.object_type, record->object_type) &&
                (view(like.owner).empty() || is_same_name(view(like.owner), lock.owner)) &&

@@ -39,20 +39,55 @@ void state(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (cursor != s.cursors.end()) sqlite3_result_int64(context, cursor->second->seen.state);
 }
 
+// The line that was asked for last, on which most others begin. It holds until somebody else
+// commits or states are taken away.
+Line& known_line(Session& s) {
+  Statement others = s.database.prepare("PRAGMA data_version");
+  const int64_t version = others.step() ? others.number(0) : -1;
+  KnownLine& known = s.known_line;
+  if (version < 0 || known.version != version || known.stamp != s.states_stamp)
+    known = {version, s.states_stamp, {}};
+  return known.ids;
+}
+
 }  // namespace
 
 int32_t find_line(Session& s, int64_t state, Line* line) {
   line->clear();
   if (state == 0) return GXE_SUCCESS;
-  Statement row = ask_catalogue(
-      s,
-      "WITH RECURSIVE line(id, parent) AS (SELECT state_id, parent_state_id FROM kob_states WHERE "
-      "state_id = ? UNION ALL SELECT state_id, parent_state_id FROM line JOIN kob_states ON "
-      "state_id = parent) SELECT id FROM line");
-  if (row.ok()) row.bind(1, state);
-  while (row.ok() && row.step()) line->push_back(row.number(0));
-  std::ranges::reverse(*line);
+  Line& known = known_line(s);
+  Line own;  // from the state up to the known line
+  size_t shared = 0;
+  Statement parent = ask_catalogue(s, "SELECT parent_state_id FROM kob_states WHERE state_id = ?");
+  for (int64_t id = state; parent.ok() && id > 0;) {
+    const auto joint = std::ranges::lower_bound(known, id);
+    if (joint != known.end() && *joint == id) {
+      shared = joint - known.begin() + 1;
+      break;
+    }
+    parent.reset();
+    if (!parent.bind(1, id).step()) {
+      if (parent.code() != SQLITE_DONE) return s.dbms_error();
+      break;
+    }
+    own.push_back(id);
+    // Parents are older. In a damaged store they may stand in a circle.
+    id = parent.number(0) < id ? parent.number(0) : 0;
+  }
+  if (!own.empty()) {
+    known.resize(shared);
+    known.insert(known.end(), own.rbegin(), own.rend());
+    shared = known.size();
+  }
+  line->assign(known.begin(), known.begin() + shared);
   return line->empty() ? why_not_found(s, GXE_STATE_NOT_FOUND) : GXE_SUCCESS;
+}
+
+int32_t check_state(Session& s, int64_t state) {
+  if (state == 0) return GXE_SUCCESS;
+  Statement row = ask_catalogue(s, "SELECT 1 FROM kob_states WHERE state_id = ?");
+  const bool is_there = state > 0 && row.ok() && row.bind(1, state).step();
+  return is_there ? GXE_SUCCESS : why_not_found(s, GXE_STATE_NOT_FOUND);
 }
 
 Lines::Lines(Line here, Line there) {

@@ -20,6 +20,8 @@ namespace kob::sqlite {
 using Line = std::vector<int64_t>;
 // GXE_STATE_NOT_FOUND for one that is not there.
 int32_t find_line(Session& s, int64_t state, Line* line);
+// The same for whoever needs no line.
+int32_t check_state(Session& s, int64_t state);
 
 // The lines of two states, or of one. Number 0 in SQL means the line of the first, 1 that of the
 // second, 2 and 3 what only the first or only the second has.

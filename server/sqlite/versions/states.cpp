@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <ctime>
 #include <map>
-#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -20,6 +19,7 @@
 #include "server/sqlite/streams/stream_table.h"
 #include "server/sqlite/tables/tables.h"
 #include "server/sqlite/versions/held_states.h"
+#include "server/sqlite/versions/lock_changes.h"
 
 namespace kob::sqlite {
 
@@ -88,6 +88,8 @@ struct State {
   int64_t created = 0, closed = 1;  // the base is never open
   int64_t lineage = 0;
   bool is_open() const { return closed == 0; }
+  // Its parent. In a damaged store states may stand in a circle, where none is left behind.
+  int64_t older() const { return parent < id ? parent : 0; }
 };
 
 constexpr char kColumns[] =
@@ -166,8 +168,7 @@ bool has_version(Session& s, int64_t id) {
 // For what changes a state or makes it go.
 int32_t check_unused(Session& s, int64_t id) {
   if (has_children(s, id)) return GXE_STATE_HAS_CHILDREN;
-  if (has_version(s, id)) return GXE_STATE_USED_BY_VERSION;
-  return is_held_by_others(s, id) ? GXE_STATE_IN_USE : GXE_SUCCESS;
+  return has_version(s, id) ? GXE_STATE_USED_BY_VERSION : GXE_SUCCESS;
 }
 
 int32_t set_closing_time(Session& s, int64_t id, int64_t time) {
@@ -178,6 +179,7 @@ int32_t close(Session& s, int64_t id) {
   State state;
   if (int32_t status = find_state(s, id, &state)) return status;
   if (!state.is_open()) return GXE_STATE_IS_CLOSED;
+  if (is_held_by_others(s, id)) return GXE_STATE_IN_USE;  // who edits there could not go on
   const int32_t status = set_closing_time(s, id, std::time(nullptr));
   return status ? status : share_state(s, id);
 }
@@ -190,7 +192,9 @@ int32_t make_state(Session& s, int64_t parent, int64_t* id) {
       "1 + ifnull((SELECT max(lineage_name) FROM kob_states), 0))");
   if (!row.ok() || !row.bind(1, parent).bind(2, user_of(s)).run()) return s.dbms_error();
   *id = s.database.last_id();
-  ++s.states_stamp;
+  // The line that is known stays as it is: a new state only adds to it.
+  const bool is_known = s.known_line.stamp == s.states_stamp++;
+  if (is_known) s.known_line.stamp = s.states_stamp;
   return hold_state(s, *id);
 }
 
@@ -252,7 +256,7 @@ int32_t join_states(Session& s, const Line& ids, int64_t parent) {
 // The states from `high` up to `low`, the highest first. `low` may be the base.
 int32_t find_chain(Session& s, int64_t low, int64_t high, std::vector<State>* chain) {
   State state;
-  for (int64_t id = high; id >= low && id > 0; id = state.parent) {
+  for (int64_t id = high; id >= low && id > 0; id = state.older()) {
     if (int32_t status = find_state(s, id, &state)) return status;
     chain->push_back(state);
     if (id == low) return GXE_SUCCESS;
@@ -264,8 +268,10 @@ int32_t delete_range(Session& s, int64_t low, int64_t high) {
   std::vector<State> chain;
   if (int32_t status = find_chain(s, low, high, &chain)) return status;
   for (const State& state : chain) {  // each has no child any more when its turn comes
-    if (int32_t status = check_unused(s, state.id)) return status;
-    if (int32_t status = drop_states(s, {state.id})) return status;
+    int32_t status = check_unused(s, state.id);
+    if (!status) status = give_up_state(s, state.id);
+    if (!status) status = drop_states(s, {state.id});
+    if (status) return status;
   }
   return GXE_SUCCESS;
 }
@@ -285,7 +291,7 @@ int32_t trim(Session& s, int64_t low, int64_t high) {
     const int64_t id = chain[i].id;
     if (only_child(s, id) != ids.back()) return GXE_STATE_HAS_CHILDREN;
     if (has_version(s, id)) return GXE_STATE_USED_BY_VERSION;
-    if (is_held_by_others(s, id)) return GXE_STATE_IN_USE;
+    if (int32_t status = give_up_state(s, id)) return status;
     ids.push_back(id);
   }
   if (ids.size() == 1) return GXE_SUCCESS;
@@ -352,18 +358,17 @@ struct Tree {
 };
 
 int32_t read_tree(Session& s, Tree* tree) {
-  if (int32_t status = find_held_states(s, &tree->held)) return status;
   Statement state =
       ask_catalogue(s, std::string("SELECT ") + kColumns + " FROM kob_states WHERE state_id > 0");
   while (state.ok() && state.step()) {
     const State found = read_row(state);
     tree->states[found.id] = found;
-    ++tree->children[found.parent];
+    ++tree->children[found.older()];
   }
   Statement version = ask_catalogue(s, "SELECT state_id FROM kob_versions");
   while (version.ok() && version.step()) {
     tree->named.insert(version.number(0));
-    for (const State* on = tree->find(version.number(0)); on; on = tree->find(on->parent))
+    for (const State* on = tree->find(version.number(0)); on; on = tree->find(on->older()))
       if (!tree->shown.insert(on->id).second) break;
   }
   return state.code() == SQLITE_DONE && version.code() == SQLITE_DONE ? GXE_SUCCESS
@@ -371,37 +376,56 @@ int32_t read_tree(Session& s, Tree* tree) {
 }
 
 // The youngest first, so that a whole branch can go.
-int32_t drop_unused(Session& s, Tree& tree) {
+Line take_unused(Tree& tree) {
   Line unused;
   for (auto state = tree.states.rbegin(); state != tree.states.rend(); ++state) {
     if (!tree.is_unused(state->first)) continue;
     unused.push_back(state->first);
-    --tree.children[state->second.parent];
+    --tree.children[state->second.older()];
   }
-  if (unused.empty()) return GXE_SUCCESS;
   for (const int64_t id : unused) tree.states.erase(id);
   std::ranges::reverse(unused);
-  return drop_states(s, unused);
+  return unused;
 }
 
-int32_t join_chains(Session& s, Tree& tree) {
+// States that go into the last of them, and the one under which that stands then.
+struct Chain {
+  Line ids;
+  int64_t parent;
+};
+std::vector<Chain> find_chains(Tree& tree) {
+  std::vector<Chain> chains;
   for (const auto& [id, state] : tree.states) {
     if (tree.may_go_on(id)) continue;
-    Line chain = {id};
-    const State* up = tree.find(state.parent);
-    for (; up && tree.may_go_on(up->id); up = tree.find(up->parent)) chain.push_back(up->id);
-    if (chain.size() == 1) continue;
-    std::ranges::reverse(chain);
-    if (int32_t status = join_states(s, chain, up ? up->id : 0)) return status;
+    Line ids = {id};
+    const State* up = tree.find(state.older());
+    for (; up && tree.may_go_on(up->id); up = tree.find(up->older())) ids.push_back(up->id);
+    if (ids.size() == 1) continue;
+    std::ranges::reverse(ids);
+    chains.push_back({std::move(ids), up ? up->id : 0});
   }
-  return GXE_SUCCESS;
+  return chains;
 }
 
+// To take the states away may last, and nobody who wants a lock shall wait for it: only to choose
+// them is one transaction with the locks.
 int32_t tidy(Session& s) {
   Tree tree;
-  int32_t status = read_tree(s, &tree);
-  if (!status) status = drop_unused(s, tree);
-  return status ? status : join_chains(s, tree);
+  if (int32_t status = read_tree(s, &tree)) return status;
+  Line unused;
+  std::vector<Chain> chains;
+  int32_t status = s.locks.together([&] {
+    if (int32_t failed = find_held_states(s, &tree.held)) return failed;
+    unused = take_unused(tree);
+    chains = find_chains(tree);
+    Line all = unused;
+    for (const Chain& chain : chains) all.insert(all.end(), chain.ids.begin(), chain.ids.end() - 1);
+    return lose_locks(s, LockKind::kState, all);
+  });
+  if (!status && !unused.empty()) status = drop_states(s, unused);
+  for (const Chain& chain : chains)
+    if (!status) status = join_states(s, chain.ids, chain.parent);
+  return status;
 }
 
 // What all versions have in common goes into the tables, some rows at a time: readers see no
@@ -448,6 +472,7 @@ void get_state(Session& s, int64_t id) {
 
 void list_states(Session& s, const Text& clause) {
   const Condition condition(clause);
+  const OneLook look(s.database);  // others may take states away meanwhile
   std::vector<State> states;
   const std::string base =
       "SELECT 0 AS state_id, 0 AS parent_state_id, '' AS owner, 0 AS "
@@ -459,6 +484,7 @@ void list_states(Session& s, const Text& clause) {
       condition.where() + condition.tail());
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) states.push_back(read_row(row));
+  if (row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
   std::vector<Told> told(states.size());
   std::vector<GX_STATEINFO> records;
   for (size_t i = 0; i < states.size(); ++i) {
@@ -481,8 +507,7 @@ void begin_edit(Session& s, int64_t parent, const GX_STATEINFO&) {
   make_and_answer(s, [&](int64_t* id) {
     State state;
     int32_t status = find_state(s, parent, &state);
-    if (!status && state.is_open())
-      status = is_held_by_others(s, parent) ? int32_t{GXE_STATE_IN_USE} : close(s, parent);
+    if (!status && state.is_open()) status = close(s, parent);
     return status ? status : make_state(s, parent, id);
   });
 }
@@ -496,27 +521,20 @@ int32_t open_state(Session& s, int64_t id) {
     State state;
     int32_t status = find_state(s, id, &state);
     if (!status) status = check_unused(s, id);
+    if (!status && is_held_by_others(s, id)) status = GXE_STATE_IN_USE;
     if (!status) status = set_closing_time(s, id, 0);
     return status ? status : hold_state(s, id);
   });
 }
 
 int32_t delete_states(Session& s, int64_t low, int64_t high) {
-  std::optional<LockStore::Hold> hold;
-  return s.whole([&] {
-    hold.emplace(s.locks);
-    return delete_range(s, low, high);
-  });
+  return s.whole([&] { return delete_range(s, low, high); });
 }
 int32_t delete_state(Session& s, int64_t id) {
   return delete_states(s, id, id);
 }
 int32_t trim_tree(Session& s, int64_t low, int64_t high) {
-  std::optional<LockStore::Hold> hold;
-  return s.whole([&] {
-    hold.emplace(s.locks);
-    return trim(s, low, high);
-  });
+  return s.whole([&] { return trim(s, low, high); });
 }
 
 void merge_states(Session& s, int64_t parent, int64_t changes) {
@@ -530,15 +548,7 @@ void compress_tree(Session& s) {
   if (!exists(s, u"kob_states")) return s.answer(GXE_SUCCESS);
   TreeCompression& last = s.last_compression;
   last = {std::time(nullptr), count_states(s), 0, 0};
-  int32_t status = GXE_SUCCESS;
-  {
-    std::optional<LockStore::Hold>
-        hold;  // until the commit, so that no state goes under a new lock
-    status = s.whole([&] {
-      hold.emplace(s.locks);
-      return tidy(s);
-    });
-  }
+  int32_t status = s.whole([&] { return tidy(s); });
   if (!status) status = save_common(s);
   last.end = std::time(nullptr);
   last.states_after = count_states(s);

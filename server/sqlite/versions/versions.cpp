@@ -1,8 +1,6 @@
 // The commands on versions: names, each with an owner, for states. A store in which nothing was
 // ever versioned has one, DEFAULT, at the base state.
-#include <algorithm>
 #include <ctime>
-#include <optional>
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
@@ -14,6 +12,7 @@
 #include "server/sqlite/streams/streams.h"
 #include "server/sqlite/tables/tables.h"
 #include "server/sqlite/versions/held_states.h"
+#include "server/sqlite/versions/lock_changes.h"
 #include "server/sqlite/versions/states.h"
 
 namespace kob::sqlite {
@@ -107,25 +106,25 @@ bool is_taken(Session& s, std::u16string_view owner, std::u16string_view name) {
 }
 
 // With a number behind it, of which there is room in the record.
-std::u16string free_name(Session& s, std::u16string_view owner, std::u16string_view name) {
-  for (int64_t number = 1;; ++number) {
+void make_unique(Session& s, Name* of) {
+  const std::u16string name = of->name;
+  for (int64_t number = 1; is_taken(s, of->owner, of->name); ++number) {
     const std::u16string end = from_utf8(std::to_string(number));
-    const std::u16string candidate = std::u16string(name.substr(0, 63 - end.size())) + end;
-    if (!is_taken(s, owner, candidate)) return candidate;
+    size_t length = name.size();
+    do {
+      of->name = name.substr(0, length) + end;
+    } while (!of->has_room() && length--);
   }
 }
 
 int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
   if (int32_t status = make_states(s)) return status;
-  Line line;
-  if (int32_t status = find_line(s, version->state_id, &line)) return status;
+  if (int32_t status = check_state(s, version->state_id)) return status;
   Name of(view(version->owner), view(version->name));
   if (of.owner.empty()) of.owner = user_of(s);
   if (!of.has_room()) return GXE_INVALID_PARAMETER;
-  if (is_taken(s, of.owner, of.name)) {
-    if (!wants_unique) return GXE_VERSION_EXISTS;
-    of.name = free_name(s, of.owner, of.name);
-  }
+  if (wants_unique) make_unique(s, &of);
+  if (is_taken(s, of.owner, of.name)) return GXE_VERSION_EXISTS;
   GX_VERSIONINFO parent{};
   if (!view(version->parent_name).empty())
     if (int32_t status =
@@ -143,16 +142,15 @@ int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
   return find(s, static_cast<int32_t>(s.database.last_id()), version);
 }
 
-// What others have locked stays as it is. A shared lock keeps the name alone.
+// What others have locked stays as it is, and until the change is committed nobody else locks it. A
+// shared lock keeps the name alone.
 int32_t check_locks(Session& s, const GX_VERSIONINFO& version, bool changes_name) {
-  Lock on;
-  on.row = version.version_id;
-  std::vector<Lock> locks;
-  if (int32_t status = s.locks.list(LockKind::kVersion, &on, &locks)) return status;
-  const bool is_locked = std::ranges::any_of(locks, [&](const Lock& lock) {
-    return lock.place != s.presence.place() && (changes_name || lock.is_exclusive);
-  });
-  return is_locked ? GXE_VERSION_IN_USE : GXE_SUCCESS;
+  Lock change;
+  change.kind = LockKind::kVersion;
+  change.row = version.version_id;
+  change.is_exclusive = changes_name;
+  const int32_t status = keep_others_off(s, change);
+  return status == GXE_LOCK_CONFLICT ? GXE_VERSION_IN_USE : status;
 }
 
 // A record that the caller has read, or one that he has filled with a name.
@@ -177,8 +175,7 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
   GX_VERSIONINFO version{};
   if (int32_t status = find_again(s, given, &version)) return status;
   if (int32_t status = check_locks(s, version, false)) return status;
-  Line line;
-  if (int32_t status = find_line(s, state, &line)) return status;
+  if (int32_t status = check_state(s, state)) return status;
   if (version.state_id != given.state_id) return GXE_VERSION_HAS_MOVED;
   return change_catalogue(s, "UPDATE kob_versions SET state_id = ? WHERE version_id = ?", state,
                           int64_t{version.version_id});
@@ -195,7 +192,8 @@ int32_t drop(Session& s, std::u16string_view name) {
   const int64_t id = version.version_id;
   Statement child = s.database.prepare("SELECT 1 FROM kob_versions WHERE parent_version_id = ?");
   if (child.bind(1, id).step()) return GXE_VERSION_HAS_CHILDREN;
-  return change_catalogue(s, "DELETE FROM kob_versions WHERE version_id = ?", id);
+  const int32_t status = change_catalogue(s, "DELETE FROM kob_versions WHERE version_id = ?", id);
+  return status ? status : lose_locks(s, LockKind::kVersion, {id});
 }
 
 int32_t rename(Session& s, std::u16string_view from, std::u16string_view to) {
