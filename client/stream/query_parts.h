@@ -1,5 +1,6 @@
 // The SELECT and WHERE parts of a query's description, as objects that are built by themselves and
-// copied into it. They are the library's own: no server reads these parts yet.
+// copied into it. They are for the library's own code, which doesn't use them yet: applications have
+// only the FROM part (kob/query.h), and descriptions travel with empty places for the others.
 //
 // Records are made and given back with create and free; each setter copies what it gets. Null and
 // what is no live record give the record's own status.
