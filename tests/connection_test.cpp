@@ -1,5 +1,6 @@
 // Connections from end to end: an application, the library, the SQLite server and a file.
 #include <dirent.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 #include <sys/resource.h>
@@ -378,7 +379,8 @@ TEST(ConnectionFailures, AreToldAndLeaveNothingBehind) {
   const std::vector<Case> cases = {
       {"kob:sqlite:/nowhere/at/all.db", GXE_DBMS_ERROR, "unable to open database file",
        std::string("/nowhere/at/all.db: ") + std::strerror(ENOENT)},
-      {"kob:sqlite:" + folder.file("text.db"), GXE_DBMS_ERROR, "file is not a database"},
+      {"kob:sqlite:" + folder.file("text.db"), GXE_DBMS_ERROR, "file is not a database",
+       folder.file("text.db")},
       {"kob:sqlite:" + folder.path(), GXE_DBMS_ERROR, "unable to open database file",
        std::strerror(EISDIR)},
       {"kob:sqlite:file:" + folder.file("misspelt.db") + "?mode=rw", GXE_DBMS_ERROR,
@@ -477,6 +479,8 @@ TEST(ConnectionFailures, TellWhatKeepsAUserFromAStore) {
     EXPECT_NE(told.find("?immutable=1"), told.npos) << told;
   }
   EXPECT_EQ(open_as(kReader, "kob:sqlite:file:" + path + "?immutable=1", false).first, 0);
+  EXPECT_THAT(open_as(kReader, "kob:sqlite:file:" + path + "?immutable=1", true).second,
+              testing::EndsWith("it is open with ?immutable=1"));
   // Whoever looks first leaves files beside the store that are his.
   ASSERT_EQ(chmod(folder.path().c_str(), 0777), 0);
   EXPECT_EQ(open_as(kReader, "kob:sqlite:" + path, false).first, 0);

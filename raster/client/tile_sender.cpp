@@ -95,7 +95,8 @@ class Pipeline {
     }
     join();
     if (failure_) throw *failure_;
-    if (!source.is_complete()) throw TransferFailure{GXE_INVALID_RASTER};
+    const std::string came = source.what_came();
+    if (!came.empty()) throw TransferFailure{GXE_INVALID_RASTER, came};
   }
 
  private:

@@ -183,7 +183,12 @@ class LineSource : public PixelSource {
     pixel_stride = bits_ / 8 * group_;
   }
 
-  bool is_complete() const override { return pass_ == num_passes(); }
+  std::string what_came() const override {
+    const int64_t height = image_.band_height;
+    return is_complete() ? ""
+                         : std::to_string(pass_ * height + line_) + " of " +
+                               std::to_string(num_passes() * height) + " lines";
+  }
 
   bool next(TileBatch& batch) override {
     if (is_complete()) return false;
@@ -207,6 +212,8 @@ class LineSource : public PixelSource {
   }
 
  private:
+  bool is_complete() const { return pass_ == num_passes(); }
+
   // Asks the application for more. False at the end.
   bool read() {
     const auto callback = reinterpret_cast<GX_RASTER_CALLBACK>(image_.callback);

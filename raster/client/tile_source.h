@@ -41,8 +41,8 @@ class TileSource {
   // The tiles go as they are. Their pixels lie in the application's memory until the next ones are
   // asked for.
   virtual bool is_encoded() const { return false; }
-  // Has the source given all of the image?
-  virtual bool is_complete() const { return true; }
+  // "5 of 10 lines", of a source that has ended before the image. Empty for a whole one.
+  virtual std::string what_came() const { return {}; }
   virtual int64_t num_tiles() const = 0;  // at most
 };
 

@@ -33,8 +33,12 @@ std::string why_read_only(const std::string& path) {
   }
   const std::string folder = std::filesystem::path(path).parent_path();
   if (access(folder.empty() ? "." : folder.c_str(), W_OK) == 0) return {};
-  return "the folder of " + path +
-         " can't be written, which the file needs. As long as nobody writes it, it can be read as "
+  const std::string reason = "the folder of " + path + " can't be written, which the file needs";
+  // Whoever makes a store has nothing to read.
+  struct stat file {};
+  if (stat(path.c_str(), &file) != 0 || file.st_size == 0) return reason;
+  return reason +
+         ". As long as nobody writes it, it can be read as "
          "kob:sqlite:file:" +
          path + "?immutable=1";
 }
@@ -69,8 +73,13 @@ std::string reason_of(sqlite3* database, const std::string& path, int code) {
       return std::strcmp(sqlite3_errmsg(database), sqlite3_errstr(code)) == 0
                  ? why_closed(path, sqlite3_system_errno(database))
                  : "";
-    case SQLITE_READONLY:
-      return why_read_only(sqlite3_db_filename(database, "main"));  // the path may be a URI
+    case SQLITE_READONLY: {
+      const char* file = sqlite3_db_filename(database, "main");  // the path may be a URI
+      return sqlite3_uri_boolean(file, "immutable", 0) ? "it is open with ?immutable=1"
+                                                       : why_read_only(file);
+    }
+    case SQLITE_NOTADB:
+      return path;
     default:
       return {};
   }
