@@ -13,6 +13,7 @@
 #include "client/base/system/date.h"
 #include "client/base/system/text.h"
 #include "client/base/system/verify.h"
+#include "client/files/external_file.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/format.h"
 #include "client/shape/feature/varint.h"
@@ -575,7 +576,10 @@ int32_t GXS_kobxfile_XDR_write_row(KBXVOLINFO& volume, const std::vector<GX_COLU
     const bool is_there = map[i] != kNowhere && row.indicators[map[i]] != GX_VALUE_NULL;
     const bool is_empty_date = is_there && columns[i].kob_type == GX_DATE_TYPE &&
                                is_no_date(number<double>(row.values[map[i]]));
-    indicators += static_cast<char>(is_there && !is_empty_date ? GX_VALUE_PRESENT : GX_VALUE_NULL);
+    const bool is_null = !is_there || is_empty_date;
+    if (is_null && !columns[i].nulls_allowed)
+      return refuse_null(narrow(view(columns[i].column_name)).value_or(""));
+    indicators += static_cast<char>(is_null ? GX_VALUE_NULL : GX_VALUE_PRESENT);
   }
   Writer w(volume);
   w.opaque(indicators.data(), indicators.size());

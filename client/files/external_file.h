@@ -7,6 +7,7 @@
 
 #include "client/base/system/text.h"
 #include "kob/file.h"
+#include "platform/shape/tq.h"
 
 namespace kob {
 
@@ -14,6 +15,12 @@ constexpr int32_t kExportVersion = 3;  // of export files, the only one that is 
 
 // The value of the first pair with this key, or null.
 const WChar* metadata_value(const GX_FILEINFO& file, TextView key);
+
+// For a row without a value where null is not allowed.
+inline int32_t refuse_null(const std::string& column) {
+  TqsSetReason(GXE_INVALID_COLUMN_VALUE, (column + " must not be null").c_str());
+  return GXE_INVALID_COLUMN_VALUE;
+}
 
 }  // namespace kob
 

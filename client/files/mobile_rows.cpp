@@ -40,6 +40,10 @@ std::vector<const WChar*> names_of(std::span<const GX_COLUMN_DEF> columns) {
 }
 
 bool takes(const GX_LAYERINFO& layer, const GX_SHAPE& shape) {
+  const bool has_z = layer.eflags & GX_3D_MASK, has_m = layer.eflags & GX_MEASURE_MASK;
+  if (shape.entity_type != GX_NIL &&
+      (has_z != (shape.z != nullptr) || has_m != (shape.m != nullptr)))
+    return false;
   return GXS_verify_allowable_features(nullptr, &shape, layer.eflags) == GXE_SUCCESS;
 }
 
@@ -74,8 +78,6 @@ int32_t GXS_mmvl_detect_shape_types(GX_CONNECTION* connection, GX_FILEINFO* file
     const bool is_line = type == GX_LINE || type == GX_SIMPLE_LINE;
     *shape_types |= is_line ? GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK : type << 1;
   }
-  if (int32_t failed = GX_file_close(file)) return failed;
-  if (int32_t failed = GX_file_open(file)) return failed;
   return found ? GXE_SUCCESS : GXE_NO_SHAPES_SELECTED;
 }
 

@@ -15,8 +15,8 @@ int32_t create_stream(GX_CONNECTION* connection, OwnStream* stream);
 // Names as the functions that define a stream take them.
 std::vector<const WChar*> names_of(std::span<const GX_COLUMN_DEF> columns);
 
-// Does the layer take shapes of this kind, with these heights and measures? Rows with others are
-// left out.
+// Does the layer take shapes of this kind? They have heights and measures exactly if it has: where
+// they lack them the store would tell of heights of 0.
 bool takes(const GX_LAYERINFO& layer, const GX_SHAPE& shape);
 
 // Fetches a row. One of which a value can't be had is there all the same, with the indicator
@@ -25,7 +25,7 @@ int32_t fetch_row(GX_STREAM* query);
 
 // What the layer of a file leaves open, by the first shape that is not empty: the types of its
 // shapes, 0x40001 and that of the shape, and whether they have heights and measures.
-// GXE_NO_SHAPES_SELECTED when all are. The file is opened anew.
+// GXE_NO_SHAPES_SELECTED when all are. The next query of the file begins with its first row.
 int32_t GXS_mmvl_detect_shape_types(GX_CONNECTION* connection, GX_FILEINFO* file,
                                     const WChar* shape_column, const GX_COORDREF* coordref,
                                     int32_t* shape_types, int32_t* has_z, int32_t* has_m);

@@ -94,13 +94,25 @@ class Faults {
     if (count_)
       std::fprintf(stderr, "%s: %lld values can't be read and are null; the first: %s\n",
                    file_.c_str(), static_cast<long long>(count_), first_);
+    if (others_)
+      std::fprintf(stderr,
+                   "%s: %lld shapes are left out: their kind, heights or measures are not those of "
+                   "the layer; the first: row %lld\n",
+                   file_.c_str(), static_cast<long long>(others_),
+                   static_cast<long long>(first_other_));
   }
   Faults(const Faults&) = delete;
 
   // Of the row that was just fetched.
   void add(int count) {
+    ++row_;
     if (count && !count_) TqsGetReason(GXE_INVALID_COLUMN_VALUE, first_, sizeof first_);
     count_ += count;
+  }
+  // Shapes of the same row that their layers don't take.
+  void add_others(int count) {
+    if (count && !others_) first_other_ = row_;
+    others_ += count;
   }
   void tell(int32_t status) const {
     char reason[256] = "";
@@ -110,7 +122,7 @@ class Faults {
 
  private:
   const std::string file_;
-  int64_t count_ = 0;
+  int64_t row_ = 0, count_ = 0, others_ = 0, first_other_ = 0;
   char first_[256] = "";
 };
 
@@ -138,7 +150,7 @@ class MobileCopy {
   int32_t copy_rows();
   int32_t define(GX_STREAM* query, GX_STREAM* insert, const BoundRow& row);
   int32_t pass_rows(GX_STREAM* query, GX_STREAM* insert, BoundRow* row);
-  bool take_shapes(BoundRow* row) const;
+  bool take_shapes(BoundRow* row, Faults* faults) const;
   int32_t set_cell(GX_STREAM* insert, const GX_SHAPE* shape);
   int32_t make_sample(Text* sample_table);
 
@@ -266,7 +278,7 @@ int32_t MobileCopy::pass_rows(GX_STREAM* query, GX_STREAM* insert, BoundRow* row
     if (fetched && fetched != GXE_STREAM_FINISHED) faults.tell(fetched);
     if (fetched) return fetched == GXE_STREAM_FINISHED ? GXE_SUCCESS : fetched;
     faults.add(row->clear_unfit());
-    if (!take_shapes(row)) continue;
+    if (!take_shapes(row, &faults)) continue;
     if (table_->cell_column() != MobileColumns::kNone)
       if (int32_t status = set_cell(insert, row->shape(table_->columns().shape))) return status;
     if (int32_t status = GX_stream_execute(insert)) return status;
@@ -274,12 +286,13 @@ int32_t MobileCopy::pass_rows(GX_STREAM* query, GX_STREAM* insert, BoundRow* row
 }
 
 // False for a row that is left out. One that only lacks a place in a further column stays.
-bool MobileCopy::take_shapes(BoundRow* row) const {
+bool MobileCopy::take_shapes(BoundRow* row, Faults* faults) const {
   for (const auto& [column, layer] : table_->layers()) {
     GX_SHAPE* shape = row->shape(column);
     if (!shape) continue;
     shape->coordref->srid = layer->coordref->srid;
     if (takes(*layer, *shape)) continue;
+    faults->add_others(1);
     if (column == table_->columns().shape) return false;
     row->set_null(column);
   }

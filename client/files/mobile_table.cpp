@@ -106,19 +106,23 @@ int32_t MobileTable::make_layer(GX_FILEINFO* file, int column) {
   return status ? status : read_layer(column);
 }
 
-// A file need not tell what it holds. Then it is what comes first. Of further columns of shapes it
-// tells nothing at all, and they take all kinds.
+// A file need not tell what it holds. Then it is what comes first. Of heights and measures it may
+// tell several things, or what is wrong: they always go by the first shape, if there is one. Of
+// further columns of shapes it tells nothing at all, and they take all kinds.
 int32_t MobileTable::choose_shape_types(GX_FILEINFO* file, int column, GX_LAYERINFO* layer) {
   constexpr int32_t kAllKinds =
       GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK;
   const bool is_described = column == columns_.shape;
-  if (is_described && has_one_kind(layer->eflags)) return GXE_SUCCESS;
+  const bool tells_kind = is_described && has_one_kind(layer->eflags);
   int32_t types = 0, has_z = 0, has_m = 0;
   int32_t status = GXS_mmvl_detect_shape_types(store_, file, columns_.in_file[column].column_name,
                                                layer->coordref, &types, &has_z, &has_m);
-  if (status == GXE_NO_SHAPES_SELECTED) types |= GX_POINT_TYPE_MASK;
   if (status && status != GXE_NO_SHAPES_SELECTED) return status;
-  status = GX_layerinfo_set_shape_types(layer, is_described ? types : types | kAllKinds);
+  if (status && tells_kind) return GXE_SUCCESS;
+  if (status) types |= GX_POINT_TYPE_MASK;
+  status = tells_kind
+               ? int32_t{GXE_SUCCESS}
+               : GX_layerinfo_set_shape_types(layer, is_described ? types : types | kAllKinds);
   if (!status) status = GX_layerinfo_set_3D(layer, has_z);
   return status ? status : GX_layerinfo_set_measured(layer, has_m);
 }

@@ -132,6 +132,7 @@ GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncom
 
 /*
  * Defines a stream, of any connection, on an open file. Columns that an insert leaves out are null.
+ * A row with a null in a column whose nulls_allowed is 0 is refused: GXE_INVALID_COLUMN_VALUE.
  * A row that is refused leaves nothing in the file, and the next ones can follow; after a failure
  * of the disk none can, and GX_file_close fails.
  *
@@ -140,7 +141,9 @@ GX_API int32_t GX_file_get_data_size(const GX_FILEINFO* fileinfo, int64_t* uncom
  *
  * A value of a Parquet file that can't be had gives GXE_INVALID_COLUMN_VALUE, when it is asked for
  * or, if it is bound, with the fetch. The rest of the row is there all the same, and the next ones
- * follow. Lines and areas that break a rule come as GX_shape_repair mends them.
+ * follow. Such are texts with a NUL character, and infinity in place of a date. Lines and areas
+ * that break a rule come as GX_shape_repair mends them. Shapes have the heights and measures of the
+ * file, also where it tells something else of them in its list of types.
  */
 GX_API int32_t GX_stream_insert_into_fileW(GX_STREAM* stream, GX_FILEINFO* fileinfo,
                                            int16_t num_attributes, const WChar* const* columns);
@@ -166,14 +169,15 @@ GX_API int32_t GX_stream_query_from_file(GX_STREAM* stream, GX_FILEINFO* fileinf
  *
  * Columns get names that SQL takes. Rows whose ids the file doesn't tell get a column "ObjectID".
  * A layer has shapes of one kind. Where the file tells none, or several, it is the kind of the
- * first shape that is not empty; rows with shapes of another kind, and with heights or measures
- * that the layer lacks, are left out without a word. Of several columns of shapes this holds for
- * the one that the file names as its first. Each of the others has a layer for all kinds, and is
- * null where it differs from its first shape in having heights or measures; shapes in another
- * coordinate system than the first are copied as well-known binary.
+ * first shape that is not empty. Whether the layer has heights and measures that shape always
+ * tells. Rows with shapes of another kind, or that differ in having heights or measures, are left
+ * out. Of several columns of shapes this holds for the one that the file names as its first. Each
+ * of the others has a layer for all kinds, and is null where it differs from its first shape in
+ * having heights or measures; shapes in another coordinate system than the first are copied as
+ * well-known binary.
  *
  * Values that can't be had are null. Standard error gets their number and what is wrong with the
- * first, and the reason when the copy fails.
+ * first, the number of shapes that are left out, and the reason when the copy fails.
  */
 GX_API int32_t GX_fileinfo_copy_to_mmvl(GX_FILEINFO* fileinfo, const WChar* destination_path,
                                         const WChar* table_name);

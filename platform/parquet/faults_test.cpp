@@ -124,4 +124,100 @@ TEST_F(Faults, CostOnlyTheValuesThatHaveThem) {
   GX_connection_free(connection);
 }
 
+// The file lists "Point" and "Point Z". The store is one of points as the first one is.
+TEST_F(Faults, TakeNoHeightsAndMeasuresFromShapes) {
+  use(testdata("heights.parquet"));
+  query({"a"});
+  for (const char* const text : {"POINT (1 2)", "POINT Z (3 4 5)", "POINT M (5 6 7)"}) {
+    const auto point = shape();
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_shape(stream_, 1, point.get()), 0);
+    EXPECT_EQ(text_of(point), text);
+  }
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(text_of(copied_shape("a")), "POINT (1 2)");
+  const std::string told = testing::internal::GetCapturedStderr();
+  EXPECT_NE(told.find("2 shapes are left out"), told.npos) << told;
+  EXPECT_NE(told.find("row 2"), told.npos) << told;
+}
+
+TEST_F(Faults, AreTextsAndDaysThatEndNowhere) {
+  use(testdata("limits.parquet"));
+  query({"t", "ts", "d", "z"});
+  constexpr int32_t kBad = GXE_INVALID_COLUMN_VALUE, kNull = GXE_NULL_VALUE;
+  const int32_t rows[][4] = {
+      {kBad, kBad, kBad, kBad}, {0, 0, kBad, 0}, {kNull, kNull, kNull, kNull}, {0, 0, 0, kBad}};
+  GX_DBTIMESTAMPTZINFO* moment = nullptr;
+  ASSERT_EQ(GX_timestamptzinfo_create(&moment), 0);
+  for (const auto& expected : rows) {
+    SCOPED_TRACE(&expected - rows);
+    WChar text[10];
+    double day = 0;
+    ASSERT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_get_nstring(stream_, 1, text), expected[0]);
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 2, &day), expected[1]);
+    EXPECT_EQ(GX_stream_get_oledate(stream_, 3, &day), expected[2]);
+    EXPECT_EQ(GX_stream_get_timestamptz(stream_, 4, moment), expected[3]);
+  }
+  GX_timestamptzinfo_free(moment);
+  EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+  GX_stream_close(stream_, 1);
+  ASSERT_EQ(GX_file_close(file_), 0);
+  ASSERT_EQ(GX_fileinfo_add_metadata_pair(file_, u"USE_IN_MEMORY_CACHE", u"false"), 0);
+  const std::string store = folder_.file("limits");
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(
+      GX_fileinfo_copy_to_mmvl(file_, std::u16string(store.begin(), store.end()).c_str(), u"t"), 0);
+  const std::string told = testing::internal::GetCapturedStderr();
+  EXPECT_NE(told.find("6 values"), told.npos) << told;
+  EXPECT_NE(told.find("row 1, t: "), told.npos) << told;
+}
+
+TEST_F(Faults, AreNullsWhereNoneIsAllowed) {
+  for (const int32_t type : {GX_FILEINFO_OBJECT_TYPE_PARQUET, GX_FILEINFO_OBJECT_TYPE_EXPORT_FMT}) {
+    SCOPED_TRACE(type);
+    GX_fileinfo_free(file_);
+    file_ = nullptr;
+    ASSERT_EQ(GX_fileinfo_create(&file_), 0);
+    ASSERT_EQ(GX_fileinfo_set_name(file_, folder_.file(std::to_string(type)).c_str()), 0);
+    ASSERT_EQ(GX_fileinfo_set_type(file_, type, ""), 0);
+    GX_COLUMN_DEF_A columns[] = {column("n", GX_INT32_TYPE), column("text", GX_NSTRING_TYPE, 5)};
+    columns[0].nulls_allowed = 0;
+    const char* names[] = {"text", "n"};
+    ASSERT_EQ(GX_file_create(file_, 2, columns), 0);
+    const auto write = [&](const int32_t* n) {
+      EXPECT_EQ(GX_stream_set_nstring(stream_, 1, nullptr), 0);
+      EXPECT_EQ(GX_stream_set_integer(stream_, 2, n), 0);
+      return GX_stream_execute(stream_);
+    };
+    const int32_t first = 1, last = 2;
+    ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 2, names), 0);
+    EXPECT_EQ(write(&first), 0);
+    EXPECT_EQ(write(nullptr), GXE_INVALID_COLUMN_VALUE);
+    GX_ERROR_A error{};
+    EXPECT_EQ(GX_stream_get_ext_error(stream_, &error), 0);
+    EXPECT_STREQ(error.err_msg2, "n must not be null");
+    EXPECT_EQ(write(&last), 0);
+    GX_stream_close(stream_, 1);
+    // A column that is left out is no other case.
+    ASSERT_EQ(GX_stream_insert_into_file(stream_, file_, 1, names), 0);
+    EXPECT_EQ(GX_stream_set_nstring(stream_, 1, u"a"), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_INVALID_COLUMN_VALUE);
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(GX_file_close(file_), 0);
+    query({"n"});
+    for (const int32_t n : {first, last}) {
+      int32_t got = 0;
+      ASSERT_EQ(GX_stream_fetch(stream_), 0);
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &got), 0);
+      EXPECT_EQ(got, n);
+    }
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    GX_stream_close(stream_, 1);
+    ASSERT_EQ(GX_file_close(file_), 0);
+  }
+}
+
 }  // namespace

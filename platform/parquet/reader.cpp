@@ -86,6 +86,14 @@ std::string text_of(const Column& column) {
   return is_nested ? "to_json(" + name + ")::VARCHAR" : name + "::VARCHAR";
 }
 
+// Infinity stands for days that no moment reaches, too: a cast that fails would end the query.
+std::string moment_of(const Column& column) {
+  const std::string name = quoted(column.name);
+  return column.type == "TIMESTAMP" ? name
+                                    : "coalesce(TRY_CAST(" + name + " AS TIMESTAMP), CASE WHEN " +
+                                          name + " IS NOT NULL THEN 'infinity'::TIMESTAMP END)";
+}
+
 // What a SELECT takes, in the form in which store() wants it.
 std::string selection(const Column& column) {
   const std::string name = quoted(column.name);
@@ -97,13 +105,12 @@ std::string selection(const Column& column) {
     case GX_INT64_TYPE:
       return name + "::BIGINT";
     case GX_FLOAT32_TYPE:
+    case GX_TIMESTAMP_TZ:
       return name;
     case GX_FLOAT64_TYPE:
       return name + "::DOUBLE";
     case GX_DATE_TYPE:
-      return "epoch_us(" + name + "::TIMESTAMP)";
-    case GX_TIMESTAMP_TZ:
-      return "epoch_us(" + name + ")";
+      return moment_of(column);
     case GX_UUID_TYPE:
       return "'{' || upper(" + name + "::VARCHAR) || '}'";
     case GX_BLOB_TYPE:
@@ -132,10 +139,21 @@ int32_t store_number(const T& value, void* buffer) {
   return GXE_SUCCESS;
 }
 
+int32_t refuse(const char* reason) {
+  TqsSetReason(GXE_INVALID_COLUMN_VALUE, reason);
+  return GXE_INVALID_COLUMN_VALUE;
+}
+
+int32_t store_date(int64_t microseconds, void* date) {
+  constexpr int64_t kInfinity = INT64_MAX;  // and its negative
+  if (microseconds == kInfinity || microseconds == -kInfinity)
+    return refuse("infinity, or a day that is too far off");
+  return store_number(ole_date(microseconds), date);
+}
+
 int32_t store_moment(int64_t microseconds, GX_DBTIMESTAMPTZINFO* moment) {
-  moment->timestamp = ole_date(microseconds);
   moment->offset_hours = moment->offset_minutes = 0;
-  return GXE_SUCCESS;
+  return store_date(microseconds, &moment->timestamp);
 }
 
 // --- The file ---
@@ -158,7 +176,7 @@ class Reader : public OpenFile {
   int32_t store_text(std::string_view bytes, int32_t size, void*& buffer);
   int32_t store_shape(const GX_FILEINFO& info, std::string_view wkb, uint32_t mask,
                       GX_SHAPE* feature);
-  void tell_fault(int32_t status, const GX_COLUMN_DEF& column) const;
+  std::string describe_fault(int32_t status, const GX_COLUMN_DEF& column) const;
 
   const std::string path_;
   Connection connection_;
@@ -292,16 +310,15 @@ int16_t Reader::place_in(const GX_STREAM_ROW& row, const Column& column) const {
   return -1;
 }
 
-int32_t Reader::begin_reading(const GX_FILEINFO& info, const GX_STREAM_ROW& row) {
+int32_t Reader::begin_reading(const GX_FILEINFO&, const GX_STREAM_ROW& row) {
   std::string list;
   places_.clear();
   for (const Column& column : columns_) {
     const int16_t place = place_in(row, column);
     if (place < 0) continue;
     if (row.columns[place].kob_type != column.definition.kob_type) return GXE_SHAPE_TEXT_OTHER_TYPE;
-    // What the file says of its shapes is said of its first column.
-    if (std::u16string_view(column.definition.column_name) != info.layer.spatial_column)
-      row.entity_flags[place] = shape_flags("") | GX_HIGH_PRECISION_MASK;
+    // Shapes keep the heights and measures that they have, whatever the file says of them all.
+    row.entity_flags[place] = shape_flags("") | GX_HIGH_PRECISION_MASK;
     list += (list.empty() ? "" : ", ") + selection(column);
     places_.push_back(place);
   }
@@ -314,6 +331,8 @@ int32_t Reader::begin_reading(const GX_FILEINFO& info, const GX_STREAM_ROW& row)
 }
 
 int32_t Reader::store_text(std::string_view bytes, int32_t size, void*& buffer) {
+  // The text would end there for whoever reads it.
+  if (bytes.find('\0') != bytes.npos) return refuse("a text with a NUL character");
   if (int32_t status = from_utf8(bytes, &text_)) return status;
   if (!make_text_room(buffer, size, static_cast<int64_t>(text_.size()))) return GXE_OUT_OF_MEMORY;
   std::memcpy(buffer, text_.c_str(), 2 * (text_.size() + 1));
@@ -360,7 +379,7 @@ int32_t Reader::store(const GX_FILEINFO& info, size_t i, GX_STREAM_ROW* row, int
     case GX_FLOAT64_TYPE:
       return store_number(rows.value<double>(i), buffer);
     case GX_DATE_TYPE:
-      return store_number(ole_date(rows.value<int64_t>(i)), buffer);
+      return store_date(rows.value<int64_t>(i), buffer);
     case GX_TIMESTAMP_TZ:
       return store_moment(rows.value<int64_t>(i), static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
     case GX_BLOB_TYPE:
@@ -378,20 +397,19 @@ int32_t Reader::store(const GX_FILEINFO& info, size_t i, GX_STREAM_ROW* row, int
 }
 
 // "row 7, place: Polygon shell has no area"
-void Reader::tell_fault(int32_t status, const GX_COLUMN_DEF& column) const {
+std::string Reader::describe_fault(int32_t status, const GX_COLUMN_DEF& column) const {
   char text[GX_ERROR_TEXT_SIZE] = "", reason[256] = "";
   GX_error_get_string(status, text);
   TqsGetReason(status, reason, sizeof reason);
-  const std::string whole = "row " + std::to_string(number_) + ", " + name_of(column.column_name) +
-                            ": " + text + (*reason ? "; " : "") + reason;
-  TqsSetReason(GXE_INVALID_COLUMN_VALUE, whole.c_str());
+  return "row " + std::to_string(number_) + ", " + name_of(column.column_name) + ": " + text +
+         (*reason ? "; " : "") + reason;
 }
 
 int32_t Reader::read_row(const GX_FILEINFO& info, GX_STREAM_ROW* row) {
   if (!rows_ || reader_ != row->columns) return GXE_OUT_OF_SEQUENCE;
   if (!rows_->next()) return rows_->failed() ? GXE_FAILED : GXE_STREAM_FINISHED;
   ++number_;
-  bool has_fault = false;
+  std::string fault;  // the first; told at the end, since each one leaves a reason of its own
   for (size_t i = 0; i < places_.size(); ++i) {
     const int16_t place = places_[i];
     row->indicators[place] = rows_->is_null(i) ? GX_VALUE_NULL : GX_VALUE_PRESENT;
@@ -401,8 +419,9 @@ int32_t Reader::read_row(const GX_FILEINFO& info, GX_STREAM_ROW* row) {
     row->values[place] = row->buffers[place];
     if (!status) continue;
     row->indicators[place] = kUnfitValue;
-    if (!std::exchange(has_fault, true)) tell_fault(status, row->columns[place]);
+    if (fault.empty()) fault = describe_fault(status, row->columns[place]);
   }
+  if (!fault.empty()) TqsSetReason(GXE_INVALID_COLUMN_VALUE, fault.c_str());
   return GXE_SUCCESS;
 }
 

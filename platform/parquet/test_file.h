@@ -9,6 +9,8 @@
 //   arrow          an encoding of shapes that we don't read
 //   faults         areas, of which some are none
 //   latin1         two towns, of which Zürich is no UTF-8
+//   heights        points without and with heights, and one with a measure, which its list lacks
+//   limits         a NUL character, infinity, and a day of the year 500,000
 //   types          numbers, lists and moments; the footer says that there are 0 rows, and there are
 //   6
 #ifndef KOB_PLATFORM_PARQUET_TEST_FILE_H_

@@ -7,6 +7,7 @@
 
 #include "client/base/system/date.h"
 #include "client/base/system/names.h"
+#include "client/files/external_file.h"
 #include "client/files/work_folder.h"
 #include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
@@ -301,7 +302,10 @@ int32_t Writer::write_row(const GX_FILEINFO& info, const GX_STREAM_ROW& row) {
   if (has_failed_) return GXE_FAILED;
   for (Column& column : columns_) {
     column.value.plain = nullptr;
-    if (!find(row, &column) || row.indicators[column.place] == GX_VALUE_NULL) continue;
+    if (!find(row, &column) || row.indicators[column.place] == GX_VALUE_NULL) {
+      if (column.definition.nulls_allowed) continue;
+      return kob::refuse_null(column.name);
+    }
     if (int32_t status = convert(info, column.definition, row.values[column.place], &column.value))
       return status;
   }
