@@ -103,6 +103,25 @@ TEST_F(TableColumns, AreAddedOfEveryType) {
   EXPECT_TRUE(GX_columninfo_is_date_only(&day));
 }
 
+TEST_F(TableColumns, OfDaysHaveNoTime) {
+  EXPECT_EQ(add(column("day", GX_DATE_TYPE, GX_SIZE_DATE_ONLY)), GXE_SUCCESS);
+  EXPECT_EQ(add(column("moment", GX_DATE_TYPE)), GXE_SUCCESS);
+  const char* columns[] = {"n", "day", "moment"};
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 3, columns), GXE_SUCCESS);
+  int32_t n = 100;
+  for (const double date : {45000.0, 45000.25, 45000.999}) {  // 2023-03-15
+    ++n;
+    EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_oledate(stream_, 2, &date), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_oledate(stream_, 3, &date), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT count(*) || ' ' || count(DISTINCT moment) FROM t WHERE day = "
+                 "julianday('2023-03-15')"),
+            "3 3");
+}
+
 TEST_F(TableColumns, AreAddedWithDefaults) {
   GX_COLUMN_METADATA* metadata = nullptr;
   ASSERT_EQ(GX_column_metadata_create(&metadata), GXE_SUCCESS);

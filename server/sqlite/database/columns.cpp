@@ -298,9 +298,13 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
     case GX_FLOAT64_TYPE:
       statement.bind(place, double{number(double())});
       break;
-    case GX_DATE_TYPE:
-      statement.bind(place, julian_of(number(double())));
+    case GX_DATE_TYPE: {
+      const double date = julian_of(number(double()));
+      // Equal days are equal in SQL. A Julian day begins at noon.
+      const bool is_day = column.size == GX_SIZE_DATE_ONLY;
+      statement.bind(place, is_day ? std::floor(date - 0.5) + 0.5 : date);
       break;
+    }
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
     case GX_UUID_TYPE:
