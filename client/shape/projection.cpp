@@ -25,19 +25,42 @@ struct Target {
   int32_t project(const GX_SHAPE* shape, GX_SHAPE* result) const {
     return TqShapeChangeCoordRef(shape, coordref, geogtran, result);
   }
-  // What a length becomes that is measured from this place on. At the edge of a system there may be
-  // nothing in its direction, but there is in the opposite one.
-  int32_t measure(const GX_COORDREF& from, const GX_POINT& place, double* x, double* y) const {
+  // Where the end of an offset comes to lie. At the edge of a system there may be nothing in its
+  // direction, or only the opposite edge, a whole earth away; then the other direction tells.
+  int32_t convert_offset(const GX_COORDREF& from, const GX_POINT& place, double* x,
+                         double* y) const {
     int32_t code = 0;
+    double shortest = HUGE_VAL;
+    const GX_POINT offset{*x, *y};
     for (const int direction : {1, -1}) {
-      GX_POINT ends[] = {place, {place.x + direction * *x, place.y + direction * *y}};
+      GX_POINT ends[] = {place, {place.x + direction * offset.x, place.y + direction * offset.y}};
       code = TqsProjectPoints(&from, coordref, geogtran, 2, ends);
       if (code) continue;
-      *x = direction * (ends[1].x - ends[0].x);
-      *y = direction * (ends[1].y - ends[0].y);
-      break;
+      const GX_POINT moved{ends[1].x - ends[0].x, ends[1].y - ends[0].y};
+      const double length = std::hypot(moved.x, moved.y);
+      if (2 * length >= shortest) continue;
+      shortest = length;
+      *x = direction * moved.x;
+      *y = direction * moved.y;
     }
-    return code;
+    return shortest < HUGE_VAL ? 0 : code;
+  }
+
+  // Texts stand upright in either plane, so that their height follows from the earth alone. The
+  // projected height would lean, and grow on every way there and back.
+  int32_t convert_height(const GX_COORDREF& from, const GX_POINT& place, double* height) const {
+    GX_POINT there = place;
+    double before = 0, after = 0;
+    if (int32_t code = TqsProjectPoints(&from, coordref, geogtran, 1, &there)) return code;
+    if (!TqsMetresAlongY(&from, &place, &before) && !TqsMetresAlongY(coordref, &there, &after)) {
+      *height *= before / after;
+      return 0;
+    }
+    // Few planes have no way back to the earth (Wagner VII). The projected height has to do.
+    double x = 0, y = *height;
+    if (int32_t code = convert_offset(from, place, &x, &y)) return code;
+    *height = std::hypot(x, y);
+    return 0;
   }
 };
 
@@ -53,13 +76,12 @@ int32_t convert_lengths(const GX_SHAPE& source, const Target& to, GX_ANNO* anno)
   const GX_SYSTEM_POINT first =
       at->points ? at->points[0] : GX_SYSTEM_POINT{at->parametric->x, at->parametric->y};
   const GX_SYSTEM_ENVELOPE box{first.x, first.y, first.x, first.y};
-  GX_ENVELOPE place{};
-  if (int32_t code = TqsEnvelopeToPlane(&from, &box, &place)) return code;
-  double across = 0, up = anno->height;
-  if (int32_t code = to.measure(from, {place.minx, place.miny}, &across, &up)) return code;
-  anno->height = std::hypot(across, up);
+  GX_ENVELOPE envelope{};
+  if (int32_t code = TqsEnvelopeToPlane(&from, &box, &envelope)) return code;
+  const GX_POINT place{envelope.minx, envelope.miny};
+  if (int32_t code = to.convert_height(from, place, &anno->height)) return code;
   if (anno->x_offset == 0 && anno->y_offset == 0) return 0;
-  return to.measure(from, {place.minx, place.miny}, &anno->x_offset, &anno->y_offset);
+  return to.convert_offset(from, place, &anno->x_offset, &anno->y_offset);
 }
 
 // A leader too short for the target's units is nothing there; the shape arrives without it.

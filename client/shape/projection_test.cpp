@@ -2,19 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <vector>
+
 #include "kob/shape_relations.h"
 #include "tests/support/test_shape.h"
 
 namespace kob::testing {
 namespace {
 
-// Degrees, or metres of UTM zone 32.
+// Degrees, or the plane of a projected system.
 Coordref plane(int32_t id) {
   Coordref r = coordref(1e4, id);
   if (id == 4326) {
     TqCoordRefSetXY(r.get(), -400, -400, 1e9);
   } else {
-    TqCoordRefSetXY(r.get(), -1e7, -1e7, 1e4);
+    TqCoordRefSetXY(r.get(), -1e8, -1e8, 1e4);
   }
   return r;
 }
@@ -56,6 +59,46 @@ TEST(ShapeProjection, WorksInPlace) {
   // And back: all as it was.
   ASSERT_EQ(GX_shape_change_coordref(s.get(), degrees.get(), nullptr, s.get()), 0);
   EXPECT_NEAR(s->anno->height, 0.001, 1e-8);
+}
+
+// North points up, aside or down there, and some of the planes stretch what they show.
+TEST(ShapeProjection, TextsKeepTheirSizeOnAnyWay) {
+  const struct {
+    const char* place;
+    std::vector<int32_t> way;
+    double height;  // in the first system, by the scale that PROJ gives; 0 isn't compared
+  } cases[] = {
+      {"POINT (90 80)", {3995}, 109.45},
+      {"POINT (45 70)", {3995}, 111.895},
+      {"POINT (180 70)", {3995}, 111.895},
+      {"POINT (0 80)", {32633}, 111.728},
+      {"POINT (15 50)", {2263}, 0},
+      {"POINT (-9 38)", {3035}, 0},
+      {"POINT (100 60)", {54008}, 0},
+      {"POINT (179.9999 50)", {3857}, 173.2},
+      {"POINT (25 70)", {3995, 25832, 4230, 3035}, 0},
+  };
+  const Coordref degrees = plane(4326);
+  for (const auto& c : cases) {
+    const Shape s = labelled(c.place, degrees.get(), 0.001, -0.0005);
+    for (int trip = 0; trip < 3; ++trip) {
+      for (const int32_t id : c.way) {
+        ASSERT_EQ(GX_shape_change_coordref(s.get(), plane(id).get(), nullptr, s.get()), 0);
+        if (c.height) EXPECT_NEAR(s->anno->height, c.height, c.height * 1e-4) << c.place;
+        EXPECT_LT(std::hypot(s->anno->x_offset, s->anno->y_offset), 1000) << c.place;
+      }
+      ASSERT_EQ(GX_shape_change_coordref(s.get(), degrees.get(), nullptr, s.get()), 0);
+      EXPECT_NEAR(s->anno->height, 0.001, 1e-8) << c.place;
+      EXPECT_NEAR(s->anno->x_offset, 0.001, 1e-6) << c.place;
+      EXPECT_NEAR(s->anno->y_offset, -0.0005, 1e-6) << c.place;
+    }
+  }
+}
+
+TEST(ShapeProjection, TextsReachPlanesWithoutAWayBack) {
+  const Shape s = labelled("POINT (0 0)", plane(4326).get(), 0, 0);
+  ASSERT_EQ(GX_shape_change_coordref(s.get(), plane(54076).get(), nullptr, s.get()), 0);
+  EXPECT_NEAR(s->anno->height, 125.2, 0.1);
 }
 
 // 25 m are less than a unit of the target, and the leader is no longer.

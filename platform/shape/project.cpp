@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/projection/ku.h"
+#include "platform/shape/earth.h"
 #include "platform/shape/geometry.h"
 #include "platform/shape/reason.h"
 
@@ -163,6 +164,23 @@ int32_t change(const GX_SHAPE& source, const GX_COORDREF& coordref, const KU_GEO
   return TqShapeDuplicate(made, target);
 }
 
+int32_t metres_along_y(const KU_COORDSYS* system, const GX_POINT& place, double* metres) {
+  constexpr double kStep = 100;  // metres: short beside the earth, long beside what PROJ rounds
+  const bool is_plane = ku_projcs_p(system);
+  const KU_COORDSYS* base = is_plane ? ku_projcs_geogcs(system) : system;
+  const Earth earth(base);
+  if (!earth.is_geographic()) return TQ_NOT_PROJECTED;
+  const double step = kStep / (is_plane ? Earth(system).unit() : earth.unit() * earth.axis());
+  // At a pole or the edge of a plane there is something on one side only.
+  for (const double y : {step, -step}) {
+    GX_POINT ends[] = {place, {place.x, place.y + y}};
+    if (is_plane && ku_transform(system, base, nullptr, 1, 2, ends, nullptr)) continue;
+    *metres = earth.metres(ends[0], ends[1]) / step;
+    if (*metres > 0) return 0;  // beyond a pole it is no number
+  }
+  return TQ_NOT_PROJECTED;
+}
+
 }  // namespace
 }  // namespace kob::shape
 
@@ -180,4 +198,10 @@ int32_t TqsProjectPoints(const GX_COORDREF* from, const GX_COORDREF* to,
   using namespace kob::shape;
   if (!TqsCoordRefIsActive(from) || !TqsCoordRefIsActive(to)) return TQ_BAD_COORDREF;
   return guarded([&] { return Move(*from, *to, geogtran).project(count, points); });
+}
+
+int32_t TqsMetresAlongY(const GX_COORDREF* coordref, const GX_POINT* place, double* metres) {
+  using namespace kob::shape;
+  if (!TqsCoordRefIsActive(coordref)) return TQ_BAD_COORDREF;
+  return guarded([&] { return metres_along_y(coordref->coordsys, *place, metres); });
 }

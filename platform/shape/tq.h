@@ -433,6 +433,9 @@ GX_API int32_t TqShapeChangeCoordRef(const GX_SHAPE* source, const GX_COORDREF* 
 // Moves plane points as those of a shape, and rounds nothing.
 GX_API int32_t TqsProjectPoints(const GX_COORDREF* from, const GX_COORDREF* to,
                                 const KU_GEOGTRAN* geogtran, int32_t count, GX_POINT* points);
+// How many metres on the earth one unit along the y axis is long at a place. TQ_NOT_PROJECTED where
+// that can't be known, and for a reference without a system.
+GX_API int32_t TqsMetresAlongY(const GX_COORDREF* coordref, const GX_POINT* place, double* metres);
 
 // --- Export forms ---
 
