@@ -76,7 +76,7 @@ int32_t give(void* context, void** data, int32_t* length, void** mask, int32_t* 
 TEST_F(RasterFaults, LinesAreWhatTheirSourceSays) {
   constexpr char kPartial[] = "Partial line return not supported.",
                  kLength[] = "Invalid length of pixel data.",
-                 kMaskLength[] = "Invalid length of bitmask";
+                 kMaskLength[] = "Invalid length of bitmask", kFewLines[] = "30 of 50 lines";
   struct Case {
     Answer answer;
     const char* why;
@@ -96,7 +96,7 @@ TEST_F(RasterFaults, LinesAreWhatTheirSourceSays) {
       {{104, 13}, kPartial, GX_PIXEL_1BIT},
       {{0, 100}, "Invalid bitmask", GX_PIXEL_UINT8, 1, true},
       {{0, 200, true, 13}, kMaskLength, GX_PIXEL_UINT8, 1, true},
-      {{0, 100, true, 13, 30}, "", GX_PIXEL_UINT8, 1, true},  // 30 lines of 50
+      {{0, 100, true, 13, 30}, kFewLines, GX_PIXEL_UINT8, 1, true},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << &c - cases << ": " << c.why);
@@ -108,7 +108,7 @@ TEST_F(RasterFaults, LinesAreWhatTheirSourceSays) {
     source.describe(raster.get());
     Answer answer = c.answer;
     GX_rasterattr_set_callback(raster.get(), give, &answer);
-    EXPECT_EQ(write(raster.get()), *c.why ? GXE_FAILED : GXE_INVALID_RASTER);
+    EXPECT_EQ(write(raster.get()), c.why == kFewLines ? GXE_INVALID_RASTER : GXE_FAILED);
     EXPECT_EQ(why_, c.why);
   }
   expect_nothing_left();

@@ -187,7 +187,12 @@ TEST_F(Streams, MistakesLeaveEverythingUsable) {
   EXPECT_EQ(GX_stream_execute(stream_), GXE_COLUMN_NOT_BOUND);
   ASSERT_EQ(GX_stream_get_ext_errorW(stream_, &error), GXE_SUCCESS);
   EXPECT_EQ(std::u16string(error.err_msg1), u"id: Column referenced but not bound");
+  // The text of the row that was refused must not get into the next one.
+  EXPECT_EQ(GX_stream_set_string(stream_, 2, "one"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_COLUMN_NOT_BOUND);
   EXPECT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_string(stream_, 2, "too long"), GXE_INVALID_COLUMN_VALUE);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_COLUMN_NOT_BOUND);
   EXPECT_EQ(GX_stream_set_string(stream_, 2, nullptr), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_execute(stream_), GXE_DBMS_ERROR);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);

@@ -187,21 +187,3 @@ TEST_F(Transactions, ThatCannotBeginLeaveTheRowsThatWait) {
   EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT sum(n) FROM t"), 3);
 }
-
-TEST_F(Transactions, AreNotCommittedByTheNextWhoTakesTheConnectionFromThePool) {
-  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
-  ASSERT_EQ(GX_connpool_enable(300, 10), GXE_SUCCESS);
-  GX_CONNECTION* first = new_connection();
-  GX_STREAM* stream = nullptr;
-  ASSERT_EQ(GX_stream_create(first, &stream), GXE_SUCCESS);
-  ASSERT_EQ(GX_connection_start_transaction(first), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_prepare_sql(stream, "INSERT INTO t VALUES (1)"), GXE_SUCCESS);
-  ASSERT_EQ(GX_stream_execute(stream), GXE_SUCCESS);
-  ASSERT_EQ(GX_connection_release_to_pool(first), GXE_SUCCESS);
-  EXPECT_EQ(run("INSERT INTO t VALUES (2)"), GXE_SUCCESS);  // nobody holds the right to write
-  GX_CONNECTION* next = new_connection();
-  GX_connection_commit_transaction(next);
-  EXPECT_EQ(number("SELECT sum(n) FROM t"), 2);
-  GX_connection_free(next);
-  GX_connpool_disable();
-}

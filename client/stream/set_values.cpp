@@ -187,6 +187,8 @@ int32_t set_value(Stream& stream, int16_t column, int32_t type, const void* valu
   }
   StreamColumn& info = stream.columns[column];
   if (info.bind == StreamColumn::kBound) return GXE_TYPE_MISMATCH;
+  // One that is refused below leaves none: not that of a row before, which was refused as well.
+  info.bind = StreamColumn::kUntouched;
 
   void* buffer = stream.row.buffers[column];
   bool is_null = !value;

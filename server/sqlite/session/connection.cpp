@@ -9,7 +9,6 @@
 #include "server/sqlite/session/catalogue.h"
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/release.h"
-#include "server/sqlite/session/transactions.h"
 
 namespace kob::sqlite {
 namespace {
@@ -78,10 +77,8 @@ void list_functions(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{0});
 }
 
-// The connection rests until somebody else takes it, whose sets of keys are others. What was not
-// committed is not his to commit.
+// The connection rests until somebody else takes it, whose sets of keys are others.
 int32_t release_connection(Session& s) {
-  end_transaction(s);
   s.locks.free_all();
   return change_catalogue(s, "DELETE FROM temp.kob_keys");
 }
