@@ -83,7 +83,7 @@ std::string places_in(GX_STREAM* stream, GX_SHAPE* area) {
   check(GX_stream_execute(stream));
 
   std::string names;
-  char name[121];
+  char name[41];
   while (fetch(stream)) {
     check(GX_stream_get_string(stream, 1, name));
     names += (names.empty() ? "" : ", ") + std::string(name);
@@ -119,7 +119,7 @@ int main() {
                               "SELECT name, inhabitants, shape FROM countries "
                               "WHERE inhabitants > 10000000 ORDER BY name"));
   check(GX_stream_execute(countries));
-  char name[121];
+  char name[41];
   int32_t inhabitants = 0;
   while (fetch(countries)) {
     check(GX_stream_get_string(countries, 1, name));

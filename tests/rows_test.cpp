@@ -140,7 +140,7 @@ TEST_F(Rows, OfABlockAreNotUpdatedWhenOneIsMissing) {
       ASSERT_EQ(GX_stream_set_integer(stream_, 1, &n), GXE_SUCCESS);
       ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
     }
-    EXPECT_EQ(GX_stream_close(stream_, 1), other == 5 ? GXE_SUCCESS : GXE_NO_ROWS_UPDATED);
+    EXPECT_EQ(GX_stream_close(stream_, 1), other == 5 ? GXE_SUCCESS : GXE_ROW_NOT_FOUND);
     EXPECT_EQ(ask("SELECT id FROM t WHERE n = 50 ORDER BY id"),
               other == 5 ? (Ids{4, 5, 7}) : Ids{});
   }
@@ -194,7 +194,7 @@ TEST_F(Rows, ThatAreLargeAreRefusedAfterABlockThatWas) {
   ASSERT_EQ(GX_stream_set_shape(stream_, 1, small), 0);
   ASSERT_EQ(GX_stream_execute(stream_), 0);
   ASSERT_EQ(GX_stream_set_shape(stream_, 1, large), 0);
-  EXPECT_EQ(GX_stream_execute(stream_), GXE_NO_ROWS_UPDATED);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_ROW_NOT_FOUND);
   EXPECT_EQ(GX_stream_close(stream_, 1), 0);
   EXPECT_EQ(ids().size(), 10u);
   GX_shape_free(small);

@@ -645,7 +645,9 @@ int32_t Cursor::write_block(Session& s) {
 
 int32_t Cursor::write_received(Session& s) {
   const bool may_have_rasters = raster_column() != 0;
-  const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_NO_ROWS_UPDATED;
+  // Nothing of the block is stored then: a warning, as for a single row, would say that it did its
+  // work.
+  const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
   const auto store = [&] {
     const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
     const auto write = [&] { return store_row(s, when_none); };
