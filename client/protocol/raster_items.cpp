@@ -274,7 +274,10 @@ int32_t kob::write_raster(CHANLSYS* channel, const GX_RASTERATTR& raster) {
 }
 
 int32_t kob::read_raster(CHANLSYS* channel, GX_RASTERATTR& raster) {
+  if (channel->release < 89001) {  // nothing comes, and the id that is there is of a row before
+    free_raster(raster);
+    return GXE_SUCCESS;
+  }
   empty_raster(raster);
-  if (channel->release < 89001) return GXE_SUCCESS;
   return whole(channel, [&] { return read_form(channel, raster); });
 }

@@ -257,8 +257,14 @@ void get_objects(Fields& f, GX_RASBANDINFO& band, int32_t index, bool is_client,
 
 template <class Fields>
 void get_raster(Fields& f, GX_RASTERATTR& raster, uint32_t side, int32_t release, int64_t most) {
+  if (!kBands.reached(side, release)) {
+    free_raster(raster);
+    int32_t id = 0;
+    f(id);
+    memcpy(raster.tag, &id, sizeof id);
+    return;
+  }
   empty_raster(raster);  // of what the row before it had
-  if (!kBands.reached(side, release)) return;
   const auto flag = [&](Since since) {
     int32_t word = 0;
     if (since.reached(side, release)) f(word);
@@ -278,6 +284,13 @@ void get_raster(Fields& f, GX_RASTERATTR& raster, uint32_t side, int32_t release
     code_band(f, raster.bands[i]);
     if (carries_objects(release)) get_objects(f, raster.bands[i], i, side != kServerSide, most);
   }
+}
+
+int32_t id_of_fetched(const GX_RASTERATTR& raster) {
+  if (raster.bands) return raster.num_bands > 0 ? raster.bands[0].raster_id : 0;
+  int32_t id;
+  memcpy(&id, raster.tag, sizeof id);
+  return id;
 }
 
 void free_raster(GX_RASTERATTR& raster) {

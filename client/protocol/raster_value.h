@@ -5,11 +5,11 @@
 //   pixel-block flag 1   length and bytes of the block of pixels, and the bands
 //   all 0                number of bands (long) and their records
 //
-// Old peers know fewer flags; the oldest only bands. A record of a band has its fields as they
-// travel, its name with all 65 units. New peers get the band's objects behind it, each with its
-// length, as the band's flags say: colormap, statistics, geodata transform or transformations,
-// function raster, key properties, metadata, and always compression properties (length 0: none).
-// Bands after the first bring nothing but statistics:
+// Old peers know fewer flags, then only bands; the oldest send the raster's id (long) and no more.
+// A record of a band has its fields as they travel, its name with all 65 units. New peers get the
+// band's objects behind it, each with its length, as the band's flags say: colormap, statistics,
+// geodata transform or transformations, function raster, key properties, metadata, and always
+// compression properties (length 0: none). Bands after the first bring nothing but statistics:
 //
 //   0                    none
 //   1, length            their flat form
@@ -17,7 +17,8 @@
 //                        bins, edges between them (for 5), number of values to ignore and these
 //   above                the length of a flat form that an application set
 //
-// In a row the first word of the record is the room of its array of bands.
+// In a row the first word of the record is the room of its array of bands, or the id that came in
+// place of them.
 #ifndef KOB_CLIENT_PROTOCOL_RASTER_VALUE_H_
 #define KOB_CLIENT_PROTOCOL_RASTER_VALUE_H_
 
@@ -50,6 +51,8 @@ int32_t read_raster(CHANLSYS* channel, GX_RASTERATTR& raster);
 GX_CLASS void empty_raster(GX_RASTERATTR& raster);
 void free_raster(GX_RASTERATTR& raster);
 GX_CLASS bool make_band_room(GX_RASTERATTR& raster, int32_t count);
+// 0 when the row told none.
+int32_t id_of_fetched(const GX_RASTERATTR& raster);
 
 }  // namespace kob
 

@@ -8,6 +8,7 @@
 #include "client/protocol/raster_buffer.h"
 #include "client/protocol/raster_objects.h"
 #include "client/protocol/raster_record.h"
+#include "client/protocol/raster_value.h"
 #include "client/stream/raster_rows.h"
 #include "client/trace/traced.h"
 #include "kob/raster_stream.h"
@@ -308,6 +309,8 @@ int32_t copy_raster(Stream& stream, int16_t column, Attr* target) {
       return status;
     bands.give_to(*target);
     target->raster_id = source.pixel_block ? 0 : source.bands[0].raster_id;
+  } else {
+    target->raster_id = id_of_fetched(source);
   }
   if (source.pixel_block) target->pixel_block = new GxPixelBlock(*source.pixel_block);
   target->refreshed = source.raster_blob || source.function_raster || source.pixel_block;
@@ -333,7 +336,7 @@ int32_t get_raster(GX_STREAM* handle, int16_t column, Attr* target) {
     if (r.needs(90000)) {  // only the id travels in a row
       const auto& source = *static_cast<const Attr*>(stream.row.buffers[index]);
       GXS_rasterattr_clear(target);
-      memcpy(&target->raster_id, source.tag, sizeof target->raster_id);
+      target->raster_id = id_of_fetched(source);
       target->column_id = stream.columns[index].raster_column_id;
       target->connection = stream.connection;
       return GXE_SUCCESS;

@@ -11,6 +11,8 @@
 
 #include "client/protocol/raster_buffer.h"
 #include "client/protocol/raster_record.h"
+#include "client/protocol/raster_value.h"
+#include "client/stream/raster_rows.h"
 #include "client/trace/traced.h"
 #include "kob/raster_stream.h"
 #include "raster/client/decoded_tiles.h"
@@ -32,7 +34,7 @@ TileOrder::TileOrder(int32_t interleave, int64_t bands, const GX_RASCONSTRAINT& 
       maxx_(part.maxx),
       maxy_(part.maxy),
       at_{0, part.miny, part.minx},
-      is_through_(bands < 1) {}
+      is_through_(bands < 1 || part.maxx < part.minx || part.maxy < part.miny) {}
 
 // Each steps on, and says whether it began anew.
 bool TileOrder::next_band() {
@@ -277,6 +279,8 @@ namespace {
 
 // Older servers have other numbers for them, and none for any order.
 constexpr int32_t kKnowsInterleaves = 92000;
+// Rows of older servers tell the raster's id and nothing of its bands.
+constexpr int32_t kTellsBands = 90000;
 
 // Tiles of several bands come side by side only when they cover the same ground.
 bool agree(const GX_RASBANDINFO& a, const GX_RASBANDINFO& b) {
@@ -345,10 +349,55 @@ void TileQuery::measure(const GX_RASBANDINFO& band, int32_t level) {
   }
 }
 
+// The server's numbers for orders, and the band's grid's for places.
+GX_RASCONSTRAINT TileQuery::sent_part(const Request& r) const {
+  GX_RASCONSTRAINT part = wanted_;
+  if (r.needs(kKnowsInterleaves)) part.interleave = (wanted_.interleave + 2) % 3;
+  part.minx += first_column_;
+  part.maxx += first_column_;
+  part.miny += first_row_;
+  part.maxy += first_row_;
+  return part;
+}
+
+int32_t TileQuery::choose_places() {
+  if (!wanted_.has_envelope) {
+    wanted_.minx = wanted_.miny = 0;
+    wanted_.maxx = across_ - 1;
+    wanted_.maxy = down_ - 1;
+  }
+  if (wanted_.minx < 0 || wanted_.miny < 0 || wanted_.maxx >= across_ || wanted_.maxy >= down_)
+    return GXE_INVALID_ENVELOPE;
+  order_ = TileOrder(wanted_.interleave, static_cast<int64_t>(bands_.size()), wanted_);
+  return GXE_SUCCESS;
+}
+
+// The answer tells what will come: the number of bands, of tiles across and down, then the id and
+// the number of each band.
+int32_t TileQuery::open_old(Stream& stream, Request& r, int32_t raster_id) {
+  if (raster_id < 1) return GXE_RASTER_OUT_OF_RANGE;
+  const GX_RASCONSTRAINT asked = sent_part(r);
+  const auto part =
+      sent([&](CHANLSYS* channel) { return CH_write_rasconstraint(channel, &asked); });
+  int32_t count = 0;
+  if (int32_t status = r.call(Command::StreamQueryRasterTile, stream.id, raster_id, part,
+                              out(&count), out(&across_), out(&down_)))
+    return status;
+  if (count < 0 || count > kMostBands || across_ < 0 || down_ < 0) return r.lose();
+  bands_.resize(count);
+  for (Band& band : bands_)
+    if (int32_t status = r.receive(out(&band.id), out(&band.number))) return status;
+  tile_size_ = largest_ = buffer_.getSize();  // nobody tells the size of a tile
+  return choose_places();
+}
+
 int32_t TileQuery::open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint,
                         const GX_RASTERATTR& raster) {
   wanted_.num_bands = -1;
   if (constraint) wanted_ = *constraint;
+  if (r.needs(kKnowsInterleaves) && wanted_.interleave == TileOrder::kAny)
+    wanted_.interleave = TileOrder::kByBand;
+  if (r.needs(kTellsBands)) return open_old(stream, r, id_of_fetched(raster));
   if (raster.num_bands < 1 || !raster.bands) return GXE_RASTER_BAND_NOT_FOUND;
   const int32_t id = raster.bands[0].raster_id;
   if (id < 1) return GXE_RASTER_OUT_OF_RANGE;
@@ -357,25 +406,10 @@ int32_t TileQuery::open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint
                            wanted_.num_bands});
   if (int32_t status = choose_bands(raster)) return status;
   measure(*chosen_, wanted_.level);
-  if (!wanted_.has_envelope) {
-    wanted_.minx = wanted_.miny = 0;
-    wanted_.maxx = across_ - 1;
-    wanted_.maxy = down_ - 1;
-  }
-  if (wanted_.minx < 0 || wanted_.miny < 0 || wanted_.maxx >= across_ || wanted_.maxy >= down_)
-    return GXE_INVALID_ENVELOPE;
-  if (r.needs(kKnowsInterleaves) && wanted_.interleave == TileOrder::kAny)
-    wanted_.interleave = TileOrder::kByBand;
-  order_ = TileOrder(wanted_.interleave, static_cast<int64_t>(bands_.size()), wanted_);
-
-  GX_RASCONSTRAINT sent_part = wanted_;  // in the numbers of the band's grid
-  if (r.needs(kKnowsInterleaves)) sent_part.interleave = (wanted_.interleave + 2) % 3;
-  sent_part.minx += first_column_;
-  sent_part.maxx += first_column_;
-  sent_part.miny += first_row_;
-  sent_part.maxy += first_row_;
+  if (int32_t status = choose_places()) return status;
+  const GX_RASCONSTRAINT asked = sent_part(r);
   const auto part =
-      sent([&](CHANLSYS* channel) { return CH_write_rasconstraint(channel, &sent_part); });
+      sent([&](CHANLSYS* channel) { return CH_write_rasconstraint(channel, &asked); });
   return r.call(Command::StreamQueryRasterTile, stream.id, id, part, first_column_, first_row_,
                 largest_);
 }
@@ -515,18 +549,20 @@ int32_t TileQuery::next_raw(Stream& stream, Request& r, GX_RASTILEINFO& tile) tr
 
 namespace {
 
+bool has_raster_column(const Stream& stream) {
+  const std::span columns(stream.row.columns, static_cast<size_t>(stream.row.num_columns));
+  return std::ranges::any_of(columns, [](const auto& c) { return c.kob_type == GX_RASTER_TYPE; });
+}
+
 int32_t start(GX_STREAM* handle, GX_RASCONSTRAINT* constraint) {
   return stream_call(handle, [&](Stream& stream, Request& r) {
     if (constraint)
       if (int32_t status = check(constraint)) return status;
     if (stream.status != kFetch) return GXE_OUT_OF_SEQUENCE;
-    if (int32_t status = r.needs(90000)) return status;
-    int16_t column = 0;
-    while (column < stream.row.num_columns &&
-           (stream.definition(column).kob_type != GX_RASTER_TYPE ||
-            stream.row.indicators[column] != GX_VALUE_PRESENT))
-      ++column;
-    if (column == stream.row.num_columns) return GXE_NULL_VALUE;
+    const int16_t column = find_raster(stream);
+    if (column < 0)
+      return r.needs(kTellsBands) && !has_raster_column(stream) ? GXE_RASTER_OUT_OF_RANGE
+                                                                : GXE_NULL_VALUE;
     StreamRaster* state = nullptr;
     if (int32_t status = open_raster(stream, r, &state)) return status;
     return TileQuery::start(stream, r, constraint, *state,

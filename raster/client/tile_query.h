@@ -68,6 +68,9 @@ class TileQuery {
   explicit TileQuery(StreamRaster& state);
   int32_t open(Stream& stream, Request& r, GX_RASCONSTRAINT* constraint,
                const GX_RASTERATTR& raster);
+  int32_t open_old(Stream& stream, Request& r, int32_t raster_id);
+  GX_RASCONSTRAINT sent_part(const Request& r) const;
+  int32_t choose_places();
   int32_t choose_bands(const GX_RASTERATTR& raster);
   void measure(const GX_RASBANDINFO& band, int32_t level);
   int32_t fetch_block(Stream& stream, Request& r);
