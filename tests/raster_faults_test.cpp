@@ -381,6 +381,28 @@ TEST_F(RasterFaults, TilesThatGrowWhenTheyAreDecoded) {
   });
 }
 
+// What CREATE TABLE has declared as a raster becomes one, unless something is in it already.
+TEST_F(RasterFaults, DeclaredColumnsAreTakenWhileTheyAreEmpty) {
+  ASSERT_EQ(run("DROP TABLE photos"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE photos (id INTEGER PRIMARY KEY, Image RASTER, name TEXT)"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO photos VALUES (1, 5, NULL)"), GXE_SUCCESS);
+  const auto create = [&](const char* name) {
+    GX_RASCOLINFO* column = nullptr;
+    EXPECT_EQ(GX_rascolinfo_create(&column), GXE_SUCCESS);
+    const std::unique_ptr<GX_RASCOLINFO, Free> owner(column);
+    EXPECT_EQ(GX_rascolinfo_set_raster_column(column, "photos", name), GXE_SUCCESS);
+    return GX_rastercolumn_create(handle_, column);
+  };
+  EXPECT_EQ(create("image"), GXE_COLUMN_EXISTS);
+  ASSERT_EQ(run("UPDATE photos SET image = NULL"), GXE_SUCCESS);
+  EXPECT_EQ(create("name"), GXE_COLUMN_EXISTS);
+  ASSERT_EQ(create("image"), GXE_SUCCESS);
+  EXPECT_EQ(create("image"), GXE_RASTER_COLUMN_EXISTS);
+  ASSERT_EQ(write(Source(picture_), 1), GXE_SUCCESS) << why_;
+  EXPECT_EQ(read(1).differences(picture_), 0u);
+}
+
 // A stream may read one column after another, each in another way.
 TEST_F(RasterFaults, RastersKnowTheirColumn) {
   ASSERT_EQ(run("CREATE TABLE maps (id INTEGER PRIMARY KEY)"), GXE_SUCCESS);

@@ -9,6 +9,7 @@
 #include "server/sqlite/session/commands.h"
 #include "server/sqlite/session/names.h"
 #include "server/sqlite/tables/drop_column.h"
+#include "server/sqlite/tables/table_definition.h"
 #include "server/sqlite/versions/archives.h"
 #include "server/sqlite/versions/versioned_tables.h"
 
@@ -144,17 +145,27 @@ Statement ask_infos(Session& s, const char* condition) {
 
 // --- Made, changed and deleted ------------------------------------------------------------------
 
+// CREATE TABLE can have declared it. What is in it then names no raster that is here.
+int32_t check_declared(Session& s, const std::u16string& table, const std::u16string& name) {
+  const auto declared = declaration_in(s, table, name);
+  if (!declared || !is_same_name(*declared, u"raster")) return GXE_COLUMN_EXISTS;
+  Statement value = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(name) +
+                                       " IS NOT NULL LIMIT 1");
+  if (value.ok() && value.step()) return GXE_COLUMN_EXISTS;
+  return value.ok() && value.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+}
+
 // A row's pixels travel behind it, and nothing would say to which of two columns they belong.
 int32_t check_new(Session& s, const std::u16string& table, const std::u16string& name) {
   for (const RasterColumn& column : raster_columns_of(s, table))
     return is_same_name(column.name, name) ? GXE_RASTER_COLUMN_EXISTS : GXE_ONLY_ONE_RASTER_COLUMN;
   if (s.has_failed) return s.error_status;
-  return find_column(s, table, name) ? GXE_COLUMN_EXISTS : GXE_SUCCESS;
+  return find_column(s, table, name) ? check_declared(s, table, name) : GXE_SUCCESS;
 }
 
 int32_t create(Session& s, const GX_RASCOLINFO& info) {
   RasterColumn column{0, table_name(view(info.table_name)), {}};
-  column.name = new_column_name(column.table, view(info.column_name));
+  column.name = column_name(s, column.table, view(info.column_name));
   if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = s.run(kTables)) return status;
   if (int32_t status = check_users_table(s, column.table)) return status;
@@ -164,7 +175,8 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
   if (int32_t status = check_no_archive(s, column.table)) return status;
   const std::string add =
       "ALTER TABLE " + quoted(column.table) + " ADD COLUMN " + quoted(column.name) + " raster";
-  if (int32_t status = s.run(add.c_str())) return status;
+  if (!find_column(s, column.table, column.name))
+    if (int32_t status = s.run(add.c_str())) return status;
 
   std::string sql = std::string(
                         "INSERT INTO kob_raster_columns (table_name, column_name, "
