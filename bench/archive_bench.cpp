@@ -1,10 +1,12 @@
-// Loads into a table whose history is kept, beside the same table without an archive.
+// Loads into a table whose history is kept, and changes of its rows, beside the same table without
+// an archive.
 #include "bench/store.h"
 
 namespace {
 
 using namespace kob::bench;
 
+const int kColumns = std::getenv("COLS") ? 2 : 1;
 constexpr int32_t kThere = 200'000, kNew = 100'000;
 
 void keep_history(Library& store) {
@@ -16,6 +18,28 @@ void keep_history(Library& store) {
   Library::check(GX_archiveinfo_set_rowid_column(archive, "oid"));
   Library::check(GX_archive_create(store.connection(), archive));
   GX_archiveinfo_free(archive);
+}
+
+// Each tenth row gets another number, and another place.
+void change(Library& store, int32_t round) {
+  const char* columns[] = {"number", "shape"};
+  int32_t id = 0, number = 0;
+  uint16_t present = GX_VALUE_PRESENT;
+  Library::check(GX_connection_start_transaction(store.connection()));
+  Library::check(GX_stream_update_row(store.stream(), "t", &id, kColumns, columns));
+  Library::check(GX_stream_set_write_mode(store.stream(), 1));
+  Library::check(GX_stream_bind_input_column(store.stream(), 1, &number, &present));
+  if (kColumns == 2)
+    Library::check(GX_stream_bind_input_column(store.stream(), 2, store.shape(), &present));
+  for (id = 1 + round % 10; id <= kThere; id += 10) {
+    const Place p = place(id + round * kThere);
+    const GX_POINT point{p.x, p.y};
+    number = p.number;
+    Library::check(GX_shape_generate_point(1, &point, nullptr, nullptr, store.shape()));
+    Library::check(GX_stream_execute(store.stream()));
+  }
+  Library::check(GX_stream_close(store.stream(), 1));
+  Library::check(GX_connection_commit_transaction(store.connection()));
 }
 
 }  // namespace
@@ -35,4 +59,8 @@ int main() {
   compare(
       "archive: load", "without an archive", [&] { load(archived, archived_end); },
       [&] { load(plain, plain_end); }, 3);
+  int32_t archived_round = 0, plain_round = 0;
+  compare(
+      "archive: update of 10%", "without an archive", [&] { change(archived, archived_round++); },
+      [&] { change(plain, plain_round++); });
 }

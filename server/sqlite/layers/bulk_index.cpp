@@ -10,6 +10,7 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "server/sqlite/database/sql_function.h"
 #include "server/sqlite/layers/layers.h"
+#include "server/sqlite/session/transactions.h"
 #include "server/sqlite/versions/archives.h"
 
 namespace kob::sqlite {
@@ -164,7 +165,8 @@ std::optional<IndexLoad> new_load(Session& s, int32_t index) {
       " WHERE tbl_name = table_name COLLATE NOCASE AND (type = 'trigger' AND name NOT IN "
       "('kob_insert_" +
       id + "', 'kob_replace_" + id + "', 'kob_update_" + id + "', 'kob_delete_" + id +
-      "') AND name NOT GLOB 'kob_table_*' OR type = 'table' AND sql LIKE '%CONFLICT%') LIMIT 1");
+      "') AND name NOT GLOB 'kob_table_*' AND name NOT GLOB 'kob_archive_*' OR type = 'table' AND "
+      "sql LIKE '%CONFLICT%') LIMIT 1");
   const bool is_alone = index > 0 && !triggers.step() && triggers.code() == SQLITE_DONE;
   return IndexLoad{index, index_name(index), {}, 0, is_alone};
 }
@@ -235,38 +237,84 @@ int32_t gather(Session& s, IndexLoad& load, int64_t id, const void* shape, int32
   return GXE_SUCCESS;
 }
 
-SilentTriggers::SilentTriggers(Session& s, int32_t layer, int32_t rows) : session_(s) {
+// Each block asks, so it is kept as long as the schema is the same. A failure is: there are others.
+Listeners listeners_of(Session& s, std::u16string_view table) {
+  s.database.notice_changed_tables();
+  Statement row = s.database.prepare(
+      "SELECT (SELECT substr(name, 1 + length('kob_archive_update_')) FROM sqlite_schema WHERE "
+      "tbl_name = ?1 COLLATE NOCASE AND type = 'trigger' AND name GLOB 'kob_archive_update_*'), "
+      "EXISTS (SELECT 1 FROM sqlite_schema WHERE tbl_name = ?1 COLLATE NOCASE AND (type = "
+      "'trigger' AND name NOT GLOB 'kob_insert_*' AND name NOT GLOB 'kob_replace_*' AND name NOT "
+      "GLOB 'kob_update_*' AND name NOT GLOB 'kob_delete_*' AND name NOT GLOB 'kob_table_*' AND "
+      "name NOT GLOB 'kob_archive_*' OR type = 'table' AND sql LIKE '%CONFLICT%')), EXISTS "
+      "(SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = 'table' "
+      "AND t.sql LIKE '%REFERENCES%' AND f.\"table\" = ?1 COLLATE NOCASE)");
+  if (!row.ok()) return {};
+  auto& known = s.listeners;
+  if (std::exchange(known.schema, row.results().schema) != known.schema) known.tables.clear();
+  if (const auto found = known.tables.find(table); found != known.tables.end())
+    return found->second;
+  if (!row.bind(1, table).step()) return {};
+  return known.tables[std::u16string(table)] = {static_cast<int32_t>(row.number(0)),
+                                                row.number(1) != 0, row.number(2) != 0};
+}
+
+SilentTriggers::SilentTriggers(Session& s, const Gathering& gathering, int32_t rows) : session_(s) {
   constexpr int32_t kWorthIt = 100;
-  if (!layer) return;
+  const auto& [layer, archive] = gathering;
+  if (!layer) {
+    if (archive && (rows >= kWorthIt || s.archive_loads.contains(archive))) begin(gathering);
+    return;
+  }
   if (const IndexLoad* load = bulk_of(s, layer)) {
-    if (rows >= kWorthIt || !load->entries.empty()) begin(*load);
+    if (load->is_alone && (rows >= kWorthIt || !load->entries.empty())) begin(gathering);
     return;
   }
   // The triggers of rows that are changed must not gather what one of them may take back.
   if (rows < kWorthIt || !s.database.in_transaction()) return;
   std::optional<IndexLoad> load = new_load(s, layer);
-  if (!load) return;
-  begin(*load);
-  if (s.silent_layer) s.bulk.push_back(std::move(*load));
+  if (!load || !load->is_alone) return;
+  begin(gathering);
+  if (are_silent_) s.bulk.push_back(std::move(*load));
 }
 
 SilentTriggers::SilentTriggers(Session& s, const IndexLoad& load) : session_(s) {
-  begin(load);
+  if (load.is_alone) begin({load.index, 0});
 }
 
-void SilentTriggers::begin(const IndexLoad& load) {
+void SilentTriggers::begin(const Gathering& gathering) {
   sqlite3* const database = session_.database.get();
-  if (!load.is_alone || !session_.database.in_transaction()) return;
+  if (!session_.database.in_transaction()) return;
   // A result that is being read could not look into further tables. What the R-trees themselves
   // hold open has no text, and goes on.
   for (sqlite3_stmt* one = nullptr; (one = sqlite3_next_stmt(database, one));)
     if (sqlite3_sql(one) && sqlite3_stmt_busy(one)) return;
-  session_.silent_layer = load.index;
+  are_silent_ = true;
+  session_.silent_layer = gathering.layer;
+  session_.silent_archive = gathering.archive;
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
 }
 SilentTriggers::~SilentTriggers() {
-  if (std::exchange(session_.silent_layer, 0))
-    sqlite3_db_config(session_.database.get(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);
+  if (!are_silent_) return;
+  session_.silent_layer = session_.silent_archive = 0;
+  sqlite3_db_config(session_.database.get(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);
+}
+
+GatheredBefore::GatheredBefore(Session& s) : session_(s) {
+  for (const IndexLoad& load : s.bulk) entries_.push_back(load.entries.size());
+  for (const auto& [archive, ranges] : s.archive_loads)
+    if (!ranges.empty()) rows_[archive] = {ranges.size(), ranges.back().second};
+}
+
+// With the transaction SQLite may have given up all of it.
+void GatheredBefore::restore() const {
+  for (size_t i = 0; i < session_.bulk.size(); ++i)
+    session_.bulk[i].entries.resize(i < entries_.size() ? entries_[i] : 0);
+  for (auto& [archive, ranges] : session_.archive_loads) {
+    const auto before = rows_.find(archive);
+    ranges.resize(before == rows_.end() ? 0 : before->second.first);
+    if (!ranges.empty()) ranges.back().second = before->second.second;
+  }
 }
 
 void begin_copy(Session& s) {
@@ -286,6 +334,8 @@ int32_t end_copy(Session& s) {
 }
 
 int32_t write_full_loads(Session& s) {
+  for (const auto& [archive, ranges] : s.archive_loads)
+    if (ranges.size() >= IndexLoad::kMost) return end_bulk(s);
   for (size_t i = 0; i < s.bulk.size(); ++i)
     if (s.bulk[i].is_full())
       if (int32_t status = write_gathered(s, i)) return status;

@@ -9,7 +9,8 @@
 //
 // The entries come from the triggers of the layer. But for the sake of a trigger, which may fail,
 // SQLite saves the pages that each row changes, and that takes longer than the row. So the rows of
-// a block come without triggers where only the layer's own would hear of them (SilentTriggers).
+// a block come without triggers where only the layer's own would hear of them (SilentTriggers), and
+// those of an archive, whose history is gathered as well (archives.h).
 #ifndef KOB_SERVER_SQLITE_LAYERS_BULK_INDEX_H_
 #define KOB_SERVER_SQLITE_LAYERS_BULK_INDEX_H_
 
@@ -17,6 +18,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "kob/stream.h"
@@ -34,7 +37,7 @@ struct IndexLoad {
   std::u16string tree;
   std::vector<IndexEntry> entries;
   int64_t last_id = 0;    // for rows of the application that have none
-  bool is_alone = false;  // nothing else hears of new rows in the table
+  bool is_alone = false;  // nothing else hears of rows in the table, but its archive
 
   static constexpr size_t kMost = 4'000'000;  // 100 MB, and several times that while it is written
   bool is_full() const { return entries.size() >= kMost; }
@@ -43,6 +46,20 @@ struct IndexLoad {
 std::u16string index_name(int32_t index);
 
 void add_bulk_functions(Session& s);
+
+// What hears of a table's rows besides its layers.
+struct Listeners {
+  int32_t archive = 0;  // the registration of the table, when it has one
+  bool others = true;   // triggers of others, or of further things that are kept beside it
+  // Foreign keys may change rows of other tables along with its own, which have listeners, too.
+  bool foreign_keys = true;
+};
+Listeners listeners_of(Session& s, std::u16string_view table);
+
+// What rows could be gathered for while triggers are silent. 0 is none.
+struct Gathering {
+  int32_t layer = 0, archive = 0;
+};
 
 // All of it or nothing.
 int32_t write_load(Session& s, const IndexLoad& load);
@@ -60,20 +77,34 @@ int32_t gather(Session& s, IndexLoad& load, const GX_STREAM_ROW& row);
 // A row that has come or moved without triggers. Its shape is null, or as the store has it.
 int32_t gather(Session& s, IndexLoad& load, int64_t id, const void* shape, int32_t length);
 
-// While it lives, rows are written without triggers if they can be, and Session::silent_layer is
-// set. Whoever writes them gathers the entries.
+// While it lives, rows are written without triggers if they can be, and Session::silent_layer and
+// silent_archive are set. Whoever writes them gathers the entries and their ids.
 class SilentTriggers {
  public:
   // For a block of rows that are inserted or changed. Statements have to be prepared anew, so the
   // block must be worth that.
-  SilentTriggers(Session& s, int32_t layer, int32_t rows);
-  SilentTriggers(Session& s, const IndexLoad& load);
+  SilentTriggers(Session& s, const Gathering& gathering, int32_t rows);
+  SilentTriggers(Session& s, const IndexLoad& load);  // of a table without an archive
   ~SilentTriggers();
   SilentTriggers(const SilentTriggers&) = delete;
+  bool are_silent() const { return are_silent_; }
 
  private:
-  void begin(const IndexLoad& load);
+  void begin(const Gathering& gathering);
   Session& session_;
+  bool are_silent_ = false;
+};
+
+// What was gathered until now. Rows that are undone take back what came since.
+class GatheredBefore {
+ public:
+  explicit GatheredBefore(Session& s);
+  void restore() const;
+
+ private:
+  Session& session_;
+  std::vector<size_t> entries_;
+  std::unordered_map<int32_t, std::pair<size_t, int64_t>> rows_;  // number and end of the ranges
 };
 
 // Makes room for further rows.

@@ -30,8 +30,15 @@ struct RowIdColumn;
 struct VersionedTable;
 struct ViewExpression;
 
-// Ids of rows, from and to.
+// Ids of rows, from and to. Those that come in order are one range.
 using RowRanges = std::vector<std::pair<int64_t, int64_t>>;
+inline void add_row(RowRanges& ranges, int64_t id) {
+  if (!ranges.empty() && ranges.back().second < id && ranges.back().second == id - 1) {
+    ranges.back().second = id;
+  } else {
+    ranges.push_back({id, id});
+  }
+}
 
 // Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
 struct ReservedIds {
@@ -140,7 +147,11 @@ class Session : public server::Session {
   Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
   ReplaceableTables replaceable;
-  Remembered<bool> long_ids;                    // by table and column
+  Remembered<bool> long_ids;  // by table and column
+  struct {
+    int64_t schema = -1;  // Results::schema
+    std::map<std::u16string, Listeners, std::less<>> tables;
+  } listeners;
   std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
   // The tables with versions, and what streams see of them, see state_lines.h.
   std::vector<std::shared_ptr<const VersionedTable>> versioned;
@@ -162,9 +173,11 @@ class Session : public server::Session {
   int64_t schema_version = 0;
   int32_t layers_stamp = 0;     // another one whenever the schema was
   std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded
-  int32_t silent_layer = 0;     // whose triggers don't enter the rows that come (SilentTriggers)
-  bool copies = false;          // a transaction is open that no client began
-  int32_t copy_failure = 0;     // of one that ended while nobody could be told
+  // Whose triggers don't hear of the rows that come (SilentTriggers): a layer, and the registration
+  // of a table with an archive.
+  int32_t silent_layer = 0, silent_archive = 0;
+  bool copies = false;                               // a transaction is open that no client began
+  int32_t copy_failure = 0;                          // of one that ended while nobody could be told
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
   // The last row that this client has inserted into each table.
   std::map<std::string, int64_t, LessIgnoringCase> last_ids;

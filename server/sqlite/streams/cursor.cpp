@@ -569,7 +569,7 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
     return failure;
   });
   if (status) return status;
-  if (has_changed) return s.silent_layer ? gather_entry(s) : GXE_SUCCESS;
+  if (has_changed) return s.silent_layer || s.silent_archive ? gather_row(s) : GXE_SUCCESS;
   return has_callers_id ? s.error(GXE_DBMS_ERROR, SQLITE_CONSTRAINT_PRIMARYKEY,
                                   u"UNIQUE constraint failed: the id of the row is taken")
                         : when_none;
@@ -581,24 +581,35 @@ int16_t Cursor::shape_column() const {
   return i;
 }
 
-// The one whose index could get the entries of a block's rows without its triggers, or 0.
-int32_t Cursor::layer_to_gather(const Session& s) const {
+// What could be gathered of a block's rows without triggers: the entries of their layer's index,
+// and their history.
+Gathering Cursor::to_gather(Session& s) const {
   const int16_t shape = shape_column();
-  if (shape == row.num_columns || inserts_at_state) return 0;
-  const GX_LAYERINFO& layer = layers_[shape]->info;
-  if (inserts()) return layer.layer_id;
-  if (!std::string_view(statement.sql()).starts_with("UPDATE")) return 0;
+  const bool has_shapes = shape < row.num_columns;
+  if (inserts_at_state || (!has_shapes && inserts())) return {};
+  const int32_t layer = has_shapes ? layers_[shape]->info.layer_id : 0;
+  const std::vector<std::string>& writes = statement.prepared().writes;
+  if (writes.empty()) return {};
+  const std::u16string table = from_utf8(writes.front());
+  const Listeners listeners = listeners_of(s, table);
+  if (listeners.others) return {};
+  if (inserts()) return {layer, listeners.archive};
+  if (listeners.foreign_keys || !std::string_view(statement.sql()).starts_with("UPDATE")) return {};
   const auto is_id = [&](const GX_COLUMN_DEF& column) {
-    return s.database.key_column(view(layer.table), view(column.column_name)).is_key != 0;
+    return s.database.key_column(table, view(column.column_name)).is_key != 0;
   };
   // The last column says which row is changed.
-  return std::any_of(columns_.begin(), columns_.end() - 1, is_id) ? 0 : layer.layer_id;
+  return std::any_of(columns_.begin(), columns_.end() - 1, is_id)
+             ? Gathering()
+             : Gathering{layer, listeners.archive};
 }
 
-// The layer of which the triggers are silent is the only one of its table.
-int32_t Cursor::gather_entry(Session& s) {
+// The layer of which the triggers are silent is the only one of its table, or no shape has changed.
+int32_t Cursor::gather_row(Session& s) {
   int64_t id = s.database.last_id();
   if (!inserts()) memcpy(&id, row.values[row.num_columns - 1], sizeof id);
+  if (s.silent_archive) add_row(s.archive_loads[s.silent_archive], id);
+  if (!s.silent_layer) return GXE_SUCCESS;
   const int16_t column = shape_column();
   const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
   return gather(s, *bulk_of(s, s.silent_layer), id,
@@ -610,18 +621,21 @@ bool Cursor::inserts() const {
 }
 
 // New rows of a transaction can have their index later: nobody else sees them before the commit.
-int32_t Cursor::prepare_bulk(Session& s) {
+int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
   if (!inserts()) {
-    // Shapes that move are gathered as long as nothing else happens. Otherwise rows that are new
-    // may be changed now.
-    const IndexLoad* load = bulk_of(s, layer_to_gather(s));
-    return load && load->is_alone && s.bulk.size() == 1 ? write_full_loads(s) : end_bulk(s);
+    // Rows that are changed are gathered as long as nothing else happens. Otherwise rows that are
+    // new may be changed now.
+    const IndexLoad* load = gathering.layer ? bulk_of(s, gathering.layer) : nullptr;
+    const bool goes_on = s.bulk.size() == (load && load->is_alone) &&
+                         s.archive_loads.size() == s.archive_loads.count(gathering.archive);
+    return goes_on ? write_full_loads(s) : end_bulk(s);
   }
   if (int32_t status = write_full_loads(s)) return status;
   if (!s.database.in_transaction()) return GXE_SUCCESS;
   for (const LayerPtr& layer : layers_)
     if (layer) begin_bulk(s, inserts_at_state ? -layer->id() : layer->id());
-  if (!target.empty()) begin_archive_load(s, target);
+  if (const int32_t archive = target.empty() ? 0 : listeners_of(s, target).archive)
+    s.archive_loads[archive];
   begin_own_bulk(s, target, row);
   return GXE_SUCCESS;
 }
@@ -629,15 +643,15 @@ int32_t Cursor::prepare_bulk(Session& s) {
 // All rows of a block or none.
 int32_t Cursor::write_block(Session& s) {
   rows_in_.receive_block(s);
-  int32_t status = prepare_bulk(s);
+  const Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
+  int32_t status = prepare_bulk(s, gathering);
   if (!status) {
-    const SilentTriggers silent(s, layer_to_gather(s), rows_in_.num_left());
+    const SilentTriggers silent(s, gathering, rows_in_.num_left());
     // The trigger of a changed row takes its entry out of the index, not out of what was gathered.
-    if (!inserts() && !s.silent_layer) status = end_bulk(s);
-    std::vector<size_t> gathered;
-    for (const IndexLoad& load : s.bulk) gathered.push_back(load.entries.size());
+    if (!inserts() && !silent.are_silent()) status = end_bulk(s);
+    const GatheredBefore before(s);
     if (!status) status = s.whole([&] { return write_received(s); });
-    for (size_t i = 0; status && i < s.bulk.size(); ++i) s.bulk[i].entries.resize(gathered[i]);
+    if (status) before.restore();
   }
   rows_in_.skip_rest(s);  // of a block for which not even a transaction could begin
   return status;

@@ -135,10 +135,10 @@ class Cursor {
   int32_t write_received(Session& s);
   int32_t bind_parameters();
   int32_t bind_row();
-  int32_t prepare_bulk(Session& s);
+  int32_t prepare_bulk(Session& s, const Gathering& gathering);
   int16_t shape_column() const;  // the first one, or as many as there are columns
-  int32_t layer_to_gather(const Session& s) const;
-  int32_t gather_entry(Session& s);
+  Gathering to_gather(Session& s) const;
+  int32_t gather_row(Session& s);
 
   Result result_{statement};
   bool has_other_tables_ = false;  // than by its description, as far as one knows

@@ -23,22 +23,15 @@ std::string deletion_sql(const StreamTable& table, const Condition& condition) {
 
 namespace {
 
-// Do foreign keys of other tables act when a row goes? They need triggers for it.
-bool is_referenced(Session& s, std::u16string_view table) {
-  Statement key = s.database.prepare(
-      "SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = 'table' AND "
-      "f.\"table\" = ? COLLATE NOCASE");
-  return key.bind(1, table).step() || key.code() != SQLITE_DONE;
-}
-
 // The index of a table's layer, when nothing else hears of rows that go and they are worth it. The
 // rows of a state go into another table.
 std::optional<IndexLoad> load_for_deletion(Session& s, const StreamTable& table, size_t num_rows) {
   constexpr size_t kWorthIt = 10'000;
   if (num_rows < kWorthIt || table.is_at_state()) return std::nullopt;
   const std::vector<LayerPtr> layers = layers_of(s, table.name());
-  return layers.size() == 1 && !is_referenced(s, table.name()) ? new_load(s, layers[0]->id())
-                                                               : std::nullopt;
+  if (layers.size() != 1) return std::nullopt;
+  const Listeners listeners = listeners_of(s, table.name());
+  return listeners.archive || listeners.foreign_keys ? std::nullopt : new_load(s, layers[0]->id());
 }
 
 int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int64_t>& ids) {

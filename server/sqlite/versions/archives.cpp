@@ -71,18 +71,22 @@ void seen_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (cursor != s.cursors.end()) sqlite3_result_double(context, cursor->second->seen.moment);
 }
 
-// kob_archived(registration, row): must the trigger write the history? Not while rows are loaded.
+// kob_archived(registration, row): must the trigger write the history? Not while rows are gathered.
 void archived(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto load = s.archive_loads.find(sqlite3_value_int(arguments[0]));
   sqlite3_result_int(context, load == s.archive_loads.end());
-  if (load == s.archive_loads.end()) return;
-  const int64_t id = sqlite3_value_int64(arguments[1]);
-  if (!load->second.empty() && load->second.back().second == id - 1) {
-    load->second.back().second = id;
-  } else {
-    load->second.push_back({id, id});
-  }
+  if (load != s.archive_loads.end()) add_row(load->second, sqlite3_value_int64(arguments[1]));
+}
+
+// kob_gathered_row(ranges, place, end): the first row of a range, or the last one.
+void gathered_row(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const auto* ranges =
+      static_cast<const RowRanges*>(sqlite3_value_pointer(arguments[0], "kob::sqlite::RowRanges"));
+  const auto place = static_cast<size_t>(sqlite3_value_int64(arguments[1]));
+  if (!ranges || place >= ranges->size()) return;
+  const auto& [first, last] = (*ranges)[place];
+  sqlite3_result_int64(context, sqlite3_value_int(arguments[2]) ? last : first);
 }
 
 // --- What there is ---
@@ -335,36 +339,90 @@ std::vector<std::string> end_of_row_sql(const ArchivedTable& table) {
   return end_statements(table, "= ?1");
 }
 
-void begin_archive_load(Session& s, std::u16string_view name) {
-  if (const ArchivedPtr table = archived_table(s, name)) s.archive_loads[table->registration];
+namespace {
+
+// In order, each row once: it may have been changed more than once.
+void join(RowRanges* ranges) {
+  if (ranges->empty()) return;
+  std::ranges::sort(*ranges);
+  auto last = ranges->begin();
+  for (const auto& [from, to] : *ranges) {
+    if (from <= last->second || from - 1 == last->second)
+      last->second = std::max(last->second, to);
+    else
+      *++last = {from, to};
+  }
+  ranges->erase(last + 1, ranges->end());
 }
 
-// Rows that have their history already get it anew: one load can be written twice.
-static int32_t end_archive_load(Session& s, int32_t registration, const RowRanges& ranges) {
+// One by one, by the index: a row may have had many entries. Rows that are new have none, mostly.
+int32_t end_entries(Session& s, const ArchivedTable& table, const RowRanges& ranges) {
+  std::vector<std::string> statements = end_of_row_sql(table);
+  if (!s.moment) statements.erase(statements.begin());  // nothing has begun at this moment
+  Statement row =
+      s.database.prepare("SELECT max(" + quoted(table.row_id) + ") FROM " + quoted(table.history));
+  if (!row.step()) return s.dbms_error();
+  if (row.is_null(0)) return GXE_SUCCESS;
+  const int64_t greatest = row.number(0);
+  row.reset();
+  for (const std::string& sql : statements) {
+    Statement end = s.database.prepare(sql);
+    for (const auto& [first, last] : ranges)
+      for (int64_t id = first; id <= std::min(last, greatest); ++id) {
+        if (!end.ok() || !end.bind(1, id).run()) return s.dbms_error();
+        end.reset();
+        if (id == INT64_MAX) break;
+      }
+  }
+  return GXE_SUCCESS;
+}
+
+// SQLite keeps the pages that a statement changes, in case that it fails: so one statement, not one
+// for each row.
+int32_t begin_entries(Session& s, const ArchivedTable& table, RowRanges& ranges) {
+  Statement begin = s.database.prepare(
+      begin_sql(table) +
+      "WITH RECURSIVE kob_place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM kob_place WHERE i + 1 "
+      "< ?2) SELECT " +
+      names(table, "kob_row.") + ", kob_moment(), " + kOpenEnd +
+      " FROM kob_place CROSS JOIN main." + quoted(table.name) +
+      " AS kob_row WHERE kob_row.rowid BETWEEN kob_gathered_row(?1, kob_place.i, 0) AND "
+      "kob_gathered_row(?1, kob_place.i, 1)");
+  if (!begin.ok()) return s.dbms_error();
+  sqlite3_bind_pointer(begin.get(), 1, &ranges, "kob::sqlite::RowRanges", nullptr);
+  const bool done = begin.bind(2, static_cast<int64_t>(ranges.size())).run();
+  sqlite3_clear_bindings(begin.get());
+  return done ? GXE_SUCCESS : s.dbms_error();
+}
+
+// The history says then what the table says, whatever became of a row meanwhile, and however often
+// this is done.
+int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
   if (ranges.empty()) return GXE_SUCCESS;
   Statement row = ask_catalogue(s, std::string(kSelect) + "a.reg_id = ?");
   if (!row.ok() || !row.bind(1, int64_t{registration}).step())
     return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
   const ArchivedPtr table = read_row(s, row);
   row.reset();
+  join(&ranges);
   for (const auto& [layer, of_history] : table->layers) begin_bulk(s, of_history);
-  for (const auto& [first, last] : ranges) {
-    const std::string ids = "BETWEEN " + std::to_string(first) + " AND " + std::to_string(last);
-    const std::string sql = end_sql(*table, ids) + begin_sql(*table) + "SELECT " + names(*table) +
-                            ", kob_moment(), " + kOpenEnd + " FROM " + quoted(table->name) +
-                            " WHERE rowid " + ids;
-    if (int32_t status = s.run(sql.c_str())) return status;
-  }
-  return GXE_SUCCESS;
+  const GatheredBefore before(s);
+  int32_t status = end_entries(s, *table, ranges);
+  if (!status) status = begin_entries(s, *table, ranges);
+  if (status) before.restore();
+  return status;
 }
+
+}  // namespace
 
 int32_t end_archive_loads(Session& s) {
   if (s.archive_loads.empty()) return GXE_SUCCESS;
   // A copy: with the transaction SQLite may give up what the session has gathered for it.
-  const auto loads = s.archive_loads;
-  for (const auto& [registration, ranges] : loads)
-    if (int32_t status = end_archive_load(s, registration, ranges)) return status;
-  s.archive_loads.clear();
+  auto loads = s.archive_loads;
+  for (auto& [registration, ranges] : loads) {
+    if (int32_t status = end_archive_load(s, registration, std::move(ranges))) return status;
+    s.archive_loads.erase(registration);
+  }
   return GXE_SUCCESS;
 }
 
@@ -372,6 +430,8 @@ void add_archive_functions(Session& s) {
   constexpr int kInTriggers = SQLITE_UTF8 | SQLITE_INNOCUOUS;
   add_function<moment>(s.database.get(), "kob_moment", 0, kInTriggers, &s);
   add_function<archived>(s.database.get(), "kob_archived", 2, kInTriggers, &s);
+  add_function<gathered_row>(s.database.get(), "kob_gathered_row", 3,
+                             SQLITE_UTF8 | SQLITE_DIRECTONLY);
   add_function<seen_moment>(s.database.get(), "kob_seen_moment", 1, SQLITE_UTF8 | SQLITE_DIRECTONLY,
                             &s);
 }

@@ -56,10 +56,8 @@ int32_t leave_archived_table(Session& s, const ArchivedTable& table);
 // What ends the entry of the row ?1 when it has gone without a trigger.
 std::vector<std::string> end_of_row_sql(const ArchivedTable& table);
 
-// --- Loads: the history is written at the end, all rows at once ---
-
-void begin_archive_load(Session& s, std::u16string_view table);
-// A failure keeps what is left to write, for the next attempt.
+// Many rows that come or change in a transaction are gathered (Session::archive_loads), and this
+// writes their history, all at once. A failure keeps what is left to write, for the next attempt.
 int32_t end_archive_loads(Session& s);
 
 // The SQL functions that triggers call.
