@@ -6,7 +6,6 @@ namespace {
 
 using namespace kob::bench;
 
-const int kColumns = std::getenv("COLS") ? 2 : 1;
 constexpr int32_t kThere = 200'000, kNew = 100'000;
 
 void keep_history(Library& store) {
@@ -20,16 +19,16 @@ void keep_history(Library& store) {
   GX_archiveinfo_free(archive);
 }
 
-// Each tenth row gets another number, and another place.
-void change(Library& store, int32_t round) {
+// Each tenth row gets another number, and perhaps another place.
+void change(Library& store, int32_t round, bool moves) {
   const char* columns[] = {"number", "shape"};
   int32_t id = 0, number = 0;
   uint16_t present = GX_VALUE_PRESENT;
   Library::check(GX_connection_start_transaction(store.connection()));
-  Library::check(GX_stream_update_row(store.stream(), "t", &id, kColumns, columns));
+  Library::check(GX_stream_update_row(store.stream(), "t", &id, moves ? 2 : 1, columns));
   Library::check(GX_stream_set_write_mode(store.stream(), 1));
   Library::check(GX_stream_bind_input_column(store.stream(), 1, &number, &present));
-  if (kColumns == 2)
+  if (moves)
     Library::check(GX_stream_bind_input_column(store.stream(), 2, store.shape(), &present));
   for (id = 1 + round % 10; id <= kThere; id += 10) {
     const Place p = place(id + round * kThere);
@@ -60,7 +59,9 @@ int main() {
       "archive: load", "without an archive", [&] { load(archived, archived_end); },
       [&] { load(plain, plain_end); }, 3);
   int32_t archived_round = 0, plain_round = 0;
-  compare(
-      "archive: update of 10%", "without an archive", [&] { change(archived, archived_round++); },
-      [&] { change(plain, plain_round++); });
+  for (const bool moves : {false, true})
+    compare(
+        moves ? "archive: update of 10%, with shapes" : "archive: update of 10%",
+        "without an archive", [&] { change(archived, archived_round++, moves); },
+        [&] { change(plain, plain_round++, moves); });
 }

@@ -25,10 +25,13 @@ class History : public kob::test::Places {
     ASSERT_NO_FATAL_FAILURE(Places::SetUp());
     ASSERT_EQ(register_table(handle_, "places", "id"), 0);
     ASSERT_EQ(run("CREATE UNIQUE INDEX one ON places (name) WHERE name = 'single'"), 0);
+    keep_history("places", "past");
+  }
+  void keep_history(const char* table, const char* history) {
     GX_ARCHIVEINFO* archive = nullptr;
     ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
-    EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, "places"), 0);
-    EXPECT_EQ(GX_archiveinfo_set_history_table(archive, "past"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, table), 0);
+    EXPECT_EQ(GX_archiveinfo_set_history_table(archive, history), 0);
     EXPECT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
     EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
     ASSERT_EQ(GX_archive_create(handle_, archive), 0);
@@ -244,4 +247,33 @@ TEST_F(History, IsWrittenWithTheRowsOrTheyAreNot) {
   }
   EXPECT_TRUE(has_failed);
   EXPECT_TRUE(has_changed);
+}
+
+// The rows that a foreign key changes along have a history of their own.
+TEST_F(History, HearsOfWhatForeignKeysChange) {
+  constexpr int32_t kCount = 300;
+  ASSERT_EQ(run("CREATE UNIQUE INDEX names ON places (name)"), 0);
+  ASSERT_EQ(run("CREATE TABLE signs (id INTEGER PRIMARY KEY, name varchar(30) REFERENCES places "
+                "(name) ON UPDATE CASCADE)"),
+            0);
+  ASSERT_EQ(register_table(handle_, "signs", "id"), 0);
+  ASSERT_NO_FATAL_FAILURE(keep_history("signs", "old_signs"));
+  ASSERT_EQ(run("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 300) "
+                "INSERT INTO places (id, name) SELECT i, 'old ' || i FROM n"),
+            0);
+  ASSERT_EQ(run("INSERT INTO signs SELECT id, name FROM places"), 0);
+  const char* column = "name";
+  int32_t id = 0;
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(GX_stream_update_row(stream_, "places", &id, 1, &column), 0);
+  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+  for (id = 1; id <= kCount; ++id) {
+    ASSERT_EQ(GX_stream_set_string(stream_, 1, ("new " + std::to_string(id)).c_str()), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  }
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM signs WHERE name LIKE 'new %'"), kCount);
+  EXPECT_EQ(ask("SELECT count(*) FROM old_signs WHERE name LIKE 'new %'"), kCount);
+  EXPECT_EQ(ask("SELECT count(*) FROM old_signs"), 2 * kCount);
 }
