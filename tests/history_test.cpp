@@ -97,6 +97,19 @@ class History : public kob::test::Places {
     failures += GX_stream_close(stream_, 1) != 0;
     EXPECT_EQ(failures != 0, is_refused);
   }
+  // The first rows, all with one name.
+  int32_t rename(const char* name, int32_t count) {
+    const char* column = "name";
+    int32_t id = 0;
+    int32_t status = GX_stream_update_row(stream_, "places", &id, 1, &column);
+    if (!status) status = GX_stream_set_write_mode(stream_, 1);
+    for (id = 1; id <= count && !status; ++id) {
+      status = GX_stream_set_string(stream_, 1, name);
+      if (!status) status = GX_stream_execute(stream_);
+    }
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
   void remove(size_t count) {
     const std::vector<int32_t> ids = some_ids(count);
     for (const int32_t id : ids) rows_.erase(id);
@@ -226,16 +239,7 @@ TEST_F(History, IsWrittenWithTheRowsOrTheyAreNot) {
     SCOPED_TRACE(more);
     ASSERT_EQ(run(("PRAGMA max_page_count = " + std::to_string(pages + more)).c_str()), 0);
     ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
-    const char* column = "name";
-    int32_t id = 0;
-    int32_t status = GX_stream_update_row(stream_, "places", &id, 1, &column);
-    if (!status) status = GX_stream_set_write_mode(stream_, 1);
-    for (id = 1; id <= 3000 && !status; ++id) {
-      status = GX_stream_set_string(stream_, 1, "changed");
-      if (!status) status = GX_stream_execute(stream_);
-    }
-    const int32_t closed = GX_stream_close(stream_, 1);
-    if (!status) status = closed;
+    const int32_t status = rename("changed", 3000);
     if (more % 2) run("COMMIT");
     const int32_t committed = GX_connection_commit_transaction(handle_);
     if (committed) GX_connection_rollback_transaction(handle_);
@@ -249,31 +253,58 @@ TEST_F(History, IsWrittenWithTheRowsOrTheyAreNot) {
   EXPECT_TRUE(has_changed);
 }
 
-// The rows that a foreign key changes along have a history of their own.
-TEST_F(History, HearsOfWhatForeignKeysChange) {
+// The application's own savepoint may be the whole transaction.
+TEST_F(History, IsWrittenBeforeASavepointEnds) {
+  ASSERT_NO_FATAL_FAILURE(insert(300));
+  ASSERT_EQ(run("CREATE UNIQUE INDEX once ON past (name) WHERE name = 'changed'"), 0);
+  ASSERT_EQ(run("SAVEPOINT mine"), 0);
+  ASSERT_EQ(rename("changed", 300), 0);
+  EXPECT_NE(run("SAVEPOINT inner"), 0);
+  EXPECT_NE(run("RELEASE mine"), 0);
+  ASSERT_EQ(run("ROLLBACK"), 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM places WHERE name = 'changed'"), 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM past WHERE until > 5000000"), 300);
+}
+
+// Rows of another table that are changed along have a history of their own.
+TEST_F(History, HearsOfWhatForeignKeysAndTemporaryTriggersChange) {
+  const char* ways[][2] = {
+      {"CREATE TABLE signs (id INTEGER PRIMARY KEY, name varchar(30))",
+       "CREATE TEMP TRIGGER follow AFTER UPDATE ON main.places BEGIN UPDATE signs SET name = "
+       "NEW.name WHERE id = NEW.id; END"},
+      {"CREATE TABLE marks (id INTEGER PRIMARY KEY, name varchar(30) REFERENCES places (name) ON "
+       "UPDATE CASCADE)",
+       "DROP TRIGGER temp.follow"},
+  };
+  const std::string tables[] = {"signs", "marks"};
   constexpr int32_t kCount = 300;
   ASSERT_EQ(run("CREATE UNIQUE INDEX names ON places (name)"), 0);
-  ASSERT_EQ(run("CREATE TABLE signs (id INTEGER PRIMARY KEY, name varchar(30) REFERENCES places "
-                "(name) ON UPDATE CASCADE)"),
-            0);
-  ASSERT_EQ(register_table(handle_, "signs", "id"), 0);
-  ASSERT_NO_FATAL_FAILURE(keep_history("signs", "old_signs"));
   ASSERT_EQ(run("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 300) "
                 "INSERT INTO places (id, name) SELECT i, 'old ' || i FROM n"),
             0);
-  ASSERT_EQ(run("INSERT INTO signs SELECT id, name FROM places"), 0);
-  const char* column = "name";
-  int32_t id = 0;
-  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
-  ASSERT_EQ(GX_stream_update_row(stream_, "places", &id, 1, &column), 0);
-  ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
-  for (id = 1; id <= kCount; ++id) {
-    ASSERT_EQ(GX_stream_set_string(stream_, 1, ("new " + std::to_string(id)).c_str()), 0);
-    ASSERT_EQ(GX_stream_execute(stream_), 0);
+  for (int way = 0; way < 2; ++way) {
+    const std::string& table = tables[way];
+    SCOPED_TRACE(table);
+    ASSERT_EQ(run(ways[way][0]), 0);
+    ASSERT_EQ(register_table(handle_, table.c_str(), "id"), 0);
+    ASSERT_NO_FATAL_FAILURE(keep_history(table.c_str(), ("old_" + table).c_str()));
+    ASSERT_EQ(run(("INSERT INTO " + table + " SELECT id, name FROM places").c_str()), 0);
+    ASSERT_EQ(run(ways[way][1]), 0);
+    const std::string name = "new " + table + " ";
+    const char* column = "name";
+    int32_t id = 0;
+    ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+    ASSERT_EQ(GX_stream_update_row(stream_, "places", &id, 1, &column), 0);
+    ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+    for (id = 1; id <= kCount; ++id) {
+      ASSERT_EQ(GX_stream_set_string(stream_, 1, (name + std::to_string(id)).c_str()), 0);
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+    const std::string changed = " WHERE name LIKE '" + name + "%'";
+    EXPECT_EQ(ask(("SELECT count(*) FROM " + table + changed).c_str()), kCount);
+    EXPECT_EQ(ask(("SELECT count(*) FROM old_" + table + changed).c_str()), kCount);
+    EXPECT_EQ(ask(("SELECT count(*) FROM old_" + table).c_str()), 2 * kCount);
   }
-  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
-  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
-  EXPECT_EQ(ask("SELECT count(*) FROM signs WHERE name LIKE 'new %'"), kCount);
-  EXPECT_EQ(ask("SELECT count(*) FROM old_signs WHERE name LIKE 'new %'"), kCount);
-  EXPECT_EQ(ask("SELECT count(*) FROM old_signs"), 2 * kCount);
 }

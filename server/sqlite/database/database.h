@@ -2,8 +2,6 @@
 #ifndef KOB_SERVER_SQLITE_DATABASE_DATABASE_H_
 #define KOB_SERVER_SQLITE_DATABASE_DATABASE_H_
 
-#include <functional>
-
 #include "server/sqlite/database/open_files.h"
 #include "server/sqlite/database/statement.h"
 

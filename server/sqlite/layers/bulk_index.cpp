@@ -10,7 +10,6 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "server/sqlite/database/sql_function.h"
 #include "server/sqlite/layers/layers.h"
-#include "server/sqlite/session/transactions.h"
 #include "server/sqlite/versions/archives.h"
 
 namespace kob::sqlite {
@@ -285,6 +284,10 @@ SilentTriggers::SilentTriggers(Session& s, const IndexLoad& load) : session_(s) 
 void SilentTriggers::begin(const Gathering& gathering) {
   sqlite3* const database = session_.database.get();
   if (!session_.database.in_transaction()) return;
+  // Temporary triggers go on, and those of the tables that they write would be silent.
+  Statement temporary = session_.database.prepare(
+      "SELECT 1 FROM temp.sqlite_schema WHERE type = 'trigger' AND name NOT GLOB 'kob_*'");
+  if (temporary.step() || temporary.code() != SQLITE_DONE) return;
   // A result that is being read could not look into further tables. What the R-trees themselves
   // hold open has no text, and goes on.
   for (sqlite3_stmt* one = nullptr; (one = sqlite3_next_stmt(database, one));)

@@ -279,7 +279,12 @@ int32_t run_statement(Session& s, Cursor& cursor) {
   if (sql && changes_schema(sql)) return change_schema(s, run);
   if (!cursor.statement.ok()) return run();
   const Prepared& statement = cursor.statement.prepared();
-  return statement.undoes() ? undo(s, run) : statement.is_commit ? commit(s, run) : run();
+  if (statement.undoes()) return undo(s, run);
+  if (statement.is_commit) return commit(s, run);
+  // The end of a savepoint may commit, and a return to it forgets what is gathered. So rows whose
+  // index or history could not be written are not left behind one.
+  const int32_t status = statement.is_transaction ? s.heed(end_bulk(s)) : GXE_SUCCESS;
+  return status ? status : run();
 }
 
 }  // namespace

@@ -389,10 +389,8 @@ int32_t begin_entries(Session& s, const ArchivedTable& table, RowRanges& ranges)
       " AS kob_row WHERE kob_row.rowid BETWEEN kob_gathered_row(?1, kob_place.i, 0) AND "
       "kob_gathered_row(?1, kob_place.i, 1)");
   if (!begin.ok()) return s.dbms_error();
-  sqlite3_bind_pointer(begin.get(), 1, &ranges, "kob::sqlite::RowRanges", nullptr);
-  const bool done = begin.bind(2, static_cast<int64_t>(ranges.size())).run();
-  sqlite3_clear_bindings(begin.get());
-  return done ? GXE_SUCCESS : s.dbms_error();
+  begin.has_bound(sqlite3_bind_pointer(begin.get(), 1, &ranges, "kob::sqlite::RowRanges", nullptr));
+  return begin.bind(2, static_cast<int64_t>(ranges.size())).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // The history says then what the table says, whatever became of a row meanwhile, and however often
@@ -404,6 +402,7 @@ int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
     return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
   const ArchivedPtr table = read_row(s, row);
   row.reset();
+  if (s.database.has_failure()) return s.dbms_error();  // a column could be missing
   join(&ranges);
   for (const auto& [layer, of_history] : table->layers) begin_bulk(s, of_history);
   const GatheredBefore before(s);
