@@ -1,6 +1,8 @@
 // What a transaction leaves behind when it is undone, and when the server commits by itself.
 #include <set>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "tests/support/store.h"
 
@@ -186,4 +188,58 @@ TEST_F(Transactions, ThatCannotBeginLeaveTheRowsThatWait) {
   EXPECT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
   EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(number("SELECT sum(n) FROM t"), 3);
+}
+
+// The statement reaches the DBMS, but the rows that a stream holds are not there yet.
+TEST_F(Transactions, OfSqlHaveTheRowsThatWait) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  GX_STREAM* sql = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &sql), GXE_SUCCESS);
+  const auto run_beside = [&](const std::string& statement) {
+    int32_t status = GX_stream_prepare_sql(sql, statement.c_str());
+    if (!status) status = GX_stream_execute(sql);
+    GX_stream_close(sql, 1);
+    return status;
+  };
+  const struct {
+    std::vector<std::string> before;  // the last one stands between the rows
+    std::vector<std::string> after;
+    int32_t sum;
+  } cases[] = {
+      {{"BEGIN"}, {"ROLLBACK"}, 1},
+      {{"BEGIN"}, {"/* all */ rollback transaction;"}, 1},
+      {{"BEGIN"}, {"COMMIT"}, 11},
+      {{"BEGIN"}, {"-- all\nEND"}, 11},
+      {{"SAVEPOINT a"}, {"RELEASE a"}, 11},
+      {{"BEGIN", "SAVEPOINT a"}, {"ROLLBACK TO a", "COMMIT"}, 1},
+      {{"BEGIN", "SAVEPOINT a"}, {"ROLLBACK TRANSACTION TO SAVEPOINT a", "ROLLBACK"}, 0},
+  };
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* reader = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &reader), GXE_SUCCESS);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.before.back() + ", " + c.after.front());
+    ASSERT_EQ(run_beside("DELETE FROM t"), GXE_SUCCESS);
+    ASSERT_NO_FATAL_FAILURE(begin_rows(true));
+    if (c.before.size() > 1) ASSERT_EQ(run_beside(c.before.front()), GXE_SUCCESS);
+    write(1);
+    ASSERT_EQ(run_beside(c.before.back()), GXE_SUCCESS);
+    write(10);
+    for (const std::string& statement : c.after) EXPECT_EQ(run_beside(statement), GXE_SUCCESS);
+    std::swap(reader, stream_);  // as others see it
+    EXPECT_EQ(number("SELECT ifnull(sum(n), 0) FROM t"), c.sum);
+    std::swap(reader, stream_);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(number("SELECT ifnull(sum(n), 0) FROM t"), c.sum);
+  }
+  // There is nothing to undo: the row is wanted.
+  ASSERT_EQ(run_beside("DELETE FROM t"), GXE_SUCCESS);
+  ASSERT_NO_FATAL_FAILURE(begin_rows(true));
+  write(5);
+  EXPECT_NE(run_beside("ROLLBACK"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(number("SELECT sum(n) FROM t"), 5);
+  GX_stream_free(reader);
+  GX_connection_free(other);
+  GX_stream_free(sql);
 }

@@ -10,6 +10,7 @@
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
 #include "client/stream/query_info.h"
+#include "client/stream/transaction_sql.h"
 #include "client/trace/traced.h"
 
 namespace kob {
@@ -165,14 +166,59 @@ int32_t query_with_info(GX_STREAM* handle, const GX_QUERYINFO* query) {
 
 // --- Statements ---
 
+// Takes the next word off the statement, with the blanks and comments before it.
+TextView take_word(TextView* statement) {
+  const auto skip = [&](size_t length) {
+    statement->remove_prefix(std::min(length, statement->size()));
+  };
+  for (;;) {
+    skip(statement->find_first_not_of(u" \t\r\n\f"));
+    if (statement->starts_with(u"--")) {
+      skip(statement->find(u'\n'));
+    } else if (statement->starts_with(u"/*")) {
+      const size_t end = statement->find(u"*/", 2);
+      skip(end == TextView::npos ? end : end + 2);
+    } else {
+      break;
+    }
+  }
+  const TextView word = statement->substr(0, statement->find_first_of(u" \t\r\n\f;-/"));
+  skip(word.size());
+  return word;
+}
+
 // USE and SET may say where bare names of tables are sought from now on.
-void forget_place_after(const WChar* statement, Connection* connection) {
-  const TextView text = view(statement);
-  const size_t begin = std::min(text.find_first_not_of(u" \t\r\n"), text.size());
-  const TextView word = text.substr(begin, text.find_first_of(u" \t\r\n", begin) - begin);
+void forget_place_after(TextView statement, Connection* connection) {
+  const TextView word = take_word(&statement);
   if (!equal_ignoring_case(word, u"USE") && !equal_ignoring_case(word, u"SET")) return;
   connection->databases = {};
   connection->facts.default_schema.clear();
+}
+
+TransactionSql find_rollback(TextView rest) {
+  for (TextView word = take_word(&rest); !word.empty(); word = take_word(&rest)) {
+    if (equal_ignoring_case(word, u"TO")) return TransactionSql::kRollbackToSavepoint;
+    // One that was left by another session. This one has no part in it.
+    if (equal_ignoring_case(word, u"PREPARED")) return TransactionSql::kNone;
+  }
+  return TransactionSql::kRollback;
+}
+
+// In the words of any DBMS. Some begin a block of statements by BEGIN, too: to send the rows that
+// wait does no harm there.
+TransactionSql find_transaction_sql(TextView statement) {
+  using enum TransactionSql;
+  static constexpr struct {
+    TextView word;
+    TransactionSql meaning;
+  } kWords[] = {{u"BEGIN", kBegin},    {u"START", kBegin},       {u"SAVEPOINT", kSavepoint},
+                {u"SAVE", kSavepoint}, {u"RELEASE", kSavepoint}, {u"COMMIT", kCommit},
+                {u"END", kCommit},     {u"ROLLBACK", kRollback}, {u"ABORT", kRollback}};
+  const TextView first = take_word(&statement);
+  for (const auto& [word, meaning] : kWords)
+    if (equal_ignoring_case(first, word))
+      return meaning == kRollback ? find_rollback(statement) : meaning;
+  return kNone;
 }
 
 int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
@@ -185,6 +231,7 @@ int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
       [&](Stream& stream, Request& r) {
         if (stream.has_new_filters) return GXE_INVALID_STREAM_OPERATION;  // it would not use them
         if (int32_t status = check_markers(stream)) return status;
+        keep_transaction_sql(stream, find_transaction_sql(view(statement)));
         if (r.driver()) return prepare_with_driver(stream, *r.driver(), statement);
         const auto inputs = sent([&](CHANLSYS* channel) {
           constexpr int32_t kFirstWithInputs = 94001;
@@ -192,7 +239,7 @@ int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
           return write_parameter_descriptions(channel, stream);
         });
         const int32_t status = r.call(Command::PrepareSql, stream.id, dynamic(statement), inputs);
-        forget_place_after(statement, &r.connection());
+        forget_place_after(view(statement), &r.connection());
         return status ? status : set_up_reading(stream, r, DescriptionOf::kStatement, kPreparedSql);
       },
       kAnyConnection);

@@ -9,6 +9,7 @@
 #include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
 #include "client/connection/dbms_id.h"
+#include "client/connection/kept_answers.h"
 #include "client/connection/no_server.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
@@ -16,6 +17,7 @@
 #include "client/stream/file_rows.h"
 #include "client/stream/input_shape.h"
 #include "client/stream/raster_rows.h"
+#include "client/stream/transaction_sql.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "kob/xml.h"
@@ -442,6 +444,32 @@ int32_t run_query(Stream& stream, Request& r, Command command) {
   return r.call(command, stream.id, parameters_part(stream, values));
 }
 
+void tell_kept_answers(GX_CONNECTION* handle, TransactionSql statement) {
+  using enum TransactionSql;
+  const auto hook = statement == kBegin                              ? kept_answer_hooks.after_begin
+                    : statement == kCommit || statement == kRollback ? kept_answer_hooks.after_end
+                                                                     : nullptr;
+  if (hook) hook(handle);
+}
+
+int32_t run_sql(Stream& stream, Request& r) {
+  using enum TransactionSql;
+  const TransactionSql statement = transaction_sql(stream);
+  if (statement == kNone) return run_query(stream, r, Command::ExecuteSql);
+  const bool undoes = statement == kRollback || statement == kRollbackToSavepoint;
+  if (undoes) {
+    // The ids may have been reserved in the transaction, and others can get them behind it.
+    for (GX_STREAM* other : r.connection().streams) return_row_ids(*other->state, r);
+  } else if (int32_t status = GXS_flush_write_streams(r.handle(), true, true)) {
+    return status;
+  }
+  if (int32_t status = run_query(stream, r, Command::ExecuteSql)) return status;
+  // Only now: where there was nothing to undo, the rows that wait are wanted.
+  if (undoes) GXS_reset_write_streams(r.handle());
+  tell_kept_answers(r.handle(), statement);
+  return GXE_SUCCESS;
+}
+
 int32_t run_deletion(Stream& stream, Request& r) {
   if (int32_t status = r.needs(90000)) return status;
   ParameterValues values;
@@ -510,7 +538,7 @@ int32_t execute(Stream& stream, Request& r) {
       return run_query(stream, r, Command::ExecuteSpatialQuery);
     case kPreparedSql:
       if (stream.status != kInitialize && r.needs(94001)) return GXE_OUT_OF_SEQUENCE;
-      return run_query(stream, r, Command::ExecuteSql);
+      return run_sql(stream, r);
     case kPredefinedQuery:
       if (stream.status != kInitialize) return GXE_OUT_OF_SEQUENCE;
       return run_between_moments(stream, r);
