@@ -136,6 +136,8 @@ TEST_F(Logs, LiveAsLongAsTheirKindSays) {
   make("long", {2}, GX_LOGFILE_PERSISTENT);
   make("kept", {3});
   EXPECT_EQ(GX_log_set_type(handle_, "kept", GX_LOGFILE_PERSISTENT), 0);
+  EXPECT_EQ(GX_log_combine(handle_, "short", "kept", "kept", GX_LOGFILE_UNION), 2);
+  EXPECT_EQ(GX_log_combine(handle_, "long", "kept", "short", GX_LOGFILE_UNION), 3);
   EXPECT_EQ(GX_log_copy(handle_, "long", "copy"), 0);
   EXPECT_EQ(GX_log_copy(handle_, "long", "copy"), GXE_LOGFILE_EXISTS);
   EXPECT_EQ(GX_log_delete(handle_, "copy"), 0);
@@ -145,7 +147,7 @@ TEST_F(Logs, LiveAsLongAsTheirKindSays) {
   int32_t log = 0;
   EXPECT_EQ(GX_log_open(handle_, "short", table, GX_LOGFILE_READ, 1, &log), GXE_LOGFILE_NOT_FOUND);
   EXPECT_EQ(read("long"), Ids{2});
-  EXPECT_EQ(read("kept"), Ids{3});
+  EXPECT_EQ(read("kept"), (Ids{1, 3}));
   GX_LOGINFO** list = nullptr;
   int32_t count = 0;
   ASSERT_EQ(GX_log_get_by_table(handle_, nullptr, "city", &list, &count), 0);

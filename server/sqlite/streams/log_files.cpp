@@ -375,9 +375,16 @@ void combine_logs(Session& s, const Text& first, const Text& second, const Text&
       query = "SELECT * FROM (" + x + " EXCEPT " + y + ") UNION SELECT * FROM (" + y + " EXCEPT " +
               x + ")";
   }
+  // Like the first, but a log that is there lives on as long as before.
+  const auto made = [&] {
+    LogFile log = a;
+    if (const LogFile old = find_log(s, result); old.id)
+      log.flags = (a.flags & ~kPersistent) | (old.flags & kPersistent);
+    return log;
+  };
   int64_t id = 0;
-  const bool writes = is_persistent(a) || is_persistent(find_log(s, result));
-  const int32_t status = together(s, writes, [&] { return fill_log(s, result, a, query, &id); });
+  const int32_t status =
+      together(s, is_persistent(made()), [&] { return fill_log(s, result, made(), query, &id); });
   s.write(status ? int64_t{status} : count(s, id));
 }
 
