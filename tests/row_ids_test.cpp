@@ -175,6 +175,9 @@ TEST_F(RowIds, AreNeitherThoseOfRowsNorTooLarge) {
   int64_t start = 0, count = 0;
   EXPECT_EQ(GX_table_get_ids64(handle_, "t", 1, &start, &count), GXE_SUCCESS);
   EXPECT_EQ(start, 1001);
+  EXPECT_EQ(GX_table_get_ids64(handle_, "t", 3'000'000'000, &start, &count), GXE_OVERFLOW_32BIT);
+  EXPECT_EQ(GX_table_get_ids64(handle_, "t", 1, &start, &count), GXE_SUCCESS);
+  EXPECT_EQ(start, 1002);
   ASSERT_EQ(run("UPDATE t SET id = 2147483647"), GXE_SUCCESS);
   static const char* kColumns[] = {"n"};
   const int32_t n = 2;

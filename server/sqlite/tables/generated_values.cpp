@@ -46,6 +46,12 @@ int32_t count_in(Session& s, const std::u16string& table, const std::u16string& 
   return make_row_id_column(s, table, column, true, 1);
 }
 
+// Only registered ids have a width of their own.
+bool has_short_ids(Session& s, const std::u16string& table) {
+  const int16_t type = row_id_column(s, table).type;
+  return type == GX_ROWID_ENGINE || type == GX_ROWID_USER;
+}
+
 // After reserve_ids() gave none.
 int32_t why_none(Session& s) {
   return s.has_failed ? s.error_status : s.dbms_error();
@@ -66,6 +72,8 @@ void reserve_named_ids(Session& s) {
     if (int32_t failed = count_from(s, table.name, 1)) return failed;
     last = reserve_ids(s, table.name, count);
     if (!last) return why_none(s);
+    // No row could be stored with them, nor with any id behind them.
+    if (last > INT32_MAX && has_short_ids(s, table.name)) return GXE_OVERFLOW_32BIT;
     return may_be_undone ? note_next_id(s, table.name, last + 1) : GXE_SUCCESS;
   });
   s.answer(status, last - count + 1, count);
