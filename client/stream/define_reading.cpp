@@ -10,7 +10,6 @@
 #include "client/stream/define.h"
 #include "client/stream/driver_rows.h"
 #include "client/stream/query_info.h"
-#include "client/stream/transaction_sql.h"
 #include "client/trace/traced.h"
 
 namespace kob {
@@ -231,7 +230,7 @@ int32_t prepare_sql(GX_STREAM* handle, const WChar* statement) {
       [&](Stream& stream, Request& r) {
         if (stream.has_new_filters) return GXE_INVALID_STREAM_OPERATION;  // it would not use them
         if (int32_t status = check_markers(stream)) return status;
-        keep_transaction_sql(stream, find_transaction_sql(view(statement)));
+        stream.transaction_sql = find_transaction_sql(view(statement));
         if (r.driver()) return prepare_with_driver(stream, *r.driver(), statement);
         const auto inputs = sent([&](CHANLSYS* channel) {
           constexpr int32_t kFirstWithInputs = 94001;

@@ -17,7 +17,6 @@
 #include "client/stream/file_rows.h"
 #include "client/stream/input_shape.h"
 #include "client/stream/raster_rows.h"
-#include "client/stream/transaction_sql.h"
 #include "client/stream/values.h"
 #include "client/trace/traced.h"
 #include "kob/xml.h"
@@ -454,7 +453,7 @@ void tell_kept_answers(GX_CONNECTION* handle, TransactionSql statement) {
 
 int32_t run_sql(Stream& stream, Request& r) {
   using enum TransactionSql;
-  const TransactionSql statement = transaction_sql(stream);
+  const TransactionSql statement = stream.transaction_sql;
   if (statement == kNone) return run_query(stream, r, Command::ExecuteSql);
   const bool undoes = statement == kRollback || statement == kRollbackToSavepoint;
   if (undoes) {

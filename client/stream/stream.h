@@ -92,6 +92,18 @@ struct EndInflater {
   void operator()(ZIPC_STREAM* inflater) const { GXS_inflate_end(inflater); }
 };
 
+// Statements of SQL that begin or end a transaction. Rows that streams gather lie on this side of
+// the channel, where the DBMS knows nothing of them: they are sent or dropped with such a statement
+// as they are by GX_connection_commit_transaction() and its like.
+enum class TransactionSql {
+  kNone,
+  kBegin,
+  kSavepoint,  // or its release
+  kCommit,
+  kRollback,
+  kRollbackToSavepoint
+};
+
 // A value bound to a marker of a statement. GX_PARAMETER_SLOT is made from it when it is sent.
 struct StreamParameter {
   GX_INPUT_DESC description{};
@@ -124,6 +136,8 @@ struct Stream {
   bool reads_state = false;  // the server was told of another than the base state
   bool is_stale = false;     // the stream specification has changed: not to be used again
   int32_t predefined_query = 0;
+  // What a prepared statement is.
+  TransactionSql transaction_sql = TransactionSql::kNone;
   int32_t invalid_shapes = 0;   // 1: faulty shapes come, too
   bool gives_analysis = false;  // a stream of an analysis, which else takes rows
   bool is_analysed = false;     // a query whose rows come through one
