@@ -1,12 +1,12 @@
 // An R-tree that is written many entries at a time: SQLite finds no fault in it, and each entry
 // where it belongs.
-#include "server/sqlite/database/rtree.h"
+#include "own/rtree.h"
 
 #include <gtest/gtest.h>
 
 #include "tests/support/temp_folder.h"
 
-namespace kob::sqlite {
+namespace kob::store {
 namespace {
 
 class Tree : public testing::Test {
@@ -70,4 +70,4 @@ TEST_F(Tree, LeavesOutWhatIsGone) {
 }
 
 }  // namespace
-}  // namespace kob::sqlite
+}  // namespace kob::store

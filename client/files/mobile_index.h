@@ -2,7 +2,7 @@
 //
 // A thread reads the file a second time and writes an R-tree into a store of its own. The tables
 // behind that tree are then copied as they are, and the server takes it for the layer's
-// (server/sqlite/layers/layers.cpp). All this only saves time: when it fails, the server makes the
+// (server/sqlite/own/layers.cpp). All this only saves time: when it fails, the server makes the
 // index from the rows.
 #ifndef KOB_CLIENT_FILES_MOBILE_INDEX_H_
 #define KOB_CLIENT_FILES_MOBILE_INDEX_H_

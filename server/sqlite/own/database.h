@@ -1,0 +1,128 @@
+// SQLite as the server uses it: one handle for each session.
+#ifndef KOB_SERVER_SQLITE_OWN_DATABASE_H_
+#define KOB_SERVER_SQLITE_OWN_DATABASE_H_
+
+#include "own/open_files.h"
+#include "own/statement.h"
+
+namespace kob::store {
+
+// As long as it is the same, nothing has changed: neither what others have committed, nor what this
+// session has written or undone.
+struct Moment {
+  int64_t others = -1, own = -1;
+  bool operator==(const Moment&) const = default;
+};
+
+class Database {
+ public:
+  ~Database();
+  // Opens the file, or makes it. A path may also be a URI as SQLite has them, "file:/data/x.db?..."
+  // False with an error that number() and message() tell.
+  bool open(const std::string& path);
+  sqlite3* get() const { return database_; }
+
+  bool run(const char* sql);
+  Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
+  // A statement that rests still has the columns of the day when it was prepared. To be called
+  // before one whose columns are not named in its text.
+  void notice_changed_tables();
+  Moment moment();
+  // Results that are being read hold the file as of their beginning, and so would all that is asked
+  // beside them, for as long as one of them is open. To be called before something new is asked:
+  // once others have written, the rest of these results is put aside.
+  void see_others();
+  // Tables may be others again, with a number that was seen before: after a rollback.
+  void distrust_tables() {
+    schema_version_ = -1;
+    cache_.distrust();
+    ++cache_.results.changes;
+    if (in_transaction()) cache_.results.lose();
+  }
+  // --- Failures ---
+  // The last one: SQLite's number, and its text with the reason where the file has one.
+  int number() const;
+  std::u16string message() const;
+  // The first one that nobody has asked about (Results::note), which comes before the last.
+  bool has_failure() const { return cache_.results.has_failure(); }
+  Failure take_failure();
+  void note(Failure failure) { cache_.results.note(std::move(failure)); }
+  // For one that changes nothing.
+  void forget_failure() { cache_.results.take_failure(); }
+
+  // --- The end of a transaction ---
+  // Undoes what is open. Where even that fails nothing goes on in it, and it is to be tried again:
+  // until then has_lost_transaction().
+  void roll_back();
+  void hear_rollback() { cache_.results.hear_rollback(database_); }
+  bool has_lost_transaction() const { return cache_.results.has_lost_transaction(); }
+  void lose_transaction() { cache_.results.lose_transaction(); }
+  const Failure& loss() const { return cache_.results.loss(); }
+
+  // The id of the row that was inserted last.
+  int64_t last_id() const { return sqlite3_last_insert_rowid(database_); }
+  // The rows that the last statement has changed, and all since the file was opened, with those of
+  // triggers.
+  int64_t num_changed() const { return sqlite3_changes64(database_); }
+  int64_t num_changed_ever() const { return sqlite3_total_changes64(database_); }
+  // Does SQLite count the ids of a table by this column?
+  struct KeyColumn {
+    int is_key = 0, counts = 0;
+  };
+  KeyColumn key_column(std::u16string_view table, std::u16string_view column) const;
+  // The right to write is waited for with all who want it at this door, and not at all after
+  // wait_for_nobody().
+  void wait_at(Door* door) { queue_.stand_at(door); }
+  void wait_for_nobody();
+  // Within a transaction that has the right to write.
+  bool is_writing() const { return sqlite3_txn_state(database_, "main") == SQLITE_TXN_WRITE; }
+  bool in_transaction() const { return !sqlite3_get_autocommit(database_); }
+  bool is_read_only() const { return sqlite3_db_readonly(database_, "main") == 1; }
+
+ private:
+  bool prepare_writing();
+  uint32_t num_commits() const;
+  static int begin_commit(void* self);
+
+  std::string path_;
+  OpenFile file_;
+  bool is_inherited_ = false;  // see open_files.h
+  sqlite3* database_ = nullptr;
+  Queue queue_;
+  StatementCache cache_;
+  Statement rollback_;  // before it is needed, when memory may have ended
+  int64_t schema_version_ = -1;
+  uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
+  int64_t committed_changes_ = 0;
+  Moment noticed_;  // when tables were looked at last
+  Moment now_;      // while everything is read as of one moment
+  bool has_one_look_ = false;
+  friend class OneLook;
+};
+
+// While it lives, everything is read as of one moment and the file is locked once, not for each
+// question by itself.
+class OneLook {
+ public:
+  explicit OneLook(Database& database) : database_(database) {
+    if (database.in_transaction()) return;
+    end_ = database.prepare("COMMIT");  // before it is needed, when memory may have ended
+    if (!end_.ok() || !database.prepare("BEGIN").run()) end_ = {};
+    database.has_one_look_ = end_.ok();
+    database.now_ = {};
+  }
+  ~OneLook() {
+    if (!end_.ok()) return;
+    database_.has_one_look_ = false;
+    if (!end_.run()) database_.roll_back();
+  }
+  OneLook(const OneLook&) = delete;
+
+ private:
+  Database& database_;
+  Statement end_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DATABASE_H_

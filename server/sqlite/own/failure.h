@@ -1,0 +1,30 @@
+// Why SQLite could not do something, for people and for whoever has to decide by it.
+#ifndef KOB_SERVER_SQLITE_OWN_FAILURE_H_
+#define KOB_SERVER_SQLITE_OWN_FAILURE_H_
+
+#include <sqlite3.h>
+
+#include <string>
+
+namespace kob::store {
+
+struct Failure {
+  int number = 0;  // SQLite's, with what it says more closely (its "extended" code)
+  std::u16string message;
+
+  explicit operator bool() const { return number != 0; }
+  int kind() const { return number & 0xff; }
+};
+
+// Half a character, which no text in UTF-8 can hold.
+constexpr int kHalfCharacter = SQLITE_MISMATCH | 1 << 8;
+
+// The number of the last failure. A disk that is full is SQLITE_FULL, whatever has met it.
+int failure_number(sqlite3* database);
+// The last failure. Behind SQLite's text, which says what failed, stands why, where the file at
+// `path` tells.
+Failure failure_of(sqlite3* database, const std::string& path);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_FAILURE_H_

@@ -1,0 +1,495 @@
+#include "own/layers.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <optional>
+#include <utility>
+
+#include "client/protocol/layer_record.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "own/archives.h"
+#include "own/catalogue.h"
+#include "own/columns.h"
+#include "own/drop_column.h"
+#include "own/layer_index.h"
+#include "own/names.h"
+#include "own/row_id_column.h"
+#include "own/sql_function.h"
+#include "own/table_definition.h"
+#include "own/tables.h"
+#include "own/transactions.h"
+#include "own/versioned_tables.h"
+#include "platform/shape/tq.h"
+#include "server/store/layers/extents.h"
+#include "server/store/layers/stored_shape.h"
+#include "server/store/session/catalogue_row.h"
+#include "server/store/session/commands.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+
+template <class Columns>
+void columns(Columns& c, GX_LAYERINFO& r) {
+  c("table_name", r.table);
+  c("spatial_column", r.spatial_column);
+  c("description", r.description);
+  c("config_keyword", r.config_keyword);
+  c("eflags", r.eflags);
+  c("options", r.options);
+  c("minimum_id", r.minimum_id);
+  c("creation_date", r.creation_date);
+  c("grid1", r.grid_sizes[0]);
+  c("grid2", r.grid_sizes[1]);
+  c("grid3", r.grid_sizes[2]);
+  c(r.coordref);
+}
+
+namespace {
+
+constexpr uint32_t kNoIndex = layer_flag::kNoSpatialIndex;
+
+// Who names no precision leaves the choice to the server. Stores have layers for which earlier
+// releases made none: without the flag they would take no coordinate above 32 bits.
+void choose_precision(GX_LAYERINFO* info) {
+  if (info->options & GX_LAYER_PRECISION_UNKNOWN) info->eflags |= GX_HIGH_PRECISION_MASK;
+  info->options &= ~GX_LAYER_PRECISION_UNKNOWN;
+}
+
+// Null without memory.
+LayerPtr read_row(const Statement& row) {
+  auto layer = std::make_shared<Layer>();
+  GX_LAYERINFO& info = layer->info;
+  if (!info.coordref) return nullptr;
+  info.layer_id = static_cast<int32_t>(row.number(0));
+  info.coordref->srid = static_cast<int32_t>(row.number(1));
+  read_columns(row, 2, info);
+  choose_precision(&info);
+  info.privileges =
+      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  return layer;
+}
+
+// Into a new row, or that of a layer. All its shapes are in the one reference.
+int32_t store(Session& s, GX_LAYERINFO info, int32_t layer = 0) {
+  info.eflags &= ~kNoIndex;
+  info.options &= ~uint32_t{GX_LAYER_HAS_SECONDARY};
+  const ColumnList& list = columns_of<GX_LAYERINFO>();
+  Statement statement = s.database.prepare(
+      layer ? "UPDATE kob_layers SET (" + list.names + ", srid) = (" + list.markers +
+                  ", ?) WHERE layer_id = " + std::to_string(layer)
+            : "INSERT INTO kob_layers (" + list.names + ", srid) VALUES (" + list.markers + ", ?)");
+  if (!statement.ok()) return s.dbms_error();
+  const int last = bind_columns(statement, info);
+  return statement.bind(last, int64_t{info.coordref->srid}).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// Others may have changed or renamed what was read before.
+void forget_if_changed(Session& s) {
+  const int64_t version = s.database.moment().others;
+  if (version != s.layers_version) s.layers.clear();
+  s.layers_version = version;
+}
+
+}  // namespace
+
+LayerPtr layer_by_id(Session& s, int64_t id) {
+  const auto known = s.layers.find(static_cast<int32_t>(id));
+  if (known != s.layers.end()) return known->second;
+  Statement row = ask_catalogue(s, "SELECT layer_id, srid, " + columns_of<GX_LAYERINFO>().names +
+                                       " FROM kob_layers WHERE layer_id = ?");
+  if (!row.ok()) return nullptr;
+  if (!row.bind(1, id).step()) {
+    if (row.code() != SQLITE_DONE) s.note_dbms_error();
+    return nullptr;
+  }
+  const LayerPtr layer = read_row(row);
+  if (layer) return s.layers[layer->id()] = layer;
+  s.database.note({SQLITE_NOMEM, u"out of memory"});
+  s.note_dbms_error();
+  return nullptr;
+}
+
+namespace {
+
+bool has_same_grid(const GX_COORDREF& a, const GX_COORDREF& b) {
+  return a.falsex == b.falsex && a.falsey == b.falsey && a.xyunits == b.xyunits &&
+         a.falsez == b.falsez && a.zunits == b.zunits && a.falsem == b.falsem &&
+         a.munits == b.munits;
+}
+
+}  // namespace
+
+bool has_moved(Session& s, const Layer& known) {
+  forget_if_changed(s);
+  const LayerPtr now = layer_by_id(s, known.id());
+  if (now.get() == &known) return false;
+  return !now || !has_same_grid(*now->info.coordref, *known.info.coordref) ||
+         std::strcmp(text_of(*now->info.coordref), text_of(*known.info.coordref)) != 0;
+}
+
+bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
+  const LayerPtr layer = layer_by_id(s, id);
+  GX_SHAPE reference{};
+  if (layer) reference.coordref = layer->info.coordref;
+  return layer && !GXS_sqliteblob_get_extent(sqlite3_value_blob(shape), sqlite3_value_bytes(shape),
+                                             &reference, envelope);
+}
+
+namespace {
+
+// The layers that a question for ids finds; none when one of them can't be read.
+std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {
+  std::vector<LayerPtr> layers;
+  while (ids.step()) {
+    const int64_t id = ids.number(0);
+    if (id > INT32_MAX) {
+      s.database.note({SQLITE_CORRUPT, u"kob_layers has an id that no layer can have"});
+      s.note_dbms_error();
+      return {};
+    }
+    layers.push_back(layer_by_id(s, id));
+    if (!layers.back()) return {};
+  }
+  if (ids.code() != SQLITE_DONE) s.note_dbms_error();
+  return layers;
+}
+
+// --- SQL functions ---
+
+// kob_extent(shape, side, layer): 0 the least x, 1 the least y, 2 the greatest x, 3 the greatest y.
+// NULL for an empty shape; an error for what is no shape.
+void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  double envelope[4];
+  if (!read_extent(s, arguments[0], sqlite3_value_int(arguments[2]), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  if (envelope[0] > envelope[2]) return sqlite3_result_null(context);
+  sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
+}
+
+// kob_indexed(shape, row, index): must the trigger enter the row into the index (Session::bulk)?
+// Not an empty shape, and not while entries are gathered.
+void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const int32_t index =
+      std::max(sqlite3_value_int(arguments[2]), -INT32_MAX);  // it is turned round
+  double envelope[4];
+  if (!read_extent(s, arguments[0], std::abs(index), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  IndexLoad* load = bulk_of(s, index);
+  const bool is_empty = envelope[0] > envelope[2];
+  if (load && !is_empty)
+    load->entries.push_back(index_entry(sqlite3_value_int64(arguments[1]), envelope));
+  sqlite3_result_int(context, !is_empty && !load);
+}
+
+// Nothing for what is no shape.
+std::optional<int> type_of_shape(const Cell& cell) {
+  GXS_SQLITEBLOB_HEADER header{};
+  const std::string_view blob = cell.bytes();
+  if (!blob.data() || GXS_sqliteblob_get_comp_feature_header(
+                          blob.data(), static_cast<int32_t>(blob.size()), &header))
+    return std::nullopt;
+  return header.entity_type;
+}
+
+// kob_shape_type(shape): its bit in a mask of shape types, which don't tell how many parts it has.
+void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const std::optional<int> type = type_of_shape(arguments[0]);
+  const int kind = type.value_or(0) & ~GX_MULTIPART;
+  sqlite3_result_int(context, !type ? 0 : kind == GX_NIL ? GX_NIL_TYPE_MASK : kind << 1);
+}
+
+// kob_entity_type(shape): GX_POINT and its like, with GX_MULTIPART for one of several parts.
+void entity_type(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (const std::optional<int> type = type_of_shape(arguments[0]))
+    sqlite3_result_int(context, *type);
+}
+
+// --- Creation ---
+
+int32_t make_column(Session& s, const GX_LAYERINFO& info) {
+  const auto declared = declaration_in(s, view(info.table), view(info.spatial_column));
+  if (!declared)
+    return s.run(("ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
+                  quoted(view(info.spatial_column)) + " geometry")
+                     .c_str());
+  if (can_be_shapes(to_utf8(*declared))) return GXE_SUCCESS;
+  return s.error(
+      GXE_INVALID_COLUMN_TYPE, SQLITE_MISMATCH,
+      u"column " + std::u16string(view(info.spatial_column)) + u" is declared as " + *declared);
+}
+
+// The index goes by the row ids of the file's own tables.
+int32_t check_table(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
+  return check_row_ids(s, table);
+}
+
+int32_t create(Session& s, const GX_LAYERINFO& info) {
+  if (int32_t status = make_catalogue(s)) return status;
+  if (int32_t status = check_table(s, view(info.table))) return status;
+  if (int32_t status = check_no_archive(s, view(info.table))) return status;
+  if (const LayerPtr layer = find_layer(s, view(info.table), view(info.spatial_column))) {
+    if (!is_left_over(s, *layer)) return GXE_LAYER_EXISTS;
+    if (int32_t status = forget_layers(s, view(info.table))) return status;
+  }
+  if (int32_t status = make_column(s, info)) return status;
+  GX_LAYERINFO made = info;
+  made.creation_date = static_cast<int32_t>(std::time(nullptr));
+  if (int32_t status = store(s, made)) return status;
+  const auto id = static_cast<int32_t>(s.database.last_id());
+  const LayerPtr layer = layer_by_id(s, id);
+  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  if (int32_t status =
+          info.eflags & kNoIndex ? leave_without_index(s, *layer) : make_index(s, info, id))
+    return status;
+  const VersionedPtr versions = versioned_table(s, view(info.table));
+  if (!versions) return GXE_SUCCESS;
+  const int32_t status = follow_versioned_tables(s);  // which gives it the column
+  return status ? status : index_changes(s, *versions, *layer);
+}
+
+int32_t alter(Session& s, const GX_LAYERINFO& info) {
+  const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
+  if (!old) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  const VersionedPtr versions = versioned_table(s, view(info.table));
+  if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
+  GX_LAYERINFO changed = info;
+  changed.creation_date = old->info.creation_date;
+  if (int32_t status = store(s, changed, old->id())) return status;
+  if (int32_t status = set_index_flag(s, *old, has_spatial_index(*old))) return status;
+  s.layers.clear();
+  const bool moves = !TqsHasSameGrid(old->info.coordref, info.coordref);
+  if (moves && versions) return GXE_NOT_ON_MULTIVERSION;
+  if (moves)
+    if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
+  if (const bool wants_index = !(info.eflags & kNoIndex); wants_index != has_spatial_index(*old)) {
+    const LayerPtr layer = layer_by_id(s, old->id());
+    if (int32_t status =
+            wants_index ? restore_spatial_index(s, *layer) : drop_spatial_index(s, *layer))
+      return status;
+  }
+  // Clients and other sessions see by the schema that something about layers is new.
+  return s.run("CREATE VIEW kob_changed AS SELECT 1; DROP VIEW kob_changed");
+}
+
+int32_t remove(Session& s, const Layer& layer, bool with_column) {
+  if (versioned_table(s, view(layer.info.table))) return GXE_NOT_ON_MULTIVERSION;
+  const std::string table = quoted(view(layer.info.table)),
+                    column = quoted(view(layer.info.spatial_column)),
+                    id = std::to_string(layer.id());
+  if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
+  s.layers.erase(layer.id());
+  int32_t status = lose_locks(s, LockKind::kLayer, {layer.id()});
+  if (!status)
+    status =
+        s.run((drop_index_sql(layer) + "DELETE FROM kob_layers WHERE layer_id = " + id).c_str());
+  return status ? status
+                : drop_bare_column(s, view(layer.info.table), view(layer.info.spatial_column));
+}
+
+}  // namespace
+
+Layer::Layer() {
+  memcpy(info.tag, "LaY", 4);
+  TqCoordRefCreate(&info.coordref);
+}
+Layer::~Layer() {
+  TqCoordRefFree(info.coordref);
+  TqCoordRefFree(info.secondary_coordref);
+}
+
+LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column) {
+  return layer_of(layers_of(s, table), column);
+}
+template <>
+LayerPtr Session::read<LayerPtr>() {
+  const auto [table, column] = read<ColumnName>();
+  return find_layer(*this, table, column);
+}
+
+LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column) {
+  const auto is_it = [column](const LayerPtr& layer) {
+    return is_same_name(view(layer->info.spatial_column), column);
+  };
+  const auto found = std::ranges::find_if(layers, is_it);
+  return found == layers.end() ? nullptr : *found;
+}
+
+std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
+  return s.layers_of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
+    // The first one stays the first when another is added.
+    Statement row =
+        ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ? ORDER BY layer_id");
+    if (!row.ok()) return {};
+    forget_if_changed(s);
+    return read_layers(s, row.bind(1, table));
+  });
+}
+
+int32_t make_layer(Session& s, const GX_LAYERINFO& info) {
+  return create(s, info);
+}
+int32_t drop_layer(Session& s, const Layer& layer) {
+  return remove(s, layer, true);
+}
+
+int32_t forget_layers(Session& s, std::u16string_view table) {
+  std::string sql;
+  std::vector<int64_t> gone;
+  for (const LayerPtr& layer : layers_of(s, table)) {
+    const std::string id = std::to_string(layer->id());
+    gone.push_back(layer->id());
+    s.layers.erase(layer->id());
+    sql += (has_spatial_index(*layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") + id +
+           "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
+  }
+  if (int32_t status = lose_locks(s, LockKind::kLayer, gone)) return status;
+  return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
+}
+
+void add_layer_functions(Session& s) {
+  const auto forget = [](void* session) {
+    auto& undone = *static_cast<Session*>(session);
+    undone.database.hear_rollback();
+    forget_undone(undone);
+  };
+  sqlite3_rollback_hook(s.database.get(), forget, &s);
+  add_bulk_functions(s);
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
+  add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
+  add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
+  add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
+  add_function<entity_type>(s.database.get(), "kob_entity_type", 1, kFlags);
+}
+
+namespace {
+
+void read(Session& s, GX_LAYERINFO* info) {
+  s.pass(CH_read_layer, info);
+  const std::u16string table = table_name(view(info->table));
+  put(info->spatial_column, column_name(s, table, view(info->spatial_column)));
+  put(info->table, table);
+  choose_precision(info);
+}
+
+}  // namespace
+
+void create_layer(Session& s) {
+  Layer layer;
+  read(s, &layer.info);
+  s.read<int32_t>();  // how many rows are expected, and how many points in each: the index grows
+  s.read<int32_t>();
+  s.answer(s.whole([&] { return create(s, layer.info); }));
+}
+
+void delete_layer(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  const bool with_column = s.read<int32_t>() != 0;
+  const LayerPtr layer = find_layer(s, table, column);
+  s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); })
+                 : why_not_found(s, GXE_LAYER_NOT_FOUND));
+}
+
+namespace {
+
+GX_LAYERINFO described(Session& s, const Layer& layer) {
+  GX_LAYERINFO info = layer.info;  // the references stay the layer's
+  put(info.table, told_name(view(info.table)));
+  const Extent x = known_extent(s, layer);
+  info.envelope = x.envelope;
+  info.min_z = x.min_z;
+  info.max_z = x.max_z;
+  info.min_m = x.min_m;
+  info.max_m = x.max_m;
+  return info;
+}
+
+void answer(Session& s, LayerPtr layer) {
+  if (layer && !exists(s, view(layer->info.table))) layer = nullptr;
+  s.answer(layer ? GXE_SUCCESS : why_not_found(s, GXE_LAYER_NOT_FOUND));
+  if (!layer) return;
+  const GX_LAYERINFO info = described(s, *layer);
+  s.pass(CH_write_layer, &info);
+}
+
+}  // namespace
+
+void alter_layer(Session& s) {
+  Layer layer;
+  read(s, &layer.info);
+  s.answer(s.whole([&] { return alter(s, layer.info); }));
+}
+
+void get_layer(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  LayerPtr layer = find_layer(s, table, column);
+  if (!layer && column == u" ") {  // whichever column it is
+    const std::vector<LayerPtr> all = layers_of(s, table);
+    if (!all.empty()) layer = all[0];
+  }
+  answer(s, layer);
+}
+void get_layer_by_id(Session& s) {
+  const auto id = s.read<int32_t>();
+  forget_if_changed(s);
+  answer(s, layer_by_id(s, id));
+}
+
+// Another program may have dropped the table of a layer.
+void list_layers(Session& s) {
+  std::vector<LayerPtr> layers;
+  std::vector<GX_LAYERINFO> all;
+  forget_if_changed(s);
+  Statement row =
+      ask_catalogue(s,
+                    "SELECT layer_id FROM kob_layers WHERE table_name COLLATE NOCASE IN "
+                    "(SELECT name FROM sqlite_schema) ORDER BY layer_id");
+  if (row.ok()) layers = read_layers(s, row);
+  if (s.has_failed) return s.answer(s.error_status);
+  for (const LayerPtr& layer : layers) all.push_back(described(s, *layer));
+  s.answer_list(CH_write_layer_list, all);
+}
+
+// A list also tells how far the shapes of layers reach. So it is old as soon as anybody has changed
+// anything, in this session or outside.
+void get_layers_stamp(Session& s) {
+  Statement schema = s.database.prepare("PRAGMA schema_version"),
+            others = s.database.prepare("PRAGMA data_version");
+  const auto number = [](Statement& row) { return row.step() ? row.number(0) : 0; };
+  constexpr int64_t kPrime = 1'000'003;
+  const int64_t version =
+      (number(schema) * kPrime + number(others)) * kPrime + s.database.num_changed_ever();
+  if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
+  s.write(int32_t{s.layers_stamp});
+}
+
+// Shapes are stored in one way only.
+void migrate_layer(Session& s) {
+  s.read_text();
+  s.read_text();
+  s.read_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+const Commands kCommands = {
+    {Command::LayerCreate, served<create_layer>},
+    {Command::LayerAlter, served<alter_layer>},
+    {Command::LayerDelete, served<delete_layer>},
+    {Command::GetFeatureType, served<get_layer_by_id>},
+    {Command::GetAllFeatureTypes, served<list_layers>},
+    {Command::LayersTableLastModified,
+     served<get_layers_stamp>},  // another one when any layer is new, changed or gone
+    {Command::MigrateGeometryStorage, served<migrate_layer>},
+    {Command::GetFeatureTypeByName, served<get_layer>},
+    {Command::ConvertBinaryLayer, refuse<Text, Text, int32_t>},
+    {Command::LayerGrantAccess, allow<Text, Text, int32_t, int32_t, Text>},
+    {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,58 @@
+// Layers: columns whose blobs are shapes, with a coordinate reference and a spatial index.
+//
+// A layer is a row of kob_layers and an R-tree, kob_index_ID, of the envelopes by row id. Triggers
+// keep the tree true, also when SQL writes the column, and refuse what is no shape.
+#ifndef KOB_SERVER_SQLITE_OWN_LAYERS_H_
+#define KOB_SERVER_SQLITE_OWN_LAYERS_H_
+
+#include <memory>
+#include <vector>
+
+#include "kob/layer.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+struct Layer {
+  Layer();
+  ~Layer();
+  Layer(const Layer&) = delete;
+  int32_t id() const { return info.layer_id; }
+
+  GX_LAYERINFO info{};
+  bool is_of_view = false;  // see layer_of_view()
+};
+using LayerPtr = std::shared_ptr<const Layer>;
+
+// The layer of a column, or null. These find nothing, too, when the server's tables can't be
+// read; then the session has an error.
+LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
+// The layer that a column of a view shows, by the names that it has there. No index finds its rows.
+LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column);
+// As the argument of a command: the layer of the column that the client names.
+template <>
+LayerPtr Session::read<LayerPtr>();
+
+LayerPtr layer_by_id(Session& s, int64_t id);
+// Has a layer that somebody knows another reference by now, or is it gone? True, too, when nobody
+// can know; then the session has an error.
+bool has_moved(Session& s, const Layer& known);
+
+std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);
+LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view column);
+
+// For a column that is there or not.
+int32_t make_layer(Session& s, const GX_LAYERINFO& info);
+// With its column.
+int32_t drop_layer(Session& s, const Layer& layer);
+// Before a table goes: its layers, whose index would stay.
+int32_t forget_layers(Session& s, std::u16string_view table);
+// The sides of a shape as SQL has it: least x, least y, greatest x, greatest y. False for what is
+// none of the layer.
+bool read_extent(Session& s, sqlite3_value* shape, int32_t layer, double* envelope);
+// The functions that the triggers and spatial queries call.
+void add_layer_functions(Session& s);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_LAYERS_H_

@@ -1,0 +1,111 @@
+// Locks that programs ask for: on tables, rows, layers, versions, states and objects.
+//
+// They can't lie in the store: within a transaction others would not see them, and a rollback would
+// free them. So they are in a small SQLite file beside it, `<store>-locks`, where an entry counts
+// only while its session lives (presence.h). A store in memory has them in memory.
+//
+// Locks hold among those who ask for them; edits don't ask. Only versions and states look at
+// theirs.
+//
+// What a transaction is about to take away, to rename or to move, it claims. A claim is no lock and
+// stands in no list, but nobody else gets a lock there until the transaction has ended: he would
+// have one on what is gone a moment later.
+#ifndef KOB_SERVER_SQLITE_OWN_LOCK_STORE_H_
+#define KOB_SERVER_SQLITE_OWN_LOCK_STORE_H_
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "kob/layer.h"
+#include "own/presence.h"
+#include "own/statement.h"
+
+namespace kob::store {
+
+enum class LockKind : int64_t { kTable = 1, kRow, kLayer, kVersion, kState, kObject };
+
+struct Lock {
+  LockKind kind = LockKind::kTable;
+  std::u16string object;  // by the name of which its kind knows it
+  int64_t row = 0;        // ... or by its number
+  int32_t mode = 0;       // as the client gave it
+  bool is_exclusive = false;
+  // What a lock on a layer covers. Areas that don't touch don't concern each other.
+  GX_ENVELOPE area = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  bool is_whole() const { return area.minx > area.maxx; }
+  // Who has it:
+  int32_t place = 0, session = 0;
+  std::u16string owner;
+};
+
+// The object of a lock on a state that its session has without asking for it. The one that a client
+// asks for has none.
+constexpr std::u16string_view kAutomatic = u"automatic";
+
+// Each call is one transaction. GXE_READ_ONLY where the file can't be made: a lock that nobody else
+// can see is none.
+class LockStore {
+ public:
+  LockStore() = default;
+  ~LockStore();
+  LockStore(const LockStore&) = delete;
+
+  // After the session has entered its store. What is left of one that had its place must go, or
+  // this session would have it.
+  int32_t begin(const Presence& presence);
+
+  // Has anybody asked for a lock since the store was opened? If not, nothing is to be done for
+  // them.
+  bool is_in_use() const;
+
+  // Several calls as one transaction, which is undone when the work gives another status than 0.
+  // Nobody else takes or frees a lock meanwhile, so it must be short.
+  int32_t together(const std::function<int32_t()>& work);
+
+  // Takes all locks or none, or changes those that the session has. GXE_LOCK_CONFLICT with the
+  // number of the first that somebody else is in the way of.
+  int32_t take(const std::vector<Lock>& locks, size_t* failed = nullptr);
+  // Would take() be refused?
+  int32_t check(const Lock& lock);
+  // Takes a lock that nobody can be in the way of.
+  int32_t enter(const Lock& lock);
+  // GXE_NO_LOCKS with the number of the first that the session hasn't.
+  int32_t free(const std::vector<Lock>& locks, size_t* failed = nullptr);
+  // All of a kind that the session has.
+  int32_t free_all(LockKind kind);
+  // When the connection rests for another user. Nothing happens without a lock.
+  int32_t free_all();
+  // All locks of a kind, or only those on one object; on all of its rows when `on` has none. Nobody
+  // has to be waited for.
+  int32_t list(LockKind kind, const Lock* on, std::vector<Lock>* locks);
+
+  // Others still get shared locks where the claim is not exclusive. A claim on a table holds for
+  // its rows, too. As many claims as there were have to end.
+  int32_t claim(const std::vector<Lock>& on);
+  int32_t end_claims(const std::vector<Lock>& on);
+
+  // Versions, states and layers that are gone have no locks any more, whoever had them, nor claims.
+  int32_t forget(const std::vector<Lock>& gone);
+  // A session sees what itself does to tables, and so its own locks follow at once; those of others
+  // when it is committed.
+  enum Whose { kOwn, kOthers };
+  int32_t forget_table(std::u16string_view table, Whose whose);
+  int32_t rename_table(std::u16string_view from, std::u16string_view to, Whose whose);
+
+ private:
+  bool open();
+  bool make_file();
+  Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
+  int32_t failure() const;
+  int32_t find_conflict(const Lock& lock, const Lock* last);
+
+  const Presence* presence_ = nullptr;
+  sqlite3* database_ = nullptr;
+  StatementCache cache_;
+  bool is_together_ = false;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_LOCK_STORE_H_

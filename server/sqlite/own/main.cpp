@@ -1,0 +1,103 @@
+// The entry of the server library.
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "client/base/system/path.h"
+#include "client/base/system/wide_string.h"
+#include "own/archives.h"
+#include "own/catalogue.h"
+#include "own/foreign_changes.h"
+#include "own/indexes.h"
+#include "own/layers.h"
+#include "own/left_stores.h"
+#include "own/query_filters.h"
+#include "own/release.h"
+#include "own/row_id_column.h"
+#include "own/sequences.h"
+#include "own/shape_functions.h"
+#include "own/state_lines.h"
+#include "own/store_functions.h"
+#include "own/transactions.h"
+#include "server/common/login.h"
+#include "server/store/rasters/raster_rows.h"
+#include "server/store/session/session.h"
+
+namespace {
+
+using kob::server::Login;
+using kob::store::Session;
+
+constexpr int32_t kMaxBlobSize = 1'000'000'000;  // what SQLite holds in one value
+
+// A path may come with percent escapes, as in a URL. It is taken as it stands when there is such a
+// file.
+std::string file_path(const char* given) {
+  std::string path = given ? given : "";
+  if (path.starts_with("file:")) return path;  // a URI, whose escapes SQLite resolves itself
+  if (path.find('%') == path.npos || std::filesystem::exists(path)) return path;
+  std::u16string wide(path.size() + 1, u'\0');
+  int32_t length = 0;
+  if (GXS_wstrfromUTF8(wide.data(), static_cast<int32_t>(wide.size()), path.c_str(),
+                       static_cast<int32_t>(path.size()), &length)) {
+    return path;
+  }
+  GXS_url_unescape(wide.data());
+  return kob::store::to_utf8(wide.c_str());
+}
+
+void run(const GXS_SERVER_ARGUMENTS& arguments) {
+  const kob::server::Channel channel = kob::server::make_channel();
+  if (!channel) return;
+  Session session(channel.get());
+  const std::string path = file_path(arguments.texts[3]);
+  const std::string user = arguments.texts[4] ? arguments.texts[4] : "";
+  {
+    Login login(arguments);
+    if (!login.read()) return;
+    const kob::store::LeftStore left(path, user);
+    if (path.empty()) return login.refuse(GXE_DBMS_ERROR, SQLITE_CANTOPEN, u"no file is named");
+    if (!session.database.open(path)) {
+      return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
+    }
+    const char* store = sqlite3_db_filename(session.database.get(), "main");
+    session.presence.enter(store ? store : "",
+                           kob::store::user_of_session(kob::store::from_utf8(user)));
+    session.database.wait_at(&session.presence);
+    session.activity.enter(session.presence.store());
+    if (int32_t status = session.locks.begin(session.presence))
+      return login.refuse(status, SQLITE_BUSY,
+                          u"the locks of a session that has ended can't be freed");
+    add_layer_functions(session);
+    add_filter_functions(session);
+    add_store_functions(session);
+    add_shape_functions(session);
+    add_state_functions(session);
+    add_archive_functions(session);
+    add_raster_functions(session);
+    add_collation(session);
+    if (int32_t status = kob::store::open_catalogue(session))
+      return login.refuse(status, session.error_number, session.error_message);
+    // Joined before the answer: the client reads from the channel as soon as it has that.
+    CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
+    if (!login.accept(u"main")) return;
+  }
+  session.serve(kob::store::server_release(), kMaxBlobSize);
+  kob::store::end_copy(session);  // a stream that was never closed
+  kob::store::end_transaction(session);
+  kob::store::give_back_row_ids(session);
+  kob::store::mark_tables(session);
+  kob::store::settle_sequences(session);
+  kob::store::leave_store(path, user);
+}
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) void S_vekta_main(
+    GXS_SERVER_ARGUMENTS* arguments) {
+  try {
+    run(*arguments);
+  } catch (const std::exception& failure) {
+    std::fprintf(stderr, "The SQLite server ends: %s\n", failure.what());
+  }
+}

@@ -1,0 +1,56 @@
+// Names of tables and columns, as clients send them and as the store has them.
+//
+// Within the server a table goes by its bare name. A command reads it by read_table(), and takes
+// that of a record through table_name(); SQL gets it by quoted(), always. So no name can become a
+// piece of SQL, and each hits its own table alone.
+#ifndef KOB_SERVER_SQLITE_OWN_NAMES_H_
+#define KOB_SERVER_SQLITE_OWN_NAMES_H_
+
+#include <optional>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// Quotes around a name go when each one within is doubled, else they belong to it. `main.` before
+// it says where every table is. Other dots are letters of the name.
+std::u16string table_name(std::u16string_view given);
+std::u16string read_table(Session& s);
+// A table that is the argument of a command.
+struct TableName : std::u16string {};
+template <>
+inline TableName Session::read<TableName>() {
+  return {read_table(*this)};
+}
+// A column that is the argument of a command, behind its table.
+struct ColumnName {
+  std::u16string table, column;
+};
+template <>
+ColumnName Session::read<ColumnName>();
+// What clients are told, so that table_name() gives the table again.
+std::u16string told_name(std::u16string_view table);
+
+// A text as a value of SQL.
+std::string as_value(std::u16string_view text);
+
+// For commands that make, change, empty, rename or drop tables: what the server keeps for itself is
+// not there for them, and nobody can take such a name.
+int32_t check_users_table(Session& s, std::u16string_view table);
+int32_t check_new_table(std::u16string_view table);
+// Half a character can't be stored: a name with one would become an empty one.
+int32_t check_text(std::u16string_view name);
+
+// The column that is meant, as the table has it: by its name as it stands, in quotes, or as
+// `table.column`.
+std::optional<std::u16string> find_column(Session& s, std::u16string_view table,
+                                          std::u16string_view given);
+// The name of a column that is to be made, without quotes and table.
+std::u16string new_column_name(std::u16string_view table, std::u16string_view given);
+// For commands that take no expressions: the column that is there, or as it would be made.
+std::u16string column_name(Session& s, std::u16string_view table, std::u16string_view given);
+std::u16string read_column(Session& s, std::u16string_view table);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_NAMES_H_

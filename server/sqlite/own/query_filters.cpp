@@ -1,0 +1,298 @@
+#include "own/query_filters.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "client/shape/feature/feature.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "kob/shape_queries.h"
+#include "own/names.h"
+#include "own/sql_function.h"
+#include "own/window_search.h"
+#include "server/store/session/session.h"
+#include "server/store/streams/cursor.h"
+#include "server/store/streams/query_sql.h"
+
+namespace kob::store {
+
+void QueryFilters::forget() {
+  drop();
+  given_ = {};
+  wants_masks = false;
+}
+
+void QueryFilters::drop() {
+  filters_.clear();
+  have_changed = true;
+  // The tested shape is in the coordinates of the layer that was searched.
+  GX_shape_free(std::exchange(tested_, nullptr));
+}
+
+int32_t QueryFilters::set(Session& s, Cursor& cursor, GivenFilters filters) {
+  forget();
+  given_ = std::move(filters);
+  const bool has_layer = !given_.table().empty() || !query_.sources.empty();
+  return has_layer ? make(s, cursor) : GXE_SUCCESS;
+}
+
+int32_t QueryFilters::make(Session& s, Cursor& cursor) {
+  if (given_.list().empty() || (!filters_.empty() && !has_moved(s, *layer_))) return GXE_SUCCESS;
+  drop();
+  const std::u16string table = table_name(given_.table());
+  const std::u16string_view column = given_.column();
+  LayerPtr layer;
+  if (table.empty()) {
+    first_layer(s, query_, &layer);
+  } else {
+    layer = find_layer(s, table, column);
+    if (!layer && !s.has_failed) layer = layer_of_view(s, table, column);
+  }
+  if (!layer && s.has_failed) return s.error_status;
+  if (!layer)
+    return s.error(GXE_LAYER_NOT_FOUND, 0,
+                   table.empty() ? u"the query has no layer for its filters"
+                                 : table + u" has no layer " + std::u16string(column));
+  for (const GX_FILTER& filter : given_.list()) {
+    auto made = std::make_unique<SpatialFilter>();
+    if (int32_t status = made->set(s, cursor, filter, *layer)) {
+      drop();  // some of them would let rows pass that the others keep back
+      return status;
+    }
+    filters_.push_back(std::move(made));
+  }
+  layer_ = layer;
+  add_window_search(s, layer->id());
+  return GXE_SUCCESS;
+}
+
+int32_t QueryFilters::take_tested(const void* blob, int32_t length) {
+  if (!layer_) return GXE_INVALID_PARAMETER;  // the client's own SQL asks
+  if (!tested_ && GX_shape_create(layer_->info.coordref, &tested_)) return GXE_OUT_OF_MEMORY;
+  uint32_t type = 0;
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, tested_, 0, &type))
+    return status;
+  if (int32_t status = GXS_feature_uncompress(1, tested_, &layer_->info)) return status;
+  TqsShapeSetCalcFlags(tested_, 0);
+  return GXE_SUCCESS;
+}
+
+int32_t QueryFilters::matches(const void* blob, int32_t length, int32_t* result) {
+  if (int32_t status = take_tested(blob, length)) return status;
+  *result = 1;
+  for (const auto& filter : filters_) {
+    bool passes = false;
+    if (int32_t status = filter->test(*tested_, &passes)) return status;
+    if (!passes) *result = 0;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t QueryFilters::mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask) {
+  if (filter >= filters_.size()) return GXE_INVALID_PARAMETER;
+  if (int32_t status = take_tested(blob, length)) return status;
+  bool passes = false;
+  return filters_[filter]->test(*tested_, &passes, mask);
+}
+
+int16_t QueryFilters::num_masks() const {
+  return wants_masks && !query_.select.empty() ? static_cast<int16_t>(filters_.size()) : int16_t{0};
+}
+
+// Masks are computed with the row, in columns behind those of the client.
+std::string QueryFilters::mask_sql() const {
+  std::string sql;
+  for (int16_t i = 0; i < num_masks(); ++i)
+    sql += ", kob_mask(" + filtered_table() + "." + quoted(view(layer_->info.spatial_column)) +
+           ", " + std::to_string(stream_) + ", " + std::to_string(i) + ")";
+  return sql;
+}
+
+size_t QueryFilters::filtered_source() const {
+  size_t i = 0;
+  while (i < query_.sources.size() &&
+         !is_same_name(query_.sources[i].table, view(layer_->info.table)))
+    ++i;
+  return i;
+}
+
+std::string QueryFilters::filtered_table() const {
+  const size_t source = filtered_source();
+  return source == query_.sources.size() ? quoted(view(layer_->info.table))
+                                         : query_.sources[source].name;
+}
+
+bool QueryFilters::is_at_state() const {
+  const size_t source = filters_.empty() ? query_.sources.size() : filtered_source();
+  return source < query_.sources.size() && bool{query_.sources[source].others};
+}
+
+std::vector<Window> QueryFilters::windows_of(size_t source) const {
+  std::vector<Window> windows;
+  if (filters_.empty() || source != filtered_source()) return windows;
+  for (size_t i = 0; i < filters_.size(); ++i)
+    if (filters_[i]->has_box()) windows.push_back(window_of(i));
+  return windows;
+}
+
+std::string QueryFilters::side_sql(size_t filter, int side) const {
+  return "kob_side(" + std::to_string(stream_) + ", " + std::to_string(filter) + ", " +
+         std::to_string(side) + ")";
+}
+
+Window QueryFilters::window_of(size_t filter) const {
+  return {layer_->id(),
+          " WHERE maxx >= " + side_sql(filter, 0) + " AND minx <= " + side_sql(filter, 2) +
+              " AND maxy >= " + side_sql(filter, 1) + " AND miny <= " + side_sql(filter, 3)};
+}
+
+// The rows whose envelopes meet that of a filter, from the index, which calls them `id`.
+std::string QueryFilters::box_sql(size_t filter) const {
+  const Window window = window_of(filter);
+  return " FROM kob_index_" + std::to_string(window.layer) + window.condition + ")";
+}
+
+// ... by the shapes themselves: the index has their envelopes rounded outwards.
+std::string QueryFilters::exact_box_sql(size_t filter, const std::string& shape) const {
+  return "kob_in_window(" + shape + ", " + std::to_string(layer_->id()) + ", " +
+         std::to_string(stream_) + ", " + std::to_string(filter) + ")";
+}
+
+// To a query for one table the first envelope is joined, which is faster than to look for the rows
+// in a list.
+size_t QueryFilters::joined_filter() const {
+  const bool can_join = query_.can_join && layer_ && !layer_->is_of_view && !is_at_state();
+  size_t i = can_join ? 0 : filters_.size();
+  while (i < filters_.size() && !filters_[i]->has_box()) ++i;
+  return i;
+}
+
+// With the rows that lie within the window, of which nothing more has to be asked.
+std::string QueryFilters::joined_sql(size_t filter, bool is_small) const {
+  return "(SELECT id AS kob_row, is_inside AS kob_inside FROM " +
+         window_search(layer_->id(), stream_, filter, is_small) + ")";
+}
+
+// The filters as conditions: first the envelopes, by the index, then the shapes themselves.
+std::string QueryFilters::conditions() const {
+  if (filters_.empty()) return "";
+  const std::string table = filtered_table(),
+                    column = table + "." + quoted(view(layer_->info.spatial_column));
+  std::string sql;
+  const auto add = [&sql](const std::string& condition) { add_to(sql, condition, " AND "); };
+  const size_t joined = joined_filter();
+  const bool at_state = is_at_state();  // there its rows are those of the windows
+  const bool is_of_view = layer_->is_of_view;
+  if (is_of_view) add(column + " IS NOT NULL");
+  for (size_t i = 0; i < filters_.size(); ++i) {
+    if (!filters_[i]->has_box()) continue;
+    if (!at_state && !is_of_view)
+      add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
+    if (i == joined || filters_[i]->is_box() || is_of_view)
+      add((i == joined ? "(kob_inside OR " : "(") + exact_box_sql(i, column) + ")");
+  }
+  if (!std::ranges::all_of(filters_, [](const auto& filter) { return filter->is_box(); }))
+    add(column + " IS NOT NULL AND kob_matches(" + column + ", " + std::to_string(stream_) + ")");
+  return sql;
+}
+
+// Only the rows on the border of the window have to be read to be counted.
+std::string QueryFilters::count_sql() const {
+  const std::string table = filtered_table(),
+                    shape = table + "." + quoted(view(layer_->info.spatial_column));
+  return query_.select + " FROM " + joined_sql(0, false) + " WHERE kob_inside OR EXISTS (SELECT 1" +
+         query_.from + " WHERE " + table + ".rowid = kob_row AND " + exact_box_sql(0, shape) + ")";
+}
+
+std::string QueryFilters::sql(Session& s) const {
+  const size_t joined = joined_filter();
+  const bool has_conditions = !query_.where.empty() || !query_.logs.empty();
+  if (query_.is_count && !has_conditions && filters_.size() == 1 && joined == 0 &&
+      filters_[0]->is_box() && !num_masks())
+    return count_sql();
+  const bool has_window =
+      std::ranges::any_of(filters_, [](const auto& filter) { return filter->has_box(); });
+  std::string all = query_.where.empty() ? "" : "(" + query_.where + ")";
+  const auto add = [&all](const std::string& condition) {
+    all += (all.empty() || condition.empty() ? "" : " AND ") + condition;
+  };
+  for (const ListedRows& rows : query_.logs) add(has_window ? rows.for_few : rows.sql);
+  add(conditions());
+  std::string index;
+  if (joined < filters_.size()) {
+    const bool is_small =
+        !query_.where.empty() && is_small_window(s, layer_->id(), stream_, joined);
+    index = ", " + joined_sql(joined, is_small);
+  }
+  return query_.select + mask_sql() + query_.from + index + (all.empty() ? "" : " WHERE " + all) +
+         query_.tail;
+}
+
+// --- SQL functions ---
+
+namespace {
+
+// kob_matches(shape, stream): do the stream's spatial filters let the shape pass?
+void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
+  int32_t result = 0;
+  if (cursor == s.cursors.end() ||
+      cursor->second->filters.matches(sqlite3_value_blob(arguments[0]),
+                                      sqlite3_value_bytes(arguments[0]), &result))
+    return sqlite3_result_error(context, "The shape can't be compared", -1);
+  sqlite3_result_int(context, result);
+}
+
+// kob_mask(shape, stream, filter): how the shape lies to that of the filter.
+void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
+  const void* blob = sqlite3_value_blob(arguments[0]);
+  int32_t result = 0;
+  if (cursor == s.cursors.end() ||
+      (blob && cursor->second->filters.mask_of(blob, sqlite3_value_bytes(arguments[0]),
+                                               sqlite3_value_int(arguments[2]), &result)))
+    return sqlite3_result_error(context, "The shape can't be compared", -1);
+  sqlite3_result_int(context, result);
+}
+
+// kob_side(stream, filter, side): of the envelope of a filter, as in kob_extent. So queries with
+// other filters have the same text and are prepared once.
+void side(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor == s.cursors.end()) return;
+  sqlite3_result_double(context, cursor->second->filters.side(sqlite3_value_int(arguments[1]),
+                                                              sqlite3_value_int(arguments[2])));
+}
+
+// kob_in_window(shape, layer, stream, filter): does its envelope meet that of the filter?
+void in_window(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[2]));
+  double envelope[4];
+  if (cursor == s.cursors.end() ||
+      !read_extent(s, arguments[0], sqlite3_value_int(arguments[1]), envelope))
+    return sqlite3_result_error(context, "This is no shape of the layer", -1);
+  const auto side = [&](int which) {
+    return cursor->second->filters.side(sqlite3_value_int(arguments[3]), which);
+  };
+  const bool is_empty = envelope[0] > envelope[2];
+  sqlite3_result_int(context, !is_empty && envelope[2] >= side(0) && envelope[0] <= side(2) &&
+                                  envelope[3] >= side(1) && envelope[1] <= side(3));
+}
+
+}  // namespace
+
+void add_filter_functions(Session& s) {
+  // They ask the streams of this session, of which no view or trigger can know.
+  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;
+  add_function<matches>(s.database.get(), "kob_matches", 2, kForQueries, &s);
+  add_function<in_window>(s.database.get(), "kob_in_window", 4, kForQueries, &s);
+  add_function<mask>(s.database.get(), "kob_mask", 3, kForQueries, &s);
+  // While a statement runs, a filter stays as it is: SQLite asks once, not for each row.
+  add_function<side>(s.database.get(), "kob_side", 3, kForQueries | SQLITE_DETERMINISTIC, &s);
+}
+
+}  // namespace kob::store

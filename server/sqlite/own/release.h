@@ -1,0 +1,18 @@
+// What this server says of itself.
+#ifndef KOB_SERVER_SQLITE_OWN_RELEASE_H_
+#define KOB_SERVER_SQLITE_OWN_RELEASE_H_
+
+#include <string>
+
+#include "kob/release.h"
+
+namespace kob::store {
+
+// The release by which clients choose their layouts: with this one all records are the newest. The
+// description must name the DBMS.
+GX_RELEASE server_release();
+std::u16string sqlite_version();
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_RELEASE_H_

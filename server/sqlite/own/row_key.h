@@ -1,0 +1,17 @@
+// By what SQL finds the rows of a table or a view that a client knows by their ids.
+#ifndef KOB_SERVER_SQLITE_OWN_ROW_KEY_H_
+#define KOB_SERVER_SQLITE_OWN_ROW_KEY_H_
+
+#include <string>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// The column of the registered ids, or `rowid`, which every table has. GXE_NO_ROW_ID_OR_SHAPE for a
+// view without registered ids: SQLite would take its `rowid` for NULL, and find nothing.
+int32_t find_row_key(Session& s, std::u16string_view table, std::string* column);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_ROW_KEY_H_

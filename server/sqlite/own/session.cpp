@@ -1,0 +1,87 @@
+#include "server/store/session/session.h"
+
+#include <utility>
+
+#include "own/transactions.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+
+// SQLite has one number for all mistakes in SQL, so that their texts decide.
+int32_t status_of(const Failure& failure) {
+  constexpr std::pair<std::u16string_view, int32_t> kMistakes[] = {
+      {u"no such table: ", GXE_TABLE_NOT_FOUND},
+      {u"no such column: ", GXE_COLUMN_NOT_FOUND},
+      {u" has no column named ", GXE_COLUMN_NOT_FOUND},
+      {u"duplicate column name: ", GXE_COLUMN_EXISTS},
+      {u"no such index: ", GXE_INDEX_NOT_FOUND},
+      {u"integer overflow", GXE_OVERFLOW_32BIT},
+      // What triggers of tables with versions raise.
+      {u"kob: the state is closed", GXE_STATE_IS_CLOSED},
+      {u"kob: a state must be set", GXE_STREAM_HAS_NO_STATE},
+  };
+  if (failure.number == kHalfCharacter) return GXE_CODEPAGE_CONVERSION;
+  switch (failure.kind()) {
+    case SQLITE_ERROR:
+    case SQLITE_CONSTRAINT:
+      for (const auto& [text, status] : kMistakes)
+        if (failure.message.find(text) != failure.message.npos) return status;
+      return GXE_DBMS_ERROR;
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+      return GXE_LOCK_CONFLICT;
+    case SQLITE_READONLY:
+      return GXE_READ_ONLY;
+    case SQLITE_NOMEM:
+      return GXE_OUT_OF_SERVER_MEMORY;
+    case SQLITE_FULL:
+      return GXE_DATABASE_FULL;
+    default:
+      return GXE_DBMS_ERROR;
+  }
+}
+
+// All that looks into the session ends before its members do. Closing the file would roll back,
+// too, but later: its hook would find members that are gone.
+Session::~Session() {
+  cursors.clear();
+  if (!database.get()) return;
+  sqlite3_rollback_hook(database.get(), nullptr, nullptr);
+  // Without memory the file's end does it.
+  if (database.in_transaction())
+    sqlite3_exec(database.get(), "ROLLBACK", nullptr, nullptr, nullptr);
+}
+
+void Session::run(Command command, Serve serve) {
+  ++num_commands;
+  serve_within_transaction(*this, command, serve);
+  activity.count_command(database.num_changed_ever());
+}
+
+int32_t Session::dbms_error(Failure failure) {
+  const int32_t status = status_of(failure);
+  return error(status, failure.number, std::move(failure.message));
+}
+
+void Session::note_dbms_error() {
+  Failure failure = database.take_failure();
+  database.note(failure);
+  dbms_error(std::move(failure));
+}
+
+int32_t Session::heed(int32_t status) {
+  const int32_t told = database.has_failure() ? dbms_error() : status;
+  lock_changes.settle(*this);
+  return told;
+}
+
+void Session::undo(bool inside) {
+  // What can't be taken back must not be committed with the rest of the client's transaction.
+  if (!inside)
+    database.roll_back();
+  else if (!database.run("ROLLBACK TO kob; RELEASE kob"))
+    database.lose_transaction();
+  forget_tables();
+}
+
+}  // namespace kob::store

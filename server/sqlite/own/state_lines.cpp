@@ -1,0 +1,130 @@
+#include "own/state_lines.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "own/catalogue.h"
+#include "own/sql_function.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+namespace {
+
+Line without(const Line& line, const Line& other) {
+  Line rest;
+  std::ranges::set_difference(line, other, std::back_inserter(rest));
+  return rest;
+}
+
+void sees(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto lines = s.lines.find(sqlite3_value_int(arguments[0]));
+  sqlite3_result_int(
+      context, lines != s.lines.end() && lines->second->has(sqlite3_value_int(arguments[2]),
+                                                            sqlite3_value_int64(arguments[1])));
+}
+
+void changed(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor == s.cursors.end()) return;
+  sqlite3_result_int(context, cursor->second->changed_rows(s, sqlite3_value_int(arguments[1]))
+                                  .has(sqlite3_value_int64(arguments[2])));
+}
+
+void state(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor != s.cursors.end()) sqlite3_result_int64(context, cursor->second->seen.state);
+}
+
+// The line that was asked for last, on which most others begin. It holds until somebody else
+// commits or states are taken away.
+Line& known_line(Session& s) {
+  Statement others = s.database.prepare("PRAGMA data_version");
+  const int64_t version = others.step() ? others.number(0) : -1;
+  KnownLine& known = s.known_line;
+  if (version < 0 || known.version != version || known.stamp != s.states_stamp)
+    known = {version, s.states_stamp, {}};
+  return known.ids;
+}
+
+}  // namespace
+
+int32_t find_line(Session& s, int64_t state, Line* line) {
+  line->clear();
+  if (state == 0) return GXE_SUCCESS;
+  Line& known = known_line(s);
+  Line own;  // from the state up to the known line
+  size_t shared = 0;
+  Statement parent = ask_catalogue(s, "SELECT parent_state_id FROM kob_states WHERE state_id = ?");
+  for (int64_t id = state; parent.ok() && id > 0;) {
+    const auto joint = std::ranges::lower_bound(known, id);
+    if (joint != known.end() && *joint == id) {
+      shared = joint - known.begin() + 1;
+      break;
+    }
+    parent.reset();
+    if (!parent.bind(1, id).step()) {
+      if (parent.code() != SQLITE_DONE) return s.dbms_error();
+      break;
+    }
+    own.push_back(id);
+    // Parents are older. In a damaged store they may stand in a circle.
+    id = parent.number(0) < id ? parent.number(0) : 0;
+  }
+  if (!own.empty()) {
+    known.resize(shared);
+    known.insert(known.end(), own.rbegin(), own.rend());
+    shared = known.size();
+  }
+  line->assign(known.begin(), known.begin() + shared);
+  return line->empty() ? why_not_found(s, GXE_STATE_NOT_FOUND) : GXE_SUCCESS;
+}
+
+int32_t check_state(Session& s, int64_t state) {
+  if (state == 0) return GXE_SUCCESS;
+  Statement row = ask_catalogue(s, "SELECT 1 FROM kob_states WHERE state_id = ?");
+  const bool is_there = state > 0 && row.ok() && row.bind(1, state).step();
+  return is_there ? GXE_SUCCESS : why_not_found(s, GXE_STATE_NOT_FOUND);
+}
+
+Lines::Lines(Line here, Line there) {
+  lines_[2] = without(here, there);
+  lines_[3] = without(there, here);
+  lines_[0] = std::move(here);
+  lines_[1] = std::move(there);
+}
+
+bool Lines::has(int which, int64_t state) const {
+  return std::ranges::binary_search(lines_[which & 3], state);
+}
+
+ChangedRows::ChangedRows(Session& s, int32_t stream, const VersionedTable& table)
+    : session_(s),
+      id_(quoted(table.row_id)),
+      from_(" FROM " + table.changes() + " WHERE kob_sees(" + std::to_string(stream) +
+            ", kob_state, 0)"),
+      one_(s.database.prepare("SELECT 1" + from_ + " AND " + id_ + " = ?")) {}
+
+bool ChangedRows::has(int64_t row) {
+  constexpr int kFew = 1000;
+  if (looked_up_ == kFew) {
+    Statement all = session_.database.prepare("SELECT " + id_ + from_);
+    while (all.step()) all_.insert(all.number(0));
+  }
+  if (looked_up_++ >= kFew) return all_.contains(row);
+  const bool found = one_.bind(1, row).step();
+  one_.reset();  // it must not keep the file
+  return found;
+}
+
+void add_state_functions(Session& s) {
+  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
+  add_function<changed>(s.database.get(), "kob_changed", 3, kForQueries, &s);
+  add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
+  add_function<state>(s.database.get(), "kob_state", 1, kForQueries, &s);
+}
+
+}  // namespace kob::store

@@ -1,0 +1,33 @@
+// The commands on streams: statements, queries, and rows that are written.
+#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_H_
+#define KOB_SERVER_SQLITE_OWN_STREAMS_H_
+
+#include "server/store/session/session.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+
+// What commands on streams take and make.
+Cursor& cursor_of(Session& s);
+// Forgets the definition. Whether rows are written in blocks stays until the client resets the
+// stream.
+void begin_anew(Cursor& cursor);
+int32_t read_parameters(Session& s, Cursor& cursor);  // what the markers of a statement are
+int32_t read_values(Session& s, Cursor& cursor);      // what stands for them this time
+// Values for a statement that finds its rows by a clause: what its markers are, the first time, and
+// what stands for them.
+int32_t read_searched(Session& s, Cursor& cursor);
+// GXE_COLUMN_NOT_BOUND when the statement has more markers than `known`: they would be NULL, and
+// with NULL nothing is found.
+int32_t check_markers(Session& s, const Statement& statement, int32_t known);
+// For a failure of which the client hears with a later request, and for that request.
+Refusal refusal(const Session& s, int32_t status);
+int32_t tell(Session& s, const Refusal& refusal);
+// Letters, digits and underscores, which can't be anything but a name.
+bool is_word(std::u16string_view name);
+// The last place outside of double quotes, or npos.
+size_t last_unquoted(std::u16string_view text, char16_t unit);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_H_

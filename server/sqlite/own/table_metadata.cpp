@@ -1,0 +1,246 @@
+// The commands on descriptions of whole tables.
+#include <cstdlib>
+#include <cstring>
+
+#include "client/protocol/column_record.h"
+#include "client/protocol/coordref_record.h"
+#include "own/names.h"
+#include "own/row_id_column.h"
+#include "own/table_columns.h"
+#include "own/table_definition.h"
+#include "own/tables.h"
+#include "platform/shape/tq.h"
+#include "server/store/session/commands.h"
+
+namespace kob::store {
+namespace {
+
+constexpr int32_t kPermissions = 2, kColumns = 4, kKey = 8, kAll = 16;
+// What a shape column tells of its shapes.
+constexpr uint32_t kShapeBits = 0x1f | GX_3D_MASK | GX_MULTIPART_TYPE_MASK | GX_MEASURE_MASK;
+
+// --- Tables that are there ---
+
+// The value that a text in quotes stands for; none for other SQL, also 'x' || 'y'.
+std::optional<std::u16string> value_of(std::u16string_view text) {
+  const char16_t quote = text[0];
+  if (text.size() < 2 || !(quote == u'\'' || quote == u'"') || text.back() != quote) return {};
+  std::u16string value;
+  for (size_t i = 1; i < text.size() - 1; ++i) {
+    if (text[i] == quote && (++i == text.size() - 1 || text[i] != quote)) return {};
+    value += text[i];
+  }
+  return value;
+}
+
+struct Described {
+  GX_COLUMN_METADATA column{};
+  std::u16string default_value;
+};
+
+Described describe(Session& s, std::u16string_view table, const GX_COLUMN_DEF& definition,
+                   uint32_t entity_flags) {
+  using enum column_modifier::Modifier;
+  constexpr int32_t kSqliteGeometry = 11;
+  Described result;
+  GX_COLUMN_METADATA& column = result.column;
+  memcpy(column.tag, "CoL", 4);
+  put(column.column_name, view(definition.column_name));
+  column.kob_type = definition.kob_type;
+  column.nulls_allowed = definition.nulls_allowed;
+  column.precision = std::max(definition.size, 0);
+  column.decimal_digits = definition.decimal_digits;
+  if (definition.kob_type == GX_SHAPE_TYPE) {
+    column.gx_spatial_type = kSqliteGeometry;
+    column.shape_types = static_cast<int32_t>(entity_flags & kShapeBits);
+  } else if (definition.kob_type == GX_DATE_TYPE && definition.size < 0) {
+    column.shape_types = definition.size == GX_SIZE_DATE_ONLY ? kDateOnly : kTimeOnly;
+  }
+  const int counts = s.database.key_column(table, view(column.column_name)).counts;
+  column.auto_incrementing = column.is_read_only = counts;
+  return result;
+}
+
+void describe_default(Session& s, const std::u16string& sql, Described* described) {
+  const auto value = value_of(sql);
+  described->default_value = value.value_or(sql);
+  if (value || default_literal(described->column.kob_type, sql) == to_utf8(sql)) return;
+  // SQLite takes a mere word for a text.
+  if (s.database.prepare("SELECT " + to_utf8(sql)).ok())
+    described->column.shape_types |= column_modifier::kDefaultIsSql;
+}
+
+void add_defaults(Session& s, std::u16string_view table, std::vector<Described>* columns) {
+  TableDefinition definition;
+  const bool has_text = find_definition(s, table, &definition) == GXE_SUCCESS;
+  Statement row = s.database.prepare("SELECT cid, dflt_value, hidden FROM pragma_table_xinfo(?)");
+  row.bind(1, table);
+  while (row.step()) {
+    const auto place = static_cast<size_t>(row.number(0));
+    if (place >= columns->size()) continue;
+    Described& described = (*columns)[place];
+    if (!row.is_null(1)) describe_default(s, row.text(1), &described);
+    if (row.number(2) < 2 || !has_text) continue;
+    described.column.is_virtual_column = described.column.is_read_only = 1;
+    described.default_value = from_utf8(expression_of(definition.parts[place]));
+  }
+  Statement unique = s.database.prepare(
+      "SELECT cid FROM pragma_index_list(?) i, pragma_index_info(i.name) WHERE i.\"unique\" AND "
+      "NOT i.partial AND (SELECT count(*) FROM pragma_index_info(i.name)) = 1");
+  unique.bind(1, table);
+  while (unique.step()) {
+    const auto place = static_cast<size_t>(unique.number(0));
+    if (place < columns->size()) (*columns)[place].column.unique = 1;
+  }
+}
+
+void write_columns(Session& s, std::u16string_view table, const Cursor& cursor) {
+  std::vector<Described> columns;
+  for (int16_t i = 0; i < cursor.row.num_columns; ++i)
+    columns.push_back(describe(s, table, cursor.row.columns[i], cursor.row.entity_flags[i]));
+  add_defaults(s, table, &columns);
+  std::vector<GX_COLUMN_METADATA> records;
+  for (Described& described : columns) {
+    if (!described.default_value.empty())
+      described.column.default_value = described.default_value.data();
+    records.push_back(described.column);
+  }
+  s.pass(CH_write_column_metadata_list, records.data(), static_cast<int16_t>(records.size()));
+}
+
+// Clients know only keys with a name.
+void write_key(Session& s, std::u16string_view table) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE pk ORDER BY pk");
+  row.bind(1, table);
+  while (row.step()) names.push_back(row.text(0));
+  s.write(static_cast<int32_t>(names.size()));
+  if (names.empty()) return;
+  TableDefinition definition;
+  std::u16string key;
+  if (!find_definition(s, table, &definition)) key = name_of_key(definition);
+  if (key.empty()) (key = u"pk_") += table;
+  s.write(key.substr(0, 159).c_str());
+  for (const std::u16string& name : names) s.write(name.substr(0, 128).c_str());
+}
+
+// --- New tables ---
+
+struct NewTable {
+  ~NewTable() {
+    for (GX_COLUMN_METADATA& column : columns) std::free(column.default_value);
+    TqCoordRefFree(coordref);
+  }
+  std::u16string name, key_name;
+  std::vector<GX_COLUMN_METADATA> columns;
+  std::vector<std::u16string> key;
+  GX_COORDREF* coordref = nullptr;
+};
+
+void read(Session& s, NewTable* table) {
+  table->name = read_table(s);
+  const auto count = s.read<int32_t>();
+  if (count < 0 || count > INT16_MAX) return s.check(GXE_NETWORK_IO);
+  table->columns.resize(static_cast<size_t>(count));
+  auto got = static_cast<int16_t>(count);
+  s.pass(CH_read_column_metadata_list, table->columns.data(), &got);
+  const auto num_keys = s.read<int32_t>();
+  if (num_keys > 0) table->key_name = s.read_dynamic_text();
+  for (int32_t i = 0; i < num_keys; ++i) table->key.push_back(s.read_dynamic_text());
+  s.check(TqCoordRefCreate(&table->coordref));
+  s.pass(CH_read_coordref, table->coordref);
+}
+
+// The column whose ids SQLite gives. It must be the key by itself.
+bool counts(const NewTable& table, const GX_COLUMN_METADATA& column) {
+  return column.auto_incrementing && table.key.size() < 2 &&
+         (table.key.empty() || table.key[0] == view(column.column_name));
+}
+
+// Clients send an empty reference when they have none.
+bool is_empty(const GX_COORDREF& c) {
+  return !c.coordsys && !(c.description && *c.description) && c.falsex == 0 && c.falsey == 0 &&
+         c.xyunits == 1;
+}
+
+int32_t make_layer_of(Session& s, const NewTable& table, const GX_COLUMN_METADATA& column) {
+  Layer layer;
+  put(layer.info.table, std::u16string_view(table.name).substr(0, 159));
+  put(layer.info.spatial_column, view(column.column_name));
+  layer.info.eflags =
+      (static_cast<uint32_t>(column.shape_types) & kShapeBits) | GX_HIGH_PRECISION_MASK;
+  if (column.nulls_allowed) layer.info.eflags |= GX_NIL_TYPE_MASK;
+  if (TqCoordRefDuplicate(table.coordref, layer.info.coordref)) return GXE_OUT_OF_MEMORY;
+  return make_layer(s, layer.info);
+}
+
+int32_t create(Session& s, const NewTable& table) {
+  if (table.columns.empty()) return GXE_INVALID_COLUMN_DEFINITION;
+  if (int32_t status = check_new_table(table.name)) return status;
+  if (exists(s, table.name)) return GXE_TABLE_EXISTS;
+  std::string body, key;
+  bool has_counter = false;
+  for (const GX_COLUMN_METADATA& column : table.columns) {
+    if (int32_t status = check_text(view(column.column_name))) return status;
+    std::string declaration = "INTEGER PRIMARY KEY AUTOINCREMENT";
+    if (!column.auto_incrementing) {
+      if (int32_t status = declare(column, &declaration)) return status;
+    } else if (has_counter || !counts(table, column)) {
+      return GXE_DBMS_UNSUPPORTED;
+    } else {
+      has_counter = true;
+    }
+    add_to(body, quoted(new_column_name(table.name, view(column.column_name))) + " " + declaration);
+  }
+  for (const std::u16string& name : table.key)
+    add_to(key, quoted(new_column_name(table.name, name)));
+  if (!key.empty() && !has_counter) {
+    if (!table.key_name.empty()) body += ", CONSTRAINT " + quoted(table.key_name);
+    body += (table.key_name.empty() ? ", " : " ") + ("PRIMARY KEY (" + key + ")");
+  }
+  Statement statement =
+      s.database.prepare("CREATE TABLE " + quoted(table.name) + " (" + body + ")");
+  if (!statement.ok() || !statement.run()) return s.dbms_error();
+  for (const GX_COLUMN_METADATA& column : table.columns)
+    if (column.auto_incrementing && column.kob_type == GX_INT64_TYPE)
+      if (int32_t status =
+              mark_long_ids(s, table.name, new_column_name(table.name, view(column.column_name))))
+        return status;
+  for (const GX_COLUMN_METADATA& column : table.columns)
+    if (column.kob_type == GX_SHAPE_TYPE && !is_empty(*table.coordref))
+      return make_layer_of(s, table, column);  // there is only one
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+void get_table_metadata(Session& s) {
+  constexpr int32_t kOwnerAndTable = 1;
+  const std::u16string table = read_table(s);
+  const auto wanted = s.read<int32_t>();
+  Cursor cursor(s.channel());
+  if (int32_t status = describe_columns(s, table, &cursor)) return s.answer(status);
+  const int32_t permissions = permissions_on(s, table);
+  Statement is_view = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
+  // A blank stands for no owner.
+  s.answer(GXE_SUCCESS, kOwnerAndTable, u" ", told_name(table).substr(0, 159).c_str(),
+           int32_t{cursor.row.num_columns}, int32_t{row_id_column(s, table).registration_id != 0},
+           int32_t{is_view.bind(1, table).step()}, int32_t{0});
+  if (wanted & (kPermissions | kAll)) s.write(permissions);
+  if (wanted & (kKey | kAll)) write_key(s, table);
+  if (wanted & (kColumns | kAll)) write_columns(s, table, cursor);
+}
+
+void create_table_with_metadata(Session& s) {
+  NewTable table;
+  read(s, &table);
+  s.answer(s.whole([&] { return create(s, table); }));
+}
+
+const Commands kCommands = {
+    {Command::DbmsTableMetadataGet, served<get_table_metadata>},
+    {Command::DbmsTableCreateWithMetadata, served<create_table_with_metadata>},
+};
+
+}  // namespace kob::store

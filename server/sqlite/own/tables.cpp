@@ -1,0 +1,297 @@
+#include "own/tables.h"
+
+#include <cstdlib>
+#include <vector>
+
+#include "client/protocol/column_record.h"
+#include "own/archives.h"
+#include "own/catalogue.h"
+#include "own/columns.h"
+#include "own/fulltext.h"
+#include "own/names.h"
+#include "own/row_id_column.h"
+#include "own/schema_changes.h"
+#include "own/stored_sql.h"
+#include "own/table_columns.h"
+#include "own/versioned_tables.h"
+#include "server/store/rasters/raster_columns.h"
+#include "server/store/session/commands.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+namespace {
+
+bool is_view(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
+  return row.bind(1, table).step();
+}
+
+int32_t drop(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
+  const char* kind = is_view(s, table) ? "DROP VIEW " : "DROP TABLE ";
+  int32_t status = s.run((kind + quoted(table)).c_str());
+  if (!status) status = lose_table_locks(s, table);
+  return status ? status : forget_what_is_known(s, table);
+}
+
+// SQLite empties a table at once when no trigger has to see its rows. So the spatial indexes are
+// made anew, and their triggers wait meanwhile.
+int32_t truncate(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
+  if (int32_t status = check_no_history(s, table)) return status;  // it has the present rows, too
+  const VersionedPtr versions = versioned_table(s, table);
+  if (versions && has_changes(s, *versions)) return GXE_DELTA_TABLES_NOT_EMPTY;
+  std::string before;
+  std::vector<std::string> after;
+  Statement indexes = ask_catalogue(
+      s,
+      "SELECT type, name, sql FROM kob_layers, sqlite_schema WHERE table_name = ? AND type IN "
+      "('table', 'view', 'trigger') AND name IN ('kob_index_' || layer_id, 'kob_delete_' || "
+      "layer_id) ORDER BY type");
+  if (indexes.ok()) {
+    indexes.bind(1, table);
+    while (indexes.step()) {
+      before += "DROP " + to_utf8(indexes.text(0)) + " " + quoted(indexes.text(1)) + ";";
+      after.push_back(to_utf8(indexes.text(2)));
+    }
+    indexes.reset();
+  }
+  const int32_t status = s.run((before + "DELETE FROM " + quoted(table)).c_str());
+  return status ? status : run_stored(s, after);
+}
+
+int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {
+  if (int32_t status = check_users_table(s, from)) return status;
+  if (int32_t status = check_new_table(to)) return status;
+  if (is_view(s, from))
+    return s.error(GXE_NOT_ON_A_VIEW, SQLITE_ERROR,
+                   u"SQLite renames no view; delete it and create it under the other name");
+  const auto alter = [&](std::u16string_view old_name, std::u16string_view new_name) {
+    const std::string sql = "ALTER TABLE " + quoted(old_name) + " RENAME TO " + quoted(new_name);
+    return run_change(s, [&] { return s.run(sql.c_str()); });
+  };
+  // To SQLite a name in other letters is the same name, which is taken.
+  constexpr char16_t kBetween[] = u"kob_renamed";
+  const bool is_same = is_same_word(to_utf8(from), to_utf8(to));
+  if (!is_same && exists(s, to)) return GXE_TABLE_EXISTS;
+  int32_t status = is_same ? alter(from, kBetween) : alter(from, to);
+  if (!status && is_same) status = alter(kBetween, to);
+  if (!status) status = rename_table_locks(s, from, to);
+  return status ? status : rename_what_is_known(s, from, to);
+}
+
+// The tables of users, and their views. Names with "kob_" and "MVL_fts_" are the server's own, as
+// is the view of its formats.
+struct Listed {
+  std::u16string table, spatial_column;
+};
+std::vector<Listed> list(Session& s, bool with_views) {
+  std::vector<Listed> tables;
+  Statement row = s.database.prepare(
+      "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow' AND name NOT "
+      "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND name NOT GLOB 'MVL_fts_*' AND (type <> 'view' "
+      "OR ? AND name NOT IN (SELECT name FROM sqlite_schema WHERE sql GLOB '* FROM kob_formats')) "
+      "ORDER BY name");
+  Statement layer = ask_catalogue(s, "SELECT spatial_column FROM kob_layers WHERE table_name = ?");
+  row.bind(1, int64_t{with_views});
+  while (row.step()) {
+    Listed& table = tables.emplace_back(Listed{row.text(0), {}});
+    if (!layer.ok()) continue;
+    layer.reset();
+    if (layer.bind(1, table.table).step()) table.spatial_column = layer.text(0);
+  }
+  return tables;
+}
+
+// Entries of the instance have a name, too, which may be that of a table.
+const char* of_tables(std::string_view catalogue) {
+  return catalogue == "kob_metadata" ? " AND object_type <> 4" : "";
+}
+
+}  // namespace
+
+bool exists(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
+  return row.ok() && row.bind(1, table).step();
+}
+
+// Whoever may open the file may do everything with it, but views can't be written. So everybody has
+// what somebody else could hand him.
+int32_t permissions_on(Session& s, std::u16string_view table) {
+  constexpr int32_t kSelect = 0x2, kAll = 0x1e;
+  Statement row = s.database.prepare(
+      "SELECT type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
+      "COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return 0;
+  return row.number(0) || s.database.is_read_only() ? kSelect : kAll;
+}
+
+int32_t forget_what_is_known(Session& s, std::u16string_view table) {
+  s.last_ids.erase(to_utf8(table));
+  if (const VersionedPtr versions = versioned_table(s, table))
+    if (int32_t status = drop_changes(s, *versions)) return status;
+  if (int32_t status = forget_archive(s, table)) return status;
+  if (int32_t status = forget_layers(s, table)) return status;
+  if (int32_t status = drop_fulltext(s, table)) return status;
+  for (const RasterColumn& column : raster_columns_of(s, table))
+    if (int32_t status = forget_raster_column(s, column)) return status;
+  return forget_entries(s, table);
+}
+
+int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16string_view to) {
+  const int32_t status = check_no_history(s, from);
+  return status ? status : rename_entries(s, from, to);
+}
+
+int32_t forget_entries(Session& s, std::u16string_view table) {
+  for (const std::string catalogue : kCatalogues)
+    if (int32_t status = change_catalogue(
+            s, "DELETE FROM " + catalogue + " WHERE table_name = ?" + of_tables(catalogue), table))
+      return status;
+  return GXE_SUCCESS;
+}
+
+int32_t rename_entries(Session& s, std::u16string_view from, std::u16string_view to) {
+  s.layers.clear();
+  for (const std::string catalogue : kCatalogues)
+    if (int32_t status =
+            change_catalogue(s,
+                             "UPDATE " + catalogue + " SET table_name = ? WHERE table_name = ?" +
+                                 of_tables(catalogue),
+                             to, from))
+      return status;
+  if (int32_t status = change_catalogue(
+          s, "UPDATE kob_archives SET history_table = ? WHERE history_table = ?", to, from))
+    return status;
+  return rename_fulltext(s, from, to);
+}
+
+void create_table(Session& s) {
+  const std::u16string table = read_table(s);
+  s.read<int16_t>();  // the list tells it again
+  GX_COLUMN_DEF* columns = nullptr;
+  int16_t count = 0;
+  s.pass(CH_read_column_def, &count, &columns);
+  const std::unique_ptr<GX_COLUMN_DEF, decltype(&std::free)> owner(columns, std::free);
+  s.read_text();  // where the rows are to lie; there is only one place
+  std::string sql;
+  int32_t status = count > 0 ? GXE_SUCCESS : GXE_INVALID_COLUMN_DEFINITION;
+  for (int16_t i = 0; i < count; ++i) {
+    const std::string declaration = declaration_of(columns[i]);
+    if (declaration.empty()) status = GXE_INVALID_COLUMN_TYPE;
+    if (int32_t refused = check_text(view(columns[i].column_name))) status = refused;
+    sql += (i ? ", " : "") + quoted(new_column_name(table, view(columns[i].column_name))) + " " +
+           declaration + (columns[i].nulls_allowed ? "" : " NOT NULL");
+  }
+  if (!status) status = check_new_table(table);
+  if (!status && exists(s, table)) status = GXE_TABLE_EXISTS;
+  if (!status) status = s.run(("CREATE TABLE " + quoted(table) + " (" + sql + ")").c_str());
+  s.answer(status);
+}
+
+void delete_table(Session& s) {
+  const std::u16string table = read_table(s);
+  const bool whole = s.read<int32_t>() != 0;
+  s.answer(s.whole([&] { return whole ? drop(s, table) : truncate(s, table); }));
+}
+int32_t delete_table_by_force(Session& s, const TableName& table) {
+  return s.whole([&] { return drop(s, table); });
+}
+
+int32_t rename_table(Session& s, const TableName& from, const TableName& to) {
+  return s.whole([&] { return rename(s, from, to); });
+}
+
+void describe_table(Session& s) {
+  Cursor cursor(s.channel());
+  const int32_t status = describe_columns(s, read_table(s), &cursor);
+  s.answer(status);
+  if (!status) s.pass(CH_write_column_def, cursor.row.num_columns, cursor.row.columns);
+}
+
+void list_tables(Session& s) {
+  constexpr int32_t kSelect = 2;  // the one privilege that views give
+  const std::vector<Listed> tables = list(s, s.read<int32_t>() & kSelect);
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
+  for (const Listed& table : tables) s.write(told_name(table.table).c_str());
+}
+
+void list_tables_with_shapes(Session& s) {
+  constexpr int32_t kOnlySpatial = 8, kPlain = 1, kSpatial = 2, kGeometry = 11;
+  const bool only_spatial = s.read<int32_t>() == kOnlySpatial;
+  std::vector<Listed> tables = list(s, true);
+  if (only_spatial) std::erase_if(tables, [](const Listed& t) { return t.spatial_column.empty(); });
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
+  for (const Listed& table : tables) {
+    s.write(told_name(table.table).c_str());
+    s.write(table.spatial_column.empty() ? kPlain : kSpatial);
+    if (table.spatial_column.empty()) continue;
+    s.write(table.spatial_column.c_str());
+    s.write(kGeometry);
+  }
+}
+
+void get_permissions(Session& s, const TableName& table) {
+  const int32_t permissions = permissions_on(s, table);
+  s.answer(permissions ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, permissions);
+}
+void get_user_permissions(Session& s, const Text&, const TableName& table) {
+  get_permissions(s, table);
+}
+// Everybody has all rights.
+int32_t grant_access(Session& s, const TableName& table, int32_t, int16_t, const Text&) {
+  return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
+}
+void duplicate_privileges(Session& s) {
+  s.read_dynamic_text();
+  s.read_dynamic_text();
+  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_dynamic_text();
+  s.answer(GXE_SUCCESS);
+}
+
+void get_comment(Session& s, const TableName& table) {
+  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
+  Statement row = ask_catalogue(s, "SELECT comment FROM kob_comments WHERE table_name = ?");
+  const bool found = row.ok() && row.bind(1, table).step();
+  s.answer(why_not_found(s, GXE_SUCCESS), found ? row.text(0).c_str() : u"");
+}
+
+int32_t set_comment(Session& s, const TableName& table, const Text& comment) {
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  return s.whole([&]() {
+    if (int32_t status = make_catalogue(s)) return status;
+    Statement row = s.database.prepare("INSERT OR REPLACE INTO kob_comments VALUES (?, ?)");
+    return row.bind(1, table).bind(2, comment).run() ? GXE_SUCCESS : s.dbms_error();
+  });
+}
+
+// Others may have changed the table.
+int32_t clear_caches(Session& s, const Text&) {
+  s.layers.clear();
+  return GXE_SUCCESS;
+}
+
+const Commands kCommands = {
+    {Command::TableCreate, served<create_table>},
+    {Command::TableDelete, served<delete_table>},  // or only its rows
+    {Command::TableDescribe, served<describe_table>},
+    {Command::TableDeleteForce, served<delete_table_by_force>},
+    {Command::TableGetPermissions, served<get_permissions>},
+    {Command::TableGetUserPermissions, served<get_user_permissions>},
+    {Command::TableGrantAccess, served<grant_access>},
+    {Command::TableRevokeAccess, refuse<Text, int32_t, Text>},
+    {Command::TableDuplicatePrivileges, served<duplicate_privileges>},
+    {Command::TableRename, served<rename_table>},  // with all that the server knows it by
+    {Command::TableList, served<list_tables>},
+    {Command::TableListTables, served<list_tables_with_shapes>},
+    {Command::TableGetLocator, list_nothing<Text>},
+    {Command::TableGetComment, served<get_comment>},
+    {Command::TableSetComment, served<set_comment>},
+    {Command::TableClearCaches, served<clear_caches>},
+    {Command::TableSchemaAlter, refuse<Text, Text>},
+    {Command::ConvertBinaryTable, refuse<Text, int32_t>},
+    {Command::MigrateAttributeBinaryStorage, refuse<Text, Text, Text>},
+};
+
+}  // namespace kob::store

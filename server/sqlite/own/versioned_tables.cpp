@@ -1,0 +1,325 @@
+#include "own/versioned_tables.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "client/protocol/layer_record.h"
+#include "own/archives.h"
+#include "own/catalogue.h"
+#include "own/drop_column.h"
+#include "own/row_id_column.h"
+#include "own/sql_tokens.h"
+#include "own/stored_sql.h"
+#include "server/store/rasters/raster_columns.h"
+
+namespace kob::store {
+namespace {
+
+constexpr size_t kOwnColumns = 3;  // kob_vid, kob_state, kob_gone
+
+bool finds(Session& s, std::string_view sql, std::u16string_view table) {
+  Statement row = s.database.prepare(sql);
+  return row.ok() && row.bind(1, table).step();
+}
+
+// Edits at a state would pass these by.
+int32_t check_suitable(Session& s, std::u16string_view table) {
+  if (finds(s, "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE",
+            table))
+    return GXE_NOT_ON_A_VIEW;
+  if (!row_id_column(s, table).is_maintained()) return GXE_NO_MANAGED_ROW_ID;
+  if (finds(s, "SELECT 1 FROM pragma_index_list(?) WHERE \"unique\"", table))
+    return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
+  const bool is_watched =
+      finds(s,
+            "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE "
+            "AND name NOT GLOB 'kob_*'",
+            table) ||
+      finds(s, "SELECT 1 FROM pragma_foreign_key_list(?)", table) ||
+      finds(s,
+            "SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = "
+            "'table' AND f.\"table\" = ? COLLATE NOCASE",
+            table) ||
+      finds(s, "SELECT 1 FROM kob_fulltext WHERE table_name = ?", table) ||
+      !raster_columns_of(s, table).empty();
+  if (int32_t status = check_no_archive(s, table)) return status;
+  return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
+}
+
+bool has_words(std::string_view sql, std::string_view first, std::string_view second) {
+  for (Tokens token(sql); token; token.next()) {
+    if (!token.is(first)) continue;
+    token.next();
+    if (token && token.is(second)) return true;
+  }
+  return false;
+}
+
+// The columns as the table declares them, with its CHECK constraints.
+int32_t changes_sql(Session& s, const VersionedTable& table, std::string* sql) {
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table.name, &definition)) return status;
+  *sql = "CREATE TABLE " + table.changes() +
+         " (kob_vid INTEGER PRIMARY KEY, kob_state INTEGER NOT NULL, kob_gone INTEGER NOT NULL";
+  for (size_t i = 0; i < definition.parts.size(); ++i) {
+    const bool is_column = i < table.columns.size();
+    if (is_column && table.is_row_id(table.columns[i].name)) {
+      *sql += ", " + quoted(table.row_id) + " INTEGER NOT NULL";
+    } else if (is_column || !has_words(definition.parts[i], "PRIMARY", "KEY")) {
+      *sql += ", " + definition.parts[i];
+    }
+  }
+  *sql += ", UNIQUE (" + quoted(table.row_id) + ", kob_state))";
+  return GXE_SUCCESS;
+}
+
+// An error that a trigger raises for a status, see status_of() in session.cpp.
+std::string raising(const char* what) {
+  return std::string(" BEGIN SELECT RAISE(ABORT, '") + what + "'); END;";
+}
+
+std::string triggers_sql(const VersionedTable& table) {
+  const std::string id = std::to_string(table.registration), changes = table.changes(),
+                    row_id = "NEW." + quoted(table.row_id);
+  std::string sql = "CREATE TRIGGER kob_vopen_" + id + " BEFORE INSERT ON " + changes +
+                    " WHEN NOT EXISTS (SELECT 1 FROM kob_states WHERE state_id = NEW.kob_state AND "
+                    "closing_time = 0)" +
+                    raising("kob: the state is closed");
+  // Else the counter would give an id again that a caller has chosen.
+  const std::string counter =
+      "name = (SELECT table_name FROM kob_registry WHERE reg_id = " + id + ") AND seq < " + row_id;
+  sql += "CREATE TRIGGER kob_vcount_" + id + " AFTER INSERT ON " + changes +
+         " WHEN EXISTS (SELECT 1 FROM sqlite_sequence WHERE " + counter +
+         ") BEGIN UPDATE sqlite_sequence SET seq = " + row_id + " WHERE " + counter + "; END;";
+  for (const char* event : {"INSERT", "UPDATE", "DELETE"})
+    sql += std::string("CREATE TRIGGER kob_vbase_") + event + "_" + id + " BEFORE " + event +
+           " ON " + quoted(table.name) +
+           " WHEN EXISTS (SELECT 1 FROM kob_states) AND NOT EXISTS (SELECT 1 FROM kob_states WHERE "
+           "state_id = -1)" +
+           raising("kob: a state must be set");
+  return sql;
+}
+
+std::string drop_triggers_sql(const VersionedTable& table) {
+  std::string sql;
+  for (const char* event : {"INSERT", "UPDATE", "DELETE"})
+    sql += std::string("DROP TRIGGER IF EXISTS kob_vbase_") + event + "_" +
+           std::to_string(table.registration) + ";";
+  return sql;
+}
+
+// Indexes of the user, which would help only the rows that nobody has changed.
+int32_t copy_indexes(Session& s, const VersionedTable& table) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare(
+      "SELECT name FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? COLLATE NOCASE AND sql "
+      "IS NOT NULL AND name NOT GLOB 'kob_*'");
+  row.bind(1, table.name);
+  while (row.step()) names.push_back(row.text(0));
+  for (const std::u16string& name : names)
+    if (int32_t status = copy_index(s, table, name)) return status;
+  return GXE_SUCCESS;
+}
+
+// A view that tells which state has changed which table. Clients ask for states by it.
+int32_t list_changes(Session& s) {
+  std::string sql;
+  for (const VersionedPtr& table : versioned_tables(s))
+    sql += (sql.empty() ? " AS SELECT DISTINCT kob_state AS state_id, "
+                        : " UNION ALL SELECT DISTINCT kob_state, ") +
+           std::to_string(table->registration) + (sql.empty() ? " AS registration_id" : "") +
+           " FROM " + table->changes();
+  return s.run(("DROP VIEW IF EXISTS kob_mvtables_modified;" +
+                (sql.empty() ? sql : "CREATE VIEW kob_mvtables_modified" + sql))
+                   .c_str());
+}
+
+VersionedPtr read_table(Session& s, const Statement& row) {
+  auto table = std::make_shared<VersionedTable>();
+  table->registration = static_cast<int32_t>(row.number(0));
+  table->name = row.text(1);
+  table->row_id = row.text(2);
+  table->columns = columns_of(s, table->name);
+  return table;
+}
+
+}  // namespace
+
+int32_t make_states(Session& s) {
+  return s.run(
+      "CREATE TABLE IF NOT EXISTS kob_states (state_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+      "parent_state_id INTEGER NOT NULL, owner TEXT NOT NULL, creation_time INTEGER NOT NULL, "
+      "closing_time INTEGER NOT NULL, lineage_name INTEGER NOT NULL);"
+      "CREATE INDEX IF NOT EXISTS kob_states_parent ON kob_states (parent_state_id);"
+      "CREATE TABLE IF NOT EXISTS kob_versions (version_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+      "name TEXT NOT NULL COLLATE NOCASE, owner TEXT NOT NULL COLLATE NOCASE, "
+      "flags INTEGER NOT NULL, state_id INTEGER NOT NULL, description TEXT NOT NULL, "
+      "parent_version_id INTEGER NOT NULL, creation_time INTEGER NOT NULL, UNIQUE (owner, name));"
+      "INSERT INTO kob_versions SELECT 1, 'DEFAULT', 'kob', 1, 0, '', 0, unixepoch() WHERE NOT "
+      "EXISTS "
+      "(SELECT 1 FROM kob_versions)");
+}
+
+const std::vector<VersionedPtr>& versioned_tables(Session& s) {
+  Statement schema = s.database.prepare("PRAGMA schema_version");
+  const int64_t version = schema.step() ? schema.number(0) : 0;
+  if (version == s.versioned_schema) return s.versioned;
+  s.versioned.clear();
+  Statement row = ask_catalogue(
+      s,
+      "SELECT reg_id, table_name, rowid_column FROM kob_registry JOIN sqlite_schema ON type = "
+      "'table' AND name = 'kob_v' || reg_id");
+  while (row.ok() && row.step()) s.versioned.push_back(read_table(s, row));
+  s.versioned_schema = row.code() == SQLITE_DONE ? version : -1;
+  return s.versioned;
+}
+
+VersionedPtr versioned_table(Session& s, std::u16string_view table) {
+  for (const VersionedPtr& known : versioned_tables(s))
+    if (is_same_name(known->name, table)) return known;
+  return nullptr;
+}
+
+int32_t give_versions(Session& s, int32_t registration, std::u16string_view name) {
+  if (int32_t status = check_suitable(s, name)) return status;
+  for (const LayerPtr& layer : layers_of(s, name))
+    if (layer->info.eflags & layer_flag::kLoadMode) return GXE_LOAD_ONLY_CONFLICT;
+  const VersionedTable table{registration, std::u16string(name), row_id_column(s, name).name,
+                             columns_of(s, name)};
+  std::string sql;
+  if (int32_t status = changes_sql(s, table, &sql)) return status;
+  if (int32_t status = make_states(s)) return status;
+  if (int32_t status = run_stored(s, {sql})) return status;
+  if (int32_t status = s.run(triggers_sql(table).c_str())) return status;
+  for (const LayerPtr& layer : layers_of(s, name))
+    if (int32_t status = index_changes(s, table, *layer)) return status;
+  const int32_t status = copy_indexes(s, table);
+  return status ? status : list_changes(s);
+}
+
+bool has_changes(Session& s, const VersionedTable& table) {
+  return s.database.prepare("SELECT 1 FROM " + table.changes() + " LIMIT 1").step();
+}
+
+int32_t drop_changes(Session& s, const VersionedTable& table) {
+  std::string sql = drop_triggers_sql(table);
+  for (const LayerPtr& layer : layers_of(s, table.name))
+    sql += "DROP TABLE IF EXISTS kob_vindex_" + std::to_string(layer->id()) + ";";
+  const std::u16string view = multiversion_view(s, table);
+  if (!view.empty()) sql += "DROP VIEW " + quoted(view) + ";";
+  const int32_t status = s.run((sql + "DROP TABLE " + table.changes()).c_str());
+  return status ? status : list_changes(s);
+}
+
+int32_t take_versions(Session& s, const VersionedTable& table) {
+  return has_changes(s, table) ? GXE_DELTA_TABLES_NOT_EMPTY : drop_changes(s, table);
+}
+
+int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index) {
+  Statement row = s.database.prepare("SELECT sql FROM sqlite_schema WHERE name = ?");
+  if (!row.bind(1, index).step()) return GXE_INDEX_NOT_FOUND;
+  const std::string sql = to_utf8(row.text(0));
+  row.reset();
+  Tokens token(sql);
+  while (token && !token.is("ON")) token.next();
+  token.next();  // the table
+  token.next();
+  if (!token) return GXE_INDEX_NOT_FOUND;
+  return run_stored(s, {"CREATE INDEX " + quoted(index_of_changes(table, index)) + " ON " +
+                        table.changes() + sql.substr(token.begin())});
+}
+
+std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index) {
+  return from_utf8(table.changes()) + u'_' + std::u16string(index);
+}
+
+// The changes get the columns that their table has now.
+static int32_t follow_columns(Session& s, const VersionedTable& table,
+                              const std::vector<ColumnOfTable>& old,
+                              const std::vector<ColumnOfTable>& columns) {
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table.name, &definition)) return status;
+  std::vector<std::string> exchanged, sql;
+  const std::string alter = "ALTER TABLE " + table.changes();
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const size_t place = i + kOwnColumns;
+    if (place >= old.size()) {
+      sql.push_back(alter + " ADD COLUMN " + definition.parts[i]);
+    } else if (old[place].name != columns[i].name) {
+      // Another column may have had the name until now.
+      const std::string between = "kob_renamed_" + std::to_string(i);
+      exchanged.push_back(alter + " RENAME COLUMN " + quoted(old[place].name) + " TO " + between);
+      sql.push_back(alter + " RENAME COLUMN " + between + " TO " + quoted(columns[i].name));
+    }
+  }
+  const int32_t status = run_stored(s, exchanged);
+  return status ? status : run_stored(s, sql);
+}
+
+int32_t follow_versioned_tables(Session& s) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) {
+    const std::vector<ColumnOfTable> old = columns_of(s, from_utf8(table->changes())),
+                                     columns = columns_of(s, table->name);
+    if (old.size() < kOwnColumns || columns.size() < old.size() - kOwnColumns)
+      return GXE_NOT_ON_MULTIVERSION;
+    if (int32_t status = follow_columns(s, *table, old, columns)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t drop_lost_columns(Session& s) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) {
+    const std::u16string changes = from_utf8(table->changes());
+    std::vector<ColumnOfTable> lost = columns_of(s, changes);
+    const size_t present = table->columns.size() + kOwnColumns;
+    if (lost.size() <= present) continue;
+    const size_t num_lost = lost.size() - present;
+    lost.erase(lost.begin(), lost.begin() + kOwnColumns);
+    std::erase_if(lost, [&](const ColumnOfTable& column) {
+      return place_of(table->columns, column.name) >= 0;
+    });
+    // When others have got new names, too, nobody can tell which have gone.
+    if (lost.size() != num_lost) {
+      if (int32_t status = leave_changes(s, table->registration)) return status;
+      continue;
+    }
+    for (const ColumnOfTable& column : lost)
+      if (int32_t status = drop_bare_column(s, changes, column.name)) return status;
+  }
+  s.versioned_schema = -1;
+  return GXE_SUCCESS;
+}
+
+int32_t leave_changes(Session& s, int64_t registration) {
+  const VersionedTable table{static_cast<int32_t>(registration), {}, {}, {}};
+  std::string sql = drop_triggers_sql(table);
+  Statement index = s.database.prepare(
+      "SELECT substr(name, 13) FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? AND name "
+      "GLOB 'kob_vinsert_*'");
+  index.bind(1, from_utf8(table.changes()));
+  while (index.step()) {
+    const std::string id = to_utf8(index.text(0));
+    for (const char* event : {"insert_", "update_", "delete_"})
+      sql += std::string("DROP TRIGGER IF EXISTS kob_v") + event + id + ";";
+    sql += "DROP TABLE IF EXISTS kob_vindex_" + id + ";";
+  }
+  index.reset();
+  if (const std::u16string view = multiversion_view(s, table); !view.empty())
+    sql += "DROP VIEW " + quoted(view) + ";";
+  int32_t status = s.run(sql.c_str());
+  if (!status)
+    status = change_catalogue(s, "DELETE FROM kob_registry WHERE reg_id = ?", registration);
+  s.versioned_schema = -1;
+  return status ? status : list_changes(s);
+}
+
+BaseIsOpen::BaseIsOpen(Session& s) : session_(s) {
+  s.run("INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
+}
+BaseIsOpen::~BaseIsOpen() {
+  session_.database.run("DELETE FROM kob_states WHERE state_id = -1");
+}
+
+}  // namespace kob::store

@@ -1,0 +1,81 @@
+// Tables with versions: people change them for days without seeing each other's half-done work.
+//
+// A table of registration 7 has, beside its rows, which are those of the base state, a table kob_v7
+// with one row for each row id and state that changed it:
+//
+//   kob_vid     its own id
+//   kob_state   the state (state_lines.h)
+//   kob_gone    1 when the row was deleted there; its values stay, so that NOT NULL and CHECK hold
+//   ...         the columns of the table
+//
+// For its layer 5 there is kob_vindex_5, an R-tree over kob_vid, without rows that are gone.
+//
+// stream_table.h tells how streams read and change the rows as a state has them.
+#ifndef KOB_SERVER_SQLITE_OWN_VERSIONED_TABLES_H_
+#define KOB_SERVER_SQLITE_OWN_VERSIONED_TABLES_H_
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "own/layers.h"
+#include "own/state_lines.h"
+#include "own/table_definition.h"
+
+namespace kob::store {
+
+struct VersionedTable {
+  int32_t registration = 0;
+  std::u16string name, row_id;
+  std::vector<ColumnOfTable> columns;
+
+  std::string changes() const { return "kob_v" + std::to_string(registration); }
+  bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
+};
+using VersionedPtr = std::shared_ptr<const VersionedTable>;
+
+// The tables of states and versions, which are there as soon as anything has versions.
+int32_t make_states(Session& s);
+
+// All of the store. None, too, when nobody can know; then the session has an error.
+const std::vector<VersionedPtr>& versioned_tables(Session& s);
+// Null for one without versions.
+VersionedPtr versioned_table(Session& s, std::u16string_view table);
+
+// --- What becomes of tables ---
+
+// The table is registered, with ids that the engine gives.
+int32_t give_versions(Session& s, int32_t registration, std::u16string_view table);
+// GXE_DELTA_TABLES_NOT_EMPTY while it has changes.
+int32_t take_versions(Session& s, const VersionedTable& table);
+bool has_changes(Session& s, const VersionedTable& table);
+// With all changes that the table has.
+int32_t drop_changes(Session& s, const VersionedTable& table);
+// An index of the user is on both tables: the name of the second one, and its making.
+std::u16string index_of_changes(const VersionedTable& table, std::u16string_view index);
+int32_t copy_index(Session& s, const VersionedTable& table, std::u16string_view index);
+// The view of the version DEFAULT that clients have made, or nothing.
+std::u16string multiversion_view(Session& s, const VersionedTable& table);
+// The index for the changes of a layer, which is on a table with versions.
+int32_t index_changes(Session& s, const VersionedTable& table, const Layer& layer);
+// After columns were added or got other names. GXE_NOT_ON_MULTIVERSION when one has gone.
+int32_t follow_versioned_tables(Session& s);
+// After another program has dropped columns, before that.
+int32_t drop_lost_columns(Session& s);
+// The table has gone, or another one has its name. Its changes stay in the file, as plain rows.
+int32_t leave_changes(Session& s, int64_t registration);
+
+// While it lives, the tables of the file can be changed although there are states.
+class BaseIsOpen {
+ public:
+  explicit BaseIsOpen(Session& s);
+  ~BaseIsOpen();
+  BaseIsOpen(const BaseIsOpen&) = delete;
+
+ private:
+  Session& session_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_VERSIONED_TABLES_H_

@@ -1,0 +1,175 @@
+// The commands on views.
+#include <cstring>
+#include <memory>
+#include <new>
+#include <vector>
+
+#include "own/catalogue.h"
+#include "own/layers.h"
+#include "own/names.h"
+#include "own/row_id_column.h"
+#include "own/streams.h"
+#include "own/table_definition.h"
+#include "own/tables.h"
+#include "platform/shape/tq.h"
+#include "server/common/records.h"
+#include "server/store/database/condition.h"
+#include "server/store/session/commands.h"
+#include "server/store/streams/query_sql.h"
+#include "server/store/streams/stream_table.h"
+
+namespace kob::store {
+namespace {
+
+// The columns of the view and what they show, each behind both of the numbers.
+struct Columns {
+  std::vector<std::u16string> names, shown;
+};
+
+std::vector<std::u16string> read_columns(Session& s, int16_t count) {
+  std::vector<std::u16string> names;
+  for (int16_t i = 0; i < count; ++i) names.push_back(s.read_text());
+  return names;
+}
+
+int32_t create(Session& s, std::u16string_view view, const Columns& columns,
+               const GX_SQL_CONSTRUCT& from) {
+  if (int32_t status = check_new_table(view)) return status;
+  if (exists(s, view)) return GXE_TABLE_EXISTS;
+  std::vector<Query::Source> tables;
+  for (int32_t i = 0; i < from.num_tables; ++i) {
+    const std::u16string table = table_name(from.tables[i]);
+    tables.push_back({table, quoted(table), {}});
+  }
+  const Condition condition(kob::view(from.where));
+  std::string sql = "CREATE VIEW " + quoted(view);
+  if (!columns.names.empty()) sql += " (" + joined(columns.names, quoted) + ")";
+  sql +=
+      " AS SELECT " +
+      joined(columns.shown, [&](const auto& column) { return column_to_read(s, tables, column); }) +
+      " FROM " + joined(tables, [](const auto& table) { return table.name; }) + condition.where() +
+      condition.tail();
+  Statement statement = s.database.prepare(sql);
+  if (!statement.ok() || !statement.run()) return s.dbms_error();
+  // SQLite looks at the query only when the view is read.
+  s.database.notice_changed_tables();
+  return s.database.prepare("SELECT * FROM " + quoted(view)).ok() ? GXE_SUCCESS : s.dbms_error();
+}
+
+}  // namespace
+
+template <>
+Columns Session::read<Columns>() {
+  const auto num_names = read<int16_t>(), num_shown = read<int16_t>();
+  return {read_columns(*this, num_names), read_columns(*this, num_shown)};
+}
+
+int32_t create_view(Session& s, const TableName& view, const Columns& columns,
+                    const GX_SQL_CONSTRUCT& from) {
+  return s.whole([&] { return create(s, view, columns, from); });
+}
+
+void get_view_definition(Session& s, const TableName& view) {
+  Statement row = s.database.prepare(
+      "SELECT sql FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
+  if (!row.bind(1, view).step()) return s.answer(GXE_TABLE_NOT_FOUND);
+  const std::u16string query = from_utf8(query_of_view(to_utf8(row.text(0))));
+  s.answer(GXE_SUCCESS);
+  s.pass(CH_write_dynamic_string, query.c_str());
+}
+
+namespace {
+
+// The layer in a column of a result, or null.
+LayerPtr layer_in(Session& s, const Statement& row, int column) {
+  const Origin origin = row.origin(column);
+  return origin ? find_layer(s, origin.table, origin.column) : nullptr;
+}
+
+}  // namespace
+
+LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column) {
+  const Statement row = s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted(view));
+  const LayerPtr shown = row.ok() ? layer_in(s, row, 0) : nullptr;
+  if (!shown) return nullptr;
+  auto layer = std::make_shared<Layer>();
+  GX_COORDREF* const coordref = layer->info.coordref;
+  if (!coordref || TqCoordRefDuplicate(shown->info.coordref, coordref)) throw std::bad_alloc();
+  // The system is a text, which the copy lacks.
+  if (const char* text = shown->info.coordref->description) coordref->description = strdup(text);
+  layer->info = shown->info;
+  layer->info.coordref = coordref;
+  layer->info.secondary_coordref = nullptr;
+  put(layer->info.table, view);
+  put(layer->info.spatial_column, column);
+  layer->is_of_view = true;
+  return layer;
+}
+
+void get_base_layer(Session& s, const TableName& view) {
+  s.database.notice_changed_tables();
+  const Statement row = s.database.prepare("SELECT * FROM " + quoted(view));
+  if (!row.ok()) return s.answer(s.dbms_error());
+  for (int i = 0; i < row.num_columns(); ++i)
+    if (const LayerPtr layer = layer_in(s, row, i))
+      return s.answer(GXE_SUCCESS, u"", told_name(kob::view(layer->info.table)).c_str());
+  s.answer(GXE_LAYER_NOT_FOUND);
+}
+
+// --- Versions for programs that know nothing of them ---
+
+namespace {
+
+int32_t why_without_versions(Session& s, std::u16string_view table) {
+  if (!exists(s, table)) return why_not_found(s, GXE_TABLE_NOT_FOUND);
+  const bool is_registered = row_id_column(s, table).registration_id != 0;
+  return why_not_found(s, is_registered ? GXE_TABLE_NOT_MULTIVERSION : GXE_TABLE_NOT_REGISTERED);
+}
+
+// By this the view is known again.
+std::string mark_of(const VersionedTable& table) {
+  return "/* " + table.changes() + " */";
+}
+
+int32_t create(Session& s, std::u16string_view table, std::u16string_view view) {
+  const VersionedPtr versions = versioned_table(s, table);
+  if (!versions) return why_without_versions(s, table);
+  if (!multiversion_view(s, *versions).empty()) return GXE_VIEW_EXISTS;
+  if (int32_t status = check_new_table(view)) return status;
+  if (exists(s, view)) return GXE_TABLE_EXISTS;
+  return s.run(("CREATE VIEW " + quoted(view) + " AS " + mark_of(*versions) + " " +
+                rows_of_default(*versions))
+                   .c_str());
+}
+
+}  // namespace
+
+std::u16string multiversion_view(Session& s, const VersionedTable& table) {
+  Statement row =
+      s.database.prepare("SELECT name FROM sqlite_schema WHERE type = 'view' AND instr(sql, ?)");
+  return row.bind(1, mark_of(table)).step() ? row.text(0) : u"";
+}
+
+int32_t create_multiversion_view(Session& s, const TableName& table, const TableName& view) {
+  return s.whole([&] { return create(s, table, view); });
+}
+
+int32_t delete_multiversion_view(Session& s, const TableName& table) {
+  return s.whole([&]() -> int32_t {
+    const VersionedPtr versions = versioned_table(s, table);
+    if (!versions) return why_without_versions(s, table);
+    const std::u16string view = multiversion_view(s, *versions);
+    return view.empty() ? GXE_TABLE_NOT_FOUND : s.run(("DROP VIEW " + quoted(view)).c_str());
+  });
+}
+
+const Commands kCommands = {
+    {Command::TableCreateView, served<create_view>},
+    {Command::DbmsTableGetViewDefinition, served<get_view_definition>},
+    {Command::DbmsViewGetBaseLyrName, served<get_base_layer>},
+    {Command::TableCreateIMVView, served<create_multiversion_view>},
+    {Command::TableDeleteIMVView, served<delete_multiversion_view>},
+    {Command::MaterializedViewCreate, refuse<Text, Text>},
+};
+
+}  // namespace kob::store

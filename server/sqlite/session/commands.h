@@ -1,8 +1,0 @@
-// For files that serve commands: the session, and how commands are entered.
-#ifndef KOB_SERVER_SQLITE_SESSION_COMMANDS_H_
-#define KOB_SERVER_SQLITE_SESSION_COMMANDS_H_
-
-#include "server/common/commands.h"
-#include "server/sqlite/session/session.h"
-
-#endif  // KOB_SERVER_SQLITE_SESSION_COMMANDS_H_

@@ -1,0 +1,71 @@
+#include "server/store/database/condition.h"
+
+#include <algorithm>
+#include <array>
+
+#include "own/sql_tokens.h"
+#include "own/statement.h"
+
+namespace kob::store {
+namespace {
+
+// Nothing can stand behind it: the parenthesis never ends.
+constexpr char kMistake[] = "(;";
+
+constexpr std::array<std::string_view, 6> kEndsOfConditions = {"ORDER", "GROUP",     "LIMIT",
+                                                               "UNION", "INTERSECT", "EXCEPT"};
+
+// SQLite takes what is in parentheses right behind a marker with a name for a part of that name,
+// quotes included: ":a(')".
+bool is_marker(std::string_view sql, const Tokens& token) {
+  const std::string_view before = sql.substr(0, token.begin());
+  return (*token)[0] == '$' || before.ends_with(':') || before.ends_with('@') ||
+         before.ends_with('#');
+}
+
+struct Pieces {
+  std::string first, rest;
+};
+
+// A sound text, up to the first word that ends a condition, and from there on.
+Pieces divide(std::u16string_view text, bool is_condition) {
+  const std::string sql = to_utf8(text);
+  if (sql.empty() && !text.empty()) return {kMistake, ""};  // half a character
+  size_t first = sql.npos, marker = sql.npos;
+  int depth = 0;
+  Tokens token(sql);
+  for (; token; token.next()) {
+    depth += (*token == "(") - (*token == ")");
+    const bool belongs_to_marker = *token == "(" && token.begin() == marker;
+    if (depth < 0 || *token == ";" || belongs_to_marker)
+      return {sql.substr(0, token.begin()) + kMistake, ""};
+    if (is_marker(sql, token)) marker = token.end();
+    const auto is = [&](std::string_view word) { return token.is(word); };
+    if (is_condition && first == sql.npos && depth == 0 &&
+        std::ranges::any_of(kEndsOfConditions, is))
+      first = token.begin();
+  }
+  if (depth > 0 || token.is_open()) return {kMistake, ""};
+  const std::string whole = sql + (token.ends_in_comment() ? "\n" : "");
+  return {whole.substr(0, first), first == sql.npos ? "" : whole.substr(first)};
+}
+
+}  // namespace
+
+std::string piece_of_sql(std::u16string_view text) {
+  return divide(text, false).first;
+}
+
+Condition::Condition(std::u16string_view text) {
+  if (text.empty()) return;
+  const Pieces pieces = divide(text, true);
+  sql_ = "(" + pieces.first + ")";
+  if (!pieces.rest.empty()) tail_ = " " + pieces.rest;
+}
+
+Condition& Condition::also(std::string_view condition) {
+  add_to(sql_, condition, " AND ");
+  return *this;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,40 @@
+// SQL that clients give as a part of a statement: conditions, expressions, orders.
+//
+// Such a piece may hold whatever SQL allows at its place, but must not reach beyond it: no end of a
+// parenthesis that others have opened, no second statement, no quote or comment that swallows what
+// follows. One that tries becomes a mistake of SQL, with which no statement can be prepared. So
+// nobody has to ask whether a piece is sound, and nobody can forget to.
+#ifndef KOB_SERVER_STORE_DATABASE_CONDITION_H_
+#define KOB_SERVER_STORE_DATABASE_CONDITION_H_
+
+#include <string>
+#include <string_view>
+
+namespace kob::store {
+
+// An expression, an order, or any other piece, as it can stand within a statement.
+std::string piece_of_sql(std::u16string_view text);
+
+// A where clause, which may go on with an order and the like: "n > 1 ORDER BY n LIMIT 9".
+class Condition {
+ public:
+  Condition() = default;  // holds for every row, as an empty text does
+  explicit Condition(std::u16string_view text);
+
+  // One more that must hold, in the server's own SQL.
+  Condition& also(std::string_view condition);
+
+  // " WHERE (...)", or nothing. What ends the statement is tail().
+  std::string where() const { return sql_.empty() ? "" : " WHERE " + sql_; }
+  // "(...)", or nothing.
+  const std::string& sql() const { return sql_; }
+  // " ORDER BY ...", or nothing.
+  const std::string& tail() const { return tail_; }
+
+ private:
+  std::string sql_, tail_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_DATABASE_CONDITION_H_

@@ -1,0 +1,21 @@
+// How far shapes reach: those of a layer, of a query, or of a part of the plane.
+#ifndef KOB_SERVER_STORE_LAYERS_EXTENTS_H_
+#define KOB_SERVER_STORE_LAYERS_EXTENTS_H_
+
+#include "own/layers.h"
+
+namespace kob::store {
+
+struct Extent {
+  GX_ENVELOPE envelope = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  double min_z = GX_EMPTY_MIN, max_z = GX_EMPTY_MAX;
+  double min_m = GX_EMPTY_MIN, max_m = GX_EMPTY_MAX;
+};
+
+// The extent of a whole layer: what an application has stored, else that of the index, which
+// knows neither z nor measures.
+Extent known_extent(Session& s, const Layer& layer);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_LAYERS_EXTENTS_H_

@@ -1,0 +1,293 @@
+// What is in a layer, in a query, and in the cells of extents, counted shape by shape.
+#include <algorithm>
+#include <functional>
+#include <map>
+
+#include "client/protocol/extent_stats_record.h"
+#include "client/protocol/layer_stats_record.h"
+#include "client/protocol/query_record.h"
+#include "client/protocol/release_query.h"
+#include "own/catalogue.h"
+#include "own/layer_index.h"
+#include "own/names.h"
+#include "own/shape_properties.h"
+#include "own/streams.h"
+#include "platform/shape/tq.h"
+#include "server/store/layers/extents.h"
+#include "server/store/layers/stored_shape.h"
+#include "server/store/session/commands.h"
+#include "server/store/streams/cursor.h"
+#include "server/store/streams/query_sql.h"
+
+namespace kob::store {
+namespace {
+
+using Visit = std::function<void(const GX_SHAPE* shape, int64_t row)>;
+
+// The shapes in the first column of a query, with the ids in its second.
+int32_t visit(Session& s, Statement& row, const LayerPtr& layer, const Visit& see) {
+  if (!row.ok()) return s.dbms_error();
+  StoredShape shape(layer);
+  while (row.step()) {
+    if (row.is_null(0)) continue;
+    if (int32_t status = shape.read(row, 0)) return status;
+    see(shape.shape(), row.number(1));
+  }
+  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+}
+
+// The least and the greatest of some numbers, and their mean; all 0 without any.
+struct Range {
+  double min = 0, max = 0, sum = 0;
+  int64_t count = 0;
+  void add(double value) {
+    min = count ? std::min(min, value) : value;
+    max = count ? std::max(max, value) : value;
+    sum += value;
+    ++count;
+  }
+  double mean() const { return count ? sum / static_cast<double>(count) : 0; }
+};
+
+class Count {
+ public:
+  explicit Count(const Layer& layer) {
+    stats_.layer_id = layer.id();
+    stats_.lastModified = layer.info.creation_date;
+    stats_.bounds = Extent().envelope;
+  }
+  void add(const GX_SHAPE* shape, int64_t row) {
+    int32_t type = GX_NIL, num_points = 0;
+    TqShapeGetType(shape, &type);
+    ++stats_.TotalFeatures;
+    if (int64_t* number = number_of(type)) ++*number;
+    ids_.add(static_cast<double>(row));
+    if (type == GX_NIL) return;
+    if (!TqShapeGetNumPoints(shape, 0, 0, &num_points)) points_.add(num_points);
+    GX_ENVELOPE e{};
+    if (!TqShapeGetExtent(shape, 0, &e)) {
+      GX_ENVELOPE& bounds = stats_.bounds;
+      bounds = {std::min(bounds.minx, e.minx), std::min(bounds.miny, e.miny),
+                std::max(bounds.maxx, e.maxx), std::max(bounds.maxy, e.maxy)};
+    }
+    double size = 0;
+    const int32_t kind = type & ~GX_MULTIPART;
+    if (kind == GX_AREA && !TqShapeGetArea(shape, 0, &size)) areas_.add(size);
+    if (kind >= GX_LINE && !TqShapeGetLength(shape, 0, &size)) lengths_.add(size);
+  }
+  GX_LAYER_STATS result() const {
+    GX_LAYER_STATS r = stats_;
+    r.minFid = static_cast<int64_t>(ids_.min);
+    r.maxFid = static_cast<int64_t>(ids_.max);
+    r.minPoints = static_cast<int64_t>(points_.min);
+    r.maxPoints = static_cast<int64_t>(points_.max);
+    r.minArea = areas_.min;
+    r.maxArea = areas_.max;
+    r.minLength = lengths_.min;
+    r.maxLength = lengths_.max;
+    r.averagePoints = points_.mean();
+    r.averageArea = areas_.mean();
+    r.averageLength = lengths_.mean();
+    return r;
+  }
+
+ private:
+  int64_t* number_of(int32_t type) {
+    const bool is_multi = type & GX_MULTIPART;
+    switch (type & ~GX_MULTIPART) {
+      case GX_NIL:
+        return &stats_.NILs;
+      case GX_LINE:
+        return is_multi ? &stats_.MultiLINEs : &stats_.LINEs;
+      case GX_SIMPLE_LINE:
+        return is_multi ? &stats_.MultiSIMPLE_LINEs : &stats_.SIMPLE_LINEs;
+      case GX_AREA:
+        return is_multi ? &stats_.MultiAREAs : &stats_.AREAs;
+      default:
+        return is_multi ? &stats_.MultiPOINTs : &stats_.POINTs;
+    }
+  }
+
+  GX_LAYER_STATS stats_{};
+  Range ids_, points_, areas_, lengths_;
+};
+
+void answer(Session& s, int32_t status, const Count* count) {
+  s.answer(status);
+  if (status) return;
+  const GX_LAYER_STATS stats = count->result();
+  s.pass(CH_write_gx_layer_stats, &stats);
+}
+
+// Leaves the cursor with a query for the shapes of its first layer.
+int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
+  OwnQuery query;
+  s.pass(CH_read_query_info, &query);
+  cursor.close();
+  int32_t status = take_query(s, query, cursor);
+  const std::string column = first_layer(s, cursor.query, layer);
+  const std::string table = column.substr(0, column.rfind('.'));
+  cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " + table + ".rowid";
+  if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
+  cursor.query.has_row_ids = false;
+  if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
+  if (!status) status = cursor.prepare_query(s);
+  return status ? status : check_markers(s, cursor.statement, 0);
+}
+
+// --- Cells ---
+
+struct Cell {
+  int64_t num_features = 0, num_points = 0;
+};
+// A shape counts where its middle lies, so that no cell has it twice.
+class Cells {
+ public:
+  explicit Cells(const GX_EXTENT_STATS_ENVP& searched) : e_(searched) {}
+  const GX_ENVELOPE& envelope() const { return e_.envelope; }
+  void add(const GX_ENVELOPE& shape, int32_t num_points) {
+    const double x = (shape.minx + shape.maxx) / 2, y = (shape.miny + shape.maxy) / 2;
+    const GX_ENVELOPE& e = e_.envelope;
+    if (x < e.minx || x > e.maxx || y < e.miny || y > e.maxy) return;
+    Cell& cell =
+        cells_[{place(y, e.miny, e.maxy, e_.nCellsY), place(x, e.minx, e.maxx, e_.nCellsX)}];
+    ++cell.num_features;
+    cell.num_points += num_points;
+  }
+  // Those with something in them.
+  void append_to(std::vector<GX_EXTENT_STATS>* all) const {
+    const GX_ENVELOPE& e = e_.envelope;
+    const double width = (e.maxx - e.minx) / e_.nCellsX, height = (e.maxy - e.miny) / e_.nCellsY;
+    for (const auto& [at, cell] : cells_) {
+      const double x = e.minx + at.second * width, y = e.miny + at.first * height;
+      all->push_back({{x, y, x + width, y + height}, cell.num_features, cell.num_points});
+    }
+  }
+
+ private:
+  static int32_t place(double value, double min, double max, int32_t count) {
+    const double part = max > min ? (value - min) / (max - min) : 0;
+    return std::min(static_cast<int32_t>(part * count), count - 1);
+  }
+  const GX_EXTENT_STATS_ENVP e_;
+  std::map<std::pair<int32_t, int32_t>, Cell> cells_;
+};
+
+std::vector<GX_EXTENT_STATS_ENVP> read_searched(Session& s) {
+  constexpr int32_t kMost = 1 << 24;  // a client has them all in its memory
+  int32_t count = s.read<int32_t>();
+  if (count < 1 || count > kMost) s.check(GXE_INVALID_PARAMETER);
+  std::vector<GX_EXTENT_STATS_ENVP> searched(count);
+  s.pass(CH_read_extent_stats_envp_list, searched.data(), &count);
+  return searched;
+}
+
+double area(const GX_ENVELOPE& e) {
+  return (e.maxx - e.minx) * (e.maxy - e.miny);
+}
+
+// Leaves only rows that the index finds within the extents, where that are fewer than all. They are
+// those of the file, and of them the query must not choose some by their number.
+int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
+                         const std::vector<Cells>& extents) {
+  constexpr size_t kMost = 100;       // for more of them a statement would grow too long
+  constexpr double kFewOfAll = 0.25;  // or it is faster to read the table
+  const auto source = std::ranges::find_if(cursor.query.sources, [&](const Query::Source& each) {
+    return is_same_name(each.table, view(layer.info.table));
+  });
+  double searched = 0;
+  for (const Cells& extent : extents) searched += area(extent.envelope());
+  if (source == cursor.query.sources.end() || source->others || !has_spatial_index(layer) ||
+      !cursor.query.tail.empty() || extents.size() > kMost ||
+      searched > kFewOfAll * area(indexed_envelope(s, layer)))
+    return GXE_SUCCESS;
+  std::string rows;
+  for (size_t i = 0; i < extents.size(); ++i)
+    rows += (i ? " UNION SELECT id FROM kob_index_" : "SELECT id FROM kob_index_") +
+            std::to_string(layer.id()) +
+            " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?";
+  std::string& where = cursor.query.where;
+  where = (where.empty() ? "" : where + " AND ") + source->name + ".rowid IN (" + rows + ")";
+  if (int32_t status = cursor.prepare_query(s)) return status;
+  int place = 0;
+  for (const Cells& extent : extents) {
+    const GX_ENVELOPE& e = extent.envelope();
+    for (const double side : {e.minx, e.maxx, e.miny, e.maxy}) cursor.statement.bind(++place, side);
+  }
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+void count_layer(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  const LayerPtr layer = find_layer(s, table, column);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
+                                     ", rowid FROM " + quoted(view(layer->info.table)));
+  Count count(*layer);
+  const int32_t status =
+      visit(s, row, layer, [&](const GX_SHAPE* shape, int64_t id) { count.add(shape, id); });
+  answer(s, status, &count);
+}
+
+// An R-tree has no grids.
+void count_index(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  const LayerPtr layer = find_layer(s, table, column);
+  if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
+  GX_SI_STATS stats{};
+  put(stats.table, view(layer->info.table));
+  put(stats.column, view(layer->info.spatial_column));
+  s.answer(GXE_SUCCESS);
+  s.pass(CH_write_gx_si_stats, &stats);
+}
+
+void count_query(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  LayerPtr layer;
+  int32_t status = read_query(s, cursor, &layer);
+  if (status) return s.answer(status);
+  Count count(*layer);
+  status = visit(s, cursor.statement, layer,
+                 [&](const GX_SHAPE* shape, int64_t id) { count.add(shape, id); });
+  cursor.close();
+  answer(s, status, &count);
+}
+
+void count_extents(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  LayerPtr layer;
+  int32_t status = read_query(s, cursor, &layer);
+  s.read<int32_t>();  // however it is estimated: every shape is counted
+  std::vector<Cells> cells;
+  for (GX_EXTENT_STATS_ENVP& searched : read_searched(s)) {
+    GX_ENVELOPE& e = searched.envelope;
+    if (layer && e.minx > e.maxx) e = known_extent(s, *layer).envelope;
+    searched.nCellsX = std::max(searched.nCellsX, 1);
+    searched.nCellsY = std::max(searched.nCellsY, 1);
+    cells.emplace_back(searched);
+  }
+  if (!status) status = limit_to_extents(s, cursor, *layer, cells);
+  if (status) return s.answer(status);
+  status = visit(s, cursor.statement, layer, [&](const GX_SHAPE* shape, int64_t) {
+    GX_ENVELOPE e{};
+    int32_t num_points = 0;
+    if (TqShapeIsNil(shape) || TqShapeGetExtent(shape, 0, &e)) return;
+    TqShapeGetNumPoints(shape, 0, 0, &num_points);
+    for (Cells& searched : cells) searched.add(e, num_points);
+  });
+  cursor.close();
+  std::vector<GX_EXTENT_STATS> found;
+  for (const Cells& searched : cells) searched.append_to(&found);
+  s.answer_list(CH_write_extent_stats_list, found, status);
+}
+
+const Commands kCommands = {
+    {Command::LayerStatistics, served<count_layer>},
+    {Command::LayerSiStatistics, served<count_index>},
+    {Command::StreamCalcLayerStats, served<count_query>},
+    {Command::StreamCalcExtentStats, served<count_extents>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,131 @@
+#include "server/store/layers/stored_shape.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "client/shape/feature/feature.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "client/shape/shape.h"
+#include "client/stream/input_shape.h"
+#include "kob/shape_relations.h"
+#include "platform/shape/tq.h"
+
+namespace kob::store {
+namespace {
+
+// References come with their system as a text, of which the system is made only where it is needed.
+std::string system_text(const GX_COORDREF& coordref) {
+  return coordref.description ? coordref.description : "";
+}
+
+void drop(int64_t*& values) {
+  std::free(std::exchange(values, nullptr));
+}
+
+}  // namespace
+
+int32_t copy_with_system(const GX_COORDREF& coordref, OwnCoordref* copy) {
+  GX_COORDREF* made = nullptr;
+  if (TqCoordRefCreate(&made)) return GXE_OUT_OF_MEMORY;
+  copy->reset(made);
+  if (TqCoordRefDuplicate(&coordref, made)) return GXE_OUT_OF_MEMORY;
+  if (made->coordsys) return GXE_SUCCESS;
+  const std::string text = system_text(coordref);
+  return text.empty() ? GXE_SUCCESS
+                      : GXS_map_shape_error_to_kob(TqCoordRefSetByDescription(made, text.c_str()));
+}
+
+int32_t ReferenceChange::set(const GX_COORDREF& from, const GX_COORDREF& to) {
+  to_ = &to;
+  if (system_text(from) == system_text(to) && TqCoordRefIsEqualEx(&from, &to, 0))
+    return GXE_SUCCESS;
+  const int32_t status = copy_with_system(from, &own_from_);
+  return status ? status : copy_with_system(to, &own_to_);
+}
+
+int32_t ReferenceChange::take(const GX_SHAPE& shape, GX_SHAPE* target) const {
+  if (!own_to_) return GX_shape_duplicate(&shape, target);
+  GX_SHAPE source = shape;  // with its reference lent
+  source.coordref = own_from_.get();
+  const int32_t status = GX_shape_change_coordref(&source, own_to_.get(), nullptr, target);
+  if (status) return status;
+  // As the shapes have it that are compared with it.
+  return GXS_map_shape_error_to_kob(TqCoordRefDuplicate(to_, target->coordref));
+}
+
+int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COORDREF& to,
+                   GX_SHAPE* target) {
+  ReferenceChange change;
+  const int32_t status = change.set(from, to);
+  return status ? status : change.take(shape, target);
+}
+
+int32_t ShapeBlob::set(GX_SHAPE* shape, uint32_t eflags) {
+  if (int32_t status = compress_feature(shape, eflags)) return status;
+  return GXS_comp_feature_to_sqliteblob(
+      shape, 0, [](void* buffer, int64_t size) { return std::realloc(buffer, size); }, &bytes_,
+      &allocated_, &length_);
+}
+
+StoredShape::~StoredShape() {
+  GX_shape_free(shape_);
+}
+
+int32_t StoredShape::read(const void* blob, int length) {
+  if (!shape_)
+    if (int32_t status = GX_shape_create(layer_->info.coordref, &shape_)) return status;
+  uint32_t type = 0;
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape_, 0, &type))
+    return status;
+  // Heights and measures of the shape before are no part of this one.
+  const uint32_t contents = GXS_comp_feature_get_eflags(shape_);
+  if (!(contents & GX_3D_MASK)) drop(shape_->z);
+  if (!(contents & GX_MEASURE_MASK)) drop(shape_->m);
+  const int32_t status = GXS_feature_uncompress(1, shape_, &layer_->info);
+  if (!status) TqsShapeSetCalcFlags(shape_, 0);  // what was computed is of the last shape
+  return status;
+}
+
+int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
+  const std::string table = quoted(view(to->info.table)),
+                    column = quoted(view(to->info.spatial_column));
+  Statement row = s.database.prepare("SELECT rowid, " + column + " FROM " + table + " WHERE " +
+                                     column + " IS NOT NULL");
+  Statement update =
+      s.database.prepare("UPDATE " + table + " SET " + column + " = ? WHERE rowid = ?");
+  if (!row.ok() || !update.ok()) return s.dbms_error();
+  // Annotation and CAD data would be lost.
+  if ((from->info.eflags & (GX_ANNO_MASK | GX_CAD_MASK)) && row.step()) return GXE_DBMS_UNSUPPORTED;
+  row.reset();
+  StoredShape source(from);
+  GX_SHAPE* moved = nullptr;
+  if (int32_t status = GX_shape_create(to->info.coordref, &moved)) return status;
+  const std::unique_ptr<GX_SHAPE, decltype(&GX_shape_free)> owner(moved, GX_shape_free);
+  ShapeBlob blob;
+  int32_t status = GXE_SUCCESS;
+  TqsForgetReason();
+  while (!status && row.step()) {
+    status = source.read(row, 1);
+    if (!status)
+      status = GX_shape_change_coordref(source.shape(), to->info.coordref, nullptr, moved);
+    // An area may fall apart, in a layer without multipart shapes.
+    if (!status) status = GXS_verify_allowable_features(nullptr, moved, to->info.eflags);
+    if (!status) status = blob.set(moved, to->info.eflags);
+    if (status) {
+      char reason[200] = "";
+      TqsGetReason(status, reason, sizeof reason);
+      s.error(status, 0,
+              from_utf8("row " + std::to_string(row.number(0)) + " can't be moved" +
+                        (reason[0] ? ": " : "") + reason));
+      break;
+    }
+    update.lend_bytes(1,
+                      {static_cast<const char*>(blob.bytes()), static_cast<size_t>(blob.length())});
+    if (!update.bind(2, row.number(0)).run()) status = s.dbms_error();
+    update.reset();
+  }
+  if (!status && row.code() != SQLITE_DONE) status = s.dbms_error();
+  return status;
+}
+
+}  // namespace kob::store

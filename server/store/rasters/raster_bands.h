@@ -1,0 +1,34 @@
+// The bands of rasters, and what belongs to them.
+#ifndef KOB_SERVER_STORE_RASTERS_RASTER_BANDS_H_
+#define KOB_SERVER_STORE_RASTERS_RASTER_BANDS_H_
+
+#include <memory>
+#include <vector>
+
+#include "raster/data/band.h"
+#include "server/store/rasters/told_images.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+using BandPtr = std::unique_ptr<GxRasterBand>;
+
+// With all objects, each in the flat form in which it came. Null for a band that is not there, or
+// with an error of the session.
+BandPtr find_band(Session& s, int64_t column, int64_t band);
+std::vector<BandPtr> bands_of(Session& s, int64_t column, int64_t raster);
+ImageStamp stamp_of(const std::vector<BandPtr>& bands);
+// Of the bands as they are now. A failure gives another stamp than any image has.
+ImageStamp present_stamp(Session& s, int64_t column, int64_t raster);
+
+// Sets the id and the dates.
+int32_t insert_band(Session& s, GxRasterBand& band);
+// Each change has a later time than the one before, by which readers hear of it.
+int32_t update_band(Session& s, const GxRasterBand& band);
+
+// What an alter brings: the plain fields, and the objects that its update mask names.
+int32_t alter_band(Session& s, const GX_RASBANDINFO& changed);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_RASTERS_RASTER_BANDS_H_

@@ -1,0 +1,328 @@
+#include "server/store/rasters/raster_columns.h"
+
+#include <ctime>
+
+#include "client/protocol/raster_record.h"
+#include "own/archives.h"
+#include "own/catalogue.h"
+#include "own/drop_column.h"
+#include "own/names.h"
+#include "own/table_definition.h"
+#include "own/versioned_tables.h"
+#include "platform/shape/tq.h"
+#include "server/store/layers/coordref_columns.h"
+#include "server/store/session/commands.h"
+
+namespace kob::store {
+namespace {
+
+// Tiles lie in an ordinary table: without row ids their pixels would lie in the inner pages, too,
+// and windows be read 15 times slower.
+constexpr char kTables[] =
+    "CREATE TABLE IF NOT EXISTS kob_raster_columns ("
+    "column_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL COLLATE NOCASE, "
+    "column_name TEXT NOT NULL COLLATE NOCASE, description TEXT NOT NULL, "
+    "config_keyword TEXT NOT NULL, minimum_id INTEGER NOT NULL, next_raster INTEGER NOT NULL, "
+    "column_mask INTEGER NOT NULL, creation_date INTEGER NOT NULL, "
+    // The coordinate reference, or NULLs.
+    "falsex REAL, falsey REAL, xyunits REAL, falsez REAL, zunits REAL, falsem REAL, munits REAL, "
+    "xy_cluster_tol REAL, z_cluster_tol REAL, m_cluster_tol REAL, coordsys_id INTEGER, srtext "
+    "TEXT, "
+    "srid INTEGER, UNIQUE (table_name, column_name));"
+
+    "CREATE TABLE IF NOT EXISTS kob_rasters (column_id INTEGER NOT NULL, raster_id INTEGER NOT "
+    "NULL, "
+    "description TEXT NOT NULL DEFAULT '', blob BLOB, function_raster BLOB, pixel_block BLOB, "
+    "PRIMARY KEY (column_id, raster_id));"
+
+    // Objects are in their flat forms, without the length in front.
+    "CREATE TABLE IF NOT EXISTS kob_raster_bands ("
+    "band_id INTEGER PRIMARY KEY AUTOINCREMENT, column_id INTEGER NOT NULL, "
+    "raster_id INTEGER NOT NULL, band_number INTEGER NOT NULL, name TEXT NOT NULL, "
+    "created INTEGER NOT NULL, modified INTEGER NOT NULL, flags INTEGER NOT NULL, "
+    "types INTEGER NOT NULL, width INTEGER NOT NULL, height INTEGER NOT NULL, "
+    "tile_width INTEGER NOT NULL, tile_height INTEGER NOT NULL, origin_x REAL NOT NULL, "
+    "origin_y REAL NOT NULL, minx REAL NOT NULL, miny REAL NOT NULL, maxx REAL NOT NULL, "
+    "maxy REAL NOT NULL, statistics BLOB, colormap BLOB, transforms BLOB, metadata BLOB, "
+    "geodata BLOB, function BLOB, key_properties BLOB, compression BLOB);"
+    "CREATE INDEX IF NOT EXISTS kob_bands_of_raster ON kob_raster_bands "
+    "(column_id, raster_id, band_number);"
+
+    "CREATE TABLE IF NOT EXISTS kob_raster_tiles (band_id INTEGER NOT NULL, "
+    "level INTEGER NOT NULL, row INTEGER NOT NULL, col INTEGER NOT NULL, pixels INTEGER NOT NULL, "
+    "data BLOB NOT NULL, PRIMARY KEY (band_id, level, row, col));"
+
+    "CREATE TRIGGER IF NOT EXISTS kob_raster_gone AFTER DELETE ON kob_rasters BEGIN "
+    "DELETE FROM kob_raster_bands WHERE column_id = OLD.column_id AND raster_id = OLD.raster_id; "
+    "END;"
+    "CREATE TRIGGER IF NOT EXISTS kob_band_gone AFTER DELETE ON kob_raster_bands BEGIN "
+    "DELETE FROM kob_raster_tiles WHERE band_id = OLD.band_id; END;";
+
+constexpr char kSelect[] = "SELECT column_id, table_name, column_name FROM kob_raster_columns ";
+
+std::vector<RasterColumn> read_columns(Statement& row) {
+  std::vector<RasterColumn> columns;
+  while (row.ok() && row.step()) columns.push_back({row.number(0), row.text(1), row.text(2)});
+  return columns;
+}
+
+std::optional<RasterColumn> read_column(Statement& row) {
+  if (!row.ok() || !row.step()) return {};
+  return RasterColumn{row.number(0), row.text(1), row.text(2)};
+}
+
+// Rows that SQL has copied name one raster: it lives as long as the last of them.
+std::string trigger_sql(const RasterColumn& column, const char* name, const std::string& event) {
+  const std::string id = std::to_string(column.id), table = quoted(column.table),
+                    value = "OLD." + quoted(column.name);
+  return std::string("CREATE TRIGGER kob_raster_") + name + "_" + id + " AFTER " + event + " ON " +
+         table + " WHEN " + value + " IS NOT NULL AND NOT EXISTS (SELECT 1 FROM " + table +
+         " WHERE " + quoted(column.name) + " = " + value +
+         ") BEGIN DELETE FROM kob_rasters WHERE column_id = " + id + " AND raster_id = " + value +
+         "; END;";
+}
+
+// The index serves the triggers' question.
+std::string watch_sql(const RasterColumn& column) {
+  return "CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
+         quoted(column.table) + " (" + quoted(column.name) + ");" +
+         trigger_sql(column, "deleted", "DELETE") +
+         trigger_sql(column, "changed", "UPDATE OF " + quoted(column.name));
+}
+
+// --- Records ------------------------------------------------------------------------------------
+
+struct FreeColumn {
+  void operator()(GX_RASCOLINFO* column) const { GX_rascolinfo_free(column); }
+};
+using ColumnInfo = std::unique_ptr<GX_RASCOLINFO, FreeColumn>;
+
+ColumnInfo new_info() {
+  GX_RASCOLINFO* info = nullptr;
+  if (GX_rascolinfo_create(&info)) throw std::bad_alloc();
+  return ColumnInfo(info);
+}
+
+// What an application can set, from the marker `first` on.
+constexpr char kFields[] =
+    "description, config_keyword, minimum_id, column_mask, falsex, falsey, xyunits, falsez, "
+    "zunits, "
+    "falsem, munits, xy_cluster_tol, z_cluster_tol, m_cluster_tol, coordsys_id, srtext, srid";
+constexpr int kFieldCount = 17;
+
+void bind_info(Statement& statement, int first, const GX_RASCOLINFO& info) {
+  statement.bind(first, view(info.description)).bind(first + 1, view(info.config_keyword));
+  statement.bind(first + 2, int64_t{info.minimum_id}).bind(first + 3, int64_t{info.column_mask});
+  if (!info.coordref) return;  // NULLs
+  bind_coordref(statement, first + 4, *info.coordref);
+  statement.bind(first + 16, int64_t{info.coordref->srid});
+}
+
+ColumnInfo read_info(const Statement& row) {
+  ColumnInfo info = new_info();
+  info->column_id = static_cast<int32_t>(row.number(0));
+  put(info->table_name, told_name(row.text(1)));
+  put(info->column_name, row.text(2));
+  info->creation_date = static_cast<int32_t>(row.number(3));
+  put(info->description, row.text(4));
+  put(info->config_keyword, row.text(5));
+  info->minimum_id = static_cast<uint32_t>(row.number(6));
+  info->column_mask = static_cast<int32_t>(row.number(7));
+  info->privileges =
+      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  if (row.is_null(8)) return info;
+  if (TqCoordRefCreate(&info->coordref)) throw std::bad_alloc();
+  read_coordref(row, 8, info->coordref);
+  info->coordref->srid = static_cast<int32_t>(row.number(20));
+  return info;
+}
+
+Statement ask_infos(Session& s, const char* condition) {
+  return ask_catalogue(
+      s, std::string("SELECT column_id, table_name, column_name, creation_date, ") + kFields +
+             " FROM kob_raster_columns " + condition);
+}
+
+// --- Made, changed and deleted ------------------------------------------------------------------
+
+// CREATE TABLE can have declared it. What is in it then names no raster that is here.
+int32_t check_declared(Session& s, const std::u16string& table, const std::u16string& name) {
+  const auto declared = declaration_in(s, table, name);
+  if (!declared || !is_same_name(*declared, u"raster")) return GXE_COLUMN_EXISTS;
+  Statement value = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(name) +
+                                       " IS NOT NULL LIMIT 1");
+  if (value.ok() && value.step()) return GXE_COLUMN_EXISTS;
+  return value.ok() && value.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+}
+
+// A row's pixels travel behind it, and nothing would say to which of two columns they belong.
+int32_t check_new(Session& s, const std::u16string& table, const std::u16string& name) {
+  for (const RasterColumn& column : raster_columns_of(s, table))
+    return is_same_name(column.name, name) ? GXE_RASTER_COLUMN_EXISTS : GXE_ONLY_ONE_RASTER_COLUMN;
+  if (s.has_failed) return s.error_status;
+  return find_column(s, table, name) ? check_declared(s, table, name) : GXE_SUCCESS;
+}
+
+int32_t create(Session& s, const GX_RASCOLINFO& info) {
+  RasterColumn column{0, table_name(view(info.table_name)), {}};
+  column.name = column_name(s, column.table, view(info.column_name));
+  if (int32_t status = make_catalogue(s)) return status;
+  if (int32_t status = s.run(kTables)) return status;
+  if (int32_t status = check_users_table(s, column.table)) return status;
+  if (int32_t status = check_new(s, column.table, column.name)) return status;
+  // A raster goes with the last row of the table that names it. States and histories have others.
+  if (versioned_table(s, column.table)) return GXE_NOT_ON_MULTIVERSION;
+  if (int32_t status = check_no_archive(s, column.table)) return status;
+  const std::string add =
+      "ALTER TABLE " + quoted(column.table) + " ADD COLUMN " + quoted(column.name) + " raster";
+  if (!find_column(s, column.table, column.name))
+    if (int32_t status = s.run(add.c_str())) return status;
+
+  std::string sql = std::string(
+                        "INSERT INTO kob_raster_columns (table_name, column_name, "
+                        "creation_date, next_raster, ") +
+                    kFields + ") VALUES (?, ?, ?, ?";
+  for (int i = 0; i < kFieldCount; ++i) sql += ", ?";
+  Statement row = s.database.prepare(sql + ")");
+  if (!row.ok()) return s.dbms_error();
+  row.bind(1, column.table).bind(2, column.name).bind(3, int64_t{std::time(nullptr)});
+  row.bind(4, int64_t{info.minimum_id});
+  bind_info(row, 5, info);
+  if (!row.run()) return s.dbms_error();
+  column.id = s.database.last_id();
+  return watch_raster_column(s, column);
+}
+
+int32_t alter(Session& s, const GX_RASCOLINFO& info) {
+  const std::u16string table = table_name(view(info.table_name));
+  const auto column = info.column_id > 0 ? find_raster_column(s, info.column_id)
+                                         : find_raster_column(s, table, view(info.column_name));
+  if (!column) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
+  std::string markers = "?, ?, max(minimum_id, ?)";  // ids are never given again
+  for (int i = 3; i < kFieldCount; ++i) markers += ", ?";
+  Statement row = s.database.prepare(
+      std::string("UPDATE kob_raster_columns SET (") + kFields + ") = (" + markers +
+      "), next_raster = max(next_raster, ?3) WHERE column_id = " + std::to_string(column->id));
+  if (!row.ok()) return s.dbms_error();
+  bind_info(row, 1, info);
+  return row.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t drop(Session& s, const RasterColumn& column) {
+  const int32_t status = forget_raster_column(s, column);
+  return status ? status : drop_bare_column(s, column.table, column.name);
+}
+
+// Rasters that no row names, since REPLACE took it away unheard, go as well.
+int32_t truncate(Session& s, const RasterColumn& column) {
+  const std::string sql =
+      "UPDATE " + quoted(column.table) + " SET " + quoted(column.name) + " = NULL WHERE " +
+      quoted(column.name) +
+      " IS NOT NULL; DELETE FROM kob_rasters WHERE column_id = " + std::to_string(column.id);
+  return s.run(sql.c_str());
+}
+
+// --- Commands -----------------------------------------------------------------------------------
+
+template <int32_t (*work)(Session&, const GX_RASCOLINFO&)>
+void take_info(Session& s) {
+  const ColumnInfo info = new_info();
+  s.pass(CH_read_rastercolumn, info.get());
+  s.answer(s.whole([&] { return work(s, *info); }));
+}
+
+void delete_column(Session& s) {
+  const std::u16string table = read_table(s), name = read_column(s, table);
+  const bool with_column = s.read<int32_t>() != 0;
+  Statement there = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
+  if (!there.bind(1, table).step()) return s.answer(GXE_TABLE_NOT_FOUND);
+  there = {};
+  const auto column = find_raster_column(s, table, name);
+  if (!column) return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
+  s.answer(s.whole([&] { return with_column ? drop(s, *column) : truncate(s, *column); }));
+}
+
+void tell(Session& s, Statement row) {
+  if (!row.ok() || !row.step()) return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
+  const ColumnInfo info = read_info(row);
+  s.answer(GXE_SUCCESS);
+  s.pass(CH_write_rastercolumn, info.get());
+}
+void get_by_id(Session& s) {
+  const int64_t id = s.read<int32_t>();
+  Statement row = ask_infos(s, "WHERE column_id = ?");
+  if (row.ok()) row.bind(1, id);
+  tell(s, std::move(row));
+}
+void get_by_name(Session& s) {
+  const std::u16string table = read_table(s), name = read_column(s, table);
+  Statement row = ask_infos(s, "WHERE table_name = ? AND column_name = ?");
+  if (row.ok()) row.bind(1, table).bind(2, name);
+  tell(s, std::move(row));
+}
+
+void list(Session& s) {
+  std::vector<ColumnInfo> columns;
+  std::vector<GX_RASCOLINFO> sent;
+  Statement row = ask_infos(s, "ORDER BY column_id");
+  while (row.ok() && row.step()) columns.push_back(read_info(row));
+  if (s.has_failed) return s.answer(s.error_status);
+  for (const ColumnInfo& column : columns) sent.push_back(*column);
+  s.answer_list(CH_write_rastercolumn_list, sent);
+}
+
+const Commands kCommands = {
+    {Command::RasterColumnCreate, served<take_info<create>>},
+    {Command::RasterColumnAlter, served<take_info<alter>>},
+    {Command::RasterColumnDelete, served<delete_column>},
+    {Command::RasterColumnGetById, served<get_by_id>},
+    {Command::RasterColumnGetByName, served<get_by_name>},
+    {Command::RasterColumnGetList, served<list>},
+    {Command::MigrateRasterStorage, refuse<Text, Text, Text>},
+};
+
+}  // namespace
+
+std::optional<RasterColumn> find_raster_column(Session& s, int64_t id) {
+  Statement row = ask_catalogue(s, std::string(kSelect) + "WHERE column_id = ?");
+  if (row.ok()) row.bind(1, id);
+  return read_column(row);
+}
+std::optional<RasterColumn> find_raster_column(Session& s, std::u16string_view table,
+                                               std::u16string_view column) {
+  Statement row =
+      ask_catalogue(s, std::string(kSelect) + "WHERE table_name = ? AND column_name = ?");
+  if (row.ok()) row.bind(1, table).bind(2, column);
+  return read_column(row);
+}
+std::vector<RasterColumn> raster_columns_of(Session& s, std::u16string_view table) {
+  Statement row = ask_catalogue(s, std::string(kSelect) + "WHERE table_name = ?");
+  if (row.ok()) row.bind(1, table);
+  return read_columns(row);
+}
+
+int32_t take_raster_id(Session& s, const RasterColumn& column, int32_t* id) {
+  Statement row = s.database.prepare(
+      "UPDATE kob_raster_columns SET next_raster = next_raster + 1 WHERE column_id = ? AND "
+      "next_raster < 2147483647 RETURNING next_raster - 1");
+  if (!row.ok()) return s.dbms_error();
+  if (!row.bind(1, column.id).step()) return GXE_OVERFLOW_32BIT;
+  *id = static_cast<int32_t>(row.number(0));
+  return row.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t watch_raster_column(Session& s, const RasterColumn& column) {
+  return s.run(watch_sql(column).c_str());
+}
+
+int32_t forget_raster_column(Session& s, const RasterColumn& column) {
+  const std::string id = std::to_string(column.id);
+  return s.run(("DROP TRIGGER IF EXISTS kob_raster_deleted_" + id +
+                "; DROP TRIGGER IF EXISTS kob_raster_changed_" + id +
+                "; DROP INDEX IF EXISTS kob_raster_rows_" + id +
+                "; DELETE FROM kob_rasters WHERE column_id = " + id +
+                "; DELETE FROM kob_raster_columns WHERE column_id = " + id)
+                   .c_str());
+}
+
+}  // namespace kob::store

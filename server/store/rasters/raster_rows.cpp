@@ -1,0 +1,589 @@
+#include "server/store/rasters/raster_rows.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <utility>
+
+#include "client/protocol/raster_record.h"
+#include "client/protocol/raster_value.h"
+#include "kob/raster_value.h"
+#include "own/catalogue.h"
+#include "own/names.h"
+#include "own/sql_function.h"
+#include "raster/client/band_info.h"
+#include "raster/client/transfer_buffer.h"
+#include "raster/codec/pixel_word.h"
+#include "raster/data/attributes.h"
+#include "raster/data/colormap.h"
+#include "raster/data/pixel_block.h"
+#include "raster/data/pyramid.h"
+#include "raster/data/statistics.h"
+#include "server/store/rasters/raster_columns.h"
+#include "server/store/rasters/raster_tiles.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+
+using namespace raster;
+
+namespace {
+
+enum class Follows { kNothing, kBands, kPixels };
+
+// As the client decides it, from the same record.
+Follows what_follows(const GX_RASTERATTR& image, bool is_insert, bool has_bands) {
+  if (!is_insert && image.band_width + image.band_height == 0)
+    return has_bands && image.num_bands > 0 ? Follows::kBands : Follows::kNothing;
+  const bool is_cell = image.band_width == 1 && image.band_height == 1;
+  const bool has_source = image.callback || image.block_callback;
+  return !has_source || (is_cell && !GxEnvelope(image.extent).isEmpty()) ? Follows::kNothing
+                                                                         : Follows::kPixels;
+}
+
+// Statuses that clients take for their own: the end of a stream, a lost channel, an old server.
+int32_t as_answer(int32_t status) {
+  const bool is_taken = status == GXE_STREAM_FINISHED || status == GXE_NETWORK_IO ||
+                        status == GXE_RELEASE_UNSUPPORTED || status == 0;
+  return is_taken ? GXE_FAILED : status;
+}
+
+// --- The bands of a new image -------------------------------------------------------------------
+
+SerializedObject* copy_of(const SerializedObject* object) {
+  return object ? new SerializedObject(*object) : nullptr;
+}
+
+SerializedObject* quality_object(int32_t compression) {
+  const int32_t kind = compression & 0xFFFF;
+  if (kind != RasterCodec::kJpeg && kind != RasterCodec::kJpeg2000) return nullptr;
+  const auto quality = __builtin_bswap32(static_cast<uint32_t>(compression >> 16));
+  auto object = std::make_unique<SerializedObject>();
+  object->setObject(&quality, sizeof quality);
+  return object.release();
+}
+
+int32_t highest_level(const GX_RASTERATTR& image) {
+  if (image.interpolation == GX_INTERPOLATION_NONE) return 0;
+  return image.max_level >= 0 ? image.max_level
+                              : Pyramid::getMaxLevel(image.band_width, image.band_height, false);
+}
+
+int32_t levels_of(const GX_RASTERATTR& image) {
+  return (image.interpolation & kInterpolationBits) | highest_level(image) << 16 |
+         (image.max_level < 0 ? kHasAutomaticLevels : 0);
+}
+
+// What all bands of an image have in common. They must agree in it to the last bit.
+void describe_image(const GX_RASTERATTR& image, GxRasterBand& band) {
+  const int32_t compression = image.compression == -1 ? 0 : image.compression;
+  const int32_t interleave = image.flags >> 5 & 3;
+  band.band_types = image.pixel_type << 16 | (compression & 63) << 10 | interleave << 8;
+  band.band_flags = levels_of(image) | (image.flags & kSkipsLevel1 ? kLacksLevel1 : 0) |
+                    (image.flags & kImageOriginSet ? kOriginSet : 0);
+  band.band_width = image.band_width;
+  band.band_height = image.band_height;
+  band.tile_width = image.tile_width;
+  band.tile_height = image.tile_height;
+  band.envelope = image.extent;
+  if (image.flags & kImageOriginSet || image.import_mode) {
+    band.block_origin_x = image.block_origin_x;
+    band.block_origin_y = image.block_origin_y;
+  } else {  // the centre of the first cell
+    double minx, miny, maxx, maxy;
+    GxEnvelope(image.extent)
+        .getByCenter(image.band_width, image.band_height, minx, miny, maxx, maxy);
+    band.block_origin_x = minx;
+    band.block_origin_y = maxy;
+  }
+  delete std::exchange(band.compression_properties, quality_object(compression));
+}
+
+// Objects go with the first band.
+void give_objects(const GX_RASTERATTR& image, GxRasterBand& band) {
+  const auto give = [&](SerializedObject* GX_RASBANDINFO::*field, const SerializedObject* object,
+                        int32_t flag) {
+    if (!object) return;
+    delete std::exchange(band.*field, copy_of(object));
+    band.band_flags |= flag;
+  };
+  give(&GX_RASBANDINFO::mvl_metadata, image.mvl_metadata, kHasMvlMetadata);
+  give(&GX_RASBANDINFO::geodata_transform, image.geodata_transform, kHasGeodataTransform);
+  give(&GX_RASBANDINFO::key_properties, image.key_properties, kHasKeyProperties);
+  if (!image.colormap) return;
+  delete std::exchange(band.colormap, new RasterColormap(*image.colormap));
+  band.band_flags |= kHasColormap;
+}
+
+int32_t make_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster,
+                   std::vector<BandPtr>* bands) {
+  if (image.num_bands < 1 || image.tile_width < 1 || image.tile_height < 1 ||
+      image.max_level > 255 || image.interpolation < 0 || image.interpolation > 3)
+    return GXE_INVALID_PARAMETER;
+  for (int32_t i = 0; i < image.num_bands; ++i) {
+    auto band = std::make_unique<GxRasterBand>();
+    memcpy(band->tag, "BnD", sizeof band->tag);
+    band->column_id = static_cast<int32_t>(column);
+    band->raster_id = raster;
+    band->sequence_number = i + 1;
+    describe_image(image, *band);
+    if (i == 0) give_objects(image, *band);
+    if (int32_t status = insert_band(s, *band)) return status;
+    bands->push_back(std::move(band));
+  }
+  return GXE_SUCCESS;
+}
+
+// --- An image over one that is there ------------------------------------------------------------
+
+int32_t run_for_raster(Session& s, const char* sql, int64_t first, int64_t second) {
+  Statement statement = s.database.prepare(sql);
+  return statement.ok() && statement.bind(1, first).bind(2, second).run() ? GXE_SUCCESS
+                                                                          : s.dbms_error();
+}
+
+// A new image takes the place of the old one. Sizes that are 0 stay as they are.
+int32_t replace_band(Session& s, GX_RASTERATTR image, GxRasterBand& band, bool is_first) {
+  constexpr int32_t kObjects =
+      kHasMvlMetadata | kHasTransforms | kHasColormap | kHasGeodataTransform | kHasKeyProperties;
+  const auto keep = [](int32_t& size, int32_t former) { size = size ? size : former; };
+  keep(image.band_width, band.band_width);
+  keep(image.band_height, band.band_height);
+  keep(image.tile_width, band.tile_width);
+  keep(image.tile_height, band.tile_height);
+  const int32_t kept = band.band_flags & kObjects;
+  describe_image(image, band);
+  band.band_flags |= kept;
+  if (is_first) give_objects(image, band);
+  if (int32_t status = update_band(s, band)) return status;
+  Statement old = s.database.prepare("DELETE FROM kob_raster_tiles WHERE band_id = ?");
+  return old.ok() && old.bind(1, int64_t{band.band_id}).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// The first tile of a band in its grid. Higher levels may count from it.
+std::pair<int64_t, int64_t> first_tile(const GxRasterBand& band) {
+  RasterBand view(&band);
+  const ENVELOPE& tiles = *view.getBlockExtent();
+  return {tiles.minx, tiles.miny};
+}
+
+// Cells that lie every `step` from `first` on grow over others. False when nobody can tell how far
+// away these are.
+bool widen(double& first, int32_t& cells, double step, double other_first, int32_t other_cells) {
+  if (step == 0) return first == other_first;
+  const double distance = std::round((other_first - first) / step);
+  const double begin = std::min(distance, 0.0),
+               end = std::max<double>(distance + other_cells, cells);
+  if (!(end - begin <= INT32_MAX)) return false;
+  first += begin * step;
+  cells = static_cast<int32_t>(end - begin);
+  return true;
+}
+
+// A mosaic covers what either image does.
+int32_t widen_band(const GX_RASTERATTR& image, GxRasterBand& band) {
+  const GxEnvelope stored(band.envelope), added(image.extent);
+  if (stored.isEmpty() || added.isEmpty()) return GXE_SUCCESS;  // the client finds no place for it
+  double cell_x, cell_y, left, bottom, right, top;
+  stored.getCellSizeCenter(band.band_width, band.band_height, cell_x, cell_y);
+  stored.getByCenter(band.band_width, band.band_height, left, bottom, right, top);
+  double added_x, added_y, added_left, added_top;
+  added.getCellSizeCenter(image.band_width, image.band_height, added_x, added_y);
+  added.getByCenter(image.band_width, image.band_height, added_left, bottom, right, added_top);
+  // A single column or row may have cells without a size. They get that of the new ones, unless
+  // their tiles would then have other numbers.
+  if (cell_x == 0 && left == band.block_origin_x) cell_x = added_x;
+  if (cell_y == 0 && top == band.block_origin_y) cell_y = added_y;
+  if (!widen(left, band.band_width, cell_x, added_left, image.band_width) ||
+      !widen(top, band.band_height, -cell_y, added_top, image.band_height))
+    return GXE_MOSAIC_NOT_ALLOWED;
+  if (band.band_width > 1) {
+    band.envelope.minx = left;
+    band.envelope.maxx = left + (band.band_width - 1) * cell_x;
+  }
+  if (band.band_height > 1) {
+    band.envelope.maxy = top;
+    band.envelope.miny = top - (band.band_height - 1) * cell_y;
+  }
+  return GXE_SUCCESS;
+}
+
+// `keeps_levels`: what is stored above unchanged pixels stays as it is.
+int32_t change_bands(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster,
+                     std::vector<BandPtr>* bands, bool* keeps_levels) {
+  *bands = bands_of(s, column, raster);
+  if (s.has_failed) return s.error_status;
+  if (image.num_bands != static_cast<int32_t>(bands->size())) {
+    if (image.mosaic_mode && !bands->empty()) return GXE_INVALID_PARAMETER;
+    bands->clear();
+    const int32_t status = run_for_raster(
+        s, "DELETE FROM kob_raster_bands WHERE column_id = ? AND raster_id = ?", column, raster);
+    return status ? status : make_bands(s, image, column, raster, bands);
+  }
+  *keeps_levels = image.mosaic_mode != GX_MOSAIC_NONE;
+  for (const BandPtr& band : *bands) {
+    const auto first = first_tile(*band);
+    if (image.mosaic_mode == GX_MOSAIC_MERGE)
+      if (int32_t status = widen_band(image, *band)) return status;
+    *keeps_levels &= band->band_flags & kOriginSet || first_tile(*band) == first;
+    const int32_t status = image.mosaic_mode
+                               ? update_band(s, *band)
+                               : replace_band(s, image, *band, band == bands->front());
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+// --- Pixels -------------------------------------------------------------------------------------
+
+class PixelTransfer {
+ public:
+  PixelTransfer(Session& s, const GX_RASTERATTR& image, std::vector<BandPtr>& bands)
+      : s_(s), image_(image), bands_(bands), buffer_(kRasterBufferSize, s.channel()) {}
+
+  // Up to the last block, whose status is still to be told.
+  int32_t run() {
+    tell_bands();
+    TileStore store(s_);
+    GxRasterBufferLocal block;
+    while (true) {
+      try {
+        buffer_.receive();
+      } catch (int) {
+        s_.check(GXE_NETWORK_IO);
+      }
+      const int32_t status =
+          buffer_.header.status ? buffer_.header.status : store_block(store, block);
+      if (buffer_.header.last) return status;
+      if (status) {
+        was_refused_ = true;
+        return status;
+      }
+      s_.write(int32_t{0});
+    }
+  }
+
+  bool was_refused() const { return was_refused_; }
+  const IntEnvelope& changed() const { return changed_; }  // tiles of the grid
+
+ private:
+  void tell_bands() {
+    std::vector<GX_RASBANDINFO> sent;
+    for (const BandPtr& band : bands_) {
+      sent.push_back(*band);
+      sent.back().mvl_metadata = copy_of(band->mvl_metadata);  // the writer gives it away
+      sent.back().update_mask = 0;
+    }
+    const auto count = static_cast<int32_t>(sent.size());
+    s_.write(count);
+    s_.pass(CH_write_rasterband_list, sent.data(), count);
+  }
+
+  int32_t store_block(TileStore& store, GxRasterBufferLocal& block) {
+    block.receive(&buffer_);
+    int32_t ignored;
+    while (const GxRasterTile* tile = block.nextTile(&ignored)) {
+      const auto band = std::ranges::find_if(
+          bands_, [&](const BandPtr& b) { return b->band_id == tile->band_id; });
+      if (band == bands_.end()) return GXE_RASTER_BAND_NOT_FOUND;
+      if (int32_t status =
+              store_tile(store, **band, *tile, static_cast<Mosaic>(image_.mosaic_mode)))
+        return status;
+      changed_ = changed_.isEmpty() ? IntEnvelope(tile->column, tile->row, tile->column, tile->row)
+                                    : IntEnvelope(std::min(changed_.minx, tile->column),
+                                                  std::min(changed_.miny, tile->row),
+                                                  std::max(changed_.maxx, tile->column),
+                                                  std::max(changed_.maxy, tile->row));
+    }
+    return GXE_SUCCESS;
+  }
+
+  Session& s_;
+  const GX_RASTERATTR& image_;
+  std::vector<BandPtr>& bands_;
+  GxRasterBuffer buffer_;
+  IntEnvelope changed_;
+  bool was_refused_ = false;
+};
+
+void give_statistics(GxRasterBand& band, const GxStatistics* statistics) {
+  delete std::exchange(band.statistics, statistics ? new GxStatistics(*statistics) : nullptr);
+  const bool has_some = band.statistics && band.statistics->serialize();
+  band.band_flags = has_some ? band.band_flags | kHasStatistics : band.band_flags & ~kHasStatistics;
+}
+
+// What is made of the pixels once they are all there. Without new ones the old statistics hold.
+// `changed` are the tiles in which the new ones lie, when the levels above all others still hold.
+int32_t finish_image(Session& s, const GX_RASTERATTR& image, const std::vector<BandPtr>& bands,
+                     bool has_new_pixels, const IntEnvelope* changed = nullptr) {
+  const bool is_given = image.statistics && image.update_mask & kNewStatistics;
+  const bool is_wanted = image.statistics && image.update_mask & kComputeStatistics;
+  // A raster may have more bands than whoever changes it says.
+  if (is_given && image.num_bands < std::ssize(bands)) return GXE_INVALID_PARAMETER;
+  std::vector<GxStatistics> found;  // for each band that the tiles of the last one hold
+  for (size_t i = 0; i < bands.size(); ++i) {
+    GxRasterBand& band = *bands[i];
+    const size_t sample = shares_tiles(band) ? i : 0;
+    const bool has_tiles = sample == 0;
+    if (has_tiles && (has_new_pixels || image.max_level_set))
+      if (int32_t status = build_pyramid(s, band, changed)) return status;
+    // A bin function stands in the first band's and holds for all.
+    if (has_tiles && is_wanted)
+      if (int32_t status = find_statistics(s, band, image.statistics[0], &found)) return status;
+    if (is_given) {
+      give_statistics(band, &image.statistics[i]);
+    } else if (is_wanted || has_new_pixels) {
+      give_statistics(band, sample < found.size() ? &found[sample] : nullptr);
+    }
+    if (int32_t status = update_band(s, band)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+// Levels, statistics and objects of an image whose pixels stay.
+int32_t change_properties(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster) {
+  const std::vector<BandPtr> bands = bands_of(s, column, raster);
+  if (s.has_failed) return s.error_status;
+  if (bands.empty()) return GXE_RASTER_NOT_FOUND;
+  give_objects(image, *bands[0]);
+  for (const BandPtr& band : bands) {
+    if (!image.max_level_set) break;
+    GX_RASTERATTR sized = image;
+    sized.band_width = band->band_width;
+    sized.band_height = band->band_height;
+    band->band_flags =
+        (band->band_flags & ~(kInterpolationBits | kHasAutomaticLevels | kHighestLevel)) |
+        levels_of(sized);
+  }
+  return finish_image(s, image, bands, false);
+}
+
+// --- The raster itself --------------------------------------------------------------------------
+
+void bind_object(Statement& row, int place, std::string_view bytes, bool is_there) {
+  if (is_there) row.bind_bytes(place, bytes);
+}
+std::string_view bytes_of(const SerializedObject* object) {
+  return object
+             ? std::string_view(static_cast<char*>(object->getObject()), object->getObjectLength())
+             : std::string_view();
+}
+
+int32_t enter_raster(Session& s, const GX_RASTERATTR& image, int64_t column, int32_t raster) {
+  Statement row = s.database.prepare(
+      "INSERT INTO kob_rasters (column_id, raster_id, blob, function_raster, pixel_block) VALUES "
+      "(?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET blob = excluded.blob, function_raster = "
+      "excluded.function_raster, pixel_block = excluded.pixel_block");
+  if (!row.ok()) return s.dbms_error();
+  row.bind(1, column).bind(2, int64_t{raster});
+  if (const GxRasterBlob* blob = image.raster_blob)
+    bind_object(row, 3, {blob->getAddr(), blob->getLength()}, true);
+  bind_object(row, 4, bytes_of(image.function_raster), image.function_raster);
+  bind_object(row, 5, image.pixel_block ? bytes_of(image.pixel_block->serialize()) : "",
+              image.pixel_block);
+  return row.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t alter_bands(Session& s, const std::vector<GxRasterBand>& changes, int64_t column,
+                    int32_t raster) {
+  const std::vector<BandPtr> stored = bands_of(s, column, raster);
+  for (size_t i = 0; i < changes.size(); ++i) {
+    GX_RASBANDINFO change = changes[i];
+    change.column_id = static_cast<int32_t>(column);
+    if (change.band_id == 0 && i < stored.size()) change.band_id = stored[i]->band_id;
+    if (int32_t status = alter_band(s, change)) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+// For a row that takes what is new, while others keep what is there.
+int32_t copy_raster(Session& s, int64_t column, int32_t from, int32_t to) {
+  const std::string raster =
+      "INSERT INTO kob_rasters (column_id, raster_id, description, blob, function_raster, "
+      "pixel_block) SELECT column_id, " +
+      std::to_string(to) +
+      ", description, blob, function_raster, pixel_block FROM kob_rasters WHERE column_id = ? AND "
+      "raster_id = ?";
+  if (int32_t status = run_for_raster(s, raster.c_str(), column, from)) return status;
+  for (const BandPtr& band : bands_of(s, column, from)) {
+    const int32_t source = band->band_id;
+    band->raster_id = to;
+    if (int32_t status = insert_band(s, *band)) return status;
+    if (int32_t status =
+            run_for_raster(s,
+                           "INSERT INTO kob_raster_tiles (band_id, level, row, col, pixels, data) "
+                           "SELECT ?, level, "
+                           "row, col, pixels, data FROM kob_raster_tiles WHERE band_id = ?",
+                           band->band_id, source))
+      return status;
+  }
+  return s.has_failed ? s.error_status : GXE_SUCCESS;
+}
+
+// Writes a row and finds the raster that it has: a new one, or that which an update changes.
+int32_t write_row(Session& s, Cursor& cursor, const RasterColumn& column,
+                  const std::function<int32_t()>& write, int32_t* raster, bool* is_change) {
+  if (int32_t status = take_raster_id(s, column, raster)) return status;
+  cursor.set_raster(*raster);
+  s.raster_update = {};
+  if (int32_t status = write()) return status;
+  const auto [rows, kept, shared] = s.raster_update;
+  if (rows > 1)
+    return s.error(GXE_NOT_ALLOWED, SQLITE_MISUSE, u"pixels are stored for one row at a time");
+  *is_change = kept || shared;
+  if (kept) *raster = kept;
+  return shared ? copy_raster(s, column.id, shared, *raster) : GXE_SUCCESS;
+}
+
+// What came behind a row.
+class RasterBehindRow {
+ public:
+  RasterBehindRow(Session& s, Cursor& cursor) : s_(s), cursor_(cursor), column_(s.read<int32_t>()) {
+    bool has_bands = false;
+    s.pass(read_attributes, image_, &has_bands);
+    if (image_.num_bands > kMostBands) s.check(GXE_NETWORK_IO);
+    follows_ = what_follows(image_, cursor.inserts(), has_bands);
+    if (follows_ == Follows::kBands) changes_ = std::vector<GxRasterBand>(image_.num_bands);
+    for (GxRasterBand& band : changes_) s.pass(kob::read_band, band);
+  }
+
+  int32_t store(const std::function<int32_t()>& write) {
+    const auto column = find_raster_column(s_, column_);
+    if (!column) return why_not_found(s_, GXE_RASTER_COLUMN_NOT_FOUND);
+    int32_t raster = 0;
+    bool is_change = false;
+    if (int32_t status = write_row(s_, cursor_, *column, write, &raster, &is_change)) return status;
+    if (follows_ == Follows::kBands)
+      return is_change ? alter_bands(s_, changes_, column->id, raster) : GXE_RASTER_NOT_FOUND;
+    const bool is_whole = image_.raster_blob || image_.function_raster || image_.pixel_block;
+    if (follows_ == Follows::kNothing && is_change && !is_whole)
+      return change_properties(s_, image_, column->id, raster);
+    if (int32_t status = enter_raster(s_, image_, column->id, raster)) return status;
+    return follows_ == Follows::kPixels ? store_pixels(column->id, raster, is_change) : GXE_SUCCESS;
+  }
+
+  // Whoever refuses pixels has more to answer.
+  bool refuses_pixels() const {
+    return follows_ == Follows::kPixels && (!transfer_ || transfer_->was_refused());
+  }
+
+ private:
+  int32_t store_pixels(int64_t column, int32_t raster, bool is_change) {
+    bool keeps_levels = false;
+    const int32_t made = is_change
+                             ? change_bands(s_, image_, column, raster, &bands_, &keeps_levels)
+                             : make_bands(s_, image_, column, raster, &bands_);
+    if (made) return made;
+    transfer_ = std::make_unique<PixelTransfer>(s_, image_, bands_);
+    if (const int32_t status = transfer_->run()) return status;
+    return finish_image(s_, image_, bands_, true, keeps_levels ? &transfer_->changed() : nullptr);
+  }
+
+  Session& s_;
+  Cursor& cursor_;
+  const int32_t column_;
+  GxRasterAttr image_;
+  Follows follows_ = Follows::kNothing;
+  std::vector<GxRasterBand> changes_;
+  std::vector<BandPtr> bands_;
+  std::unique_ptr<PixelTransfer> transfer_;
+};
+
+}  // namespace
+
+int32_t take_row_with_raster(Session& s, Cursor& cursor, int32_t read,
+                             const std::function<int32_t()>& write) {
+  RasterBehindRow raster(s, cursor);
+  const auto store = [&] { return raster.store(write); };
+  const int32_t status = read ? read : s.whole([&] { return with_rasters(s, store); });
+  if (!raster.refuses_pixels()) {
+    s.answer(status);
+    return status;
+  }
+  s.write(as_answer(status));
+  if (cursor.inserts()) s.write(as_answer(status));
+  return as_answer(status);
+}
+
+int32_t write_row_with_blob(Session& s, Cursor& cursor, const GX_RASTERATTR& value,
+                            const std::function<int32_t()>& write) {
+  if (!value.raster_blob) return GXE_INVALID_STREAM_OPERATION;
+  const auto column = find_raster_column(s, cursor.raster_column());
+  if (!column) return why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND);
+  int32_t raster = 0;
+  bool is_change = false;
+  const int32_t status = write_row(s, cursor, *column, write, &raster, &is_change);
+  return status ? status : enter_raster(s, value, column->id, raster);
+}
+
+// --- Rows that are read -------------------------------------------------------------------------
+
+int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value,
+                    ToldImages& told) {
+  empty_raster(*value);
+  Statement row = ask_catalogue(
+      s,
+      "SELECT blob, function_raster, pixel_block FROM kob_rasters WHERE column_id = ? AND "
+      "raster_id = ?");
+  if (!row.ok() || !row.bind(1, column).bind(2, raster).step()) return GXE_RASTER_NOT_FOUND;
+  if (!row.is_null(0)) {
+    const std::string_view blob = row.bytes(0);
+    value->raster_blob = new GxRasterBlob(blob.data(), static_cast<int32_t>(blob.size()));
+    return GXE_SUCCESS;
+  }
+  if (!row.is_null(1)) {
+    value->function_raster = new SerializedObject;
+    value->function_raster->setObject(row.bytes(1).data(), row.bytes(1).size());
+  }
+  if (!row.is_null(2)) {
+    const std::string_view block = row.bytes(2);
+    value->pixel_block = new GxPixelBlock;
+    memcpy(value->pixel_block->allocSerializedObject(block.size())->getObject(), block.data(),
+           block.size());
+  }
+  std::vector<BandPtr> bands = bands_of(s, column, raster);
+  if (s.has_failed) return s.error_status;
+  const auto count = static_cast<int32_t>(bands.size());
+  if (!make_band_room(*value, count)) return GXE_OUT_OF_SERVER_MEMORY;
+  value->num_bands = count;
+  told.add(static_cast<int32_t>(raster), stamp_of(bands));
+  for (int32_t i = 0; i < count; ++i) {
+    value->bands[i] = *bands[i];
+    bands[i]->clearObjects();  // the row owns them now
+  }
+  return GXE_SUCCESS;
+}
+
+// --- Ids in updates ------------------------------------------------------------------------------
+
+namespace {
+
+bool is_shared(Session& s, int64_t column_id, int64_t raster) {
+  const auto column = find_raster_column(s, column_id);
+  if (!column) return false;
+  Statement others = s.database.prepare("SELECT 1 FROM " + quoted(column->table) + " WHERE " +
+                                        quoted(column->name) + " = ? LIMIT 1 OFFSET 1");
+  return others.ok() && others.bind(1, raster).step();
+}
+
+void choose_id(sqlite3_context* context, int, sqlite3_value** arguments) {
+  auto& s = *static_cast<Session*>(sqlite3_user_data(context));
+  sqlite3_value *given = arguments[0], *former = arguments[1];
+  ++s.raster_update.rows;
+  const bool has_both =
+      sqlite3_value_type(given) != SQLITE_NULL && sqlite3_value_type(former) != SQLITE_NULL;
+  if (!has_both) return sqlite3_result_value(context, given);
+  const int32_t raster = sqlite3_value_int(former);
+  const bool copies = is_shared(s, sqlite3_value_int64(arguments[2]), raster);
+  (copies ? s.raster_update.shared : s.raster_update.kept) = raster;
+  sqlite3_result_value(context, copies ? given : former);
+}
+
+}  // namespace
+
+void add_raster_functions(Session& s) {
+  // It notes what it was asked for, by which rows are changed: no view or trigger may do that.
+  add_function<choose_id>(s.database.get(), "kob_raster", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
+}
+
+}  // namespace kob::store

@@ -1,0 +1,203 @@
+// One client's session: its database, and what the server knows of the client.
+#ifndef KOB_SERVER_STORE_SESSION_SESSION_H_
+#define KOB_SERVER_STORE_SESSION_SESSION_H_
+
+#include <map>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "own/bulk_index.h"
+#include "own/database.h"
+#include "server/common/session.h"
+#include "server/store/session/remembered.h"
+#include "server/store/versions/lock_changes.h"
+
+namespace kob::store {
+
+using namespace server;  // what every server has goes by its own name here, too
+
+// What a program may want to tell apart.
+int32_t status_of(const Failure& failure);
+
+class Cursor;
+class Lines;
+class RasterTiles;
+struct Layer;
+struct ReplacedTable;
+struct RowIdColumn;
+struct VersionedTable;
+struct ViewExpression;
+
+// Ids of rows, from and to. Those that come in order are one range.
+using RowRanges = std::vector<std::pair<int64_t, int64_t>>;
+inline void add_row(RowRanges& ranges, int64_t id) {
+  if (!ranges.empty() && ranges.back().second < id && ranges.back().second == id - 1) {
+    ranges.back().second = id;
+  } else {
+    ranges.push_back({id, id});
+  }
+}
+
+// Row ids that are reserved for this client: those from `next` to `last` he does not have yet.
+struct ReservedIds {
+  int64_t first = 1, next = 1, last = 0;
+  bool may_be_undone = false;  // with the transaction that is open
+};
+
+// What tidying the tree of states did last.
+struct TreeCompression {
+  int64_t begin = 0, states_before = 0, end = 0, states_after = 0;
+};
+
+// What replaced_rows.h knows of the tables of a schema.
+struct ReplaceableTables {
+  int64_t schema = -1;                 // Results::schema
+  bool replace_by_themselves = false;  // by a constraint or a trigger, whatever a statement says
+  std::map<std::string, std::shared_ptr<const ReplacedTable>> tables;
+};
+
+// Orders names as SQL compares them.
+struct LessIgnoringCase {
+  bool operator()(const std::string& a, const std::string& b) const {
+    return sqlite3_stricmp(a.c_str(), b.c_str()) < 0;
+  }
+};
+
+// A log file that is open.
+struct OpenLog {
+  int64_t id = 0;
+  int64_t place = 0;                  // of the id that was read last
+  std::vector<std::u16string> uuids;  // that the client reads
+};
+
+// A line of the tree of states, see find_line(), by the version of the file and
+// Session::states_stamp.
+struct KnownLine {
+  int64_t version = -1, stamp = -1;
+  std::vector<int64_t> ids;
+};
+
+class Session : public server::Session {
+ public:
+  using server::Session::Session;
+  ~Session() override;  // what was not committed is rolled back
+
+  template <class T>
+  T read() {
+    return server::Session::read<T>();  // but for what has a specialization
+  }
+
+  // The status for a statement that failed, which the client can ask more about.
+  int32_t dbms_error() { return dbms_error(database.take_failure()); }
+  int32_t dbms_error(Failure failure);  // of one that failed before
+  // For a search that gives no status. Whoever takes its answer for "there is none" is stopped by
+  // heed().
+  void note_dbms_error();
+  // A failure that nobody has asked about, in place of any status.
+  int32_t heed(int32_t status) override;
+  // 0, or the status of the failure.
+  int32_t run(const char* sql) { return database.run(sql) ? GXE_SUCCESS : dbms_error(); }
+
+  // All of the work, which gives a status, or nothing of it. Within a transaction or without one.
+  template <class Work>
+  int32_t whole(Work&& work) {
+    const bool inside = database.in_transaction();
+    // The right to write comes first: after a look at the file others may have changed it.
+    int32_t status = run(inside ? "SAVEPOINT kob" : "BEGIN IMMEDIATE");
+    if (status != GXE_SUCCESS) return status;
+    try {
+      status = heed(work());
+    } catch (...) {
+      undo(inside);
+      throw;
+    }
+    if (status == GXE_SUCCESS) status = run(inside ? "RELEASE kob" : "COMMIT");
+    if (status != GXE_SUCCESS) undo(inside);
+    return status;
+  }
+
+  // After a rollback: what was made may be gone.
+  void forget_tables() {
+    layers.clear();
+    versioned_schema = views_schema = -1;
+    ++states_stamp;
+    ++num_undone;
+    database.distrust_tables();
+  }
+
+  Presence presence;
+  LockStore locks;
+  LockChanges lock_changes;
+  Database database;
+  int64_t num_commands = 0;  // that were served, with the present one
+  int32_t autocommit = 0;    // after so many changed rows the server commits by itself
+  int64_t changed_rows = 0;  // since the last commit
+  // SQLite gives a transaction up when the disk is full and the like. The client believes that it
+  // is in one, and what he does next must not be committed by itself: so another is begun, which
+  // only its end can leave, with this status (transactions.h).
+  int32_t lost_transaction = 0;
+  std::unordered_map<int32_t, std::shared_ptr<Cursor>>
+      cursors;  // by the ids of the client's streams
+  int32_t last_cursor = 0;
+  int32_t last_key_set = 0;
+  std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
+  int64_t layers_version = 0;
+  Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;
+  Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  ReplaceableTables replaceable;
+  Remembered<bool> long_ids;  // by table and column
+  struct {
+    int64_t schema = -1;  // Results::schema
+    std::map<std::u16string, Listeners, std::less<>> tables;
+  } listeners;
+  std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
+  // The tables with versions, and what streams see of them, see state_lines.h.
+  std::vector<std::shared_ptr<const VersionedTable>> versioned;
+  int64_t versioned_schema = -1;  // for which they are known
+  std::shared_ptr<const std::vector<ViewExpression>> views;
+  int64_t views_schema = -1;
+  std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
+  int64_t num_undone = 0;    // rollbacks, also of a part
+  int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
+  KnownLine known_line;
+  TreeCompression last_compression;
+  // For archives (archives.h): the moment of this transaction, the one that the next shall have,
+  // the command that has kept it, and the rows whose history is yet to be written, by registration.
+  double moment = 0, wanted_moment = 0;
+  bool is_wanted_now = false;  // in the open transaction, so that no later one gets it
+  int64_t moment_kept = 0;
+  std::unordered_map<int32_t, RowRanges> archive_loads;
+  bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)
+  int64_t schema_version = 0;
+  int32_t layers_stamp = 0;     // another one whenever the schema was
+  std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded
+  // Whose triggers don't hear of the rows that come (SilentTriggers): a layer, and the registration
+  // of a table with an archive.
+  int32_t silent_layer = 0, silent_archive = 0;
+  bool copies = false;                               // a transaction is open that no client began
+  int32_t copy_failure = 0;                          // of one that ended while nobody could be told
+  std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
+  // The last row that this client has inserted into each table.
+  std::map<std::string, int64_t, LessIgnoringCase> last_ids;
+  // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
+  std::unordered_map<int64_t, int64_t> given_numbers;
+  std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream
+  struct {
+    int32_t rows = 0;
+    int32_t kept = 0;    // the raster of the row, which takes what is new
+    int32_t shared = 0;  // ... of which other rows have their part: this one gets a copy
+  } raster_update;
+  std::unordered_map<int32_t, OpenLog> logs;  // by the handles that clients have
+  int32_t last_log = 0;
+  int32_t stream_spec[10] = {0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
+
+ private:
+  void run(Command command, Serve serve) override;
+  void undo(bool inside);  // the work of whole()
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_SESSION_SESSION_H_

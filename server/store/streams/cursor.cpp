@@ -1,0 +1,680 @@
+#include "server/store/streams/cursor.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+#include <utility>
+
+#include "client/base/system/wide_string.h"
+#include "client/protocol/column_record.h"
+#include "client/protocol/coordref_record.h"
+#include "client/protocol/row_transfer.h"
+#include "client/protocol/row_values.h"
+#include "client/shape/feature/feature.h"
+#include "client/shape/feature/sqlite_blob.h"
+#include "kob/shape_queries.h"
+#include "kob/shape_relations.h"
+#include "own/columns.h"
+#include "own/replaced_rows.h"
+#include "own/row_id_column.h"
+#include "server/store/layers/anno_text.h"
+#include "server/store/rasters/raster_columns.h"
+#include "server/store/rasters/raster_rows.h"
+#include "server/store/session/session.h"
+#include "server/store/streams/query_sql.h"
+
+namespace kob::store {
+
+namespace {
+
+std::string_view bytes_of(const GX_BLOB_INFO& object) {
+  return {object.blob_buffer, static_cast<size_t>(object.blob_length)};
+}
+GX_BLOB_INFO as_object(std::string_view bytes) {
+  return {static_cast<int32_t>(bytes.size()), const_cast<char*>(bytes.data())};
+}
+
+}  // namespace
+
+Cursor::~Cursor() {
+  close();
+}
+
+void Cursor::close() {
+  result_.close();
+  result_.forget_ahead();
+  GXS_free_row_pointers(&row);
+  GXS_free_parameter_pointers(&row);
+  std::free(row.parameter_descs);
+  std::free(row.entity_flags);
+  row = {};
+  columns_.clear();
+  layers_.clear();
+  rasters_.clear();
+  query = {};
+  told_images.clear();
+  rows_in_.clear();
+  statement = {};
+  copies = knows_parameters = false;
+  inserts_at_state = has_callers_id = false;
+  changed_rows_.clear();
+  target.clear();
+  refused = {};
+  rows_written = failed_row = 0;
+  parameter_offset = 0;
+  when_none = GXE_NO_ROWS_UPDATED;
+  rows_out_.begin();
+  filters.forget_layer();
+}
+
+// --- Definitions --------------------------------------------------------------------------------
+
+int32_t Cursor::prepare(Session& s, const std::string& sql) {
+  s.database.notice_changed_tables();
+  return prepare_known(s, sql);
+}
+
+int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
+  result_.close();
+  result_.forget_ahead();
+  has_other_tables_ = false;
+  statement = s.database.prepare(sql);
+  if (statement.ok()) return GXE_SUCCESS;
+  // A text that holds nothing but a comment prepares to nothing.
+  return statement.code() == SQLITE_OK
+             ? s.error(GXE_DBMS_ERROR, SQLITE_MISUSE, u"there is no statement")
+             : s.dbms_error();
+}
+
+int32_t Cursor::prepare_query(Session& s) {
+  if (int32_t status = look_at_state(s)) return status;
+  if (int32_t status = filters.make(s, *this)) return status;
+  filters.have_changed = false;
+  return prepare_known(s, with_states(s, *this, filters.sql(s)));
+}
+
+ChangedRows& Cursor::changed_rows(Session& s, int32_t registration) {
+  const auto known = changed_rows_.find(registration);
+  if (known != changed_rows_.end()) return known->second;
+  VersionedTable none;
+  const VersionedTable* table = &none;
+  for (const VersionedPtr& versions : versioned_tables(s))
+    if (versions->registration == registration) table = versions.get();
+  return changed_rows_.try_emplace(registration, s, id, *table).first->second;
+}
+
+int32_t Cursor::look_at_state(Session& s) {
+  if (seen.is_file()) return GXE_SUCCESS;
+  Statement others = s.database.prepare("PRAGMA data_version");  // of what others have committed
+  const int64_t version = others.step() ? others.number(0) : 0;
+  if (looked_at_ == seen && looked_at_version_ == version && looked_at_stamp_ == s.states_stamp)
+    return GXE_SUCCESS;
+  looked_at_stamp_ = -1;
+  Line here, there;
+  int32_t status = find_line(s, seen.state, &here);
+  if (!status && seen.differences) status = find_line(s, seen.other, &there);
+  if (status) return status;
+  s.lines[id] = std::make_shared<const Lines>(std::move(here), std::move(there));
+  looked_at_ = seen;
+  looked_at_version_ = version;
+  looked_at_stamp_ = s.states_stamp;
+  return GXE_SUCCESS;
+}
+
+// How clients ask for the time, as a date. Other Julian days are numbers.
+constexpr std::u16string_view kClock = u"JULIANDAY ('now')";
+
+int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with_id) {
+  const int count = result.num_columns() - query.has_row_ids - filters.num_masks();
+  columns_.assign(count, {});
+  layers_.assign(count, nullptr);
+  rasters_.assign(count, 0);
+  std::free(row.entity_flags);
+  row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
+  if (!row.entity_flags) return GXE_OUT_OF_MEMORY;
+  // What is known of the table whose columns come:
+  RowIdColumn row_id;
+  std::vector<LayerPtr> layers;
+  for (int i = 0; i < count; ++i) {
+    GX_COLUMN_DEF& column = columns_[i];
+    const std::u16string name = result.column_name(i);
+    put(column.column_name, std::u16string_view(name).substr(0, 128));
+    const char* declaration = result.declaration(i);
+    const bool is_id = ends_with_id && i == count - 1;
+    const bool is_clock = name == kClock;
+    const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
+                              : is_clock    ? DeclaredType{GX_DATE_TYPE, 0}
+                              : declaration ? type_of(declaration)
+                              : is_count(i) ? DeclaredType{GX_INT32_TYPE, 0}
+                                            : computed_type(i);
+    column.kob_type = type.kob_type;
+    column.size = type.size;
+    column.decimal_digits = type.decimal_digits;
+    const Origin origin = result.origin(i);
+    if (origin && row_id.table != origin.table) {
+      row_id = row_id_column(s, origin.table);
+      layers = layers_of(s, origin.table);
+      if (s.has_failed) return s.error_status;  // its shapes must not pass for plain objects
+    }
+    if (origin) layers_[i] = layer_of(layers, origin.column);
+    if (layers_[i]) {
+      column.kob_type = GX_SHAPE_TYPE;
+      row.entity_flags[i] = layers_[i]->info.eflags;
+    }
+    if (column.kob_type == GX_RASTER_TYPE) {
+      const auto known = origin ? find_raster_column(s, origin.table, origin.column) : std::nullopt;
+      if (s.has_failed) return s.error_status;
+      // In a copy of a table they are mere numbers.
+      if (known) rasters_[i] = static_cast<int32_t>(known->id);
+      if (!known) column.kob_type = GX_INT32_TYPE;
+    }
+    column.nulls_allowed = 1;
+    column.row_id_type = GX_ROWID_NONE;
+    if (origin && row_id.is(origin.column)) {
+      column.row_id_type = row_id.type;
+      if (row_id.type >= GX_ROWID_ENGINE_64) column.kob_type = GX_INT64_TYPE;
+    }
+    if (column.kob_type == GX_INT32_TYPE && origin && declaration &&
+        is_same_word(declaration, "INTEGER") && has_long_ids(s, origin.table, origin.column))
+      column.kob_type = GX_INT64_TYPE;
+  }
+  row.num_columns = static_cast<int16_t>(count);
+  row.columns = columns_.data();
+  if (int32_t status = GXS_allocate_row_pointers(&row, 0)) return status;
+  for (int i = 0; i < count; ++i) {
+    auto* shape = static_cast<GX_SHAPE*>(row.buffers[i]);
+    // The client has a record for the text exactly when the layer takes annotation.
+    if (layers_[i] && (row.entity_flags[i] & GX_ANNO_MASK) && GX_anno_create(&shape->anno))
+      return GXE_OUT_OF_MEMORY;
+  }
+  return GXE_SUCCESS;
+}
+
+// By the values that were read ahead. Where more follow, whole numbers may become large, and the
+// type must not depend on how far one has looked.
+DeclaredType Cursor::computed_type(int column) const {
+  const KeptRows* rows = result_.ahead();
+  int32_t type = 0;
+  for (size_t i = 0; rows && i < rows->num_rows(); ++i)
+    type = common_type(type, rows->cell(i, column));
+  if (type == GX_INT32_TYPE && !is_ahead_whole_) type = GX_INT64_TYPE;
+  return type ? DeclaredType{type, type == GX_STRING_TYPE ? 65535 : 0}
+              : DeclaredType{GX_STRING_TYPE, 4000};
+}
+
+// To count rows takes as long as to read them, so that a query must not do it before it is run,
+// when it may have no filters yet.
+bool Cursor::is_count(int column) const {
+  return static_cast<size_t>(column) < query.counts.size() && query.counts[column];
+}
+
+int32_t Cursor::describe_result(Session& s) {
+  bool is_computed = false;
+  for (int i = 0; i < statement.num_columns(); ++i)
+    is_computed |= !statement.declaration(i) && !is_count(i);
+  is_ahead_whole_ = false;
+  // Only what changes nothing may run ahead of its time.
+  if (is_computed && statement.only_reads() && !statement.prepared().loads_extension)
+    is_ahead_whole_ = result_.look_ahead();
+  const int32_t status = take_columns(s, statement);
+  if (!is_ahead_whole_ || row.num_parameters > 0) result_.forget_ahead();
+  ahead_since_ = {s.num_commands, std::chrono::steady_clock::now()};
+  return status;
+}
+
+// SQLite would take one of the two values, and lose the other without a word.
+static int32_t check_repeated(Session& s, std::vector<std::string> columns) {
+  std::ranges::sort(columns, LessIgnoringCase());
+  const auto twice = std::ranges::adjacent_find(
+      columns, [](const auto& a, const auto& b) { return is_same_word(a, b); });
+  if (twice == columns.end()) return GXE_SUCCESS;
+  return s.error(GXE_INVALID_PARAMETER, SQLITE_ERROR,
+                 u"column " + from_utf8(*twice) + u" is named twice");
+}
+
+int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& columns,
+                                const std::string& table, bool with_id) {
+  s.database.notice_changed_tables();
+  if (int32_t status = check_repeated(s, columns)) return status;
+  std::string list = joined(columns);
+  if (with_id) list += ", rowid";
+  const Statement target = s.database.prepare("SELECT " + list + " FROM " + table);
+  return target.ok() ? take_columns(s, target, with_id) : s.dbms_error();
+}
+
+void Cursor::write_columns(Session& s, For what) const {
+  s.pass(CH_write_column_def, row.num_columns, row.columns);
+  if (what == For::kWriting && raster_column()) s.write(raster_column());
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    if (what == For::kQuery && rasters_[i]) s.write(rasters_[i]);
+    if (!layers_[i]) continue;
+    s.pass(CH_write_ulong, row.entity_flags[i]);
+    if (what != For::kWriting) s.write(int32_t{0});    // no second reference follows
+    if (what == For::kStatement) s.write(int32_t{0});  // no spatial type of another system
+    s.pass(CH_write_coordref, layers_[i]->info.coordref);
+  }
+}
+
+// --- Shapes -------------------------------------------------------------------------------------
+
+int32_t Cursor::take_shape(int16_t column) {
+  const Cell cell = result_.cell(column);
+  const std::string_view blob = cell.bytes();
+  const auto length = static_cast<int32_t>(blob.size());
+  if (!blob.data() && cell.is_null()) {
+    row.indicators[column] = GX_VALUE_NULL;
+    return GXE_SUCCESS;
+  }
+  row.indicators[column] = GX_VALUE_PRESENT;
+  row.values[column] = row.buffers[column];
+  auto* shape = static_cast<GX_SHAPE*>(row.buffers[column]);
+  uint32_t type = 0;
+  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob.data(), length, shape, 0, &type))
+    return status;
+  if (shape->anno) take_anno_text(blob.data(), length, shape);
+  shape->feature_id = query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0};
+  return GXE_SUCCESS;
+}
+
+// As a row of the block has it: see row_block.h.
+uint16_t Cursor::write_shape(Cell cell, RowWriter& out) const {
+  const std::string_view blob = cell.bytes();
+  if (!blob.data() && cell.is_null()) return GX_VALUE_NULL;
+  StoredFeature shape;
+  if (find_feature(blob.data(), static_cast<int32_t>(blob.size()), &shape)) return kUnfitValue;
+  constexpr size_t kNumbers = 18;
+  if (out.left() < kNumbers + static_cast<size_t>(shape.size)) return 0;
+  out.number(query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0});
+  out.number(shape.header.num_points);
+  out.number(shape.header.entity_type);
+  out.number(shape.size);
+  out.bytes(shape.start, static_cast<size_t>(shape.size));
+  return GX_VALUE_PRESENT;
+}
+
+int32_t Cursor::bind_shape(int16_t column, int place) {
+  auto* shape = static_cast<GX_SHAPE*>(row.values[column]);
+  GX_BLOB_INFO& blob = rows_in_.buffer(column);
+  void* bytes = blob.blob_buffer;
+  uint64_t allocated = blob.blob_buffer ? blob.blob_length : 0;
+  int32_t length = 0;
+  shape->coordref = layers_[column]->info.coordref;  // lent, for its srid
+  int32_t status = GXS_comp_feature_to_sqliteblob(
+      shape, 0, [](void* buffer, int64_t size) { return std::realloc(buffer, size); }, &bytes,
+      &allocated, &length);
+  shape->coordref = nullptr;
+  blob.blob_buffer = static_cast<char*>(bytes);
+  blob.blob_length = static_cast<int32_t>(allocated);
+  if (status == GXE_SUCCESS && shape->anno) status = add_anno_text(*shape, &blob, &length);
+  if (status == GXE_SUCCESS)
+    statement.lend_bytes(place, {blob.blob_buffer, static_cast<size_t>(length)});
+  shape_length_ = length;
+  return status;
+}
+
+// --- Rasters ------------------------------------------------------------------------------------
+
+int32_t Cursor::raster_column() const {
+  const auto first = std::ranges::find_if(rasters_, [](int32_t id) { return id != 0; });
+  return first == rasters_.end() ? 0 : *first;
+}
+
+const GX_RASTERATTR* Cursor::raster_value() const {
+  for (int16_t i = 0; i < row.num_columns; ++i)
+    if (rasters_[i] && row.indicators[i] == GX_VALUE_PRESENT)
+      return static_cast<const GX_RASTERATTR*>(row.buffers[i]);
+  return nullptr;
+}
+
+// A row that is changed keeps the id of its raster.
+std::string Cursor::new_value(size_t column, const std::string& name) const {
+  return rasters_[column] ? "kob_raster(?, " + name + ", " + std::to_string(rasters_[column]) + ")"
+                          : "?";
+}
+
+int32_t Cursor::take_raster(Session& s, int16_t column) {
+  const Cell cell = result_.cell(column);
+  const bool is_there = !cell.is_null();
+  row.indicators[column] = is_there ? GX_VALUE_PRESENT : GX_VALUE_NULL;
+  if (!is_there) return GXE_SUCCESS;
+  row.values[column] = row.buffers[column];
+  return tell_raster(s, rasters_[column], cell.number(),
+                     static_cast<GX_RASTERATTR*>(row.buffers[column]), told_images);
+}
+
+// --- Results ------------------------------------------------------------------------------------
+
+int32_t Cursor::bind_parameters() {
+  for (int16_t i = 0; i < row.num_parameters; ++i) {
+    const GX_PARAMETER_SLOT& slot = row.parameters[i];
+    const int place = i + 1 + parameter_offset;
+    GX_COLUMN_DEF type{};
+    type.kob_type = row.parameter_descs[i].kob_type;
+    if (!slot.indicator || *slot.indicator != GX_VALUE_PRESENT) {
+      statement.bind_null(place);
+    } else if (type.kob_type == GX_BLOB_TYPE) {
+      const auto* object = static_cast<const GX_BLOB_INFO*>(slot.value);
+      statement.lend_bytes(place, bytes_of(*object));
+    } else if (!bind_value(statement, place, type, slot.value)) {
+      return GXE_INVALID_COLUMN_TYPE;
+    }
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t Cursor::run(Session& s) {
+  statement.reset();
+  if (filters.have_changed && !query.select.empty())
+    if (int32_t status = prepare_query(s)) return status;
+  if (!statement.get())
+    return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
+  // Others may write meanwhile: the state and its rows are read as of one moment.
+  std::optional<OneLook> look;
+  if (!seen.is_file()) look.emplace(s.database);
+  if (int32_t status = look_at_state(s)) return status;
+  changed_rows_.clear();
+  rows_out_.begin();
+  if (int32_t status = bind_parameters()) return status;
+  masks_.assign(filters.num_masks(), 0);
+  row.num_masks = filters.num_masks();
+  row.masks = masks_.data();
+  int32_t status = GXE_SUCCESS;
+  if (is_ahead_fresh(s)) {
+    result_.take_ahead();
+  } else {
+    // Statements that give no rows have done their work then.
+    status = run_replacing(s, statement, [&] {
+      result_.run();
+      return result_.has_failed() ? s.dbms_error({result_.code(), result_.message()}) : GXE_SUCCESS;
+    });
+  }
+  has_other_tables_ |= result_.is_of_other_tables();
+  if (has_other_tables_) {
+    if (int32_t status = check_description(s)) {
+      result_.close();
+      return status;
+    }
+    has_other_tables_ = false;
+  }
+  return status;
+}
+
+// Rows that were read to describe the result are the result, if nothing can have happened since.
+// But the time of the day, which statements can ask for, must not grow old.
+bool Cursor::is_ahead_fresh(const Session& s) const {
+  constexpr std::chrono::milliseconds kLongest(100);
+  return result_.ahead() && s.num_commands <= ahead_since_.command + 1 &&
+         std::chrono::steady_clock::now() - ahead_since_.time < kLongest;
+}
+
+int32_t Cursor::check_description(Session& s) const {
+  bool is_same = statement.num_columns() == row.num_columns + query.has_row_ids + row.num_masks;
+  for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
+    const std::u16string name = statement.column_name(i);
+    is_same = view(columns_[i].column_name) == std::u16string_view(name).substr(0, 128);
+  }
+  if (!is_same)
+    return s.error(GXE_DBMS_ERROR, SQLITE_SCHEMA,
+                   u"the tables have other columns than when the statement was defined");
+  const int32_t status = check_layer(s, filters.layer());
+  return status ? status : check_layers(s);
+}
+
+// The client has the references of the columns, and packs its shapes by them.
+int32_t Cursor::check_layers(Session& s) const {
+  int32_t status = GXE_SUCCESS;
+  for (size_t i = 0; !status && i < layers_.size(); ++i) status = check_layer(s, layers_[i]);
+  return status;
+}
+int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
+  if (!layer || !has_moved(s, *layer)) return GXE_SUCCESS;
+  return s.has_failed ? s.error_status
+                      : s.error(GXE_SCHEMA_CHANGED, SQLITE_SCHEMA,
+                                u"a layer has another coordinate reference than when the stream "
+                                u"was defined");
+}
+
+// A value that its column can't carry, such as a text in a column of numbers, does not keep back
+// its row, nor those behind it.
+int32_t Cursor::take_row(Session& s) {
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const int32_t status = layers_[i]    ? take_shape(i)
+                           : rasters_[i] ? take_raster(s, i)
+                                         : take_value(result_.cell(i), i, &row);
+    if (status == GXE_OUT_OF_MEMORY) return status;
+    if (status) row.indicators[i] = kUnfitValue;
+  }
+  for (int16_t i = 0; i < row.num_masks; ++i)
+    masks_[i] =
+        static_cast<int32_t>(result_.cell(row.num_columns + query.has_row_ids + i).number());
+  return GXE_SUCCESS;
+}
+
+bool Cursor::write_to(RowWriter& out) const {
+  for (int16_t i = 0; i < row.num_masks; ++i)
+    out.number(
+        static_cast<int32_t>(result_.cell(row.num_columns + query.has_row_ids + i).number()));
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const Cell cell = result_.cell(i);
+    const uint16_t indicator =
+        layers_[i] ? write_shape(cell, out) : write_value(cell, columns_[i], out);
+    if (!indicator) return false;
+    out.indicate(i, indicator);
+  }
+  return true;
+}
+
+class Cursor::ResultRows : public Rows {
+ public:
+  ResultRows(Session& s, Cursor& cursor) : session_(s), cursor_(cursor) {}
+  bool is_at_row() const override { return cursor_.is_at_row(); }
+  int32_t take_row() override { return cursor_.take_row(session_); }
+  bool write_to(RowWriter& out) override { return cursor_.write_to(out); }
+  GX_BLOB_INFO object_of(int16_t column) override {
+    const Cell cell = cursor_.result_.cell(column);
+    if (cursor_.columns_[column].kob_type == GX_BLOB_TYPE) return as_object(cell.bytes());
+    cursor_.object_ = whole_text(cell);
+    return as_object(
+        {reinterpret_cast<const char*>(cursor_.object_.data()), 2 * cursor_.object_.size()});
+  }
+  void step() override { cursor_.result_.step(); }
+  int32_t failure() override {
+    const Result& result = cursor_.result_;
+    return result.has_failed() ? session_.dbms_error({result.code(), result.message()})
+                               : GXE_SUCCESS;
+  }
+
+ private:
+  Session& session_;
+  Cursor& cursor_;
+};
+
+void Cursor::send_block(Session& s) {
+  ResultRows rows(s, *this);
+  rows_out_.send_block(s, rows);
+}
+
+void Cursor::read_ahead(Session& s) {
+  ResultRows rows(s, *this);
+  rows_out_.read_ahead(rows);
+}
+
+void Cursor::send_object(Session& s, int16_t column) {
+  ResultRows rows(s, *this);
+  rows_out_.send_object(s, rows, column);
+}
+
+// --- Rows that are written ----------------------------------------------------------------------
+
+int32_t Cursor::read_row(Session& s) {
+  return rows_in_.read_row(s);
+}
+
+int32_t Cursor::bind_row() {
+  for (int16_t i = 0; i < row.num_columns; ++i) {
+    const int place = i + 1;
+    if (row.indicators[i] != GX_VALUE_PRESENT) {
+      statement.bind_null(place);
+      continue;
+    }
+    if (layers_[i]) {
+      if (int32_t status = bind_shape(i, place)) return status;
+    } else if (rasters_[i]) {
+      statement.bind(place, int64_t{raster_});
+    } else if (is_large_object(columns_[i].kob_type)) {
+      const GX_BLOB_INFO& object = rows_in_.buffer(i);
+      if (columns_[i].kob_type == GX_BLOB_TYPE) {
+        statement.lend_bytes(place, bytes_of(object));
+      } else {
+        bind_text(statement, place, object.blob_buffer, object.blob_length);
+      }
+    } else if (!bind_value(statement, place, columns_[i], row.values[i])) {
+      return GXE_INVALID_COLUMN_TYPE;
+    }
+  }
+  return GXE_SUCCESS;
+}
+
+// Nobody may give a layer another reference between the look at it and the row.
+int32_t Cursor::write_row(Session& s, int32_t when_none) {
+  if (!inserts())
+    if (int32_t status = end_bulk(s)) return status;  // as for a block
+  const auto write = [&] {
+    const int32_t status = check_layers(s);
+    return status ? status : store_row(s, when_none);
+  };
+  const bool has_layer = shape_column() < row.num_columns;
+  if (!has_layer || s.database.in_transaction()) return write();
+  int32_t written = GXE_SUCCESS;
+  const int32_t status = s.whole([&] {
+    written = write();
+    return written == when_none ? GXE_SUCCESS : written;  // there is nothing to undo
+  });
+  return status ? status : written;
+}
+
+int32_t Cursor::store_row(Session& s, int32_t when_none) {
+  if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
+  statement.reset();
+  int32_t status = bind_row();
+  if (!status) status = bind_parameters();
+  if (status) return status;
+  bool has_changed = false;
+  status = run_replacing(s, statement, [&] {
+    const int32_t failure = statement.run() ? GXE_SUCCESS : s.dbms_error();
+    has_changed = s.database.num_changed() > 0;
+    statement.reset();
+    return failure;
+  });
+  if (status) return status;
+  if (has_changed) return s.silent_layer || s.silent_archive ? gather_row(s) : GXE_SUCCESS;
+  return has_callers_id ? s.error(GXE_DBMS_ERROR, SQLITE_CONSTRAINT_PRIMARYKEY,
+                                  u"UNIQUE constraint failed: the id of the row is taken")
+                        : when_none;
+}
+
+int16_t Cursor::shape_column() const {
+  int16_t i = 0;
+  while (i < row.num_columns && !layers_[i]) ++i;
+  return i;
+}
+
+// What could be gathered of a block's rows without triggers: the entries of their layer's index,
+// and their history.
+Gathering Cursor::to_gather(Session& s) const {
+  const int16_t shape = shape_column();
+  const bool has_shapes = shape < row.num_columns;
+  if (inserts_at_state || (!has_shapes && inserts())) return {};
+  const int32_t layer = has_shapes ? layers_[shape]->info.layer_id : 0;
+  const std::vector<std::string>& writes = statement.prepared().writes;
+  if (writes.empty()) return {};
+  const std::u16string table = from_utf8(writes.front());
+  const Listeners listeners = listeners_of(s, table);
+  if (listeners.others) return {};
+  if (inserts()) return {layer, listeners.archive};
+  if (listeners.foreign_keys || !std::string_view(statement.sql()).starts_with("UPDATE")) return {};
+  const auto is_id = [&](const GX_COLUMN_DEF& column) {
+    return s.database.key_column(table, view(column.column_name)).is_key != 0;
+  };
+  // The last column says which row is changed.
+  return std::any_of(columns_.begin(), columns_.end() - 1, is_id)
+             ? Gathering()
+             : Gathering{layer, listeners.archive};
+}
+
+// The layer of which the triggers are silent is the only one of its table, or no shape has changed.
+int32_t Cursor::gather_row(Session& s) {
+  int64_t id = s.database.last_id();
+  if (!inserts()) memcpy(&id, row.values[row.num_columns - 1], sizeof id);
+  if (s.silent_archive) add_row(s.archive_loads[s.silent_archive], id);
+  if (!s.silent_layer) return GXE_SUCCESS;
+  const int16_t column = shape_column();
+  const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
+  return gather(s, *bulk_of(s, s.silent_layer), id,
+                is_there ? rows_in_.buffer(column).blob_buffer : nullptr, shape_length_);
+}
+
+bool Cursor::inserts() const {
+  return statement.ok() && std::string_view(statement.sql()).starts_with("INSERT");
+}
+
+// New rows of a transaction can have their index later: nobody else sees them before the commit.
+int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
+  if (!inserts()) {
+    // Rows that are changed are gathered as long as nothing else happens. Otherwise rows that are
+    // new may be changed now.
+    const IndexLoad* load = gathering.layer ? bulk_of(s, gathering.layer) : nullptr;
+    const bool goes_on = s.bulk.size() == (load && load->is_alone) &&
+                         s.archive_loads.size() == s.archive_loads.count(gathering.archive);
+    return goes_on ? write_full_loads(s) : end_bulk(s);
+  }
+  if (int32_t status = write_full_loads(s)) return status;
+  if (!s.database.in_transaction()) return GXE_SUCCESS;
+  for (const LayerPtr& layer : layers_)
+    if (layer) begin_bulk(s, inserts_at_state ? -layer->id() : layer->id());
+  if (const int32_t archive = target.empty() ? 0 : listeners_of(s, target).archive)
+    s.archive_loads[archive];
+  begin_own_bulk(s, target, row);
+  return GXE_SUCCESS;
+}
+
+// All rows of a block or none.
+int32_t Cursor::write_block(Session& s) {
+  rows_in_.receive_block(s);
+  const Gathering gathering = s.database.in_transaction() ? to_gather(s) : Gathering();
+  int32_t status = prepare_bulk(s, gathering);
+  if (!status) {
+    const SilentTriggers silent(s, gathering, rows_in_.num_left());
+    // The trigger of a changed row takes its entry out of the index, not out of what was gathered.
+    if (!inserts() && !silent.are_silent()) status = end_bulk(s);
+    const GatheredBefore before(s);
+    if (!status) status = s.whole([&] { return write_received(s); });
+    if (status) before.restore();
+  }
+  rows_in_.skip_rest(s);  // of a block for which not even a transaction could begin
+  return status;
+}
+
+int32_t Cursor::write_received(Session& s) {
+  const bool may_have_rasters = raster_column() != 0;
+  // Nothing of the block is stored then: a warning, as for a single row, would say that it did its
+  // work.
+  const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
+  const auto store = [&] {
+    const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
+    const auto write = [&] { return store_row(s, when_none); };
+    return raster ? write_row_with_blob(s, *this, *raster, write) : write();
+  };
+  int32_t status = check_layers(s), got = GXE_SUCCESS;
+  while (rows_in_.next_row(s, &got)) {
+    ++rows_written;
+    if (status) continue;
+    status = got ? got : store();
+    if (status) failed_row = rows_written;
+  }
+  return status;
+}
+
+}  // namespace kob::store

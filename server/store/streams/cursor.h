@@ -1,0 +1,166 @@
+// One stream of a client: its statement, and the row between SQLite and its record.
+#ifndef KOB_SERVER_STORE_STREAMS_CURSOR_H_
+#define KOB_SERVER_STORE_STREAMS_CURSOR_H_
+
+#include <chrono>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "kob/query.h"
+#include "kob/raster.h"
+#include "own/columns.h"
+#include "own/database.h"
+#include "own/query_filters.h"
+#include "own/result.h"
+#include "platform/shape/tq.h"
+#include "server/common/rows.h"
+#include "server/store/rasters/told_images.h"
+
+namespace kob::store {
+
+class Session;
+
+// What became of rows or of a definition, to be told with the next request, and what SQLite said.
+struct Refusal {
+  int32_t status = 0;
+  int number = 0;
+  std::u16string message;
+};
+
+class Cursor {
+ public:
+  explicit Cursor(CHANLSYS* channel, int32_t id = 0)
+      : id(id), filters(query, id), rows_out_(channel, row), rows_in_(channel, row) {}
+  ~Cursor();
+  Cursor(const Cursor&) = delete;
+
+  // Forgets statement and columns. Whether writes are buffered stays, as the client has it.
+  void close();
+
+  // Prepares a statement whose columns are those that the client writes or reads. A status of the
+  // session when SQL refuses it.
+  int32_t prepare(Session& s, const std::string& sql);
+  // Prepares the query, with the filters as they are.
+  int32_t prepare_query(Session& s);
+  // The columns of a result. One that is computed takes the least type that holds its values.
+  int32_t describe_result(Session& s);
+  // The columns of a table that are written, as a query for them gives them.
+  // With `with_id` the id of the row is the last of them.
+  int32_t describe_target(Session& s, const std::vector<std::string>& columns,
+                          const std::string& table, bool with_id = false);
+  // With what the client must know of shapes; it wants more of them for rows that it reads. Those
+  // that an id or a log file names bring the ids of their raster columns with their bands only.
+  enum class For { kWriting, kQuery, kRowsById, kStatement };
+  void write_columns(Session& s, For what) const;
+  // The coordinate reference of a shape column, or null.
+  const GX_COORDREF* coordref_of(int16_t column) const {
+    const bool is_there = column >= 0 && column < row.num_columns && layers_[column];
+    return is_there ? layers_[column]->info.coordref : nullptr;
+  }
+
+  // --- Rasters ---
+  // The id of the first column of rasters; 0 without one.
+  int32_t raster_column() const;
+  bool inserts() const;  // rows, and does not change them
+  // What the row that the client writes has of its first one, or null.
+  const GX_RASTERATTR* raster_value() const;
+  void set_raster(int32_t id) { raster_ = id; }  // by which the store knows it
+  ToldImages told_images;                        // with the rows that the client reads
+  // What UPDATE puts into a column of describe_target(), which SQL calls `name`.
+  std::string new_value(size_t column, const std::string& name) const;
+
+  // --- States ---
+  // Of tables with versions it reads and changes the rows as they are at a state. That counts from
+  // the next definition on, and stays when the cursor is closed.
+  Seen seen;
+  // What there is of the state by now: GXE_STATE_NOT_FOUND when it has gone.
+  int32_t look_at_state(Session& s);
+  // What was changed in a table with versions since the result was run.
+  ChangedRows& changed_rows(Session& s, int32_t registration);
+
+  // --- Results ---
+  int32_t run(Session& s);  // to the first row, or to its end
+  void send_block(Session& s);
+  void read_ahead(Session& s);  // for the next one
+  void send_object(Session& s, int16_t column);
+  bool is_at_row() const { return result_.is_at_row(); }
+  void end_result() { result_.close(); }
+  int32_t take_row(Session& s);  // the current one into `row`
+
+  // --- Rows that are written ---
+  // Takes a row with its large objects off the channel.
+  int32_t read_row(Session& s);
+  int32_t write_row(Session& s, int32_t when_none);
+  int32_t write_block(Session& s);
+
+  const int32_t id;  // by which the client and SQL call the stream
+  Statement statement;
+  Query query;
+  QueryFilters filters;
+  int32_t log = 0;         // an open log file that gets the row ids of the result
+  bool only_logs = false;  // and nobody else does
+  GX_STREAM_ROW row{};
+  bool buffered = false;
+  bool copies = false;  // rows come in bulk
+  Refusal refused;
+  int64_t rows_written = 0;       // of blocks since the definition, also what was refused
+  int64_t failed_row = 0;         // which of them was refused, from 1
+  bool knows_parameters = false;  // the client tells of them until it has had its first success
+  int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
+  int32_t parameter_offset = 0;             // markers that stand before them
+  std::u16string target;                    // the table into which rows are inserted
+  // Rows are inserted at a state, perhaps with an id that is taken.
+  bool inserts_at_state = false, has_callers_id = false;
+
+ private:
+  // The rows of the result, for RowsOut.
+  class ResultRows;
+
+  int32_t prepare_known(Session& s, const std::string& sql);
+  DeclaredType computed_type(int column) const;
+  bool is_count(int column) const;
+  bool is_ahead_fresh(const Session& s) const;
+  int32_t check_description(Session& s) const;
+  int32_t check_layers(Session& s) const;
+  static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
+  int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
+  int32_t take_shape(int16_t column);
+  uint16_t write_shape(Cell cell, RowWriter& out) const;
+  bool write_to(RowWriter& out) const;  // the current row
+  int32_t take_raster(Session& s, int16_t column);
+  int32_t bind_shape(int16_t column, int place);
+  int32_t store_row(Session& s, int32_t when_none);
+  int32_t write_received(Session& s);
+  int32_t bind_parameters();
+  int32_t bind_row();
+  int32_t prepare_bulk(Session& s, const Gathering& gathering);
+  int16_t shape_column() const;  // the first one, or as many as there are columns
+  Gathering to_gather(Session& s) const;
+  int32_t gather_row(Session& s);
+
+  Result result_{statement};
+  bool has_other_tables_ = false;  // than by its description, as far as one knows
+  bool is_ahead_whole_ = false;    // the rows that were read to describe the result are all of it
+  struct {
+    int64_t command = 0;
+    std::chrono::steady_clock::time_point time;
+  } ahead_since_;
+  std::vector<GX_COLUMN_DEF> columns_;
+  std::vector<LayerPtr> layers_;  // of shape columns
+  int32_t shape_length_ = 0;      // of the one that was bound last
+  std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
+  int32_t raster_ = 0;
+  std::vector<int32_t> masks_;
+  std::unordered_map<int32_t, ChangedRows> changed_rows_;
+  Seen looked_at_;  // when the lines were read, and what the store was then
+  int64_t looked_at_version_ = -1, looked_at_stamp_ = -1;
+  std::u16string object_;  // the text that was sent last as a large object
+  RowsOut rows_out_;
+  RowsIn rows_in_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_STREAMS_CURSOR_H_

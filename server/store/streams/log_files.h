@@ -1,0 +1,41 @@
+// Log files: named lists of row ids, or of UUIDs, for a table.
+//
+// Those that stay are rows of kob_logfiles, with what they list in kob_logfile_data. Temporary ones
+// are in tables of the same form that only this session sees, also where it may not write.
+#ifndef KOB_SERVER_STORE_STREAMS_LOG_FILES_H_
+#define KOB_SERVER_STORE_STREAMS_LOG_FILES_H_
+
+#include "server/store/session/session.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+
+struct LogFile {
+  int64_t id = 0;  // 0: there is none
+  std::u16string table, column;
+  int32_t flags = 0;
+};
+LogFile find_log(Session& s, std::u16string_view name);
+LogFile open_log(Session& s, int32_t handle);
+// The table of a query to which the rows of the log belong, or null. A log may be for any.
+const Query::Source* source_of(const LogFile& log, const Query& query);
+int32_t refuse_other_table(Session& s, const LogFile& log);
+// The column of a table or view whose values the log lists.
+int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view table,
+                           std::string* column);
+// The condition that a row of the table, which the statement calls by another name, is in the log.
+int32_t make_condition(Session& s, const LogFile& log, std::u16string_view table,
+                       const std::string& called, ListedRows* condition);
+// Enters the rows of the cursor's query into the log that it was given.
+int32_t log_result(Session& s, Cursor& cursor);
+// Enters rows into that log one by one. The query has a marker for each of their ids, and gives the
+// listed column as `kob_logged`.
+int32_t log_each(Session& s, const LogFile& log, const std::string& query,
+                 const std::vector<int64_t>& ids);
+// A new temporary log of these rows.
+int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_t>& ids,
+                 GX_LOGINFO* info);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_STREAMS_LOG_FILES_H_

@@ -1,0 +1,349 @@
+#include "server/store/streams/query_sql.h"
+
+#include "own/catalogue.h"
+#include "own/fulltext.h"
+#include "own/names.h"
+#include "own/row_key.h"
+#include "own/sql_tokens.h"
+#include "own/streams.h"
+#include "server/store/database/condition.h"
+#include "server/store/streams/log_files.h"
+
+namespace kob::store {
+namespace {
+
+bool is_valid(Session& s, const std::string& sql) {
+  return s.database.prepare(sql).ok();
+}
+
+// A FROM part as it is built, and the tables in it.
+class FromPart {
+ public:
+  FromPart(Session& s, Cursor& cursor)
+      : session_(s), cursor_(cursor), sources_(cursor.query.sources), sql_(cursor.query.from) {}
+
+  // "table" or "table alias". A table may have blanks in its own name.
+  void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
+    const size_t blank = last_unquoted(text, u' ');
+    if (blank != text.npos && alias.empty() &&
+        !is_valid(session_, "SELECT 1 FROM " + quoted(table_name(text)))) {
+      alias = text.substr(blank + 1);
+      text = text.substr(0, blank);
+    }
+    const std::u16string table = table_name(text);
+    OtherRows others = other_rows(session_, cursor_.seen, table);
+    if (others) {
+      add_sql(joint, at_state(sources_.size()), alias.empty() ? told_name(table) : alias);
+    } else {
+      add_sql(joint, quoted(table), alias);
+    }
+    sources_.push_back(
+        {table, quoted(alias.empty() ? table : table_name(alias)), std::move(others)});
+  }
+  void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
+    sql_ += (sql_.empty() ? " FROM " : joint) + table;
+    if (!alias.empty()) sql_ += " AS " + quoted(table_name(alias));
+  }
+  void add(const char* joint, const GX_QUERYTABLE* table) {
+    if (!table) return;
+    if (table->table_constraint) {
+      add_sql(joint, piece_of_sql(view(table->name)), view(table->alias));
+    } else {
+      add(joint, view(table->name), view(table->alias));
+    }
+  }
+  void add(const GX_QUERY_JOIN& join) {
+    constexpr const char* kJoints[] = {", ",           " JOIN ",      " LEFT JOIN ",
+                                       " RIGHT JOIN ", " FULL JOIN ", " CROSS JOIN "};
+    add(", ", join.left);
+    add(kJoints[join.join_type], join.right);
+    if (join.constraint_spec) sql_ += " ON " + piece_of_sql(join.constraint_spec);
+  }
+
+ private:
+  Session& session_;
+  const Cursor& cursor_;
+  std::vector<Query::Source>& sources_;
+  std::string& sql_;
+};
+
+bool has_versions(const std::vector<Query::Source>& sources) {
+  return std::ranges::any_of(sources, [](const auto& source) { return bool{source.others}; });
+}
+
+// "*" of tables whose rows are those of a state has a column more.
+std::string all_columns(const std::vector<Query::Source>& sources) {
+  std::string sql;
+  for (const Query::Source& source : sources) {
+    if (!source.others)
+      add_to(sql, source.name + ".*");
+    else
+      for (const ColumnOfTable& column : source.others.columns())
+        add_to(sql, source.name + "." + quoted(column.name));
+  }
+  return sql;
+}
+
+std::optional<std::u16string> find_column(Session& s, const Query::Source& source,
+                                          std::u16string_view given) {
+  // The table may go by another name here.
+  const std::u16string name = new_column_name(table_name(from_utf8(source.name)), given);
+  return find_column(s, source.table, name);
+}
+
+// The column of a table that is meant, as the statement calls it.
+std::optional<std::string> find_column(Session& s, const std::vector<Query::Source>& sources,
+                                       std::u16string_view given) {
+  if (is_word(given)) return quoted(given);
+  for (const Query::Source& source : sources) {
+    const auto column = find_column(s, source, given);
+    if (!column) continue;
+    const bool has_table = last_unquoted(given, u'.') != given.npos;
+    return (has_table ? source.name + "." : "") + quoted(*column);
+  }
+  return std::nullopt;
+}
+
+bool has_word(std::string_view sql, std::string_view word) {
+  Tokens token(sql);
+  while (token && !token.is(word)) token.next();
+  return bool{token};
+}
+
+// "*", alone or behind a comma, asks for the columns of all tables.
+bool has_all_columns(std::string_view sql) {
+  bool begins = true;
+  for (Tokens token(sql); token; token.next()) {
+    if (begins && token.is("*")) return true;
+    begins = token.is(",");
+  }
+  return false;
+}
+
+// "COUNT(...)", perhaps with a name.
+bool is_count(std::string_view sql) {
+  Tokens token(sql);
+  if (!token.is("COUNT")) return false;
+  token.next();
+  if (!token.is("(")) return false;
+  token.skip();
+  if (token.is("AS")) token.next();
+  if (token) token.next();
+  return !token;
+}
+
+// Can a count be beyond 32 bits? A table has no more rows than ids.
+bool may_be_many(Session& s, const Query::Source& source) {
+  const std::string rows = "(rowid) FROM " + quoted(source.table) + ")";
+  Statement ids = s.database.prepare("SELECT (SELECT max" + rows + " - (SELECT min" + rows);
+  return source.others || !ids.step() || ids.is_null(0) || ids.real(0) >= INT32_MAX;
+}
+
+// What is known of the columns without a look at the result.
+void note_columns(Session& s, const GX_QUERYINFO& query, Query& made) {
+  if (made.sources.size() != 1 || has_word(made.tail, "SELECT")) return;
+  bool has_all = false, has_counts = false;
+  std::vector<bool> counts;
+  for (int32_t i = 0; i < query.num_columns; ++i) {
+    const std::string sql = piece_of_sql(query.columns[i]);
+    has_all |= has_all_columns(sql);
+    has_counts |= is_count(sql);
+    counts.push_back(is_count(sql));
+  }
+  made.can_join = !has_all;
+  if (has_all || !has_counts || query.from_info.num_joins || may_be_many(s, made.sources[0]))
+    return;
+  Tokens token(made.select);  // SELECT COUNT ( *
+  for (int i = 0; i < 3; ++i) token.next();
+  made.is_count = counts.size() == 1 && made.tail.empty() && token.is("*");
+  made.counts = std::move(counts);
+}
+
+void add_condition(const std::string& condition, Cursor& cursor) {
+  cursor.query.where =
+      cursor.query.where.empty() ? condition : cursor.query.where + " AND " + condition;
+}
+
+int32_t limit_shape_types(Session& s, int32_t types, Cursor& cursor) {
+  LayerPtr layer;
+  const std::string column = first_layer(s, cursor.query, &layer);
+  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  add_condition("(kob_shape_type(" + column + ") & " + std::to_string(types & 0x1F) + ") != 0",
+                cursor);
+  return GXE_SUCCESS;
+}
+
+// The words are looked for in the first table that is indexed for it.
+int32_t limit_to_words(Session& s, std::u16string_view words, Cursor& cursor) {
+  int32_t status = GXE_NO_FULLTEXT_INDEX;
+  for (const Query::Source& source : cursor.query.sources) {
+    status = GXE_SUCCESS;
+    const std::string condition = fulltext_condition(s, source.table, source.name, words, &status);
+    if (!status) add_condition(condition, cursor);
+    if (status != GXE_NO_FULLTEXT_INDEX) break;
+  }
+  return status;
+}
+
+// The members of a set that the client has put into the table of key_sets.cpp.
+int32_t limit_to_keys(Session& s, const GX_QUERY_KEYSET& keys, Cursor& cursor) {
+  const std::u16string_view table = view(keys.target_table);
+  const Query::Source* source = nullptr;
+  for (const Query::Source& each : cursor.query.sources)
+    if (!source && (table.empty() || is_same_name(each.table, table_name(table)))) source = &each;
+  if (!source) return GXE_TABLE_NOT_FOUND;
+  const auto column = find_column(s, *source, view(keys.target_column));
+  if (!column) return GXE_COLUMN_NOT_FOUND;
+  const std::string members =
+      "SELECT kob_keys." + quoted(view(keys.keyset_column)) +
+      " FROM temp.kob_keys WHERE keyset_id = " + std::to_string(keys.keyset_id);
+  if (!is_valid(s, members)) {
+    const bool has_table = is_valid(s, "SELECT 1 FROM temp.kob_keys");
+    return has_table ? GXE_COLUMN_NOT_FOUND : GXE_NO_KEYSET_FOR_QUERY;
+  }
+  add_condition(source->name + "." + quoted(*column) + " IN (" + members + ")", cursor);
+  return GXE_SUCCESS;
+}
+
+// Parts of a query that need what a SQLite store doesn't have.
+int32_t check_support(const GX_QUERYINFO& query) {
+  if (query.num_xpath_exprs > 0) return GXE_XPATH_UNSUPPORTED;
+  for (const GX_QUERY_JOIN* join = query.from_info.joins;
+       join != query.from_info.joins + query.from_info.num_joins; ++join)
+    if (join->join_type < 0 || join->join_type > GX_JOIN_WITHOUT_CONSTRAINT)
+      return GXE_INVALID_PARAMETER;
+  const bool walks_further = query.query_type > GX_QUERYTYPE_RECURSIVE ||
+                             (query.query_type == GX_QUERYTYPE_RECURSIVE &&
+                              (query.cte_filter_type != 0 || !view(query.cte_attribute).empty()));
+  const bool needs_more = walks_further || query.branch_join.num_tables > 0;
+  return needs_more ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+}
+
+// --- From row to row ---
+
+// The two fields by which rows are reached, as SQL has them, in the first table that has both.
+struct WalkFields {
+  const Query::Source* source = nullptr;
+  std::string first, second;
+};
+WalkFields find_walk_fields(Session& s, const GX_QUERYINFO& query, const Cursor& cursor) {
+  for (const Query::Source& source : cursor.query.sources) {
+    const auto first = find_column(s, source, query.traversal_field1),
+               second = find_column(s, source, query.traversal_field2);
+    if (first && second) return {&source, quoted(*first), quoted(*second)};
+  }
+  return {};
+}
+
+// " AND (...)", or nothing.
+std::string also(const WChar* filter) {
+  return view(filter).empty() ? "" : " AND (" + piece_of_sql(filter) + ")";
+}
+
+// Leaves only rows that are reached from the root rows. The filters may call the columns of the
+// table by their names alone, so those of the walk have names that nobody else has.
+int32_t limit_to_walk(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
+  for (const WChar* text : {query.root_guids, query.traversal_field1, query.traversal_field2})
+    if (view(text).empty()) return GXE_INVALID_PARAMETER;
+  const WalkFields fields = find_walk_fields(s, query, cursor);
+  if (!fields.source) return GXE_COLUMN_NOT_FOUND;
+  std::string key;
+  if (int32_t status = find_row_key(s, fields.source->table, &key)) return status;
+  const std::string &row = fields.source->name, rows = quoted(fields.source->table) + " AS " + row,
+                    columns = row + "." + key + ", " + row + "." + fields.first;
+  add_condition(row + "." + key +
+                    " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " + columns +
+                    " FROM " + rows + " WHERE true" + also(query.root_guids) +
+                    also(query.root_filter) + " UNION SELECT " + columns + " FROM " + rows +
+                    " JOIN kob_walk ON " + row + "." + fields.second + " = kob_next WHERE true" +
+                    also(query.traversal_filter) + ") SELECT kob_reached FROM kob_walk)",
+                cursor);
+  return GXE_SUCCESS;
+}
+
+void take_tail(const GX_QUERYINFO& query, std::string& tail) {
+  for (const WChar* clause : {query.by_clause, query.postfixclause})
+    if (!view(clause).empty()) tail += " " + piece_of_sql(clause);
+  if (query.has_pagination)
+    tail += " LIMIT " + std::to_string(query.limit) + " OFFSET " + std::to_string(query.offset);
+}
+
+}  // namespace
+
+std::string column_to_read(Session& s, const std::vector<Query::Source>& sources,
+                           std::u16string_view given) {
+  return find_column(s, sources, given).value_or(piece_of_sql(given));
+}
+
+std::string select_sql(std::u16string_view prefix) {
+  const std::string sql = piece_of_sql(prefix);
+  const Tokens first(sql);
+  return first.is("DISTINCT") || first.is("ALL") ? "SELECT " + sql + " " : sql + " SELECT ";
+}
+
+bool limits_rows(std::string_view tail) {
+  return has_word(tail, "LIMIT");
+}
+
+std::string first_layer(Session& s, const Query& query, LayerPtr* layer) {
+  for (const Query::Source& source : query.sources) {
+    const std::vector<LayerPtr> layers = layers_of(s, source.table);
+    if (layers.empty()) continue;
+    *layer = layers[0];
+    return source.name + '.' + quoted(view(layers[0]->info.spatial_column));
+  }
+  return {};
+}
+
+int32_t limit_to_log(Session& s, std::u16string_view name, Cursor& cursor) {
+  const LogFile log = find_log(s, name);
+  if (!log.id) return why_not_found(s, GXE_LOGFILE_NOT_FOUND);
+  if (cursor.query.sources.empty()) return GXE_INVALID_PARAMETER;
+  const Query::Source* named = source_of(log, cursor.query);
+  const Query::Source& source = named ? *named : cursor.query.sources[0];
+  return make_condition(s, log, source.table, source.name, &cursor.query.logs.emplace_back());
+}
+
+int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
+  s.database.notice_changed_tables();
+  if (int32_t status = check_support(query)) return status;
+  FromPart from(s, cursor);
+  const GX_SQL_CONSTRUCT none{}, &construct = query.construct ? *query.construct : none;
+  for (int32_t i = 0; i < construct.num_tables; ++i) from.add(", ", view(construct.tables[i]));
+  for (int32_t i = 0; i < query.from_info.num_joins; ++i) from.add(query.from_info.joins[i]);
+  const Condition condition(view(construct.where));
+  cursor.query.where = condition.sql();
+  cursor.query.tail = condition.tail();
+
+  cursor.query.select = select_sql(view(query.prefixclause));
+  bool is_plain =
+      !(cursor.query.select.starts_with("SELECT ") && has_word(cursor.query.select, "DISTINCT"));
+  for (int32_t i = 0; i < query.num_columns; ++i) {
+    const std::u16string_view given = query.columns[i];
+    const auto column = find_column(s, cursor.query.sources, given);
+    const bool is_all = given == u"*" && has_versions(cursor.query.sources);
+    cursor.query.select += (i ? ", " : "") + (is_all ? all_columns(cursor.query.sources)
+                                                     : column.value_or(piece_of_sql(given)));
+    is_plain &= column || given == u"*";
+  }
+  take_tail(query, cursor.query.tail);
+  note_columns(s, query, cursor.query);
+  // A shape tells the id of its row. A second SELECT that follows has no column for it, and rows
+  // that are to differ would do so by their ids.
+  is_plain &= !has_word(cursor.query.tail, "SELECT");
+  cursor.query.has_row_ids = is_plain && cursor.query.sources.size() == 1 &&
+                             !layers_of(s, cursor.query.sources[0].table).empty();
+  if (cursor.query.has_row_ids)
+    cursor.query.select += ", " + cursor.query.sources[0].name + ".rowid";
+  if (!view(query.logfile).empty())
+    if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
+  if (!view(query.fulltext_queries).empty())
+    if (int32_t status = limit_to_words(s, view(query.fulltext_queries), cursor)) return status;
+  if (query.query_type == GX_QUERYTYPE_RECURSIVE)
+    if (int32_t status = limit_to_walk(s, query, cursor)) return status;
+  if (query.keyset)
+    if (int32_t status = limit_to_keys(s, *query.keyset, cursor)) return status;
+  return query.entity_type ? limit_shape_types(s, query.entity_type, cursor) : GXE_SUCCESS;
+}
+
+}  // namespace kob::store

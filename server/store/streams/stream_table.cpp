@@ -1,0 +1,320 @@
+#include "server/store/streams/stream_table.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "own/sql_tokens.h"
+#include "own/view_expressions.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+namespace {
+
+std::string sees(int32_t lines, const std::string& row, int which) {
+  return "kob_sees(" + std::to_string(lines) + ", " + row + ".kob_state, " + std::to_string(which) +
+         ")";
+}
+
+// What limits the rows of a table, or of its changes, by the index over `id`.
+struct Limits {
+  Limits(const std::vector<Window>& windows, const std::string& index, const std::string& id) {
+    for (const Window& window : windows) {
+      const std::string found = index + std::to_string(window.layer) + window.condition;
+      // The first one is joined, which is faster than to look for each row in a list.
+      if (from.empty())
+        from = ", (SELECT id AS kob_row FROM " + found + ")";
+      else
+        where += id + " IN (SELECT id FROM " + found + ") AND ";
+    }
+    if (!from.empty()) where += id + " = kob_row AND ";
+  }
+  std::string from, where;
+};
+
+// ", row.a, row.b"
+std::string columns_sql(const VersionedTable& table, const std::string& row) {
+  std::string sql;
+  for (const ColumnOfTable& column : table.columns) sql += ", " + row + "." + quoted(column.name);
+  return sql;
+}
+
+// Does the row with this id exist on a line?
+std::string exists_on(const VersionedTable& table, int32_t lines, int which,
+                      const std::string& id) {
+  const std::string key = quoted(table.row_id);
+  return "ifnull((SELECT NOT w.kob_gone FROM " + table.changes() + " w WHERE w." + key + " = " +
+         id + " AND " + sees(lines, "w", which) +
+         " ORDER BY w.kob_state DESC LIMIT 1), EXISTS (SELECT 1 FROM main." + quoted(table.name) +
+         " b WHERE b." + key + " = " + id + "))";
+}
+
+}  // namespace
+
+std::string at_state(size_t source) {
+  return "kob_at_" + std::to_string(source);
+}
+
+namespace {
+
+// `sees` gives the condition that a state is on the line, for a row of the changes. `is_unchanged`
+// is the one for a row of the table, when there is a faster one than to look for its changes.
+template <class Sees>
+std::string rows_by(const VersionedTable& table, const std::string& columns_of_changes,
+                    const std::string& columns, const std::vector<Window>& windows, Sees&& sees,
+                    const std::string& is_unchanged = "") {
+  const std::string key = quoted(table.row_id), changes = table.changes();
+  const auto changed = [&](const std::string& row, const std::string& later) {
+    return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + "." + key +
+           later + " AND " + sees("w") + ")";
+  };
+  const Limits changed_rows(windows, "kob_vindex_", "v.kob_vid"),
+      other_rows(windows, "kob_index_", "p.rowid");
+  // The table comes last: SQLite then tells its name and columns as those of the result.
+  return "SELECT " + columns_of_changes + " FROM " + changes + " v" + changed_rows.from +
+         " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " + sees("v") + " AND " +
+         changed("v", " AND w.kob_state > v.kob_state") + " UNION ALL SELECT " + columns +
+         " FROM main." + quoted(table.name) + " p" + other_rows.from + " WHERE " +
+         other_rows.where + (is_unchanged.empty() ? changed("p", "") : is_unchanged);
+}
+
+// For the rows on the line of a stream.
+std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
+                         const std::vector<Window>& windows, const std::string& is_unchanged) {
+  return rows_by(
+      table, "v." + quoted(table.row_id) + " AS rowid" + columns_sql(table, "v"),
+      "p." + quoted(table.row_id) + columns_sql(table, "p"), windows,
+      [&](const char* row) { return kob::store::sees(lines, row, which); }, is_unchanged);
+}
+
+}  // namespace
+
+std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
+                         const std::vector<Window>& windows) {
+  return rows_on_line(table, lines, which, windows, "");
+}
+
+std::string rows_of_default(const VersionedTable& table) {
+  const auto sees = [](const char* row) {
+    return std::string(row) +
+           ".kob_state IN (WITH RECURSIVE line(id) AS (SELECT state_id FROM kob_versions WHERE "
+           "version_id = 1 UNION ALL SELECT parent_state_id FROM line JOIN kob_states ON state_id "
+           "= id AND parent_state_id < id) SELECT id FROM line)";
+  };
+  return rows_by(table, columns_sql(table, "v").substr(2), columns_sql(table, "p").substr(2), {},
+                 sees);
+}
+
+std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t type,
+                           const std::vector<Window>& windows) {
+  struct {
+    int read;
+    bool changed_there, exists_elsewhere;
+  } constexpr kTypes[] = {{0, false, false}, {0, false, true},  {0, true, true},
+                          {0, true, false},  {1, false, false}, {1, true, false}};
+  const auto& t = kTypes[type - 1];
+  const std::string changes =
+      "(SELECT w." + quoted(table.row_id) + " FROM " + table.changes() + " w WHERE ";
+  return "SELECT * FROM (" + rows_on_line(table, lines, t.read, windows) + ") r WHERE r.rowid IN " +
+         changes + sees(lines, "w", 2) + ") AND r.rowid " + (t.changed_there ? "" : "NOT ") +
+         "IN " + changes + sees(lines, "w", 3) + ") AND " + (t.exists_elsewhere ? "" : "NOT ") +
+         exists_on(table, lines, 1 - t.read, "r.rowid");
+}
+
+namespace {
+
+// As the table was at the moment of the stream. The table itself comes last with no rows, so that
+// SQLite tells its name and columns as those of the result.
+std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
+                           std::vector<Window> windows) {
+  for (Window& window : windows)
+    for (const auto& [layer, of_history] : table.layers)
+      if (window.layer == layer) window.layer = of_history;
+  const auto columns = [&](const std::string& row) {
+    std::string sql = row + quoted(table.row_id);
+    if (row == "h.") sql += " AS rowid";
+    for (const ColumnOfTable& column : table.columns) sql += ", " + row + quoted(column.name);
+    return sql;
+  };
+  const Limits limits(windows, "kob_index_", "h.rowid");
+  const std::string moment = "kob_seen_moment(" + std::to_string(stream) + ")";
+  return "SELECT " + columns("h.") + " FROM " + quoted(table.history) + " h" + limits.from +
+         " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment + " AND h." +
+         quoted(table.to) + " > " + moment + " UNION ALL SELECT " + columns("p.") + " FROM main." +
+         quoted(table.name) + " p WHERE 0";
+}
+
+}  // namespace
+
+std::string OtherRows::select(const Cursor& cursor, For what,
+                              const std::vector<Window>& windows) const {
+  if (archive) return rows_at_moment(*archive, cursor.id, windows);
+  if (cursor.seen.differences)
+    return differing_rows(*versions, cursor.id, cursor.seen.differences, windows);
+  // What a query knows of the changes does not follow those that its own statement makes.
+  const std::string changed = "NOT kob_changed(" + std::to_string(cursor.id) + ", " +
+                              std::to_string(versions->registration) + ", p." +
+                              quoted(versions->row_id) + ")";
+  const bool is_large = what == For::kQuery && windows.empty();
+  return rows_on_line(*versions, cursor.id, 0, windows, is_large ? changed : "");
+}
+
+OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
+  if (seen.state > 0 || seen.differences)
+    if (VersionedPtr versions = versioned_table(s, table)) return {std::move(versions), {}};
+  return {{}, seen.moment ? archived_table(s, table) : nullptr};
+}
+
+std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table) {
+  if (cursor.seen.is_file()) return quoted(table);
+  const OtherRows others = other_rows(s, cursor.seen, table);
+  const auto is_it = [table](const ViewExpression& view) { return is_same_name(view.name, table); };
+  if (!others && std::ranges::any_of(view_expressions(s), is_it))
+    return "(" + with_states(s, cursor, "SELECT * FROM " + quoted(table)) + ")";
+  if (!others) return quoted(table);
+  return "(" +
+         (others.versions ? rows_on_line(*others.versions, cursor.id, 0)
+                          : others.select(cursor, OtherRows::For::kQuery)) +
+         ")";
+}
+
+std::string with_states(Session& s, const Cursor& cursor, const std::string& query) {
+  if (cursor.seen.is_file()) return query;
+  std::string sql;
+  const auto add_sql = [&sql](const std::string& expression) {
+    sql += (sql.empty() ? "WITH " : ", ") + expression;
+  };
+  const auto add = [&](const std::string& name, const std::string& rows) {
+    add_sql(name + " AS (" + rows + ")");
+  };
+  const std::vector<Query::Source>& sources = cursor.query.sources;
+  for (size_t i = 0; i < sources.size(); ++i)
+    if (sources[i].others)
+      add(at_state(i),
+          sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.filters.windows_of(i)));
+  // Sub-selects and views see all rows, not those of a window.
+  std::string text = query;
+  const auto names = [&text](const std::u16string& table) {
+    const bool has_quotes = table.find_first_of(u"\"`") != table.npos;  // which SQL doubles
+    return has_quotes ||
+           sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), text.c_str(), 0) == 0;
+  };
+  std::vector<ViewExpression> views = view_expressions(s);
+  // One view may show another.
+  for (size_t before = views.size() + 1; std::exchange(before, views.size()) != views.size();)
+    std::erase_if(views, [&](const ViewExpression& view) {
+      if (!names(view.name)) return false;
+      add_sql(view.sql);
+      text += view.sql;
+      return true;
+    });
+  const auto add_named = [&](const std::u16string& table) {
+    if (!names(table)) return;
+    // None when the registry can't be read.
+    if (const OtherRows others = other_rows(s, cursor.seen, table))
+      add(quoted(table), others.select(cursor, OtherRows::For::kQuery));
+  };
+  if (cursor.seen.state > 0 || cursor.seen.differences) {
+    for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);
+  }
+  if (cursor.seen.moment) {
+    for (const std::u16string& table : archived_tables(s)) add_named(table);
+  }
+  if (sql.empty()) return query;
+  Tokens first(query);  // the caller may have expressions of his own
+  if (!first.is("WITH")) return sql + " " + query;
+  first.next();
+  if (first.is("RECURSIVE")) first.next();
+  return sql + ", " + query.substr(first.begin());
+}
+
+StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view table)
+    : cursor_(cursor),
+      name_(table),
+      sql_(quoted(table)),
+      others_(other_rows(s, cursor.seen, table)),
+      versions_(others_.versions) {}
+
+std::string StreamTable::with() const {
+  return others_
+             ? "WITH " + sql_ + " AS (" + others_.select(cursor_, OtherRows::For::kChange) + ") "
+             : "";
+}
+
+std::string StreamTable::selection(Session& s, const std::string& columns,
+                                   const std::string& where) const {
+  const std::string query = "SELECT " + columns + " FROM " + sql_ + where;
+  return others_ ? with() + query : with_states(s, cursor_, query);  // a view may show others
+}
+
+// "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its marker.
+std::string StreamTable::row(const std::string& gone,
+                             const std::vector<std::string>& columns) const {
+  std::string names = "kob_state, kob_gone",
+              values = "kob_state(" + std::to_string(cursor_.id) + "), " + gone;
+  for (const ColumnOfTable& column : versions_->columns) {
+    if (column.is_computed) continue;
+    const std::string name = quoted(column.name);
+    const auto given =
+        std::ranges::find_if(columns, [&](const std::string& c) { return is_same_word(c, name); });
+    names += ", " + name;
+    values +=
+        ", " + (given == columns.end() ? name : "?" + std::to_string(given - columns.begin() + 1));
+  }
+  return "INSERT INTO " + versions_->changes() + " (" + names + ") SELECT " + values + " FROM " +
+         sql_;
+}
+
+std::string StreamTable::insertion(const std::vector<std::string>& columns,
+                                   bool has_callers_id) const {
+  std::vector<std::string> markers(columns.size(), "?");
+  if (!versions_)
+    return "INSERT INTO " + sql_ + " (" + joined(columns) + ") VALUES (" + joined(markers) + ")";
+  const std::string into = "INSERT INTO " + versions_->changes() + " (kob_state, kob_gone, " +
+                           joined(columns) + ") ",
+                    state = "kob_state(" + std::to_string(cursor_.id) + "), 0";
+  for (size_t i = 0; i < markers.size(); ++i) markers[i] = "?" + std::to_string(i + 1);
+  if (!has_callers_id) return into + "VALUES (" + state + ", " + joined(markers) + ")";
+  const std::string id = quoted(versions_->row_id);
+  const auto is_id = [&](const std::string& c) { return is_same_word(c, id); };
+  const size_t place = std::ranges::find_if(columns, is_id) - columns.begin();
+  // A row that was deleted in this state may come again.
+  std::string again = "kob_gone = 0";
+  for (const ColumnOfTable& column : versions_->columns)
+    if (!column.is_computed)
+      again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
+  return into + with() + "SELECT " + state + ", " + joined(markers) +
+         " WHERE NOT EXISTS (SELECT 1 FROM " + sql_ + " WHERE rowid = ?" +
+         std::to_string(place + 1) + ") ON CONFLICT (" + id + ", kob_state) DO UPDATE SET " + again;
+}
+
+std::string StreamTable::update(const std::vector<std::string>& columns,
+                                const std::vector<std::string>& values,
+                                const std::string& where) const {
+  std::string set;
+  for (size_t i = 0; i < columns.size(); ++i)
+    set +=
+        (i ? ", " : "") + columns[i] + " = " + (versions_ ? "excluded." + columns[i] : values[i]);
+  if (!versions_) return "UPDATE " + sql_ + " SET " + set + where;
+  return with() + row("0", columns) + (where.empty() ? " WHERE true" : where) + " ON CONFLICT (" +
+         quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 0, " + set;
+}
+
+std::string StreamTable::deletion(const std::string& where) const {
+  if (!versions_) return "DELETE FROM " + sql_ + where;
+  return with() + row("1") + (where.empty() ? " WHERE true" : where) + " ON CONFLICT (" +
+         quoted(versions_->row_id) + ", kob_state) DO UPDATE SET kob_gone = 1";
+}
+
+int32_t StreamTable::check_change() const {
+  return others_.archive ? GXE_INVALID_STREAM_OPERATION : GXE_SUCCESS;
+}
+
+int32_t StreamTable::check_update(const std::vector<std::string>& columns) const {
+  if (int32_t status = check_change()) return status;
+  const std::string id = versions_ ? quoted(versions_->row_id) : "";
+  for (const std::string& column : columns)
+    if (versions_ && is_same_word(column, id)) return GXE_COLUMN_IS_READ_ONLY;
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::store

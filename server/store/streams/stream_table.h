@@ -1,0 +1,108 @@
+// The tables of a stream: those of the file, or their rows as the state has them to which the
+// stream was set (Cursor::seen). Whatever reads or writes a table for a stream gets its SQL here.
+//
+// The rows at a state are a SELECT that stands in front of the statement as a table expression with
+// the name of the table. So columns, clauses and sub-selects of callers mean what they always mean.
+// Only `main.parcels` in a text of SQL is the file's table.
+#ifndef KOB_SERVER_STORE_STREAMS_STREAM_TABLE_H_
+#define KOB_SERVER_STORE_STREAMS_STREAM_TABLE_H_
+
+#include <string>
+#include <vector>
+
+#include "own/archives.h"
+#include "own/versioned_tables.h"
+
+namespace kob::store {
+
+class Cursor;
+
+// What the statement of a query calls the rows of its table number `source`.
+std::string at_state(size_t source);
+
+// A window that the index finds: what stands behind "SELECT id FROM kob_index_N".
+struct Window {
+  int32_t layer = 0;
+  std::string condition;  // " WHERE ..."
+};
+
+// A table whose rows are not those of the file for a stream: it sees a state, or a moment.
+struct OtherRows {
+  VersionedPtr versions;
+  ArchivedPtr archive;
+
+  explicit operator bool() const { return versions || archive; }
+  const std::vector<ColumnOfTable>& columns() const {
+    return versions ? versions->columns : archive->columns;
+  }
+  // A SELECT of all columns, with the row id before them as `rowid`.
+  enum class For { kQuery, kChange };
+  std::string select(const Cursor& cursor, For what, const std::vector<Window>& windows = {}) const;
+};
+OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table);
+
+// Where a question of the server's own, in behalf of a stream, finds the rows of a table, with
+// their ids as `rowid`. A stream that asks for differences sees all rows of its own state. After
+// Cursor::look_at_state().
+std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table);
+
+// The rows on a line of Session::lines.
+std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
+                         const std::vector<Window>& windows = {});
+
+// The rows as the version DEFAULT has them, in SQL that any program can run.
+std::string rows_of_default(const VersionedTable& table);
+
+// The rows in which two states differ. For a row that was changed on the line of the first alone:
+//
+//                  there unchanged   there changed   there deleted
+//   new here              1
+//   changed here          2                3               4
+//   deleted here          5                6
+//
+// 3, 4 and 6 are conflicts. The rows are those here, for 5 and 6 those there.
+constexpr int32_t kLastDifference = 6;
+std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t type,
+                           const std::vector<Window>& windows = {});
+
+// A query of the stream with the table expressions that it needs.
+std::string with_states(Session& s, const Cursor& cursor, const std::string& query);
+
+// One table, by which the stream reads or changes rows.
+class StreamTable {
+ public:
+  StreamTable(Session& s, const Cursor& cursor, std::u16string_view table);
+
+  const std::u16string& name() const { return name_; }
+  // As statements call it.
+  const std::string& sql() const { return sql_; }
+
+  // Columns and values are pieces of SQL; `where` is " WHERE ...", or nothing. The values of the
+  // row are the first markers.
+  std::string selection(Session& s, const std::string& columns, const std::string& where) const;
+  // Has the caller chosen the row's id, it may be taken: then no row is inserted.
+  std::string insertion(const std::vector<std::string>& columns, bool has_callers_id) const;
+  std::string update(const std::vector<std::string>& columns,
+                     const std::vector<std::string>& values, const std::string& where) const;
+  std::string deletion(const std::string& where) const;
+  // GXE_INVALID_STREAM_OPERATION for a table as it was: the present rows are others than the stream
+  // shows.
+  int32_t check_change() const;
+  // Ids of rows stay what they are at a state, too.
+  int32_t check_update(const std::vector<std::string>& columns) const;
+  bool is_at_state() const { return versions_ != nullptr; }
+
+ private:
+  std::string with() const;
+  std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;
+
+  const Cursor& cursor_;
+  const std::u16string name_;
+  const std::string sql_;
+  const OtherRows others_;
+  const VersionedPtr versions_;  // when it is changed at a state
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_STREAMS_STREAM_TABLE_H_

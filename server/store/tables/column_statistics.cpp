@@ -1,0 +1,310 @@
+// Statistics of a column over the rows that a query selects, and those by which SQLite plans.
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <variant>
+
+#include "client/base/system/date.h"
+#include "client/protocol/construct_record.h"
+#include "client/protocol/query_record.h"
+#include "client/protocol/release_query.h"
+#include "kob/statistics.h"
+#include "own/columns.h"
+#include "own/names.h"
+#include "own/streams.h"
+#include "own/tables.h"
+#include "server/store/session/commands.h"
+#include "server/store/streams/query_sql.h"
+
+namespace kob::store {
+namespace {
+
+constexpr int32_t kOfNumbers = GX_STATS_MIN | GX_STATS_AVERAGE | GX_STATS_MAX | GX_STATS_STD_DEV;
+
+// What is asked of which rows. The description of the query goes with it.
+struct Asked {
+  ~Asked() { release(query); }
+  bool wants(int32_t statistic) const { return mask & statistic; }
+
+  std::u16string column;  // empty: only the rows are counted
+  int32_t mask = 0;
+  GX_QUERYINFO query{};
+  int32_t most = 0;  // distinct values; 0 for all of them
+};
+
+// With a running mean, which stays exact where a sum of squares would lose its digits.
+class Summary {
+ public:
+  void add(double value, int64_t times = 1) {
+    min_ = count_ ? std::min(min_, value) : value;
+    max_ = count_ ? std::max(max_, value) : value;
+    count_ += times;
+    const double difference = value - mean_, weight = static_cast<double>(times);
+    mean_ += difference * weight / static_cast<double>(count_);
+    squares_ += difference * weight * (value - mean_);
+  }
+  void add_rows(int64_t count) { count_ += count; }
+
+  double min() const { return min_; }
+  double max() const { return max_; }
+  double mean() const { return mean_; }
+  int64_t count() const { return count_; }
+  // The deviation of a sample: by n - 1.
+  double deviation() const {
+    return count_ > 1 ? std::sqrt(squares_ / static_cast<double>(count_ - 1)) : 0;
+  }
+
+ private:
+  int64_t count_ = 0;
+  double min_ = 0, max_ = 0, mean_ = 0, squares_ = 0;
+};
+
+// Nothing for values of which clients learn only the frequency, such as objects.
+using Value = std::variant<std::monostate, int32_t, int64_t, double, GX_TM, std::u16string>;
+struct Distinct {
+  int32_t frequency;
+  Value value;
+};
+
+// The most frequent values first, equally frequent ones as they came. No more than `most` are kept,
+// unless that is 0.
+class MostFrequent {
+ public:
+  explicit MostFrequent(int32_t most) : most_(static_cast<size_t>(std::max(most, 0))) {}
+  void add(Distinct one) {
+    constexpr size_t kSpare = 10000;  // not to sort at each value
+    all_.push_back(std::move(one));
+    if (most_ && all_.size() >= most_ + kSpare) sort();
+  }
+  // GXE_STATISTICS_TRUNCATED when there were more.
+  int32_t finish(std::vector<Distinct>* distinct) {
+    sort();
+    *distinct = std::move(all_);
+    return has_more_ ? GXE_STATISTICS_TRUNCATED : GXE_SUCCESS;
+  }
+
+ private:
+  void sort() {
+    std::ranges::stable_sort(all_, std::greater{}, &Distinct::frequency);
+    if (!most_ || all_.size() <= most_) return;
+    all_.resize(most_);
+    has_more_ = true;
+  }
+  const size_t most_;
+  bool has_more_ = false;
+  std::vector<Distinct> all_;
+};
+
+struct Found {
+  Summary summary;
+  int32_t type = 0;
+  std::vector<Distinct> distinct;
+};
+
+// Values travel in the widest form of their kind.
+int32_t sent_type(int32_t type) {
+  switch (type) {
+    case GX_INT16_TYPE:
+      return GX_INT32_TYPE;
+    case GX_FLOAT32_TYPE:
+      return GX_FLOAT64_TYPE;
+    case GX_UUID_TYPE:
+      return GX_STRING_TYPE;
+    default:
+      return type;
+  }
+}
+
+// The value that take_value() has put into the first column of a row.
+Value value_of(const GX_STREAM_ROW& row) {
+  const void* value = row.values[0];
+  switch (row.columns[0].kob_type) {
+    case GX_INT16_TYPE:
+      return int32_t{*static_cast<const int16_t*>(value)};
+    case GX_INT32_TYPE:
+      return *static_cast<const int32_t*>(value);
+    case GX_INT64_TYPE:
+      return *static_cast<const int64_t*>(value);
+    case GX_FLOAT32_TYPE:
+      return double{*static_cast<const float*>(value)};
+    case GX_FLOAT64_TYPE:
+      return *static_cast<const double*>(value);
+    case GX_DATE_TYPE: {
+      GX_TM date{};
+      int32_t milliseconds = 0;
+      GXS_TmFromOleDate(*static_cast<const double*>(value), &milliseconds, &date);
+      return date;
+    }
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+    case GX_UUID_TYPE:
+      return std::u16string(static_cast<const WChar*>(value));
+    default:
+      return {};
+  }
+}
+
+bool is_number(int32_t type) {
+  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE ||
+         type == GX_FLOAT32_TYPE || type == GX_FLOAT64_TYPE || type == GX_DATE_TYPE;
+}
+
+// A value that stands in `times` rows.
+int32_t add(Cell cell, int64_t times, bool wants_numbers, GX_STREAM_ROW* row, Summary* summary) {
+  if (!wants_numbers) {
+    summary->add_rows(times);
+  } else if (row->columns[0].kob_type != GX_DATE_TYPE &&
+             (cell.type() == SQLITE_INTEGER || cell.type() == SQLITE_FLOAT)) {
+    summary->add(cell.real(), times);
+  } else {
+    // Dates have another begin in the store, and a text among numbers is refused as in a query.
+    if (int32_t status = take_value(cell, 0, row)) return status;
+    summary->add(*static_cast<const double*>(row->values[0]), times);
+  }
+  return GXE_SUCCESS;
+}
+
+int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summary) {
+  Statement& rows = cursor.statement;
+  rows.reset();  // it may have run ahead to describe its column
+  while (rows.step()) {
+    if (rows.is_null(0)) continue;
+    if (int32_t status = add(rows.cell(0), 1, asked.wants(kOfNumbers), &cursor.row, summary))
+      return status;
+  }
+  return rows.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+}
+
+// The frequencies of the values tell all the rest as well.
+int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
+  const std::string query = cursor.statement.sql();
+  Statement row = s.database.prepare("WITH kob_values(value) AS (" + query +
+                                     ") SELECT value, count(*) FROM kob_values WHERE value IS NOT "
+                                     "NULL GROUP BY 1 ORDER BY 1");
+  if (!row.ok()) return s.dbms_error();
+  MostFrequent distinct(asked.most);
+  while (row.step()) {
+    const Cell cell = row.cell(0);
+    const int64_t times = row.number(1);
+    int32_t status = add(cell, times, asked.wants(kOfNumbers), &cursor.row, &found->summary);
+    if (!status) status = take_value(cell, 0, &cursor.row);
+    if (status) return status;
+    distinct.add({static_cast<int32_t>(std::min<int64_t>(times, INT32_MAX)), value_of(cursor.row)});
+  }
+  return row.code() == SQLITE_DONE ? distinct.finish(&found->distinct) : s.dbms_error();
+}
+
+int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
+  const OneLook look(s.database);
+  if (asked.column.empty() && asked.mask != GX_STATS_COUNT) return GXE_INVALID_PARAMETER;
+  if (int32_t status = take_query(s, asked.query, cursor)) return status;
+  cursor.query.select =
+      select_sql(view(asked.query.prefixclause)) +
+      (asked.column.empty() ? "1" : column_to_read(s, cursor.query.sources, asked.column));
+  cursor.query.has_row_ids = false;
+  const WithoutMasks plain(cursor.filters);
+  int32_t status = cursor.prepare_query(s);
+  if (!status) status = check_markers(s, cursor.statement, 0);
+  if (!status) status = cursor.describe_result(s);
+  if (status) return status;
+  const int32_t type = cursor.row.columns[0].kob_type;
+  if (asked.wants(kOfNumbers) && !is_number(type)) return GXE_INVALID_COLUMN_TYPE;
+  found->type = sent_type(type);
+  return asked.wants(GX_STATS_FREQUENCIES) ? find_distinct(s, cursor, asked, found)
+                                           : summarize(s, cursor, asked, &found->summary);
+}
+
+// --- The answer ---
+
+void write_value(Session&, std::monostate, int32_t) {}
+void write_value(Session& s, const GX_TM& date, int32_t) {
+  s.pass(CH_write_date, &date);
+}
+void write_value(Session& s, const std::u16string& text, int32_t type) {
+  const auto write = type == GX_NSTRING_TYPE ? CH_write_nstring : CH_write_string;
+  s.pass(write, text.c_str());
+}
+template <class Number>
+void write_value(Session& s, Number number, int32_t) {
+  s.write(number);
+}
+
+// Behind the number and the type of the values stands how long the longest text is.
+void write_distinct(Session& s, const Found& found) {
+  s.write(static_cast<int32_t>(found.distinct.size()));
+  s.write(found.type);
+  if (found.distinct.empty()) return;
+  if (found.type == GX_STRING_TYPE || found.type == GX_NSTRING_TYPE) {
+    size_t longest = 0;
+    for (const Distinct& one : found.distinct)
+      longest = std::max(longest, std::get<std::u16string>(one.value).size());
+    s.write(static_cast<int32_t>(longest));
+  }
+  for (const Distinct& one : found.distinct) {
+    s.write(one.frequency);
+    std::visit([&](const auto& value) { write_value(s, value, found.type); }, one.value);
+  }
+}
+
+// Only what was asked for, in this order.
+void answer(Session& s, Cursor& cursor, const Asked& asked) {
+  Found found;
+  const int32_t status = calculate(s, cursor, asked, &found);
+  cursor.close();
+  s.answer(status);
+  if (status && status != GXE_STATISTICS_TRUNCATED) return;
+  if (asked.wants(GX_STATS_MIN)) s.write(found.summary.min());
+  if (asked.wants(GX_STATS_AVERAGE)) s.write(found.summary.mean());
+  if (asked.wants(GX_STATS_MAX)) s.write(found.summary.max());
+  if (asked.wants(GX_STATS_STD_DEV)) s.write(found.summary.deviation());
+  if (asked.wants(GX_STATS_COUNT)) s.write(found.summary.count());
+  if (asked.wants(GX_STATS_FREQUENCIES)) write_distinct(s, found);
+}
+
+}  // namespace
+
+void calculate_of_tables(Session& s) {
+  Asked asked;
+  asked.column = s.read_dynamic_text();
+  asked.mask = s.read<int32_t>();
+  asked.query.construct = static_cast<GX_SQL_CONSTRUCT*>(std::calloc(1, sizeof(GX_SQL_CONSTRUCT)));
+  if (!asked.query.construct) s.check(GXE_OUT_OF_MEMORY);
+  s.pass(CH_read_construct, asked.query.construct);
+  asked.most = s.read<int32_t>();
+  Cursor cursor(s.channel());
+  answer(s, cursor, asked);
+}
+
+// With the spatial filters and the state of the stream.
+void calculate_of_stream(Session& s) {
+  Cursor& cursor = cursor_of(s);
+  Asked asked;
+  asked.column = s.read_dynamic_text();
+  asked.mask = s.read<int32_t>();
+  s.pass(CH_read_query_info, &asked.query);
+  asked.most = s.read<int32_t>();
+  cursor.close();
+  answer(s, cursor, asked);
+}
+
+// SQLite has one kind of statistics, whatever the mode and the mask say.
+int32_t analyze(Session& s, const TableName& table, const Text& index, const Text&, int32_t) {
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  if (index.empty()) return s.run(("ANALYZE main." + quoted(table)).c_str());
+  Statement row = s.database.prepare(
+      "SELECT name FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE AND "
+      "tbl_name = ? COLLATE NOCASE");
+  if (!row.bind(1, table_name(index)).bind(2, table).step()) return GXE_INDEX_NOT_FOUND;
+  const std::string name = quoted(row.text(0));
+  row.reset();
+  return s.run(("ANALYZE main." + name).c_str());
+}
+
+const Commands kCommands = {
+    {Command::AttributeStats, served<calculate_of_tables>},
+    {Command::StreamCalcAttributeStats, served<calculate_of_stream>},
+    {Command::TableUpdateDbmsStats, served<analyze>},
+};
+
+}  // namespace kob::store

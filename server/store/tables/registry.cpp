@@ -1,0 +1,256 @@
+// Registered tables, which are rows of kob_registry.
+#include <ctime>
+#include <utility>
+#include <vector>
+
+#include "client/base/system/wide_string.h"
+#include "own/archives.h"
+#include "own/catalogue.h"
+#include "own/foreign_changes.h"
+#include "own/layers.h"
+#include "own/names.h"
+#include "own/row_id_column.h"
+#include "server/common/records.h"
+#include "server/store/rasters/raster_columns.h"
+#include "server/store/session/catalogue_row.h"
+#include "server/store/versions/states.h"
+
+namespace kob::store {
+
+template <class Columns>
+void columns(Columns& c, GX_REGINFO& r) {
+  c("table_name", r.table_name);
+  c("rowid_column", r.rowid_column);
+  c("description", r.description);
+  c("object_flags", r.object_flags);
+  c("registration_date", r.registration_date);
+  c("config_keyword", r.config_keyword);
+  c("minimum_id", r.minimum_id);
+}
+
+namespace {
+
+std::string select_sql() {
+  return "SELECT reg_id, " + columns_of<GX_REGINFO>().names + " FROM kob_registry";
+}
+
+using enum registration_flag::Flag;
+// What the table itself tells better, and what it can't have here. Earlier releases have stored
+// these flags all the same.
+constexpr int64_t kNotStored =
+    kLayer | kRaster | kMultiversion | kArchiving | kHistory | kMultibranch;
+
+int32_t check_flags(Session& s, const GX_REGINFO& r) {
+  const std::u16string table = table_name(view(r.table_name));
+  const bool is_archiving = r.object_flags & kArchiving, is_history = r.object_flags & kHistory;
+  if (is_archiving != (archived_table(s, table) != nullptr)) return GXE_ARCHIVING_NOT_SETTABLE;
+  // No function sets this flag; what is read of a history has it.
+  if (is_history && !archive_in(s, table)) return GXE_ARCHIVING_NOT_SETTABLE;
+  if ((r.object_flags & kMultiversion) && (r.object_flags & kLoadMode))
+    return GXE_LOAD_ONLY_CONFLICT;
+  return r.object_flags & kMultibranch ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+}
+
+GX_REGINFO read_row(Session& s, const Statement& row) {
+  GX_REGINFO r{};
+  memcpy(r.tag, "ReG", 4);
+  r.reg_id = static_cast<int32_t>(row.number(0));
+  read_columns(row, 1, r);
+  const std::u16string table(view(r.table_name));
+  put(r.table_name, told_name(table));
+  r.object_flags &= ~kNotStored;
+  if (!layers_of(s, table).empty()) r.object_flags |= kLayer;
+  if (!raster_columns_of(s, table).empty()) r.object_flags |= kRaster;
+  if (const VersionedPtr versions = versioned_table(s, table)) {
+    r.object_flags |= kMultiversion;
+    put(r.imv_view_name, told_name(multiversion_view(s, *versions)));
+  }
+  if (archived_table(s, table)) r.object_flags |= kArchiving;
+  if (archive_in(s, table)) r.object_flags |= kHistory;
+  r.privileges =
+      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  return r;
+}
+
+int32_t store(Session& s, const std::string& sql, GX_REGINFO r) {
+  r.object_flags &= ~kNotStored;
+  Statement statement = s.database.prepare(sql);
+  if (!statement.ok()) return s.dbms_error();
+  bind_columns(statement, r);
+  return statement.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+void answer(Session& s, Statement& row) {
+  if (!row.ok() || !row.step()) return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
+  const GX_REGINFO r = read_row(s, row);
+  if (s.has_failed) return s.answer(s.error_status);
+  s.answer(GXE_SUCCESS);
+  s.pass(CH_write_registration, &r);
+}
+
+void answer(Session& s, const std::vector<GX_REGINFO>& all) {
+  if (s.has_failed) return s.answer(s.error_status);
+  s.answer_list(CH_write_registration_list, all);
+}
+
+// The names as the database has them: the counter of ids goes by them.
+int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
+  if (int32_t status = check_flags(s, *r)) return status;
+  const std::u16string table = table_name(view(r->table_name));
+  if (int32_t status = check_users_table(s, table)) return status;
+  Statement row = s.database.prepare(
+      "SELECT name, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
+      "COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
+  put(r->table_name, row.text(0));
+  *is_view = row.number(1) != 0;
+  put(r->rowid_column, column_name(s, table, view(r->rowid_column)));
+  return GXE_SUCCESS;
+}
+
+int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool is_view) {
+  if (!(r.object_flags & kRowId) || is_view) return GXE_SUCCESS;
+  return make_row_id_column(
+      s, std::u16string(view(r.table_name)), std::u16string(view(r.rowid_column)),
+      (r.object_flags & kMaintained) != 0, static_cast<int64_t>(r.minimum_id));
+}
+
+// After the registration itself, by which the changes of the table are named.
+int32_t set_versions(Session& s, const GX_REGINFO& r) {
+  const VersionedPtr versions = versioned_table(s, view(r.table_name));
+  const bool wants_them = r.object_flags & kMultiversion;
+  if (wants_them == (versions != nullptr)) return GXE_SUCCESS;
+  return wants_them ? give_versions(s, r.reg_id, view(r.table_name)) : take_versions(s, *versions);
+}
+
+int32_t create(Session& s, GX_REGINFO* r) {
+  if (int32_t status = make_catalogue(s)) return status;
+  bool is_view = false;
+  if (int32_t status = take_names(s, r, &is_view)) return status;
+  if (row_id_column(s, view(r->table_name)).registration_id) return GXE_TABLE_ALREADY_REGISTERED;
+  if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
+  r->registration_date = static_cast<uint32_t>(std::time(nullptr));
+  const ColumnList& list = columns_of<GX_REGINFO>();
+  if (int32_t status = store(
+          s, "INSERT INTO kob_registry (" + list.names + ") VALUES (" + list.markers + ")", *r))
+    return status;
+  r->reg_id = static_cast<int32_t>(s.database.last_id());
+  const int32_t status = mark_table(s, r->reg_id, view(r->table_name));
+  return status ? status : set_versions(s, *r);
+}
+
+int32_t alter(Session& s, GX_REGINFO* r) {
+  bool is_view = false;
+  if (int32_t status = take_names(s, r, &is_view)) return status;
+  if (row_id_column(s, view(r->table_name)).registration_id != r->reg_id)
+    return GXE_TABLE_NOT_REGISTERED;
+  if (int32_t status = set_up_row_ids(s, *r, is_view)) return status;
+  s.row_ids.erase(r->reg_id);  // they may be below the new least id
+  const int32_t status =
+      store(s,
+            "UPDATE kob_registry SET rowid_column = ?2, description = ?3, object_flags = ?4, "
+            "config_keyword = ?6, minimum_id = ?7 WHERE table_name = ?1",
+            *r);
+  return status ? status : set_versions(s, *r);
+}
+
+}  // namespace
+
+int32_t create_registration(Session& s, const GX_REGINFO& wanted) {
+  GX_REGINFO r = wanted;
+  return s.whole([&] { return create(s, &r); });
+}
+int32_t alter_registration(Session& s, const GX_REGINFO& wanted) {
+  GX_REGINFO r = wanted;
+  return s.whole([&] { return alter(s, &r); });
+}
+
+// The table stays as it is.
+int32_t delete_registration(Session& s, const TableName& table) {
+  const int32_t id = row_id_column(s, table).registration_id;
+  s.row_ids.erase(id);
+  if (!id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
+  return s.whole([&]() -> int32_t {
+    if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;  // it goes by this id
+    const VersionedPtr versions = versioned_table(s, table);
+    const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;
+    if (status) return status;
+    if (int32_t failed = s.run(("DROP TRIGGER IF EXISTS kob_table_" + std::to_string(id)).c_str()))
+      return failed;
+    return change_catalogue(s, "DELETE FROM kob_registry WHERE table_name = ?", table);
+  });
+}
+
+void get_registration(Session& s, const TableName& table) {
+  Statement row = ask_catalogue(s, select_sql() + " WHERE table_name = ?");
+  answer(s, row.bind(1, table));
+}
+void get_registration_by_id(Session& s, int32_t id) {
+  Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
+  answer(s, row.bind(1, int64_t{id}));
+}
+
+void list_registrations(Session& s) {
+  std::vector<GX_REGINFO> all;
+  // Another program may have dropped a table.
+  Statement row = ask_catalogue(s, select_sql() +
+                                       " WHERE table_name COLLATE NOCASE IN (SELECT name FROM "
+                                       "sqlite_schema) ORDER BY reg_id");
+  while (row.ok() && row.step()) all.push_back(read_row(s, row));
+  answer(s, all);
+}
+
+// Tables with a change on the line of one state that the other does not see.
+void list_differing_registrations(Session& s, int64_t first, int64_t second) {
+  if (int32_t status = take_lines(s, first, second)) return s.answer(status);
+  std::vector<GX_REGINFO> all;
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) {
+    Statement change = s.database.prepare("SELECT 1 FROM " + table->changes() +
+                                          " WHERE kob_sees(0, kob_state, 2) OR "
+                                          "kob_sees(0, kob_state, 3) LIMIT 1");
+    if (!change.step()) continue;
+    Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
+    if (row.bind(1, int64_t{table->registration}).step()) all.push_back(read_row(s, row));
+  }
+  answer(s, all);
+}
+
+// The tables that the engine keeps beside it.
+void list_dependent_tables(Session& s, const TableName& table) {
+  if (!row_id_column(s, table).registration_id)
+    return s.answer(why_not_found(s, GXE_TABLE_NOT_REGISTERED));
+  const std::vector<LayerPtr> layers = layers_of(s, table);
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(layers.size()));
+  for (const LayerPtr& layer : layers) {
+    const std::string id = std::to_string(layer->id());
+    s.write((u"kob_index_" + std::u16string(id.begin(), id.end())).c_str());
+  }
+}
+
+// The client takes the flag of versions off the registration by itself.
+int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r) {
+  return s.whole([&] {
+    const VersionedPtr versions = versioned_table(s, table_name(view(r.table_name)));
+    if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
+    int64_t state = 0;
+    if (int32_t status = find_version_state(s, version, &state)) return status;
+    const int32_t status = save_to_base(s, *versions, state);
+    return status ? status : drop_changes(s, *versions);
+  });
+}
+
+const Commands kCommands = {
+    {Command::RegistrationCreate, served<create_registration>},
+    {Command::RegistrationAlter, served<alter_registration>},
+    {Command::RegistrationDelete, served<delete_registration>},
+    {Command::RegistrationGetByName, served<get_registration>},
+    {Command::RegistrationGetById, served<get_registration_by_id>},
+    {Command::RegistrationGetList, served<list_registrations>},
+    {Command::RegistrationGetDiffList, served<list_differing_registrations>},
+    {Command::RegistrationGetDependentTab, served<list_dependent_tables>},
+    {Command::RegistrationGetModList, refuse<int32_t>},
+    {Command::RegistrationMakeSingleVersion, served<make_single_version>},
+};
+
+}  // namespace kob::store

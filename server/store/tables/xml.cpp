@@ -1,0 +1,109 @@
+// SQLite keeps XML documents as texts, in columns like any other. It has neither indexes of their
+// tags nor schemas for them: these commands are refused, with what comes with them.
+#include <cstdlib>
+
+#include "client/base/system/record_tags.h"
+#include "client/protocol/xml_record.h"
+#include "own/columns.h"
+#include "own/names.h"
+#include "own/schema_changes.h"
+#include "own/table_columns.h"
+#include "own/table_definition.h"
+#include "own/tables.h"
+#include "server/common/records.h"
+#include "server/store/session/commands.h"
+
+namespace kob::store {
+
+namespace {
+
+constexpr int32_t kLeastId = 1;  // of documents, which have none here
+
+// What a client says of a column. `name` is the column that is there, or as it would be made.
+struct XmlColumn {
+  XmlColumn(Session& s, const GX_XMLCOLUMNINFO& info)
+      : table(table_name(view(info.table_name))),
+        name(column_name(s, table, view(info.column_name))),
+        needs_more(info.index || info.xml_schema[0]) {}
+  const std::u16string table, name;
+  const bool needs_more;  // an index or a schema
+};
+
+// The place of a column of documents in its table, from 1. 0 for none, or for one of another type.
+int32_t place_of_xml(Session& s, std::u16string_view table, std::u16string_view name) {
+  Statement row = s.database.prepare(
+      "SELECT cid, type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
+  const bool is_there = row.bind(1, table).bind(2, name).step() &&
+                        type_of(to_utf8(row.text(1))).kob_type == GX_XML_TYPE;
+  return is_there ? static_cast<int32_t>(row.number(0)) + 1 : 0;
+}
+
+int32_t create(Session& s, const XmlColumn& column) {
+  if (!exists(s, column.table)) return GXE_TABLE_NOT_FOUND;
+  if (place_of(columns_of(s, column.table), column.name) >= 0) return GXE_XML_COLUMN_EXISTS;
+  GX_COLUMN_DEF definition{};
+  definition.kob_type = GX_XML_TYPE;
+  return add_column(s, column.table, column.name, declaration_of(definition));
+}
+
+int32_t drop(Session& s, std::u16string_view table, std::u16string_view name) {
+  if (!place_of_xml(s, table, name)) return GXE_XML_COLUMN_NOT_FOUND;
+  {
+    Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(name) +
+                                       " IS NOT NULL LIMIT 1");
+    if (row.step()) return GXE_XML_COLUMN_HAS_VALUES;
+  }
+  return drop_column(s, table, name);
+}
+
+}  // namespace
+
+int32_t create_xml_column(Session& s, const GX_XMLCOLUMNINFO& info) {
+  const XmlColumn column(s, info);
+  if (column.needs_more) return GXE_DBMS_UNSUPPORTED;
+  return s.whole([&] { return create(s, column); });
+}
+
+// There is nothing about a column that could become another.
+int32_t alter_xml_column(Session& s, const GX_XMLCOLUMNINFO& info) {
+  const XmlColumn column(s, info);
+  if (!place_of_xml(s, column.table, column.name)) return GXE_XML_COLUMN_NOT_FOUND;
+  if (column.needs_more) return GXE_DBMS_UNSUPPORTED;
+  return info.minimum_id == kLeastId ? GXE_SUCCESS : GXE_XML_COLUMN_PROPERTY_FIXED;
+}
+
+int32_t delete_xml_column(Session& s, const ColumnName& column) {
+  return change_schema(s, [&] { return drop(s, column.table, column.column); });
+}
+
+void describe_xml_column(Session& s, const ColumnName& column) {
+  const auto& [table, name] = column;
+  GX_XMLCOLUMNINFO info{};
+  record::set_tag(&info);
+  info.id = place_of_xml(s, table, name);
+  info.minimum_id = kLeastId;
+  put(info.table_name, told_name(table));
+  put(info.column_name, name);
+  s.answer(info.id ? GXE_SUCCESS : GXE_XML_COLUMN_NOT_FOUND);
+  if (info.id) s.pass(CH_write_xml_column, &info);
+}
+
+const Commands kCommands = {
+    {Command::XmlColumnCreate, served<create_xml_column>},
+    {Command::XmlColumnAlter, served<alter_xml_column>},
+    {Command::XmlColumnDelete, served<delete_xml_column>},
+    {Command::XmlColumnGetInfo, served<describe_xml_column>},
+    {Command::XmlIndexCreate, refuse<GX_XMLINDEXINFO>},
+    {Command::XmlIndexAlter, refuse<GX_XMLINDEXINFO>},
+    {Command::XmlIndexDelete, refuse<Text>},
+    {Command::XmlIndexGetByName, refuse<Text>},
+    {Command::XmlIndexGetList, deny<>},
+    {Command::XmlIndexUpdTextIndex, refuse<Text, Text>},
+    {Command::GenerateXmlIndexFromDoc, refuse<GX_XMLDOC, GX_XMLINDEXINFO>},
+    {Command::XmlGetTagConflicts, refuse<GX_XMLDOC, GX_XMLINDEXINFO>},
+    {Command::XmlSchemaCreateKOB, refuse<GX_XMLSCHEMAINFO>},
+    {Command::XmlSchemaGetInfo, refuse<Text>},
+    {Command::XmlSchemaDelete, refuse<Text, int32_t>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,31 @@
+// Who needs a state: states that are locked, or that a living session has made or opened, stay.
+#ifndef KOB_SERVER_STORE_VERSIONS_HELD_STATES_H_
+#define KOB_SERVER_STORE_VERSIONS_HELD_STATES_H_
+
+#include <string>
+#include <unordered_set>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+std::u16string user_of(const Session& s);
+// Yes also when nobody can know: the state could be somebody's work of a day.
+bool is_held_by_others(Session& s, int64_t state);
+struct HeldStates {
+  std::unordered_set<int64_t> locked, made;  // somebody asked for the lock; has made or opened it
+};
+int32_t find_held_states(Session& s, HeldStates* held);
+
+// Each within the transaction that changes the state; a rollback takes it back.
+//
+// The session has made or opened it, and holds it until it ends.
+int32_t hold_state(Session& s, int64_t state);
+// It is closed, and doesn't change any more: others may hold it, too.
+int32_t share_state(Session& s, int64_t state);
+// It is about to go. GXE_STATE_IN_USE when others need it.
+int32_t give_up_state(Session& s, int64_t state);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_VERSIONS_HELD_STATES_H_

@@ -1,0 +1,591 @@
+// The commands on states.
+#include "server/store/versions/states.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include "client/base/system/record_tags.h"
+#include "client/protocol/state_record.h"
+#include "client/shape/feature/varint.h"
+#include "own/catalogue.h"
+#include "own/tables.h"
+#include "server/common/records.h"
+#include "server/store/database/condition.h"
+#include "server/store/session/commands.h"
+#include "server/store/streams/stream_table.h"
+#include "server/store/versions/held_states.h"
+#include "server/store/versions/lock_changes.h"
+
+namespace kob::store {
+
+int32_t take_lines(Session& s, int64_t first, int64_t second) {
+  Line here, there;
+  int32_t status = find_line(s, first, &here);
+  if (!status) status = find_line(s, second, &there);
+  if (!status) s.lines[0] = std::make_shared<const Lines>(std::move(here), std::move(there));
+  return status;
+}
+
+namespace {
+
+// Those that the user has made by SQL of his own, since no others are allowed beside versions.
+std::u16string unique_indexes(Session& s, const VersionedTable& table) {
+  std::u16string names;
+  Statement row = s.database.prepare("SELECT name FROM pragma_index_list(?) WHERE \"unique\"");
+  row.bind(1, table.name);
+  while (row.step()) names += (names.empty() ? u"" : u", ") + row.text(0);
+  return names;
+}
+
+}  // namespace
+
+int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
+  const BaseIsOpen open(s);
+  const std::u16string unique = unique_indexes(s, table);
+  const std::string name = "main." + quoted(table.name), id = quoted(table.row_id),
+                    columns = names_of_stored(table.columns),
+                    changes = " FROM " + table.changes() + " v WHERE (" + condition +
+                              ") AND v.kob_gone = ";
+  std::string set;
+  for (const ColumnOfTable& column : table.columns)
+    if (!column.is_computed && !table.is_row_id(column.name))
+      add_to(set, quoted(column.name) + " = excluded." + quoted(column.name));
+  const std::string when_there = set.empty() ? "NOTHING" : "UPDATE SET " + set;
+  // Two rows that have changed their values with each other must both be out of the way first.
+  const char* going = unique.empty() ? "1)" : "v.kob_gone)";
+  int32_t status = s.run(
+      ("DELETE FROM " + name + " WHERE " + id + " IN (SELECT v." + id + changes + going).c_str());
+  if (!status)  // with an alias, since a table may be called `excluded`, too
+    status = s.run(("INSERT INTO " + name + " AS base (" + columns + ") SELECT " + columns +
+                    changes + "0 ON CONFLICT (" + id + ") DO " + when_there)
+                       .c_str());
+  if (!status || s.error_number != SQLITE_CONSTRAINT_UNIQUE) return status;
+  return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,
+                 s.error_message + u", by the index " + unique);
+}
+
+int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state) {
+  if (int32_t status = take_lines(s, state)) return status;
+  const std::string id = quoted(table.row_id);
+  return write_to_base(s, table,
+                       "kob_sees(0, v.kob_state, 0) AND NOT EXISTS (SELECT 1 FROM " +
+                           table.changes() + " w WHERE w." + id + " = v." + id +
+                           " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 0))");
+}
+
+namespace {
+
+constexpr int64_t kNothing = -1;
+
+struct State {
+  int64_t id = 0, parent = 0;
+  std::u16string owner;
+  int64_t created = 0, closed = 1;  // the base is never open
+  int64_t lineage = 0;
+  bool is_open() const { return closed == 0; }
+  // Its parent. In a damaged store states may stand in a circle, where none is left behind.
+  int64_t older() const { return parent < id ? parent : 0; }
+};
+
+constexpr char kColumns[] =
+    "state_id, parent_state_id, owner, creation_time, closing_time, lineage_name";
+
+State read_row(const Statement& row) {
+  return {row.number(0), row.number(1), row.text(2), row.number(3), row.number(4), row.number(5)};
+}
+
+int32_t find_state(Session& s, int64_t id, State* state) {
+  *state = {};
+  if (id == 0) return GXE_SUCCESS;
+  Statement row =
+      ask_catalogue(s, std::string("SELECT ") + kColumns + " FROM kob_states WHERE state_id = ?");
+  if (!row.ok() || id < 0 || !row.bind(1, id).step()) return why_not_found(s, GXE_STATE_NOT_FOUND);
+  *state = read_row(row);
+  return GXE_SUCCESS;
+}
+
+// The ids behind the number of their bytes, see state_info.cpp of the client.
+std::vector<uint8_t> packed(const std::vector<int64_t>& ids) {
+  std::vector<uint8_t> bytes((ids.size() + 1) * varint::kLongest), numbers(bytes.size());
+  uint8_t* end = numbers.data();
+  for (const int64_t id : ids) end = varint::write(end, id);
+  uint8_t* at = varint::write(bytes.data(), end - numbers.data());
+  bytes.resize(std::copy(numbers.data(), end, at) - bytes.data());
+  return bytes;
+}
+
+// A record with the lineage that it points to.
+struct Told {
+  GX_STATEINFO record{};
+  std::vector<uint8_t> lineage;
+};
+
+int32_t tell(Session& s, const State& state, Told* told) {
+  Line line;
+  if (int32_t status = find_line(s, state.id, &line)) return status;
+  if (!line.empty()) {
+    line.pop_back();  // its own id
+    line.insert(line.begin(), 0);
+  }
+  told->lineage = packed(line);
+  GX_STATEINFO& r = told->record;
+  record::set_tag(&r);
+  r.state_id = state.id;
+  put(r.owner, state.owner);
+  r.creation_time = static_cast<uint32_t>(state.created);
+  r.closing_time = static_cast<uint32_t>(state.closed);
+  r.lineage_name = state.lineage;
+  r.lineage_length = static_cast<int32_t>(line.size());
+  r.lineage = told->lineage.data();
+  return GXE_SUCCESS;
+}
+
+void answer(Session& s, int32_t status, int64_t id) {
+  State state;
+  Told told;
+  if (!status) status = find_state(s, id, &state);
+  if (!status) status = tell(s, state, &told);
+  s.answer(status);
+  if (!status) s.pass(CH_write_state, &told.record);
+}
+
+bool finds(Session& s, const char* sql, int64_t id) {
+  Statement row = s.database.prepare(sql);
+  return row.ok() && row.bind(1, id).step();
+}
+bool has_children(Session& s, int64_t id) {
+  return finds(s, "SELECT 1 FROM kob_states WHERE parent_state_id = ? AND state_id > 0", id);
+}
+bool has_version(Session& s, int64_t id) {
+  return finds(s, "SELECT 1 FROM kob_versions WHERE state_id = ?", id);
+}
+
+// For what changes a state or makes it go.
+int32_t check_unused(Session& s, int64_t id) {
+  if (has_children(s, id)) return GXE_STATE_HAS_CHILDREN;
+  return has_version(s, id) ? GXE_STATE_USED_BY_VERSION : GXE_SUCCESS;
+}
+
+int32_t set_closing_time(Session& s, int64_t id, int64_t time) {
+  return change_catalogue(s, "UPDATE kob_states SET closing_time = ? WHERE state_id = ?", time, id);
+}
+
+int32_t close(Session& s, int64_t id) {
+  State state;
+  if (int32_t status = find_state(s, id, &state)) return status;
+  if (!state.is_open()) return GXE_STATE_IS_CLOSED;
+  if (is_held_by_others(s, id)) return GXE_STATE_IN_USE;  // who edits there could not go on
+  const int32_t status = set_closing_time(s, id, std::time(nullptr));
+  return status ? status : share_state(s, id);
+}
+
+int32_t make_state(Session& s, int64_t parent, int64_t* id) {
+  Statement row = s.database.prepare(
+      "INSERT INTO kob_states (parent_state_id, owner, creation_time, closing_time, lineage_name) "
+      "SELECT ?1, ?2, unixepoch(), 0, ifnull((SELECT lineage_name FROM kob_states WHERE state_id = "
+      "?1 AND NOT EXISTS (SELECT 1 FROM kob_states WHERE parent_state_id = ?1 AND state_id > 0)), "
+      "1 + ifnull((SELECT max(lineage_name) FROM kob_states), 0))");
+  if (!row.ok() || !row.bind(1, parent).bind(2, user_of(s)).run()) return s.dbms_error();
+  *id = s.database.last_id();
+  // The line that is known stays as it is: a new state only adds to it.
+  const bool is_known = s.known_line.stamp == s.states_stamp++;
+  if (is_known) s.known_line.stamp = s.states_stamp;
+  return hold_state(s, *id);
+}
+
+template <class Work>
+void make_and_answer(Session& s, Work&& work) {
+  int64_t id = kNothing;
+  const int32_t status = s.whole([&] {
+    const int32_t made = make_states(s);
+    return made ? made : work(&id);
+  });
+  answer(s, status, id);
+}
+
+// --- States that go ---
+
+template <class Change>
+int32_t for_each_table(Session& s, Change&& change) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables)
+    if (int32_t status = change(*table)) return status;
+  return GXE_SUCCESS;
+}
+
+// SQL asks kob_sees() for these states, in the order of their ids.
+void choose_states(Session& s, const Line& ids) {
+  ++s.states_stamp;
+  s.lines[0] = std::make_shared<const Lines>(ids, Line());
+}
+
+int32_t drop_states(Session& s, const Line& ids) {
+  choose_states(s, ids);
+  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
+    return s.run(("DELETE FROM " + table.changes() + " WHERE kob_sees(0, kob_state, 0)").c_str());
+  });
+  return status ? status : s.run("DELETE FROM kob_states WHERE kob_sees(0, state_id, 0)");
+}
+
+// States of which each has only the next one for a child go into the last. Of the changes of a row
+// the latest stays.
+int32_t join_states(Session& s, const Line& ids, int64_t parent) {
+  choose_states(s, ids);
+  const std::string last = std::to_string(ids.back());
+  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
+    const std::string changes = table.changes(), id = quoted(table.row_id);
+    return s.run(("DELETE FROM " + changes + " AS v WHERE kob_sees(0, v.kob_state, 0) AND EXISTS " +
+                  "(SELECT 1 FROM " + changes + " w WHERE w." + id + " = v." + id +
+                  " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 0)); UPDATE " +
+                  changes + " SET kob_state = " + last + " WHERE kob_state <> " + last +
+                  " AND kob_sees(0, kob_state, 0)")
+                     .c_str());
+  });
+  if (status) return status;
+  return s.run(("UPDATE kob_states SET parent_state_id = " + std::to_string(parent) +
+                " WHERE state_id = " + last + "; DELETE FROM kob_states WHERE state_id <> " + last +
+                " AND kob_sees(0, state_id, 0)")
+                   .c_str());
+}
+
+// The states from `high` up to `low`, the highest first. `low` may be the base.
+int32_t find_chain(Session& s, int64_t low, int64_t high, std::vector<State>* chain) {
+  State state;
+  for (int64_t id = high; id >= low && id > 0; id = state.older()) {
+    if (int32_t status = find_state(s, id, &state)) return status;
+    chain->push_back(state);
+    if (id == low) return GXE_SUCCESS;
+  }
+  return low == 0 ? GXE_SUCCESS : GXE_STATES_ON_OTHER_BRANCHES;
+}
+
+int32_t delete_range(Session& s, int64_t low, int64_t high) {
+  std::vector<State> chain;
+  if (int32_t status = find_chain(s, low, high, &chain)) return status;
+  for (const State& state : chain) {  // each has no child any more when its turn comes
+    int32_t status = check_unused(s, state.id);
+    if (!status) status = give_up_state(s, state.id);
+    if (!status) status = drop_states(s, {state.id});
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int64_t only_child(Session& s, int64_t id) {
+  Statement row = s.database.prepare(
+      "SELECT min(state_id), count(*) FROM kob_states WHERE parent_state_id = ? AND state_id > 0");
+  return row.bind(1, id).step() && row.number(1) == 1 ? row.number(0) : kNothing;
+}
+
+int32_t trim(Session& s, int64_t low, int64_t high) {
+  std::vector<State> chain;
+  if (int32_t status = find_chain(s, low, high, &chain)) return status;
+  if (chain.size() > 1 && low > 0) chain.pop_back();
+  Line ids = {high};
+  for (size_t i = 1; i < chain.size(); ++i) {
+    const int64_t id = chain[i].id;
+    if (only_child(s, id) != ids.back()) return GXE_STATE_HAS_CHILDREN;
+    if (has_version(s, id)) return GXE_STATE_USED_BY_VERSION;
+    if (int32_t status = give_up_state(s, id)) return status;
+    ids.push_back(id);
+  }
+  if (ids.size() == 1) return GXE_SUCCESS;
+  std::ranges::reverse(ids);
+  return join_states(s, ids, chain.back().parent);
+}
+
+// --- Merging ---
+
+// What both have changed, unless it has gone on both sides.
+bool has_conflicts(Session& s) {
+  bool found = false;
+  for_each_table(s, [&](const VersionedTable& table) {
+    for (const int32_t type : {3, 4, 6})
+      found = found || s.database.prepare(differing_rows(table, 0, type) + " LIMIT 1").step();
+    return GXE_SUCCESS;
+  });
+  return found;
+}
+
+int32_t merge(Session& s, int64_t parent, int64_t changes, int64_t* merged) {
+  State state;
+  if (int32_t status = find_state(s, parent, &state)) return status;
+  if (state.is_open()) return GXE_PARENT_STATE_OPEN;
+  if (int32_t status = take_lines(s, changes, parent)) return status;
+  if (has_conflicts(s)) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
+  if (int32_t status = make_state(s, parent, merged)) return status;
+  const int32_t status = for_each_table(s, [&](const VersionedTable& table) {
+    const std::string columns = names_of_stored(table.columns), id = quoted(table.row_id),
+                      from = table.changes();
+    return s.run(("INSERT INTO " + from + " (kob_state, kob_gone, " + columns + ") SELECT " +
+                  std::to_string(*merged) + ", kob_gone, " + columns + " FROM " + from +
+                  " v WHERE kob_sees(0, v.kob_state, 2) AND NOT EXISTS (SELECT 1 FROM " + from +
+                  " w WHERE w." + id + " = v." + id +
+                  " AND w.kob_state > v.kob_state AND kob_sees(0, w.kob_state, 2))")
+                     .c_str());
+  });
+  return status ? status : close(s, *merged);
+}
+
+// --- Tidying ---
+
+// The tree, and who needs which state.
+struct Tree {
+  std::map<int64_t, State> states;  // without the base
+  std::unordered_map<int64_t, int> children;
+  std::unordered_set<int64_t> named, shown;  // versions are there, or have grown from there
+  HeldStates held;
+
+  const State* find(int64_t id) const {
+    const auto state = states.find(id);
+    return state == states.end() ? nullptr : &state->second;
+  }
+  bool is_unused(int64_t id) {
+    return children[id] == 0 && !named.contains(id) && !held.locked.contains(id) &&
+           !held.made.contains(id);
+  }
+  // What a version shows is lost to nobody when its state goes into the next one, also while
+  // whoever made it is still there: an editor may stay for months.
+  bool may_go_on(int64_t id) {
+    return children[id] == 1 && !named.contains(id) && !held.locked.contains(id) &&
+           (shown.contains(id) || !held.made.contains(id));
+  }
+};
+
+int32_t read_tree(Session& s, Tree* tree) {
+  Statement state =
+      ask_catalogue(s, std::string("SELECT ") + kColumns + " FROM kob_states WHERE state_id > 0");
+  while (state.ok() && state.step()) {
+    const State found = read_row(state);
+    tree->states[found.id] = found;
+    ++tree->children[found.older()];
+  }
+  Statement version = ask_catalogue(s, "SELECT state_id FROM kob_versions");
+  while (version.ok() && version.step()) {
+    tree->named.insert(version.number(0));
+    for (const State* on = tree->find(version.number(0)); on; on = tree->find(on->older()))
+      if (!tree->shown.insert(on->id).second) break;
+  }
+  return state.code() == SQLITE_DONE && version.code() == SQLITE_DONE ? GXE_SUCCESS
+                                                                      : s.dbms_error();
+}
+
+// The youngest first, so that a whole branch can go.
+Line take_unused(Tree& tree) {
+  Line unused;
+  for (auto state = tree.states.rbegin(); state != tree.states.rend(); ++state) {
+    if (!tree.is_unused(state->first)) continue;
+    unused.push_back(state->first);
+    --tree.children[state->second.older()];
+  }
+  for (const int64_t id : unused) tree.states.erase(id);
+  std::ranges::reverse(unused);
+  return unused;
+}
+
+// States that go into the last of them, and the one under which that stands then.
+struct Chain {
+  Line ids;
+  int64_t parent;
+};
+std::vector<Chain> find_chains(Tree& tree) {
+  std::vector<Chain> chains;
+  for (const auto& [id, state] : tree.states) {
+    if (tree.may_go_on(id)) continue;
+    Line ids = {id};
+    const State* up = tree.find(state.older());
+    for (; up && tree.may_go_on(up->id); up = tree.find(up->older())) ids.push_back(up->id);
+    if (ids.size() == 1) continue;
+    std::ranges::reverse(ids);
+    chains.push_back({std::move(ids), up ? up->id : 0});
+  }
+  return chains;
+}
+
+// To take the states away may last, and nobody who wants a lock shall wait for it: only to choose
+// them is one transaction with the locks.
+int32_t tidy(Session& s) {
+  Tree tree;
+  if (int32_t status = read_tree(s, &tree)) return status;
+  Line unused;
+  std::vector<Chain> chains;
+  int32_t status = s.locks.together([&] {
+    if (int32_t failed = find_held_states(s, &tree.held)) return failed;
+    unused = take_unused(tree);
+    chains = find_chains(tree);
+    Line all = unused;
+    for (const Chain& chain : chains) all.insert(all.end(), chain.ids.begin(), chain.ids.end() - 1);
+    return lose_locks(s, LockKind::kState, all);
+  });
+  if (!status && !unused.empty()) status = drop_states(s, unused);
+  for (const Chain& chain : chains)
+    if (!status) status = join_states(s, chain.ids, chain.parent);
+  return status;
+}
+
+// What all versions have in common goes into the tables, some rows at a time: readers see no
+// difference between the portions, and others can write in between.
+int32_t save_common(Session& s) {
+  constexpr int64_t kPortion = 10000, kAll = -1;
+  bool is_done = false;
+  while (!is_done) {
+    const int32_t status = s.whole([&]() -> int32_t {
+      is_done = true;
+      const int64_t child = only_child(s, 0);
+      State state;
+      if (child == kNothing || has_version(s, 0) || find_state(s, child, &state) || state.is_open())
+        return GXE_SUCCESS;
+      return for_each_table(s, [&](const VersionedTable& table) -> int32_t {
+        const std::string of_state = "kob_state = " + std::to_string(child);
+        const int64_t most = unique_indexes(s, table).empty() ? kPortion : kAll;
+        Statement last = s.database.prepare(
+            "SELECT max(kob_vid), count(*) FROM (SELECT kob_vid FROM " + table.changes() +
+            " WHERE " + of_state + " ORDER BY kob_vid LIMIT " + std::to_string(most) + ")");
+        if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
+        is_done = is_done && last.number(1) < kPortion;
+        const std::string portion = of_state + " AND kob_vid <= " + std::to_string(last.number(0));
+        last.reset();
+        if (int32_t failed = write_to_base(s, table, portion)) return failed;
+        return s.run(("DELETE FROM " + table.changes() + " WHERE " + portion).c_str());
+      });
+    });
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+int64_t count_states(Session& s) {
+  Statement row = ask_catalogue(s, "SELECT count(*) FROM kob_states WHERE state_id > 0");
+  return row.ok() && row.step() ? row.number(0) + 1 : 1;  // with the base
+}
+
+}  // namespace
+
+void get_state(Session& s, int64_t id) {
+  answer(s, GXE_SUCCESS, id < 0 ? ~id : id);  // a negative one asks for the base information
+}
+
+void list_states(Session& s, const Text& clause) {
+  const Condition condition(clause);
+  const OneLook look(s.database);  // others may take states away meanwhile
+  std::vector<State> states;
+  const std::string base =
+      "SELECT 0 AS state_id, 0 AS parent_state_id, '' AS owner, 0 AS "
+      "creation_time, 1 AS closing_time, 0 AS lineage_name";
+  const bool has_states = ask_catalogue(s, "SELECT 1 FROM kob_states").ok();
+  Statement row = s.database.prepare(
+      std::string("SELECT ") + kColumns + " FROM (" + base +
+      (has_states ? std::string(" UNION ALL SELECT ") + kColumns + " FROM kob_states" : "") + ")" +
+      condition.where() + condition.tail());
+  if (!row.ok()) return s.answer(s.dbms_error());
+  while (row.step()) states.push_back(read_row(row));
+  if (row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
+  std::vector<Told> told(states.size());
+  std::vector<GX_STATEINFO> records;
+  for (size_t i = 0; i < states.size(); ++i) {
+    if (int32_t status = tell(s, states[i], &told[i])) return s.answer(status);
+    records.push_back(told[i].record);
+  }
+  s.answer_list(CH_write_state_list, records);
+}
+
+void create_state(Session& s, int64_t parent, const GX_STATEINFO&) {
+  make_and_answer(s, [&](int64_t* id) {
+    State state;
+    const int32_t status = find_state(s, parent, &state);
+    if (!status && state.is_open()) return int32_t{GXE_PARENT_STATE_OPEN};
+    return status ? status : make_state(s, parent, id);
+  });
+}
+
+void begin_edit(Session& s, int64_t parent, const GX_STATEINFO&) {
+  make_and_answer(s, [&](int64_t* id) {
+    State state;
+    int32_t status = find_state(s, parent, &state);
+    if (!status && state.is_open()) status = close(s, parent);
+    return status ? status : make_state(s, parent, id);
+  });
+}
+
+int32_t close_state(Session& s, int64_t id) {
+  return s.whole([&] { return close(s, id); });
+}
+
+int32_t open_state(Session& s, int64_t id) {
+  return s.whole([&] {
+    State state;
+    int32_t status = find_state(s, id, &state);
+    if (!status) status = check_unused(s, id);
+    if (!status && is_held_by_others(s, id)) status = GXE_STATE_IN_USE;
+    if (!status) status = set_closing_time(s, id, 0);
+    return status ? status : hold_state(s, id);
+  });
+}
+
+int32_t delete_states(Session& s, int64_t low, int64_t high) {
+  return s.whole([&] { return delete_range(s, low, high); });
+}
+int32_t delete_state(Session& s, int64_t id) {
+  return delete_states(s, id, id);
+}
+int32_t trim_tree(Session& s, int64_t low, int64_t high) {
+  return s.whole([&] { return trim(s, low, high); });
+}
+
+void merge_states(Session& s, int64_t parent, int64_t changes) {
+  make_and_answer(s, [&](int64_t* id) { return merge(s, parent, changes, id); });
+}
+
+void compress_tree(Session& s) {
+  constexpr int32_t kOneTable = 2;
+  const bool has_table = s.read<int32_t>() & kOneTable;
+  if (has_table) s.read_text();
+  if (!exists(s, u"kob_states")) return s.answer(GXE_SUCCESS);
+  TreeCompression& last = s.last_compression;
+  last = {std::time(nullptr), count_states(s), 0, 0};
+  int32_t status = s.whole([&] { return tidy(s); });
+  if (!status) status = save_common(s);
+  last.end = std::time(nullptr);
+  last.states_after = count_states(s);
+  if (!status) s.database.forget_failure();  // the tree is tidy, whether it can be counted or not
+  s.answer(status);
+}
+
+void tell_compression(Session& s, int32_t) {
+  const TreeCompression& last = s.last_compression;
+  GX_STATECOMPRESSINFO info{};
+  record::set_tag(&info);
+  info.direct_connect = 1;
+  info.start_time = last.begin;
+  info.start_count = last.states_before;
+  info.end_time = last.end;
+  info.end_count = last.states_after;
+  put(info.status, last.end ? u"SUCCESS" : u"");
+  s.answer(GXE_SUCCESS);
+  s.pass(CH_write_statecompressinfo, &info);
+}
+
+const Commands kCommands = {
+    {Command::StateGet, served<get_state>},
+    {Command::StateGetList, served<list_states>},
+    {Command::StateCreate, served<create_state>},
+    {Command::StateNewEdit, served<begin_edit>},
+    {Command::StateClose, served<close_state>},
+    {Command::StateOpen, served<open_state>},
+    {Command::StateDelete, served<delete_state>},
+    {Command::StateDeleteLayer, served<delete_states>},
+    {Command::StateTrimTree, served<trim_tree>},
+    {Command::StateMerge, served<merge_states>},
+    {Command::StateCompressTree, served<compress_tree>},
+    {Command::StateTreeGetCompressInfo, served<tell_compression>},
+    // Compressing the tree does the useful half of these.
+    {Command::StateSaveToBase, refuse<int64_t, int32_t>},
+    {Command::StateArchiveTables, refuse<int64_t, int64_t>},
+};
+
+}  // namespace kob::store

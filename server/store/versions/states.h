@@ -1,0 +1,29 @@
+// States and versions: the tree of edits, and the names that point into it. versioned_tables.h
+// tells where the changes lie.
+#ifndef KOB_SERVER_STORE_VERSIONS_STATES_H_
+#define KOB_SERVER_STORE_VERSIONS_STATES_H_
+
+#include <string>
+#include <string_view>
+
+#include "kob/state.h"
+#include "own/versioned_tables.h"
+
+namespace kob::store {
+
+// The state to which a version points, by "owner.name" or by its name alone.
+int32_t find_version_id(Session& s, std::u16string_view version, int32_t* id);
+int32_t find_version_state(Session& s, std::u16string_view version, int64_t* state);
+
+// Gives the command at work the lines of two states, as number 0 of Session::lines.
+int32_t take_lines(Session& s, int64_t first, int64_t second = 0);
+
+// The changes that a condition on `v` chooses become rows of the table itself. They stay where they
+// are, too. No row may be chosen twice.
+int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition);
+// ... all that a state shows.
+int32_t save_to_base(Session& s, const VersionedTable& table, int64_t state);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_VERSIONS_STATES_H_
