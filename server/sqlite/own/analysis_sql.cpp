@@ -200,7 +200,7 @@ int32_t keep_result(Session& s, const Text& query, const TableName& name, int16_
   const Statement statement = s.database.prepare(sql);
   if (!statement.ok()) return s.dbms_error();
   if (!statement.only_reads() || !statement.num_columns()) return GXE_INVALID_PARAMETER;
-  return s.whole([&] { return as_view ? make_view(s, name, sql) : make_table(s, name, sql); });
+  return s.alone([&] { return as_view ? make_view(s, name, sql) : make_table(s, name, sql); });
 }
 
 // Gives a column the value of an expression, which may use the columns of a joined table. The

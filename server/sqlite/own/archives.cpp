@@ -438,7 +438,7 @@ void add_archive_functions(Session& s) {
 // --- Commands -----------------------------------------------------------------------------------
 
 int32_t create_archive(Session& s, const GX_ARCHIVEINFO& archive) {
-  return s.whole([&] { return create(s, archive); });
+  return s.alone([&] { return create(s, archive); });
 }
 
 // The tables and columns of an archive stay what they are.
@@ -455,7 +455,7 @@ int32_t alter_archive(Session& s, const GX_ARCHIVEINFO& archive) {
 }
 
 int32_t delete_archive(Session& s, const TableName& name, int32_t with_history) {
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     const ArchivedPtr table = archived_table(s, name);
     if (!table) return why_not_found(s, GXE_ARCHIVING_DISABLED);
     if (int32_t status = end_archive(s, *table)) return status;

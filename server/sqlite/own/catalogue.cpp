@@ -152,7 +152,7 @@ int32_t open_catalogue(Session& s) {
   if (!is_ours) return GXE_SUCCESS;
   if (s.database.is_read_only() && present < kFormat) return stand_in(s, present);
   if (present < kFormat) {
-    const int32_t status = s.whole([&] { return upgrade(s); });
+    const int32_t status = s.alone([&] { return upgrade(s); });
     if (status == GXE_LOCK_CONFLICT) return status;
     // A full disk or a damaged table. Whatever can be read without it shall be.
     if (status) return stand_in(s, present);

@@ -55,7 +55,7 @@ int32_t count(Session& s, const std::string& table) {
 
 int32_t count_all(Session& s) {
   if (s.database.is_read_only() || find_uncounted(s).empty()) return GXE_SUCCESS;
-  return s.whole([&] {
+  return s.alone([&] {
     int32_t status = s.run(
         "CREATE TABLE IF NOT EXISTS kob_changes (table_name TEXT PRIMARY KEY COLLATE NOCASE, "
         "count INTEGER NOT NULL) WITHOUT ROWID");

@@ -107,12 +107,17 @@ bool Database::prepare_writing() {
   return begin_log(*this) && run("PRAGMA synchronous = FULL") && run("PRAGMA foreign_keys = ON");
 }
 
+int64_t Database::commits_of_others() {
+  Statement others = prepare("PRAGMA data_version");
+  return others.step() ? others.number(0) : -1;
+}
+
 Moment Database::moment() {
   int64_t& own = cache_.results.changes;
   if (has_one_look_ && now_.own == own) return now_;
-  Statement others = prepare("PRAGMA data_version");  // of what others have committed
-  if (!others.step()) ++own;                          // nobody can know
-  return now_ = {others.number(0), own};
+  const int64_t others = commits_of_others();
+  if (others < 0) ++own;
+  return now_ = {others, own};
 }
 
 // Of all processes. No function of SQLite tells it while a result is open, but it stands in the

@@ -22,12 +22,19 @@ class Database {
   bool open(const std::string& path);
   sqlite3* get() const { return database_; }
 
+  // With the right to write: after a look at the file others may have changed it.
+  static constexpr char kBegin[] = "BEGIN IMMEDIATE";
+  // Who may write is alone with the whole file.
+  bool keep_others_off() const { return true; }
+
   bool run(const char* sql);
   Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
   // A statement that rests still has the columns of the day when it was prepared. To be called
   // before one whose columns are not named in its text.
   void notice_changed_tables();
   Moment moment();
+  // Another number whenever others have committed. -1 when nobody can know.
+  int64_t commits_of_others();
   // Results that are being read hold the file as of their beginning, and so would all that is asked
   // beside them, for as long as one of them is open. To be called before something new is asked:
   // once others have written, the rest of these results is put aside.

@@ -63,7 +63,7 @@ int32_t restore_layer(Session& s, const Changes& changes, int64_t id) {
     return status;
   if (!is_taken(changes, table) && declaration_in(s, table, column) &&
       (is_same || has_values(s, table, column))) {
-    if (!s.whole([&] { return make_index(s, layer->info, layer->id()); })) return GXE_SUCCESS;
+    if (!s.alone([&] { return make_index(s, layer->info, layer->id()); })) return GXE_SUCCESS;
     s.has_failed = false;
     if (is_same) return leave_without_index(s, *layer);  // it has other values, too
   }
@@ -95,7 +95,7 @@ bool may_succeed_later(const Session& s) {
 template <class Work>
 int32_t attempt(Session& s, Work&& work) {
   s.has_failed = false;
-  const int32_t status = s.whole(work);
+  const int32_t status = s.alone(work);
   return status && may_succeed_later(s) ? status : GXE_SUCCESS;
 }
 
@@ -247,7 +247,7 @@ int32_t mark_table(Session& s, int64_t registration, std::u16string_view table) 
 void mark_tables(Session& s) {
   if (!s.lacks_marks || s.database.is_read_only() || missing_marks_sql(s).empty()) return;
   sqlite3_busy_timeout(s.database.get(), 0);
-  s.whole([&] { return s.run(missing_marks_sql(s).c_str()); });
+  s.alone([&] { return s.run(missing_marks_sql(s).c_str()); });
 }
 
 int32_t follow_foreign_changes(Session& s) {

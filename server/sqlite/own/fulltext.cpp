@@ -210,7 +210,7 @@ std::string fulltext_condition(Session& s, std::u16string_view table, const std:
 
 int32_t create_fulltext_index(Session& s, const TableName& table,
                               const GX_FULLTEXTINDEXINFO& index) {
-  return s.whole([&] { return create(s, table, index); });
+  return s.alone([&] { return create(s, table, index); });
 }
 
 // By the name of the table, that of the index, or both.
@@ -223,7 +223,7 @@ int32_t delete_fulltext_index(Session& s, const TableName& table, const Text& in
     return why_not_found(s, GXE_INDEX_NOT_FOUND);
   const std::u16string found = row.text(0);
   row.reset();
-  return s.whole([&] { return drop_fulltext(s, found); });
+  return s.alone([&] { return drop_fulltext(s, found); });
 }
 
 void list_fulltext_columns(Session& s, const TableName& table) {

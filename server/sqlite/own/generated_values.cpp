@@ -67,7 +67,7 @@ void reserve_named_ids(Session& s) {
   if (count < 1) return s.answer(GXE_INVALID_PARAMETER);
   int64_t last = 0;
   const bool may_be_undone = s.database.in_transaction();
-  const int32_t status = s.whole([&]() {
+  const int32_t status = s.alone([&]() {
     // Before the first row there is no counter.
     if (int32_t failed = count_from(s, table.name, 1)) return failed;
     last = reserve_ids(s, table.name, count);
@@ -107,7 +107,7 @@ int32_t raise_to_highest(Session& s, const std::string& table, const std::string
 int32_t reset_ids(Session& s, const TableName& name) {
   const CountedTable table = find_counted(s, name);
   if (table.status) return table.status;
-  return s.whole([&]() {
+  return s.alone([&]() {
     int64_t highest = 0;
     if (int32_t status = raise_to_highest(s, quoted(table.name), "rowid", &highest)) return status;
     if (const VersionedPtr versioned = versioned_table(s, table.name))
@@ -132,7 +132,7 @@ void get_next_counted(Session& s) {
 void set_counting(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const bool on = s.read<int32_t>() != 0;
-  s.answer(on ? s.whole([&] { return count_in(s, table, column); }) : GXE_DBMS_UNSUPPORTED);
+  s.answer(on ? s.alone([&] { return count_in(s, table, column); }) : GXE_DBMS_UNSUPPORTED);
 }
 
 namespace {
@@ -167,7 +167,7 @@ int32_t fill_uuids(Session& s, const ColumnName& filled) {
                     is_empty = name + " IS NULL OR " + name + " IN ('', '" + kNoUuid + "')",
                     fill = "UPDATE main." + quoted(table) + " SET " + name + " = " + kNewUuid +
                            " WHERE " + is_empty;
-  return s.whole([&] {
+  return s.alone([&] {
     const VersionedPtr versions = versioned_table(s, table);
     if (!versions) return s.run(fill.c_str());
     const BaseIsOpen open(s);

@@ -104,6 +104,32 @@ int compare(void*, int a_bytes, const void* a, int b_bytes, const void* b) {
 
 }  // namespace
 
+std::u16string unique_indexes(Session& s, std::u16string_view table) {
+  std::u16string names;
+  Statement row = s.database.prepare("SELECT name FROM pragma_index_list(?) WHERE \"unique\"");
+  row.bind(1, table);
+  while (row.step()) names += (names.empty() ? u"" : u", ") + row.text(0);
+  return names;
+}
+
+bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement index = s.database.prepare(
+      "SELECT 1 FROM pragma_index_list(?) list, pragma_index_xinfo(list.name) part WHERE NOT "
+      "list.partial AND part.seqno = 0 AND part.name = ? COLLATE NOCASE AND part.coll = 'BINARY'");
+  return index.bind(1, table).bind(2, column).step();
+}
+
+int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index) {
+  if (index.empty()) return s.run(("ANALYZE " + stored_table(table)).c_str());
+  Statement row = s.database.prepare(
+      "SELECT name FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE AND "
+      "tbl_name = ? COLLATE NOCASE");
+  if (!row.bind(1, index).bind(2, table).step()) return GXE_INDEX_NOT_FOUND;
+  const std::string name = stored_table(row.text(0));
+  row.reset();
+  return s.run(("ANALYZE " + name).c_str());
+}
+
 void add_collation(Session& s) {
   sqlite3_create_collation(s.database.get(), "icufoldcase", SQLITE_UTF16_ALIGNED, nullptr, compare);
 }
@@ -116,7 +142,7 @@ int32_t create_index(Session& s, const TableName& table, const Text& columns, in
 
 int32_t create_indexes(Session& s, const TableName& table, int16_t, const IndexList& list,
                        const Text&) {
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     for (const GX_INDEX_DEF& index : std::span(list.indexes, std::max<int16_t>(list.count, 0))) {
       std::string columns;
       for (int16_t i = 0; i < index.num_columns; ++i)
@@ -154,7 +180,7 @@ void rebuild_indexes(Session& s) {
   const std::u16string table = read_table(s);
   const int32_t mask = s.read<int32_t>();
   if (mask) skip<GX_REGINFO>(s);
-  s.answer(s.whole([&] {
+  s.answer(s.alone([&] {
     const bool of_columns = !mask || (mask & kAll);
     const int32_t status = of_columns ? s.run(("REINDEX " + quoted(table)).c_str()) : 0;
     return status || !(mask & kSpatial) ? status : fill_indexes(s, table);

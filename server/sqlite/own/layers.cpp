@@ -385,14 +385,14 @@ void create_layer(Session& s) {
   read(s, &layer.info);
   s.read<int32_t>();  // how many rows are expected, and how many points in each: the index grows
   s.read<int32_t>();
-  s.answer(s.whole([&] { return create(s, layer.info); }));
+  s.answer(s.alone([&] { return create(s, layer.info); }));
 }
 
 void delete_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const bool with_column = s.read<int32_t>() != 0;
   const LayerPtr layer = find_layer(s, table, column);
-  s.answer(layer ? s.whole([&] { return remove(s, *layer, with_column); })
+  s.answer(layer ? s.alone([&] { return remove(s, *layer, with_column); })
                  : why_not_found(s, GXE_LAYER_NOT_FOUND));
 }
 
@@ -423,7 +423,7 @@ void answer(Session& s, LayerPtr layer) {
 void alter_layer(Session& s) {
   Layer layer;
   read(s, &layer.info);
-  s.answer(s.whole([&] { return alter(s, layer.info); }));
+  s.answer(s.alone([&] { return alter(s, layer.info); }));
 }
 
 void get_layer(Session& s) {
@@ -459,12 +459,11 @@ void list_layers(Session& s) {
 // A list also tells how far the shapes of layers reach. So it is old as soon as anybody has changed
 // anything, in this session or outside.
 void get_layers_stamp(Session& s) {
-  Statement schema = s.database.prepare("PRAGMA schema_version"),
-            others = s.database.prepare("PRAGMA data_version");
-  const auto number = [](Statement& row) { return row.step() ? row.number(0) : 0; };
+  Statement schema = s.database.prepare("PRAGMA schema_version");
+  const int64_t tables = schema.step() ? schema.number(0) : 0;
   constexpr int64_t kPrime = 1'000'003;
   const int64_t version =
-      (number(schema) * kPrime + number(others)) * kPrime + s.database.num_changed_ever();
+      (tables * kPrime + s.database.commits_of_others()) * kPrime + s.database.num_changed_ever();
   if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
   s.write(int32_t{s.layers_stamp});
 }

@@ -12,6 +12,7 @@
 #include "own/layers.h"
 #include "own/left_stores.h"
 #include "own/query_filters.h"
+#include "own/raster_functions.h"
 #include "own/release.h"
 #include "own/row_id_column.h"
 #include "own/sequences.h"

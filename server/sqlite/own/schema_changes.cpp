@@ -266,7 +266,7 @@ int32_t run_change(Session& s, const std::function<int32_t()>& change) {
 }
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
-  return s.whole([&] {
+  return s.alone([&] {
     const std::vector<Known> tables = known_tables(s), all = all_tables(s);
     std::vector<std::vector<KnownColumn>> columns;
     for (const auto& [catalogue, field] : kNamedColumns)

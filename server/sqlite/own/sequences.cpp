@@ -154,7 +154,7 @@ bool is_settled(Session& s, const GivenNumbers& given) {
 }  // namespace
 
 int32_t create_sequence(Session& s, const Text& name, int64_t start, int32_t step) {
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     Sequence other;
     if (int32_t status = make_catalogue(s)) return status;
     if (int32_t status = s.run(kTable)) return status;
@@ -164,19 +164,19 @@ int32_t create_sequence(Session& s, const Text& name, int64_t start, int32_t ste
   });
 }
 int32_t reset_sequence(Session& s, const Text& name, int64_t start, int32_t step) {
-  return s.whole([&] {
+  return s.alone([&] {
     const int32_t status = remove(s, name);
     return status ? status : enter(s, name, start, step);
   });
 }
 int32_t delete_sequence(Session& s, const Text& name) {
-  return s.whole([&] { return remove(s, name); });
+  return s.alone([&] { return remove(s, name); });
 }
 
 void next_number(Session& s, const Text& name) {
   int64_t number = 0;
   const bool may_be_undone = s.database.in_transaction();
-  const int32_t status = s.whole([&] { return draw(s, name, may_be_undone, &number); });
+  const int32_t status = s.alone([&] { return draw(s, name, may_be_undone, &number); });
   s.answer(status, number);
 }
 void does_sequence_exist(Session& s, const Text& name) {

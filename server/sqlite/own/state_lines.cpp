@@ -42,8 +42,7 @@ void state(sqlite3_context* context, int, sqlite3_value** arguments) {
 // The line that was asked for last, on which most others begin. It holds until somebody else
 // commits or states are taken away.
 Line& known_line(Session& s) {
-  Statement others = s.database.prepare("PRAGMA data_version");
-  const int64_t version = others.step() ? others.number(0) : -1;
+  const int64_t version = s.database.commits_of_others();
   KnownLine& known = s.known_line;
   if (version < 0 || known.version != version || known.stamp != s.states_stamp)
     known = {version, s.states_stamp, {}};

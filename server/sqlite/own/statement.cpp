@@ -280,6 +280,10 @@ bool is_same_word(std::string_view a, std::string_view b) {
          sqlite3_strnicmp(a.data(), b.data(), static_cast<int>(a.size())) == 0;
 }
 
+bool comes_before(const std::string& a, const std::string& b) {
+  return sqlite3_stricmp(a.c_str(), b.c_str()) < 0;
+}
+
 std::string quoted(std::u16string_view name) {
   std::string result = "\"";
   for (const char c : to_utf8(name)) {

@@ -133,6 +133,7 @@ class Cell {
 
   int type() const { return sqlite3_value_type(value_); }
   bool is_null() const { return type() == SQLITE_NULL; }
+  bool is_number() const { return type() == SQLITE_INTEGER || type() == SQLITE_FLOAT; }
   int64_t number() const { return sqlite3_value_int64(value_); }
   double real() const { return sqlite3_value_double(value_); }
   // The bytes of a blob, or of a text as it is stored. Without a start when there is no memory for
@@ -205,10 +206,15 @@ class Statement {
   // The same for one that has begun, where rows come by the million.
   bool next() { return has_row(sqlite3_step(get())); }
   int code() const { return code_; }
+  // Why there are no rows: the last one was read; a table is not there, or the text is wrong; it
+  // says nothing.
+  bool is_done() const { return code_ == SQLITE_DONE; }
+  bool lacks_table() const { return code_ == SQLITE_ERROR; }
+  bool says_nothing() const { return code_ == SQLITE_OK; }
   bool run() {
     while (step()) {
     }
-    return code_ == SQLITE_DONE;
+    return is_done();
   }
   void reset() { sqlite3_reset(get()); }
 
@@ -258,6 +264,7 @@ std::string to_utf8(std::u16string_view text);
 // SQL does not tell upper from lower case.
 bool is_same_name(std::u16string_view a, std::u16string_view b);
 bool is_same_word(std::string_view a, std::string_view b);  // of ASCII, as SQLite compares names
+bool comes_before(const std::string& a, const std::string& b);  // in that order
 std::u16string from_utf8(std::string_view text);
 
 }  // namespace kob::store

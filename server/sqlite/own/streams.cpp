@@ -128,7 +128,9 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
                        bool with_id = false) {
   const std::vector<std::string> columns = columns_sql(s, table, names);
   if (int32_t status = cursor.look_at_state(s)) return status;
-  if (int32_t status = cursor.describe_target(s, columns, table.sql(), with_id)) return status;
+  if (int32_t status = cursor.describe_target(s, columns, table.sql(),
+                                              with_id ? row_id_of(s, table.name()) : ""))
+    return status;
   if (int32_t status = table.check_update(columns)) return status;
   std::vector<std::string> values;
   for (const std::string& column : columns)

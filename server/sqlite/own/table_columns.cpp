@@ -321,7 +321,7 @@ void add_described_column(Session& s) {
     if (!declaration.empty() && !columns->nulls_allowed) declaration += " NOT NULL";
     const std::u16string name = new_column_name(table, view(columns->column_name));
     const bool has_uuids = columns->kob_type == GX_UUID_TYPE && !columns->nulls_allowed;
-    status = s.whole([&] {
+    status = s.alone([&] {
       if (!has_uuids) return add_column(s, table, name, declaration);
       const int32_t refused = check_users_table(s, table);
       return refused ? refused : add_uuids(s, table, name);
@@ -333,7 +333,7 @@ void add_described_column(Session& s) {
 void add_column_with_metadata(Session& s) {
   const std::u16string table = read_table(s);
   const ReceivedMetadata column(s);
-  s.answer(s.whole([&] { return add(s, table, *column); }));
+  s.answer(s.alone([&] { return add(s, table, *column); }));
 }
 
 void alter_column(Session& s) {
@@ -348,7 +348,7 @@ void alter_column(Session& s) {
                     : info.size;
   column.decimal_digits = static_cast<int16_t>(info.decimal_digits);
   column.nulls_allowed = (info.flags & kNulls) != 0;
-  s.answer(s.whole([&] {
+  s.answer(s.alone([&] {
     put(info.column_name, column_name(s, table, view(info.column_name)));
     const int32_t status = change_type(s, table, column);
     return status ? status : describe_as(s, table, info);
@@ -358,7 +358,7 @@ void alter_column(Session& s) {
 void alter_column_with_metadata(Session& s) {
   const std::u16string table = read_table(s);
   const ReceivedMetadata from(s), to(s);
-  s.answer(s.whole([&] { return alter(s, table, *from, *to); }));
+  s.answer(s.alone([&] { return alter(s, table, *from, *to); }));
 }
 
 int32_t drop_column(Session& s, std::u16string_view table, std::u16string_view column) {
@@ -372,7 +372,7 @@ void drop_named_column(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
   if (int32_t status = check_users_table(s, table)) return s.answer(status);
-  s.answer(layer ? s.whole([&] { return drop_layer(s, *layer); })
+  s.answer(layer ? s.alone([&] { return drop_layer(s, *layer); })
                  : change_schema(s, [&] { return drop_column(s, table, column); }));
 }
 

@@ -235,7 +235,7 @@ void get_table_metadata(Session& s) {
 void create_table_with_metadata(Session& s) {
   NewTable table;
   read(s, &table);
-  s.answer(s.whole([&] { return create(s, table); }));
+  s.answer(s.alone([&] { return create(s, table); }));
 }
 
 const Commands kCommands = {

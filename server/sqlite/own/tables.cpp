@@ -111,6 +111,14 @@ const char* of_tables(std::string_view catalogue) {
 
 }  // namespace
 
+std::optional<Relation> find_relation(Session& s, std::u16string_view name) {
+  Statement row = s.database.prepare(
+      "SELECT name, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
+      "COLLATE NOCASE");
+  if (!row.bind(1, name).step()) return {};
+  return Relation{row.text(0), row.number(1) != 0};
+}
+
 bool exists(Session& s, std::u16string_view table) {
   Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
   return row.ok() && row.bind(1, table).step();
@@ -193,14 +201,14 @@ void create_table(Session& s) {
 void delete_table(Session& s) {
   const std::u16string table = read_table(s);
   const bool whole = s.read<int32_t>() != 0;
-  s.answer(s.whole([&] { return whole ? drop(s, table) : truncate(s, table); }));
+  s.answer(s.alone([&] { return whole ? drop(s, table) : truncate(s, table); }));
 }
 int32_t delete_table_by_force(Session& s, const TableName& table) {
-  return s.whole([&] { return drop(s, table); });
+  return s.alone([&] { return drop(s, table); });
 }
 
 int32_t rename_table(Session& s, const TableName& from, const TableName& to) {
-  return s.whole([&] { return rename(s, from, to); });
+  return s.alone([&] { return rename(s, from, to); });
 }
 
 void describe_table(Session& s) {
@@ -259,7 +267,7 @@ void get_comment(Session& s, const TableName& table) {
 
 int32_t set_comment(Session& s, const TableName& table, const Text& comment) {
   if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
-  return s.whole([&]() {
+  return s.alone([&]() {
     if (int32_t status = make_catalogue(s)) return status;
     Statement row = s.database.prepare("INSERT OR REPLACE INTO kob_comments VALUES (?, ?)");
     return row.bind(1, table).bind(2, comment).run() ? GXE_SUCCESS : s.dbms_error();

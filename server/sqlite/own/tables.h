@@ -2,6 +2,8 @@
 #ifndef KOB_SERVER_SQLITE_OWN_TABLES_H_
 #define KOB_SERVER_SQLITE_OWN_TABLES_H_
 
+#include <optional>
+
 #include "server/store/session/session.h"
 
 namespace kob::store {
@@ -13,7 +15,13 @@ int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16strin
 int32_t forget_entries(Session& s, std::u16string_view table);
 int32_t rename_entries(Session& s, std::u16string_view from, std::u16string_view to);
 
-// Is there a table or a view of this name?
+// A table or a view, as the database has it.
+struct Relation {
+  std::u16string name;
+  bool is_view = false;
+};
+std::optional<Relation> find_relation(Session& s, std::u16string_view name);
+// Is there anything of this name?
 bool exists(Session& s, std::u16string_view table);
 // A mask of GX_SELECT_PRIVILEGE and its like; 0 for a table that is not there.
 int32_t permissions_on(Session& s, std::u16string_view table);

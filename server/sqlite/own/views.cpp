@@ -66,7 +66,7 @@ Columns Session::read<Columns>() {
 
 int32_t create_view(Session& s, const TableName& view, const Columns& columns,
                     const GX_SQL_CONSTRUCT& from) {
-  return s.whole([&] { return create(s, view, columns, from); });
+  return s.alone([&] { return create(s, view, columns, from); });
 }
 
 void get_view_definition(Session& s, const TableName& view) {
@@ -151,11 +151,11 @@ std::u16string multiversion_view(Session& s, const VersionedTable& table) {
 }
 
 int32_t create_multiversion_view(Session& s, const TableName& table, const TableName& view) {
-  return s.whole([&] { return create(s, table, view); });
+  return s.alone([&] { return create(s, table, view); });
 }
 
 int32_t delete_multiversion_view(Session& s, const TableName& table) {
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     const VersionedPtr versions = versioned_table(s, table);
     if (!versions) return why_without_versions(s, table);
     const std::u16string view = multiversion_view(s, *versions);

@@ -58,17 +58,17 @@ int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* exten
     if (int32_t status = shape.read(row, 0)) return status;
     extend(extent, shape.shape(), window);
   }
-  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 std::string shape_column(const Layer& layer) {
-  return quoted(view(layer.info.table)) + "." + quoted(view(layer.info.spatial_column));
+  return quoted_table(view(layer.info.table)) + "." + quoted(view(layer.info.spatial_column));
 }
 
 // With the rows of all versions, as indexed_envelope() has them.
 int32_t measure_all(Session& s, const LayerPtr& layer, Extent* extent) {
   const std::u16string_view table = view(layer->info.table);
-  std::string sql = "SELECT " + shape_column(*layer) + " FROM " + quoted(table);
+  std::string sql = "SELECT " + shape_column(*layer) + " FROM " + quoted_table(table);
   if (const VersionedPtr versions = versioned_table(s, table))
     sql += " UNION ALL SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
            versions->changes() + " WHERE kob_gone = 0";
@@ -81,7 +81,7 @@ std::string other_tables(const GX_SQL_CONSTRUCT& construct, std::u16string_view 
   std::string sql;
   for (int32_t i = 0; i < construct.num_tables; ++i) {
     const std::u16string table = table_name(construct.tables[i]);
-    if (!is_same_name(table, first)) sql += ", " + quoted(table);
+    if (!is_same_name(table, first)) sql += ", " + quoted_table(table);
   }
   return sql;
 }
@@ -135,7 +135,7 @@ void get_layer_extent(Session& s, const LayerPtr& layer, int32_t by_index,
   }
   const Condition condition(view(construct.where));
   Statement row =
-      s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + quoted(table) +
+      s.database.prepare("SELECT " + shape_column(*layer) + " FROM " + quoted_table(table) +
                          other_tables(construct, table) + condition.where() + condition.tail());
   const int32_t status = measure(s, row, layer, &x);
   answer(s, status, x, Ranges::kZ);
@@ -147,7 +147,7 @@ void get_log_extent(Session& s, const Text& name, const GX_SQL_CONSTRUCT& constr
   const std::vector<LayerPtr> layers = layers_of(s, log.table);
   if (layers.empty()) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
   const LayerPtr named = layer_of(layers, log.column), layer = named ? named : layers[0];
-  const std::string table = quoted(log.table);
+  const std::string table = quoted_table(log.table);
   Condition condition(view(construct.where));
   ListedRows listed;
   if (int32_t status = make_condition(s, log, log.table, table, &listed)) return s.answer(status);
@@ -212,7 +212,7 @@ void get_table_extent(Session& s, const LayerPtr& layer, int32_t /* type */, int
 void get_selection_extent(Session& s, const LayerPtr& layer, double minx, double miny, double maxx,
                           double maxy) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
-  const std::string table = quoted(view(layer->info.table));
+  const std::string table = quoted_table(view(layer->info.table));
   Statement row = s.database.prepare(
       "SELECT " + shape_column(*layer) + " FROM kob_index_" + std::to_string(layer->id()) +
       " i JOIN " + table + " ON " + table +

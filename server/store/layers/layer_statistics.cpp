@@ -33,7 +33,7 @@ int32_t visit(Session& s, Statement& row, const LayerPtr& layer, const Visit& se
     if (int32_t status = shape.read(row, 0)) return status;
     see(shape.shape(), row.number(1));
   }
-  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // The least and the greatest of some numbers, and their mean; all 0 without any.
@@ -127,7 +127,9 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   int32_t status = take_query(s, query, cursor);
   const std::string column = first_layer(s, cursor.query, layer);
   const std::string table = column.substr(0, column.rfind('.'));
-  cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " + table + ".rowid";
+  if (*layer)
+    cursor.query.select = select_sql(view(query.prefixclause)) + column + ", " + table + "." +
+                          row_id_of(s, view((*layer)->info.table));
   if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
   cursor.query.has_row_ids = false;
   if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
@@ -207,7 +209,8 @@ int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
             std::to_string(layer.id()) +
             " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?";
   std::string& where = cursor.query.where;
-  where = (where.empty() ? "" : where + " AND ") + source->name + ".rowid IN (" + rows + ")";
+  where = (where.empty() ? "" : where + " AND ") + source->name + "." +
+          row_id_of(s, source->table) + " IN (" + rows + ")";
   if (int32_t status = cursor.prepare_query(s)) return status;
   int place = 0;
   for (const Cells& extent : extents) {
@@ -223,8 +226,9 @@ void count_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const LayerPtr layer = find_layer(s, table, column);
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
-  Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
-                                     ", rowid FROM " + quoted(view(layer->info.table)));
+  Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + ", " +
+                                     row_id_of(s, view(layer->info.table)) + " FROM " +
+                                     quoted_table(view(layer->info.table)));
   Count count(*layer);
   const int32_t status =
       visit(s, row, layer, [&](const GX_SHAPE* shape, int64_t id) { count.add(shape, id); });

@@ -64,7 +64,7 @@ void create_spatial_index(Session& s) {
   s.pass(CH_read_coordref, layer.info.coordref);
   double sizes[11];  // those of the extents, then of the grid
   for (double& size : sizes) size = s.read<double>();
-  s.answer(s.whole([&] { return create(s, &layer, table, column, eflags, sizes + 8, u""); }));
+  s.answer(s.alone([&] { return create(s, &layer, table, column, eflags, sizes + 8, u""); }));
 }
 
 void create_described_spatial_index(Session& s) {
@@ -73,7 +73,7 @@ void create_described_spatial_index(Session& s) {
   GX_SPATIAL_INDEXINFO index{};
   index.coordref = layer.info.coordref;
   s.pass(CH_read_spatial_indexinfo, &index);
-  s.answer(s.whole([&] {
+  s.answer(s.alone([&] {
     return create(s, &layer, table, column, index.eflags, index.grid_sizes, view(index.index_name));
   }));
 }
@@ -96,12 +96,12 @@ void describe_spatial_index(Session& s, const LayerPtr& layer) {
 
 int32_t rebuild_spatial_index(Session& s, const LayerPtr& layer) {
   return layer && has_spatial_index(*layer)
-             ? s.whole([&] { return fill_indexes(s, view(layer->info.table)); })
+             ? s.alone([&] { return fill_indexes(s, view(layer->info.table)); })
              : why_not_found(s, GXE_INDEX_NOT_FOUND);
 }
 
 int32_t drop_index_of_column(Session& s, const LayerPtr& layer) {
-  return layer && has_spatial_index(*layer) ? s.whole([&] { return drop_spatial_index(s, *layer); })
+  return layer && has_spatial_index(*layer) ? s.alone([&] { return drop_spatial_index(s, *layer); })
                                             : why_not_found(s, GXE_INDEX_NOT_FOUND);
 }
 

@@ -86,7 +86,7 @@ Info Session::read<Info>() {
 }
 
 void create_spatial_reference(Session& s, const Info& info) {
-  if (int32_t status = s.whole([&] { return make_catalogue(s); })) return s.write(status);
+  if (int32_t status = s.alone([&] { return make_catalogue(s); })) return s.write(status);
   if (const Info same = find_same(s, *info->coordref))
     return answer(s, GXE_SPATIALREF_EXISTS, same.get());
   const ColumnList& list = columns_of<GX_SPATIALREFINFO>();

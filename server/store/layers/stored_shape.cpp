@@ -87,12 +87,13 @@ int32_t StoredShape::read(const void* blob, int length) {
 }
 
 int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
-  const std::string table = quoted(view(to->info.table)),
-                    column = quoted(view(to->info.spatial_column));
-  Statement row = s.database.prepare("SELECT rowid, " + column + " FROM " + table + " WHERE " +
+  const std::string table = quoted_table(view(to->info.table)),
+                    column = quoted(view(to->info.spatial_column)),
+                    id = row_id_of(s, view(to->info.table));
+  Statement row = s.database.prepare("SELECT " + id + ", " + column + " FROM " + table + " WHERE " +
                                      column + " IS NOT NULL");
   Statement update =
-      s.database.prepare("UPDATE " + table + " SET " + column + " = ? WHERE rowid = ?");
+      s.database.prepare("UPDATE " + table + " SET " + column + " = ? WHERE " + id + " = ?");
   if (!row.ok() || !update.ok()) return s.dbms_error();
   // Annotation and CAD data would be lost.
   if ((from->info.eflags & (GX_ANNO_MASK | GX_CAD_MASK)) && row.step()) return GXE_DBMS_UNSUPPORTED;
@@ -124,7 +125,7 @@ int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
     if (!update.bind(2, row.number(0)).run()) status = s.dbms_error();
     update.reset();
   }
-  if (!status && row.code() != SQLITE_DONE) status = s.dbms_error();
+  if (!status && !row.is_done()) status = s.dbms_error();
   return status;
 }
 

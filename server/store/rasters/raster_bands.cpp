@@ -123,7 +123,7 @@ BandPtr read_band(const Statement& row) {
 std::vector<BandPtr> read_bands(Session& s, Statement& row) {
   std::vector<BandPtr> bands;
   while (row.ok() && row.step()) bands.push_back(read_band(row));
-  if (row.ok() && row.code() != SQLITE_DONE) s.note_dbms_error();
+  if (row.ok() && !row.is_done()) s.note_dbms_error();
   return bands;
 }
 
@@ -329,7 +329,7 @@ ImageStamp present_stamp(Session& s, int64_t column, int64_t raster) {
   band.bind(1, column).bind(2, raster);
   while (band.step())
     stamp.add(static_cast<int32_t>(band.number(0)), static_cast<int32_t>(band.number(1)));
-  if (band.code() != SQLITE_DONE) stamp.add(0, 0);
+  if (!band.is_done()) stamp.add(0, 0);
   return stamp;
 }
 
@@ -385,7 +385,7 @@ int32_t check_tiles(Session& s, const Band& band, const Band& changed) {
   };
   return form(band) == form(changed) || !has_tiles(s, band)
              ? GXE_SUCCESS
-             : s.error(GXE_NOT_ALLOWED, SQLITE_MISUSE, u"the band has pixels of another form");
+             : s.error(GXE_NOT_ALLOWED, kMisuse, u"the band has pixels of another form");
 }
 
 int32_t pyramid_of(const Band& band) {

@@ -8,6 +8,7 @@
 #include "own/drop_column.h"
 #include "own/names.h"
 #include "own/table_definition.h"
+#include "own/tables.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
@@ -73,7 +74,7 @@ std::optional<RasterColumn> read_column(Statement& row) {
 
 // Rows that SQL has copied name one raster: it lives as long as the last of them.
 std::string trigger_sql(const RasterColumn& column, const char* name, const std::string& event) {
-  const std::string id = std::to_string(column.id), table = quoted(column.table),
+  const std::string id = std::to_string(column.id), table = quoted_table(column.table),
                     value = "OLD." + quoted(column.name);
   return std::string("CREATE TRIGGER kob_raster_") + name + "_" + id + " AFTER " + event + " ON " +
          table + " WHEN " + value + " IS NOT NULL AND NOT EXISTS (SELECT 1 FROM " + table +
@@ -85,7 +86,7 @@ std::string trigger_sql(const RasterColumn& column, const char* name, const std:
 // The index serves the triggers' question.
 std::string watch_sql(const RasterColumn& column) {
   return "CREATE INDEX kob_raster_rows_" + std::to_string(column.id) + " ON " +
-         quoted(column.table) + " (" + quoted(column.name) + ");" +
+         quoted_table(column.table) + " (" + quoted(column.name) + ");" +
          trigger_sql(column, "deleted", "DELETE") +
          trigger_sql(column, "changed", "UPDATE OF " + quoted(column.name));
 }
@@ -149,10 +150,10 @@ Statement ask_infos(Session& s, const char* condition) {
 int32_t check_declared(Session& s, const std::u16string& table, const std::u16string& name) {
   const auto declared = declaration_in(s, table, name);
   if (!declared || !is_same_name(*declared, u"raster")) return GXE_COLUMN_EXISTS;
-  Statement value = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(name) +
-                                       " IS NOT NULL LIMIT 1");
+  Statement value = s.database.prepare("SELECT 1 FROM " + quoted_table(table) + " WHERE " +
+                                       quoted(name) + " IS NOT NULL LIMIT 1");
   if (value.ok() && value.step()) return GXE_COLUMN_EXISTS;
-  return value.ok() && value.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  return value.ok() && value.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // A row's pixels travel behind it, and nothing would say to which of two columns they belong.
@@ -173,8 +174,8 @@ int32_t create(Session& s, const GX_RASCOLINFO& info) {
   // A raster goes with the last row of the table that names it. States and histories have others.
   if (versioned_table(s, column.table)) return GXE_NOT_ON_MULTIVERSION;
   if (int32_t status = check_no_archive(s, column.table)) return status;
-  const std::string add =
-      "ALTER TABLE " + quoted(column.table) + " ADD COLUMN " + quoted(column.name) + " raster";
+  const std::string add = "ALTER TABLE " + quoted_table(column.table) + " ADD COLUMN " +
+                          quoted(column.name) + " raster";
   if (!find_column(s, column.table, column.name))
     if (int32_t status = s.run(add.c_str())) return status;
 
@@ -216,7 +217,7 @@ int32_t drop(Session& s, const RasterColumn& column) {
 // Rasters that no row names, since REPLACE took it away unheard, go as well.
 int32_t truncate(Session& s, const RasterColumn& column) {
   const std::string sql =
-      "UPDATE " + quoted(column.table) + " SET " + quoted(column.name) + " = NULL WHERE " +
+      "UPDATE " + quoted_table(column.table) + " SET " + quoted(column.name) + " = NULL WHERE " +
       quoted(column.name) +
       " IS NOT NULL; DELETE FROM kob_rasters WHERE column_id = " + std::to_string(column.id);
   return s.run(sql.c_str());
@@ -228,18 +229,16 @@ template <int32_t (*work)(Session&, const GX_RASCOLINFO&)>
 void take_info(Session& s) {
   const ColumnInfo info = new_info();
   s.pass(CH_read_rastercolumn, info.get());
-  s.answer(s.whole([&] { return work(s, *info); }));
+  s.answer(s.alone([&] { return work(s, *info); }));
 }
 
 void delete_column(Session& s) {
   const std::u16string table = read_table(s), name = read_column(s, table);
   const bool with_column = s.read<int32_t>() != 0;
-  Statement there = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
-  if (!there.bind(1, table).step()) return s.answer(GXE_TABLE_NOT_FOUND);
-  there = {};
+  if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
   const auto column = find_raster_column(s, table, name);
   if (!column) return s.answer(why_not_found(s, GXE_RASTER_COLUMN_NOT_FOUND));
-  s.answer(s.whole([&] { return with_column ? drop(s, *column) : truncate(s, *column); }));
+  s.answer(s.alone([&] { return with_column ? drop(s, *column) : truncate(s, *column); }));
 }
 
 void tell(Session& s, Statement row) {

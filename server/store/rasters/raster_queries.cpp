@@ -41,7 +41,7 @@ class BandTiles {
     next();
   }
   bool has_one() const { return has_one_; }
-  bool has_failed() const { return !tiles_.ok() || (!has_one_ && tiles_.code() != SQLITE_DONE); }
+  bool has_failed() const { return !tiles_.ok() || (!has_one_ && !tiles_.is_done()); }
   void next() { has_one_ = tiles_.step(); }
   int32_t row() const { return static_cast<int32_t>(tiles_.number(0)); }
   int32_t column() const { return static_cast<int32_t>(tiles_.number(1)); }
@@ -61,7 +61,7 @@ class BandTiles {
 
 // To keep the old one would mean to copy what is left of it with every change.
 int32_t image_has_changed(Session& s) {
-  return s.error(GXE_RASTER_NOT_FOUND, SQLITE_ABORT,
+  return s.error(GXE_RASTER_NOT_FOUND, kHasGone,
                  u"the image has changed since its row was fetched");
 }
 

@@ -10,7 +10,6 @@
 #include "kob/raster_value.h"
 #include "own/catalogue.h"
 #include "own/names.h"
-#include "own/sql_function.h"
 #include "raster/client/band_info.h"
 #include "raster/client/transfer_buffer.h"
 #include "raster/codec/pixel_word.h"
@@ -429,7 +428,7 @@ int32_t write_row(Session& s, Cursor& cursor, const RasterColumn& column,
   if (int32_t status = write()) return status;
   const auto [rows, kept, shared] = s.raster_update;
   if (rows > 1)
-    return s.error(GXE_NOT_ALLOWED, SQLITE_MISUSE, u"pixels are stored for one row at a time");
+    return s.error(GXE_NOT_ALLOWED, kMisuse, u"pixels are stored for one row at a time");
   *is_change = kept || shared;
   if (kept) *raster = kept;
   return shared ? copy_raster(s, column.id, shared, *raster) : GXE_SUCCESS;
@@ -561,29 +560,17 @@ namespace {
 bool is_shared(Session& s, int64_t column_id, int64_t raster) {
   const auto column = find_raster_column(s, column_id);
   if (!column) return false;
-  Statement others = s.database.prepare("SELECT 1 FROM " + quoted(column->table) + " WHERE " +
+  Statement others = s.database.prepare("SELECT 1 FROM " + quoted_table(column->table) + " WHERE " +
                                         quoted(column->name) + " = ? LIMIT 1 OFFSET 1");
   return others.ok() && others.bind(1, raster).step();
 }
 
-void choose_id(sqlite3_context* context, int, sqlite3_value** arguments) {
-  auto& s = *static_cast<Session*>(sqlite3_user_data(context));
-  sqlite3_value *given = arguments[0], *former = arguments[1];
-  ++s.raster_update.rows;
-  const bool has_both =
-      sqlite3_value_type(given) != SQLITE_NULL && sqlite3_value_type(former) != SQLITE_NULL;
-  if (!has_both) return sqlite3_result_value(context, given);
-  const int32_t raster = sqlite3_value_int(former);
-  const bool copies = is_shared(s, sqlite3_value_int64(arguments[2]), raster);
-  (copies ? s.raster_update.shared : s.raster_update.kept) = raster;
-  sqlite3_result_value(context, copies ? given : former);
-}
-
 }  // namespace
 
-void add_raster_functions(Session& s) {
-  // It notes what it was asked for, by which rows are changed: no view or trigger may do that.
-  add_function<choose_id>(s.database.get(), "kob_raster", 3, SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
+bool keeps_raster(Session& s, int64_t column_id, int64_t former) {
+  const bool copies = is_shared(s, column_id, former);
+  (copies ? s.raster_update.shared : s.raster_update.kept) = static_cast<int32_t>(former);
+  return !copies;
 }
 
 }  // namespace kob::store

@@ -37,9 +37,9 @@ int32_t write_row_with_blob(Session& s, Cursor& cursor, const GX_RASTERATTR& val
 int32_t tell_raster(Session& s, int64_t column, int64_t raster, GX_RASTERATTR* value,
                     ToldImages& told);
 
-// kob_raster(new, old, column): what UPDATE puts into a column of rasters. A row keeps the id that
-// it has, and so its raster, unless other rows have it, too; NULL takes it away.
-void add_raster_functions(Session& s);
+// A row of this column gets new pixels. True when they go into the raster `former` that it has: no
+// other row has that, too. The session notes it.
+bool keeps_raster(Session& s, int64_t column, int64_t former);
 
 }  // namespace kob::store
 

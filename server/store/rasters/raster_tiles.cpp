@@ -20,7 +20,9 @@ using namespace raster;
 
 TileStore::TileStore(Session& s)
     : s_(s),
-      put_(s.database.prepare("INSERT OR REPLACE INTO kob_raster_tiles VALUES (?, ?, ?, ?, ?, ?)")),
+      put_(s.database.prepare(
+          "INSERT INTO kob_raster_tiles VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (band_id, level, "
+          "row, col) DO UPDATE SET pixels = excluded.pixels, data = excluded.data")),
       remove_(s.database.prepare("DELETE FROM kob_raster_tiles WHERE band_id = ? AND level = ? AND "
                                  "row = ? AND col = ?")),
       get_(s.database.prepare(
@@ -67,7 +69,7 @@ int32_t tell_bad_tile(Session& s, const BadTile& tile) {
       " of level " + std::to_string(tile.level) +
       (tile.is_packed ? " can't be unpacked: it is damaged"
                       : " can't be packed: its compression can't have such pixels");
-  return s.error(GXE_INVALID_RASTER, SQLITE_CORRUPT, from_utf8(text));
+  return s.error(GXE_INVALID_RASTER, kIsDamaged, from_utf8(text));
 }
 
 // --- New tiles ----------------------------------------------------------------------------------
@@ -279,7 +281,7 @@ int32_t read_tiles(Session& s, const GxRasterBand& band, const Grid& grid, const
               static_cast<int32_t>(row.number(1)) - column_shift}]
         .assign(row.bytes(2));
   }
-  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // Works on pieces side by side. This thread reads each from the store and, in the same order,
@@ -363,7 +365,7 @@ class PyramidBuilder {
       while (square.step())
         squares->emplace(static_cast<int32_t>(square.number(0)),
                          static_cast<int32_t>(square.number(1)));
-      if (square.code() != SQLITE_DONE) return s_.dbms_error();
+      if (!square.is_done()) return s_.dbms_error();
     }
     return GXE_SUCCESS;
   }

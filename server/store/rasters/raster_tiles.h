@@ -65,10 +65,10 @@ int32_t with_rasters(Session& s, Work&& work) {
     return tell_bad_tile(s, tile);
   } catch (int code) {
     return code == MemBuffer::kNoMemory
-               ? s.error(GXE_OUT_OF_SERVER_MEMORY, SQLITE_NOMEM, u"out of memory")
-               : s.error(GXE_INVALID_RASTER, SQLITE_CORRUPT, u"a tile can't be read");
+               ? s.error(GXE_OUT_OF_SERVER_MEMORY, kNoMemory, u"out of memory")
+               : s.error(GXE_INVALID_RASTER, kIsDamaged, u"a tile can't be read");
   } catch (const std::bad_alloc&) {
-    return s.error(GXE_OUT_OF_SERVER_MEMORY, SQLITE_NOMEM, u"out of memory");
+    return s.error(GXE_OUT_OF_SERVER_MEMORY, kNoMemory, u"out of memory");
   }
 }
 

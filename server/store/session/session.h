@@ -10,6 +10,7 @@
 
 #include "own/bulk_index.h"
 #include "own/database.h"
+#include "own/dialect.h"
 #include "server/common/session.h"
 #include "server/store/session/remembered.h"
 #include "server/store/versions/lock_changes.h"
@@ -60,9 +61,7 @@ struct ReplaceableTables {
 
 // Orders names as SQL compares them.
 struct LessIgnoringCase {
-  bool operator()(const std::string& a, const std::string& b) const {
-    return sqlite3_stricmp(a.c_str(), b.c_str()) < 0;
-  }
+  bool operator()(const std::string& a, const std::string& b) const { return comes_before(a, b); }
 };
 
 // A log file that is open.
@@ -98,14 +97,15 @@ class Session : public server::Session {
   // A failure that nobody has asked about, in place of any status.
   int32_t heed(int32_t status) override;
   // 0, or the status of the failure.
-  int32_t run(const char* sql) { return database.run(sql) ? GXE_SUCCESS : dbms_error(); }
-
-  // All of the work, which gives a status, or nothing of it. Within a transaction or without one.
+  int32_t run(const char* sql) {
+    return database.run(sql) ? GXE_SUCCESS : dbms_error();
+  }  // Rows: all of the work, which gives a status, or nothing of it. Within a transaction or
+     // without
+  // one.
   template <class Work>
   int32_t whole(Work&& work) {
     const bool inside = database.in_transaction();
-    // The right to write comes first: after a look at the file others may have changed it.
-    int32_t status = run(inside ? "SAVEPOINT kob" : "BEGIN IMMEDIATE");
+    int32_t status = run(inside ? "SAVEPOINT kob" : Database::kBegin);
     if (status != GXE_SUCCESS) return status;
     try {
       status = heed(work());
@@ -116,6 +116,13 @@ class Session : public server::Session {
     if (status == GXE_SUCCESS) status = run(inside ? "RELEASE kob" : "COMMIT");
     if (status != GXE_SUCCESS) undo(inside);
     return status;
+  }
+
+  // The same for what all users share, the catalogue and the tree of states: nobody else changes
+  // them until the transaction has ended.
+  template <class Work>
+  int32_t alone(Work&& work) {
+    return whole([&]() -> int32_t { return database.keep_others_off() ? work() : dbms_error(); });
   }
 
   // After a rollback: what was made may be gone.

@@ -64,7 +64,7 @@ int32_t enter(Session& s, const GX_DIZOVAKEYWORD& keyword, Refused* refused) {
 }
 
 int32_t enter(Session& s, const Keywords& keywords, Refused* refused) {
-  return s.whole([&] {
+  return s.alone([&] {
     int32_t status = make_catalogue(s);
     if (!status) status = s.run(kTable);
     for (int32_t i = 0; i < keywords.count && !status; ++i)
@@ -168,8 +168,8 @@ int32_t delete_storage(Session& s, const Text& keyword, const Text& parameter) {
   if (entry.ok()) entry.bind(1, keyword).bind(2, parameter);
   const bool was_there = entry.ok() && entry.step();
   if (was_there && entry.run()) return GXE_SUCCESS;
-  return entry.ok() && entry.code() != SQLITE_DONE ? s.dbms_error()
-                                                   : why_not_found(s, GXE_INVALID_DIZOVA_DATA);
+  return entry.ok() && !entry.is_done() ? s.dbms_error()
+                                        : why_not_found(s, GXE_INVALID_DIZOVA_DATA);
 }
 
 const Commands kCommands = {

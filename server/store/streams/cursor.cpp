@@ -83,9 +83,8 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   statement = s.database.prepare(sql);
   if (statement.ok()) return GXE_SUCCESS;
   // A text that holds nothing but a comment prepares to nothing.
-  return statement.code() == SQLITE_OK
-             ? s.error(GXE_DBMS_ERROR, SQLITE_MISUSE, u"there is no statement")
-             : s.dbms_error();
+  return statement.says_nothing() ? s.error(GXE_DBMS_ERROR, kMisuse, u"there is no statement")
+                                  : s.dbms_error();
 }
 
 int32_t Cursor::prepare_query(Session& s) {
@@ -107,8 +106,7 @@ ChangedRows& Cursor::changed_rows(Session& s, int32_t registration) {
 
 int32_t Cursor::look_at_state(Session& s) {
   if (seen.is_file()) return GXE_SUCCESS;
-  Statement others = s.database.prepare("PRAGMA data_version");  // of what others have committed
-  const int64_t version = others.step() ? others.number(0) : 0;
+  const int64_t version = s.database.commits_of_others();
   if (looked_at_ == seen && looked_at_version_ == version && looked_at_stamp_ == s.states_stamp)
     return GXE_SUCCESS;
   looked_at_stamp_ = -1;
@@ -230,18 +228,18 @@ static int32_t check_repeated(Session& s, std::vector<std::string> columns) {
   const auto twice = std::ranges::adjacent_find(
       columns, [](const auto& a, const auto& b) { return is_same_word(a, b); });
   if (twice == columns.end()) return GXE_SUCCESS;
-  return s.error(GXE_INVALID_PARAMETER, SQLITE_ERROR,
+  return s.error(GXE_INVALID_PARAMETER, kWrongSql,
                  u"column " + from_utf8(*twice) + u" is named twice");
 }
 
 int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& columns,
-                                const std::string& table, bool with_id) {
+                                const std::string& table, const std::string& row_id) {
   s.database.notice_changed_tables();
   if (int32_t status = check_repeated(s, columns)) return status;
   std::string list = joined(columns);
-  if (with_id) list += ", rowid";
+  if (!row_id.empty()) list += ", " + row_id;
   const Statement target = s.database.prepare("SELECT " + list + " FROM " + table);
-  return target.ok() ? take_columns(s, target, with_id) : s.dbms_error();
+  return target.ok() ? take_columns(s, target, !row_id.empty()) : s.dbms_error();
 }
 
 void Cursor::write_columns(Session& s, For what) const {
@@ -416,7 +414,7 @@ int32_t Cursor::check_description(Session& s) const {
     is_same = view(columns_[i].column_name) == std::u16string_view(name).substr(0, 128);
   }
   if (!is_same)
-    return s.error(GXE_DBMS_ERROR, SQLITE_SCHEMA,
+    return s.error(GXE_DBMS_ERROR, kSchemaChanged,
                    u"the tables have other columns than when the statement was defined");
   const int32_t status = check_layer(s, filters.layer());
   return status ? status : check_layers(s);
@@ -431,7 +429,7 @@ int32_t Cursor::check_layers(Session& s) const {
 int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
   if (!layer || !has_moved(s, *layer)) return GXE_SUCCESS;
   return s.has_failed ? s.error_status
-                      : s.error(GXE_SCHEMA_CHANGED, SQLITE_SCHEMA,
+                      : s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
                                 u"a layer has another coordinate reference than when the stream "
                                 u"was defined");
 }
@@ -570,7 +568,7 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
   });
   if (status) return status;
   if (has_changed) return s.silent_layer || s.silent_archive ? gather_row(s) : GXE_SUCCESS;
-  return has_callers_id ? s.error(GXE_DBMS_ERROR, SQLITE_CONSTRAINT_PRIMARYKEY,
+  return has_callers_id ? s.error(GXE_DBMS_ERROR, kIdIsTaken,
                                   u"UNIQUE constraint failed: the id of the row is taken")
                         : when_none;
 }

@@ -47,9 +47,9 @@ class Cursor {
   // The columns of a result. One that is computed takes the least type that holds its values.
   int32_t describe_result(Session& s);
   // The columns of a table that are written, as a query for them gives them.
-  // With `with_id` the id of the row is the last of them.
+  // With `row_id`, which SQL calls so, the id of the row is the last of them.
   int32_t describe_target(Session& s, const std::vector<std::string>& columns,
-                          const std::string& table, bool with_id = false);
+                          const std::string& table, const std::string& row_id = "");
   // With what the client must know of shapes; it wants more of them for rows that it reads. Those
   // that an id or a log file names bring the ids of their raster columns with their bands only.
   enum class For { kWriting, kQuery, kRowsById, kStatement };

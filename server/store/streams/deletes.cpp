@@ -40,7 +40,8 @@ int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int6
     std::optional<SilentTriggers> silent;
     if (load) silent.emplace(s, *load);
     if (!s.silent_layer) load.reset();
-    Statement statement = s.database.prepare(table.deletion(" WHERE rowid = ?"));
+    Statement statement =
+        s.database.prepare(table.deletion(" WHERE " + row_id_of(s, table.name()) + " = ?"));
     if (!statement.ok()) return s.dbms_error();
     for (const int64_t id : ids) {
       if (!statement.bind(1, id).run()) return s.dbms_error();
@@ -172,7 +173,7 @@ void settle(Session& s, bool needs_other, Change&& change) {
 std::string take_over_sql(const VersionedTable& table, int64_t state, const std::string& sees) {
   const std::string id = quoted(table.row_id), columns = names_of_stored(table.columns),
                     number = std::to_string(state), changes = table.changes(),
-                    base = "main." + quoted(table.name);
+                    base = stored_table(table.name);
   std::string set = "kob_gone = excluded.kob_gone";
   for (const ColumnOfTable& column : table.columns)
     if (!column.is_computed)
@@ -183,7 +184,7 @@ std::string take_over_sql(const VersionedTable& table, int64_t state, const std:
          " FROM " + found + " UNION ALL SELECT 1, 0, 0, " + columns + " FROM " + base + " WHERE " +
          id + " = ?1 UNION ALL SELECT 2, kob_state, 1, " + columns + " FROM " + changes +
          " WHERE " + id + " = ?1 AND kob_sees(0, kob_state, 0)" +
-         " ORDER BY 1, 2 DESC LIMIT 1) WHERE true ON CONFLICT (" + id +
+         " ORDER BY 1, 2 DESC LIMIT 1) found WHERE true ON CONFLICT (" + id +
          ", kob_state) DO UPDATE SET " + set;
 }
 

@@ -49,8 +49,9 @@ int32_t make_tables(Session& s, bool is_temporary) {
       "logfiles BEGIN DELETE FROM " + p + "logfile_data WHERE logfile_id = OLD.logfile_id; END;";
   if (is_temporary) {
     const std::string first = std::to_string(kFirstTemporary);
-    sql += "INSERT OR IGNORE INTO kob_temp_logfiles VALUES (" + first +
-           ", NULL, '', '', 0); DELETE FROM kob_temp_logfiles WHERE name IS NULL;";
+    sql += "INSERT INTO kob_temp_logfiles VALUES (" + first +
+           ", NULL, '', '', 0) ON CONFLICT DO NOTHING; DELETE FROM kob_temp_logfiles WHERE name IS "
+           "NULL;";
   }
   return s.run(sql.c_str());
 }
@@ -213,8 +214,8 @@ int32_t change_values(Session& s, int32_t handle, const std::string& sql_before,
 }
 template <class Values>
 int32_t add_values(Session& s, int32_t handle, const Values& values) {
-  return change_values(s, handle, "INSERT OR IGNORE INTO ", " (logfile_id, value) VALUES (?, ?)",
-                       values);
+  return change_values(s, handle, "INSERT INTO ",
+                       " (logfile_id, value) VALUES (?, ?) ON CONFLICT DO NOTHING", values);
 }
 template <class Values>
 int32_t delete_values(Session& s, int32_t handle, const Values& values) {
@@ -396,7 +397,7 @@ void sort_log(Session& s, const Text& name) {
     return s.run(("CREATE TEMP TABLE kob_sorted AS " + values_of(log.id) + " ORDER BY value;" +
                   "DELETE FROM " + data + " WHERE logfile_id = " + id + ";INSERT INTO " + data +
                   " (logfile_id, value) SELECT " + id +
-                  ", value FROM kob_sorted ORDER BY rowid;DROP TABLE kob_sorted;")
+                  ", value FROM kob_sorted ORDER BY value;DROP TABLE kob_sorted;")
                      .c_str());
   });
   s.answer(status, count(s, log.id));
@@ -536,8 +537,9 @@ int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_
     const std::string digits = std::to_string(log.id);
     const std::u16string name = u"LOG_" + std::u16string(digits.begin(), digits.end());
     if (int32_t status = name_log(s, log.id, name)) return status;
-    Statement insert = s.database.prepare("INSERT OR IGNORE INTO " + data_of(log.id) +
-                                          " (logfile_id, value) VALUES (?, ?)");
+    Statement insert =
+        s.database.prepare("INSERT INTO " + data_of(log.id) +
+                           " (logfile_id, value) VALUES (?, ?) ON CONFLICT DO NOTHING");
     for (const int64_t id : ids) {
       if (id > 0 && !insert.bind(1, log.id).bind(2, id).run()) return s.dbms_error();
       insert.reset();
@@ -563,9 +565,9 @@ namespace {
 
 // What a query gives as `kob_logged` goes into the log. A join may have rows without a value.
 std::string entering(const LogFile& log, const std::string& query) {
-  return "INSERT OR IGNORE INTO " + data_of(log.id) + " (logfile_id, value) SELECT " +
+  return "INSERT INTO " + data_of(log.id) + " (logfile_id, value) SELECT " +
          std::to_string(log.id) + ", kob_logged FROM (" + query +
-         "\n) WHERE kob_logged IS NOT NULL";
+         "\n) found WHERE kob_logged IS NOT NULL ON CONFLICT DO NOTHING";
 }
 
 }  // namespace

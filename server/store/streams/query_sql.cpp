@@ -26,7 +26,7 @@ class FromPart {
   void add(const char* joint, std::u16string_view text, std::u16string_view alias = {}) {
     const size_t blank = last_unquoted(text, u' ');
     if (blank != text.npos && alias.empty() &&
-        !is_valid(session_, "SELECT 1 FROM " + quoted(table_name(text)))) {
+        !is_valid(session_, "SELECT 1 FROM " + quoted_table(table_name(text)))) {
       alias = text.substr(blank + 1);
       text = text.substr(0, blank);
     }
@@ -35,10 +35,10 @@ class FromPart {
     if (others) {
       add_sql(joint, at_state(sources_.size()), alias.empty() ? told_name(table) : alias);
     } else {
-      add_sql(joint, quoted(table), alias);
+      add_sql(joint, quoted_table(table), alias);
     }
-    sources_.push_back(
-        {table, quoted(alias.empty() ? table : table_name(alias)), std::move(others)});
+    sources_.push_back({table, alias.empty() ? quoted_table(table) : quoted(table_name(alias)),
+                        std::move(others)});
   }
   void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
     sql_ += (sql_.empty() ? " FROM " : joint) + table;
@@ -134,7 +134,8 @@ bool is_count(std::string_view sql) {
 
 // Can a count be beyond 32 bits? A table has no more rows than ids.
 bool may_be_many(Session& s, const Query::Source& source) {
-  const std::string rows = "(rowid) FROM " + quoted(source.table) + ")";
+  const std::string rows =
+      "(" + row_id_of(s, source.table) + ") FROM " + quoted_table(source.table) + ")";
   Statement ids = s.database.prepare("SELECT (SELECT max" + rows + " - (SELECT min" + rows);
   return source.others || !ids.step() || ids.is_null(0) || ids.real(0) >= INT32_MAX;
 }
@@ -249,7 +250,8 @@ int32_t limit_to_walk(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   if (!fields.source) return GXE_COLUMN_NOT_FOUND;
   std::string key;
   if (int32_t status = find_row_key(s, fields.source->table, &key)) return status;
-  const std::string &row = fields.source->name, rows = quoted(fields.source->table) + " AS " + row,
+  const std::string &row = fields.source->name,
+                    rows = quoted_table(fields.source->table) + " AS " + row,
                     columns = row + "." + key + ", " + row + "." + fields.first;
   add_condition(row + "." + key +
                     " IN (WITH RECURSIVE kob_walk(kob_reached, kob_next) AS (SELECT " + columns +
@@ -334,7 +336,8 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   cursor.query.has_row_ids = is_plain && cursor.query.sources.size() == 1 &&
                              !layers_of(s, cursor.query.sources[0].table).empty();
   if (cursor.query.has_row_ids)
-    cursor.query.select += ", " + cursor.query.sources[0].name + ".rowid";
+    cursor.query.select +=
+        ", " + cursor.query.sources[0].name + "." + row_id_of(s, cursor.query.sources[0].table);
   if (!view(query.logfile).empty())
     if (int32_t status = limit_to_log(s, view(query.logfile), cursor)) return status;
   if (!view(query.fulltext_queries).empty())

@@ -27,8 +27,9 @@ int32_t take_row(Session& s, Cursor& cursor, const GX_FILTER& filter, const Laye
                             ? layer_of(layers, view(searched.info.spatial_column))
                             : nullptr;
   const LayerPtr& layer = same ? same : layers[0];
-  Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
-                                     " FROM " + rows_seen(s, cursor, table) + " WHERE rowid = ?");
+  Statement row =
+      s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
+                         rows_seen(s, cursor, table) + " WHERE " + row_id_of(s, table) + " = ?");
   if (!row.ok()) return s.dbms_error();
   if (!row.bind(1, filter.id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
   StoredShape shape(layer);

@@ -5,6 +5,7 @@
 #include "client/protocol/metadata_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
+#include "own/indexes.h"
 #include "own/names.h"
 #include "own/row_key.h"
 #include "own/streams.h"
@@ -107,13 +108,6 @@ struct UuidSearch {
   Uuids uuids;
 };
 
-bool has_index(Session& s, const UuidSearch& search) {
-  Statement index = s.database.prepare(
-      "SELECT 1 FROM pragma_index_list(?) list, pragma_index_xinfo(list.name) part WHERE NOT "
-      "list.partial AND part.seqno = 0 AND part.name = ? COLLATE NOCASE AND part.coll = 'BINARY'");
-  return index.bind(1, search.table).bind(2, search.column).step();
-}
-
 // An index knows texts only as they are. Who writes a UUID in letters of both cases must ask so.
 int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& key,
                      const std::string& rows, std::vector<int64_t>* ids) {
@@ -145,7 +139,7 @@ int32_t look_through(Session& s, const UuidSearch& search, const std::string& ke
     const auto found = wanted.find(row.text(1));
     if (found != wanted.end() && !found->second) found->second = row.number(0);
   }
-  if (row.code() != SQLITE_DONE) return s.dbms_error();
+  if (!row.is_done()) return s.dbms_error();
   for (const std::u16string_view uuid : search.uuids) ids->push_back(wanted[in_capitals(uuid)]);
   return GXE_SUCCESS;
 }
@@ -157,7 +151,7 @@ int32_t find_rows(Session& s, Cursor& cursor, const UuidSearch& search, std::vec
   if (int32_t status = find_row_key(s, search.table, &key)) return status;
   const std::string rows = rows_seen(s, cursor, search.table);
   constexpr size_t kFew = 8;  // for which looking through the table each time takes no longer
-  return search.uuids.size() < kFew || has_index(s, search)
+  return search.uuids.size() < kFew || finds_texts_by_index(s, search.table, search.column)
              ? ask_for_each(s, search, key, rows, ids)
              : look_through(s, search, key, rows, ids);
 }

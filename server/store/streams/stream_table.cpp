@@ -42,9 +42,10 @@ std::string columns_sql(const VersionedTable& table, const std::string& row) {
 std::string exists_on(const VersionedTable& table, int32_t lines, int which,
                       const std::string& id) {
   const std::string key = quoted(table.row_id);
-  return "ifnull((SELECT NOT w.kob_gone FROM " + table.changes() + " w WHERE w." + key + " = " +
+  return "coalesce((SELECT w.kob_gone = 0 FROM " + table.changes() + " w WHERE w." + key + " = " +
          id + " AND " + sees(lines, "w", which) +
-         " ORDER BY w.kob_state DESC LIMIT 1), EXISTS (SELECT 1 FROM main." + quoted(table.name) +
+         " ORDER BY w.kob_state DESC LIMIT 1), EXISTS (SELECT 1 FROM " + stored_table(table.name) +
+
          " b WHERE b." + key + " = " + id + "))";
 }
 
@@ -68,12 +69,12 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
            later + " AND " + sees("w") + ")";
   };
   const Limits changed_rows(windows, "kob_vindex_", "v.kob_vid"),
-      other_rows(windows, "kob_index_", "p.rowid");
+      other_rows(windows, "kob_index_", "p." + key);
   // The table comes last: SQLite then tells its name and columns as those of the result.
   return "SELECT " + columns_of_changes + " FROM " + changes + " v" + changed_rows.from +
          " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " + sees("v") + " AND " +
          changed("v", " AND w.kob_state > v.kob_state") + " UNION ALL SELECT " + columns +
-         " FROM main." + quoted(table.name) + " p" + other_rows.from + " WHERE " +
+         " FROM " + stored_table(table.name) + " p" + other_rows.from + " WHERE " +
          other_rows.where + (is_unchanged.empty() ? changed("p", "") : is_unchanged);
 }
 
@@ -81,7 +82,7 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
 std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
                          const std::vector<Window>& windows, const std::string& is_unchanged) {
   return rows_by(
-      table, "v." + quoted(table.row_id) + " AS rowid" + columns_sql(table, "v"),
+      table, "v." + quoted(table.row_id) + " AS " + kRowIdOfOthers + columns_sql(table, "v"),
       "p." + quoted(table.row_id) + columns_sql(table, "p"), windows,
       [&](const char* row) { return kob::store::sees(lines, row, which); }, is_unchanged);
 }
@@ -112,12 +113,13 @@ std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t t
   } constexpr kTypes[] = {{0, false, false}, {0, false, true},  {0, true, true},
                           {0, true, false},  {1, false, false}, {1, true, false}};
   const auto& t = kTypes[type - 1];
-  const std::string changes =
-      "(SELECT w." + quoted(table.row_id) + " FROM " + table.changes() + " w WHERE ";
-  return "SELECT * FROM (" + rows_on_line(table, lines, t.read, windows) + ") r WHERE r.rowid IN " +
-         changes + sees(lines, "w", 2) + ") AND r.rowid " + (t.changed_there ? "" : "NOT ") +
-         "IN " + changes + sees(lines, "w", 3) + ") AND " + (t.exists_elsewhere ? "" : "NOT ") +
-         exists_on(table, lines, 1 - t.read, "r.rowid");
+  const std::string row = std::string("r.") + kRowIdOfOthers,
+                    changes = "(SELECT w." + quoted(table.row_id) + " FROM " + table.changes() +
+                              " w WHERE ";
+  return "SELECT * FROM (" + rows_on_line(table, lines, t.read, windows) + ") r WHERE " + row +
+         " IN " + changes + sees(lines, "w", 2) + ") AND " + row +
+         (t.changed_there ? " " : " NOT ") + "IN " + changes + sees(lines, "w", 3) + ") AND " +
+         (t.exists_elsewhere ? "" : "NOT ") + exists_on(table, lines, 1 - t.read, row);
 }
 
 namespace {
@@ -131,16 +133,16 @@ std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
       if (window.layer == layer) window.layer = of_history;
   const auto columns = [&](const std::string& row) {
     std::string sql = row + quoted(table.row_id);
-    if (row == "h.") sql += " AS rowid";
+    if (row == "h.") sql += std::string(" AS ") + kRowIdOfOthers;
     for (const ColumnOfTable& column : table.columns) sql += ", " + row + quoted(column.name);
     return sql;
   };
-  const Limits limits(windows, "kob_index_", "h.rowid");
+  const Limits limits(windows, "kob_index_", "h." + quoted(table.history_id));
   const std::string moment = "kob_seen_moment(" + std::to_string(stream) + ")";
-  return "SELECT " + columns("h.") + " FROM " + quoted(table.history) + " h" + limits.from +
+  return "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) + " h" + limits.from +
          " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment + " AND h." +
-         quoted(table.to) + " > " + moment + " UNION ALL SELECT " + columns("p.") + " FROM main." +
-         quoted(table.name) + " p WHERE 0";
+         quoted(table.to) + " > " + moment + " UNION ALL SELECT " + columns("p.") + " FROM " +
+         stored_table(table.name) + " p WHERE false";
 }
 
 }  // namespace
@@ -165,17 +167,27 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
 }
 
 std::string rows_seen(Session& s, const Cursor& cursor, std::u16string_view table) {
-  if (cursor.seen.is_file()) return quoted(table);
+  if (cursor.seen.is_file()) return quoted_table(table);
   const OtherRows others = other_rows(s, cursor.seen, table);
   const auto is_it = [table](const ViewExpression& view) { return is_same_name(view.name, table); };
   if (!others && std::ranges::any_of(view_expressions(s), is_it))
-    return "(" + with_states(s, cursor, "SELECT * FROM " + quoted(table)) + ")";
-  if (!others) return quoted(table);
+    return "(" + with_states(s, cursor, "SELECT * FROM " + quoted_table(table)) + ")";
+  if (!others) return quoted_table(table);
   return "(" +
          (others.versions ? rows_on_line(*others.versions, cursor.id, 0)
                           : others.select(cursor, OtherRows::For::kQuery)) +
          ")";
 }
+
+namespace {
+
+// As SQL compares names.
+bool mentions(std::string_view text, std::string_view name) {
+  const auto is_same = [](char a, char b) { return is_same_word({&a, 1}, {&b, 1}); };
+  return std::ranges::search(text, name, is_same).begin() != text.end();
+}
+
+}  // namespace
 
 std::string with_states(Session& s, const Cursor& cursor, const std::string& query) {
   if (cursor.seen.is_file()) return query;
@@ -195,8 +207,7 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   std::string text = query;
   const auto names = [&text](const std::u16string& table) {
     const bool has_quotes = table.find_first_of(u"\"`") != table.npos;  // which SQL doubles
-    return has_quotes ||
-           sqlite3_strlike(("%" + to_utf8(table) + "%").c_str(), text.c_str(), 0) == 0;
+    return has_quotes || mentions(text, to_utf8(table));
   };
   std::vector<ViewExpression> views = view_expressions(s);
   // One view may show another.
@@ -211,7 +222,7 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
     if (!names(table)) return;
     // None when the registry can't be read.
     if (const OtherRows others = other_rows(s, cursor.seen, table))
-      add(quoted(table), others.select(cursor, OtherRows::For::kQuery));
+      add(quoted_table(table), others.select(cursor, OtherRows::For::kQuery));
   };
   if (cursor.seen.state > 0 || cursor.seen.differences) {
     for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);
@@ -230,7 +241,7 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
 StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view table)
     : cursor_(cursor),
       name_(table),
-      sql_(quoted(table)),
+      sql_(quoted_table(table)),
       others_(other_rows(s, cursor.seen, table)),
       versions_(others_.versions) {}
 
@@ -283,7 +294,7 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
     if (!column.is_computed)
       again += ", " + quoted(column.name) + " = excluded." + quoted(column.name);
   return into + with() + "SELECT " + state + ", " + joined(markers) +
-         " WHERE NOT EXISTS (SELECT 1 FROM " + sql_ + " WHERE rowid = ?" +
+         " WHERE NOT EXISTS (SELECT 1 FROM " + sql_ + " WHERE " + id + " = ?" +
          std::to_string(place + 1) + ") ON CONFLICT (" + id + ", kob_state) DO UPDATE SET " + again;
 }
 

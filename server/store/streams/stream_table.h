@@ -3,7 +3,7 @@
 //
 // The rows at a state are a SELECT that stands in front of the statement as a table expression with
 // the name of the table. So columns, clauses and sub-selects of callers mean what they always mean.
-// Only `main.parcels` in a text of SQL is the file's table.
+// Only the table that stored_table() names is the file's.
 #ifndef KOB_SERVER_STORE_STREAMS_STREAM_TABLE_H_
 #define KOB_SERVER_STORE_STREAMS_STREAM_TABLE_H_
 

@@ -11,6 +11,7 @@
 #include "client/protocol/release_query.h"
 #include "kob/statistics.h"
 #include "own/columns.h"
+#include "own/indexes.h"
 #include "own/names.h"
 #include "own/streams.h"
 #include "own/tables.h"
@@ -154,8 +155,7 @@ bool is_number(int32_t type) {
 int32_t add(Cell cell, int64_t times, bool wants_numbers, GX_STREAM_ROW* row, Summary* summary) {
   if (!wants_numbers) {
     summary->add_rows(times);
-  } else if (row->columns[0].kob_type != GX_DATE_TYPE &&
-             (cell.type() == SQLITE_INTEGER || cell.type() == SQLITE_FLOAT)) {
+  } else if (row->columns[0].kob_type != GX_DATE_TYPE && cell.is_number()) {
     summary->add(cell.real(), times);
   } else {
     // Dates have another begin in the store, and a text among numbers is refused as in a query.
@@ -173,7 +173,7 @@ int32_t summarize(Session& s, Cursor& cursor, const Asked& asked, Summary* summa
     if (int32_t status = add(rows.cell(0), 1, asked.wants(kOfNumbers), &cursor.row, summary))
       return status;
   }
-  return rows.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  return rows.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // The frequencies of the values tell all the rest as well.
@@ -192,7 +192,7 @@ int32_t find_distinct(Session& s, Cursor& cursor, const Asked& asked, Found* fou
     if (status) return status;
     distinct.add({static_cast<int32_t>(std::min<int64_t>(times, INT32_MAX)), value_of(cursor.row)});
   }
-  return row.code() == SQLITE_DONE ? distinct.finish(&found->distinct) : s.dbms_error();
+  return row.is_done() ? distinct.finish(&found->distinct) : s.dbms_error();
 }
 
 int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) {
@@ -288,23 +288,15 @@ void calculate_of_stream(Session& s) {
   answer(s, cursor, asked);
 }
 
-// SQLite has one kind of statistics, whatever the mode and the mask say.
-int32_t analyze(Session& s, const TableName& table, const Text& index, const Text&, int32_t) {
-  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
-  if (index.empty()) return s.run(("ANALYZE main." + quoted(table)).c_str());
-  Statement row = s.database.prepare(
-      "SELECT name FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE AND "
-      "tbl_name = ? COLLATE NOCASE");
-  if (!row.bind(1, table_name(index)).bind(2, table).step()) return GXE_INDEX_NOT_FOUND;
-  const std::string name = quoted(row.text(0));
-  row.reset();
-  return s.run(("ANALYZE main." + name).c_str());
+// There is one kind of statistics, whatever the mode and the mask say.
+int32_t count_anew(Session& s, const TableName& table, const Text& index, const Text&, int32_t) {
+  return exists(s, table) ? analyze(s, table, table_name(index)) : GXE_TABLE_NOT_FOUND;
 }
 
 const Commands kCommands = {
     {Command::AttributeStats, served<calculate_of_tables>},
     {Command::StreamCalcAttributeStats, served<calculate_of_stream>},
-    {Command::TableUpdateDbmsStats, served<analyze>},
+    {Command::TableUpdateDbmsStats, served<count_anew>},
 };
 
 }  // namespace kob::store

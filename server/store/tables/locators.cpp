@@ -103,15 +103,15 @@ int32_t alter(Session& s, const GX_LOCATORINFO& locator) {
 }
 
 int32_t create_locator(Session& s, const GX_LOCATORINFO& locator) {
-  return s.whole([&] { return create(s, locator); });
+  return s.alone([&] { return create(s, locator); });
 }
 int32_t alter_locator(Session& s, const GX_LOCATORINFO& locator) {
-  return s.whole([&] { return alter(s, locator); });
+  return s.alone([&] { return alter(s, locator); });
 }
 
 int32_t delete_locator(Session& s, int32_t locator_id) {
   const int64_t id = locator_id;
-  return s.whole([&]() {
+  return s.alone([&]() {
     if (int32_t status =
             change_catalogue(s, "DELETE FROM kob_locator_properties WHERE locator_id = ?", id))
       return status;
@@ -146,7 +146,7 @@ void list_locators(Session& s, const Text& clause) {
   if (!row.ok()) return s.answer(s.dbms_error());
   std::vector<Locator> locators;
   while (row.step()) locators.emplace_back().read(s, row);
-  if (row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
+  if (!row.is_done()) return s.answer(s.dbms_error());
   std::vector<GX_LOCATORINFO> records;
   for (Locator& locator : locators) records.push_back(locator.record());
   s.answer_list(CH_write_locator_list, records);

@@ -74,7 +74,7 @@ void bind(Statement& statement, const GX_METADATAINFO& entry) {
 }
 
 int32_t add(Session& s, const Object& object, const Entries& entries) {
-  return s.whole([&]() {
+  return s.alone([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement insert = s.database.prepare(
         "INSERT INTO kob_metadata (table_name, class_name, property, value, description, date, "
@@ -92,7 +92,7 @@ int32_t add(Session& s, const Object& object, const Entries& entries) {
 
 // An entry that was read has its id. A new record means the one with its class and property.
 int32_t alter(Session& s, const Object& object, const Entries& entries) {
-  return s.whole([&]() {
+  return s.alone([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement update = s.database.prepare(
         "UPDATE kob_metadata SET class_name = ?2, property = ?3, value = ?4, description = ?5, "
@@ -111,7 +111,7 @@ int32_t alter(Session& s, const Object& object, const Entries& entries) {
 }
 
 int32_t remove(Session& s, const Object& object, const EntryIds& ids) {
-  return s.whole([&]() {
+  return s.alone([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement statement =
         s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() + " AND record_id = ?");
@@ -142,7 +142,7 @@ void answer_list(Session& s, Statement& row) {
   if (!row.ok()) return s.answer(s.dbms_error());
   std::vector<GX_METADATAINFO> entries;
   while (row.step()) entries.push_back(read_row(row));
-  if (row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
+  if (!row.is_done()) return s.answer(s.dbms_error());
   s.answer_list(CH_write_metadata_list, entries);
 }
 
@@ -175,7 +175,7 @@ int32_t delete_instance_metadata(Session& s, const EntryIds& ids) {
 int32_t delete_table_metadata_where(Session& s, const TableName& table, const Text& clause) {
   const Object object = object_of(table);
   const Condition condition(clause);
-  return s.whole([&]() {
+  return s.alone([&]() {
     if (int32_t status = check(s, object)) return status;
     Statement statement =
         s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +

@@ -10,6 +10,7 @@
 #include "own/layers.h"
 #include "own/names.h"
 #include "own/row_id_column.h"
+#include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/catalogue_row.h"
@@ -98,12 +99,10 @@ int32_t take_names(Session& s, GX_REGINFO* r, bool* is_view) {
   if (int32_t status = check_flags(s, *r)) return status;
   const std::u16string table = table_name(view(r->table_name));
   if (int32_t status = check_users_table(s, table)) return status;
-  Statement row = s.database.prepare(
-      "SELECT name, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
-      "COLLATE NOCASE");
-  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
-  put(r->table_name, row.text(0));
-  *is_view = row.number(1) != 0;
+  const std::optional<Relation> found = find_relation(s, table);
+  if (!found) return GXE_TABLE_NOT_FOUND;
+  put(r->table_name, found->name);
+  *is_view = found->is_view;
   put(r->rowid_column, column_name(s, table, view(r->rowid_column)));
   return GXE_SUCCESS;
 }
@@ -158,11 +157,11 @@ int32_t alter(Session& s, GX_REGINFO* r) {
 
 int32_t create_registration(Session& s, const GX_REGINFO& wanted) {
   GX_REGINFO r = wanted;
-  return s.whole([&] { return create(s, &r); });
+  return s.alone([&] { return create(s, &r); });
 }
 int32_t alter_registration(Session& s, const GX_REGINFO& wanted) {
   GX_REGINFO r = wanted;
-  return s.whole([&] { return alter(s, &r); });
+  return s.alone([&] { return alter(s, &r); });
 }
 
 // The table stays as it is.
@@ -170,7 +169,7 @@ int32_t delete_registration(Session& s, const TableName& table) {
   const int32_t id = row_id_column(s, table).registration_id;
   s.row_ids.erase(id);
   if (!id) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
-  return s.whole([&]() -> int32_t {
+  return s.alone([&]() -> int32_t {
     if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;  // it goes by this id
     const VersionedPtr versions = versioned_table(s, table);
     const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;
@@ -193,9 +192,9 @@ void get_registration_by_id(Session& s, int32_t id) {
 void list_registrations(Session& s) {
   std::vector<GX_REGINFO> all;
   // Another program may have dropped a table.
-  Statement row = ask_catalogue(s, select_sql() +
-                                       " WHERE table_name COLLATE NOCASE IN (SELECT name FROM "
-                                       "sqlite_schema) ORDER BY reg_id");
+  Statement row =
+      ask_catalogue(s, select_sql() + " WHERE table_name COLLATE NOCASE IN (SELECT name FROM " +
+                           kAllTables + ") ORDER BY reg_id");
   while (row.ok() && row.step()) all.push_back(read_row(s, row));
   answer(s, all);
 }
@@ -230,7 +229,7 @@ void list_dependent_tables(Session& s, const TableName& table) {
 
 // The client takes the flag of versions off the registration by itself.
 int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r) {
-  return s.whole([&] {
+  return s.alone([&] {
     const VersionedPtr versions = versioned_table(s, table_name(view(r.table_name)));
     if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
     int64_t state = 0;

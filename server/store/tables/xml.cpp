@@ -31,11 +31,9 @@ struct XmlColumn {
 
 // The place of a column of documents in its table, from 1. 0 for none, or for one of another type.
 int32_t place_of_xml(Session& s, std::u16string_view table, std::u16string_view name) {
-  Statement row = s.database.prepare(
-      "SELECT cid, type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE");
-  const bool is_there = row.bind(1, table).bind(2, name).step() &&
-                        type_of(to_utf8(row.text(1))).kob_type == GX_XML_TYPE;
-  return is_there ? static_cast<int32_t>(row.number(0)) + 1 : 0;
+  const auto declaration = declaration_in(s, table, name);
+  const bool is_there = declaration && type_of(to_utf8(*declaration)).kob_type == GX_XML_TYPE;
+  return is_there ? place_of(columns_of(s, table), name) + 1 : 0;
 }
 
 int32_t create(Session& s, const XmlColumn& column) {
@@ -49,8 +47,8 @@ int32_t create(Session& s, const XmlColumn& column) {
 int32_t drop(Session& s, std::u16string_view table, std::u16string_view name) {
   if (!place_of_xml(s, table, name)) return GXE_XML_COLUMN_NOT_FOUND;
   {
-    Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + quoted(name) +
-                                       " IS NOT NULL LIMIT 1");
+    Statement row = s.database.prepare("SELECT 1 FROM " + quoted_table(table) + " WHERE " +
+                                       quoted(name) + " IS NOT NULL LIMIT 1");
     if (row.step()) return GXE_XML_COLUMN_HAS_VALUES;
   }
   return drop_column(s, table, name);
@@ -61,7 +59,7 @@ int32_t drop(Session& s, std::u16string_view table, std::u16string_view name) {
 int32_t create_xml_column(Session& s, const GX_XMLCOLUMNINFO& info) {
   const XmlColumn column(s, info);
   if (column.needs_more) return GXE_DBMS_UNSUPPORTED;
-  return s.whole([&] { return create(s, column); });
+  return s.alone([&] { return create(s, column); });
 }
 
 // There is nothing about a column that could become another.

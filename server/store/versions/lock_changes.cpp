@@ -29,8 +29,8 @@ Lock on_id(LockKind kind, int64_t id) {
 bool is_there(Session& s, const Lock& lock) {
   const auto finds = [&](const char* sql, const auto& which) {
     Statement row = s.database.prepare(sql);
-    if (!row.ok()) return row.code() != SQLITE_ERROR;  // which means that there is no such table
-    return row.bind(1, which).step() || row.code() != SQLITE_DONE;
+    if (!row.ok()) return !row.lacks_table();
+    return row.bind(1, which).step() || !row.is_done();
   };
   switch (lock.kind) {
     case LockKind::kLayer:
@@ -42,7 +42,9 @@ bool is_there(Session& s, const Lock& lock) {
     case LockKind::kObject:
       return true;  // only applications know theirs
     default:
-      return finds("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE", lock.object);
+      return finds(
+          (std::string("SELECT 1 FROM ") + kAllTables + " WHERE name = ? COLLATE NOCASE").c_str(),
+          lock.object);
   }
 }
 
@@ -105,7 +107,7 @@ bool LockChanges::sort_out(Session& s, bool is_over) {
     Statement row = s.database.prepare("SELECT number FROM temp.kob_lock_changes");
     while (row.step()) kept.insert(row.number(0));
     // Without the table, which is undone with the first of them, there are none.
-    if (row.code() != SQLITE_DONE && row.code() != SQLITE_ERROR) return false;
+    if (!row.is_done() && !row.lacks_table()) return false;
   }
   const auto is_kept = [&](const Change& change) { return kept.contains(change.number); };
   for (Change& change : std::views::reverse(changes_))

@@ -13,6 +13,7 @@
 #include "client/protocol/state_record.h"
 #include "client/shape/feature/varint.h"
 #include "own/catalogue.h"
+#include "own/indexes.h"
 #include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
@@ -31,23 +32,10 @@ int32_t take_lines(Session& s, int64_t first, int64_t second) {
   return status;
 }
 
-namespace {
-
-// Those that the user has made by SQL of his own, since no others are allowed beside versions.
-std::u16string unique_indexes(Session& s, const VersionedTable& table) {
-  std::u16string names;
-  Statement row = s.database.prepare("SELECT name FROM pragma_index_list(?) WHERE \"unique\"");
-  row.bind(1, table.name);
-  while (row.step()) names += (names.empty() ? u"" : u", ") + row.text(0);
-  return names;
-}
-
-}  // namespace
-
 int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
   const BaseIsOpen open(s);
-  const std::u16string unique = unique_indexes(s, table);
-  const std::string name = "main." + quoted(table.name), id = quoted(table.row_id),
+  const std::u16string unique = unique_indexes(s, table.name);
+  const std::string name = stored_table(table.name), id = quoted(table.row_id),
                     columns = names_of_stored(table.columns),
                     changes = " FROM " + table.changes() + " v WHERE (" + condition +
                               ") AND v.kob_gone = ";
@@ -64,7 +52,7 @@ int32_t write_to_base(Session& s, const VersionedTable& table, const std::string
     status = s.run(("INSERT INTO " + name + " AS base (" + columns + ") SELECT " + columns +
                     changes + "0 ON CONFLICT (" + id + ") DO " + when_there)
                        .c_str());
-  if (!status || s.error_number != SQLITE_CONSTRAINT_UNIQUE) return status;
+  if (!status || s.error_number != kIsNotUnique) return status;
   return s.error(GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION, s.error_number,
                  s.error_message + u", by the index " + unique);
 }
@@ -187,10 +175,12 @@ int32_t close(Session& s, int64_t id) {
 int32_t make_state(Session& s, int64_t parent, int64_t* id) {
   Statement row = s.database.prepare(
       "INSERT INTO kob_states (parent_state_id, owner, creation_time, closing_time, lineage_name) "
-      "SELECT ?1, ?2, unixepoch(), 0, ifnull((SELECT lineage_name FROM kob_states WHERE state_id = "
+      "SELECT ?1, ?2, ?3, 0, coalesce((SELECT lineage_name FROM kob_states WHERE state_id = "
       "?1 AND NOT EXISTS (SELECT 1 FROM kob_states WHERE parent_state_id = ?1 AND state_id > 0)), "
-      "1 + ifnull((SELECT max(lineage_name) FROM kob_states), 0))");
-  if (!row.ok() || !row.bind(1, parent).bind(2, user_of(s)).run()) return s.dbms_error();
+      "1 + coalesce((SELECT max(lineage_name) FROM kob_states), 0))");
+  if (!row.ok() ||
+      !row.bind(1, parent).bind(2, user_of(s)).bind(3, int64_t{std::time(nullptr)}).run())
+    return s.dbms_error();
   *id = s.database.last_id();
   // The line that is known stays as it is: a new state only adds to it.
   const bool is_known = s.known_line.stamp == s.states_stamp++;
@@ -201,7 +191,7 @@ int32_t make_state(Session& s, int64_t parent, int64_t* id) {
 template <class Work>
 void make_and_answer(Session& s, Work&& work) {
   int64_t id = kNothing;
-  const int32_t status = s.whole([&] {
+  const int32_t status = s.alone([&] {
     const int32_t made = make_states(s);
     return made ? made : work(&id);
   });
@@ -371,8 +361,7 @@ int32_t read_tree(Session& s, Tree* tree) {
     for (const State* on = tree->find(version.number(0)); on; on = tree->find(on->older()))
       if (!tree->shown.insert(on->id).second) break;
   }
-  return state.code() == SQLITE_DONE && version.code() == SQLITE_DONE ? GXE_SUCCESS
-                                                                      : s.dbms_error();
+  return state.is_done() && version.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 // The youngest first, so that a whole branch can go.
@@ -434,7 +423,7 @@ int32_t save_common(Session& s) {
   constexpr int64_t kPortion = 10000, kAll = -1;
   bool is_done = false;
   while (!is_done) {
-    const int32_t status = s.whole([&]() -> int32_t {
+    const int32_t status = s.alone([&]() -> int32_t {
       is_done = true;
       const int64_t child = only_child(s, 0);
       State state;
@@ -442,7 +431,7 @@ int32_t save_common(Session& s) {
         return GXE_SUCCESS;
       return for_each_table(s, [&](const VersionedTable& table) -> int32_t {
         const std::string of_state = "kob_state = " + std::to_string(child);
-        const int64_t most = unique_indexes(s, table).empty() ? kPortion : kAll;
+        const int64_t most = unique_indexes(s, table.name).empty() ? kPortion : kAll;
         Statement last = s.database.prepare(
             "SELECT max(kob_vid), count(*) FROM (SELECT kob_vid FROM " + table.changes() +
             " WHERE " + of_state + " ORDER BY kob_vid LIMIT " + std::to_string(most) + ")");
@@ -484,7 +473,7 @@ void list_states(Session& s, const Text& clause) {
       condition.where() + condition.tail());
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) states.push_back(read_row(row));
-  if (row.code() != SQLITE_DONE) return s.answer(s.dbms_error());
+  if (!row.is_done()) return s.answer(s.dbms_error());
   std::vector<Told> told(states.size());
   std::vector<GX_STATEINFO> records;
   for (size_t i = 0; i < states.size(); ++i) {
@@ -513,11 +502,11 @@ void begin_edit(Session& s, int64_t parent, const GX_STATEINFO&) {
 }
 
 int32_t close_state(Session& s, int64_t id) {
-  return s.whole([&] { return close(s, id); });
+  return s.alone([&] { return close(s, id); });
 }
 
 int32_t open_state(Session& s, int64_t id) {
-  return s.whole([&] {
+  return s.alone([&] {
     State state;
     int32_t status = find_state(s, id, &state);
     if (!status) status = check_unused(s, id);
@@ -528,13 +517,13 @@ int32_t open_state(Session& s, int64_t id) {
 }
 
 int32_t delete_states(Session& s, int64_t low, int64_t high) {
-  return s.whole([&] { return delete_range(s, low, high); });
+  return s.alone([&] { return delete_range(s, low, high); });
 }
 int32_t delete_state(Session& s, int64_t id) {
   return delete_states(s, id, id);
 }
 int32_t trim_tree(Session& s, int64_t low, int64_t high) {
-  return s.whole([&] { return trim(s, low, high); });
+  return s.alone([&] { return trim(s, low, high); });
 }
 
 void merge_states(Session& s, int64_t parent, int64_t changes) {
@@ -548,7 +537,7 @@ void compress_tree(Session& s) {
   if (!exists(s, u"kob_states")) return s.answer(GXE_SUCCESS);
   TreeCompression& last = s.last_compression;
   last = {std::time(nullptr), count_states(s), 0, 0};
-  int32_t status = s.whole([&] { return tidy(s); });
+  int32_t status = s.alone([&] { return tidy(s); });
   if (!status) status = save_common(s);
   last.end = std::time(nullptr);
   last.states_after = count_states(s);

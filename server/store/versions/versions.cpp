@@ -132,12 +132,13 @@ int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
       return status;
   Statement row = s.database.prepare(
       "INSERT INTO kob_versions (name, owner, flags, state_id, description, parent_version_id, "
-      "creation_time) VALUES (?, ?, ?, ?, ?, ?, unixepoch())");
+      "creation_time) VALUES (?, ?, ?, ?, ?, ?, ?)");
   row.bind(1, of.name)
       .bind(2, of.owner)
       .bind(3, int64_t{version->flags})
       .bind(4, version->state_id);
   row.bind(5, view(version->description)).bind(6, int64_t{parent.version_id});
+  row.bind(7, int64_t{std::time(nullptr)});
   if (!row.run()) return s.dbms_error();
   return find(s, static_cast<int32_t>(s.database.last_id()), version);
 }
@@ -258,20 +259,20 @@ void list_versions(Session& s, const Text& clause) {
 
 void create_version(Session& s, const GX_VERSIONINFO& given, int16_t unique_name) {
   GX_VERSIONINFO version = given;
-  const int32_t status = s.whole([&] { return create(s, &version, unique_name != 0); });
+  const int32_t status = s.alone([&] { return create(s, &version, unique_name != 0); });
   answer(s, status, version);
 }
 int32_t alter_version(Session& s, const GX_VERSIONINFO& version) {
-  return s.whole([&] { return alter(s, version); });
+  return s.alone([&] { return alter(s, version); });
 }
 int32_t move_version(Session& s, const GX_VERSIONINFO& version, int64_t state) {
-  return s.whole([&] { return move(s, version, state); });
+  return s.alone([&] { return move(s, version, state); });
 }
 int32_t delete_version(Session& s, const Text& name) {
-  return s.whole([&] { return drop(s, name); });
+  return s.alone([&] { return drop(s, name); });
 }
 int32_t rename_version(Session& s, const Text& from, const Text& to) {
-  return s.whole([&] { return rename(s, from, to); });
+  return s.alone([&] { return rename(s, from, to); });
 }
 
 const Commands kCommands = {

@@ -1,0 +1,32 @@
+// What SQLite says in its own way. The SQL that all databases share takes it from here.
+#ifndef KOB_SERVER_SQLITE_OWN_DIALECT_H_
+#define KOB_SERVER_SQLITE_OWN_DIALECT_H_
+
+#include "own/statement.h"
+
+namespace kob::store {
+
+class Session;
+
+// A table, a view or an index, by the name that the server has for it.
+inline std::string quoted_table(std::u16string_view name) {
+  return quoted(name);
+}
+// The same, and never a table expression or a temporary table that has its name.
+inline std::string stored_table(std::u16string_view name) {
+  return "main." + quoted(name);
+}
+
+// The column by which SQL finds the rows of a table. What stands for the table in a query, as the
+// rows at a state do, has the ids first, under the name kRowIdOfOthers.
+inline std::string row_id_of(const Session&, std::u16string_view /* table */) {
+  return "rowid";
+}
+inline constexpr char kRowIdOfOthers[] = "rowid";
+
+// Has the names of all tables and views, in `name`.
+inline constexpr char kAllTables[] = "sqlite_schema";
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_DIALECT_H_
