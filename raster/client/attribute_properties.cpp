@@ -6,9 +6,9 @@
 
 #include "client/trace/traced.h"
 #include "raster/client/attributes.h"
-#include "raster/client/band_info.h"
-#include "raster/client/record_checks.h"
 #include "raster/data/band.h"
+#include "raster/records/band_info.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

@@ -3,13 +3,13 @@
 
 #include "client/trace/traced.h"
 #include "raster/client/attributes.h"
-#include "raster/client/band_info.h"
-#include "raster/client/record_checks.h"
 #include "raster/data/attributes.h"
 #include "raster/data/band.h"
 #include "raster/data/colormap.h"
 #include "raster/data/pixel_block.h"
 #include "raster/data/statistics.h"
+#include "raster/records/band_info.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

@@ -5,11 +5,11 @@
 
 #include "client/trace/traced.h"
 #include "raster/client/raster_info.h"
-#include "raster/client/record_checks.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/attributes.h"
 #include "raster/data/pixel_type.h"
 #include "raster/data/statistics.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

@@ -8,10 +8,10 @@
 
 #include "client/protocol/raster_record.h"
 #include "raster/client/attributes.h"
-#include "raster/client/band_info.h"
 #include "raster/data/attributes.h"
 #include "raster/data/colormap.h"
 #include "raster/data/statistics.h"
+#include "raster/records/band_info.h"
 #include "tests/support/channel_pair.h"
 
 namespace kob::raster {

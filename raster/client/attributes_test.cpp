@@ -5,10 +5,10 @@
 #include <string>
 
 #include "client/protocol/raster_record.h"
-#include "raster/client/band_info.h"
 #include "raster/data/band.h"
 #include "raster/data/pixel_block.h"
 #include "raster/data/statistics.h"
+#include "raster/records/band_info.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob::raster {

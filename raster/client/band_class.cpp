@@ -2,13 +2,13 @@
 
 #include <utility>
 
-#include "raster/client/band_info.h"
-#include "raster/client/record_checks.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/band.h"
 #include "raster/data/colormap.h"
 #include "raster/data/statistics.h"
 #include "raster/data/transforms.h"
+#include "raster/records/band_info.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

@@ -9,11 +9,11 @@
 
 #include "client/protocol/raster_record.h"
 #include "raster/client/band_class.h"
-#include "raster/client/band_info.h"
 #include "raster/data/band.h"
 #include "raster/data/colormap.h"
 #include "raster/data/statistics.h"
 #include "raster/data/transforms.h"
+#include "raster/records/band_info.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob::raster {

@@ -9,13 +9,13 @@
 #include "client/protocol/xdr_stream.h"
 #include "client/trace/describe.h"
 #include "client/trace/traced.h"
-#include "raster/client/band_info.h"
-#include "raster/client/record_checks.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/band.h"
 #include "raster/data/colormap.h"
 #include "raster/data/statistics.h"
 #include "raster/data/transforms.h"
+#include "raster/records/band_info.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

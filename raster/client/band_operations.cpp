@@ -4,12 +4,12 @@
 #include "client/protocol/raster_objects.h"
 #include "client/protocol/raster_record.h"
 #include "client/trace/traced.h"
-#include "raster/client/band_info.h"
-#include "raster/client/record_checks.h"
 #include "raster/data/band.h"
 #include "raster/data/colormap.h"
 #include "raster/data/statistics.h"
 #include "raster/data/transforms.h"
+#include "raster/records/band_info.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

@@ -1,4 +1,4 @@
-#include "raster/client/channel_object.h"
+#include "raster/records/channel_object.h"
 
 #include <gtest/gtest.h>
 

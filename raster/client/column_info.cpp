@@ -3,7 +3,7 @@
 #include "client/base/system/narrow_output.h"
 #include "client/shape/shape.h"
 #include "client/trace/traced.h"
-#include "raster/client/record_checks.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

@@ -10,7 +10,7 @@
 #include "client/trace/traced.h"
 #include "platform/shape/tq.h"
 #include "raster/client/column_info.h"
-#include "raster/client/record_checks.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

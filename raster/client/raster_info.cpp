@@ -8,7 +8,7 @@
 #include "client/connection/request.h"
 #include "client/protocol/raster_record.h"
 #include "client/trace/traced.h"
-#include "raster/client/record_checks.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

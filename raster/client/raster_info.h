@@ -3,7 +3,7 @@
 #define KOB_RASTER_CLIENT_RASTER_INFO_H_
 
 #include "kob/raster_info.h"
-#include "raster/client/band_info.h"
+#include "raster/records/band_info.h"
 
 // Makes a live record of zeroed memory that the caller owns.
 GX_API int32_t GXS_initialize_rasterinfo(GX_RASTERINFO* raster);

@@ -11,7 +11,7 @@
 #include "kob/raster_stream.h"
 #include "kob/registration.h"
 #include "kob/stream.h"
-#include "raster/client/raster_query.h"
+#include "raster/records/raster_query.h"
 
 namespace kob::raster {
 

@@ -13,8 +13,6 @@
 #include "client/trace/traced.h"
 #include "kob/raster_stream.h"
 #include "raster/client/attributes.h"
-#include "raster/client/band_info.h"
-#include "raster/client/record_checks.h"
 #include "raster/client/tile_sender.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/attributes.h"
@@ -22,6 +20,8 @@
 #include "raster/data/colormap.h"
 #include "raster/data/pixel_block.h"
 #include "raster/data/transforms.h"
+#include "raster/records/band_info.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

@@ -6,7 +6,7 @@
 #include "client/stream/stream.h"
 #include "raster/client/tile_query.h"
 #include "raster/client/tile_source.h"
-#include "raster/client/transfer_buffer.h"
+#include "raster/records/transfer_buffer.h"
 
 namespace kob::raster {
 

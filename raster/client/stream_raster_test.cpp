@@ -7,11 +7,11 @@
 #include "kob/raster_band.h"
 #include "kob/raster_stream.h"
 #include "raster/client/attributes.h"
-#include "raster/client/band_info.h"
-#include "raster/client/transfer_buffer.h"
 #include "raster/data/attributes.h"
 #include "raster/data/band.h"
 #include "raster/data/colormap.h"
+#include "raster/records/band_info.h"
+#include "raster/records/transfer_buffer.h"
 #include "tests/support/scripted_connection.h"
 #include "tests/support/scripted_result.h"
 

@@ -16,11 +16,11 @@
 #include "client/trace/traced.h"
 #include "kob/raster_stream.h"
 #include "raster/client/decoded_tiles.h"
-#include "raster/client/record_checks.h"
 #include "raster/client/stream_raster.h"
 #include "raster/client/tile_source.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/band.h"
+#include "raster/records/record_checks.h"
 
 namespace kob::raster {
 

@@ -11,7 +11,7 @@
 
 #include "client/stream/stream.h"
 #include "kob/raster.h"
-#include "raster/client/transfer_buffer.h"
+#include "raster/records/transfer_buffer.h"
 
 namespace kob::raster {
 

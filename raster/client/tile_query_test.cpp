@@ -10,10 +10,10 @@
 #include "client/stream/stream.h"
 #include "kob/raster_stream.h"
 #include "raster/client/attributes.h"
-#include "raster/client/band_info.h"
-#include "raster/client/raster_query.h"
-#include "raster/client/transfer_buffer.h"
 #include "raster/data/band.h"
+#include "raster/records/band_info.h"
+#include "raster/records/raster_query.h"
+#include "raster/records/transfer_buffer.h"
 #include "tests/support/scripted_connection.h"
 
 namespace kob::raster {

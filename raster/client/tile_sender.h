@@ -5,7 +5,7 @@
 #define KOB_RASTER_CLIENT_TILE_SENDER_H_
 
 #include "raster/client/tile_source.h"
-#include "raster/client/transfer_buffer.h"
+#include "raster/records/transfer_buffer.h"
 
 namespace kob::raster {
 
@@ -35,8 +35,8 @@ class BlockExchange : public chObject {
   int32_t refusal_ = 0;
 };
 
-// Why a transfer ends, from the exception that is being handled: an application's callback may throw
-// anything.
+// Why a transfer ends, from the exception that is being handled: an application's callback may
+// throw anything.
 TransferFailure failure_of_exception();
 
 // `quality` as the codec takes it. Whatever it throws, the last block is still to be sent.

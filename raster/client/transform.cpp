@@ -6,8 +6,8 @@
 #include "client/trace/traced.h"
 #include "kob/raster_transform.h"
 #include "platform/projection/ku.h"
-#include "raster/client/record_checks.h"
 #include "raster/data/transforms.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

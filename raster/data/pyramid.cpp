@@ -23,7 +23,9 @@ int suggested_levels(int pixels) {
 }  // namespace
 
 Pyramid::Pyramid(const GxRasterBand* record)
-    : band(&existing(record)), tile(band), maxLevel(kob::raster::highest_level(record->band_flags)) {
+    : band(&existing(record)),
+      tile(band),
+      maxLevel(kob::raster::highest_level(record->band_flags)) {
   const IntEnvelope extent(band.getBlockExtentByLevel(0));
   levels = getMaxLevel(extent);
   extents.resize(static_cast<size_t>(levels) + 1);

@@ -185,7 +185,7 @@ void get_stream_extent(Session& s) {
 void get_query_extent(Session& s, const Text& query, const Text& column, int32_t /* type */,
                       int32_t /* srid */) {
   Statement row = s.database.prepare("SELECT " + quoted(new_column_name(u"", column)) + " FROM (" +
-                                     piece_of_sql(query) + "\n)");
+                                     piece_of_sql(query) + "\n) given");
   if (!row.ok()) return s.answer(s.dbms_error());
   const Origin origin = row.origin(0);
   const LayerPtr layer = origin ? find_layer(s, origin.table, origin.column) : nullptr;
@@ -215,8 +215,8 @@ void get_selection_extent(Session& s, const LayerPtr& layer, double minx, double
   const std::string table = quoted_table(view(layer->info.table));
   Statement row = s.database.prepare(
       "SELECT " + shape_column(*layer) + " FROM kob_index_" + std::to_string(layer->id()) +
-      " i JOIN " + table + " ON " + table +
-      ".rowid = i.id WHERE i.maxx >= ?1 AND i.maxy >= ?2 AND i.minx <= ?3 AND i.miny <= ?4");
+      " i JOIN " + table + " ON " + table + "." + row_id_of(s, view(layer->info.table)) +
+      " = i.id WHERE i.maxx >= ?1 AND i.maxy >= ?2 AND i.minx <= ?3 AND i.miny <= ?4");
   row.bind(1, minx).bind(2, miny).bind(3, maxx).bind(4, maxy);
   Extent x;
   const GX_ENVELOPE window{minx, miny, maxx, maxy};  // the index has it rounded outwards

@@ -123,7 +123,7 @@ int32_t fill_log(Session& s, std::u16string_view name, const LogFile& like,
                  const std::string& query, int64_t* id) {
   if (int32_t status = make_log(s, u"", like, id)) return status;
   const std::string sql = "INSERT INTO " + data_of(*id) + " (logfile_id, value) SELECT " +
-                          std::to_string(*id) + ", value FROM (" + query + ")";
+                          std::to_string(*id) + ", value FROM (" + query + ") found";
   if (int32_t status = s.run(sql.c_str())) return status;
   if (const int64_t old = find_log(s, name).id)
     if (int32_t status = drop_log(s, old)) return status;
@@ -373,8 +373,8 @@ void combine_logs(Session& s, const Text& first, const Text& second, const Text&
       query = x + " EXCEPT " + y;
       break;
     default:
-      query = "SELECT * FROM (" + x + " EXCEPT " + y + ") UNION SELECT * FROM (" + y + " EXCEPT " +
-              x + ")";
+      query = "SELECT * FROM (" + x + " EXCEPT " + y + ") first UNION SELECT * FROM (" + y +
+              " EXCEPT " + x + ") second";
   }
   // Like the first, but a log that is there lives on as long as before.
   const auto made = [&] {

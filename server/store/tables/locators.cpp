@@ -17,7 +17,7 @@ constexpr char kTables[] =
     "locator_id INTEGER NOT NULL, name TEXT NOT NULL, value TEXT NOT NULL);";
 constexpr char kSelect[] =
     "SELECT * FROM (SELECT locator_id, name, 'main' AS owner, category, type, description FROM "
-    "kob_locators)";
+    "kob_locators) locators";
 
 // A record with the texts of its properties.
 class Locator {

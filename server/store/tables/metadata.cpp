@@ -16,7 +16,7 @@ namespace {
 // Clauses of clients call it by the name of the record's field.
 constexpr char kSelect[] =
     "SELECT * FROM (SELECT record_id, table_name AS object_name, '' AS object_owner, object_type, "
-    "class_name, property, value, description, date FROM kob_metadata)";
+    "class_name, property, value, description, date FROM kob_metadata) entries";
 constexpr int32_t kMost = 1 << 24;  // entries of one request, each some KB
 
 // Which entries a request is about: those of a table, or those of the instance.
@@ -179,7 +179,7 @@ int32_t delete_table_metadata_where(Session& s, const TableName& table, const Te
     if (int32_t status = check(s, object)) return status;
     Statement statement =
         s.database.prepare("DELETE FROM kob_metadata WHERE " + object.sql() +
-                           " AND record_id IN (SELECT record_id FROM (" + kSelect + ")" +
+                           " AND record_id IN (SELECT record_id FROM (" + kSelect + ") chosen" +
                            condition.where() + condition.tail() + ")");
     if (!statement.ok() || !statement.bind(1, object.table).run()) return s.dbms_error();
     return GXE_SUCCESS;

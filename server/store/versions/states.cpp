@@ -469,8 +469,8 @@ void list_states(Session& s, const Text& clause) {
   const bool has_states = ask_catalogue(s, "SELECT 1 FROM kob_states").ok();
   Statement row = s.database.prepare(
       std::string("SELECT ") + kColumns + " FROM (" + base +
-      (has_states ? std::string(" UNION ALL SELECT ") + kColumns + " FROM kob_states" : "") + ")" +
-      condition.where() + condition.tail());
+      (has_states ? std::string(" UNION ALL SELECT ") + kColumns + " FROM kob_states" : "") +
+      ") states" + condition.where() + condition.tail());
   if (!row.ok()) return s.answer(s.dbms_error());
   while (row.step()) states.push_back(read_row(row));
   if (!row.is_done()) return s.answer(s.dbms_error());

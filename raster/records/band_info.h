@@ -1,6 +1,6 @@
 // Records of bands for the library's own use.
-#ifndef KOB_RASTER_CLIENT_BAND_INFO_H_
-#define KOB_RASTER_CLIENT_BAND_INFO_H_
+#ifndef KOB_RASTER_RECORDS_BAND_INFO_H_
+#define KOB_RASTER_RECORDS_BAND_INFO_H_
 
 #include <functional>
 
@@ -113,4 +113,4 @@ int32_t copy_bands(const GX_RASBANDINFO* source, int32_t count, int32_t column_i
 
 }  // namespace kob::raster
 
-#endif  // KOB_RASTER_CLIENT_BAND_INFO_H_
+#endif  // KOB_RASTER_RECORDS_BAND_INFO_H_

@@ -1,9 +1,9 @@
 // Constraints and tiles for the library's own records, and the classes over them.
-#ifndef KOB_RASTER_CLIENT_RASTER_QUERY_H_
-#define KOB_RASTER_CLIENT_RASTER_QUERY_H_
+#ifndef KOB_RASTER_RECORDS_RASTER_QUERY_H_
+#define KOB_RASTER_RECORDS_RASTER_QUERY_H_
 
 #include "kob/raster_query.h"
-#include "raster/client/record_checks.h"
+#include "raster/records/record_checks.h"
 
 GX_API void GXS_rasconstraint_free(GX_RASCONSTRAINT* constraint);
 // Live records in the caller's memory. The fields that these leave alone are the caller's to clear.
@@ -56,4 +56,4 @@ class GX_CLASS clntRasterTile {
   GX_RASTILEINFO* tile = nullptr;
 };
 
-#endif  // KOB_RASTER_CLIENT_RASTER_QUERY_H_
+#endif  // KOB_RASTER_RECORDS_RASTER_QUERY_H_

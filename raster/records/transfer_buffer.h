@@ -10,16 +10,16 @@
 //   within a process     length of all tiles (long), the 12 bytes, all tiles
 //   over XDR             the 12 bytes; for each tile its 28 bytes, its bytes
 //   to old peers         all numbers as longs, and the bytes of each tile
-#ifndef KOB_RASTER_CLIENT_TRANSFER_BUFFER_H_
-#define KOB_RASTER_CLIENT_TRANSFER_BUFFER_H_
+#ifndef KOB_RASTER_RECORDS_TRANSFER_BUFFER_H_
+#define KOB_RASTER_RECORDS_TRANSFER_BUFFER_H_
 
 #include <memory>
 
 #include "client/base/system/thread.h"
 #include "kob/raster.h"
-#include "raster/client/channel_object.h"
 #include "raster/codec/raster_codec.h"
 #include "raster/data/serialize.h"
+#include "raster/records/channel_object.h"
 
 enum {
   RB_FULL = -3001,  // send the block, then put the tile again
@@ -142,4 +142,4 @@ class GX_CLASS GxRasterBufferLocal : public BufferAccessThreaded {
   int32_t index = 0;
 };
 
-#endif  // KOB_RASTER_CLIENT_TRANSFER_BUFFER_H_
+#endif  // KOB_RASTER_RECORDS_TRANSFER_BUFFER_H_

@@ -1,4 +1,4 @@
-#include "raster/client/band_info.h"
+#include "raster/records/band_info.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // The fields of bands, their copies and lists.
-#include "raster/client/band_info.h"
+#include "raster/records/band_info.h"
 
 #include <memory>
 
@@ -7,12 +7,12 @@
 #include "client/connection/record_list.h"
 #include "client/trace/describe.h"
 #include "client/trace/traced.h"
-#include "raster/client/record_checks.h"
 #include "raster/codec/pixel_word.h"
 #include "raster/data/band.h"
 #include "raster/data/colormap.h"
 #include "raster/data/statistics.h"
 #include "raster/data/transforms.h"
+#include "raster/records/record_checks.h"
 
 using namespace kob;
 using namespace kob::raster;

@@ -1,4 +1,4 @@
-#include "raster/client/transfer_buffer.h"
+#include "raster/records/transfer_buffer.h"
 
 #include <algorithm>
 #include <cstring>

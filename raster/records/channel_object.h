@@ -1,8 +1,8 @@
 // The base of all that sends rasters or reads them, also in server programs. What fails is thrown
 // as an integer: -10 for the channel, -1 for a record that can't be coded, and the status of a
 // command.
-#ifndef KOB_RASTER_CLIENT_CHANNEL_OBJECT_H_
-#define KOB_RASTER_CLIENT_CHANNEL_OBJECT_H_
+#ifndef KOB_RASTER_RECORDS_CHANNEL_OBJECT_H_
+#define KOB_RASTER_RECORDS_CHANNEL_OBJECT_H_
 
 #include "client/protocol/raster_record.h"
 #include "kob/coordref.h"
@@ -69,4 +69,4 @@ class GX_CLASS chObject {
   CHANLSYS* channel;
 };
 
-#endif  // KOB_RASTER_CLIENT_CHANNEL_OBJECT_H_
+#endif  // KOB_RASTER_RECORDS_CHANNEL_OBJECT_H_

@@ -1,6 +1,6 @@
 // What the functions on the records of rasters have in common.
-#ifndef KOB_RASTER_CLIENT_RECORD_CHECKS_H_
-#define KOB_RASTER_CLIENT_RECORD_CHECKS_H_
+#ifndef KOB_RASTER_RECORDS_RECORD_CHECKS_H_
+#define KOB_RASTER_RECORDS_RECORD_CHECKS_H_
 
 #include "client/base/system/date.h"
 #include "client/base/system/record_tags.h"
@@ -49,4 +49,4 @@ inline void throw_status(int32_t status) {
 
 }  // namespace kob::raster
 
-#endif  // KOB_RASTER_CLIENT_RECORD_CHECKS_H_
+#endif  // KOB_RASTER_RECORDS_RECORD_CHECKS_H_

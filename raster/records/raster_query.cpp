@@ -1,4 +1,4 @@
-#include "raster/client/raster_query.h"
+#include "raster/records/raster_query.h"
 
 #include <algorithm>
 #include <vector>
