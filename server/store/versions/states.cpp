@@ -420,7 +420,7 @@ int32_t tidy(Session& s) {
 // What all versions have in common goes into the tables, some rows at a time: readers see no
 // difference between the portions, and others can write in between.
 int32_t save_common(Session& s) {
-  constexpr int64_t kPortion = 10000, kAll = -1;
+  constexpr int64_t kPortion = 10000, kAll = INT64_MAX;
   bool is_done = false;
   while (!is_done) {
     const int32_t status = s.alone([&]() -> int32_t {
@@ -434,7 +434,7 @@ int32_t save_common(Session& s) {
         const int64_t most = unique_indexes(s, table.name).empty() ? kPortion : kAll;
         Statement last = s.database.prepare(
             "SELECT max(kob_vid), count(*) FROM (SELECT kob_vid FROM " + table.changes() +
-            " WHERE " + of_state + " ORDER BY kob_vid LIMIT " + std::to_string(most) + ")");
+            " WHERE " + of_state + " ORDER BY kob_vid LIMIT " + std::to_string(most) + ") portion");
         if (!last.step() || last.number(1) == 0) return GXE_SUCCESS;
         is_done = is_done && last.number(1) < kPortion;
         const std::string portion = of_state + " AND kob_vid <= " + std::to_string(last.number(0));
