@@ -9,8 +9,8 @@
 
 #include "client/shape/feature/sqlite_blob.h"
 #include "own/archives.h"
-#include "own/layers.h"
 #include "own/sql_function.h"
+#include "server/store/layers/layers.h"
 
 namespace kob::store {
 namespace {

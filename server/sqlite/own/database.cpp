@@ -112,6 +112,11 @@ int64_t Database::commits_of_others() {
   return others.step() ? others.number(0) : -1;
 }
 
+int64_t Database::version_of_tables() {
+  Statement schema = prepare("PRAGMA schema_version");
+  return schema.step() ? schema.number(0) : -1;
+}
+
 Moment Database::moment() {
   int64_t& own = cache_.results.changes;
   if (has_one_look_ && now_.own == own) return now_;

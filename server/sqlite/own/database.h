@@ -35,6 +35,8 @@ class Database {
   Moment moment();
   // Another number whenever others have committed. -1 when nobody can know.
   int64_t commits_of_others();
+  // Another number whenever tables were made, changed or dropped. -1 when nobody can know.
+  int64_t version_of_tables();
   // Results that are being read hold the file as of their beginning, and so would all that is asked
   // beside them, for as long as one of them is open. To be called before something new is asked:
   // once others have written, the rest of these results is put aside.

@@ -24,6 +24,9 @@ inline std::string row_id_of(const Session&, std::u16string_view /* table */) {
 }
 inline constexpr char kRowIdOfOthers[] = "rowid";
 
+// By which clients can name them, too, whatever the table calls them.
+inline constexpr std::u16string_view kNameOfRowIds = u"rowid";
+
 // Has the names of all tables and views, in `name`.
 inline constexpr char kAllTables[] = "sqlite_schema";
 

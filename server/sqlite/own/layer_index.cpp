@@ -3,6 +3,9 @@
 #include "client/protocol/layer_record.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "own/bulk_index.h"
+#include "own/columns.h"
+#include "own/names.h"
+#include "own/row_id_column.h"
 #include "own/table_definition.h"
 #include "own/versioned_tables.h"
 
@@ -219,6 +222,37 @@ int32_t fill_indexes(Session& s, std::u16string_view table) {
     if (int32_t status = fill_index(s, layer->info, layer->id())) return status;
   }
   return GXE_SUCCESS;
+}
+
+int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
+  const auto declared = declaration_in(s, view(info.table), view(info.spatial_column));
+  if (!declared)
+    return s.run(("ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
+                  quoted(view(info.spatial_column)) + " geometry")
+                     .c_str());
+  if (can_be_shapes(to_utf8(*declared))) return GXE_SUCCESS;
+  return s.error(
+      GXE_INVALID_COLUMN_TYPE, SQLITE_MISMATCH,
+      u"column " + std::u16string(view(info.spatial_column)) + u" is declared as " + *declared);
+}
+
+// The index goes by the row ids of the file's own tables.
+int32_t check_layer_table(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
+  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
+  return check_row_ids(s, table);
+}
+
+// They see it by the schema.
+int32_t tell_others_of_layers(Session& s) {
+  return s.run("CREATE VIEW kob_changed AS SELECT 1; DROP VIEW kob_changed");
+}
+
+std::string forget_index_sql(const Layer& layer) {
+  return (has_spatial_index(layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") +
+         std::to_string(layer.id()) + ";";
 }
 
 }  // namespace kob::store

@@ -1,11 +1,20 @@
-// The spatial index of a layer: an R-tree, and the triggers that keep it true. A layer without one
-// has a view in its place, and is searched row by row.
+// The spatial index of a layer: an R-tree, kob_index_ID, of the envelopes by row id. Triggers keep
+// it true, also when SQL writes the column, and refuse what is no shape. A layer without one has a
+// view in its place, and is searched row by row.
 #ifndef KOB_SERVER_SQLITE_OWN_LAYER_INDEX_H_
 #define KOB_SERVER_SQLITE_OWN_LAYER_INDEX_H_
 
-#include "own/layers.h"
+#include "server/store/layers/layers.h"
 
 namespace kob::store {
+
+// The column of a layer that is to be made, if it is not there. GXE_INVALID_COLUMN_TYPE for one
+// that holds something else.
+int32_t make_shape_column(Session& s, const GX_LAYERINFO& info);
+// Can the table have layers?
+int32_t check_layer_table(Session& s, std::u16string_view table);
+// Clients and other sessions see that something about layers is new.
+int32_t tell_others_of_layers(Session& s);
 
 bool has_spatial_index(const Layer& layer);
 int32_t drop_spatial_index(Session& s, const Layer& layer);
@@ -14,6 +23,7 @@ int32_t restore_spatial_index(Session& s, const Layer& layer);
 int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer);
 int32_t leave_without_index(Session& s, const Layer& layer);
 std::string drop_index_sql(const Layer& layer);
+std::string forget_index_sql(const Layer& layer);  // of a table that goes with its triggers
 int32_t set_index_flag(Session& s, const Layer& layer, bool has_index);
 // Another program may have dropped the table, and made it anew.
 bool is_left_over(Session& s, const Layer& layer);

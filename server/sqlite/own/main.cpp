@@ -9,7 +9,7 @@
 #include "own/catalogue.h"
 #include "own/foreign_changes.h"
 #include "own/indexes.h"
-#include "own/layers.h"
+#include "own/layer_functions.h"
 #include "own/left_stores.h"
 #include "own/query_filters.h"
 #include "own/raster_functions.h"
@@ -21,6 +21,7 @@
 #include "own/store_functions.h"
 #include "own/transactions.h"
 #include "server/common/login.h"
+#include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
 

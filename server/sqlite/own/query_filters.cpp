@@ -6,6 +6,7 @@
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_queries.h"
+#include "own/layer_functions.h"
 #include "own/names.h"
 #include "own/sql_function.h"
 #include "own/window_search.h"

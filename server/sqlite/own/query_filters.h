@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "own/layers.h"
+#include "server/store/layers/layers.h"
 #include "server/store/streams/spatial_filter.h"
 #include "server/store/streams/stream_table.h"
 

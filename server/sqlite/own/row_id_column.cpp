@@ -86,6 +86,13 @@ int64_t num_hidden(Session& s) {
 
 }  // namespace
 
+bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement key = s.database.prepare(
+      "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE AND pk = 1 AND type = "
+      "'INTEGER' COLLATE NOCASE");
+  return key.ok() && key.bind(1, table).bind(2, column).step();
+}
+
 int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids) {
   if (is_same_name(ids, u"rowid")) return GXE_SUCCESS;
   Statement column =

@@ -27,6 +27,9 @@ struct RowIdColumn {
 // None, too, when nobody can know; then the session has an error.
 RowIdColumn row_id_column(Session& s, std::u16string_view table);
 
+// Does the table give the ids of new rows in this column? That is its INTEGER PRIMARY KEY.
+bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column);
+
 // SQL finds rows by their `rowid`. GXE_INVALID_ROW_ID_COLUMN for a table of which another column
 // than that of the ids has this name: what is done to one row would hit others.
 int32_t check_row_ids(Session& s, std::u16string_view table, std::u16string_view ids = {});

@@ -9,10 +9,10 @@
 #include "kob/shape_constructors.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
-#include "own/layers.h"
 #include "own/sql_function.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/anno_text.h"
+#include "server/store/layers/layers.h"
 #include "server/store/layers/stored_shape.h"
 
 namespace kob::store {

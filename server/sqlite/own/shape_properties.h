@@ -2,7 +2,7 @@
 #ifndef KOB_SERVER_SQLITE_OWN_SHAPE_PROPERTIES_H_
 #define KOB_SERVER_SQLITE_OWN_SHAPE_PROPERTIES_H_
 
-#include "own/layers.h"
+#include "server/store/layers/layers.h"
 
 namespace kob::store {
 

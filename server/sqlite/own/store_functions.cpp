@@ -3,9 +3,9 @@
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_editing.h"
-#include "own/layers.h"
 #include "own/sql_function.h"
 #include "platform/shape/tq.h"
+#include "server/store/layers/layers.h"
 
 namespace kob::store {
 namespace {

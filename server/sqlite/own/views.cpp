@@ -5,18 +5,18 @@
 #include <vector>
 
 #include "own/catalogue.h"
-#include "own/layers.h"
 #include "own/names.h"
 #include "own/row_id_column.h"
-#include "own/streams.h"
 #include "own/table_definition.h"
 #include "own/tables.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
+#include "server/store/layers/layers.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "own/layer_functions.h"
 #include "own/rtree.h"
 #include "server/store/streams/cursor.h"
 

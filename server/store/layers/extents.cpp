@@ -10,7 +10,6 @@
 #include "own/catalogue.h"
 #include "own/names.h"
 #include "own/shape_properties.h"
-#include "own/streams.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
@@ -19,6 +18,7 @@
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

@@ -11,13 +11,13 @@
 #include "own/layer_index.h"
 #include "own/names.h"
 #include "own/shape_properties.h"
-#include "own/streams.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/query_sql.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

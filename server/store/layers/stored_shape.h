@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "client/shape/shape.h"
-#include "own/layers.h"
+#include "server/store/layers/layers.h"
 
 namespace kob::store {
 

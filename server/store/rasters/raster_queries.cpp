@@ -10,7 +10,6 @@
 
 #include "client/protocol/raster_record.h"
 #include "kob/raster_query.h"
-#include "own/streams.h"
 #include "raster/data/band.h"
 #include "raster/records/raster_query.h"
 #include "raster/records/transfer_buffer.h"
@@ -19,6 +18,7 @@
 #include "server/store/rasters/raster_tiles.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

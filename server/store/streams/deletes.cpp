@@ -2,14 +2,14 @@
 #include <optional>
 
 #include "own/catalogue.h"
-#include "own/layers.h"
 #include "own/names.h"
-#include "own/streams.h"
 #include "server/store/database/condition.h"
+#include "server/store/layers/layers.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/stream_table.h"
+#include "server/store/streams/streams.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {

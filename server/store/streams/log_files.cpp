@@ -11,8 +11,8 @@
 #include "own/names.h"
 #include "own/row_id_column.h"
 #include "own/row_key.h"
-#include "own/streams.h"
 #include "server/common/records.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

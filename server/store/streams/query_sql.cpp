@@ -5,9 +5,9 @@
 #include "own/names.h"
 #include "own/row_key.h"
 #include "own/sql_tokens.h"
-#include "own/streams.h"
 #include "server/store/database/condition.h"
 #include "server/store/streams/log_files.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

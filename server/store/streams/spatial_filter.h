@@ -7,8 +7,8 @@
 #include <string>
 
 #include "kob/stream.h"
-#include "own/layers.h"
 #include "platform/shape/tq.h"
+#include "server/store/layers/layers.h"
 
 namespace kob::store {
 

@@ -8,10 +8,10 @@
 #include "own/indexes.h"
 #include "own/names.h"
 #include "own/row_key.h"
-#include "own/streams.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

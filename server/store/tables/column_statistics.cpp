@@ -13,10 +13,10 @@
 #include "own/columns.h"
 #include "own/indexes.h"
 #include "own/names.h"
-#include "own/streams.h"
 #include "own/tables.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/query_sql.h"
+#include "server/store/streams/streams.h"
 
 namespace kob::store {
 namespace {

@@ -1,6 +1,6 @@
 // The commands on streams: statements, queries, and rows that are written.
-#ifndef KOB_SERVER_SQLITE_OWN_STREAMS_H_
-#define KOB_SERVER_SQLITE_OWN_STREAMS_H_
+#ifndef KOB_SERVER_STORE_STREAMS_STREAMS_H_
+#define KOB_SERVER_STORE_STREAMS_STREAMS_H_
 
 #include "server/store/session/session.h"
 #include "server/store/streams/cursor.h"
@@ -30,4 +30,4 @@ size_t last_unquoted(std::u16string_view text, char16_t unit);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_STREAMS_H_
+#endif  // KOB_SERVER_STORE_STREAMS_STREAMS_H_

@@ -1,4 +1,4 @@
-#include "own/layers.h"
+#include "server/store/layers/layers.h"
 
 #include <algorithm>
 #include <cstring>
@@ -7,18 +7,12 @@
 #include <utility>
 
 #include "client/protocol/layer_record.h"
-#include "client/shape/feature/sqlite_blob.h"
 #include "own/archives.h"
 #include "own/catalogue.h"
-#include "own/columns.h"
 #include "own/drop_column.h"
 #include "own/layer_index.h"
 #include "own/names.h"
-#include "own/row_id_column.h"
-#include "own/sql_function.h"
-#include "own/table_definition.h"
 #include "own/tables.h"
-#include "own/transactions.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
@@ -100,12 +94,12 @@ LayerPtr layer_by_id(Session& s, int64_t id) {
                                        " FROM kob_layers WHERE layer_id = ?");
   if (!row.ok()) return nullptr;
   if (!row.bind(1, id).step()) {
-    if (row.code() != SQLITE_DONE) s.note_dbms_error();
+    if (!row.is_done()) s.note_dbms_error();
     return nullptr;
   }
   const LayerPtr layer = read_row(row);
   if (layer) return s.layers[layer->id()] = layer;
-  s.database.note({SQLITE_NOMEM, u"out of memory"});
+  s.database.note({kNoMemory, u"out of memory"});
   s.note_dbms_error();
   return nullptr;
 }
@@ -128,14 +122,6 @@ bool has_moved(Session& s, const Layer& known) {
          std::strcmp(text_of(*now->info.coordref), text_of(*known.info.coordref)) != 0;
 }
 
-bool read_extent(Session& s, sqlite3_value* shape, int32_t id, double* envelope) {
-  const LayerPtr layer = layer_by_id(s, id);
-  GX_SHAPE reference{};
-  if (layer) reference.coordref = layer->info.coordref;
-  return layer && !GXS_sqliteblob_get_extent(sqlite3_value_blob(shape), sqlite3_value_bytes(shape),
-                                             &reference, envelope);
-}
-
 namespace {
 
 // The layers that a question for ids finds; none when one of them can't be read.
@@ -144,101 +130,28 @@ std::vector<LayerPtr> read_layers(Session& s, Statement& ids) {
   while (ids.step()) {
     const int64_t id = ids.number(0);
     if (id > INT32_MAX) {
-      s.database.note({SQLITE_CORRUPT, u"kob_layers has an id that no layer can have"});
+      s.database.note({kIsDamaged, u"kob_layers has an id that no layer can have"});
       s.note_dbms_error();
       return {};
     }
     layers.push_back(layer_by_id(s, id));
     if (!layers.back()) return {};
   }
-  if (ids.code() != SQLITE_DONE) s.note_dbms_error();
+  if (!ids.is_done()) s.note_dbms_error();
   return layers;
-}
-
-// --- SQL functions ---
-
-// kob_extent(shape, side, layer): 0 the least x, 1 the least y, 2 the greatest x, 3 the greatest y.
-// NULL for an empty shape; an error for what is no shape.
-void extent(sqlite3_context* context, int, sqlite3_value** arguments) {
-  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  double envelope[4];
-  if (!read_extent(s, arguments[0], sqlite3_value_int(arguments[2]), envelope))
-    return sqlite3_result_error(context, "This is no shape of the layer", -1);
-  if (envelope[0] > envelope[2]) return sqlite3_result_null(context);
-  sqlite3_result_double(context, envelope[sqlite3_value_int(arguments[1]) & 3]);
-}
-
-// kob_indexed(shape, row, index): must the trigger enter the row into the index (Session::bulk)?
-// Not an empty shape, and not while entries are gathered.
-void indexed(sqlite3_context* context, int, sqlite3_value** arguments) {
-  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const int32_t index =
-      std::max(sqlite3_value_int(arguments[2]), -INT32_MAX);  // it is turned round
-  double envelope[4];
-  if (!read_extent(s, arguments[0], std::abs(index), envelope))
-    return sqlite3_result_error(context, "This is no shape of the layer", -1);
-  IndexLoad* load = bulk_of(s, index);
-  const bool is_empty = envelope[0] > envelope[2];
-  if (load && !is_empty)
-    load->entries.push_back(index_entry(sqlite3_value_int64(arguments[1]), envelope));
-  sqlite3_result_int(context, !is_empty && !load);
-}
-
-// Nothing for what is no shape.
-std::optional<int> type_of_shape(const Cell& cell) {
-  GXS_SQLITEBLOB_HEADER header{};
-  const std::string_view blob = cell.bytes();
-  if (!blob.data() || GXS_sqliteblob_get_comp_feature_header(
-                          blob.data(), static_cast<int32_t>(blob.size()), &header))
-    return std::nullopt;
-  return header.entity_type;
-}
-
-// kob_shape_type(shape): its bit in a mask of shape types, which don't tell how many parts it has.
-void shape_type(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const std::optional<int> type = type_of_shape(arguments[0]);
-  const int kind = type.value_or(0) & ~GX_MULTIPART;
-  sqlite3_result_int(context, !type ? 0 : kind == GX_NIL ? GX_NIL_TYPE_MASK : kind << 1);
-}
-
-// kob_entity_type(shape): GX_POINT and its like, with GX_MULTIPART for one of several parts.
-void entity_type(sqlite3_context* context, int, sqlite3_value** arguments) {
-  if (const std::optional<int> type = type_of_shape(arguments[0]))
-    sqlite3_result_int(context, *type);
 }
 
 // --- Creation ---
 
-int32_t make_column(Session& s, const GX_LAYERINFO& info) {
-  const auto declared = declaration_in(s, view(info.table), view(info.spatial_column));
-  if (!declared)
-    return s.run(("ALTER TABLE " + quoted(view(info.table)) + " ADD COLUMN " +
-                  quoted(view(info.spatial_column)) + " geometry")
-                     .c_str());
-  if (can_be_shapes(to_utf8(*declared))) return GXE_SUCCESS;
-  return s.error(
-      GXE_INVALID_COLUMN_TYPE, SQLITE_MISMATCH,
-      u"column " + std::u16string(view(info.spatial_column)) + u" is declared as " + *declared);
-}
-
-// The index goes by the row ids of the file's own tables.
-int32_t check_table(Session& s, std::u16string_view table) {
-  if (int32_t status = check_users_table(s, table)) return status;
-  Statement row = s.database.prepare(
-      "SELECT 1 FROM main.sqlite_schema WHERE type <> 'index' AND name = ? COLLATE NOCASE");
-  if (!row.bind(1, table).step()) return GXE_TABLE_NOT_FOUND;
-  return check_row_ids(s, table);
-}
-
 int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = make_catalogue(s)) return status;
-  if (int32_t status = check_table(s, view(info.table))) return status;
+  if (int32_t status = check_layer_table(s, view(info.table))) return status;
   if (int32_t status = check_no_archive(s, view(info.table))) return status;
   if (const LayerPtr layer = find_layer(s, view(info.table), view(info.spatial_column))) {
     if (!is_left_over(s, *layer)) return GXE_LAYER_EXISTS;
     if (int32_t status = forget_layers(s, view(info.table))) return status;
   }
-  if (int32_t status = make_column(s, info)) return status;
+  if (int32_t status = make_shape_column(s, info)) return status;
   GX_LAYERINFO made = info;
   made.creation_date = static_cast<int32_t>(std::time(nullptr));
   if (int32_t status = store(s, made)) return status;
@@ -274,13 +187,13 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
             wants_index ? restore_spatial_index(s, *layer) : drop_spatial_index(s, *layer))
       return status;
   }
-  // Clients and other sessions see by the schema that something about layers is new.
-  return s.run("CREATE VIEW kob_changed AS SELECT 1; DROP VIEW kob_changed");
+
+  return tell_others_of_layers(s);
 }
 
 int32_t remove(Session& s, const Layer& layer, bool with_column) {
   if (versioned_table(s, view(layer.info.table))) return GXE_NOT_ON_MULTIVERSION;
-  const std::string table = quoted(view(layer.info.table)),
+  const std::string table = quoted_table(view(layer.info.table)),
                     column = quoted(view(layer.info.spatial_column)),
                     id = std::to_string(layer.id());
   if (!with_column) return s.run(("UPDATE " + table + " SET " + column + " = NULL").c_str());
@@ -346,26 +259,10 @@ int32_t forget_layers(Session& s, std::u16string_view table) {
     const std::string id = std::to_string(layer->id());
     gone.push_back(layer->id());
     s.layers.erase(layer->id());
-    sql += (has_spatial_index(*layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") + id +
-           "; DELETE FROM kob_layers WHERE layer_id = " + id + ";";
+    sql += forget_index_sql(*layer) + "DELETE FROM kob_layers WHERE layer_id = " + id + ";";
   }
   if (int32_t status = lose_locks(s, LockKind::kLayer, gone)) return status;
   return sql.empty() ? GXE_SUCCESS : s.run(sql.c_str());
-}
-
-void add_layer_functions(Session& s) {
-  const auto forget = [](void* session) {
-    auto& undone = *static_cast<Session*>(session);
-    undone.database.hear_rollback();
-    forget_undone(undone);
-  };
-  sqlite3_rollback_hook(s.database.get(), forget, &s);
-  add_bulk_functions(s);
-  constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS;
-  add_function<extent>(s.database.get(), "kob_extent", 3, kFlags, &s);
-  add_function<indexed>(s.database.get(), "kob_indexed", 3, kFlags, &s);
-  add_function<shape_type>(s.database.get(), "kob_shape_type", 1, kFlags);
-  add_function<entity_type>(s.database.get(), "kob_entity_type", 1, kFlags);
 }
 
 namespace {
@@ -446,10 +343,11 @@ void list_layers(Session& s) {
   std::vector<LayerPtr> layers;
   std::vector<GX_LAYERINFO> all;
   forget_if_changed(s);
-  Statement row =
-      ask_catalogue(s,
-                    "SELECT layer_id FROM kob_layers WHERE table_name COLLATE NOCASE IN "
-                    "(SELECT name FROM sqlite_schema) ORDER BY layer_id");
+  Statement row = ask_catalogue(
+      s,
+      std::string(
+          "SELECT layer_id FROM kob_layers WHERE table_name COLLATE NOCASE IN (SELECT name FROM ") +
+          kAllTables + ") ORDER BY layer_id");
   if (row.ok()) layers = read_layers(s, row);
   if (s.has_failed) return s.answer(s.error_status);
   for (const LayerPtr& layer : layers) all.push_back(described(s, *layer));
@@ -459,11 +357,10 @@ void list_layers(Session& s) {
 // A list also tells how far the shapes of layers reach. So it is old as soon as anybody has changed
 // anything, in this session or outside.
 void get_layers_stamp(Session& s) {
-  Statement schema = s.database.prepare("PRAGMA schema_version");
-  const int64_t tables = schema.step() ? schema.number(0) : 0;
   constexpr int64_t kPrime = 1'000'003;
   const int64_t version =
-      (tables * kPrime + s.database.commits_of_others()) * kPrime + s.database.num_changed_ever();
+      (s.database.version_of_tables() * kPrime + s.database.commits_of_others()) * kPrime +
+      s.database.num_changed_ever();
   if (std::exchange(s.schema_version, version) != version) ++s.layers_stamp;
   s.write(int32_t{s.layers_stamp});
 }

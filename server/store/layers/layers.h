@@ -1,9 +1,8 @@
 // Layers: columns whose blobs are shapes, with a coordinate reference and a spatial index.
 //
-// A layer is a row of kob_layers and an R-tree, kob_index_ID, of the envelopes by row id. Triggers
-// keep the tree true, also when SQL writes the column, and refuse what is no shape.
-#ifndef KOB_SERVER_SQLITE_OWN_LAYERS_H_
-#define KOB_SERVER_SQLITE_OWN_LAYERS_H_
+// A layer is a row of kob_layers and a spatial index (own/layer_index.h).
+#ifndef KOB_SERVER_STORE_LAYERS_LAYERS_H_
+#define KOB_SERVER_STORE_LAYERS_LAYERS_H_
 
 #include <memory>
 #include <vector>
@@ -47,12 +46,6 @@ int32_t make_layer(Session& s, const GX_LAYERINFO& info);
 int32_t drop_layer(Session& s, const Layer& layer);
 // Before a table goes: its layers, whose index would stay.
 int32_t forget_layers(Session& s, std::u16string_view table);
-// The sides of a shape as SQL has it: least x, least y, greatest x, greatest y. False for what is
-// none of the layer.
-bool read_extent(Session& s, sqlite3_value* shape, int32_t layer, double* envelope);
-// The functions that the triggers and spatial queries call.
-void add_layer_functions(Session& s);
-
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_LAYERS_H_
+#endif  // KOB_SERVER_STORE_LAYERS_LAYERS_H_

@@ -1,4 +1,4 @@
-#include "own/streams.h"
+#include "server/store/streams/streams.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -12,6 +12,7 @@
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/table_record.h"
 #include "own/catalogue.h"
+#include "own/client_statements.h"
 #include "own/names.h"
 #include "own/row_id_column.h"
 #include "own/row_key.h"
@@ -102,7 +103,7 @@ int32_t check_markers(Session& s, const Statement& statement, int32_t known) {
   const std::string text = std::to_string(count) + (count == 1 ? " marker, " : " markers, ") +
                            (known ? std::to_string(known) : "none") +
                            " bound; bind before the query is defined";
-  return s.error(GXE_COLUMN_NOT_BOUND, SQLITE_RANGE, from_utf8(text));
+  return s.error(GXE_COLUMN_NOT_BOUND, kNotBound, from_utf8(text));
 }
 
 namespace {
@@ -184,18 +185,6 @@ void set_stream_spec(Session& s) {
 
 // --- Results ------------------------------------------------------------------------------------
 
-namespace {
-
-// SQLite prepares the first statement of a text. That the others don't run must be told.
-int32_t check_only_statement(Session& s, const std::string& sql, const Statement& first) {
-  const size_t length = std::min(sql.size(), std::strlen(first.sql()));
-  const Statement next = s.database.prepare(sql.substr(length));
-  if (!next.ok() && next.code() == SQLITE_OK) return GXE_SUCCESS;  // blanks and comments
-  return s.error(GXE_DBMS_ERROR, SQLITE_MISUSE, u"there is more than one statement");
-}
-
-}  // namespace
-
 void prepare_sql(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);
@@ -250,31 +239,6 @@ void set_spatial_constraints(Session& s) {
 
 namespace {
 
-// The last row that a statement of the client's inserts into its table. SQLite itself keeps one id
-// for all tables, which a statement that inserts nothing leaves as it was.
-class InsertedRow {
- public:
-  InsertedRow(Session& s, const Statement& statement) : session_(s) {
-    if (!statement.ok() || statement.prepared().writes.empty()) return;
-    table_ = statement.prepared().writes.front();
-    sqlite3_update_hook(s.database.get(), note, this);
-  }
-  ~InsertedRow() { sqlite3_update_hook(session_.database.get(), nullptr, nullptr); }
-  InsertedRow(const InsertedRow&) = delete;
-  void keep() const {
-    if (id_) session_.last_ids[table_] = id_;
-  }
-
- private:
-  static void note(void* self, int operation, const char*, const char* table, sqlite3_int64 id) {
-    auto& row = *static_cast<InsertedRow*>(self);
-    if (operation == SQLITE_INSERT && row.table_ == table) row.id_ = id;
-  }
-  Session& session_;
-  std::string table_;
-  int64_t id_ = 0;
-};
-
 int32_t run_statement(Session& s, Cursor& cursor) {
   const auto run = [&] { return cursor.run(s); };
   const char* sql = cursor.statement.sql();
@@ -300,8 +264,7 @@ void run_query(Session& s) {
   const InsertedRow inserted(s, cursor.statement);
   if (!status) status = run_statement(s, cursor);
   if (!status) inserted.keep();
-  // What VACUUM frees lies in the write-ahead log until then, and the file stays as long as it was.
-  if (!status && sql && Tokens(sql).is("VACUUM")) s.database.run("PRAGMA wal_checkpoint(TRUNCATE)");
+  if (!status) tidy_after(s, sql);
   s.answer(status);
   if (!status) cursor.read_ahead(s);
 }
@@ -322,15 +285,10 @@ void get_column_coordref(Session& s) {
   if (coordref) s.pass(CH_write_coordref, coordref);
 }
 
-// SQLite counts only where the column is the table's INTEGER PRIMARY KEY.
 void get_last_generated_id(Session& s) {
   cursor_of(s);
   const std::u16string table = read_table(s), column = read_column(s, table);
-  Statement key = s.database.prepare(
-      "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE AND pk = 1 AND type = "
-      "'INTEGER' COLLATE NOCASE");
-  if (!key.ok() || !key.bind(1, table).bind(2, column).step())
-    return s.answer(GXE_COLUMN_NOT_FOUND);
+  if (!gives_ids(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
   const auto last = s.last_ids.find(to_utf8(table));
   s.answer(GXE_SUCCESS, last == s.last_ids.end() ? int64_t{0} : last->second);
 }
@@ -364,7 +322,7 @@ void fetch_row(Session& s) {
   const OneLook look(s.database);
   std::string columns, key;
   for (const std::u16string& name : names)
-    add_to(columns, column_to_read(s, {{table, quoted(table), {}}}, name));
+    add_to(columns, column_to_read(s, {{table, quoted_table(table), {}}}, name));
   if (!status) status = find_row_key(s, table, &key);
   if (!status) status = cursor.look_at_state(s);
   if (!status)
@@ -398,8 +356,8 @@ void insert_table(Session& s) {
   const OneLook look(s.database);
   // An id that the caller does not give is taken from those that are reserved for his client.
   const RowIdColumn id = row_id_column(s, table.name());
-  for (std::u16string& name : names)  // by the name that SQLite has for it in every table
-    if (id.type != GX_ROWID_NONE && is_same_name(name, u"rowid")) name = id.name;
+  for (std::u16string& name : names)  // by the name that it has in every table
+    if (id.type != GX_ROWID_NONE && is_same_name(name, kNameOfRowIds)) name = id.name;
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
   if (id.is_maintained() && !gives_id) names.push_back(id.name);
   const std::vector<std::string> columns = columns_sql(s, table, names);
@@ -449,7 +407,8 @@ namespace {
 void prepare_update_by_id(Session& s, Cursor& cursor, const StreamTable& table) {
   const std::vector<std::u16string> names = read_names(s);
   const OneLook look(s.database);
-  const int32_t status = prepare_update(s, cursor, table, names, " WHERE rowid = ?", true);
+  const int32_t status = prepare_update(s, cursor, table, names,
+                                        " WHERE " + row_id_of(s, table.name()) + " = ?", true);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
@@ -479,43 +438,14 @@ void set_row(Session& s) {
   const OneLook look(s.database);
   cursor.when_none = GXE_ROW_NOT_FOUND;
   // The id is bound once and stays, so that the text, and with it the statement, is the one before.
-  const int32_t status = prepare_update(s, cursor, table, names, " WHERE rowid = ?");
+  const int32_t status =
+      prepare_update(s, cursor, table, names, " WHERE " + row_id_of(s, table.name()) + " = ?");
   cursor.parameter_offset = static_cast<int32_t>(names.size()) + 1;
   if (!status) cursor.statement.bind(cursor.parameter_offset, id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
 namespace {
-
-// While it lives, the rows that are written into a table are noted by their ids.
-class WrittenRows {
- public:
-  WrittenRows(Session& s, std::string table)
-      : database_(s.database.get()), table_(std::move(table)) {
-    sqlite3_update_hook(database_, note, this);
-  }
-  ~WrittenRows() { sqlite3_update_hook(database_, nullptr, nullptr); }
-  WrittenRows(const WrittenRows&) = delete;
-  const std::vector<int64_t>& ids() const {
-    if (lacks_ids_) throw std::bad_alloc();
-    return ids_;
-  }
-
- private:
-  static void note(void* self, int operation, const char*, const char* table, sqlite3_int64 id) {
-    auto& rows = *static_cast<WrittenRows*>(self);
-    if (operation == SQLITE_DELETE || sqlite3_stricmp(table, rows.table_.c_str()) != 0) return;
-    try {
-      rows.ids_.push_back(id);
-    } catch (const std::bad_alloc&) {  // must not pass through SQLite
-      rows.lacks_ids_ = true;
-    }
-  }
-  sqlite3* const database_;
-  const std::string table_;
-  std::vector<int64_t> ids_;
-  bool lacks_ids_ = false;
-};
 
 // Rows that a stream writes go into the log file that it was given. At a state they are written
 // into the table of the changes, which has the same columns.
@@ -534,7 +464,8 @@ int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
   return status || rows.ids().empty() ? status
                                       : log_each(s, log,
                                                  "SELECT " + column + " AS kob_logged FROM " +
-                                                     quoted(from_utf8(table)) + " WHERE rowid = ?1",
+                                                     quoted_table(from_utf8(table)) + " WHERE " +
+                                                     row_id_of(s, log.table) + " = ?1",
                                                  rows.ids());
 }
 
@@ -631,17 +562,6 @@ void set_copy_mode(Session& s) {
   s.answer(GXE_SUCCESS);
 }
 
-namespace {
-
-bool others_write(Session& s) {
-  if (s.database.in_transaction()) return false;
-  const int32_t status = s.run("BEGIN IMMEDIATE");
-  if (!status && !s.database.run("COMMIT")) s.database.roll_back();
-  return status == GXE_LOCK_CONFLICT;
-}
-
-}  // namespace
-
 void flush_rows(Session& s) {
   Cursor& cursor = cursor_of(s);
   // The rows stay with the client, who can send them again. But what was refused before is told
@@ -668,7 +588,8 @@ void delete_row(Session& s) {
   const int64_t id = s.read<int64_t>();
   if (int32_t status = table.check_change()) return s.answer(status);
   if (int32_t status = cursor.look_at_state(s)) return s.answer(status);
-  Statement statement = s.database.prepare(table.deletion(" WHERE rowid = ?"));
+  Statement statement =
+      s.database.prepare(table.deletion(" WHERE " + row_id_of(s, table.name()) + " = ?"));
   if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());
   s.answer(s.database.num_changed() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND);
 }
