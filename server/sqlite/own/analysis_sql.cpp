@@ -11,15 +11,15 @@
 #include "kob/statistics.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
-#include "own/names.h"
 #include "own/shape_functions.h"
-#include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

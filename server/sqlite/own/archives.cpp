@@ -9,17 +9,17 @@
 #include "client/protocol/state_record.h"
 #include "own/bulk_index.h"
 #include "own/catalogue.h"
-#include "own/names.h"
 #include "own/row_id_column.h"
 #include "own/sql_function.h"
 #include "own/stored_sql.h"
-#include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

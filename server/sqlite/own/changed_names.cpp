@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "client/protocol/registration_record.h"
-#include "own/names.h"
 #include "own/sql_tokens.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "own/catalogue.h"
-#include "own/names.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {

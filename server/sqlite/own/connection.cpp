@@ -1,36 +1,9 @@
-// What clients ask of their connection, of the DBMS behind it, and of the last error.
-#include <algorithm>
-#include <ctime>
-
-#include "client/base/system/codepage.h"
-#include "client/base/system/dbms.h"
-#include "client/protocol/release_record.h"
-#include "client/protocol/state_record.h"
-#include "own/catalogue.h"
+// What clients ask of the DBMS behind their connection.
 #include "own/release.h"
 #include "server/store/session/commands.h"
 
 namespace kob::store {
 namespace {
-
-// From now on the client's release chooses the layouts, and texts travel in SCSU.
-void take_client_release(Session& s) {
-  const auto release = s.read<int32_t>();
-  CH_set_release(s.channel(), release);
-  s.pass(CH_set_converter, nullptr, GXS_ucnv_open, GXS_ucnv_close, GXS_ucnv_fromWChars,
-         GXS_ucnv_toWChars);
-}
-
-void get_instance_release(Session& s) {
-  s.write(GXE_SUCCESS);
-  const GX_RELEASE release = server_release();
-  s.pass(CH_write_release, &release);
-}
-
-void has_engine_tables(Session& s) {
-  s.read<int32_t>();
-  s.answer(GXE_SUCCESS, int32_t{1});
-}
 
 void get_dbms_info(Session& s) {
   constexpr int64_t kNamesKeepTheirCase = int64_t{1} << 4, kSearchesText = int64_t{1} << 45;
@@ -50,18 +23,6 @@ void set_property(Session& s) {
   }
 }
 
-void get_server_time(Session& s) {
-  s.write(static_cast<int32_t>(std::time(nullptr) & INT32_MAX));
-}
-
-void get_database_time(Session& s) {
-  s.answer(GXE_SUCCESS, int64_t{std::time(nullptr)});
-}
-
-void get_dbms_version(Session& s) {
-  s.write(sqlite_version().c_str());
-}
-
 void list_keywords(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{sqlite3_keyword_count()});
   for (int i = 0; i < sqlite3_keyword_count(); ++i) {
@@ -70,27 +31,6 @@ void list_keywords(Session& s) {
     sqlite3_keyword_name(i, &word, &length);
     s.write(std::u16string(word, word + length).c_str());
   }
-}
-
-// Clients name functions by numbers that mean nothing here.
-void list_functions(Session& s) {
-  s.answer(GXE_SUCCESS, int32_t{0});
-}
-
-// The connection rests until somebody else takes it, whose sets of keys are others.
-int32_t release_connection(Session& s) {
-  s.locks.free_all();
-  return change_catalogue(s, "DELETE FROM temp.kob_keys");
-}
-
-// Each session has a thread of its own.
-void get_session_id(Session& s) {
-  s.write(int32_t{gettid()});
-}
-
-void get_error_text(Session& s) {
-  s.read<int32_t>();
-  s.answer(GXE_NO_LOCALIZED_MESSAGES);
 }
 
 void list_databases(Session& s) {
@@ -102,27 +42,9 @@ void get_naming_rules(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{0x21}, u"...");
 }
 
-void is_read_only(Session& s) {
-  s.answer(GXE_SUCCESS, int32_t{s.database.is_read_only()});
-}
-
 void update_statistics(Session& s) {
   s.read_dynamic_text();
   s.answer(s.run("ANALYZE"));
-}
-
-// What SQLite said of the last command that failed. 0 when it had nothing to say.
-void tell_error(Session& s) {
-  s.write(s.error_status);
-  if (!s.error_status) return;
-  s.write(int32_t{s.error_number});
-  s.write(s.error_message.substr(0, 500).c_str());
-  s.write(u"");
-}
-
-void tell_stream_error(Session& s) {
-  s.read<int32_t>();
-  tell_error(s);
 }
 
 // SQLite knows one level: what a transaction reads never changes under it.
@@ -139,80 +61,20 @@ void is_isolation_allowed(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{level == kSerializable});
 }
 
-// A user, a password, roles and a distinguished name: 2 stands before what is there.
-void refuse_proxy(Session& s) {
-  constexpr int32_t kFollows = 2;
-  if (s.read<int32_t>() == kFollows) s.read_text();
-  if (s.read<int32_t>() == kFollows) {
-    char packed[1024];
-    s.pass(CH_read_safe_astring, packed, sizeof packed - 1);
-  }
-  const auto roles = s.read<int32_t>();
-  for (int32_t i = 0; i < roles; ++i) s.read_text();
-  if (s.read<int32_t>() == kFollows) {
-    s.read<int32_t>();  // its length
-    s.read_text();
-  }
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
-void allow_applications(Session& s) {
-  const auto count = s.read<int32_t>();
-  std::vector<int32_t> ids(static_cast<size_t>(std::clamp(count, 0, 1000)));
-  if (!ids.empty()) s.pass(CH_read_long_array, ids.data(), static_cast<uint32_t>(ids.size()));
-  s.answer(GXE_SUCCESS);
-}
-
-void refuse_branch_session(Session& s) {
-  GX_BRANCHSESSION session{};
-  s.pass(CH_read_branch_session, &session);
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
 }  // namespace
 
 const Commands kCommands = {
-    {Command::GetConnectionError, served<tell_error>},
-    {Command::GetstreamError, served<tell_stream_error>},
-    {Command::TellServerClientRelease, served<take_client_release>},
-    {Command::ConnectionGetInstanceRelease, served<get_instance_release>},
-    {Command::ConnectionIsMVL, served<has_engine_tables>},
     {Command::GetDbmsInfo, served<get_dbms_info>},
     {Command::IsConnectionAdmin, served<is_administrator>},
     {Command::SetConnectionProperty, served<set_property>},
-    {Command::GetServerTime, served<get_server_time>},
-    {Command::GetDatabaseTime, served<get_database_time>},
-    {Command::GetDbmsVersion, served<get_dbms_version>},
-    {Command::GetDbmsVersionString, served<get_dbms_version>},
     {Command::GetDbmsResKeyword, served<list_keywords>},
-    {Command::GetDbmsFunction, served<list_functions>},
-    {Command::GetSessionId, served<get_session_id>},
-    {Command::GetConnectionErrorString, served<get_error_text>},
     {Command::DatabaseList, served<list_databases>},
     {Command::DatabaseUse, refuse<Text>},
     {Command::DbmsQualifyRules, served<get_naming_rules>},
-    {Command::IsDatabaseReadOnly, served<is_read_only>},
     {Command::UpdateTableStats, served<update_statistics>},
     {Command::GetCurrentIsolationLevel, served<get_isolation_level>},
     {Command::SetIsolationLevel, served<set_isolation_level>},
     {Command::IsIsolationAllowed, served<is_isolation_allowed>},
-    {Command::SwitchToProxySession, served<refuse_proxy>},
-    {Command::RestorePrimarySession, refuse<>},
-    {Command::ProcessTermntPriv, deny<>},
-    {Command::IsPlexformConfigured, deny<>},
-    {Command::AcquireConnection, allow<>},
-    {Command::ReleaseConnection, served<release_connection>},
-    {Command::ServerTest, allow<>},
-    {Command::DisableTLMCheck, allow<>},
-    {Command::EnableTLMCheck, allow<>},
-    {Command::ApplicationIdsSet, served<allow_applications>},
-    {Command::SetReplicaGuid, allow<Text>},
-    {Command::ConnectionSetServiceOwner, allow<Text>},
-    {Command::SetBranchSessionInfo, served<refuse_branch_session>},
-    {Command::EnableSchemaCache, allow<>},
-    {Command::DisableSchemaCache, allow<>},
-    {Command::DatabaseEditOperation, allow<int16_t>},
-    {Command::ConnectionSetReadonly, refuse<int32_t>},
 };
 
 }  // namespace kob::store

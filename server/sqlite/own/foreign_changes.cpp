@@ -8,10 +8,10 @@
 #include "own/found_histories.h"
 #include "own/fulltext.h"
 #include "own/layer_index.h"
-#include "own/names.h"
-#include "own/tables.h"
 #include "own/versioned_tables.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

@@ -6,10 +6,10 @@
 
 #include "own/catalogue.h"
 #include "own/columns.h"
-#include "own/names.h"
 #include "own/schema_changes.h"
 #include "own/table_definition.h"
 #include "server/common/records.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {

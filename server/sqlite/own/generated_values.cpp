@@ -5,13 +5,13 @@
 
 #include "own/catalogue.h"
 #include "own/columns.h"
-#include "own/names.h"
 #include "own/row_id_column.h"
 #include "own/sequences.h"
 #include "own/table_definition.h"
-#include "own/tables.h"
 #include "own/versioned_tables.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

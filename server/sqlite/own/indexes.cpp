@@ -1,63 +1,8 @@
 #include "own/indexes.h"
 
-#include <span>
-#include <vector>
-
-#include "client/base/system/arrays.h"
-#include "client/base/system/names.h"
 #include "client/base/system/wide_string.h"
-#include "own/layer_index.h"
-#include "own/names.h"
-#include "own/versioned_tables.h"
-#include "server/common/records.h"
 
 namespace kob::store {
-namespace {
-
-int32_t create(Session& s, std::u16string_view table, std::u16string_view index, bool unique,
-               const std::string& columns) {
-  if (int32_t status = check_users_table(s, table)) return status;
-  Statement found = s.database.prepare(
-      "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE");
-  if (found.bind(1, index).step()) return GXE_INDEX_EXISTS;
-  found.reset();
-  const VersionedPtr versions = versioned_table(s, table);
-  if (versions && unique) return GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION;
-  const int32_t status = s.run((std::string("CREATE ") + (unique ? "UNIQUE " : "") + "INDEX " +
-                                quoted(index) + " ON " + quoted(table) + " (" + columns + ")")
-                                   .c_str());
-  return status || !versions ? status : copy_index(s, *versions, index);
-}
-
-std::string ordered(std::u16string_view column, bool ascending) {
-  return quoted(column) + (ascending ? " ASC" : " DESC");
-}
-
-// "a, b" as it comes from the caller. A comma in double quotes belongs to a name.
-std::string ordered_list(std::u16string_view names, bool ascending) {
-  std::string list;
-  while (!names.empty()) {
-    bool is_quoted = false;
-    size_t end = 0;
-    for (; end < names.size() && (is_quoted || names[end] != u','); ++end)
-      is_quoted ^= names[end] == u'"';
-    std::u16string name(names.substr(0, end));
-    GXS_RemoveSpaces(name.data());
-    GXS_strip_delimiters(name.data());
-    add_to(list, ordered(name.c_str(), ascending));
-    names.remove_prefix(std::min(end + 1, names.size()));
-  }
-  return list;
-}
-
-// --- Descriptions ---
-
-struct Index {
-  std::u16string name;
-  bool unique;
-  std::vector<std::u16string> columns;
-  std::vector<int32_t> ascending;
-};
 
 std::vector<Index> indexes_of(Session& s, std::u16string_view table) {
   std::vector<Index> indexes;
@@ -83,26 +28,22 @@ std::vector<Index> indexes_of(Session& s, std::u16string_view table) {
   return indexes;
 }
 
-int32_t write(CHANLSYS* channel, std::vector<Index>& indexes) {
-  std::vector<GX_INDEX_DEF> records(indexes.size());
-  std::vector<std::vector<WChar*>> names(indexes.size());
-  for (size_t i = 0; i < indexes.size(); ++i) {
-    for (std::u16string& column : indexes[i].columns) names[i].push_back(column.data());
-    records[i].num_columns = static_cast<int16_t>(names[i].size());
-    records[i].column_names = names[i].data();
-    put(records[i].index_name, std::u16string_view(indexes[i].name).substr(0, 302));
-    records[i].unique = indexes[i].unique;
-    records[i].ascending = indexes[i].ascending.data();
-  }
-  return CH_write_index_def(channel, static_cast<int16_t>(records.size()), records.data());
+bool has_index(Session& s, std::u16string_view index) {
+  Statement found = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ? COLLATE NOCASE");
+  return found.bind(1, index).step();
 }
 
-int compare(void*, int a_bytes, const void* a, int b_bytes, const void* b) {
-  return GXS_wstrfoldcasecmp(static_cast<const WChar*>(a), a_bytes / 2,
-                             static_cast<const WChar*>(b), b_bytes / 2);
+bool has_users_index(Session& s, std::u16string_view table, std::u16string_view index) {
+  Statement found = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ?1 COLLATE NOCASE AND name NOT "
+      "GLOB 'kob_*' AND (?2 = '' OR tbl_name = ?2 COLLATE NOCASE)");
+  return found.bind(1, index).bind(2, table).step();
 }
 
-}  // namespace
+int32_t remake_indexes(Session& s, std::u16string_view table) {
+  return s.run(("REINDEX " + quoted(table)).c_str());
+}
 
 std::u16string unique_indexes(Session& s, std::u16string_view table) {
   std::u16string names;
@@ -130,71 +71,17 @@ int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index
   return s.run(("ANALYZE " + name).c_str());
 }
 
+namespace {
+
+int compare(void*, int a_bytes, const void* a, int b_bytes, const void* b) {
+  return GXS_wstrfoldcasecmp(static_cast<const WChar*>(a), a_bytes / 2,
+                             static_cast<const WChar*>(b), b_bytes / 2);
+}
+
+}  // namespace
+
 void add_collation(Session& s) {
   sqlite3_create_collation(s.database.get(), "icufoldcase", SQLITE_UTF16_ALIGNED, nullptr, compare);
 }
-
-// There is only one place where indexes can lie.
-int32_t create_index(Session& s, const TableName& table, const Text& columns, int32_t unique,
-                     int32_t ascending, const Text& index, const Text& /* where it is to lie */) {
-  return create(s, table, index, unique != 0, ordered_list(columns, ascending != 0));
-}
-
-int32_t create_indexes(Session& s, const TableName& table, int16_t, const IndexList& list,
-                       const Text&) {
-  return s.alone([&]() -> int32_t {
-    for (const GX_INDEX_DEF& index : std::span(list.indexes, std::max<int16_t>(list.count, 0))) {
-      std::string columns;
-      for (int16_t i = 0; i < index.num_columns; ++i)
-        columns += (i ? ", " : "") + ordered(view(index.column_names[i]), index.ascending[i] != 0);
-      if (int32_t status = create(s, table, view(index.index_name), index.unique != 0, columns))
-        return status;
-    }
-    return GXE_SUCCESS;
-  });
-}
-
-int32_t delete_index(Session& s, const TableName& table, const Text& index) {
-  Statement found = s.database.prepare(
-      "SELECT 1 FROM sqlite_schema WHERE type = 'index' AND name = ?1 COLLATE NOCASE AND name NOT "
-      "GLOB 'kob_*' AND (?2 = '' OR tbl_name = ?2 COLLATE NOCASE)");
-  if (!found.bind(1, index).bind(2, table).step()) return GXE_INDEX_NOT_FOUND;
-  found.reset();
-  const VersionedPtr versions = versioned_table(s, table);
-  const std::string copy =
-      versions ? "DROP INDEX IF EXISTS " + quoted(index_of_changes(*versions, index)) + ";" : "";
-  return s.run((copy + "DROP INDEX " + quoted(index)).c_str());
-}
-
-void describe_indexes(Session& s, const TableName& table) {
-  s.database.notice_changed_tables();
-  const Statement found = s.database.prepare("SELECT 1 FROM " + quoted(table));
-  if (!found.ok()) return s.answer(s.dbms_error());
-  std::vector<Index> indexes = indexes_of(s, table);
-  s.answer(GXE_SUCCESS);
-  s.check(write(s.channel(), indexes));
-}
-
-void rebuild_indexes(Session& s) {
-  constexpr int32_t kSpatial = 2, kAll = 16;
-  const std::u16string table = read_table(s);
-  const int32_t mask = s.read<int32_t>();
-  if (mask) skip<GX_REGINFO>(s);
-  s.answer(s.alone([&] {
-    const bool of_columns = !mask || (mask & kAll);
-    const int32_t status = of_columns ? s.run(("REINDEX " + quoted(table)).c_str()) : 0;
-    return status || !(mask & kSpatial) ? status : fill_indexes(s, table);
-  }));
-}
-
-const Commands kCommands = {
-    {Command::TableCreateLongIndex, served<create_index>},
-    {Command::TableCreateIndexes, served<create_indexes>},
-    {Command::TableDeleteIndex, served<delete_index>},
-    {Command::TableDescribeIndexes, served<describe_indexes>},
-    {Command::TableRebuildIndex, served<rebuild_indexes>},  // also the spatial ones
-    {Command::TableCreateRecursiveIndexes, refuse<Text, int16_t>},
-    {Command::TableDeleteRecursiveIndexes, refuse<Text, int16_t>},
-};
 
 }  // namespace kob::store

@@ -1,11 +1,27 @@
-// The commands on the indexes of tables. Those that the server has for itself, by names with
-// "kob_", are none of them.
+// The indexes of tables. Those that the server has for itself, by names with "kob_", are none of
+// them.
 #ifndef KOB_SERVER_SQLITE_OWN_INDEXES_H_
 #define KOB_SERVER_SQLITE_OWN_INDEXES_H_
+
+#include <vector>
 
 #include "server/store/session/session.h"
 
 namespace kob::store {
+
+struct Index {
+  std::u16string name;
+  bool unique;
+  std::vector<std::u16string> columns;
+  std::vector<int32_t> ascending;
+};
+
+std::vector<Index> indexes_of(Session& s, std::u16string_view table);
+// Is the name taken?
+bool has_index(Session& s, std::u16string_view index);
+// Without a table: on whichever it is.
+bool has_users_index(Session& s, std::u16string_view table, std::u16string_view index);
+int32_t remake_indexes(Session& s, std::u16string_view table);
 
 // The names of those that allow no two equal values, as a list for people. An application's own SQL
 // has made them where a table has versions.

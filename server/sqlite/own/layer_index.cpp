@@ -1,13 +1,15 @@
 #include "own/layer_index.h"
 
+#include <bit>
+
 #include "client/protocol/layer_record.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "own/bulk_index.h"
 #include "own/columns.h"
-#include "own/names.h"
 #include "own/row_id_column.h"
 #include "own/table_definition.h"
 #include "own/versioned_tables.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {
@@ -253,6 +255,58 @@ int32_t tell_others_of_layers(Session& s) {
 std::string forget_index_sql(const Layer& layer) {
   return (has_spatial_index(layer) ? "DROP TABLE kob_index_" : "DROP VIEW kob_index_") +
          std::to_string(layer.id()) + ";";
+}
+
+namespace {
+
+float big_endian_float(const uint8_t* bytes) {
+  uint32_t bits = 0;
+  for (int i = 0; i < 4; ++i) bits = bits << 8 | bytes[i];
+  return std::bit_cast<float>(bits);
+}
+
+// For a layer whose index was dropped: a view takes its place.
+GX_ENVELOPE measured_envelope(Session& s, const Layer& layer) {
+  Statement row =
+      s.database.prepare("SELECT min(minx), min(miny), max(maxx), max(maxy) FROM kob_index_" +
+                         std::to_string(layer.id()));
+  if (!row.ok() || !row.step() || row.is_null(0))
+    return {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  return {row.real(0), row.real(1), row.real(2), row.real(3)};
+}
+
+// Extends an envelope by the root of an R-tree. False when there is none.
+bool add_root(Session& s, const std::string& index, GX_ENVELOPE* envelope) {
+  GX_ENVELOPE& all = *envelope;
+  // A node of SQLite's R-tree: 2 bytes, the number of entries in 2, and for each entry an id of 8
+  // bytes and least x, greatest x, least y, greatest y as floats, all big-endian. Node 1 is the
+  // root.
+  constexpr int kHead = 4, kEntry = 24, kId = 8;
+  Statement node = s.database.prepare("SELECT data FROM " + index + "_node WHERE nodeno = 1");
+  if (!node.ok() || !node.step()) return node.ok();
+  const std::string_view data = node.bytes(0);
+  const auto* bytes = reinterpret_cast<const uint8_t*>(data.data());
+  const auto size = static_cast<int>(data.size());
+  const int count = size < kHead ? 0 : bytes[2] << 8 | bytes[3];
+  for (int i = 0; i < count && kHead + (i + 1) * kEntry <= size; ++i) {
+    const uint8_t* sides = bytes + kHead + i * kEntry + kId;
+    all.minx = std::min<double>(all.minx, big_endian_float(sides));
+    all.maxx = std::max<double>(all.maxx, big_endian_float(sides + 4));
+    all.miny = std::min<double>(all.miny, big_endian_float(sides + 8));
+    all.maxy = std::max<double>(all.maxy, big_endian_float(sides + 12));
+  }
+  return true;
+}
+
+}  // namespace
+
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
+  GX_ENVELOPE all = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  const std::string id = std::to_string(layer.id());
+  if (!add_root(s, "kob_index_" + id, &all)) all = measured_envelope(s, layer);
+  // What is new at a state must not lie outside of the map.
+  if (versioned_table(s, view(layer.info.table))) add_root(s, "kob_vindex_" + id, &all);
+  return all;
 }
 
 }  // namespace kob::store

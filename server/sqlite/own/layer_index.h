@@ -28,6 +28,10 @@ int32_t set_index_flag(Session& s, const Layer& layer, bool has_index);
 // Another program may have dropped the table, and made it anew.
 bool is_left_over(Session& s, const Layer& layer);
 
+// The envelope of all shapes of a layer, from the root of its index, however many there are. It may
+// be larger by what 32 bits round away. Empty without shapes.
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
+
 // After its rows got other ids.
 int32_t fill_indexes(Session& s, std::u16string_view table);
 // After another column holds the ids of its rows: the triggers name it.

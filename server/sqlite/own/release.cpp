@@ -8,14 +8,14 @@
 
 namespace kob::store {
 
-std::u16string sqlite_version() {
+std::u16string dbms_version() {
   const char* version = sqlite3_libversion();
   return {version, version + std::strlen(version)};
 }
 
 GX_RELEASE server_release() {
   GX_RELEASE release{13, 7, 0, {}, kOurServer, 0};
-  const std::u16string description = u"SQLITE " + sqlite_version();
+  const std::u16string description = u"SQLITE " + dbms_version();
   description.copy(release.desc, std::size(release.desc) - 1);
   return release;
 }

@@ -11,8 +11,8 @@
 #include "own/row_id_column.h"
 #include "own/sql_tokens.h"
 #include "own/stored_sql.h"
-#include "own/tables.h"
 #include "own/versioned_tables.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

@@ -2,12 +2,12 @@
 #include "client/protocol/primitives.h"
 #include "kob/layer_attributes.h"
 #include "own/catalogue.h"
-#include "own/names.h"
-#include "own/tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 void get_paging(Session& s) {

@@ -16,7 +16,6 @@
 #include "own/fulltext.h"
 #include "own/generated_values.h"
 #include "own/layer_index.h"
-#include "own/names.h"
 #include "own/row_id_column.h"
 #include "own/schema_changes.h"
 #include "own/table_definition.h"
@@ -24,6 +23,7 @@
 #include "server/store/database/condition.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {

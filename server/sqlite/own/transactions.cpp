@@ -7,9 +7,9 @@
 
 #include "own/bulk_index.h"
 #include "own/row_id_column.h"
-#include "own/tables.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

@@ -11,15 +11,15 @@
 #include "own/catalogue.h"
 #include "own/drop_column.h"
 #include "own/layer_index.h"
-#include "own/names.h"
-#include "own/tables.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/extents.h"
 #include "server/store/layers/stored_shape.h"
 #include "server/store/session/catalogue_row.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 

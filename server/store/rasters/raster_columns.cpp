@@ -6,13 +6,13 @@
 #include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/drop_column.h"
-#include "own/names.h"
 #include "own/table_definition.h"
-#include "own/tables.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

@@ -1,10 +1,10 @@
 // What administrators and set-up tools ask of a server. Much of it needs no work here: the
 // functions of the store are the server's own, and CAD data always lies in the feature.
-#include "own/names.h"
-#include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 

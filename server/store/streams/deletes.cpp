@@ -2,10 +2,10 @@
 #include <optional>
 
 #include "own/catalogue.h"
-#include "own/names.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/stream_table.h"

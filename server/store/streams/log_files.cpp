@@ -8,10 +8,10 @@
 
 #include "kob/log_file.h"
 #include "own/catalogue.h"
-#include "own/names.h"
 #include "own/row_id_column.h"
 #include "own/row_key.h"
 #include "server/common/records.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
 
 namespace kob::store {

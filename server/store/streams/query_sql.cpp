@@ -2,10 +2,10 @@
 
 #include "own/catalogue.h"
 #include "own/fulltext.h"
-#include "own/names.h"
 #include "own/row_key.h"
 #include "own/sql_tokens.h"
 #include "server/store/database/condition.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/streams.h"
 

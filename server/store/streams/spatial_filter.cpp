@@ -8,8 +8,8 @@
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "own/catalogue.h"
-#include "own/names.h"
 #include "server/store/layers/stored_shape.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 
 namespace kob::store {

@@ -12,11 +12,11 @@
 #include "kob/statistics.h"
 #include "own/columns.h"
 #include "own/indexes.h"
-#include "own/names.h"
-#include "own/tables.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

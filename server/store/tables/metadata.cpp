@@ -4,10 +4,10 @@
 #include <vector>
 
 #include "own/catalogue.h"
-#include "own/names.h"
-#include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {

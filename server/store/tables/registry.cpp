@@ -7,13 +7,13 @@
 #include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/foreign_changes.h"
-#include "own/names.h"
 #include "own/row_id_column.h"
-#include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/catalogue_row.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/tables.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {

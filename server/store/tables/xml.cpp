@@ -5,13 +5,13 @@
 #include "client/base/system/record_tags.h"
 #include "client/protocol/xml_record.h"
 #include "own/columns.h"
-#include "own/names.h"
 #include "own/schema_changes.h"
 #include "own/table_columns.h"
 #include "own/table_definition.h"
-#include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 

@@ -14,11 +14,11 @@
 #include "client/shape/feature/varint.h"
 #include "own/catalogue.h"
 #include "own/indexes.h"
-#include "own/tables.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/stream_table.h"
+#include "server/store/tables/tables.h"
 #include "server/store/versions/held_states.h"
 #include "server/store/versions/lock_changes.h"
 

@@ -1,10 +1,10 @@
 // Names of tables and columns, as clients send them and as the store has them.
 //
 // Within the server a table goes by its bare name. A command reads it by read_table(), and takes
-// that of a record through table_name(); SQL gets it by quoted(), always. So no name can become a
-// piece of SQL, and each hits its own table alone.
-#ifndef KOB_SERVER_SQLITE_OWN_NAMES_H_
-#define KOB_SERVER_SQLITE_OWN_NAMES_H_
+// that of a record through table_name(); SQL gets it by quoted_table(), always. So no name can
+// become a piece of SQL, and each hits its own table alone.
+#ifndef KOB_SERVER_STORE_SESSION_NAMES_H_
+#define KOB_SERVER_STORE_SESSION_NAMES_H_
 
 #include <optional>
 
@@ -31,6 +31,9 @@ ColumnName Session::read<ColumnName>();
 // What clients are told, so that table_name() gives the table again.
 std::u16string told_name(std::u16string_view table);
 
+// The text without its quotes, unless they are a part of it.
+std::u16string without_quotes(std::u16string_view text);
+
 // A text as a value of SQL.
 std::string as_value(std::u16string_view text);
 
@@ -53,4 +56,4 @@ std::u16string read_column(Session& s, std::u16string_view table);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_NAMES_H_
+#endif  // KOB_SERVER_STORE_SESSION_NAMES_H_

@@ -1,6 +1,6 @@
 // What clients ask of a server's configuration, users and locks. There is no instance behind a
 // file: a session tells its own settings, and refuses to change what it does not have.
-#include "own/admin.h"
+#include "server/store/session/admin.h"
 
 #include <sys/utsname.h>
 
@@ -45,7 +45,7 @@ bool same_parameters(const GX_SERVERINFO& a, const GX_SERVERINFO& b) {
 }
 
 const WChar* temporary_folder() {
-  for (const WChar* name : {u"KOBTMP", u"SQLITE_TMPDIR", u"TMPDIR"}) {
+  for (const WChar* name : {u"KOBTMP", kFolderVariable, u"TMPDIR"}) {
     const WChar* folder = GXS_getenvW(name);
     if (folder && *folder) return folder;
   }
@@ -60,7 +60,7 @@ void describe_system(GX_SERVERINFO* info) {
   };
   put_ascii(info->os_name, system.sysname);
   put_ascii(info->os_version, system.release);
-  put(info->dbms_version, sqlite_version());
+  put(info->dbms_version, dbms_version());
 }
 
 // What holds for the session. A limit of 0 is one that nobody has set.
@@ -75,7 +75,7 @@ GX_SERVERINFO configuration_of(const Session& s) {
   info.default_precision = 64;
   info.int64_types = 1;  // there is no file without them
   info.client_count = 1;
-  info.dbms_id = kSqlite;
+  info.dbms_id = kDbms;
   info.trim_locking_type = GX_TRIM_LOCKING_NONE;
   info.tlm_interval = -1;
   put(info.tmp_path, temporary_folder());
@@ -121,7 +121,7 @@ void alter_configuration(Session& s) {
   if (same_parameters(configuration_of(s), wanted)) return s.answer(GXE_SUCCESS);
   s.answer(GXE_DBMS_UNSUPPORTED);
   s.write(u"");
-  s.write(u"SQLite has sessions only, and no instance that could be configured.");
+  s.write(u"There are sessions only, and no instance that could be configured.");
   s.write(int32_t{0});
 }
 void alter_session_configuration(Session& s) {

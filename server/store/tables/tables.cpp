@@ -1,4 +1,4 @@
-#include "own/tables.h"
+#include "server/store/tables/tables.h"
 
 #include <cstdlib>
 #include <vector>
@@ -8,95 +8,49 @@
 #include "own/catalogue.h"
 #include "own/columns.h"
 #include "own/fulltext.h"
-#include "own/names.h"
 #include "own/row_id_column.h"
-#include "own/schema_changes.h"
-#include "own/stored_sql.h"
 #include "own/table_columns.h"
 #include "own/versioned_tables.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 
 namespace kob::store {
 namespace {
 
-bool is_view(Session& s, std::u16string_view table) {
-  Statement row = s.database.prepare(
-      "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
-  return row.bind(1, table).step();
-}
-
 int32_t drop(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
-  const char* kind = is_view(s, table) ? "DROP VIEW " : "DROP TABLE ";
-  int32_t status = s.run((kind + quoted(table)).c_str());
+  const auto found = find_relation(s, table);
+  const char* kind = found && found->is_view ? "DROP VIEW " : "DROP TABLE ";
+  int32_t status = s.run((kind + quoted_table(table)).c_str());
   if (!status) status = lose_table_locks(s, table);
   return status ? status : forget_what_is_known(s, table);
 }
 
-// SQLite empties a table at once when no trigger has to see its rows. So the spatial indexes are
-// made anew, and their triggers wait meanwhile.
 int32_t truncate(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   if (int32_t status = check_no_history(s, table)) return status;  // it has the present rows, too
   const VersionedPtr versions = versioned_table(s, table);
-  if (versions && has_changes(s, *versions)) return GXE_DELTA_TABLES_NOT_EMPTY;
-  std::string before;
-  std::vector<std::string> after;
-  Statement indexes = ask_catalogue(
-      s,
-      "SELECT type, name, sql FROM kob_layers, sqlite_schema WHERE table_name = ? AND type IN "
-      "('table', 'view', 'trigger') AND name IN ('kob_index_' || layer_id, 'kob_delete_' || "
-      "layer_id) ORDER BY type");
-  if (indexes.ok()) {
-    indexes.bind(1, table);
-    while (indexes.step()) {
-      before += "DROP " + to_utf8(indexes.text(0)) + " " + quoted(indexes.text(1)) + ";";
-      after.push_back(to_utf8(indexes.text(2)));
-    }
-    indexes.reset();
-  }
-  const int32_t status = s.run((before + "DELETE FROM " + quoted(table)).c_str());
-  return status ? status : run_stored(s, after);
+  return versions && has_changes(s, *versions) ? GXE_DELTA_TABLES_NOT_EMPTY : empty_table(s, table);
 }
 
 int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {
   if (int32_t status = check_users_table(s, from)) return status;
   if (int32_t status = check_new_table(to)) return status;
-  if (is_view(s, from))
-    return s.error(GXE_NOT_ON_A_VIEW, SQLITE_ERROR,
-                   u"SQLite renames no view; delete it and create it under the other name");
-  const auto alter = [&](std::u16string_view old_name, std::u16string_view new_name) {
-    const std::string sql = "ALTER TABLE " + quoted(old_name) + " RENAME TO " + quoted(new_name);
-    return run_change(s, [&] { return s.run(sql.c_str()); });
-  };
-  // To SQLite a name in other letters is the same name, which is taken.
-  constexpr char16_t kBetween[] = u"kob_renamed";
-  const bool is_same = is_same_word(to_utf8(from), to_utf8(to));
-  if (!is_same && exists(s, to)) return GXE_TABLE_EXISTS;
-  int32_t status = is_same ? alter(from, kBetween) : alter(from, to);
-  if (!status && is_same) status = alter(kBetween, to);
+  int32_t status = rename_relation(s, from, to);
   if (!status) status = rename_table_locks(s, from, to);
   return status ? status : rename_what_is_known(s, from, to);
 }
 
-// The tables of users, and their views. Names with "kob_" and "MVL_fts_" are the server's own, as
-// is the view of its formats.
 struct Listed {
   std::u16string table, spatial_column;
 };
 std::vector<Listed> list(Session& s, bool with_views) {
   std::vector<Listed> tables;
-  Statement row = s.database.prepare(
-      "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow' AND name NOT "
-      "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND name NOT GLOB 'MVL_fts_*' AND (type <> 'view' "
-      "OR ? AND name NOT IN (SELECT name FROM sqlite_schema WHERE sql GLOB '* FROM kob_formats')) "
-      "ORDER BY name");
   Statement layer = ask_catalogue(s, "SELECT spatial_column FROM kob_layers WHERE table_name = ?");
-  row.bind(1, int64_t{with_views});
-  while (row.step()) {
-    Listed& table = tables.emplace_back(Listed{row.text(0), {}});
+  for (std::u16string& name : list_relations(s, with_views)) {
+    Listed& table = tables.emplace_back(Listed{std::move(name), {}});
     if (!layer.ok()) continue;
     layer.reset();
     if (layer.bind(1, table.table).step()) table.spatial_column = layer.text(0);
@@ -110,30 +64,6 @@ const char* of_tables(std::string_view catalogue) {
 }
 
 }  // namespace
-
-std::optional<Relation> find_relation(Session& s, std::u16string_view name) {
-  Statement row = s.database.prepare(
-      "SELECT name, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
-      "COLLATE NOCASE");
-  if (!row.bind(1, name).step()) return {};
-  return Relation{row.text(0), row.number(1) != 0};
-}
-
-bool exists(Session& s, std::u16string_view table) {
-  Statement row = s.database.prepare("SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE");
-  return row.ok() && row.bind(1, table).step();
-}
-
-// Whoever may open the file may do everything with it, but views can't be written. So everybody has
-// what somebody else could hand him.
-int32_t permissions_on(Session& s, std::u16string_view table) {
-  constexpr int32_t kSelect = 0x2, kAll = 0x1e;
-  Statement row = s.database.prepare(
-      "SELECT type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? "
-      "COLLATE NOCASE");
-  if (!row.bind(1, table).step()) return 0;
-  return row.number(0) || s.database.is_read_only() ? kSelect : kAll;
-}
 
 int32_t forget_what_is_known(Session& s, std::u16string_view table) {
   s.last_ids.erase(to_utf8(table));
@@ -194,7 +124,7 @@ void create_table(Session& s) {
   }
   if (!status) status = check_new_table(table);
   if (!status && exists(s, table)) status = GXE_TABLE_EXISTS;
-  if (!status) status = s.run(("CREATE TABLE " + quoted(table) + " (" + sql + ")").c_str());
+  if (!status) status = s.run(("CREATE TABLE " + quoted_table(table) + " (" + sql + ")").c_str());
   s.answer(status);
 }
 
@@ -269,7 +199,9 @@ int32_t set_comment(Session& s, const TableName& table, const Text& comment) {
   if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
   return s.alone([&]() {
     if (int32_t status = make_catalogue(s)) return status;
-    Statement row = s.database.prepare("INSERT OR REPLACE INTO kob_comments VALUES (?, ?)");
+    Statement row = s.database.prepare(
+        "INSERT INTO kob_comments VALUES (?, ?) ON CONFLICT (table_name) DO UPDATE SET comment = "
+        "excluded.comment");
     return row.bind(1, table).bind(2, comment).run() ? GXE_SUCCESS : s.dbms_error();
   });
 }

@@ -5,18 +5,18 @@
 #include <vector>
 
 #include "own/catalogue.h"
-#include "own/names.h"
 #include "own/row_id_column.h"
 #include "own/table_definition.h"
-#include "own/tables.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
 #include "server/store/layers/layers.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {
@@ -39,10 +39,10 @@ int32_t create(Session& s, std::u16string_view view, const Columns& columns,
   std::vector<Query::Source> tables;
   for (int32_t i = 0; i < from.num_tables; ++i) {
     const std::u16string table = table_name(from.tables[i]);
-    tables.push_back({table, quoted(table), {}});
+    tables.push_back({table, quoted_table(table), {}});
   }
   const Condition condition(kob::view(from.where));
-  std::string sql = "CREATE VIEW " + quoted(view);
+  std::string sql = "CREATE VIEW " + quoted_table(view);
   if (!columns.names.empty()) sql += " (" + joined(columns.names, quoted) + ")";
   sql +=
       " AS SELECT " +
@@ -51,9 +51,10 @@ int32_t create(Session& s, std::u16string_view view, const Columns& columns,
       condition.tail();
   Statement statement = s.database.prepare(sql);
   if (!statement.ok() || !statement.run()) return s.dbms_error();
-  // SQLite looks at the query only when the view is read.
+  // Some databases look at the query only when the view is read.
   s.database.notice_changed_tables();
-  return s.database.prepare("SELECT * FROM " + quoted(view)).ok() ? GXE_SUCCESS : s.dbms_error();
+  return s.database.prepare("SELECT * FROM " + quoted_table(view)).ok() ? GXE_SUCCESS
+                                                                        : s.dbms_error();
 }
 
 }  // namespace
@@ -70,12 +71,9 @@ int32_t create_view(Session& s, const TableName& view, const Columns& columns,
 }
 
 void get_view_definition(Session& s, const TableName& view) {
-  Statement row = s.database.prepare(
-      "SELECT sql FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
-  if (!row.bind(1, view).step()) return s.answer(GXE_TABLE_NOT_FOUND);
-  const std::u16string query = from_utf8(query_of_view(to_utf8(row.text(0))));
-  s.answer(GXE_SUCCESS);
-  s.pass(CH_write_dynamic_string, query.c_str());
+  const auto query = query_of_relation(s, view);
+  s.answer(query ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND);
+  if (query) s.pass(CH_write_dynamic_string, from_utf8(*query).c_str());
 }
 
 namespace {
@@ -89,7 +87,8 @@ LayerPtr layer_in(Session& s, const Statement& row, int column) {
 }  // namespace
 
 LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column) {
-  const Statement row = s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted(view));
+  const Statement row =
+      s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted_table(view));
   const LayerPtr shown = row.ok() ? layer_in(s, row, 0) : nullptr;
   if (!shown) return nullptr;
   auto layer = std::make_shared<Layer>();
@@ -108,7 +107,7 @@ LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view
 
 void get_base_layer(Session& s, const TableName& view) {
   s.database.notice_changed_tables();
-  const Statement row = s.database.prepare("SELECT * FROM " + quoted(view));
+  const Statement row = s.database.prepare("SELECT * FROM " + quoted_table(view));
   if (!row.ok()) return s.answer(s.dbms_error());
   for (int i = 0; i < row.num_columns(); ++i)
     if (const LayerPtr layer = layer_in(s, row, i))
@@ -137,7 +136,7 @@ int32_t create(Session& s, std::u16string_view table, std::u16string_view view) 
   if (!multiversion_view(s, *versions).empty()) return GXE_VIEW_EXISTS;
   if (int32_t status = check_new_table(view)) return status;
   if (exists(s, view)) return GXE_TABLE_EXISTS;
-  return s.run(("CREATE VIEW " + quoted(view) + " AS " + mark_of(*versions) + " " +
+  return s.run(("CREATE VIEW " + quoted_table(view) + " AS " + mark_of(*versions) + " " +
                 rows_of_default(*versions))
                    .c_str());
 }
@@ -145,9 +144,7 @@ int32_t create(Session& s, std::u16string_view table, std::u16string_view view) 
 }  // namespace
 
 std::u16string multiversion_view(Session& s, const VersionedTable& table) {
-  Statement row =
-      s.database.prepare("SELECT name FROM sqlite_schema WHERE type = 'view' AND instr(sql, ?)");
-  return row.bind(1, mark_of(table)).step() ? row.text(0) : u"";
+  return find_marked_view(s, mark_of(table));
 }
 
 int32_t create_multiversion_view(Session& s, const TableName& table, const TableName& view) {
@@ -159,7 +156,7 @@ int32_t delete_multiversion_view(Session& s, const TableName& table) {
     const VersionedPtr versions = versioned_table(s, table);
     if (!versions) return why_without_versions(s, table);
     const std::u16string view = multiversion_view(s, *versions);
-    return view.empty() ? GXE_TABLE_NOT_FOUND : s.run(("DROP VIEW " + quoted(view)).c_str());
+    return view.empty() ? GXE_TABLE_NOT_FOUND : s.run(("DROP VIEW " + quoted_table(view)).c_str());
   });
 }
 

@@ -4,13 +4,13 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
-#include "own/names.h"
+#include "own/column_details.h"
 #include "own/row_id_column.h"
 #include "own/table_columns.h"
-#include "own/table_definition.h"
-#include "own/tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 namespace {
@@ -41,7 +41,7 @@ struct Described {
 Described describe(Session& s, std::u16string_view table, const GX_COLUMN_DEF& definition,
                    uint32_t entity_flags) {
   using enum column_modifier::Modifier;
-  constexpr int32_t kSqliteGeometry = 11;
+  constexpr int32_t kGeometry = 11;
   Described result;
   GX_COLUMN_METADATA& column = result.column;
   memcpy(column.tag, "CoL", 4);
@@ -51,7 +51,7 @@ Described describe(Session& s, std::u16string_view table, const GX_COLUMN_DEF& d
   column.precision = std::max(definition.size, 0);
   column.decimal_digits = definition.decimal_digits;
   if (definition.kob_type == GX_SHAPE_TYPE) {
-    column.gx_spatial_type = kSqliteGeometry;
+    column.gx_spatial_type = kGeometry;
     column.shape_types = static_cast<int32_t>(entity_flags & kShapeBits);
   } else if (definition.kob_type == GX_DATE_TYPE && definition.size < 0) {
     column.shape_types = definition.size == GX_SIZE_DATE_ONLY ? kDateOnly : kTimeOnly;
@@ -65,32 +65,21 @@ void describe_default(Session& s, const std::u16string& sql, Described* describe
   const auto value = value_of(sql);
   described->default_value = value.value_or(sql);
   if (value || default_literal(described->column.kob_type, sql) == to_utf8(sql)) return;
-  // SQLite takes a mere word for a text.
+  // A mere word may be taken for a text.
   if (s.database.prepare("SELECT " + to_utf8(sql)).ok())
     described->column.shape_types |= column_modifier::kDefaultIsSql;
 }
 
-void add_defaults(Session& s, std::u16string_view table, std::vector<Described>* columns) {
-  TableDefinition definition;
-  const bool has_text = find_definition(s, table, &definition) == GXE_SUCCESS;
-  Statement row = s.database.prepare("SELECT cid, dflt_value, hidden FROM pragma_table_xinfo(?)");
-  row.bind(1, table);
-  while (row.step()) {
-    const auto place = static_cast<size_t>(row.number(0));
-    if (place >= columns->size()) continue;
-    Described& described = (*columns)[place];
-    if (!row.is_null(1)) describe_default(s, row.text(1), &described);
-    if (row.number(2) < 2 || !has_text) continue;
+void add_details(Session& s, std::u16string_view table, std::vector<Described>* columns) {
+  const std::vector<ColumnDetails> details = details_of_columns(s, table);
+  for (size_t i = 0; i < std::min(details.size(), columns->size()); ++i) {
+    Described& described = (*columns)[i];
+    described.column.unique = details[i].is_unique;
+    if (!details[i].default_value.empty())
+      describe_default(s, details[i].default_value, &described);
+    if (details[i].expression.empty()) continue;
     described.column.is_virtual_column = described.column.is_read_only = 1;
-    described.default_value = from_utf8(expression_of(definition.parts[place]));
-  }
-  Statement unique = s.database.prepare(
-      "SELECT cid FROM pragma_index_list(?) i, pragma_index_info(i.name) WHERE i.\"unique\" AND "
-      "NOT i.partial AND (SELECT count(*) FROM pragma_index_info(i.name)) = 1");
-  unique.bind(1, table);
-  while (unique.step()) {
-    const auto place = static_cast<size_t>(unique.number(0));
-    if (place < columns->size()) (*columns)[place].column.unique = 1;
+    described.default_value = details[i].expression;
   }
 }
 
@@ -98,7 +87,7 @@ void write_columns(Session& s, std::u16string_view table, const Cursor& cursor) 
   std::vector<Described> columns;
   for (int16_t i = 0; i < cursor.row.num_columns; ++i)
     columns.push_back(describe(s, table, cursor.row.columns[i], cursor.row.entity_flags[i]));
-  add_defaults(s, table, &columns);
+  add_details(s, table, &columns);
   std::vector<GX_COLUMN_METADATA> records;
   for (Described& described : columns) {
     if (!described.default_value.empty())
@@ -110,18 +99,12 @@ void write_columns(Session& s, std::u16string_view table, const Cursor& cursor) 
 
 // Clients know only keys with a name.
 void write_key(Session& s, std::u16string_view table) {
-  std::vector<std::u16string> names;
-  Statement row = s.database.prepare("SELECT name FROM pragma_table_info(?) WHERE pk ORDER BY pk");
-  row.bind(1, table);
-  while (row.step()) names.push_back(row.text(0));
-  s.write(static_cast<int32_t>(names.size()));
-  if (names.empty()) return;
-  TableDefinition definition;
-  std::u16string key;
-  if (!find_definition(s, table, &definition)) key = name_of_key(definition);
-  if (key.empty()) (key = u"pk_") += table;
-  s.write(key.substr(0, 159).c_str());
-  for (const std::u16string& name : names) s.write(name.substr(0, 128).c_str());
+  Key key = primary_key(s, table);
+  s.write(static_cast<int32_t>(key.columns.size()));
+  if (key.columns.empty()) return;
+  if (key.name.empty()) (key.name = u"pk_") += table;
+  s.write(key.name.substr(0, 159).c_str());
+  for (const std::u16string& name : key.columns) s.write(name.substr(0, 128).c_str());
 }
 
 // --- New tables ---
@@ -151,7 +134,7 @@ void read(Session& s, NewTable* table) {
   s.pass(CH_read_coordref, table->coordref);
 }
 
-// The column whose ids SQLite gives. It must be the key by itself.
+// The column whose ids the table gives. It must be the key by itself.
 bool counts(const NewTable& table, const GX_COLUMN_METADATA& column) {
   return column.auto_incrementing && table.key.size() < 2 &&
          (table.key.empty() || table.key[0] == view(column.column_name));
@@ -182,7 +165,7 @@ int32_t create(Session& s, const NewTable& table) {
   bool has_counter = false;
   for (const GX_COLUMN_METADATA& column : table.columns) {
     if (int32_t status = check_text(view(column.column_name))) return status;
-    std::string declaration = "INTEGER PRIMARY KEY AUTOINCREMENT";
+    std::string declaration = kGivesIds;
     if (!column.auto_incrementing) {
       if (int32_t status = declare(column, &declaration)) return status;
     } else if (has_counter || !counts(table, column)) {
@@ -199,7 +182,7 @@ int32_t create(Session& s, const NewTable& table) {
     body += (table.key_name.empty() ? ", " : " ") + ("PRIMARY KEY (" + key + ")");
   }
   Statement statement =
-      s.database.prepare("CREATE TABLE " + quoted(table.name) + " (" + body + ")");
+      s.database.prepare("CREATE TABLE " + quoted_table(table.name) + " (" + body + ")");
   if (!statement.ok() || !statement.run()) return s.dbms_error();
   for (const GX_COLUMN_METADATA& column : table.columns)
     if (column.auto_incrementing && column.kob_type == GX_INT64_TYPE)
@@ -221,12 +204,11 @@ void get_table_metadata(Session& s) {
   Cursor cursor(s.channel());
   if (int32_t status = describe_columns(s, table, &cursor)) return s.answer(status);
   const int32_t permissions = permissions_on(s, table);
-  Statement is_view = s.database.prepare(
-      "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE");
+  const auto found = find_relation(s, table);
   // A blank stands for no owner.
   s.answer(GXE_SUCCESS, kOwnerAndTable, u" ", told_name(table).substr(0, 159).c_str(),
            int32_t{cursor.row.num_columns}, int32_t{row_id_column(s, table).registration_id != 0},
-           int32_t{is_view.bind(1, table).step()}, int32_t{0});
+           int32_t{found && found->is_view}, int32_t{0});
   if (wanted & (kPermissions | kAll)) s.write(permissions);
   if (wanted & (kKey | kAll)) write_key(s, table);
   if (wanted & (kColumns | kAll)) write_columns(s, table, cursor);

@@ -1,0 +1,30 @@
+// What the definition of a table says of its columns, besides what a query for them tells.
+#ifndef KOB_SERVER_SQLITE_OWN_COLUMN_DETAILS_H_
+#define KOB_SERVER_SQLITE_OWN_COLUMN_DETAILS_H_
+
+#include <vector>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// Declares a column in which the table gives ids. It is the key by itself.
+inline constexpr char kGivesIds[] = "INTEGER PRIMARY KEY AUTOINCREMENT";
+
+struct ColumnDetails {
+  std::u16string default_value;  // as SQL
+  std::u16string expression;     // by which it is computed
+  bool is_unique = false;        // by itself
+};
+// In the order of the columns.
+std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view table);
+
+struct Key {
+  std::u16string name;
+  std::vector<std::u16string> columns;  // none for a table without one
+};
+Key primary_key(Session& s, std::u16string_view table);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_COLUMN_DETAILS_H_

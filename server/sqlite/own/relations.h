@@ -1,0 +1,36 @@
+// Tables and views themselves, without what the server keeps of them.
+#ifndef KOB_SERVER_SQLITE_OWN_RELATIONS_H_
+#define KOB_SERVER_SQLITE_OWN_RELATIONS_H_
+
+#include <optional>
+#include <vector>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// A table or a view, as the database has it.
+struct Relation {
+  std::u16string name;
+  bool is_view = false;
+};
+std::optional<Relation> find_relation(Session& s, std::u16string_view name);
+// Is there anything of this name?
+bool exists(Session& s, std::u16string_view table);
+// A mask of GX_SELECT_PRIVILEGE and its like; 0 for a table that is not there.
+int32_t permissions_on(Session& s, std::u16string_view table);
+// The tables of users, in the order of their names, with their views or without.
+std::vector<std::u16string> list_relations(Session& s, bool with_views);
+
+// Takes all rows away, and what the spatial indexes have of them.
+int32_t empty_table(Session& s, std::u16string_view table);
+int32_t rename_relation(Session& s, const std::u16string& from, const std::u16string& to);
+
+// What a view shows, as SQL; nothing for a table.
+std::optional<std::string> query_of_relation(Session& s, std::u16string_view view);
+// The view whose definition has this comment, or nothing.
+std::u16string find_marked_view(Session& s, const std::string& comment);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_RELATIONS_H_

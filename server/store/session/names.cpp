@@ -1,0 +1,67 @@
+#include "server/store/session/names.h"
+
+namespace kob::store {
+namespace {
+
+// The text without its quotes, or nothing when they are a part of it.
+std::optional<std::u16string> inner_of(std::u16string_view text) {
+  if (text.size() < 3 || text.front() != u'"' || text.back() != u'"') return std::nullopt;
+  text = text.substr(1, text.size() - 2);
+  std::u16string name;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == u'"' && (++i == text.size() || text[i] != u'"')) return std::nullopt;
+    name += text[i];
+  }
+  return name;
+}
+
+size_t last_dot(std::u16string_view text) {
+  bool is_quoted = false;
+  for (size_t i = text.size(); i-- > 0;) {
+    is_quoted ^= text[i] == u'"';
+    if (text[i] == u'.' && !is_quoted) return i;
+  }
+  return text.npos;
+}
+
+}  // namespace
+
+std::u16string without_quotes(std::u16string_view text) {
+  return inner_of(text).value_or(std::u16string(text));
+}
+
+std::u16string read_table(Session& s) {
+  return table_name(s.read_text());
+}
+
+std::string as_value(std::u16string_view text) {
+  std::string result = "'";
+  for (const char c : to_utf8(text)) result.append(c == '\'' ? 2 : 1, c);
+  return result + "'";
+}
+
+int32_t check_text(std::u16string_view name) {
+  return !name.empty() && to_utf8(name).empty() ? GXE_CODEPAGE_CONVERSION : GXE_SUCCESS;
+}
+
+std::u16string new_column_name(std::u16string_view table, std::u16string_view given) {
+  const size_t dot = last_dot(given);
+  const bool is_qualified =
+      dot != given.npos && is_same_name(table_name(given.substr(0, dot)), table);
+  return without_quotes(is_qualified ? given.substr(dot + 1) : given);
+}
+
+std::u16string column_name(Session& s, std::u16string_view table, std::u16string_view given) {
+  return find_column(s, table, given).value_or(new_column_name(table, given));
+}
+
+std::u16string read_column(Session& s, std::u16string_view table) {
+  return column_name(s, table, s.read_text());
+}
+template <>
+ColumnName Session::read<ColumnName>() {
+  const std::u16string table = read_table(*this);
+  return {table, read_column(*this, table)};
+}
+
+}  // namespace kob::store
