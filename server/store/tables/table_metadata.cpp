@@ -4,12 +4,13 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
+#include "own/column_changes.h"
 #include "own/column_details.h"
 #include "own/row_id_column.h"
-#include "own/table_columns.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/table_columns.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {

@@ -9,12 +9,12 @@
 #include "own/columns.h"
 #include "own/fulltext.h"
 #include "own/row_id_column.h"
-#include "own/table_columns.h"
 #include "own/versioned_tables.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/table_columns.h"
 
 namespace kob::store {
 namespace {

@@ -1,0 +1,163 @@
+#include "own/column_changes.h"
+
+#include <charconv>
+#include <cmath>
+#include <limits>
+
+#include "client/protocol/column_record.h"
+#include "own/columns.h"
+#include "own/layer_index.h"
+#include "own/row_id_column.h"
+#include "own/table_definition.h"
+#include "server/store/database/condition.h"
+
+namespace kob::store {
+namespace {
+
+bool is_number(int32_t type) {
+  return (type >= GX_INT16_TYPE && type <= GX_FLOAT64_TYPE) || type == GX_INT64_TYPE;
+}
+bool is_text(int32_t type) {
+  return type == GX_STRING_TYPE || (type >= GX_CLOB_TYPE && type <= GX_NCLOB_TYPE);
+}
+// Does SQLite keep the meaning of the values when their column gets the other type?
+bool can_become(int32_t from, int32_t to) {
+  return from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
+}
+
+// Which values of a column are none of its type? Empty when all of them fit.
+template <class T>
+std::string outside(const std::string& name) {
+  return name + " NOT BETWEEN " + std::to_string(std::numeric_limits<T>::min()) + " AND " +
+         std::to_string(std::numeric_limits<T>::max()) + " OR " + name + " <> CAST(" + name +
+         " AS INTEGER)";
+}
+std::string misfits(const GX_COLUMN_DEF& column) {
+  const std::string name = quoted(view(column.column_name));
+  const std::string no_number = "typeof(" + name + ") IN ('text', 'blob')";
+  switch (column.kob_type) {
+    case GX_INT16_TYPE:
+      return no_number + " OR " + outside<int16_t>(name);
+    case GX_INT32_TYPE:
+      return no_number + " OR " + outside<int32_t>(name);
+    case GX_INT64_TYPE:
+      return no_number + " OR " + outside<int64_t>(name);
+    case GX_FLOAT32_TYPE:
+    case GX_FLOAT64_TYPE:
+      return no_number;
+    case GX_STRING_TYPE:
+    case GX_NSTRING_TYPE:
+      return column.size > 0 ? "length(" + name + ") > " + std::to_string(column.size) : "";
+    default:
+      return "";
+  }
+}
+
+int64_t last_given_id(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare("SELECT seq FROM main.sqlite_sequence WHERE name = ?");
+  return row.ok() && row.bind(1, table).step() ? row.number(0) : 0;
+}
+
+// The counter of ids and the spatial indexes go along.
+int32_t replace_table(Session& s, std::u16string_view table, const TableDefinition& definition) {
+  const std::string all = names_of_stored(columns_of(s, table));
+  const int64_t last_id = last_given_id(s, table);
+  if (int32_t status = make_table_anew(s, table, definition, all, all + " FROM " + quoted(table)))
+    return status;
+  if (int32_t status = last_id ? count_from(s, table, last_id + 1) : 0) return status;
+  return fill_indexes(s, table);
+}
+
+int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COLUMN_DEF& column) {
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table, &definition)) return status;
+  const std::vector<ColumnOfTable> columns = columns_of(s, table);
+  if (columns[place].is_key || columns[place].is_computed) return GXE_INVALID_COLUMN_TYPE;
+  definition.parts[place] =
+      with_type(definition.parts[place], declaration_of(column), column.nulls_allowed);
+  if (int32_t status = replace_table(s, table, definition)) return status;
+  const std::string wrong = misfits(column);
+  if (wrong.empty()) return GXE_SUCCESS;
+  Statement row = s.database.prepare("SELECT 1 FROM " + quoted(table) + " WHERE " + wrong);
+  return row.step() ? GXE_INVALID_COLUMN_VALUE : GXE_SUCCESS;
+}
+
+}  // namespace
+
+int32_t change_declaration(Session& s, std::u16string_view table, int place,
+                           const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
+  return can_become(present.kob_type, column.kob_type) ? make_anew(s, table, place, column)
+                                                       : GXE_INVALID_COLUMN_TYPE;
+}
+
+// SQLite adds no column whose default is an expression. Each row, old or new, gets its own UUID.
+int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table, &definition)) return status;
+  const std::vector<ColumnOfTable> columns = columns_of(s, table);
+  if (place_of(columns, column) >= 0) return GXE_COLUMN_EXISTS;
+  definition.parts.insert(definition.parts.begin() + static_cast<ptrdiff_t>(columns.size()),
+                          quoted(column) + " uuid NOT NULL DEFAULT (" + kNewUuid + ")");
+  return replace_table(s, table, definition);
+}
+
+// SQLite adds no column that is declared as unique, but takes an index for it.
+int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column) {
+  const std::u16string index = u"unique_" + std::u16string(table) + u"_" + std::u16string(column);
+  return s.run(("CREATE UNIQUE INDEX " + quoted(index) + " ON " + quoted(table) + " (" +
+                quoted(column) + ")")
+                   .c_str());
+}
+
+int32_t size_of_date(bool date_only, bool time_only) {
+  return date_only ? GX_SIZE_DATE_ONLY : time_only ? GX_SIZE_TIME_ONLY : 0;
+}
+
+GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
+  GX_COLUMN_DEF definition{};
+  put(definition.column_name, view(column.column_name));
+  definition.kob_type = column.kob_type;
+  const int32_t half = column.shape_types;  // of a date
+  definition.size =
+      column.kob_type == GX_DATE_TYPE ? size_of_date(half & 2, half & 4) : column.precision;
+  definition.decimal_digits = static_cast<int16_t>(column.decimal_digits);
+  definition.nulls_allowed = column.nulls_allowed;
+  return definition;
+}
+
+std::optional<std::string> default_literal(int32_t type, std::u16string_view value) {
+  std::string text = to_utf8(value);
+  for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
+    if (sqlite3_stricmp(text.c_str(), word) == 0) return text;
+  if (is_number(type)) {
+    const size_t sign = text.starts_with('+');
+    const char* end = text.data() + text.size();
+    double number = 0;
+    const auto read = std::from_chars(text.data() + sign, end, number);
+    if (read.ec != std::errc() || read.ptr != end || !std::isfinite(number)) return std::nullopt;
+    return text;
+  }
+  for (size_t i = 0; (i = text.find('\'', i)) != text.npos; i += 2) text.insert(i, 1, '\'');
+  return "'" + text + "'";
+}
+
+int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
+  *declaration =
+      column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(definition_of(column));
+  if (declaration->empty()) return GXE_INVALID_COLUMN_TYPE;
+  const std::u16string_view value = view(column.default_value);
+  if (!value.empty() && column.is_virtual_column) {
+    *declaration += " AS (" + piece_of_sql(value) + ")";
+  } else if (!value.empty() && (column.shape_types & column_modifier::kDefaultIsSql)) {
+    *declaration += " DEFAULT (" + piece_of_sql(value) + ")";
+  } else if (!value.empty()) {
+    const auto constant = default_literal(column.kob_type, value);
+    if (!constant) return GXE_INVALID_COLUMN_VALUE;
+    *declaration += " DEFAULT " + *constant;
+  }
+  if (column.unique) *declaration += " UNIQUE";
+  if (!column.nulls_allowed) *declaration += " NOT NULL";
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,32 @@
+// How columns are declared, and what ALTER TABLE can't change of them.
+#ifndef KOB_SERVER_SQLITE_OWN_COLUMN_CHANGES_H_
+#define KOB_SERVER_SQLITE_OWN_COLUMN_CHANGES_H_
+
+#include <optional>
+
+#include "kob/column.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// Gives the column at this place another type, size or nulls. GXE_INVALID_COLUMN_TYPE when its
+// values would lose their meaning, GXE_INVALID_COLUMN_VALUE when one of them does not fit.
+int32_t change_declaration(Session& s, std::u16string_view table, int place,
+                           const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column);
+// A new column without nulls, in which each row, old or new, has its own UUID.
+int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column);
+int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column);
+
+// A default as SQL. It is a value, never SQL itself, but for the words that stand for the time.
+// Nothing for a text that is no number where one is needed.
+std::optional<std::string> default_literal(int32_t type, std::u16string_view value);
+// What stands behind the name of a new column. A status for what no column can be.
+int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration);
+
+// For a date with one half alone.
+int32_t size_of_date(bool date_only, bool time_only);
+GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_COLUMN_CHANGES_H_
