@@ -70,6 +70,11 @@ void unset(const char* name) {
   if (std::getenv(name)) unsetenv(name);
 }
 
+void while_it_rests(const std::function<void()>& work) {
+  std::lock_guard guard(lock());
+  work();
+}
+
 bool put(std::string_view setting) {
   const size_t equals = setting.find('=');
   if (equals == 0 || equals == std::string_view::npos) return false;

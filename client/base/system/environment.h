@@ -4,6 +4,7 @@
 #ifndef KOB_CLIENT_BASE_SYSTEM_ENVIRONMENT_H_
 #define KOB_CLIENT_BASE_SYSTEM_ENVIRONMENT_H_
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -18,6 +19,8 @@ void set(const char* name, const std::string& value);
 void unset(const char* name);
 // "NAME=value"; without a value the variable is removed. False for a text without a name or "=".
 bool put(std::string_view setting);
+// Runs what reads the environment by itself, as libraries do, while nobody changes it.
+GX_API void while_it_rests(const std::function<void()>& work);
 
 }  // namespace kob::environment
 

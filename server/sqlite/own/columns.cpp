@@ -14,6 +14,7 @@
 #include "kob/status.h"
 #include "kob/xml.h"
 #include "own/database.h"
+#include "server/store/database/plain_text.h"
 
 namespace kob::store {
 namespace {
@@ -329,46 +330,6 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
 }
 
 namespace {
-
-// The compiler makes it as fast as memory is, but it takes a while to begin and to end.
-bool widen_long(const unsigned char* text, size_t length, unsigned char* wide) {
-  unsigned char all = 0, least = 1;
-  for (size_t i = 0; i < length; ++i) {
-    const WChar unit = text[i];
-    memcpy(wide + 2 * i, &unit, sizeof unit);
-    all |= text[i];
-    least = std::min(least, text[i]);
-  }
-  return all < 0x80 && least > 0;
-}
-
-bool widen_short(const unsigned char* text, size_t length, unsigned char* wide) {
-  using Eight [[gnu::vector_size(8)]] = unsigned char;
-  using Units [[gnu::vector_size(16)]] = WChar;
-  Eight bytes, others{};  // where the highest bit tells of a 0 and of what is no ASCII
-  unsigned char other = 0;
-  size_t i = 0;
-  for (; i + sizeof bytes <= length; i += sizeof bytes) {
-    memcpy(&bytes, text + i, sizeof bytes);
-    const Units units = __builtin_convertvector(bytes, Units);
-    memcpy(wide + 2 * i, &units, sizeof units);
-    others |= bytes | (bytes - 1);
-  }
-  for (; i < length; ++i) {
-    const WChar unit = text[i];
-    memcpy(wide + 2 * i, &unit, sizeof unit);
-    other |= text[i] | (text[i] - 1);
-  }
-  return other < 0x80 && !(std::bit_cast<uint64_t>(others) & 0x8080808080808080);
-}
-
-// Most texts are ASCII, which SQLite would convert with two allocations each. Writes to any
-// address, with a terminator. False for a text that is none, or that has a 0 inside.
-bool widen_ascii(const unsigned char* text, size_t length, void* wide) {
-  auto* const units = static_cast<unsigned char*>(wide);
-  memset(units + 2 * length, 0, sizeof(WChar));
-  return length < 64 ? widen_short(text, length, units) : widen_long(text, length, units);
-}
 
 // Into the column's buffer, which grows. A text has at most as many units as bytes.
 int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {

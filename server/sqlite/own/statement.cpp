@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "client/base/system/wide_string.h"
 #include "own/result.h"
 
 namespace kob::store {
@@ -257,49 +256,6 @@ std::u16string Statement::column_name(int column) const {
 Origin Statement::origin(int column) const {
   return {text_of(sqlite3_column_table_name16(get(), column)),
           text_of(sqlite3_column_origin_name16(get(), column))};
-}
-
-std::string to_utf8(std::u16string_view text) {
-  std::string result(3 * text.size() + 1, '\0');
-  int32_t length = 0;
-  if (GXS_wstrtoUTF8(result.data(), static_cast<int32_t>(result.size()),
-                     text.data() ? text.data() : u"", static_cast<int32_t>(text.size()), &length)) {
-    return {};
-  }
-  result.resize(length);
-  return result;
-}
-
-bool is_same_name(std::u16string_view a, std::u16string_view b) {
-  return a.size() == b.size() &&
-         GXS_wstrcasecmp(std::u16string(a).c_str(), std::u16string(b).c_str()) == 0;
-}
-
-bool is_same_word(std::string_view a, std::string_view b) {
-  return a.size() == b.size() &&
-         sqlite3_strnicmp(a.data(), b.data(), static_cast<int>(a.size())) == 0;
-}
-
-bool comes_before(const std::string& a, const std::string& b) {
-  return sqlite3_stricmp(a.c_str(), b.c_str()) < 0;
-}
-
-std::string quoted(std::u16string_view name) {
-  std::string result = "\"";
-  for (const char c : to_utf8(name)) {
-    if (c == '"') result += '"';
-    result += c;
-  }
-  return result + '"';
-}
-
-std::u16string from_utf8(std::string_view text) {
-  std::u16string wide(text.size() + 1, u'\0');
-  int32_t length = 0;
-  GXS_wstrfromUTF8(wide.data(), static_cast<int32_t>(wide.size()), text.data(),
-                   static_cast<int32_t>(text.size()), &length);
-  wide.resize(static_cast<size_t>(length));
-  return wide;
 }
 
 }  // namespace kob::store

@@ -14,6 +14,7 @@
 #include "client/base/system/text.h"
 #include "own/failure.h"
 #include "own/queue.h"
+#include "server/store/database/texts.h"
 
 namespace kob::store {
 
@@ -257,15 +258,6 @@ class Statement {
   int binding_ = SQLITE_OK;  // why a value could not be bound
   std::unique_ptr<Prepared, GiveBack> statement_;
 };
-
-// A name as SQL takes it, whatever characters it holds.
-std::string quoted(std::u16string_view name);
-std::string to_utf8(std::u16string_view text);
-// SQL does not tell upper from lower case.
-bool is_same_name(std::u16string_view a, std::u16string_view b);
-bool is_same_word(std::string_view a, std::string_view b);  // of ASCII, as SQLite compares names
-bool comes_before(const std::string& a, const std::string& b);  // in that order
-std::u16string from_utf8(std::string_view text);
 
 }  // namespace kob::store
 

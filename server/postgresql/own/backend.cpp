@@ -1,0 +1,285 @@
+#include "own/backend.h"
+
+#include <poll.h>
+
+#include <charconv>
+#include <string_view>
+
+#include "client/base/system/environment.h"
+
+namespace kob::store {
+namespace {
+
+constexpr int kOften = 200;  // milliseconds between two looks whether the client is still there
+
+void ignore_notice(void*, const PGresult*) {}  // libpq would write it to the program's standard error
+
+}  // namespace
+
+Backend::~Backend() {
+  PQfinish(connection_);
+}
+
+// --- The connection -----------------------------------------------------------------------------
+
+Failure Backend::open(const std::vector<std::pair<const char*, std::string>>& parameters) {
+  std::vector<const char*> names, values;
+  for (const auto& [name, value] : parameters) {
+    if (value.empty()) continue;
+    names.push_back(name);
+    values.push_back(value.c_str());
+  }
+  names.push_back(nullptr);
+  values.push_back(nullptr);
+  // libpq reads the environment here, and only here.
+  environment::while_it_rests(
+      [&] { connection_ = PQconnectStartParams(names.data(), values.data(), 0); });
+  if (!connection_) return {kNoMemory, u"out of memory"};
+  PQsetNoticeReceiver(connection_, ignore_notice, nullptr);
+  const Clock::time_point end = Clock::now() + std::chrono::seconds(30);
+  PostgresPollingStatusType state = PGRES_POLLING_WRITING;
+  while (!is_lost() || state != PGRES_POLLING_FAILED) {
+    if (state == PGRES_POLLING_OK) return {};
+    if (state == PGRES_POLLING_FAILED) break;
+    pollfd socket{PQsocket(connection_),
+                  static_cast<short>(state == PGRES_POLLING_READING ? POLLIN : POLLOUT), 0};
+    poll(&socket, 1, kOften);
+    if (Clock::now() > end) return {kConnectionLost, u"the server doesn't answer"};
+    if (!has_client()) break;
+    if (socket.revents) state = PQconnectPoll(connection_);
+  }
+  return failure_of(connection_, nullptr);
+}
+
+int64_t Backend::num_heard() {
+  if (!tenant_ && !PQconsumeInput(connection_)) return ++num_heard_;  // nobody can know
+  while (PGnotify* heard = PQnotifies(connection_)) {
+    PQfreemem(heard);
+    ++num_heard_;
+  }
+  return num_heard_;
+}
+
+// --- Trips --------------------------------------------------------------------------------------
+
+void Backend::send(const char* sql) {
+  num_ahead_ += PQsendQueryParams(connection_, sql, 0, nullptr, nullptr, nullptr, nullptr, 0);
+}
+
+bool Backend::begin_trip(Act act, bool only_reads) {
+  if (Tenant* tenant = std::exchange(tenant_, nullptr)) tenant->make_room();
+  failure_ = {};
+  act_ = act;
+  num_ahead_ = 0;
+  has_stopped_ = false;
+  is_inside_ = in_transaction();
+  if (is_lost()) {
+    failure_ = failure_of(connection_, nullptr);
+    failure_.number = kConnectionLost;
+  } else if (is_transaction_lost_ && act != Act::kRollback) {
+    failure_ = loss_ ? loss_ : Failure{kHasGone, u"the transaction is gone"};
+  } else if (noted_ && !is_inside_ && !only_reads && act != Act::kRollback) {
+    failure_ = noted_;
+  } else if (act == Act::kCopies) {
+    failure_ = {kUnsupported, u"COPY from or to the client is not supported"};
+  }
+  if (failure_) return last_failure_ = failure_, false;
+  PQenterPipelineMode(connection_);
+  if (act == Act::kWork)
+    for (const std::string& name : std::exchange(forgotten_, {}))
+      send(("DEALLOCATE " + name).c_str());
+  if (!is_inside_ || act == Act::kCommit || act == Act::kRollback) return true;
+  // The mark lies behind all that was done, and before what is done now.
+  const bool needs_new = act == Act::kWork || act == Act::kAlone || !has_mark_;
+  if (has_mark_ && (needs_new || act == Act::kSavepoint)) send("RELEASE kob_mark");
+  has_mark_ = act != Act::kSavepoint;
+  if (has_mark_ && needs_new) send("SAVEPOINT kob_mark");
+  return true;
+}
+
+void Backend::stop() {
+  if (std::exchange(has_stopped_, true)) return;
+  char ignored[256];
+  PGcancel* cancel = PQgetCancel(connection_);
+  PQcancel(cancel, ignored, sizeof ignored);
+  PQfreeCancel(cancel);
+}
+
+void Backend::wait() {
+  while (PQisBusy(connection_)) {
+    const bool is_wanted = unwanted_from_ == Clock::time_point::max();
+    pollfd socket{PQsocket(connection_), POLLIN, 0};
+    if (poll(&socket, 1, is_wanted ? kOften : 1) == 0 &&
+        (is_wanted ? !has_client() : Clock::now() > unwanted_from_))
+      stop();
+    if (socket.revents && !PQconsumeInput(connection_)) return;  // the connection has gone
+  }
+}
+
+Answer Backend::take() {
+  wait();
+  return Answer(PQgetResult(connection_));
+}
+
+// What comes for the statements in front. Without a failure the next answers are those of the
+// statement itself.
+bool Backend::take_ahead() {
+  for (; num_ahead_ > 0; --num_ahead_) {
+    const Answer answer = take();
+    if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) {
+      failure_ = failure_of(connection_, answer.get());
+      return false;
+    }
+    take();  // nothing, which ends them
+  }
+  return true;
+}
+
+// The tag tells what was done: "INSERT 0 5".
+void Backend::hear_end(PGresult* answer) {
+  const std::string_view tag = PQcmdStatus(answer);
+  const auto is = [tag](std::string_view word) { return tag.starts_with(word); };
+  if (is("INSERT") || is("UPDATE") || is("DELETE") || is("MERGE") || is("COPY")) {
+    const std::string_view digits = PQcmdTuples(answer);
+    num_changed_ = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), num_changed_);
+    num_changed_ever_ += num_changed_;
+  } else if (is("DISCARD") || is("DEALLOCATE")) {
+    forgotten_.clear();
+    ++num_purges_;
+  } else if (act_ == Act::kCommit && is_inside_ && is("ROLLBACK")) {
+    // What could not be saved is undone, and PostgreSQL calls that a success.
+    failure_ = {kHasGone, u"the transaction was undone"};
+  }
+}
+
+// Up to the end that each trip has.
+void Backend::end_trip() {
+  for (int nothing = 0; !is_lost() && nothing < 3;) {
+    const Answer answer = take();
+    const ExecStatusType status = answer ? PQresultStatus(answer.get()) : PGRES_EMPTY_QUERY;
+    nothing = answer ? 0 : nothing + 1;
+    if (status == PGRES_PIPELINE_SYNC) break;
+    if (status == PGRES_FATAL_ERROR && !failure_) failure_ = failure_of(connection_, answer.get());
+  }
+  PQexitPipelineMode(connection_);
+  settle();
+}
+
+// What the end of a statement means for the transaction.
+void Backend::settle() {
+  tenant_ = nullptr;
+  if (is_lost()) {
+    if (!failure_) failure_ = failure_of(connection_, nullptr);
+    failure_.number = kConnectionLost;
+    if (is_inside_) lose_transaction();
+  } else if (PQtransactionStatus(connection_) == PQTRANS_INERROR) {
+    const Answer answer(has_mark_ ? PQexec(connection_, "ROLLBACK TO kob_mark") : nullptr);
+    if (PQresultStatus(answer.get()) != PGRES_COMMAND_OK) lose_transaction();
+  } else {
+    const bool is_over = !in_transaction() || act_ == Act::kCommit || act_ == Act::kRollback;
+    if (is_over || (act_ == Act::kReturn && !failure_)) has_mark_ = false;
+    if (act_ == Act::kRollback) forget_loss();
+  }
+  if (failure_) last_failure_ = failure_;
+}
+
+bool Backend::run(const std::string& sql, Act act) {
+  if (!begin_trip(act)) return false;
+  PQsendQueryParams(connection_, sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 0);
+  PQpipelineSync(connection_);
+  if (!take_ahead()) return end_trip(), false;
+  next();
+  return !failure_;
+}
+
+Answer Backend::prepare(const std::string& name, const std::string& sql) {
+  if (!begin_trip(Act::kWork, true)) return nullptr;
+  num_ahead_ += PQsendPrepare(connection_, name.c_str(), sql.c_str(), 0, nullptr);
+  PQsendDescribePrepared(connection_, name.c_str());
+  PQpipelineSync(connection_);
+  Answer description;
+  if (take_ahead()) description = take();
+  end_trip();
+  return failure_ ? nullptr : std::move(description);
+}
+
+bool Backend::begin(Tenant& tenant, const Run& run) {
+  if (!begin_trip(run.act, run.only_reads)) return false;
+  PQsendQueryPrepared(connection_, run.name.c_str(), static_cast<int>(run.values.starts.size()),
+                      run.values.starts.data(), run.values.lengths.data(),
+                      run.values.formats.data(), run.is_binary);
+  PQpipelineSync(connection_);
+  if (!take_ahead()) return end_trip(), false;
+  PQsetSingleRowMode(connection_);
+  tenant_ = &tenant;
+  return true;
+}
+
+Answer Backend::next() {
+  Answer answer = take();
+  const ExecStatusType status = PQresultStatus(answer.get());
+  if (status == PGRES_SINGLE_TUPLE) return answer;
+  if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK)
+    hear_end(answer.get());
+  else if (status != PGRES_EMPTY_QUERY || !answer)
+    failure_ = failure_of(connection_, answer.get());
+  end_trip();
+  return nullptr;
+}
+
+void Backend::drop_rest(bool only_reads) {
+  // To stop work takes a connection of its own, and most results end sooner.
+  constexpr std::chrono::milliseconds kWorthIt(5);
+  const Clock::time_point end = Clock::now() + kWorthIt;
+  if (only_reads) unwanted_from_ = end;
+  while (next())
+    if (only_reads && Clock::now() > end) stop();
+  unwanted_from_ = Clock::time_point::max();
+}
+
+// --- COPY ---------------------------------------------------------------------------------------
+
+bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
+  if (is_lost() || in_transaction()) {  // what is not there yet, such as a mark, comes first
+    if (!run("SELECT", Act::kWork)) return false;
+  } else if (Tenant* other = std::exchange(tenant_, nullptr)) {
+    other->make_room();
+  }
+  is_inside_ = in_transaction();
+  failure_ = {};
+  const Answer answer(PQexec(connection_, sql.c_str()));
+  if (PQresultStatus(answer.get()) != PGRES_COPY_IN) {
+    failure_ = failure_of(connection_, answer.get());
+    settle();
+    return false;
+  }
+  tenant_ = &tenant;
+  return true;
+}
+
+bool Backend::end_copy(const char* why_not) {
+  PQputCopyEnd(connection_, why_not);
+  while (const Answer answer = take()) {
+    if (PQresultStatus(answer.get()) == PGRES_COMMAND_OK)
+      hear_end(answer.get());
+    else if (!failure_)
+      failure_ = failure_of(connection_, answer.get());
+  }
+  act_ = Act::kWork;
+  settle();
+  return !failure_;
+}
+
+// --- The end of a transaction -------------------------------------------------------------------
+
+void Backend::lose_transaction() {
+  is_transaction_lost_ = true;
+  if (!loss_) loss_ = noted_ ? noted_ : failure_;
+}
+void Backend::forget_loss() {
+  is_transaction_lost_ = false;
+  loss_ = {};
+}
+
+}  // namespace kob::store

@@ -1,0 +1,162 @@
+// The connection to PostgreSQL, and the question who uses it.
+//
+// It runs one statement at a time, but a client reads from one stream while it works with another,
+// and the server has questions of its own in between. So whoever uses the connection for longer than
+// a trip is its tenant, and makes room when somebody else wants it.
+//
+// PostgreSQL gives a transaction up at its first error, while callers may go on after one. So within
+// a transaction each statement travels with a savepoint in front, the mark, and an error is followed
+// by the return to it. Savepoints of others are never behind the mark: it is taken away before they
+// are made.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_BACKEND_H_
+#define KOB_SERVER_POSTGRESQL_OWN_BACKEND_H_
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "own/failure.h"
+
+namespace kob::store {
+
+struct FreeAnswer {
+  void operator()(PGresult* answer) const { PQclear(answer); }
+};
+using Answer = std::unique_ptr<PGresult, FreeAnswer>;
+
+// Rows that are being read, or copied.
+class Tenant {
+ public:
+  // Somebody else wants the connection. What is still to come is kept.
+  virtual void make_room() = 0;
+
+ protected:
+  ~Tenant() = default;
+};
+
+// What a statement does to the transaction around it.
+enum class Act : uint8_t {
+  kWork,
+  kBegin,
+  kCommit,
+  kRollback,   // of all
+  kSavepoint,  // makes one
+  kReturn,     // to a savepoint, or takes one away
+  kAlone,      // refuses company, as VACUUM does
+  kCopies,     // between the database and standard input or output, which nobody has here
+};
+
+// The values of a statement, as libpq takes them. Texts end with a zero.
+struct Values {
+  std::vector<const char*> starts;  // null for NULL
+  std::vector<int> lengths, formats;
+};
+
+class Backend {
+ public:
+  Backend() = default;
+  ~Backend();
+  Backend(const Backend&) = delete;
+
+  // With parameters as libpq has them. What is not among them it takes from the environment.
+  Failure open(const std::vector<std::pair<const char*, std::string>>& parameters);
+  PGconn* get() const { return connection_; }
+  bool is_lost() const { return PQstatus(connection_) != CONNECTION_OK; }
+  // Asked while the database works for long: its work is stopped when nobody waits for it.
+  std::function<bool()> has_client = [] { return true; };
+
+  bool in_transaction() const {
+    const PGTransactionStatusType status = PQtransactionStatus(connection_);
+    // While a statement runs, its state is the one before. Of a connection that has gone, the work
+    // of a transaction must not pass for done.
+    return status == PQTRANS_ACTIVE ? is_inside_ : status != PQTRANS_IDLE;
+  }
+
+  // --- Trips. Each begins with the tenant making room, and has failure() when it is over. ---
+
+  // Runs a statement whose rows nobody wants.
+  bool run(const std::string& sql, Act act);
+  // Has one prepared. Its description, or null when it is refused.
+  Answer prepare(const std::string& name, const std::string& sql);
+  // PostgreSQL forgets it with the next trip. When a client has had it forget all that was prepared
+  // (DISCARD ALL), num_purges() is another one.
+  void forget(std::string name) { forgotten_.push_back(std::move(name)); }
+  int num_purges() const { return num_purges_; }
+
+  struct Run {
+    const std::string& name;
+    const Values& values;
+    bool is_binary, only_reads;
+    Act act;
+  };
+  // Runs a prepared one for a tenant, who takes its rows by next().
+  bool begin(Tenant& tenant, const Run& run);
+  Answer next();  // a row, or null at the end
+  // Nobody wants the rest of the rows. Work that changes nothing is stopped, if it takes long.
+  void drop_rest(bool only_reads);
+  const Failure& failure() const { return failure_; }
+  const Failure& last_failure() const { return last_failure_; }  // whatever went well since
+
+  // For a COPY, which can't travel with others: the connection by itself, behind a mark when there
+  // is a transaction. Whoever has it ends it by end_copy().
+  bool begin_copy(Tenant& tenant, const std::string& sql);
+  bool end_copy(const char* why_not = nullptr);  // with a reason nothing is copied
+
+  // The rows that the last statement has changed, and all.
+  int64_t num_changed() const { return num_changed_; }
+  int64_t num_changed_ever() const { return num_changed_ever_; }
+  // What others have told by NOTIFY. Free of a trip.
+  int64_t num_heard();
+
+  // --- Failures that nobody has asked about ---
+  // One that passes for "there is none" is the worst answer: a name that is free, a table without
+  // versions. So the first one is noted until somebody takes it, and until then nothing is written
+  // but within a transaction that can be undone.
+  void note(Failure failure) {
+    if (!noted_) noted_ = std::move(failure);
+  }
+  bool has_noted() const { return static_cast<bool>(noted_); }
+  Failure take_noted() { return std::exchange(noted_, {}); }
+
+  // --- A transaction of which nothing can be saved ---
+  // Each statement fails until a ROLLBACK comes.
+  bool has_lost_transaction() const { return is_transaction_lost_; }
+  void lose_transaction();
+  void forget_loss();
+  const Failure& loss() const { return loss_; }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  bool begin_trip(Act act, bool only_reads = false);
+  void send(const char* sql);
+  void wait();
+  void stop();
+  Answer take();
+  bool take_ahead();
+  void end_trip();
+  void settle();
+  void hear_end(PGresult* answer);
+
+  PGconn* connection_ = nullptr;
+  Tenant* tenant_ = nullptr;
+  Act act_ = Act::kWork;    // of the trip under way
+  int num_ahead_ = 0;       // statements that travel in front of it
+  bool is_inside_ = false;  // a transaction, when the trip began
+  bool has_mark_ = false;
+  Failure failure_, last_failure_, noted_, loss_;
+  bool is_transaction_lost_ = false;
+  int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0;
+  Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
+  bool has_stopped_ = false;
+  int num_purges_ = 0;
+  std::vector<std::string> forgotten_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_BACKEND_H_

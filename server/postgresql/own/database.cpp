@@ -1,0 +1,98 @@
+#include "own/database.h"
+
+#include <chrono>
+
+#include "own/sql_tokens.h"
+
+namespace kob::store {
+namespace {
+
+// The number of the lock by which one session at a time changes what all users share.
+constexpr int64_t kRightToChange = 0x6b6f62;
+
+// The time-out is as long as one waits for a store in a file. Moments have no zone, and texts are
+// read as SQL has them, whatever the database is set to.
+constexpr char kSettings[] =
+    "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10s'), ('TimeZone', 'UTC'), "
+    "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
+    "('extra_float_digits', '1'), ('client_min_messages', 'warning')) settings (name, value)";
+
+std::string_view without_blanks(std::string_view text) {
+  const size_t start = text.find_first_not_of("; \t\r\n");
+  return start == text.npos ? "" : text.substr(start);
+}
+
+}  // namespace
+
+Failure Database::open(const std::vector<std::pair<const char*, std::string>>& parameters) {
+  if (Failure failure = around_.backend.open(parameters)) return failure;
+  if (Failure failure = set_up()) return failure;
+  Statement fact = prepare(
+      "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) FILTER "
+      "(WHERE typname = 'geography'), 0), pg_is_in_recovery() FROM pg_catalog.pg_type WHERE typname "
+      "IN ('geometry', 'geography') AND typtype = 'b' AND typinput <> 0");
+  if (!fact.step()) return take_failure();
+  around_.shapes = {static_cast<Oid>(fact.number(0)), static_cast<Oid>(fact.number(1))};
+  is_standby_ = fact.number(2) != 0;
+  return {};
+}
+
+Failure Database::set_up() {
+  return run(kSettings) ? Failure() : take_failure();
+}
+
+bool Database::run(const char* sql) {
+  for (std::string_view rest = without_blanks(sql); !rest.empty();) {
+    Tokens token(rest);
+    while (token && *token != ";") token.next();
+    const std::string_view first = rest.substr(0, token ? token.begin() : rest.size());
+    const OwnSql own = as_own_sql(first);
+    around_.hear(own.effects);
+    if (!own.sql.empty() && !backend().run(own.sql, own.effects.act)) {
+      if (!is_mistake(number())) note(backend().failure());
+      return false;
+    }
+    rest = without_blanks(rest.substr(first.size()));
+  }
+  return true;
+}
+
+bool Database::keep_others_off() {
+  Statement lock = prepare("SELECT pg_advisory_xact_lock(?)");
+  return lock.bind(1, kRightToChange).run();
+}
+
+Moment Database::moment() {
+  // A standby hears nothing.
+  using namespace std::chrono;
+  const int64_t others =
+      is_standby_ ? duration_cast<seconds>(steady_clock::now().time_since_epoch()).count()
+                  : backend().num_heard();
+  return {others, around_.changes};
+}
+
+void Database::distrust_tables() {
+  ++around_.changes;
+}
+
+Failure Database::take_failure() {
+  if (Failure noted = backend().take_noted()) return noted;
+  return backend().last_failure();
+}
+
+void Database::roll_back() {
+  if (!in_transaction()) return backend().forget_loss();
+  if (backend().run("ROLLBACK", Act::kRollback)) around_.hear(as_own_sql("ROLLBACK").effects);
+}
+
+int64_t Database::last_id() {
+  Statement last = prepare("SELECT lastval()");
+  return last.step() ? last.number(0) : 0;
+}
+
+bool Database::is_read_only() {
+  Statement setting = prepare("SELECT current_setting('transaction_read_only') = 'on'");
+  return setting.step() && setting.number(0);
+}
+
+}  // namespace kob::store

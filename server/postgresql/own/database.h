@@ -1,0 +1,93 @@
+// PostgreSQL as the server uses it: one connection for each session.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_DATABASE_H_
+#define KOB_SERVER_POSTGRESQL_OWN_DATABASE_H_
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "own/statement.h"
+
+namespace kob::store {
+
+// As long as it is the same, nothing has changed of what the server keeps: neither what others have
+// committed, nor what this session has written or undone.
+struct Moment {
+  int64_t others = -1, own = -1;
+  bool operator==(const Moment&) const = default;
+};
+
+class Database {
+ public:
+  // With parameters as libpq has them.
+  Failure open(const std::vector<std::pair<const char*, std::string>>& parameters);
+  // What each session has set, also after another one has used the connection.
+  Failure set_up();
+  Backend& backend() { return around_.backend; }
+  const Backend& backend() const { return around_.backend; }
+
+  static constexpr char kBegin[] = "BEGIN";
+  // Until the transaction ends, for what all users share. False when somebody else has kept this
+  // session off for too long.
+  bool keep_others_off();
+
+  // One or more statements, whose rows nobody wants.
+  bool run(const char* sql);
+  Statement prepare(std::string_view sql) { return {&cache_, sql}; }
+  // A statement that rests still has the columns of the day when it was prepared. To be called
+  // before one whose columns are not named in its text.
+  void notice_changed_tables() { cache_.drop_old(); }
+  // Others tell what they have committed (catalogue.h), so it takes no trip.
+  Moment moment();
+  int64_t commits_of_others() { return moment().others; }
+  // Each statement sees what is there when it begins.
+  void see_others() {}
+  void distrust_tables();
+
+  // --- Failures ---
+  bool has_failure() const { return backend().has_noted(); }
+  // The first one that nobody has asked about, or the last.
+  Failure take_failure();
+  void note(Failure failure) { backend().note(std::move(failure)); }
+  void forget_failure() { backend().take_noted(); }  // for one that changes nothing
+  int number() const { return backend().last_failure().number; }
+  std::u16string message() const { return backend().last_failure().message; }
+
+  // --- The end of a transaction ---
+  // Undoes what is open. Where even that fails the connection has gone, and with it all that was
+  // done.
+  void roll_back();
+  bool has_lost_transaction() const { return backend().has_lost_transaction(); }
+  void lose_transaction() { backend().lose_transaction(); }
+  const Failure& loss() const { return backend().loss(); }
+
+  // The number that an identity column of this session has given last.
+  int64_t last_id();
+  // The rows that the last statement has changed, and all since the session began.
+  int64_t num_changed() const { return backend().num_changed(); }
+  int64_t num_changed_ever() const { return backend().num_changed_ever(); }
+
+  bool in_transaction() const { return backend().in_transaction(); }
+  // Others don't wait for whoever writes, but for the rows that he has changed.
+  bool is_writing() const { return in_transaction(); }
+  // A standby, or a session that is set so.
+  bool is_read_only();
+
+ private:
+  Surroundings around_;
+  StatementCache cache_{around_};
+  bool is_standby_ = false;
+};
+
+// While it lives, everything is read as of one moment. Here each statement is, and what takes
+// several looks at its facts again.
+class OneLook {
+ public:
+  explicit OneLook(Database&) {}
+  ~OneLook() {}
+  OneLook(const OneLook&) = delete;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_DATABASE_H_

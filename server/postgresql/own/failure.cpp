@@ -1,0 +1,46 @@
+#include "own/failure.h"
+
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+
+std::string letters_of(int sqlstate) {
+  std::string letters(5, '0');
+  for (size_t i = letters.size(); i-- > 0; sqlstate >>= 6) {
+    const int value = sqlstate & 63;
+    letters[i] = static_cast<char>(value < 10 ? '0' + value : 'A' + value - 10);
+  }
+  return letters;
+}
+
+namespace {
+
+// libpq ends its texts with a line feed.
+std::u16string without_end(std::string_view text) {
+  while (text.ends_with('\n')) text.remove_suffix(1);
+  return from_utf8(text);
+}
+
+}  // namespace
+
+Failure failure_of(const PGconn* connection, const PGresult* result) {
+  const char* state = result ? PQresultErrorField(result, PG_DIAG_SQLSTATE) : nullptr;
+  if (!state) {
+    // The connection has ended, or libpq had no memory for a result.
+    const std::u16string message = without_end(PQerrorMessage(connection));
+    const bool is_lost = PQstatus(connection) != CONNECTION_OK;
+    return {is_lost ? kConnectionLost : kNoMemory, message.empty() ? u"out of memory" : message};
+  }
+  std::u16string message = without_end(PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY));
+  if (const char* detail = PQresultErrorField(result, PG_DIAG_MESSAGE_DETAIL))
+    message += u": " + without_end(detail);
+  // A server that goes down tells so before the connection ends.
+  const bool goes_down = std::string_view(state).starts_with("57P0");
+  return {goes_down ? kConnectionLost : sqlstate(state), std::move(message)};
+}
+
+bool is_mistake(int number) {
+  return Failure{number, {}}.kind() == sqlstate("42") && number != sqlstate("42501");
+}
+
+}  // namespace kob::store

@@ -1,0 +1,118 @@
+#include "own/sql_tokens.h"
+
+#include <algorithm>
+
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+namespace {
+
+bool is_space(char c) {
+  return c == ' ' || (c >= '\t' && c <= '\r');
+}
+bool is_letter(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' ||
+         static_cast<unsigned char>(c) > 127;
+}
+bool is_digit(char c) {
+  return c >= '0' && c <= '9';
+}
+size_t length_of_word(std::string_view rest) {
+  const auto end = std::ranges::find_if_not(
+      rest, [](char c) { return is_letter(c) || is_digit(c) || c == '$'; });
+  return static_cast<size_t>(end - rest.begin());
+}
+
+}  // namespace
+
+// Comments stand in each other: "/* a /* b */ c */" is one.
+size_t Tokens::end_of_comment(size_t place) {
+  int depth = 0;
+  for (size_t i = place; i + 1 < sql_.size(); ++i) {
+    const std::string_view sign = sql_.substr(i, 2);
+    depth += (sign == "/*") - (sign == "*/");
+    i += sign == "/*" || sign == "*/";
+    if (depth == 0) return i + 1;
+  }
+  is_open_ = true;
+  return sql_.size();
+}
+
+// Where the next token begins.
+size_t Tokens::blanks_from(size_t i) {
+  while (i < sql_.size()) {
+    const std::string_view rest = sql_.substr(i);
+    if (is_space(rest[0])) {
+      ++i;
+    } else if (rest.starts_with("--")) {
+      const size_t end = sql_.find_first_of("\r\n", i);
+      ends_in_comment_ = end == sql_.npos;
+      i = std::min(end, sql_.size());
+    } else if (rest.starts_with("/*")) {
+      i = end_of_comment(i);
+    } else {
+      break;
+    }
+  }
+  return i;
+}
+
+// From a quote to the next one of its kind. A doubled quote is a letter of the text, and with
+// escapes also one behind a backslash.
+size_t Tokens::length_of_text(std::string_view rest, bool has_escapes) {
+  for (size_t i = 1; i < rest.size(); ++i) {
+    if (has_escapes && rest[i] == '\\') {
+      ++i;
+    } else if (rest[i] == rest[0]) {
+      if (i + 1 == rest.size() || rest[i + 1] != rest[0]) return i + 1;
+      ++i;
+    }
+  }
+  is_open_ = true;
+  return rest.size();
+}
+
+size_t Tokens::length_at(size_t place) {
+  const std::string_view rest = sql_.substr(place);
+  if (rest[0] == '\'' || rest[0] == '"') return length_of_text(rest, false);
+  if ((rest[0] == 'E' || rest[0] == 'e') && rest.substr(1).starts_with('\'')) {
+    const size_t end = 1 + length_of_text(rest.substr(1), true);
+    // A text on the next line would belong to this one, with its escapes. Nobody writes that but to
+    // deceive, so it is taken for one without an end.
+    const size_t next = blanks_from(place + end);
+    is_open_ |= next < sql_.size() && next > place + end && sql_[next] == '\'';
+    return is_open_ ? rest.size() : end;
+  }
+  if (rest[0] == '$' && rest.size() > 1 && is_digit(rest[1]))
+    return 1 + length_of_word(rest.substr(1));
+  if (rest[0] == '$') {  // "$tag$ anything $tag$"
+    const size_t tag = rest.find('$', 1);
+    const bool is_tag =
+        tag != rest.npos && std::all_of(rest.begin() + 1, rest.begin() + static_cast<ptrdiff_t>(tag),
+                                        [](char c) { return is_letter(c) || is_digit(c); });
+    if (!is_tag) return 1;
+    const size_t end = rest.find(rest.substr(0, tag + 1), tag + 1);
+    is_open_ |= end == rest.npos;
+    return end == rest.npos ? rest.size() : end + tag + 1;
+  }
+  return std::max<size_t>(length_of_word(rest), 1);
+}
+
+void Tokens::next() {
+  begin_ = blanks_from(end());
+  length_ = begin_ < sql_.size() ? length_at(begin_) : 0;
+}
+
+void Tokens::skip() {
+  int depth = 0;
+  do {
+    depth += (**this == "(") - (**this == ")");
+    next();
+  } while (depth > 0 && *this);
+}
+
+bool Tokens::is(std::string_view word) const {
+  return is_same_word(**this, word);
+}
+
+}  // namespace kob::store

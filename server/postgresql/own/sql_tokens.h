@@ -1,0 +1,42 @@
+// The words and signs of a text of SQL, divided as PostgreSQL divides it.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SQL_TOKENS_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SQL_TOKENS_H_
+
+#include <cstddef>
+#include <string_view>
+
+namespace kob::store {
+
+// The tokens of a text, each with its place there. Blanks and comments are none. An operator of
+// several signs is divided into these.
+class Tokens {
+ public:
+  explicit Tokens(std::string_view sql) : sql_(sql) { next(); }
+  std::string_view operator*() const { return sql_.substr(begin_, length_); }
+  explicit operator bool() const { return length_ > 0; }
+  size_t begin() const { return begin_; }
+  size_t end() const { return begin_ + length_; }
+  void next();
+  // Goes behind the token, or behind the whole of what stands in parentheses.
+  void skip();
+  bool is(std::string_view word) const;
+
+  // A quoted text or a comment had no end. There are no tokens behind it.
+  bool is_open() const { return is_open_; }
+  // The text ends within a comment that a line feed would end.
+  bool ends_in_comment() const { return ends_in_comment_; }
+
+ private:
+  size_t blanks_from(size_t place);
+  size_t end_of_comment(size_t place);
+  size_t length_at(size_t place);
+  size_t length_of_text(std::string_view rest, bool has_escapes);
+
+  const std::string_view sql_;
+  size_t begin_ = 0, length_ = 0;
+  bool is_open_ = false, ends_in_comment_ = false;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SQL_TOKENS_H_

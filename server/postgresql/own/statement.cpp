@@ -1,0 +1,319 @@
+#include "own/statement.h"
+
+#include <algorithm>
+#include <atomic>
+#include <charconv>
+#include <utility>
+
+#include "own/own_sql.h"
+
+namespace kob::store {
+
+void Surroundings::hear(const Effects& effects) {
+  const bool undoes_tables = effects.undoes && has_changed_tables_;
+  if (effects.changes_tables || undoes_tables) {
+    ++changes_of_tables;
+    relations.forget();
+  }
+  changes += effects.changes_tables || effects.changes_own_tables || effects.undoes;
+  has_changed_tables_ = effects.changes_tables || (has_changed_tables_ && backend.in_transaction());
+}
+
+// --- What PostgreSQL has prepared ---------------------------------------------------------------
+
+Prepared::Prepared(Surroundings& around, std::string_view sql)
+    : text(sql), made(std::chrono::steady_clock::now()), around_(around) {}
+
+Prepared::~Prepared() {
+  end();
+  if (purges_ == around_.backend.num_purges()) around_.backend.forget(std::move(name_));
+}
+
+bool Prepared::prepare(Failure* failure) {
+  OwnSql own = as_own_sql(text);
+  if (own.sql.empty()) return false;
+  sql_ = std::move(own.sql);
+  effects = std::move(own.effects);
+  if (prepare_again()) return true;
+  *failure = failure_;
+  return false;
+}
+
+// Under another name, since no statement can take the place of one.
+bool Prepared::prepare_again() {
+  static std::atomic<int64_t> last{0};
+  name_ = "kob_" + std::to_string(++last);
+  const Answer description = around_.backend.prepare(name_, sql_);
+  if (!description) {
+    purges_ = -1;
+    failure_ = around_.backend.failure();
+    return false;
+  }
+  purges_ = around_.backend.num_purges();
+  made_for = around_.changes_of_tables;
+  ResultColumns result = columns_of(description.get(), around_.shapes);
+  const auto is_same = [](const ResultColumn& a, const ResultColumn& b) {
+    return a.name == b.name && a.type == b.type;
+  };
+  has_others_columns = !std::ranges::equal(columns, result.columns, is_same);
+  columns = std::move(result.columns);
+  is_binary_ = result.are_binary;
+  num_markers = PQnparams(description.get());
+  values_.resize(static_cast<size_t>(num_markers));
+  row_.clear();
+  for (const ResultColumn& column : columns) row_.emplace_back(std::string_view(), column.form);
+  return true;
+}
+
+// --- Values ---
+
+void Prepared::set(int place, Kind kind, std::string value) {
+  if (place < 1 || place > num_markers)
+    return refuse({kMisuse, u"there is no marker " + from_utf8(std::to_string(place))});
+  Value& bound = values_[static_cast<size_t>(place - 1)];
+  bound.own = std::move(value);
+  bound.lent = bound.own;
+  bound.kind = kind;
+}
+void Prepared::lend(int place, std::string_view bytes) {
+  set(place, kBytes, {});
+  if (place >= 1 && place <= num_markers)
+    values_[static_cast<size_t>(place - 1)].lent = bytes.data() ? bytes : "";
+}
+void Prepared::refuse(Failure failure) {
+  if (!refused_) refused_ = std::move(failure);
+}
+void Prepared::clear() {
+  for (Value& value : values_) value = {};
+  refused_ = {};
+}
+
+// --- Rows ---
+
+int Prepared::run_first_step() {
+  sent_.starts.clear();
+  sent_.lengths.clear();
+  sent_.formats.clear();
+  for (const Value& value : values_) {
+    // Only texts of one's own are short enough to have moved with their value.
+    const char* start = value.kind == kText ? value.own.c_str() : value.lent.data();
+    sent_.starts.push_back(value.kind == kNull ? nullptr : start);
+    sent_.lengths.push_back(static_cast<int>(value.lent.size()));
+    sent_.formats.push_back(value.kind == kBytes);
+  }
+  const bool runs = around_.backend.begin(
+      *this, {name_, sent_, is_binary_, effects.only_reads, effects.act});
+  return take(runs ? around_.backend.next() : nullptr);
+}
+
+int Prepared::begin() {
+  end();
+  failure_ = std::exchange(refused_, {});
+  if (failure_) return failure_.number;
+  around_.hear(effects);
+  has_others_columns = false;
+  has_begun_ = true;
+  int code = run_first_step();
+  // Since it was prepared its tables have got other columns, or somebody has had all forgotten.
+  const bool is_old = failure_.is("0A000") || failure_.is("26000");
+  if (is_old && effects.act == Act::kWork && prepare_again()) code = run_first_step();
+  if (code != kHasRow) has_begun_ = false;
+  return code;
+}
+
+int Prepared::next() {
+  int code = kIsDone;
+  if (!kept_) {
+    code = bytes_.answer ? take(around_.backend.next()) : failure_.number;
+  } else {
+    switch (kept_->next(row_)) {
+      case KeptRows::kRow:
+        return kHasRow;
+      case KeptRows::kLost:
+        failure_ = {sqlstate("53100"), u"there is no room for the rest of the rows"};
+        [[fallthrough]];
+      case KeptRows::kEnd:
+        kept_.reset();
+        code = failure_.number;
+    }
+  }
+  if (code != kHasRow) has_begun_ = false;
+  return code;
+}
+
+int Prepared::take(Answer row) {
+  bytes_.answer = std::move(row);
+  if (!bytes_.answer) {
+    failure_ = around_.backend.failure();
+    return failure_.number;
+  }
+  fill_row(bytes_.answer.get());
+  return kHasRow;
+}
+
+namespace {
+
+int value_of_digit(char c) {
+  return c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10;
+}
+
+// "\x01ff", and "01ff" for shapes; a UUID has dashes.
+void read_hex(std::string_view digits, std::string* bytes) {
+  if (digits.starts_with("\\x")) digits.remove_prefix(2);
+  bytes->clear();
+  int high = -1;
+  for (const char c : digits) {
+    if (c == '-') continue;
+    const int value = value_of_digit(c);
+    if (high >= 0) *bytes += static_cast<char>(high << 4 | value);
+    high = high < 0 ? value : -1;
+  }
+}
+
+}  // namespace
+
+void Prepared::fill_row(const PGresult* row) {
+  bytes_.from_hex.resize(columns.size());
+  for (int i = 0; i < static_cast<int>(row_.size()); ++i) {
+    Cell& cell = row_[static_cast<size_t>(i)];
+    std::string_view value;
+    if (!PQgetisnull(row, 0, i))
+      value = {PQgetvalue(row, 0, i), static_cast<size_t>(PQgetlength(row, 0, i))};
+    if (columns[static_cast<size_t>(i)].is_in_hex && value.data()) {
+      std::string& bytes = bytes_.from_hex[static_cast<size_t>(i)];
+      read_hex(value, &bytes);
+      value = bytes;
+    }
+    cell = Cell(value, cell.form());
+  }
+}
+
+void Prepared::end() {
+  if (!std::exchange(has_begun_, false)) return;
+  if (bytes_.answer) around_.backend.drop_rest(effects.only_reads);
+  bytes_.answer.reset();
+  kept_.reset();
+}
+
+// The present row stays where it is; those behind it are kept.
+void Prepared::make_room() {
+  const std::vector<Cell> present = row_;
+  bytes_before_ = std::exchange(bytes_, {});
+  auto kept = std::make_unique<KeptRows>();
+  bool has_room = true;
+  while (const Answer row = around_.backend.next()) {
+    fill_row(row.get());
+    has_room = has_room && kept->add(row_);
+  }
+  failure_ = around_.backend.failure();
+  // A row that can't be kept must never pass for the end.
+  if (!has_room) failure_ = {sqlstate("53100"), u"there is no room for the rest of the rows"};
+  row_ = present;
+  kept_ = std::move(kept);
+}
+
+// --- Those that rest ----------------------------------------------------------------------------
+
+Prepared* StatementCache::take(std::string_view sql, Failure* failure) {
+  *failure = {};
+  const int64_t now = around_.changes_of_tables;
+  // Those that are wanted again and again have come last.
+  const auto found =
+      std::find_if(statements_.rbegin(), statements_.rend(),
+                   [&](const auto& s) { return s->made_for == now && s->text == sql; });
+  if (found != statements_.rend()) {
+    Prepared* statement = found->release();
+    statements_.erase(std::next(found).base());
+    return statement;
+  }
+  auto made = std::make_unique<Prepared>(around_, sql);
+  return made->prepare(failure) ? made.release() : nullptr;
+}
+
+void StatementCache::give_back(Prepared* statement) noexcept {
+  std::unique_ptr<Prepared> owner(statement);
+  statement->end();
+  statement->clear();
+  if (statement->made_for != around_.changes_of_tables) return;
+  if (statements_.size() == kMost) statements_.erase(statements_.begin());
+  statements_.push_back(std::move(owner));  // there is room from the beginning
+}
+
+void StatementCache::drop_old() {
+  constexpr std::chrono::seconds kHolds(1);
+  const auto now = std::chrono::steady_clock::now();
+  std::erase_if(statements_, [&](const auto& s) { return now - s->made > kHolds; });
+}
+
+// --- Statements ---------------------------------------------------------------------------------
+
+Statement::Statement(StatementCache* cache, std::string_view sql) {
+  Failure failure;
+  statement_ = {cache->take(sql, &failure), {cache}};
+  code_ = failure.number;
+  if (failure && !is_mistake(code_)) cache->around().backend.note(std::move(failure));
+}
+
+bool Statement::has_row(int code) {
+  code_ = code;
+  if (code > 0) statement_.get_deleter().cache->around().backend.note(statement_->failure());
+  return code == Prepared::kHasRow;
+}
+
+Failure Statement::take_failure() {
+  if (!statement_) return {kMisuse, u"there is no statement"};
+  statement_.get_deleter().cache->around().backend.take_noted();
+  return statement_->failure();
+}
+
+namespace {
+
+template <class Number>
+std::string digits_of(Number value) {
+  char text[40];
+  return {text, std::to_chars(text, text + sizeof text, value).ptr};
+}
+
+}  // namespace
+
+Statement& Statement::bind(int place, int64_t value) {
+  if (statement_) statement_->set(place, Prepared::kText, digits_of(value));
+  return *this;
+}
+Statement& Statement::bind(int place, double value) {
+  if (statement_) statement_->set(place, Prepared::kText, digits_of(value));
+  return *this;
+}
+Statement& Statement::bind(int place, std::string_view text) {
+  if (!statement_) return *this;
+  if (text.find('\0') != text.npos)
+    statement_->refuse({kHalfCharacter, u"a text with a zero can't be stored"});
+  statement_->set(place, Prepared::kText, std::string(text));
+  return *this;
+}
+Statement& Statement::bind(int place, std::u16string_view text) {
+  const std::string utf8 = to_utf8(text);
+  if (statement_ && utf8.empty() && !text.empty())
+    statement_->refuse({kHalfCharacter, u"half a character can't be stored"});
+  return bind(place, std::string_view(utf8));
+}
+Statement& Statement::bind_null(int place) {
+  if (statement_) statement_->set(place, Prepared::kNull, {});
+  return *this;
+}
+Statement& Statement::bind_bytes(int place, std::string_view bytes) {
+  if (statement_) statement_->set(place, Prepared::kBytes, std::string(bytes));
+  return *this;
+}
+Statement& Statement::lend_bytes(int place, std::string_view bytes) {
+  if (statement_) statement_->lend(place, bytes);
+  return *this;
+}
+
+Origin Statement::origin(int column) const {
+  const ResultColumn& c = described(column);
+  StatementCache& cache = *statement_.get_deleter().cache;
+  return cache.around().relations.find(cache, c.table, c.place);
+}
+
+}  // namespace kob::store

@@ -1,0 +1,69 @@
+#include "own/table_path.h"
+
+#include <algorithm>
+
+#include "client/base/system/names.h"
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+namespace {
+
+constexpr std::u16string_view kUsualSchema = u"public";
+
+char16_t folded(char16_t c) {
+  return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c - u'A' + u'a') : c;
+}
+
+// Would SQL take it for the same letters without quotes? Key words are no matter: no SQL is made of
+// these names but by sql().
+bool is_plain(std::u16string_view part) {
+  const auto is_letter = [](char16_t c) { return (c >= u'a' && c <= u'z') || c == u'_' || c > 127; };
+  return !part.empty() && is_letter(part[0]) && std::ranges::all_of(part, [&](char16_t c) {
+    return is_letter(c) || (c >= u'0' && c <= u'9') || c == u'$';
+  });
+}
+
+std::u16string as_part(std::u16string_view letters) {
+  if (is_plain(letters)) return std::u16string(letters);
+  std::u16string part(1, u'"');
+  for (const char16_t c : letters) part.append(c == u'"' ? 2 : 1, c);
+  return part + u'"';
+}
+
+}  // namespace
+
+std::u16string letters_of_part(std::u16string_view part) {
+  std::u16string letters;
+  const bool is_quoted = part.size() > 2 && part.front() == u'"' && part.back() == u'"';
+  if (!is_quoted) {
+    for (const char16_t c : part) letters += folded(c);
+    return letters;
+  }
+  const std::u16string_view inside = part.substr(1, part.size() - 2);
+  for (size_t i = 0; i < inside.size(); ++i) {
+    letters += inside[i];
+    i += inside[i] == u'"' && i + 1 < inside.size() && inside[i + 1] == u'"';
+  }
+  return letters;
+}
+
+TablePath path_of(std::u16string_view name) {
+  const size_t dot = find_last_unquoted(name, u'.');
+  if (dot == name.npos) return {{}, letters_of_part(name)};
+  std::u16string_view schema = name.substr(0, dot);
+  // A database may stand in front, which can only be the present one.
+  if (const size_t other = find_last_unquoted(schema, u'.'); other != schema.npos)
+    schema = schema.substr(other + 1);
+  return {letters_of_part(schema), letters_of_part(name.substr(dot + 1))};
+}
+
+std::u16string TablePath::name() const {
+  if (schema.empty() || schema == kUsualSchema) return as_part(table);
+  return as_part(schema) + u"." + as_part(table);
+}
+
+std::string TablePath::sql() const {
+  return quoted(schema.empty() ? kUsualSchema : std::u16string_view(schema)) + "." + quoted(table);
+}
+
+}  // namespace kob::store

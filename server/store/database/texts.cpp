@@ -1,0 +1,65 @@
+#include "server/store/database/texts.h"
+
+#include <algorithm>
+#include <cstdint>
+
+#include "client/base/system/wide_string.h"
+
+namespace kob::store {
+
+std::string to_utf8(std::u16string_view text) {
+  std::string result(3 * text.size() + 1, '\0');
+  int32_t length = 0;
+  if (GXS_wstrtoUTF8(result.data(), static_cast<int32_t>(result.size()),
+                     text.data() ? text.data() : u"", static_cast<int32_t>(text.size()), &length)) {
+    return {};
+  }
+  result.resize(length);
+  return result;
+}
+
+std::u16string from_utf8(std::string_view text) {
+  std::u16string wide(text.size() + 1, u'\0');
+  int32_t length = 0;
+  GXS_wstrfromUTF8(wide.data(), static_cast<int32_t>(wide.size()), text.data(),
+                   static_cast<int32_t>(text.size()), &length);
+  wide.resize(static_cast<size_t>(length));
+  return wide;
+}
+
+// --- Names --------------------------------------------------------------------------------------
+
+std::string quoted(std::u16string_view name) {
+  std::string result = "\"";
+  for (const char c : to_utf8(name)) {
+    if (c == '"') result += '"';
+    result += c;
+  }
+  return result + '"';
+}
+
+bool is_same_name(std::u16string_view a, std::u16string_view b) {
+  return a.size() == b.size() &&
+         GXS_wstrcasecmp(std::u16string(a).c_str(), std::u16string(b).c_str()) == 0;
+}
+
+namespace {
+
+char folded(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+}
+bool is_less(char a, char b) {
+  return static_cast<unsigned char>(folded(a)) < static_cast<unsigned char>(folded(b));
+}
+
+}  // namespace
+
+bool is_same_word(std::string_view a, std::string_view b) {
+  return std::ranges::equal(a, b, {}, folded, folded);
+}
+
+bool comes_before(const std::string& a, const std::string& b) {
+  return std::ranges::lexicographical_compare(a, b, is_less);
+}
+
+}  // namespace kob::store

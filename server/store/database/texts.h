@@ -1,0 +1,24 @@
+// Texts between UTF-8, which databases take, and UTF-16, which clients have.
+#ifndef KOB_SERVER_STORE_DATABASE_TEXTS_H_
+#define KOB_SERVER_STORE_DATABASE_TEXTS_H_
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace kob::store {
+
+// Empty for half a character, which no text in UTF-8 can hold.
+std::string to_utf8(std::u16string_view text);
+std::u16string from_utf8(std::string_view text);
+
+// A name as SQL takes it, whatever characters it holds.
+std::string quoted(std::u16string_view name);
+// SQL does not tell upper from lower case.
+bool is_same_name(std::u16string_view a, std::u16string_view b);
+bool is_same_word(std::string_view a, std::string_view b);      // of ASCII, as SQL has its own
+bool comes_before(const std::string& a, const std::string& b);  // in that order
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_DATABASE_TEXTS_H_
