@@ -211,7 +211,7 @@ class Statement {
   // says nothing.
   bool is_done() const { return code_ == SQLITE_DONE; }
   bool lacks_table() const { return code_ == SQLITE_ERROR; }
-  bool says_nothing() const { return code_ == SQLITE_OK; }
+  bool says_nothing() const { return !ok() && code_ == SQLITE_OK; }
   bool run() {
     while (step()) {
     }
