@@ -1,4 +1,4 @@
-// A test with a new SQLite store, a connection to it and a stream.
+// A test with a new store, a connection to it and a stream.
 #ifndef KOB_TESTS_SUPPORT_STORE_H_
 #define KOB_TESTS_SUPPORT_STORE_H_
 
@@ -9,6 +9,7 @@
 
 #include "kob.h"
 #include "tests/support/temp_folder.h"
+#include "tests/support/test_store.h"
 
 namespace kob::test {
 
@@ -27,10 +28,10 @@ class Store : public testing::Test {
   GX_CONNECTION* new_connection() {
     GX_ERROR_A error{};
     GX_CONNECTION* made = nullptr;
-    EXPECT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path_).c_str(), nullptr, nullptr,
-                                   nullptr, &error, &made),
+    EXPECT_EQ(GX_connection_create(nullptr, store_.instance().c_str(), nullptr, nullptr, nullptr,
+                                   &error, &made),
               GXE_SUCCESS)
-        << error.err_msg1;
+        << error.err_msg1 << " " << error.err_msg2;
     return made;
   }
   // By the column of its row ids, which are the engine's if nothing else is said.
@@ -62,7 +63,8 @@ class Store : public testing::Test {
   }
 
   TempFolder folder_;
-  const std::string path_ = folder_.file("city.db");
+  const std::string path_ = folder_.file("city.db");  // of a SQLite store
+  const TestStore store_{path_};
   GX_CONNECTION* handle_ = nullptr;
   GX_STREAM* stream_ = nullptr;
 };
