@@ -8,9 +8,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "own/bulk_index.h"
 #include "own/database.h"
 #include "own/dialect.h"
+#include "own/kept.h"
 #include "server/common/session.h"
 #include "server/store/session/remembered.h"
 #include "server/store/versions/lock_changes.h"
@@ -26,10 +26,6 @@ class Cursor;
 class Lines;
 class RasterTiles;
 struct Layer;
-struct ReplacedTable;
-struct RowIdColumn;
-struct VersionedTable;
-struct ViewExpression;
 
 // Ids of rows, from and to. Those that come in order are one range.
 using RowRanges = std::vector<std::pair<int64_t, int64_t>>;
@@ -52,13 +48,6 @@ struct TreeCompression {
   int64_t begin = 0, states_before = 0, end = 0, states_after = 0;
 };
 
-// What replaced_rows.h knows of the tables of a schema.
-struct ReplaceableTables {
-  int64_t schema = -1;                 // Results::schema
-  bool replace_by_themselves = false;  // by a constraint or a trigger, whatever a statement says
-  std::map<std::string, std::shared_ptr<const ReplacedTable>> tables;
-};
-
 // Orders names as SQL compares them.
 struct LessIgnoringCase {
   bool operator()(const std::string& a, const std::string& b) const { return comes_before(a, b); }
@@ -78,7 +67,7 @@ struct KnownLine {
   std::vector<int64_t> ids;
 };
 
-class Session : public server::Session {
+class Session : public server::Session, public Kept {
  public:
   using server::Session::Session;
   ~Session() override;  // what was not committed is rolled back
@@ -128,7 +117,7 @@ class Session : public server::Session {
   // After a rollback: what was made may be gone.
   void forget_tables() {
     layers.clear();
-    versioned_schema = views_schema = -1;
+    Kept::forget_tables();
     ++states_stamp;
     ++num_undone;
     database.distrust_tables();
@@ -141,10 +130,6 @@ class Session : public server::Session {
   int64_t num_commands = 0;  // that were served, with the present one
   int32_t autocommit = 0;    // after so many changed rows the server commits by itself
   int64_t changed_rows = 0;  // since the last commit
-  // SQLite gives a transaction up when the disk is full and the like. The client believes that it
-  // is in one, and what he does next must not be committed by itself: so another is begun, which
-  // only its end can leave, with this status (transactions.h).
-  int32_t lost_transaction = 0;
   std::unordered_map<int32_t, std::shared_ptr<Cursor>>
       cursors;  // by the ids of the client's streams
   int32_t last_cursor = 0;
@@ -152,19 +137,7 @@ class Session : public server::Session {
   std::unordered_map<int32_t, std::shared_ptr<const Layer>> layers;  // those that were asked for
   int64_t layers_version = 0;
   Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;
-  Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
-  ReplaceableTables replaceable;
-  Remembered<bool> long_ids;  // by table and column
-  struct {
-    int64_t schema = -1;  // Results::schema
-    std::map<std::u16string, Listeners, std::less<>> tables;
-  } listeners;
-  std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
-  // The tables with versions, and what streams see of them, see state_lines.h.
-  std::vector<std::shared_ptr<const VersionedTable>> versioned;
-  int64_t versioned_schema = -1;  // for which they are known
-  std::shared_ptr<const std::vector<ViewExpression>> views;
-  int64_t views_schema = -1;
+  // What streams see of tables with versions, see state_lines.h.
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
   int64_t num_undone = 0;    // rollbacks, also of a part
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
@@ -176,7 +149,6 @@ class Session : public server::Session {
   bool is_wanted_now = false;  // in the open transaction, so that no later one gets it
   int64_t moment_kept = 0;
   std::unordered_map<int32_t, RowRanges> archive_loads;
-  bool lacks_marks = false;  // some registered tables may have none (foreign_changes.h)
   int64_t schema_version = 0;
   int32_t layers_stamp = 0;     // another one whenever the schema was
   std::vector<IndexLoad> bulk;  // entries for spatial indexes while rows are loaded
@@ -188,8 +160,6 @@ class Session : public server::Session {
   std::unordered_map<int32_t, ReservedIds> row_ids;  // by the registration of the table
   // The last row that this client has inserted into each table.
   std::map<std::string, int64_t, LessIgnoringCase> last_ids;
-  // How far sequences were drawn from, by their ids, for a store that lies in memory (sequences.h).
-  std::unordered_map<int64_t, int64_t> given_numbers;
   std::unordered_map<int32_t, std::shared_ptr<RasterTiles>> raster_tiles;  // by stream
   struct {
     int32_t rows = 0;
