@@ -2,6 +2,9 @@
 
 #include <cstdlib>
 
+#include "client/base/system/password.h"
+#include "client/base/system/wide_string.h"
+
 namespace kob::server {
 
 Login::Login(const GXS_SERVER_ARGUMENTS& arguments)
@@ -13,7 +16,7 @@ Login::~Login() {
 
 // The database is that of the arguments.
 bool Login::read() {
-  return skip_number() && skip_text() && skip_number() && skip_number() && skip_text() &&
+  return skip_number() && read_password() && skip_number() && skip_number() && skip_text() &&
          skip_number() && skip_number() && skip_wide_text() && skip_number() && skip_number() &&
          skip_text() && skip_text() && skip_wide_text() && skip_number();
 }
@@ -32,6 +35,18 @@ void Login::refuse(int32_t status, int32_t number, const std::u16string& message
   LO_write_nstring(to_client_, u" ");  // an empty text can't be sent
 }
 
+bool Login::read_password() {
+  const auto packed = std::make_unique_for_overwrite<char[]>(GXS_MAX_PIPE_TEXT + 1);
+  if (LO_read_string(from_client_, packed.get())) return false;
+  // Without a password something comes that no key unpacks.
+  WChar text[kPasswordRoom / 4 + 1] = u"";
+  uint32_t time = 0;
+  int32_t length = 0;
+  if (!GXS_string_unpackW(packed.get(), kPasswordRoom / 4 + 1, text, &time))
+    GXS_wstrtoUTF8(password_.get(), kPasswordRoom, text, -1, &length);
+  explicit_bzero(text, sizeof text);
+  return true;
+}
 bool Login::skip_number() {
   int32_t value;
   return !LO_read_long(from_client_, &value);

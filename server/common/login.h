@@ -2,6 +2,7 @@
 #ifndef KOB_SERVER_COMMON_LOGIN_H_
 #define KOB_SERVER_COMMON_LOGIN_H_
 
+#include <cstring>
 #include <memory>
 #include <string>
 
@@ -20,16 +21,28 @@ class Login {
 
   // Takes the whole record. False when the client has gone.
   bool read();
+  // In UTF-8, empty without one. It is overwritten when this object ends: whoever copies it
+  // overwrites the copy.
+  const char* password() const { return password_.get(); }
   // With the user's name in the database. The client reads from the channel as soon as it has this.
   bool accept(const char16_t* user);
   // What the DBMS said goes only with GXE_DBMS_ERROR.
   void refuse(int32_t status, int32_t number, const std::u16string& message);
 
  private:
+  bool read_password();
   bool skip_number();
   bool skip_text();
   bool skip_wide_text();
 
+  static constexpr size_t kPasswordRoom = 1024;  // 256 characters are the most that clients send
+  struct Wipe {
+    void operator()(char* secret) const {
+      explicit_bzero(secret, kPasswordRoom);
+      delete[] secret;
+    }
+  };
+  const std::unique_ptr<char[], Wipe> password_{new char[kPasswordRoom]()};
   const LO_HANDLE to_client_, from_client_;
 };
 
