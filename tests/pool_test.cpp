@@ -91,6 +91,25 @@ TEST_F(Pool, AParkedConnectionServesTheNextWhoAsks) {
   GX_connection_free(other);
 }
 
+// PostgreSQL's library takes from the environment what a program leaves out.
+TEST_F(Pool, AConnectionIsForWhomTheEnvironmentIsTheSame) {
+  const auto host_at = [&](const char* variable) {
+    const ScopedVariable at("PGHOST", variable);
+    EXPECT_EQ(open("kob:postgresql:"), GXE_SUCCESS);
+    return host();
+  };
+  EXPECT_EQ(host_at("one"), "one");
+  ASSERT_EQ(GX_connection_release_to_pool(handle_), GXE_SUCCESS);
+  GX_CONNECTION* const parked = handle_;
+  EXPECT_EQ(host_at("two"), "two");
+  // Opened anew it is where it was.
+  EXPECT_EQ(GX_connection_reconnect(handle_, &error_), GXE_SUCCESS);
+  EXPECT_EQ(host(), "two");
+  GX_connection_free(handle_);
+  EXPECT_EQ(host_at("one"), "one");
+  GX_connection_free(parked);
+}
+
 // Threads wait for the lock of a connection while another parks it, takes it back or frees it.
 TEST_F(Pool, WhoWaitedForAConnectionIsToldThatItIsGone) {
   for (int round = 0; round < 30; ++round) {
@@ -190,6 +209,34 @@ TEST_F(DownServers, HaveStandbys) {
   // Without the word it is the first of the list's own instance string.
   ASSERT_EQ(open("DSID=p"), GXE_SUCCESS);
   EXPECT_EQ(host(), "one");
+}
+
+// --- Settings ---
+
+TEST_F(StandIn, SettingsOfPostgresqlAreForOneConnection) {
+  const ScopedVariable database("PGDATABASE", "usual");
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([i] {
+      const std::string own = i % 2 ? "db" + std::to_string(i) : "usual";
+      const std::string instance = "kob:postgresql:h" + (i % 2 ? ";PGDATABASE=" + own : "");
+      for (int n = 0; n < 10; ++n) {
+        GX_ERROR_A error;
+        GX_RELEASE_A release{};
+        GX_CONNECTION* handle = nullptr;
+        ASSERT_EQ(GX_connection_create(nullptr, instance.c_str(), nullptr, "anna", nullptr, &error,
+                                       &handle),
+                  GXE_SUCCESS);
+        EXPECT_EQ(GX_connection_get_release(handle, &release), GXE_SUCCESS);
+        EXPECT_EQ(std::string(release.desc), "POSTGRESQL h/" + own);
+        GX_connection_free(handle);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_STREQ(getenv("PGDATABASE"), "usual");
+  ASSERT_EQ(open("kob:postgresql:h;PGPASSWORD=x"), GXE_SUCCESS);
+  EXPECT_EQ(getenv("PGPASSWORD"), nullptr);
 }
 
 // --- Descriptions ---

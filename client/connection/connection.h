@@ -6,9 +6,11 @@
 #define KOB_CLIENT_CONNECTION_CONNECTION_H_
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "client/connection/concurrency.h"
+#include "client/connection/login_variables.h"
 #include "client/connection/server_thread.h"
 #include "client/protocol/channel.h"
 #include "kob/branch.h"
@@ -21,6 +23,9 @@ struct ConnectionTexts {
   ~ConnectionTexts();
   Text server, instance, database, user, password;
   bool no_server = false;
+  // Of the environment, when it was opened first. A connection that is opened anew gets the same
+  // ones.
+  std::optional<LoginVariables> variables;
 };
 
 // What is kept of that, to open the connection anew or to find it in the pool. The instance may
@@ -34,6 +39,7 @@ struct OpenedWith {
   Text server, instance, database, user;
   std::string packed_password;
   bool no_server = false;
+  std::optional<LoginVariables> variables;
 };
 
 // How the DBMS puts names of tables together. A blank is no separator.

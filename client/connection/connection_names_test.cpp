@@ -42,16 +42,18 @@ TEST(ConnectionNames, NamesAreStoredInTheCaseOfTheDbms) {
     int32_t dbms;
     int64_t properties;
     int32_t kind;
-    const WChar* stored;
+    const WChar *stored, *name = u"City";
   } cases[] = {{kOracle, 0, 0, u"CITY"},
                {kPostgresql, 1 << 25, 0, u"city"},
+               {kPostgresql, 1 << 25, 0, u"gis.\"Big Towns\".id", u"GIS.\"Big Towns\".Id"},
+               {kOracle, 0, 0, u"\"Big\".TOWNS\"", u"\"Big\".Towns\""},
                {kSqlite, 1 << 4, 0, u"City"},
                {kSqlServer, 0, 1, u"City"},
                {kSqlServer, 0, 2, u"CITY"}};
   for (const auto& c : cases) {
     ScriptedConnection connection({expects(Command::GetDbmsInfo), sends(0, c.dbms, c.properties)});
     WChar stored[160] = u"";
-    EXPECT_EQ(GX_connection_make_dbms_caseW(connection.handle(), u"City", stored, c.kind), 0);
+    EXPECT_EQ(GX_connection_make_dbms_caseW(connection.handle(), c.name, stored, c.kind), 0);
     EXPECT_EQ(Text(stored), c.stored);
   }
 }

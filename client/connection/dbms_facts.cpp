@@ -103,6 +103,15 @@ int32_t get_function(GX_CONNECTION* handle, int32_t id, WChar* name) {
 
 // --- Names ---
 
+// What stands in double quotes is meant to the letter. A quote that is never closed is a letter.
+Text fold(TextView name, Text (*change)(TextView)) {
+  const size_t begin = name.find(u'"'),
+               end = begin == name.npos ? begin : name.find(u'"', begin + 1);
+  if (end == name.npos) return change(name);
+  return change(name.substr(0, begin)).append(name.substr(begin, end + 1 - begin)) +
+         fold(name.substr(end + 1), change);
+}
+
 int32_t make_case(GX_CONNECTION* handle, const WChar* name, WChar* result, int32_t kind) {
   return request(handle, [&](Request& r) {
     constexpr int64_t kKeepsCase = 1 << 4, kLowerCase = 1 << 25;
@@ -115,9 +124,9 @@ int32_t make_case(GX_CONNECTION* handle, const WChar* name, WChar* result, int32
     if (int32_t status = r.call(Command::GetDbmsInfo, out(&dbms), out(&properties))) return status;
     if (!(properties & kKeepsCase)) {
       if (properties & kLowerCase) {
-        text = lower(text);
+        text = fold(text, lower);
       } else if (dbms != kSqlServer || kind != kKeptBySqlServer) {
-        text = upper(text);
+        text = fold(text, upper);
       }
     }
     return put({result, kObjectRoom}, text);

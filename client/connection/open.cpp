@@ -31,11 +31,13 @@ namespace kob {
 ConnectionTexts::~ConnectionTexts() {
   password::wipe(password);
   password::wipe(instance);
+  if (variables) password::wipe(*variables);
 }
 
 OpenedWith::~OpenedWith() {
   password::wipe(packed_password);
   password::wipe(instance);
+  if (variables) password::wipe(*variables);
 }
 
 int32_t OpenedWith::get(ConnectionTexts* texts) const {
@@ -44,6 +46,7 @@ int32_t OpenedWith::get(ConnectionTexts* texts) const {
   texts->database = database;
   texts->user = user;
   texts->no_server = no_server;
+  texts->variables = variables;
   if (packed_password.empty()) return GXE_SUCCESS;
   auto password = password::unpack(packed_password, password::kAes);
   if (!password) return GXE_FAILED;
@@ -118,6 +121,7 @@ int32_t keep(const ConnectionTexts& texts, std::unique_ptr<OpenedWith>* kept) {
   made->database = texts.database;
   made->user = texts.user;
   made->no_server = texts.no_server;
+  made->variables = texts.variables;
   *kept = std::move(made);
   return pack_password(texts.password, &(*kept)->packed_password);
 }
@@ -158,14 +162,16 @@ int32_t fill_login(const ConnectionTexts& given, const ConnectString& parts, Con
     return GXE_BAD_LOGIN_USER;
   }
   if (int32_t status = pack_for_server(parts, place, texts, connection)) return status;
-  if (!place.owner.empty()) connection->owner = place.owner;
+  // For PostgreSQL it is the database, and is sent as both.
+  const Text& owner = place.owner.empty() ? connection->owner : place.owner;
+  login->owner = owner;
+  if (parts.dbms != "postgresql") connection->owner = owner;
   const Text& server = place.server.empty() ? place.host : place.server;
   if (!server.empty()) connection->server = narrow(server).value_or("");
   login->host = host_name();
   login->instance = parts.dbms;
   login->user = texts.user;
   login->packed_password = connection->packed_password;
-  login->owner = connection->owner;
   login->release = parts.release;
   login->database = database_text(parts, place, texts);
   // For SQLite all that follows the word is the path, whatever characters it holds.
@@ -351,6 +357,7 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
   const size_t max_database = has_long_database_names(parts.dbms) ? 511 : 128;
   if (texts->database.size() > max_database) return GXE_INVALID_PARAMETER;
 
+  if (!texts->variables && parts.dbms != "sqlite") texts->variables = login_variables(parts);
   if ((*connection = take_pooled(*texts))) return GXE_SUCCESS;
   auto opened = std::make_unique<Connection>();
   if (int32_t status = keep(*texts, &opened->opened_with)) return status;
@@ -360,11 +367,14 @@ int32_t open_connection(ConnectionTexts* texts, GX_ERROR* error,
                        : narrow(texts->server).value_or("");
   opened->instance = parts.dbms;
   Login login;
-  if (int32_t status = fill_login(*texts, parts, opened.get(), &login)) return status;
   LoginAnswer answer;
-  if (int32_t status =
-          start_in_some_home(parts, texts->no_server, &login, opened.get(), &answer, error)) {
-    return status;
+  {
+    std::optional<LoginEnvironment> environment;
+    if (texts->variables) environment.emplace(*texts->variables);
+    if (int32_t status = fill_login(*texts, parts, opened.get(), &login)) return status;
+    if (int32_t status =
+            start_in_some_home(parts, texts->no_server, &login, opened.get(), &answer, error))
+      return status;
   }
   clear(error);  // a home that was tried in vain
   opened->user = answer.user;

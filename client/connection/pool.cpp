@@ -36,7 +36,7 @@ struct Entry {
 bool matches(const Entry& entry, const ConnectionTexts& texts) {
   const OpenedWith& key = entry.key;
   if (key.no_server != texts.no_server || key.instance != texts.instance ||
-      key.database != texts.database) {
+      key.database != texts.database || key.variables != texts.variables) {
     return false;
   }
   const bool same_password =

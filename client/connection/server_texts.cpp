@@ -19,9 +19,16 @@ bool is(const ConnectString& parts, std::string_view dbms) {
   return equal_ignoring_case(parts.dbms, dbms);
 }
 
+// Where the address of the host ends that stands in front, if it is one of IPv6: "[::1]:5432". It
+// has colons of its own.
+size_t end_of_address(TextView text) {
+  const size_t bracket = text.find(u']');
+  return text.starts_with(u'[') && bracket != TextView::npos ? bracket + 1 : 0;
+}
+
 // Cuts the text at a mark and gives what stood behind it.
 Text cut(Text* text, TextView mark) {
-  const size_t at = text->find(mark);
+  const size_t at = text->find(mark, end_of_address(*text));
   if (at == Text::npos) return {};
   Text rest = text->substr(at + mark.size());
   text->resize(at);
@@ -48,7 +55,7 @@ Place named_place(const ConnectString& parts, TextView database) {
 // "host:port/service", "place:owner", or the place alone.
 Place oracle_place(const Text& rest) {
   Place place;
-  const size_t colon = rest.find(u':'), slash = rest.find(u'/');
+  const size_t colon = rest.find(u':', end_of_address(rest)), slash = rest.find(u'/');
   place.service = rest;
   if (colon == Text::npos) return place;
   if (slash != Text::npos && slash > colon) {
@@ -108,11 +115,6 @@ Place split_place(const ConnectString& parts, TextView database) {
   if (is(parts, "sqlserver")) return sql_server_place(parts);
   Place place;
   place.service = rest;
-  // An address of IPv6 has colons of its own.
-  if (const size_t bracket = rest.find(u']'); bracket != Text::npos) {
-    place.service.resize(bracket + 1);
-    return place;
-  }
   if (is_oracle(parts)) return oracle_place(rest);
   if (!is(parts, "hana")) {
     place.owner = cut(&place.service, u":");

@@ -17,6 +17,7 @@
 #include "client/layer/table_rows.h"
 #include "client/protocol/table_record.h"
 #include "client/stream/sql_question.h"
+#include "client/table/table_owner.h"
 #include "client/trace/traced.h"
 #include "kob/connection.h"
 #include "kob/connection_names.h"
@@ -301,9 +302,9 @@ int32_t is_indexed(GX_CONNECTION* handle, const WChar* name, int32_t* answer) {
     if (int32_t status =
             GX_table_parse_qualified_nameW(handle, name, database, owner, table, column, 0))
       return status;
-    if (!*owner)
-      if (int32_t status = GX_connection_get_user_nameW(handle, owner)) return status;
-    const Text sql = question(dbms, NamePart(view(owner), dbms.id), NamePart(view(table), dbms.id));
+    NamePart schema;
+    if (int32_t status = find_owner(handle, dbms.id, name, view(owner), &schema)) return status;
+    const Text sql = question(dbms, schema, NamePart(view(table), dbms.id));
     if (sql.empty()) return GXE_SUCCESS;
     OwnStream stream;
     int64_t count = 0;

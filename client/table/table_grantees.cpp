@@ -16,6 +16,7 @@
 #include "client/layer/table_rows.h"
 #include "client/stream/sql_question.h"
 #include "client/table/grantee_questions.h"
+#include "client/table/table_owner.h"
 #include "client/trace/traced.h"
 #include "kob/connection_names.h"
 #include "kob/connection_user.h"
@@ -307,10 +308,10 @@ int32_t find_grantees(Request& r, const WChar* table, Grantees* found) {
   if (int32_t status =
           GX_table_parse_qualified_nameW(r.handle(), table, database, owner, name, no_column, 0))
     return status;
-  if (!*owner)
-    if (int32_t status = GX_connection_get_user_nameW(r.handle(), owner)) return status;
   if (dbms == kSqlite) return GXE_SUCCESS;
-  const NamePart schema(view(owner), dbms), bare(view(name), dbms);
+  NamePart schema;
+  if (int32_t status = find_owner(r.handle(), dbms, table, view(owner), &schema)) return status;
+  const NamePart bare(view(name), dbms);
   if (dbms == kSqlServer)
     return ask_sql_server(
         r, NamePart(view(database)).letters.c_str(),

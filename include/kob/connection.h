@@ -26,8 +26,10 @@
  *   instance  "kob:sqlite:PATH" and the like, else KOBINSTANCE. A file that is not there is made.
  *             "%" in PATH is an escape, as in a URL, unless a file has just that name. PATH may be
  *             a URI of SQLite's: "file:/data/x.db?mode=rw" makes no file, "?immutable=1" reads one
- *             that nobody writes. Take no instance from strangers: what stands behind ";" sets the
- *             environment, also while others read it, and DUZEDAR there chooses what is loaded
+ *             that nobody writes. What stands behind ";" is set in the environment, also while
+ *             others read it, and stays there, but for names that begin with PG: in
+ *             "kob:postgresql:host;PGDATABASE=city" they are for this connection only. Take no
+ *             instance from strangers, since DUZEDAR there chooses what is loaded
  *   database, username, password   where the DBMS wants them, else KOBDATABASE and the like
  *
  * GXE_PASSWORD_EXPIRES_SOON is a success: `ext_error` has the days that are left. After a failure

@@ -62,7 +62,8 @@ GX_API void GX_connection_free_keyword_info(int32_t keyword_count, char** keywor
 GX_API int32_t GX_connection_get_sql_infoW(GX_CONNECTION* handle, int32_t sql_id, WChar* sql_name);
 GX_API int32_t GX_connection_get_sql_info(GX_CONNECTION* handle, int32_t sql_id, char* sql_name);
 
-/* A name in the case in which the DBMS stores it. 160 units. */
+/* A name in the case in which the DBMS stores it. What stands in double quotes stays as it is. 160
+ * units. */
 GX_API int32_t GX_connection_make_dbms_caseW(GX_CONNECTION* handle, const WChar* object_name_in,
                                              WChar* object_name_out, int32_t name_kind);
 GX_API int32_t GX_connection_make_dbms_case(GX_CONNECTION* handle, const char* object_name_in,

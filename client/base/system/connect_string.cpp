@@ -177,8 +177,12 @@ void apply_settings(const ConnectString& parts) {
   for (const std::string& setting : parts.settings) {
     const bool code_page =
         starts_ignoring_case(setting, "DB2CODEPAGE") || starts_ignoring_case(setting, "NLS_LANG");
-    if (parts.direct || !code_page) environment::put(setting);
+    if ((parts.direct || !code_page) && !is_for_postgresql(setting)) environment::put(setting);
   }
+}
+
+bool is_for_postgresql(std::string_view setting) {
+  return setting.starts_with("PG") && setting.find('=') != setting.npos;
 }
 
 std::string server_library(std::string_view home, std::string_view dbms, bool home_is_bin,
@@ -237,7 +241,11 @@ int32_t parse_for_caller(TextView url, size_t room, char* dbms, char* server, ch
   strcpy(service, parts->service.c_str());
   *direct = parts->direct;
   if (status != GXE_SUCCESS) return status;
-  if (put_into_environment) kob::apply_settings(*parts);
+  if (put_into_environment) {
+    kob::apply_settings(*parts);
+    for (const std::string& setting : parts->settings)  // the caller connects by himself
+      if (kob::is_for_postgresql(setting)) kob::environment::put(setting);
+  }
   return give_settings(*parts, count, settings);
 }
 

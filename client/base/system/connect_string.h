@@ -36,9 +36,12 @@ struct ConnectString {
 // instance of more than 509 characters. Settings beyond the tenth are ignored. The environment
 // stays as it is.
 int32_t parse_connect_string(TextView text, ConnectString* parts);
-// Puts the settings into the process environment. Code pages are the business of the server itself
-// and stay out of it in the server form.
+// Puts the settings into the process environment, where they stay. Those for PostgreSQL's own
+// library are meant for one connection (client/connection/login_variables.h), and code pages are
+// the business of the server itself: these stay out of it, the latter in the server form.
 void apply_settings(const ConnectString& parts);
+// "PGHOST=..." and its like.
+bool is_for_postgresql(std::string_view setting);
 
 // The text without the blanks in the settings of these names, but for one that ends the text.
 Text without_blanks(TextView text, std::span<const TextView> names);

@@ -1,8 +1,8 @@
 // A server library for tests, of a DBMS whose connections are pooled. There is nothing behind it.
 //
 // It serves what a connect asks, the time, and a stream that does nothing. The host is that of the
-// instance string: those that the variable KOB_TEST_DOWN names can't be reached, and the others say
-// their name in the release.
+// instance string, or that of PGHOST: those that the variable KOB_TEST_DOWN names can't be reached,
+// and the others say their name in the release, with the database of PGDATABASE behind it.
 #include <array>
 #include <cstdlib>
 #include <ctime>
@@ -37,6 +37,11 @@ bool read_login(LO_HANDLE pipe) {
     if (status) return false;
   }
   return true;
+}
+
+std::string variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
 }
 
 bool is_down(const std::string& host) {
@@ -102,7 +107,10 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   const LO_HANDLE to_client = std::atoll(arguments.texts[7]);
   const LO_HANDLE from_client = std::atoll(arguments.texts[8]);
   std::string host = arguments.texts[3] ? arguments.texts[3] : "";
-  host.resize(std::min(host.find('^'), host.size()));  // the database follows
+  const size_t end = host.find('^');  // the database follows
+  host = end == host.npos ? variable("PGHOST") : host.substr(0, end);
+  if (const std::string database = variable("PGDATABASE"); !database.empty())
+    host += "/" + database;
   const bool accepts = read_login(from_client) && !is_down(host);
   if (accepts) {
     CH_set_client_or_server(channel.get(), 0);

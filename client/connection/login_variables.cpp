@@ -1,0 +1,138 @@
+#include "client/connection/login_variables.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdlib>
+#include <map>
+
+#include "client/base/system/environment.h"
+#include "client/base/system/password.h"
+#include "client/base/system/process_mutex.h"
+
+namespace kob {
+namespace {
+
+bool is_for_login(std::string_view setting) {
+  return is_for_postgresql(setting) || setting.starts_with("KOBDATABASE=") ||
+         setting.starts_with("KOBUSER=") || setting.starts_with("KOBPASSWORD=");
+}
+
+template <class Use>
+void for_each(const LoginVariables& variables, Use&& use) {
+  for (size_t at = 0; at < variables.size(); at = variables.find('\0', at) + 1)
+    use(variables.c_str() + at);
+}
+
+std::string name_of(std::string_view setting) {
+  return std::string(setting.substr(0, setting.find('=')));
+}
+
+LoginVariables read() {
+  std::vector<std::string_view> found;
+  LoginVariables all;
+  environment::while_it_rests([&] {
+    for (char** entry = environ; entry && *entry; ++entry)
+      if (is_for_login(*entry)) found.emplace_back(*entry);
+    std::ranges::sort(found);
+    for (const std::string_view one : found) all.append(one) += '\0';
+  });
+  return all;
+}
+
+// All at once: nobody sees the host of one connection with the password of another.
+void write(const LoginVariables& old, const LoginVariables& variables) {
+  environment::while_it_rests([&] {
+    for_each(old, [](const char* setting) { unsetenv(name_of(setting).c_str()); });
+    for_each(variables, [](const char* setting) {
+      const std::string name = name_of(setting);
+      setenv(name.c_str(), setting + name.size() + 1, 1);
+    });
+  });
+}
+
+class State {
+ public:
+  static State& of_process() {
+    static State* const state = new State;  // threads may still connect while the process ends
+    return *state;
+  }
+
+  LoginVariables of_process_itself() {
+    const std::lock_guard guard(lock_);
+    forget_parent();
+    return users_ ? own_ : read();
+  }
+  void enter(const LoginVariables& variables) {
+    std::unique_lock<std::mutex> guard(lock_);
+    forget_parent();
+    // One after the other, so that whoever waits for an end isn't passed by others for ever.
+    left_->wait(guard, [&] { return !somebody_waits_; });
+    somebody_waits_ = true;
+    left_->wait(guard, [&] { return !users_ || held_ == variables; });
+    somebody_waits_ = false;
+    if (!users_++) {
+      own_ = read();
+      held_ = variables;
+      if (own_ != held_) write(own_, held_);
+    }
+    left_->notify_all();
+  }
+  void leave() {
+    const std::lock_guard guard(lock_);
+    forget_parent();
+    if (users_ && !--users_) restore();
+    left_->notify_all();
+  }
+
+ private:
+  void restore() {
+    if (own_ != held_) write(held_, own_);
+    password::wipe(own_);
+    password::wipe(held_);
+  }
+  // A process that was forked has none of the threads that connected then.
+  void forget_parent() {
+    if (process_ == getpid()) return;
+    process_ = getpid();
+    if (users_) restore();
+    users_ = 0;
+    left_ = new std::condition_variable;  // the old one waits for threads that are not here, also
+                                          // when it ends
+    somebody_waits_ = false;
+  }
+
+  ProcessMutex lock_;
+  std::condition_variable* left_ = new std::condition_variable;
+  pid_t process_ = getpid();
+  int users_ = 0;
+  bool somebody_waits_ = false;
+  LoginVariables own_, held_;  // of the process itself, and what the environment has in their place
+};
+
+}  // namespace
+
+LoginVariables login_variables(const ConnectString& parts) {
+  std::map<std::string, std::string> all;
+  LoginVariables own = State::of_process().of_process_itself(), together;
+  for_each(own, [&](const char* setting) { all[name_of(setting)] = setting; });
+  // Without a value the variable is not there.
+  for (const std::string& setting : parts.settings)
+    if (is_for_postgresql(setting)) all[name_of(setting)] = setting.ends_with('=') ? "" : setting;
+  for (auto& [name, setting] : all) {
+    if (!setting.empty()) together.append(setting) += '\0';
+    password::wipe(setting);
+  }
+  password::wipe(own);
+  return together;
+}
+
+LoginEnvironment::LoginEnvironment(const LoginVariables& variables) {
+  State::of_process().enter(variables);
+}
+LoginEnvironment::~LoginEnvironment() {
+  State::of_process().leave();
+}
+
+}  // namespace kob
