@@ -13,6 +13,7 @@
 #include "client/connection/request.h"
 #include "client/connection/table_name.h"
 #include "client/table/column_parts.h"
+#include "client/table/table_owner.h"
 #include "client/trace/traced.h"
 #include "kob/connection.h"
 #include "kob/connection_names.h"
@@ -76,9 +77,16 @@ int32_t find_source(Request& r, const WChar* owner, const WChar* table, Text* se
   if (int32_t status =
           GX_table_parse_qualified_nameW(r.handle(), table, database, user, name, no_column, 0))
     return status;
-  if (!*user)
+  int32_t dbms = 0;
+  NamePart found;
+  if (int32_t status = GXS_get_dbms_id(r.handle(), &dbms)) return status;
+  const bool lies_elsewhere = !*user && dbms == kPostgresql;  // than in a schema of the user's name
+  if (lies_elsewhere) {
+    if (int32_t status = find_owner(r.handle(), dbms, table, u"", &found)) return status;
+  } else if (!*user) {
     if (int32_t status = GX_connection_get_user_nameW(r.handle(), user)) return status;
-  *sent_owner = view(user);
+  }
+  *sent_owner = lies_elsewhere ? as_identifier(found, dbms) : Text(view(user));
   if (*name) *sent_table = view(name);
   return GXE_SUCCESS;
 }

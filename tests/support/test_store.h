@@ -39,6 +39,7 @@ class TestStore {
   }
   // With which kob connects to it.
   const std::string& instance() const { return instance_; }
+  const std::string& database() const { return database_; }  // of PostgreSQL; else empty
 
   // What another program does with a PostgreSQL database, and what it prints: values between "|",
   // without a line's end at the last.

@@ -384,8 +384,6 @@ const Commands kCommands = {
     {Command::MigrateGeometryStorage, served<migrate_layer>},
     {Command::GetFeatureTypeByName, served<get_layer>},
     {Command::ConvertBinaryLayer, refuse<Text, Text, int32_t>},
-    {Command::LayerGrantAccess, allow<Text, Text, int32_t, int32_t, Text>},
-    {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},
 };
 
 }  // namespace kob::store

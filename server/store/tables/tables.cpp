@@ -174,19 +174,6 @@ void get_permissions(Session& s, const TableName& table) {
   const int32_t permissions = permissions_on(s, table);
   s.answer(permissions ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, permissions);
 }
-void get_user_permissions(Session& s, const Text&, const TableName& table) {
-  get_permissions(s, table);
-}
-// Everybody has all rights.
-int32_t grant_access(Session& s, const TableName& table, int32_t, int16_t, const Text&) {
-  return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
-}
-void duplicate_privileges(Session& s) {
-  s.read_dynamic_text();
-  s.read_dynamic_text();
-  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_dynamic_text();
-  s.answer(GXE_SUCCESS);
-}
 
 void get_comment(Session& s, const TableName& table) {
   if (!exists(s, table)) return s.answer(GXE_TABLE_NOT_FOUND);
@@ -218,10 +205,6 @@ const Commands kCommands = {
     {Command::TableDescribe, served<describe_table>},
     {Command::TableDeleteForce, served<delete_table_by_force>},
     {Command::TableGetPermissions, served<get_permissions>},
-    {Command::TableGetUserPermissions, served<get_user_permissions>},
-    {Command::TableGrantAccess, served<grant_access>},
-    {Command::TableRevokeAccess, refuse<Text, int32_t, Text>},
-    {Command::TableDuplicatePrivileges, served<duplicate_privileges>},
     {Command::TableRename, served<rename_table>},  // with all that the server knows it by
     {Command::TableList, served<list_tables>},
     {Command::TableListTables, served<list_tables_with_shapes>},
