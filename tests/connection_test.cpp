@@ -119,6 +119,16 @@ TEST_F(Connections, KnowTheirNames) {
   GX_connection_free_keyword_info(count, words);
 }
 
+TEST_F(Connections, UseTheDatabaseThatTheyList) {
+  int32_t count = 0;
+  char** databases = nullptr;
+  ASSERT_EQ(GX_database_list(handle_, &count, &databases), 0);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(GX_database_use(handle_, databases[0]), 0);
+  EXPECT_EQ(GX_database_use(handle_, "another"), GXE_DBMS_UNSUPPORTED);
+  GX_database_free_list(count, databases);
+}
+
 TEST_F(Connections, LoadExtensions) {
   GX_STREAM* stream = nullptr;
   ASSERT_EQ(GX_stream_create(handle_, &stream), GXE_SUCCESS);

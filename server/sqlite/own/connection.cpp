@@ -37,6 +37,11 @@ void list_databases(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{1}, u"main");
 }
 
+// There is one, and the client has it.
+int32_t use_database(Session&, const Text& name) {
+  return is_same_name(name, u"main") ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED;
+}
+
 // Bare names of tables, and columns as table.column.
 void get_naming_rules(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{0x21}, u"...");
@@ -69,7 +74,7 @@ const Commands kCommands = {
     {Command::SetConnectionProperty, served<set_property>},
     {Command::GetDbmsResKeyword, served<list_keywords>},
     {Command::DatabaseList, served<list_databases>},
-    {Command::DatabaseUse, refuse<Text>},
+    {Command::DatabaseUse, served<use_database>},
     {Command::DbmsQualifyRules, served<get_naming_rules>},
     {Command::UpdateTableStats, served<update_statistics>},
     {Command::GetCurrentIsolationLevel, served<get_isolation_level>},
