@@ -142,6 +142,53 @@ TEST_F(TableColumns, AreAddedWithDefaults) {
   GX_column_metadata_free(metadata);
 }
 
+TEST_F(TableColumns, GetAnotherDefaultAndUniqueValues) {
+  ASSERT_EQ(run("CREATE TABLE signs (id INTEGER PRIMARY KEY, code int32 UNIQUE ON CONFLICT ABORT "
+                "DEFAULT -1, label varchar(9) DEFAULT ('a' || 'b') NOT NULL, CONSTRAINT one UNIQUE "
+                "(label), UNIQUE (label, code))"),
+            GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE INDEX by_label ON signs (label)"), GXE_SUCCESS);
+  const auto alter = [&](const char* column, const char* value, int32_t is_unique) {
+    GX_TABLE_METADATA* table = nullptr;
+    GX_COLUMN_METADATA **list = nullptr, *to = nullptr;
+    int32_t count = 0, status = GXE_COLUMN_NOT_FOUND;
+    EXPECT_EQ(GX_table_metadata_create(&table), GXE_SUCCESS);
+    EXPECT_EQ(GX_table_metadata_get(handle_, "signs", GX_TABLE_METADATA_ALL, table), GXE_SUCCESS);
+    EXPECT_EQ(GX_table_metadata_get_columns(table, &count, &list), GXE_SUCCESS);
+    EXPECT_EQ(GX_column_metadata_create(&to), GXE_SUCCESS);
+    for (int32_t i = 0; i < count; ++i) {
+      char name[129] = "";
+      EXPECT_EQ(GX_column_metadata_get_name(list[i], name), GXE_SUCCESS);
+      if (std::string_view(name) != column) continue;
+      EXPECT_EQ(GX_column_metadata_duplicate(list[i], to), GXE_SUCCESS);
+      if (value) EXPECT_EQ(GX_column_metadata_set_default_value(to, 0, value), GXE_SUCCESS);
+      EXPECT_EQ(GX_column_metadata_set_uniqueness(to, is_unique), GXE_SUCCESS);
+      status = GX_table_alter_column_with_metadata(handle_, "signs", list[i], to);
+    }
+    GX_column_metadata_free(to);
+    GX_table_metadata_free_columns(count, list);
+    GX_table_metadata_free(table);
+    return status;
+  };
+  EXPECT_EQ(alter("code", "7", 1), GXE_SUCCESS);
+  EXPECT_EQ(alter("label", "it's", 1), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO signs (id) VALUES (1)"), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT label || code FROM signs"), "it's7");
+  EXPECT_EQ(run("INSERT INTO signs (label) VALUES ('b')"), GXE_DBMS_ERROR);
+  EXPECT_EQ(alter("code", nullptr, 0), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO signs (label) VALUES ('b')"), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO signs (label, code) VALUES ('b', 8)"), GXE_DBMS_ERROR);
+  EXPECT_EQ(alter("label", nullptr, 0), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO signs (label, code) VALUES ('b', 8)"), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO signs (label, code) VALUES ('b', 8)"), GXE_DBMS_ERROR);  // of both
+  EXPECT_EQ(alter("code", nullptr, 1), GXE_DBMS_ERROR);  // 7 is there twice
+  ASSERT_EQ(run("DELETE FROM signs WHERE id = 1"), GXE_SUCCESS);
+  EXPECT_EQ(alter("code", nullptr, 1), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO signs (label) VALUES ('c')"), GXE_DBMS_ERROR);
+  EXPECT_EQ(alter("code", nullptr, 0), GXE_SUCCESS);  // the index that was made for it
+  EXPECT_EQ(run("INSERT INTO signs (label) VALUES ('c')"), GXE_SUCCESS);
+}
+
 TEST_F(TableColumns, GoWithTheirIndexes) {
   GX_COLUMN_METADATA* metadata = nullptr;
   ASSERT_EQ(GX_column_metadata_create(&metadata), GXE_SUCCESS);

@@ -109,6 +109,56 @@ int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view c
                    .c_str());
 }
 
+// " DEFAULT ...", or nothing.
+static int32_t default_sql(const GX_COLUMN_METADATA& column, std::string* sql) {
+  const std::u16string_view value = view(column.default_value);
+  if (value.empty()) return GXE_SUCCESS;
+  const auto constant = column.shape_types & column_modifier::kDefaultIsSql
+                            ? std::optional("(" + piece_of_sql(value) + ")")
+                            : default_literal(column.kob_type, value);
+  if (!constant) return GXE_INVALID_COLUMN_VALUE;
+  *sql = " DEFAULT " + *constant;
+  return GXE_SUCCESS;
+}
+
+int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement reference = s.database.prepare(
+      "SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = 'table' AND "
+      "f.\"table\" = ? COLLATE NOCASE AND f.\"to\" = ? COLLATE NOCASE");
+  if (reference.bind(1, table).bind(2, column).step()) return GXE_DEPENDENT_OBJECTS;
+  reference.reset();
+  std::string drop;
+  bool is_declared = false;
+  Statement index = s.database.prepare(
+      "SELECT i.name, origin FROM pragma_index_list(?) i, pragma_index_info(i.name) c WHERE "
+      "i.\"unique\" AND c.name = ? COLLATE NOCASE AND (SELECT count(*) FROM "
+      "pragma_index_info(i.name)) = 1");
+  index.bind(1, table).bind(2, column);
+  while (index.step()) {
+    if (index.text(1) == u"pk") return GXE_DBMS_UNSUPPORTED;
+    if (index.text(1) == u"c") drop += "DROP INDEX " + quoted(index.text(0)) + ";";
+    is_declared |= index.text(1) == u"u";
+  }
+  index.reset();
+  const int32_t status = s.run(drop.c_str());
+  if (status || !is_declared) return status;
+  TableDefinition definition;
+  if (int32_t failed = find_definition(s, table, &definition)) return failed;
+  release_column(&definition, columns_of(s, table), column);
+  return replace_table(s, table, definition);
+}
+
+int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
+  std::string value;
+  if (int32_t status = default_sql(column, &value)) return status;
+  TableDefinition definition;
+  if (int32_t status = find_definition(s, table, &definition)) return status;
+  const int place = place_of(columns_of(s, table), view(column.column_name));
+  if (place < 0) return GXE_COLUMN_NOT_FOUND;
+  definition.parts[place] = with_default(definition.parts[place], value);
+  return replace_table(s, table, definition);
+}
+
 int32_t size_of_date(bool date_only, bool time_only) {
   return date_only ? GX_SIZE_DATE_ONLY : time_only ? GX_SIZE_TIME_ONLY : 0;
 }
@@ -146,15 +196,12 @@ int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
       column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(definition_of(column));
   if (declaration->empty()) return GXE_INVALID_COLUMN_TYPE;
   const std::u16string_view value = view(column.default_value);
-  if (!value.empty() && column.is_virtual_column) {
-    *declaration += " AS (" + piece_of_sql(value) + ")";
-  } else if (!value.empty() && (column.shape_types & column_modifier::kDefaultIsSql)) {
-    *declaration += " DEFAULT (" + piece_of_sql(value) + ")";
-  } else if (!value.empty()) {
-    const auto constant = default_literal(column.kob_type, value);
-    if (!constant) return GXE_INVALID_COLUMN_VALUE;
-    *declaration += " DEFAULT " + *constant;
-  }
+  std::string given;
+  if (!value.empty() && column.is_virtual_column)
+    given = " AS (" + piece_of_sql(value) + ")";
+  else if (int32_t status = default_sql(column, &given))
+    return status;
+  *declaration += given;
   if (column.unique) *declaration += " UNIQUE";
   if (!column.nulls_allowed) *declaration += " NOT NULL";
   return GXE_SUCCESS;

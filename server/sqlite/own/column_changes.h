@@ -16,6 +16,10 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
 // A new column without nulls, in which each row, old or new, has its own UUID.
 int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column);
 int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column);
+// GXE_DEPENDENT_OBJECTS while other tables refer to its values.
+int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view column);
+// The default of new rows, for a column that is there by its name. Those that are there stay.
+int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column);
 
 // A default as SQL. It is a value, never SQL itself, but for the words that stand for the time.
 // Nothing for a text that is no number where one is needed.

@@ -155,6 +155,73 @@ std::string with_type(std::string_view column, const std::string& type, bool all
   return result + (allows_nulls || is_not_null ? "" : " NOT NULL");
 }
 
+namespace {
+
+// The text without the tokens from where `begins` says yes to where `end` leaves them.
+template <class Begins, class End>
+std::string without(std::string_view text, Begins&& begins, End&& end) {
+  std::string rest;
+  size_t copied = 0;
+  for (Tokens token(text); token;) {
+    if (!begins(token)) {
+      token.skip();
+      continue;
+    }
+    rest += text.substr(copied, token.begin() - copied);
+    end(token);
+    copied = token ? token.begin() : text.size();
+  }
+  return rest + std::string(text.substr(copied));
+}
+
+std::string without_unique(std::string_view column) {
+  return without(
+      column, [](const Tokens& token) { return token.is("UNIQUE"); },
+      [](Tokens& token) {
+        token.skip();
+        for (int i = 0; i < 3 && (i || token.is("ON")); ++i) token.skip();  // ON CONFLICT ...
+      });
+}
+
+// UNIQUE (a), perhaps with a name before it.
+bool is_unique_alone(std::string_view constraint, std::u16string_view column) {
+  Tokens token(constraint);
+  if (token.is("CONSTRAINT")) {
+    token.next();
+    token.next();
+  }
+  if (!token || !token.is("UNIQUE")) return false;
+  token.next();
+  token.next();
+  const bool is_it = token && is_same_name(name_in(*token), column);
+  while (token && *token != ")" && *token != ",") token.next();
+  return is_it && token && *token == ")";
+}
+
+}  // namespace
+
+std::string with_default(std::string_view column, const std::string& value) {
+  return without(
+             column, [](const Tokens& token) { return token.is("DEFAULT"); },
+             [](Tokens& token) {
+               token.next();
+               if (token && (*token == "-" || *token == "+")) token.next();
+               token.skip();
+             }) +
+         value;
+}
+
+void release_column(TableDefinition* definition, const std::vector<ColumnOfTable>& columns,
+                    std::u16string_view name) {
+  std::vector<std::string>& parts = definition->parts;
+  const int place = place_of(columns, name);
+  if (place >= 0) parts[place] = without_unique(parts[place]);
+  parts.erase(
+      std::remove_if(parts.begin() + static_cast<ptrdiff_t>(columns.size()), parts.end(),
+                     [name](const std::string& part) { return is_unique_alone(part, name); }),
+      parts.end());
+}
+
 std::string expression_of(std::string_view column) {
   for (Tokens token(column); token; token.skip()) {
     if (!token.is("AS")) continue;

@@ -36,6 +36,12 @@ std::string names_of_stored(const std::vector<ColumnOfTable>& columns);
 // The definition of a column with another type. Its other constraints stay.
 std::string with_type(std::string_view column, const std::string& type, bool allows_nulls);
 
+// ... with another default, " DEFAULT ..." or nothing.
+std::string with_default(std::string_view column, const std::string& value);
+// The column is not declared as unique any more, neither where it stands nor behind all columns.
+void release_column(TableDefinition* definition, const std::vector<ColumnOfTable>& columns,
+                    std::u16string_view name);
+
 // What a computed column is computed by; empty for others.
 std::string expression_of(std::string_view column);
 
