@@ -32,6 +32,7 @@ TEST_F(RowIds, AreReservedByTheNameOfTheTable) {
 
   EXPECT_EQ(GX_table_get_ids64(handle_, "city", 5, &start, &count), GXE_SUCCESS);
   EXPECT_EQ(GX_table_return_ids64(handle_, "city", start + 2, 3), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_return_ids64(handle_, "city", 1, INT64_MAX), GXE_INVALID_ID_RANGE);
   EXPECT_EQ(GX_table_get_next_AutoIncrement_Id64(handle_, "city", &next), GXE_SUCCESS);
   EXPECT_EQ(next, 14);
 
@@ -186,6 +187,47 @@ TEST_F(RowIds, AreNeitherThoseOfRowsNorTooLarge) {
   EXPECT_EQ(GX_stream_execute(stream_), GXE_OVERFLOW_32BIT);
   ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "1");
+}
+
+// A connection has reserved ids for its next rows, and SQL gives some of them to its own.
+TEST_F(RowIds, ThatSqlHasTakenAreSkipped) {
+  ASSERT_EQ(run("CREATE TABLE t (n int32)"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* rows = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &rows), GXE_SUCCESS);
+  static const char* kColumns[] = {"n"};
+  const auto insert = [&] {
+    const int32_t n = 1;
+    int32_t id = 0, status = GX_stream_set_integer(rows, 1, &n);
+    if (!status) status = GX_stream_execute(rows);
+    if (!status) status = GX_stream_last_inserted_row_id(rows, &id);
+    return status ? status : id;
+  };
+  ASSERT_EQ(GX_stream_insert_table(rows, "t", 1, kColumns), GXE_SUCCESS);
+  EXPECT_EQ(insert(), 1);
+  ASSERT_EQ(run("INSERT INTO t (id, n) VALUES (2, 0), (3, 0), (5, 0)"), GXE_SUCCESS);
+  EXPECT_EQ(insert(), 4);
+  EXPECT_EQ(insert(), 6);
+  ASSERT_EQ(GX_stream_close(rows, 1), GXE_SUCCESS);
+
+  ASSERT_EQ(run("INSERT INTO t (id, n) VALUES (7, 0), (9, 0)"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(rows, "t", 1, kColumns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(rows, 1), GXE_SUCCESS);
+  EXPECT_EQ(insert(), 8);
+  for (int32_t id = 10; id < 1000; ++id) EXPECT_EQ(insert(), id);
+  EXPECT_EQ(GX_stream_close(rows, 1), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "999");
+
+  // The row itself is refused: no other id helps.
+  ASSERT_EQ(run("CREATE UNIQUE INDEX one ON t (n) WHERE n > 1"), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t (n) VALUES (2)"), GXE_SUCCESS);
+  const int32_t two = 2;
+  ASSERT_EQ(GX_stream_insert_table(rows, "t", 1, kColumns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_integer(rows, 1, &two), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(rows), GXE_DBMS_ERROR);
+  GX_stream_free(rows);
+  GX_connection_free(other);
 }
 
 // A row that only a state has keeps the id that a caller has chosen for it, though it was reserved.

@@ -186,6 +186,14 @@ bool wants_row_id(const Stream& stream, int16_t column) {
              : info.bind == StreamColumn::kUntouched && has_reserved_ids(definition);
 }
 
+// The column that waits for one, or -1.
+int16_t reserved_id_column(const Stream& stream) {
+  int16_t i = stream.operation == kInsertRow ? stream.row.num_columns : int16_t{0};
+  while (i-- > 0 && !wants_row_id(stream, i)) {
+  }
+  return i;
+}
+
 bool can_be_stored(const Stream& stream, int16_t column) {
   const void* value = stream.row.values[column];
   switch (stream.definition(column).kob_type) {
@@ -420,10 +428,29 @@ int32_t send_row(Stream& stream, Request& r) {
   return status == GXE_NO_ROWS_UPDATED && stream.operation == kSetRow ? GXE_ROW_NOT_FOUND : status;
 }
 
+// SQL may have given the id of a new row to another one since it was reserved. The server knows
+// which are free: true when the row has another id now.
+bool takes_another_id(Stream& stream, Request& r, int16_t column) {
+  const uint64_t refused = --stream.next_id;
+  ++stream.ids_left;
+  return !return_row_ids(stream, r) && !reserve_row_ids(stream, r) && stream.next_id != refused &&
+         !assign_row_id(stream, r, column);
+}
+
+int32_t send_new_row(Stream& stream, Request& r, int16_t id) {
+  int32_t status = send_row(stream, r);
+  // Pixels come only once.
+  const bool can_come_again = !stream.buffered_write && find_raster(stream) < 0;
+  while (status == GXE_DBMS_ERROR && can_come_again && takes_another_id(stream, r, id))
+    status = send_row(stream, r);
+  return status;
+}
+
 int32_t write_rows(Stream& stream, Request& r) {
+  const int16_t id = reserved_id_column(stream);  // before it has a value
   if (int32_t status = gather_row(stream, r)) return status;
   stream.last_raster_id = 0;
-  const int32_t status = send_row(stream, r);
+  const int32_t status = id < 0 ? send_row(stream, r) : send_new_row(stream, r, id);
   if (status) stream.last_raster_id = 0;  // the server has told it, and taken the row back
   reset_row(stream);
   return status;

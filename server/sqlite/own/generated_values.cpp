@@ -83,11 +83,13 @@ void return_named_ids(Session& s) {
   const std::u16string name = read_table(s);
   const auto first = s.read<int64_t>(), count = s.read<int64_t>();
   const CountedTable table = find_counted(s, name);
-  if (!table.status && count > 0 && first > 0 && count <= INT64_MAX - first) {
+  if (table.status) return s.answer(table.status);
+  if (first >= 0 && count > INT64_MAX - first) return s.answer(GXE_INVALID_ID_RANGE);
+  if (count > 0 && first > 0) {
     give_back_ids(s, table.name, first, first + count - 1);
     note_returned_ids(s, table.name, first, first + count);
   }
-  s.answer(table.status);
+  s.answer(GXE_SUCCESS);
 }
 
 namespace {
@@ -187,22 +189,52 @@ std::u16string table_of(Session& s, int32_t registration_id) {
 
 }  // namespace
 
+namespace {
+
+// The first of the ids that nobody has, and the last before the next one that somebody has. SQL may
+// have given any of them to a row since they were reserved.
+struct FreeIds {
+  int64_t first, last;
+};
+FreeIds free_ids(Session& s, const std::u16string& table, const ReservedIds& ids) {
+  constexpr const char* kAmongThem = " BETWEEN ?1 AND ?2";
+  std::string sql = "SELECT rowid FROM main." + quoted(table) + " WHERE rowid" + kAmongThem;
+  if (const VersionedPtr versions = versioned_table(s, table)) {
+    const std::string id = quoted(versions->row_id);
+    sql += " UNION SELECT " + id + " FROM " + versions->changes() + " WHERE " + id + kAmongThem;
+  }
+  Statement row = s.database.prepare(sql + " ORDER BY 1");
+  row.bind(1, ids.next).bind(2, ids.last);
+  FreeIds free{ids.next, ids.last};
+  while (row.step()) {
+    if (row.number(0) > free.first) return {free.first, row.number(0) - 1};
+    ++free.first;
+  }
+  return free;
+}
+
+}  // namespace
+
 // Outside of a transaction every reservation is one of its own, which takes as long as a row.
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kCount = 400;
   ReservedIds ids = s.row_ids[id];  // no reference: with a failure the session forgets them all
-  if (ids.next > ids.last) {
-    ids.last = reserve_ids(s, table_of(s, id), kCount);
+  const std::u16string table = table_of(s, id);
+  FreeIds free{ids.next, ids.last};
+  if (free.first <= free.last) free = free_ids(s, table, ids);
+  if (free.first > free.last) {
+    ids.last = reserve_ids(s, table, kCount);
     if (!ids.last) {
       s.row_ids.erase(id);
       return s.answer(why_none(s));
     }
-    ids.first = ids.next = ids.last - kCount + 1;
+    ids.first = ids.last - kCount + 1;
     ids.may_be_undone = s.database.in_transaction();
+    free = {ids.first, ids.last};
   }
-  const int64_t next = std::exchange(ids.next, ids.last + 1);
+  ids.next = free.last + 1;
   s.row_ids[id] = ids;
-  s.answer(GXE_SUCCESS, next, ids.last - next + 1);
+  s.answer(GXE_SUCCESS, free.first, free.last - free.first + 1);
 }
 
 // Only the last that were given can be given again.
