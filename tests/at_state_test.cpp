@@ -255,4 +255,41 @@ TEST_F(AtState, EveryCallDoesAsWithAPlainTable) {
   EXPECT_EQ(run("SELECT rtreecheck('kob_index_1'), rtreecheck('kob_vindex_1')"), 0);
 }
 
+// The entries of a load's index are written later than its rows, in a store that has no room for
+// them any more. Whoever hears of that only from the commit has gone on for nothing.
+TEST_F(AtState, ALoadEndsWhereTheStoreIsFull) {
+  for (const int32_t rows : {100, 1000, 20'000}) {
+    SCOPED_TRACE(rows);
+    ASSERT_EQ(run("VACUUM"), 0);
+    for (int32_t pages = 1; pages < 40; pages += 6) {
+      SCOPED_TRACE(pages);
+      int32_t present = 0;
+      ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT page_count FROM pragma_page_count"), 0);
+      ASSERT_EQ(GX_stream_execute(stream_), 0);
+      ASSERT_EQ(GX_stream_fetch(stream_), 0);
+      ASSERT_EQ(GX_stream_get_integer(stream_, 1, &present), 0);
+      ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+      const std::string limit = "PRAGMA max_page_count = " + std::to_string(present + pages);
+      ASSERT_EQ(run(limit.c_str()), 0);
+      const size_t before = read(here_).size();
+      ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      static const char* kColumns[] = {"n", "place"};
+      ASSERT_EQ(see(here_), 0);
+      ASSERT_EQ(GX_stream_insert_table(stream_, "parcels", 2, kColumns), 0);
+      ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), 0);
+      int32_t status = 0;
+      for (int32_t n = 1; n <= rows && !status; ++n) status = set_values({n, 1.0 * n});
+      if (!status) status = GX_stream_flush_buffered_writes(stream_);
+      GX_stream_close(stream_, 1);
+      if (status) {
+        EXPECT_EQ(status, GXE_DATABASE_FULL);
+      } else {
+        EXPECT_EQ(read(here_).size(), before + rows);
+      }
+      EXPECT_EQ(GX_connection_rollback_transaction(handle_), 0);
+      EXPECT_EQ(read(here_).size(), before);
+    }
+  }
+}
+
 }  // namespace

@@ -336,13 +336,28 @@ int32_t end_copy(Session& s) {
   return status;
 }
 
-int32_t write_full_loads(Session& s) {
+// What is gathered comes of rows that the file has, and takes hardly more room than they do.
+static bool may_soon_be_full(Session& s) {
+  Statement row = s.database.prepare(
+      "SELECT max_page_count < 3 * page_count FROM pragma_max_page_count, pragma_page_count");
+  return row.step() && row.number(0);
+}
+
+static int32_t write_what_is_full(Session& s) {
+  if (may_soon_be_full(s)) return end_bulk(s);
   for (const auto& [archive, ranges] : s.archive_loads)
     if (ranges.size() >= IndexLoad::kMost) return end_bulk(s);
   for (size_t i = 0; i < s.bulk.size(); ++i)
     if (s.bulk[i].is_full())
       if (int32_t status = write_gathered(s, i)) return status;
   return GXE_SUCCESS;
+}
+
+int32_t write_full_loads(Session& s) {
+  if (s.bulk.empty() && s.archive_loads.empty()) return GXE_SUCCESS;
+  const int32_t status = write_what_is_full(s);
+  if (status) s.database.lose_transaction();
+  return status;
 }
 
 int32_t end_bulk(Session& s) {

@@ -107,7 +107,9 @@ class GatheredBefore {
   std::unordered_map<int32_t, std::pair<size_t, int64_t>> rows_;  // number and end of the ranges
 };
 
-// Makes room for further rows.
+// Makes room for further rows: in memory, and in a file that may soon be as large as it is allowed
+// to be. Whoever loads them then hears of that at once, and not from the commit. Without what was
+// gathered the transaction can't go on: a failure ends it.
 int32_t write_full_loads(Session& s);
 // Writes what was gathered. A failure keeps it, for the next attempt, unless SQLite has rolled back
 // with it.
