@@ -508,6 +508,24 @@ TEST_F(Layers, OfAnotherReferenceNeedTheirStreamsAnew) {
   EXPECT_EQ(find("POLYGON ((199 4, 201 4, 201 6, 199 6, 199 4))", SM_AI), std::vector<int32_t>{2});
 }
 
+TEST_F(Layers, GoOnToTakeTheShapesThatTheyHave) {
+  insert(1, "LINESTRING (0 0, 2 2)");
+  insert(2, "MULTIPOINT (0 0, 2 2)");
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_get_info(handle_, "places", "shape", layer), GXE_SUCCESS);
+  constexpr int32_t kPoints = GX_POINT_TYPE_MASK, kLines = GX_LINE_TYPE_MASK,
+                    kParts = GX_MULTIPART_TYPE_MASK, kRefused = GXE_ENTITY_TYPE_NOT_ALLOWED;
+  const std::pair<int32_t, int32_t> cases[] = {{kPoints | kParts, kRefused},
+                                               {kPoints | kLines, kRefused},
+                                               {kPoints | kLines | kParts, GXE_SUCCESS}};
+  for (const auto& [types, status] : cases) {
+    ASSERT_EQ(GX_layerinfo_set_shape_types(layer, types), GXE_SUCCESS);
+    EXPECT_EQ(GX_layer_alter(handle_, layer), status) << types;
+  }
+  GX_layerinfo_free(layer);
+}
+
 // The index has sides of 32 bits, which are half a metre apart in large numbers.
 TEST_F(Layers, TellTheExtentOfWhatIsWithinAWindow) {
   insert(1, "POINT (100 10)");

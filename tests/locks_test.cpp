@@ -170,6 +170,39 @@ TEST_F(Locks, FollowTheTableThatTheyAreOn) {
   EXPECT_EQ(lock(handle_, "parcels"), 0);
 }
 
+// Another program, which knows nothing of locks, renames it.
+TEST_F(Locks, FollowATableThatIsRenamedByHand) {
+  constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
+  const int64_t row = 5;
+  const auto lock_row = [&](GX_CONNECTION* handle, const char* table) {
+    return GX_table_add_rowlocks64(handle, table, 1, &row, 0, nullptr);
+  };
+  const auto sqlite = [&](const char* sql) {
+    sqlite3* file = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &file), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+    sqlite3_close(file);
+  };
+  ASSERT_EQ(register_table(handle_, "parcels", "id"), 0);
+  ASSERT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
+  ASSERT_EQ(lock_row(other_, "parcels"), 0);
+  sqlite("ALTER TABLE parcels RENAME TO lots; CREATE TABLE parcels (n int32)");
+  GX_CONNECTION* late = connect();
+  for (GX_CONNECTION* handle : {late, handle_}) {
+    EXPECT_EQ(GX_table_lock(handle, "lots", kMode), GXE_LOCK_CONFLICT);
+    EXPECT_EQ(lock_row(handle, "lots"), GXE_LOCK_CONFLICT);
+    EXPECT_EQ(GX_table_lock(handle, "parcels", kMode), 0);
+    EXPECT_EQ(lock_row(handle, "parcels"), 0);
+    EXPECT_EQ(GX_table_remove_rowlocks64(handle, "parcels", 1, &row, 0, nullptr), 0);
+    EXPECT_EQ(GX_table_free_lock(handle, "parcels"), 0);
+  }
+  sqlite("ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels");
+  EXPECT_EQ(GX_table_free_lock(other_, "parcels"), 0);
+  EXPECT_EQ(GX_table_remove_rowlocks64(other_, "parcels", 1, &row, 0, nullptr), 0);
+  EXPECT_EQ(GX_table_lock(late, "parcels", kMode), 0);
+  GX_connection_free(late);
+}
+
 TEST_F(Locks, EndWithTheTableThatTheyAreOn) {
   constexpr int32_t kMode = GX_TABLE_EXCLUSIVE_SCHEMA_LOCK;
   const char* kMake = "CREATE TABLE parcels (n int32)";

@@ -2,6 +2,7 @@
 // the transaction that is open is lost with it.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -168,18 +169,24 @@ TEST_F(EverydayMistakes, WithOneBlockOfMany) {
     ASSERT_EQ(GX_stream_insert_table(stream_, "strict", 2, columns), GXE_SUCCESS);
     ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
     const int32_t rows = size ? 1000 : 100'000;
+    const int32_t wrong[] = {7, rows / 2};
     int32_t told = 0, missing = 0;
     for (int32_t i = 1; i <= rows; ++i) {
-      ASSERT_EQ(GX_stream_set_integer(stream_, 1, i == 7 ? nullptr : &i), GXE_SUCCESS);
+      const bool is_wrong = std::ranges::find(wrong, i) != std::end(wrong);
+      ASSERT_EQ(GX_stream_set_integer(stream_, 1, is_wrong ? nullptr : &i), GXE_SUCCESS);
       ASSERT_EQ(GX_stream_set_blob(stream_, 2, size ? &object : nullptr), GXE_SUCCESS);
       if (!GX_stream_execute(stream_)) continue;
-      ++told;
-      ASSERT_EQ(std::sscanf(error().c_str(), "rows 1 to %d were not stored; row 7: ", &missing), 1);
+      int32_t first = 0, last = 0, row = 0;
+      ASSERT_EQ(std::sscanf(error().c_str(), "rows %d to %d were not stored; row %d: ", &first,
+                            &last, &row),
+                3);
+      EXPECT_EQ(row, wrong[told++]);
+      missing += last - first + 1;
     }
-    EXPECT_EQ(told, 1);
+    EXPECT_EQ(told, 2);
     EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
     ASSERT_EQ(run("INSERT INTO t (id, n) SELECT 100, count(*) FROM strict"), GXE_SUCCESS);
-    EXPECT_EQ(count("id = 100 AND n = " + std::to_string(rows - missing - 1)), 1);
+    EXPECT_EQ(count("id = 100 AND n = " + std::to_string(rows - missing - told)), 1);
     ASSERT_EQ(run("DELETE FROM t WHERE id = 100"), GXE_SUCCESS);
     ASSERT_EQ(run("DELETE FROM strict"), GXE_SUCCESS);
   }

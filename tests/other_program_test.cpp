@@ -259,7 +259,9 @@ TEST_F(OtherProgram, IsFollowedByWhoMayOnlyRead) {
   ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
   EXPECT_EQ(
       sqlite3_exec(other,
-                   "ALTER TABLE parcels RENAME TO lots; ALTER TABLE roads RENAME TO parcels; "
+                   "ALTER TABLE parcels RENAME COLUMN n TO number; ALTER TABLE parcels ADD COLUMN "
+                   "height int32 NOT NULL DEFAULT 7; ALTER TABLE parcels RENAME TO lots; ALTER "
+                   "TABLE roads RENAME TO parcels; "
                    "ALTER TABLE photos RENAME COLUMN image TO photo; ALTER TABLE trees RENAME "
                    "COLUMN place TO spot",
                    nullptr, nullptr, nullptr),
@@ -274,6 +276,102 @@ TEST_F(OtherProgram, IsFollowedByWhoMayOnlyRead) {
   EXPECT_EQ(known("parcels"), kRoads);
   EXPECT_EQ(known("trees"), "0 rows, shapes in spot");
   EXPECT_EQ(known("photos"), "0 rows, images in photo");
+}
+
+// Two tables take each other's names while a connection is open.
+class NamesAreExchanged : public kob::test::Store {
+ protected:
+  enum Kind { kPlain, kArchived, kVersioned };
+
+  void make(const std::string& table, Kind kind) {
+    ASSERT_EQ(run(("CREATE TABLE " + table + " (id INTEGER PRIMARY KEY, n int32)").c_str()), 0);
+    ASSERT_EQ(register_table(handle_, table.c_str(), "id", GX_ROWID_ENGINE, kind == kVersioned), 0);
+    if (kind != kArchived) return;
+    GX_ARCHIVEINFO* archive = nullptr;
+    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+    ASSERT_EQ(GX_archiveinfo_set_archiving_table(archive, table.c_str()), 0);
+    ASSERT_EQ(GX_archiveinfo_set_history_table(archive, (table + "_past").c_str()), 0);
+    ASSERT_EQ(GX_archiveinfo_set_rowid_column(archive, "oid"), 0);
+    ASSERT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
+    EXPECT_EQ(GX_archive_create(handle_, archive), 0);
+    GX_archiveinfo_free(archive);
+  }
+  int32_t define(const char* table) {
+    const char* columns[] = {"n"};
+    const int32_t status = state_ ? GX_stream_set_state64(stream_, state_, -1, 0) : 0;
+    return status ? status : GX_stream_insert_table(stream_, table, 1, columns);
+  }
+  int32_t insert(int32_t n) {
+    const int32_t status = GX_stream_set_integer(stream_, 1, &n);
+    return status ? status : GX_stream_execute(stream_);
+  }
+  // "3 rows from 1"
+  std::string rows(const char* table) {
+    const char* columns[] = {"n"};
+    GX_SQL_CONSTRUCT_A construct{};
+    construct.num_tables = 1;
+    construct.tables = const_cast<char**>(&table);
+    if (state_) EXPECT_EQ(GX_stream_set_state64(stream_, state_, -1, 0), 0);
+    int32_t status = GX_stream_query(stream_, 1, columns, &construct), first = 0, count = 0;
+    if (!status) status = GX_stream_execute(stream_);
+    for (int32_t n = 0; !status && !(status = GX_stream_fetch(stream_)); ++count) {
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &n), 0);
+      first = count ? std::min(first, n) : n;
+    }
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+    return std::to_string(count) + " rows from " + std::to_string(first);
+  }
+  void exchange() {
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    char* message = nullptr;
+    EXPECT_EQ(sqlite3_exec(other,
+                           "ALTER TABLE a RENAME TO x; ALTER TABLE b RENAME TO a; ALTER TABLE x "
+                           "RENAME TO b",
+                           nullptr, nullptr, &message),
+              SQLITE_OK)
+        << message;
+    sqlite3_free(message);
+    sqlite3_close(other);
+  }
+
+  int64_t state_ = 0;
+};
+
+TEST_F(NamesAreExchanged, WhileAConnectionIsOpen) {
+  for (const Kind kind : {kPlain, kArchived, kVersioned}) {
+    SCOPED_TRACE(kind);
+    ASSERT_NO_FATAL_FAILURE(make("a", kind));
+    ASSERT_NO_FATAL_FAILURE(make("b", kind));
+    if (kind == kVersioned) {
+      GX_STATEINFO* state = nullptr;
+      ASSERT_EQ(GX_stateinfo_create(&state), 0);
+      ASSERT_EQ(GX_state_new_edit64(handle_, state, 0, state), 0);
+      state_ = state->state_id;
+      GX_stateinfo_free(state);
+    }
+    ASSERT_EQ(define("b"), 0);
+    for (int32_t n = 101; n <= 110; ++n) ASSERT_EQ(insert(n), 0);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    ASSERT_EQ(define("a"), 0);
+    for (int32_t n = 1; n <= 3; ++n) ASSERT_EQ(insert(n), 0);
+    exchange();
+    // The row, and its id, were for the table that is `b` now.
+    EXPECT_EQ(insert(4), GXE_SCHEMA_CHANGED);
+    ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    EXPECT_EQ(rows("a"), "10 rows from 101");
+    EXPECT_EQ(rows("b"), "3 rows from 1");
+    for (const char* table : {"a", "b"}) {
+      ASSERT_EQ(define(table), 0);
+      EXPECT_EQ(insert(200), 0);
+      ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    }
+    EXPECT_EQ(rows("a"), "11 rows from 101");
+    EXPECT_EQ(rows("b"), "4 rows from 1");
+    for (const char* table : {"a", "b"})
+      ASSERT_EQ(GX_table_rename(handle_, table, (table + std::to_string(kind)).c_str()), 0);
+  }
 }
 
 }  // namespace

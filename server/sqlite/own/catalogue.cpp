@@ -142,7 +142,7 @@ int32_t stand_in(Session& s, int32_t present) {
 
 }  // namespace
 
-int32_t open_catalogue(Session& s) {
+static int32_t open(Session& s) {
   const int32_t present = format_of(s);
   if (present > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, SQLITE_ERROR,
@@ -158,6 +158,38 @@ int32_t open_catalogue(Session& s) {
     if (status) return stand_in(s, present);
   }
   return follow_foreign_changes(s);
+}
+
+int32_t open_catalogue(Session& s) {
+  const Kept::SeenFile now{s.database.num_commits(), s.database.commits_of_others(),
+                           s.database.version_of_tables()};
+  const int32_t status = open(s);
+  if (!status) s.compared = now;
+  // What was made of the names before.
+  s.layers.clear();
+  s.Kept::forget_tables();
+  ++s.names_stamp;
+  s.lock_changes.settle(s);
+  return status;
+}
+
+bool follow_others(Session& s) {
+  const Kept::SeenFile& known = s.compared;
+  if (s.database.in_transaction()) return true;  // which has one look at all
+  const uint32_t commits = s.database.num_commits();
+  if (commits && commits == known.commits) return true;
+  const int64_t by_others = s.database.commits_of_others();
+  if (by_others != known.by_others && s.database.version_of_tables() != known.tables) {
+    const int32_t status = open_catalogue(s);
+    // What could not be done for one thing is no failure of the command.
+    s.has_failed = false;
+    s.database.forget_failure();
+    if (status) s.database.note({s.error_number ? s.error_number : kWrongSql, s.error_message});
+    return !status;
+  }
+  s.compared.commits = commits;
+  s.compared.by_others = by_others;
+  return true;
 }
 
 int32_t make_catalogue(Session& s) {

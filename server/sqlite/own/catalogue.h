@@ -19,6 +19,9 @@ constexpr const char* kCatalogues[] = {"kob_layers",   "kob_registry",      "kob
 // At login: brings the tables to the present format, and finds what other programs have renamed.
 // GXE_RELEASE_UNSUPPORTED for a later format.
 int32_t open_catalogue(Session& s);
+// Before a command: the same when others have changed tables since. False when that fails: then the
+// session has noted why, and the command must not go by the old names.
+bool follow_others(Session& s);
 // Before an entry is made.
 int32_t make_catalogue(Session& s);
 

@@ -33,6 +33,9 @@ class Database {
   // before one whose columns are not named in its text.
   void notice_changed_tables();
   Moment moment();
+  // Another number whenever anybody has committed, which costs nothing to ask. 0 when nobody can
+  // know.
+  uint32_t num_commits() const;
   // Another number whenever others have committed. -1 when nobody can know.
   int64_t commits_of_others();
   // Another number whenever tables were made, changed or dropped. -1 when nobody can know.
@@ -90,7 +93,6 @@ class Database {
 
  private:
   bool prepare_writing();
-  uint32_t num_commits() const;
   static int begin_commit(void* self);
 
   std::string path_;

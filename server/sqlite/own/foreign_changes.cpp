@@ -8,6 +8,7 @@
 #include "own/found_histories.h"
 #include "own/fulltext.h"
 #include "own/layer_index.h"
+#include "own/stored_sql.h"
 #include "own/versioned_tables.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/names.h"
@@ -99,6 +100,17 @@ int32_t attempt(Session& s, Work&& work) {
   return status && may_succeed_later(s) ? status : GXE_SUCCESS;
 }
 
+// What is still known under it belongs to a table that has gone.
+int32_t lose_name(Session& s, std::u16string_view table) {
+  const int32_t status = lose_table_locks(s, table);
+  return status ? status : forget_entries(s, table);
+}
+
+int32_t change_name(Session& s, std::u16string_view from, std::u16string_view to) {
+  const int32_t status = rename_table_locks(s, from, to);
+  return status ? status : rename_entries(s, from, to);
+}
+
 int32_t restore_unmarked(Session& s, const Changes& changes) {
   int32_t status = GXE_SUCCESS;
   for (const int64_t id : changes.registrations)
@@ -115,7 +127,7 @@ int32_t restore_unmarked(Session& s, const Changes& changes) {
         return is_taken(changes, table) ? drop_fulltext(s, table) : restore_fulltext(s, table);
       });
   for (const std::u16string& table : changes.gone)
-    if (!status) status = forget_entries(s, table);
+    if (!status) status = lose_name(s, table);
   return status;
 }
 
@@ -127,12 +139,11 @@ std::u16string between(size_t number) {
 int32_t rename_tables(Session& s, const Changes& changes) {
   size_t i = 0;
   for (const auto& [from, to] : changes.tables)
-    if (int32_t status = rename_entries(s, from_utf8(from), between(i++))) return status;
+    if (int32_t status = change_name(s, from_utf8(from), between(i++))) return status;
   i = 0;
   for (const auto& [from, to] : changes.tables) {
-    // What is still known under the name belongs to a table that has gone.
-    int32_t status = forget_entries(s, to);
-    if (!status) status = rename_entries(s, between(i++), to);
+    int32_t status = lose_name(s, to);
+    if (!status) status = change_name(s, between(i++), to);
     if (status) return status;
   }
   return GXE_SUCCESS;
@@ -195,10 +206,41 @@ std::string present_value(const Changes& changes, std::string_view catalogue,
   return "(CASE" + cases + " ELSE " + name + " END) COLLATE NOCASE AS " + name;
 }
 
+// The changes of a table with versions, as a SELECT with the names that its columns have now. Empty
+// where they have their own, or some have gone.
+std::string present_columns(Session& s, const VersionedTable& table) {
+  const std::vector<ColumnOfTable> old = columns_of(s, from_utf8(table.changes())),
+                                   &now = table.columns;
+  Statement added = s.database.prepare(
+      "SELECT ifnull(dflt_value, 'NULL') FROM pragma_table_info(?) WHERE name = ?");
+  std::string columns;
+  bool is_other = false;
+  for (size_t i = 0; i < std::max(old.size(), now.size() + kOwnColumns); ++i) {
+    const size_t place = i - std::min(i, kOwnColumns);
+    if (place >= now.size()) return "";
+    const std::u16string& name = i < kOwnColumns ? old[i].name : now[place].name;
+    std::string value = i < old.size() ? quoted(old[i].name) : "";
+    added.reset();
+    if (value.empty() && added.bind(1, table.name).bind(2, name).step())
+      value = "(" + std::string(added.bytes(0)) + ")";
+    is_other |= i >= old.size() || name != old[i].name;
+    add_to(columns, value + " AS " + quoted(name));
+  }
+  return is_other ? "SELECT " + columns + " FROM main." + table.changes() : "";
+}
+
+int32_t show_present_columns(Session& s) {
+  std::vector<std::string> views;
+  s.versioned_schema = -1;
+  for (const VersionedPtr& table : versioned_tables(s))
+    if (const std::string rows = present_columns(s, *table); !rows.empty())
+      views.push_back("CREATE TEMP VIEW " + table->changes() + " AS " + rows);
+  return run_stored(s, views);
+}
+
 // SQLite looks for a name among the temporary tables first. There it finds the catalogues with the
 // present names, and without registrations whose versions or history are those of another table.
-// Full-text indexes go by the names of their tables: that of a renamed one is not found. And states
-// of a table can't be read ("no such column") when one of its columns has another name.
+// Full-text indexes go by the names of their tables: that of a renamed one is not found.
 int32_t show_present_names(Session& s, const Changes& changes) {
   std::string others = "0";
   for (const int64_t id : changes.registrations) others += ", " + std::to_string(id);
@@ -213,6 +255,17 @@ int32_t show_present_names(Session& s, const Changes& changes) {
     if (catalogue == "kob_registry") sql += " WHERE reg_id NOT IN (" + others + ")";
     sql += ";";
   }
+  const int32_t status = s.run(sql.c_str());
+  return status ? status : show_present_columns(s);
+}
+
+// Before the names are compared anew.
+int32_t hide_present_names(Session& s) {
+  std::string sql;
+  Statement row = s.database.prepare(
+      "SELECT name FROM sqlite_temp_schema WHERE type = 'view' AND name GLOB 'kob_*'");
+  while (row.step()) sql += "DROP VIEW temp." + quoted(row.text(0)) + ";";
+  row.reset();
   return s.run(sql.c_str());
 }
 
@@ -252,6 +305,8 @@ void mark_tables(Session& s) {
 
 int32_t follow_foreign_changes(Session& s) {
   Changes changes;
+  if (s.database.is_read_only())
+    if (int32_t status = hide_present_names(s)) return status;
   if (!find_changes(s, &changes)) return s.dbms_error();
   if (changes.empty()) return GXE_SUCCESS;
   if (s.database.is_read_only()) return show_present_names(s, changes);

@@ -30,6 +30,11 @@ struct Kept {
   // After a rollback: they may be others, of a schema that was seen before.
   void forget_tables() { versioned_schema = views_schema = -1; }
 
+  // What the file was when it was last compared with the server's tables (foreign_changes.h).
+  struct SeenFile {
+    uint32_t commits = 0;                 // Database::num_commits()
+    int64_t by_others = -1, tables = -1;  // commits_of_others(), version_of_tables()
+  } compared;
   // SQLite gives a transaction up when the disk is full and the like. The client believes that it
   // is in one, and what he does next must not be committed by itself: so another is begun, which
   // only its end can leave, with this status (transactions.h).

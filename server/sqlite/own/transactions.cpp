@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "own/bulk_index.h"
+#include "own/catalogue.h"
 #include "own/row_id_column.h"
 #include "server/store/session/commands.h"
 #include "server/store/streams/cursor.h"
@@ -197,7 +198,7 @@ void end_transaction(Session& s) {
   s.lock_changes.settle(s);
 }
 
-// Commands that go on with what a stream has begun.
+// Commands that go on with what a stream has begun, or ask about the last one.
 static bool goes_on(Command command) {
   switch (command) {
     case Command::NextBuffer:
@@ -205,6 +206,8 @@ static bool goes_on(Command command) {
     case Command::SendBlob:
     case Command::CloseStream:
     case Command::DeleteStream:
+    case Command::GetConnectionError:
+    case Command::GetstreamError:
       return true;
     default:
       return false;
@@ -237,19 +240,27 @@ void serve_within_transaction(Session& s, Command command, Serve serve) {
     end_moment(s);
     keep_row_ids_for_good(s);
   }
+  Failure unfinished;
   if (!loads(s, command)) {
     if (s.copies) s.copy_failure = end_copy(s);
-    // A failure is told by the commit.
-    if (command != Command::RollbackTransaction && end_bulk(s) && in_transaction && !in_copy)
+    // Tables without what was gathered for them must not be seen. The commit tells it again.
+    if (command != Command::RollbackTransaction && end_bulk(s) && in_transaction && !in_copy) {
+      unfinished = {s.error_number ? s.error_number : kWrongSql, s.error_message};
+      s.database.lose_transaction();
       replace_lost_transaction(s);
+    }
     s.has_failed = false;
     s.database.forget_failure();
   }
+  if (unfinished) s.database.note(std::move(unfinished));
+  const bool is_refused = !goes_on(command) && !follow_others(s);
   const int64_t changes = s.database.num_changed_ever();
   try {
     serve(s);
   } catch (const Answered&) {
   }
+  // The client doesn't know of a transaction whose begin was refused.
+  if (is_refused && !in_transaction) s.database.roll_back();
   // A copy that has begun just now can be lost already.
   const bool has_ended = command == Command::CommitTransaction ||
                          command == Command::RollbackTransaction || (in_copy && !s.copies);

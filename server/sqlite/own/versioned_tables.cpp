@@ -15,8 +15,6 @@
 namespace kob::store {
 namespace {
 
-constexpr size_t kOwnColumns = 3;  // kob_vid, kob_state, kob_gone
-
 bool finds(Session& s, std::string_view sql, std::u16string_view table) {
   Statement row = s.database.prepare(sql);
   return row.ok() && row.bind(1, table).step();

@@ -24,6 +24,8 @@
 
 namespace kob::store {
 
+constexpr size_t kOwnColumns = 3;  // of the changes, before those of the table
+
 struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;

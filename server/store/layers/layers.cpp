@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "client/protocol/layer_record.h"
+#include "client/stream/input_shape.h"
 #include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/drop_column.h"
@@ -118,7 +119,9 @@ bool has_moved(Session& s, const Layer& known) {
   forget_if_changed(s);
   const LayerPtr now = layer_by_id(s, known.id());
   if (now.get() == &known) return false;
-  return !now || !has_same_grid(*now->info.coordref, *known.info.coordref) ||
+  const bool has_name =
+      known.is_of_view || (now && is_same_name(view(now->info.table), view(known.info.table)));
+  return !now || !has_name || !has_same_grid(*now->info.coordref, *known.info.coordref) ||
          std::strcmp(text_of(*now->info.coordref), text_of(*known.info.coordref)) != 0;
 }
 
@@ -167,11 +170,35 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
   return status ? status : index_changes(s, *versions, *layer);
 }
 
+// Shapes that the layer has and takes no more could be neither changed nor moved.
+int32_t check_shapes(Session& s, const LayerPtr& layer, uint32_t eflags) {
+  constexpr uint32_t kChecked = GX_NIL_TYPE_MASK | GX_POINT_TYPE_MASK | GX_LINE_TYPE_MASK |
+                                GX_SIMPLE_LINE_TYPE_MASK | GX_AREA_TYPE_MASK |
+                                GX_MULTIPART_TYPE_MASK | GX_3D_MASK | GX_MEASURE_MASK;
+  if (!(layer->info.eflags & ~eflags & kChecked)) return GXE_SUCCESS;
+  const std::u16string_view table = view(layer->info.table);
+  const std::string column = quoted(view(layer->info.spatial_column)),
+                    is_there = " WHERE " + column + " IS NOT NULL";
+  std::string shapes = "SELECT " + column + " FROM " + quoted_table(table) + is_there;
+  if (const VersionedPtr versions = versioned_table(s, table))
+    shapes += " UNION ALL SELECT " + column + " FROM " + versions->changes() + is_there +
+              " AND kob_gone = 0";
+  Statement row = s.database.prepare(shapes);
+  StoredShape shape(layer);
+  while (row.step()) {
+    int32_t status = shape.read(row, 0);
+    if (!status) status = GXS_verify_allowable_features(nullptr, shape.shape(), eflags);
+    if (status) return s.error(status, 0, u"the layer has shapes that it would not take any more");
+  }
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
 int32_t alter(Session& s, const GX_LAYERINFO& info) {
   const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
   if (!old) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   const VersionedPtr versions = versioned_table(s, view(info.table));
   if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
+  if (int32_t status = check_shapes(s, old, info.eflags)) return status;
   GX_LAYERINFO changed = info;
   changed.creation_date = old->info.creation_date;
   if (int32_t status = store(s, changed, old->id())) return status;

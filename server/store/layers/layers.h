@@ -33,8 +33,8 @@ template <>
 LayerPtr Session::read<LayerPtr>();
 
 LayerPtr layer_by_id(Session& s, int64_t id);
-// Has a layer that somebody knows another reference by now, or is it gone? True, too, when nobody
-// can know; then the session has an error.
+// Has a layer that somebody knows another reference or another table by now, or is it gone? True,
+// too, when nobody can know; then the session has an error.
 bool has_moved(Session& s, const Layer& known);
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table);

@@ -140,6 +140,9 @@ class Session : public server::Session, public Kept {
   // What streams see of tables with versions, see state_lines.h.
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
   int64_t num_undone = 0;    // rollbacks, also of a part
+  // Another one whenever tables may have other names, by whomever: what goes by a name that a client
+  // gave before may mean another table now.
+  int64_t names_stamp = 0;
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   KnownLine known_line;
   TreeCompression last_compression;

@@ -24,6 +24,7 @@
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
 #include "server/store/streams/query_sql.h"
+#include "server/store/tables/tables.h"
 
 namespace kob::store {
 
@@ -60,9 +61,10 @@ void Cursor::close() {
   copies = knows_parameters = false;
   inserts_at_state = has_callers_id = false;
   changed_rows_.clear();
+  meant_ = {};
   target.clear();
   refused = {};
-  rows_written = failed_row = 0;
+  rows_written = rows_refused = failed_row = 0;
   parameter_offset = 0;
   when_none = GXE_NO_ROWS_UPDATED;
   rows_out_.begin();
@@ -80,6 +82,7 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.close();
   result_.forget_ahead();
   has_other_tables_ = false;
+  names_stamp_ = s.names_stamp;
   statement = s.database.prepare(sql);
   if (statement.ok()) return GXE_SUCCESS;
   // A text that holds nothing but a comment prepares to nothing.
@@ -364,6 +367,7 @@ int32_t Cursor::bind_parameters() {
 
 int32_t Cursor::run(Session& s) {
   statement.reset();
+  if (int32_t status = check_names(s)) return status;
   if (filters.have_changed && !query.select.empty())
     if (int32_t status = prepare_query(s)) return status;
   if (!statement.get())
@@ -420,6 +424,49 @@ int32_t Cursor::check_description(Session& s) const {
   return status ? status : check_layers(s);
 }
 
+void Cursor::mean_table(Session& s, std::u16string_view name) {
+  meant_ = {std::u16string(name), row_id_column(s, name).registration_id};
+}
+
+namespace {
+
+// Rows that can't be stored must not come with a status that programs take for a warning, where
+// there is a better one.
+int32_t refuse_other_table(Session& s, std::u16string_view table) {
+  if (!table.empty() && !exists(s, table))
+    return s.error(GXE_TABLE_NOT_FOUND, kSchemaChanged,
+                   u"the table " + std::u16string(table) + u" of the stream is not there any more");
+  return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
+                 u"tables have other names than when the stream was defined");
+}
+
+}  // namespace
+
+// The client has row ids of its table, and the statement names what the server keeps beside it:
+// both would be another table's when two have taken each other's names.
+int32_t Cursor::check_names(Session& s) {
+  if (names_stamp_ == s.names_stamp) return GXE_SUCCESS;
+  const bool is_other = (meant_.registration &&
+                         row_id_column(s, meant_.name).registration_id != meant_.registration) ||
+                        means_other_tables(s);
+  if (s.has_failed) return s.error_status;
+  if (is_other) {
+    const auto lost = std::ranges::find_if(
+        query.sources, [&](const Query::Source& source) { return !exists(s, source.table); });
+    return refuse_other_table(s, lost == query.sources.end() ? meant_.name : lost->table);
+  }
+  names_stamp_ = s.names_stamp;
+  return GXE_SUCCESS;
+}
+
+// For a query whose rows are those of a state or a moment: they come from tables that are named in
+// its text.
+bool Cursor::means_other_tables(Session& s) {
+  if (seen.is_file() || query.select.empty() || filters.have_changed) return false;
+  for (Query::Source& source : query.sources) source.others = other_rows(s, seen, source.table);
+  return with_states(s, *this, filters.sql(s)) != statement.sql();
+}
+
 // The client has the references of the columns, and packs its shapes by them.
 int32_t Cursor::check_layers(Session& s) const {
   int32_t status = GXE_SUCCESS;
@@ -428,10 +475,16 @@ int32_t Cursor::check_layers(Session& s) const {
 }
 int32_t Cursor::check_layer(Session& s, const LayerPtr& layer) {
   if (!layer || !has_moved(s, *layer)) return GXE_SUCCESS;
-  return s.has_failed ? s.error_status
-                      : s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
-                                u"a layer has another coordinate reference than when the stream "
-                                u"was defined");
+  if (s.has_failed) return s.error_status;
+  const std::u16string_view table = view(layer->info.table);
+  const LayerPtr now = layer_by_id(s, layer->id());
+  if (!exists(s, table) || (now && !is_same_name(view(now->info.table), table)))
+    return refuse_other_table(s, table);
+  if (!now)
+    return s.error(GXE_LAYER_NOT_FOUND, kSchemaChanged,
+                   u"the layer of the stream is not there any more");
+  return s.error(GXE_SCHEMA_CHANGED, kSchemaChanged,
+                 u"a layer has another coordinate reference than when the stream was defined");
 }
 
 // A value that its column can't carry, such as a text in a column of numbers, does not keep back
@@ -537,6 +590,7 @@ int32_t Cursor::bind_row() {
 
 // Nobody may give a layer another reference between the look at it and the row.
 int32_t Cursor::write_row(Session& s, int32_t when_none) {
+  if (int32_t status = check_names(s)) return status;
   if (!inserts())
     if (int32_t status = end_bulk(s)) return status;  // as for a block
   const auto write = [&] {
@@ -651,6 +705,7 @@ int32_t Cursor::write_block(Session& s) {
     if (!status) status = s.whole([&] { return write_received(s); });
     if (status) before.restore();
   }
+  if (!status) status = write_full_loads(s);
   rows_in_.skip_rest(s);  // of a block for which not even a transaction could begin
   return status;
 }
@@ -665,7 +720,8 @@ int32_t Cursor::write_received(Session& s) {
     const auto write = [&] { return store_row(s, when_none); };
     return raster ? write_row_with_blob(s, *this, *raster, write) : write();
   };
-  int32_t status = check_layers(s), got = GXE_SUCCESS;
+  int32_t status = check_names(s), got = GXE_SUCCESS;
+  if (!status) status = check_layers(s);
   while (rows_in_.next_row(s, &got)) {
     ++rows_written;
     if (status) continue;

@@ -77,6 +77,8 @@ class Cursor {
   Seen seen;
   // What there is of the state by now: GXE_STATE_NOT_FOUND when it has gone.
   int32_t look_at_state(Session& s);
+  // With a definition: the table that the client means by this name, whatever it is called later.
+  void mean_table(Session& s, std::u16string_view name);
   // What was changed in a table with versions since the result was run.
   ChangedRows& changed_rows(Session& s, int32_t registration);
 
@@ -107,6 +109,9 @@ class Cursor {
   Refusal refused;
   int64_t rows_written = 0;       // of blocks since the definition, also what was refused
   int64_t failed_row = 0;         // which of them was refused, from 1
+  // Executions that were told of a block before: their rows never come, and were to stand behind the
+  // next block.
+  int64_t rows_refused = 0;
   bool knows_parameters = false;  // the client tells of them until it has had its first success
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
   int32_t parameter_offset = 0;             // markers that stand before them
@@ -123,6 +128,8 @@ class Cursor {
   bool is_count(int column) const;
   bool is_ahead_fresh(const Session& s) const;
   int32_t check_description(Session& s) const;
+  int32_t check_names(Session& s);
+  bool means_other_tables(Session& s);
   int32_t check_layers(Session& s) const;
   static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
@@ -147,6 +154,11 @@ class Cursor {
     int64_t command = 0;
     std::chrono::steady_clock::time_point time;
   } ahead_since_;
+  struct {
+    std::u16string name;
+    int32_t registration = 0;
+  } meant_;
+  int64_t names_stamp_ = 0;  // Session::names_stamp when the statement was right
   std::vector<GX_COLUMN_DEF> columns_;
   std::vector<LayerPtr> layers_;  // of shape columns
   int32_t shape_length_ = 0;      // of the one that was bound last

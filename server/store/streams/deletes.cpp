@@ -83,6 +83,7 @@ void define_deletion(Session& s) {
   const StreamTable table(s, cursor, read_table(s));
   const Condition condition(s.read_dynamic_text());
   int32_t status = table.check_change();
+  cursor.mean_table(s, table.name());
   if (!status) status = cursor.look_at_state(s);
   if (!status) status = cursor.prepare(s, deletion_sql(table, condition));
   cursor.refused = refusal(s, status);  // the client may execute it all the same
@@ -98,6 +99,7 @@ void define_log_deletion(Session& s) {
   Condition condition(s.read_dynamic_text());
   ListedRows listed;
   int32_t status = log.id ? table.check_change() : why_not_found(s, GXE_LOGFILE_NOT_OPEN);
+  cursor.mean_table(s, table.name());
   if (!status) status = cursor.look_at_state(s);
   if (!status) status = make_condition(s, log, table.name(), table.sql(), &listed);
   if (!status) status = cursor.prepare(s, deletion_sql(table, condition.also(listed.sql)));

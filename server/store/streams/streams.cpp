@@ -128,6 +128,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
                        const std::vector<std::u16string>& names, const std::string& where,
                        bool with_id = false) {
   const std::vector<std::string> columns = columns_sql(s, table, names);
+  cursor.mean_table(s, table.name());
   if (int32_t status = cursor.look_at_state(s)) return status;
   if (int32_t status = cursor.describe_target(s, columns, table.sql(),
                                               with_id ? row_id_of(s, table.name()) : ""))
@@ -361,6 +362,7 @@ void insert_table(Session& s) {
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
   if (id.is_maintained() && !gives_id) names.push_back(id.name);
   const std::vector<std::string> columns = columns_sql(s, table, names);
+  cursor.mean_table(s, table.name());
   int32_t status = cursor.look_at_state(s);
   if (!status) status = cursor.describe_target(s, columns, table.sql());
   if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
@@ -488,11 +490,12 @@ int32_t write_block(Session& s, Cursor& cursor) {
   cursor.failed_row = 0;
   s.has_failed = false;
   const int32_t status = write_and_log(s, cursor, [&] { return cursor.write_block(s); });
+  const int64_t last = cursor.rows_written;
+  cursor.rows_written += std::exchange(cursor.rows_refused, 0);
   if (!status) keep_last_id(s, cursor);
   if (!status || !cursor.failed_row) return status;
-  const std::string rows = "rows " + std::to_string(before + 1) + " to " +
-                           std::to_string(cursor.rows_written) + " were not stored; row " +
-                           std::to_string(cursor.failed_row);
+  const std::string rows = "rows " + std::to_string(before + 1) + " to " + std::to_string(last) +
+                           " were not stored; row " + std::to_string(cursor.failed_row);
   const std::u16string reason = s.has_failed ? u": " + s.error_message : u"";
   return s.error(status, s.has_failed ? s.error_number : 0, from_utf8(rows) + reason);
 }
@@ -518,7 +521,10 @@ void take_rows(Session& s, int32_t when_none) {
   }
   const int32_t refused = tell(s, std::exchange(cursor.refused, {}));
   s.answer(refused);
-  if (refused) return;
+  if (refused) {
+    ++cursor.rows_refused;
+    return;
+  }
   cursor.refused = refusal(s, write_block(s, cursor));
   // The failure is the stream's now. But one that has ended the transaction is told by its commit.
   if (cursor.refused.status && !s.database.has_lost_transaction()) s.forget_error();

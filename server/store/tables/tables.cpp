@@ -83,6 +83,7 @@ int32_t rename_what_is_known(Session& s, std::u16string_view from, std::u16strin
 }
 
 int32_t forget_entries(Session& s, std::u16string_view table) {
+  ++s.names_stamp;
   for (const std::string catalogue : kCatalogues)
     if (int32_t status = change_catalogue(
             s, "DELETE FROM " + catalogue + " WHERE table_name = ?" + of_tables(catalogue), table))
@@ -92,6 +93,11 @@ int32_t forget_entries(Session& s, std::u16string_view table) {
 
 int32_t rename_entries(Session& s, std::u16string_view from, std::u16string_view to) {
   s.layers.clear();
+  ++s.names_stamp;
+  if (auto last = s.last_ids.extract(to_utf8(from))) {
+    last.key() = to_utf8(to);
+    s.last_ids.insert(std::move(last));
+  }
   for (const std::string catalogue : kCatalogues)
     if (int32_t status =
             change_catalogue(s,
