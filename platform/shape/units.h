@@ -35,7 +35,8 @@ struct Axis {
   // out as 0.1 and not as what the division left.
   double to_plane(int64_t system) const {
     const double value = origin + static_cast<double>(system) / units;
-    const double tidy = std::nearbyint(value * round) / round;
+    // Beyond 64 bits it becomes another number, which does not mean the same.
+    const double tidy = static_cast<double>(std::llrint(value * round)) / round;
     return std::llrint(scaled(tidy)) == system ? tidy : value;
   }
 };

@@ -31,20 +31,6 @@ int64_t values_per_point(bool has_z, bool has_m) {
   return 2 + has_z + has_m;
 }
 
-// Writes values as differences to the one before. The sums wrap, so that any values can be written.
-class Deltas {
- public:
-  uint8_t* write(uint8_t* at, int64_t value) {
-    const uint64_t bits = static_cast<uint64_t>(value);
-    at = varint::write(at, static_cast<int64_t>(bits - previous_));
-    previous_ = bits;
-    return at;
-  }
-
- private:
-  uint64_t previous_ = 0;
-};
-
 uint8_t* write_points(uint8_t* at, const GX_SHAPE& shape) {
   Deltas x, y;
   for (int32_t i = 0; i < shape.num_points; ++i) {
@@ -150,17 +136,6 @@ int32_t compress_cad(GX_SHAPE* record, Content* content) {
   return GXE_SUCCESS;
 }
 
-void write_header(GX_SHAPE* record, uint32_t eflags, const Content& content) {
-  uint8_t* header = record->compressed;
-  const int64_t payload = content.used - kHeaderSize;
-  const auto parametric_byte = static_cast<uint8_t>(record->parametric_flags >> 8);
-  varint::write(header, payload);
-  if (payload < kLongPayload) header[4] = (eflags & GX_HIGH_PRECISION_MASK) != 0;
-  header[5] = static_cast<uint8_t>(content.contents | (parametric_byte ? kHasParametricByte : 0));
-  header[6] = static_cast<uint8_t>(content.anno_parts);
-  header[7] = parametric_byte;
-}
-
 // Each value less the one before. The sums wrap, as those of the reader do.
 void make_differences(GX_SHAPE* shape) {
   const auto subtract = [](int64_t* value, int64_t before) {
@@ -263,7 +238,9 @@ int32_t kob::compress_feature(GX_SHAPE* record, uint32_t eflags) {
   if (record->cad && (eflags & GX_CAD_MASK) && record->cad->data_size > 0 && record->cad->data) {
     if (int32_t status = compress_cad(record, &content)) return status;
   }
-  write_header(record, eflags, content);
+  write_header(record->compressed,
+               {content.used - kHeaderSize, (eflags & GX_HIGH_PRECISION_MASK) != 0,
+                content.contents, content.anno_parts, record->parametric_flags});
   return GXE_SUCCESS;
 }
 

@@ -23,6 +23,20 @@ enum Contents : int32_t {
 };
 enum AnnoParts : int32_t { kLeader = 1, kPlacement = 8 };  // each followed by the bits for z and m
 
+// Writes values as differences to the one before. The sums wrap, so that any values can be written.
+class Deltas {
+ public:
+  uint8_t* write(uint8_t* at, int64_t value) {
+    const uint64_t bits = static_cast<uint64_t>(value);
+    at = varint::write(at, static_cast<int64_t>(bits - previous_));
+    previous_ = bits;
+    return at;
+  }
+
+ private:
+  uint64_t previous_ = 0;
+};
+
 class Reader {
  public:
   Reader(const uint8_t* at, const uint8_t* end) : at_(at), end_(end) {}
@@ -83,6 +97,15 @@ inline bool read_header(const uint8_t* start, int64_t size, Header* header) {
   header->parametric_flags =
       header->contents & kHasParametricByte ? static_cast<uint16_t>(start[7] << 8) : 0;
   return true;
+}
+// There must be room for it.
+inline void write_header(uint8_t* start, const Header& header) {
+  const auto parametric_byte = static_cast<uint8_t>(header.parametric_flags >> 8);
+  varint::write(start, header.payload);
+  if (header.payload < kLongPayload) start[4] = header.high_precision;
+  start[5] = static_cast<uint8_t>(header.contents | (parametric_byte ? kHasParametricByte : 0));
+  start[6] = static_cast<uint8_t>(header.anno_parts);
+  start[7] = parametric_byte;
 }
 inline bool read_header(const GX_SHAPE& record, Header* header) {
   return read_header(record.compressed, record.compressed_size, header);
