@@ -69,5 +69,18 @@ TEST_F(Tree, LeavesOutWhatIsGone) {
   EXPECT_EQ(ask("SELECT count(*) FROM t WHERE id IN (1, 7)"), 0);
 }
 
+TEST_F(Tree, KnowsWhetherMostLeavesAreSorted) {
+  const auto is_sorted = [this] { return RTree(database_, u"t").is_mostly_sorted(); };
+  EXPECT_FALSE(is_sorted());
+  add(1, 3000, RTree::Old::kSorted);
+  EXPECT_TRUE(is_sorted());
+  add(3001, 1000, RTree::Old::kStay);
+  EXPECT_TRUE(is_sorted());
+  add(4001, 1000, RTree::Old::kStay);
+  EXPECT_FALSE(is_sorted());
+  add(5001, 1, RTree::Old::kSorted);
+  EXPECT_TRUE(is_sorted());
+}
+
 }  // namespace
 }  // namespace kob::store

@@ -356,24 +356,44 @@ void join(RowRanges* ranges) {
 }
 
 // One by one, by the index: a row may have had many entries. Rows that are new have none, mostly.
+// Entries are ended by their own ids. For a statement that looks for them while it changes that
+// index, SQLite saves each page anew, which takes three times as long as all the rest.
 int32_t end_entries(Session& s, const ArchivedTable& table, const RowRanges& ranges) {
-  std::vector<std::string> statements = end_of_row_sql(table);
-  if (!s.moment) statements.erase(statements.begin());  // nothing has begun at this moment
+  const double now = take_moment(s);
+  if (!now) return s.dbms_error();
+  const std::string history = quoted(table.history), entry = quoted(table.history_id),
+                    of_entry = " WHERE " + entry + " = ?";
+  Statement open = s.database.prepare("SELECT " + entry + ", " + quoted(table.from) + " FROM " +
+                                      history + " WHERE " + quoted(table.row_id) + " = ? AND " +
+                                      quoted(table.to) + " = " + kOpenEnd),
+            end = s.database.prepare("UPDATE " + history + " SET " + quoted(table.to) + " = ?2" +
+                                     of_entry + "1"),
+            remove = s.database.prepare("DELETE FROM " + history + of_entry);
+  end.bind(2, now);
+  const auto end_row = [&](int64_t id) {
+    std::vector<std::pair<int64_t, double>> entries;
+    open.bind(1, id);
+    while (open.step()) entries.push_back({open.number(0), open.real(1)});
+    bool is_done = open.code() == SQLITE_DONE;
+    open.reset();
+    for (const auto& [number, from] : entries) {
+      Statement& change = from == now ? remove : end;  // what was never seen by others goes
+      is_done = is_done && change.bind(1, number).run();
+      change.reset();
+    }
+    return is_done;
+  };
   Statement row =
       s.database.prepare("SELECT max(" + quoted(table.row_id) + ") FROM " + quoted(table.history));
   if (!row.step()) return s.dbms_error();
   if (row.is_null(0)) return GXE_SUCCESS;
   const int64_t greatest = row.number(0);
   row.reset();
-  for (const std::string& sql : statements) {
-    Statement end = s.database.prepare(sql);
-    for (const auto& [first, last] : ranges)
-      for (int64_t id = first; id <= std::min(last, greatest); ++id) {
-        if (!end.ok() || !end.bind(1, id).run()) return s.dbms_error();
-        end.reset();
-        if (id == INT64_MAX) break;
-      }
-  }
+  for (const auto& [first, last] : ranges)
+    for (int64_t id = first; id <= std::min(last, greatest); ++id) {
+      if (!end_row(id)) return s.dbms_error();
+      if (id == INT64_MAX) break;
+    }
   return GXE_SUCCESS;
 }
 
@@ -404,7 +424,10 @@ int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
   row.reset();
   if (s.database.has_failure()) return s.dbms_error();  // a column could be missing
   join(&ranges);
-  for (const auto& [layer, of_history] : table->layers) begin_bulk(s, of_history);
+  for (const auto& [layer, of_history] : table->layers) {
+    begin_bulk(s, of_history);
+    if (IndexLoad* load = bulk_of(s, of_history)) load->is_history = true;
+  }
   const GatheredBefore before(s);
   int32_t status = end_entries(s, *table, ranges);
   if (!status) status = begin_entries(s, *table, ranges);

@@ -101,8 +101,9 @@ bool store(Session& s, const IndexLoad& load) {
   bool is_large = false;
   if (RTree tree(s.database, load.tree); tree.ok()) {
     is_large = changes * kLarger >= tree.size();
-    if (is_large && size + tree.size() <= 2 * static_cast<int64_t>(IndexLoad::kMost))
-      return tree.add(std::move(entries), RTree::Old::kSorted, present);
+    const bool stays = load.is_history && present.empty() && tree.is_mostly_sorted();
+    if (is_large && (stays || size + tree.size() <= 2 * static_cast<int64_t>(IndexLoad::kMost)))
+      return tree.add(std::move(entries), stays ? RTree::Old::kStay : RTree::Old::kSorted, present);
   }
   if (!remove(s, load.tree, present)) return false;
   if (entries.empty()) return true;
@@ -114,6 +115,7 @@ bool store(Session& s, const IndexLoad& load) {
 int32_t write_gathered(Session& s, size_t place) {
   IndexLoad& gathered = s.bulk[place];
   IndexLoad load{gathered.index, gathered.tree, std::exchange(gathered.entries, {})};
+  load.is_history = gathered.is_history;
   const int32_t status = write_load(s, load);
   if (status && place < s.bulk.size()) s.bulk[place].entries = std::move(load.entries);
   return status;

@@ -38,6 +38,9 @@ struct IndexLoad {
   std::vector<IndexEntry> entries;
   int64_t last_id = 0;    // for rows of the application that have none
   bool is_alone = false;  // nothing else hears of rows in the table, but its archive
+  // Its table is a history, which is written far more often than it is read: new entries may lie
+  // over the others for a while.
+  bool is_history = false;
 
   static constexpr size_t kMost = 4'000'000;  // 100 MB, and several times that while it is written
   bool is_full() const { return entries.size() >= kMost; }

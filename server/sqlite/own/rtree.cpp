@@ -96,6 +96,18 @@ std::string RTree::table(const char16_t* ending) const {
   return quoted(name_ + ending);
 }
 
+// Sorted leaves have the numbers from 2 on, and behind them there is a gap as soon as others have
+// come: the levels above are written anew, with new numbers.
+bool RTree::is_mostly_sorted() {
+  std::vector<IndexEntry> leaves;
+  std::vector<int64_t> passed;
+  if (root_.depth == 0 || !take(root_, root_.depth - 1, &leaves, &passed)) return false;
+  std::ranges::sort(leaves, {}, &IndexEntry::id);
+  size_t sorted = 0;
+  while (sorted < leaves.size() && leaves[sorted].id == static_cast<int64_t>(sorted) + 2) ++sorted;
+  return 3 * sorted >= 2 * leaves.size();
+}
+
 bool RTree::clear() {
   if (!ok()) return false;
   for (const char16_t* ending : {u"_node", u"_parent", u"_rowid"})

@@ -47,6 +47,10 @@ class RTree {
   // About how many entries there are.
   int64_t size() const { return is_empty() ? 0 : last_node_ * static_cast<int64_t>(capacity()); }
 
+  // Are two thirds of all leaves as add() has sorted them last? Those that came since may lie over
+  // them, so that a window has to look into more of them.
+  bool is_mostly_sorted();
+
   bool clear();
   // Entries with new ids get leaves of their own, and the levels above all leaves are written anew.
   // The old entries stay in their leaves, or are sorted with the new ones; then those of the rows
