@@ -113,8 +113,11 @@ int64_t Database::commits_of_others() {
 }
 
 int64_t Database::version_of_tables() {
+  const Moment now = moment();
+  if (tables_.version >= 0 && tables_.when == now) return tables_.version;
   Statement schema = prepare("PRAGMA schema_version");
-  return schema.step() ? schema.number(0) : -1;
+  tables_ = {now, schema.step() ? schema.number(0) : -1};
+  return tables_.version;
 }
 
 Moment Database::moment() {
@@ -159,9 +162,7 @@ void Database::see_others() {
 void Database::notice_changed_tables() {
   const Moment now = moment();
   if (std::exchange(noticed_, now) == now) return;
-  Statement row = prepare("PRAGMA schema_version");
-  const int64_t version = row.step() ? row.number(0) : -1;
-  row = {};
+  const int64_t version = version_of_tables();
   if (std::exchange(schema_version_, version) == version) return;
   cache_.clear();
   ++cache_.results.schema;

@@ -106,7 +106,11 @@ class Database {
   uint32_t seen_commits_ = 0;  // by the results that are open, with those of this session
   int64_t committed_changes_ = 0;
   Moment noticed_;  // when tables were looked at last
-  Moment now_;      // while everything is read as of one moment
+  struct {
+    Moment when;
+    int64_t version = -1;
+  } tables_;
+  Moment now_;  // while everything is read as of one moment
   bool has_one_look_ = false;
   friend class OneLook;
 };

@@ -46,7 +46,7 @@ struct Kept {
     int64_t schema = -1;  // Results::schema
     std::map<std::u16string, Listeners, std::less<>> tables;
   } listeners;
-  std::unordered_set<int32_t> searched_layers;  // of which SQL has the table of window_search.h
+  std::unordered_set<int32_t> searched_indexes;  // that have a table in SQL (window_search.h)
   // The tables with versions, and what stands for views at a state.
   std::vector<std::shared_ptr<const VersionedTable>> versioned;
   int64_t versioned_schema = -1;  // for which they are known

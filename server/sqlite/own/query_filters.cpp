@@ -127,11 +127,29 @@ bool QueryFilters::is_at_state() const {
   return source < query_.sources.size() && bool{query_.sources[source].others};
 }
 
-std::vector<Window> QueryFilters::windows_of(size_t source) const {
+// The index over the rows of a table at a state, or as it was: 0 when its history has none.
+int32_t QueryFilters::searched_index() const {
+  const OtherRows& others = query_.sources[filtered_source()].others;
+  if (!others.archive) return layer_->id();
+  for (const auto& [layer, of_history] : others.archive->layers)
+    if (layer == layer_->id()) return of_history;
+  return 0;
+}
+
+std::vector<Window> QueryFilters::windows_of(Session& s, size_t source) const {
   std::vector<Window> windows;
-  if (filters_.empty() || source != filtered_source()) return windows;
-  for (size_t i = 0; i < filters_.size(); ++i)
-    if (filters_[i]->has_box()) windows.push_back(window_of(i));
+  if (!is_at_state() || source != filtered_source() || !searched_index()) return windows;
+  const int32_t rows = searched_index(), changes = -layer_->id();
+  const bool has_changes = query_.sources[source].others.versions != nullptr;
+  add_window_search(s, rows);
+  if (has_changes) add_window_search(s, changes);
+  for (size_t i = first_box(); i < filters_.size(); ++i) {
+    if (!filters_[i]->has_box()) continue;
+    const bool is_small = is_small_window(s, i);
+    windows.push_back({window_search(rows, stream_, i, is_small),
+                       has_changes ? window_search(changes, stream_, i, is_small) : "",
+                       quoted(view(layer_->info.spatial_column)), window_arguments(i)});
+  }
   return windows;
 }
 
@@ -140,31 +158,38 @@ std::string QueryFilters::side_sql(size_t filter, int side) const {
          std::to_string(side) + ")";
 }
 
-Window QueryFilters::window_of(size_t filter) const {
-  return {layer_->id(),
-          " WHERE maxx >= " + side_sql(filter, 0) + " AND minx <= " + side_sql(filter, 2) +
-              " AND maxy >= " + side_sql(filter, 1) + " AND miny <= " + side_sql(filter, 3)};
-}
-
 // The rows whose envelopes meet that of a filter, from the index, which calls them `id`.
 std::string QueryFilters::box_sql(size_t filter) const {
-  const Window window = window_of(filter);
-  return " FROM kob_index_" + std::to_string(window.layer) + window.condition + ")";
+  return " FROM kob_index_" + std::to_string(layer_->id()) +
+         " WHERE maxx >= " + side_sql(filter, 0) + " AND minx <= " + side_sql(filter, 2) +
+         " AND maxy >= " + side_sql(filter, 1) + " AND miny <= " + side_sql(filter, 3) + ")";
 }
 
 // ... by the shapes themselves: the index has their envelopes rounded outwards.
 std::string QueryFilters::exact_box_sql(size_t filter, const std::string& shape) const {
-  return "kob_in_window(" + shape + ", " + std::to_string(layer_->id()) + ", " +
-         std::to_string(stream_) + ", " + std::to_string(filter) + ")";
+  return "kob_in_window(" + shape + window_arguments(filter) + ")";
+}
+std::string QueryFilters::window_arguments(size_t filter) const {
+  return ", " + std::to_string(layer_->id()) + ", " + std::to_string(stream_) + ", " +
+         std::to_string(filter);
+}
+
+size_t QueryFilters::first_box() const {
+  size_t i = 0;
+  while (i < filters_.size() && !filters_[i]->has_box()) ++i;
+  return i;
+}
+
+// Only other conditions could come before a small window.
+bool QueryFilters::is_small_window(Session& s, size_t filter) const {
+  return !query_.where.empty() && kob::store::is_small_window(s, layer_->id(), stream_, filter);
 }
 
 // To a query for one table the first envelope is joined, which is faster than to look for the rows
 // in a list.
 size_t QueryFilters::joined_filter() const {
   const bool can_join = query_.can_join && layer_ && !layer_->is_of_view && !is_at_state();
-  size_t i = can_join ? 0 : filters_.size();
-  while (i < filters_.size() && !filters_[i]->has_box()) ++i;
-  return i;
+  return can_join ? first_box() : filters_.size();
 }
 
 // With the rows that lie within the window, of which nothing more has to be asked.
@@ -182,10 +207,11 @@ std::string QueryFilters::conditions() const {
   const auto add = [&sql](const std::string& condition) { add_to(sql, condition, " AND "); };
   const size_t joined = joined_filter();
   const bool at_state = is_at_state();  // there its rows are those of the windows
+  const size_t exact = at_state && searched_index() ? first_box() : filters_.size();
   const bool is_of_view = layer_->is_of_view;
   if (is_of_view) add(column + " IS NOT NULL");
   for (size_t i = 0; i < filters_.size(); ++i) {
-    if (!filters_[i]->has_box()) continue;
+    if (!filters_[i]->has_box() || i == exact) continue;
     if (!at_state && !is_of_view)
       add(table + ".rowid " + (i == joined ? "= kob_row" : "IN (SELECT id" + box_sql(i)));
     if (i == joined || filters_[i]->is_box() || is_of_view)
@@ -220,9 +246,7 @@ std::string QueryFilters::sql(Session& s) const {
   add(conditions());
   std::string index;
   if (joined < filters_.size()) {
-    const bool is_small =
-        !query_.where.empty() && is_small_window(s, layer_->id(), stream_, joined);
-    index = ", " + joined_sql(joined, is_small);
+    index = ", " + joined_sql(joined, is_small_window(s, joined));
   }
   return query_.select + mask_sql() + query_.from + index + (all.empty() ? "" : " WHERE " + all) +
          query_.tail;

@@ -57,7 +57,7 @@ class QueryFilters {
   // The query with all of them, as a statement.
   std::string sql(Session& s) const;
   // What the index has to find of a table whose rows are those of a state.
-  std::vector<Window> windows_of(size_t source) const;
+  std::vector<Window> windows_of(Session& s, size_t source) const;
 
   // That is searched, or null.
   LayerPtr layer() const { return filters_.empty() ? nullptr : layer_; }
@@ -79,12 +79,15 @@ class QueryFilters {
   std::string mask_sql() const;
   std::string conditions() const;
   std::string side_sql(size_t filter, int side) const;
-  Window window_of(size_t filter) const;
   std::string box_sql(size_t filter) const;
   std::string exact_box_sql(size_t filter, const std::string& shape) const;
+  std::string window_arguments(size_t filter) const;
   std::string joined_sql(size_t filter, bool is_small) const;
   std::string count_sql() const;
+  size_t first_box() const;
   size_t joined_filter() const;
+  bool is_small_window(Session& s, size_t filter) const;
+  int32_t searched_index() const;
   size_t filtered_source() const;
   std::string filtered_table() const;
   bool is_at_state() const;

@@ -16,8 +16,9 @@ void add_once(std::vector<std::string>& names, std::string_view name) {
 
 // An R-tree by itself, also for what is written into the tables behind it.
 std::string_view without_part(std::string_view table) {
-  constexpr std::string_view kIndex = "kob_index_";
-  return table.starts_with(kIndex) ? table.substr(0, table.find('_', kIndex.size())) : table;
+  for (const std::string_view index : {"kob_index_", "kob_vindex_"})
+    if (table.starts_with(index)) return table.substr(0, table.find('_', index.size()));
+  return table;
 }
 
 // Most texts differ soon, and are long: to measure each of them takes longer than to compare them.
@@ -95,8 +96,9 @@ int Results::begin(const Prepared& statement) {
 int Results::run_first_step(const Prepared& statement) {
   has_extensions_ |= statement.loads_extension;
   has_log &= !statement.sets_journal_mode;
-  if (has_extensions_ || statement.changes_everything || !sqlite3_stmt_readonly(statement.handle))
-    ++changes;
+  const bool may_change =
+      has_extensions_ || statement.changes_everything || !sqlite3_stmt_readonly(statement.handle);
+  changes += may_change;
   if (!open_.empty()) put_aside(&statement);
   int code = sqlite3_step(statement.handle);
   // A result holds the file as of its first row. Once somebody else has written, SQLite lets this
@@ -111,6 +113,7 @@ int Results::run_first_step(const Prepared& statement) {
     sqlite3_reset(statement.handle);
     code = sqlite3_step(statement.handle);
   }
+  changes += may_change;  // its triggers and functions may have looked at what it has changed since
   return code;
 }
 

@@ -159,9 +159,8 @@ int32_t make_states(Session& s) {
 }
 
 const std::vector<VersionedPtr>& versioned_tables(Session& s) {
-  Statement schema = s.database.prepare("PRAGMA schema_version");
-  const int64_t version = schema.step() ? schema.number(0) : 0;
-  if (version == s.versioned_schema) return s.versioned;
+  const int64_t version = s.database.version_of_tables();
+  if (version == s.versioned_schema && version >= 0) return s.versioned;
   s.versioned.clear();
   Statement row = ask_catalogue(
       s,

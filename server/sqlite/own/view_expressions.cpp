@@ -31,8 +31,7 @@ std::string expression(Session& s, const std::u16string& view, const std::string
 }  // namespace
 
 const std::vector<ViewExpression>& view_expressions(Session& s) {
-  Statement schema = s.database.prepare("PRAGMA schema_version");
-  const int64_t version = schema.step() ? schema.number(0) : -1;
+  const int64_t version = s.database.version_of_tables();
   if (version == s.views_schema && version >= 0) return *s.views;
   std::vector<ViewExpression> views;
   // The server's own mean the rows of the file.

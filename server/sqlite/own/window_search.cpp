@@ -295,8 +295,8 @@ constexpr sqlite3_module kModule = [] {
   return module;
 }();
 
-std::string index_of(int32_t layer) {
-  return "kob_index_" + std::to_string(layer);
+std::string name_of(int32_t index) {
+  return to_utf8(index_name(index));
 }
 
 // As SQLite's own R-tree guesses it.
@@ -310,11 +310,11 @@ int64_t rows_of(Session& s, const std::string& index) {
 
 }  // namespace
 
-void add_window_search(Session& s, int32_t layer) {
-  if (!s.searched_layers.insert(layer).second) return;
-  const std::string index = index_of(layer), table = index + "_found";
+void add_window_search(Session& s, int32_t index) {
+  if (!s.searched_indexes.insert(index).second) return;
+  const std::string name = name_of(index), table = name + "_found";
   sqlite3_create_module_v2(s.database.get(), table.c_str(), &kModule,
-                           new Index{s, index, rows_of(s, index)},
+                           new Index{s, name, rows_of(s, name)},
                            [](void* made) { delete static_cast<Index*>(made); });
   // SQLite asks for the columns of the table when a statement first names it, and tells of that as
   // of a change to the store. So the first one is none that anybody runs.
@@ -324,13 +324,13 @@ void add_window_search(Session& s, int32_t layer) {
   sqlite3_finalize(first);
 }
 
-std::string window_search(int32_t layer, int32_t stream, size_t filter, bool is_small) {
-  return index_of(layer) + "_found(" + std::to_string(stream) + ", " + std::to_string(filter) +
+std::string window_search(int32_t index, int32_t stream, size_t filter, bool is_small) {
+  return name_of(index) + "_found(" + std::to_string(stream) + ", " + std::to_string(filter) +
          ", " + (is_small ? "1)" : "0)");
 }
 
 bool is_small_window(Session& s, int32_t layer, int32_t stream, size_t filter) {
-  const Index index{s, index_of(layer), 0};
+  const Index index{s, name_of(layer), 0};
   Search search(index);
   return search.set_window(stream, filter) && search.meets_few_leaves();
 }

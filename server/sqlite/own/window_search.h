@@ -22,9 +22,10 @@
 namespace kob::store {
 
 // Before a statement of the session names the table. Its name begins with that of the index, so
-// that a result is known to read it (Results).
-void add_window_search(Session& s, int32_t layer);
-std::string window_search(int32_t layer, int32_t stream, size_t filter, bool is_small);
+// that a result is known to read it (Results). An index is that of a layer, by its id, or below 0
+// that of its changes in a table with versions.
+void add_window_search(Session& s, int32_t index);
+std::string window_search(int32_t index, int32_t stream, size_t filter, bool is_small);
 // Does the window of the filter meet only few leaves of the index? False without an index.
 bool is_small_window(Session& s, int32_t layer, int32_t stream, size_t filter);
 

@@ -368,13 +368,13 @@ int32_t Cursor::bind_parameters() {
 int32_t Cursor::run(Session& s) {
   statement.reset();
   if (int32_t status = check_names(s)) return status;
+  // Others may write meanwhile: the state and its rows are read as of one moment.
+  std::optional<OneLook> look;
+  if (!seen.is_file()) look.emplace(s.database);
   if (filters.have_changed && !query.select.empty())
     if (int32_t status = prepare_query(s)) return status;
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
-  // Others may write meanwhile: the state and its rows are read as of one moment.
-  std::optional<OneLook> look;
-  if (!seen.is_file()) look.emplace(s.database);
   if (int32_t status = look_at_state(s)) return status;
   changed_rows_.clear();
   rows_out_.begin();

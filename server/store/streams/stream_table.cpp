@@ -15,18 +15,20 @@ std::string sees(int32_t lines, const std::string& row, int which) {
          ")";
 }
 
-// What limits the rows of a table, or of its changes, by the index over `id`.
+// What limits the rows of a table, or of its changes, to those within windows, by their ids in the
+// index. The first window is joined, which is faster than to look for each row in a list, and holds
+// exactly; for the others their filters have a look at the shapes.
 struct Limits {
-  Limits(const std::vector<Window>& windows, const std::string& index, const std::string& id) {
+  Limits(const std::vector<Window>& windows, std::string Window::*found, const std::string& row,
+         const std::string& id) {
     for (const Window& window : windows) {
-      const std::string found = index + std::to_string(window.layer) + window.condition;
-      // The first one is joined, which is faster than to look for each row in a list.
-      if (from.empty())
-        from = ", (SELECT id AS kob_row FROM " + found + ")";
-      else
-        where += id + " IN (SELECT id FROM " + found + ") AND ";
+      const bool is_first = from.empty();
+      if (is_first) from = ", " + window.*found + " kob_found";
+      where += row + "." + id +
+               (is_first ? " = kob_found.id AND (kob_found.is_inside OR kob_in_window(" + row +
+                               "." + window.column + window.arguments + ")) AND "
+                         : " IN (SELECT id FROM " + window.*found + ") AND ");
     }
-    if (!from.empty()) where += id + " = kob_row AND ";
   }
   std::string from, where;
 };
@@ -68,8 +70,8 @@ std::string rows_by(const VersionedTable& table, const std::string& columns_of_c
     return "NOT EXISTS (SELECT 1 FROM " + changes + " w WHERE w." + key + " = " + row + "." + key +
            later + " AND " + sees("w") + ")";
   };
-  const Limits changed_rows(windows, "kob_vindex_", "v.kob_vid"),
-      other_rows(windows, "kob_index_", "p." + key);
+  const Limits changed_rows(windows, &Window::changes, "v", "kob_vid"),
+      other_rows(windows, &Window::rows, "p", key);
   // The table comes last: SQLite then tells its name and columns as those of the result.
   return "SELECT " + columns_of_changes + " FROM " + changes + " v" + changed_rows.from +
          " WHERE " + changed_rows.where + "v.kob_gone = 0 AND " + sees("v") + " AND " +
@@ -127,17 +129,14 @@ namespace {
 // As the table was at the moment of the stream. The table itself comes last with no rows, so that
 // SQLite tells its name and columns as those of the result.
 std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
-                           std::vector<Window> windows) {
-  for (Window& window : windows)
-    for (const auto& [layer, of_history] : table.layers)
-      if (window.layer == layer) window.layer = of_history;
+                           const std::vector<Window>& windows) {
   const auto columns = [&](const std::string& row) {
     std::string sql = row + quoted(table.row_id);
     if (row == "h.") sql += std::string(" AS ") + kRowIdOfOthers;
     for (const ColumnOfTable& column : table.columns) sql += ", " + row + quoted(column.name);
     return sql;
   };
-  const Limits limits(windows, "kob_index_", "h." + quoted(table.history_id));
+  const Limits limits(windows, &Window::rows, "h", quoted(table.history_id));
   const std::string moment = "kob_seen_moment(" + std::to_string(stream) + ")";
   return "SELECT " + columns("h.") + " FROM " + quoted_table(table.history) + " h" + limits.from +
          " WHERE " + limits.where + "h." + quoted(table.from) + " <= " + moment + " AND h." +
@@ -201,8 +200,8 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   const std::vector<Query::Source>& sources = cursor.query.sources;
   for (size_t i = 0; i < sources.size(); ++i)
     if (sources[i].others)
-      add(at_state(i),
-          sources[i].others.select(cursor, OtherRows::For::kQuery, cursor.filters.windows_of(i)));
+      add(at_state(i), sources[i].others.select(cursor, OtherRows::For::kQuery,
+                                                cursor.filters.windows_of(s, i)));
   // Sub-selects and views see all rows, not those of a window.
   std::string text = query;
   const auto names = [&text](const std::u16string& table) {

@@ -20,10 +20,12 @@ class Cursor;
 // What the statement of a query calls the rows of its table number `source`.
 std::string at_state(size_t source);
 
-// A window that the index finds: what stands behind "SELECT id FROM kob_index_N".
+// The window of a spatial filter. An index finds the rows that may meet it: in SQL a table with
+// their `id`, and with `is_inside` for those whose shapes need no look.
 struct Window {
-  int32_t layer = 0;
-  std::string condition;  // " WHERE ..."
+  std::string rows, changes;  // ... of the table, or of its history, and of its changes
+  std::string column;         // of the shapes
+  std::string arguments;      // of kob_in_window() behind the shape
 };
 
 // A table whose rows are not those of the file for a stream: it sees a state, or a moment.
