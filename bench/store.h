@@ -222,6 +222,7 @@ class Library {
   GX_CONNECTION* connection() { return connection_; }
   GX_STREAM* stream() { return stream_; }
   GX_SHAPE* shape() { return shape_; }
+  GX_COORDREF* coordref() { return coordref_; }
   int64_t state = 0;  // at which rows are read and written
 
  private:
