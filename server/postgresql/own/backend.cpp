@@ -12,7 +12,8 @@ namespace {
 
 constexpr int kOften = 200;  // milliseconds between two looks whether the client is still there
 
-void ignore_notice(void*, const PGresult*) {}  // libpq would write it to the program's standard error
+void ignore_notice(void*, const PGresult*) {
+}  // libpq would write it to the program's standard error
 
 }  // namespace
 
@@ -22,12 +23,12 @@ Backend::~Backend() {
 
 // --- The connection -----------------------------------------------------------------------------
 
-Failure Backend::open(const std::vector<std::pair<const char*, std::string>>& parameters) {
+Failure Backend::open(const Parameters& parameters) {
   std::vector<const char*> names, values;
-  for (const auto& [name, value] : parameters) {
-    if (value.empty()) continue;
-    names.push_back(name);
-    values.push_back(value.c_str());
+  for (const Parameter& parameter : parameters) {
+    if (parameter.value.empty()) continue;
+    names.push_back(parameter.name);
+    values.push_back(parameter.value.c_str());
   }
   names.push_back(nullptr);
   values.push_back(nullptr);
@@ -36,10 +37,13 @@ Failure Backend::open(const std::vector<std::pair<const char*, std::string>>& pa
       [&] { connection_ = PQconnectStartParams(names.data(), values.data(), 0); });
   if (!connection_) return {kNoMemory, u"out of memory"};
   PQsetNoticeReceiver(connection_, ignore_notice, nullptr);
+  PQsetErrorVerbosity(connection_,
+                      PQERRORS_VERBOSE);  // with the SQLSTATE, which is told nowhere else
   const Clock::time_point end = Clock::now() + std::chrono::seconds(30);
   PostgresPollingStatusType state = PGRES_POLLING_WRITING;
   while (!is_lost() || state != PGRES_POLLING_FAILED) {
-    if (state == PGRES_POLLING_OK) return {};
+    if (state == PGRES_POLLING_OK)
+      return PQsetErrorVerbosity(connection_, PQERRORS_DEFAULT), Failure();
     if (state == PGRES_POLLING_FAILED) break;
     pollfd socket{PQsocket(connection_),
                   static_cast<short>(state == PGRES_POLLING_READING ? POLLIN : POLLOUT), 0};
@@ -48,7 +52,7 @@ Failure Backend::open(const std::vector<std::pair<const char*, std::string>>& pa
     if (!has_client()) break;
     if (socket.revents) state = PQconnectPoll(connection_);
   }
-  return failure_of(connection_, nullptr);
+  return refusal_of(connection_);
 }
 
 int64_t Backend::num_heard() {

@@ -1,15 +1,17 @@
 // The connection to PostgreSQL, and the question who uses it.
 //
 // It runs one statement at a time, but a client reads from one stream while it works with another,
-// and the server has questions of its own in between. So whoever uses the connection for longer than
-// a trip is its tenant, and makes room when somebody else wants it.
+// and the server has questions of its own in between. So whoever uses the connection for longer
+// than a trip is its tenant, and makes room when somebody else wants it.
 //
-// PostgreSQL gives a transaction up at its first error, while callers may go on after one. So within
-// a transaction each statement travels with a savepoint in front, the mark, and an error is followed
-// by the return to it. Savepoints of others are never behind the mark: it is taken away before they
-// are made.
+// PostgreSQL gives a transaction up at its first error, while callers may go on after one. So
+// within a transaction each statement travels with a savepoint in front, the mark, and an error is
+// followed by the return to it. Savepoints of others are never behind the mark: it is taken away
+// before they are made.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_BACKEND_H_
 #define KOB_SERVER_POSTGRESQL_OWN_BACKEND_H_
+
+#include <string.h>
 
 #include <chrono>
 #include <cstdint>
@@ -56,14 +58,24 @@ struct Values {
   std::vector<int> lengths, formats;
 };
 
+// By the names that libpq has for them. Those without a value it takes from the environment. Values
+// are overwritten when nobody needs them any more: one is the password.
+struct Parameter {
+  Parameter(const char* name, std::string value) : name(name), value(std::move(value)) {}
+  ~Parameter() { explicit_bzero(value.data(), value.size()); }
+  Parameter(const Parameter&) = default;
+  const char* name;
+  std::string value;
+};
+using Parameters = std::vector<Parameter>;
+
 class Backend {
  public:
   Backend() = default;
   ~Backend();
   Backend(const Backend&) = delete;
 
-  // With parameters as libpq has them. What is not among them it takes from the environment.
-  Failure open(const std::vector<std::pair<const char*, std::string>>& parameters);
+  Failure open(const Parameters& parameters);
   PGconn* get() const { return connection_; }
   bool is_lost() const { return PQstatus(connection_) != CONNECTION_OK; }
   // Asked while the database works for long: its work is stopped when nobody waits for it.

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "own/sql_tokens.h"
+#include "own/table_path.h"
 
 namespace kob::store {
 namespace {
@@ -13,7 +14,8 @@ constexpr int64_t kRightToChange = 0x6b6f62;
 // The time-out is as long as one waits for a store in a file. Moments have no zone, and texts are
 // read as SQL has them, whatever the database is set to.
 constexpr char kSettings[] =
-    "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10s'), ('TimeZone', 'UTC'), "
+    "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10s'), ('TimeZone', "
+    "'UTC'), "
     "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
     "('extra_float_digits', '1'), ('client_min_messages', 'warning')) settings (name, value)";
 
@@ -24,12 +26,13 @@ std::string_view without_blanks(std::string_view text) {
 
 }  // namespace
 
-Failure Database::open(const std::vector<std::pair<const char*, std::string>>& parameters) {
+Failure Database::open(const Parameters& parameters) {
   if (Failure failure = around_.backend.open(parameters)) return failure;
   if (Failure failure = set_up()) return failure;
   Statement fact = prepare(
       "SELECT coalesce(max(oid) FILTER (WHERE typname = 'geometry'), 0), coalesce(max(oid) FILTER "
-      "(WHERE typname = 'geography'), 0), pg_is_in_recovery() FROM pg_catalog.pg_type WHERE typname "
+      "(WHERE typname = 'geography'), 0), pg_is_in_recovery() FROM pg_catalog.pg_type WHERE "
+      "typname "
       "IN ('geometry', 'geography') AND typtype = 'b' AND typinput <> 0");
   if (!fact.step()) return take_failure();
   around_.shapes = {static_cast<Oid>(fact.number(0)), static_cast<Oid>(fact.number(1))};
@@ -90,9 +93,23 @@ int64_t Database::last_id() {
   return last.step() ? last.number(0) : 0;
 }
 
-bool Database::is_read_only() {
-  Statement setting = prepare("SELECT current_setting('transaction_read_only') = 'on'");
-  return setting.step() && setting.number(0);
+Database::KeyColumn Database::key_column(std::u16string_view table, std::u16string_view column) {
+  Statement row = prepare(
+      "SELECT EXISTS (SELECT 1 FROM pg_catalog.pg_index WHERE indrelid = to_regclass(?1) AND "
+      "indisprimary AND indkey[0] = attnum), attidentity <> '' OR pg_get_serial_sequence(?1, ?2) "
+      "IS "
+      "NOT NULL FROM pg_catalog.pg_attribute WHERE attrelid = to_regclass(?1) AND attname = ?2");
+  row.bind(1, path_of(table).sql()).bind(2, column);
+  return row.step() ? KeyColumn{static_cast<int>(row.number(0)), static_cast<int>(row.number(1))}
+                    : KeyColumn();
+}
+
+bool Database::is_read_only() const {
+  const auto is_on = [&](const char* setting) {
+    const char* value = PQparameterStatus(backend().get(), setting);
+    return value && std::string_view(value) == "on";
+  };
+  return is_on("in_hot_standby") || is_on("default_transaction_read_only");
 }
 
 }  // namespace kob::store

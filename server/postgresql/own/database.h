@@ -19,8 +19,7 @@ struct Moment {
 
 class Database {
  public:
-  // With parameters as libpq has them.
-  Failure open(const std::vector<std::pair<const char*, std::string>>& parameters);
+  Failure open(const Parameters& parameters);
   // What each session has set, also after another one has used the connection.
   Failure set_up();
   Backend& backend() { return around_.backend; }
@@ -40,6 +39,9 @@ class Database {
   // Others tell what they have committed (catalogue.h), so it takes no trip.
   Moment moment();
   int64_t commits_of_others() { return moment().others; }
+  // Another number whenever this session has made, changed or dropped tables.
+  int64_t changes_of_tables() const { return around_.changes_of_tables; }
+  int64_t version_of_tables() { return around_.changes_of_tables; }
   // Each statement sees what is there when it begins.
   void see_others() {}
   void distrust_tables();
@@ -70,8 +72,24 @@ class Database {
   bool in_transaction() const { return backend().in_transaction(); }
   // Others don't wait for whoever writes, but for the rows that he has changed.
   bool is_writing() const { return in_transaction(); }
-  // A standby, or a session that is set so.
-  bool is_read_only();
+  // A standby, or a session that is set so. PostgreSQL tells both without being asked.
+  bool is_read_only() const;
+  bool is_standby() const { return is_standby_; }
+  bool has_shapes() const { return around_.shapes.geometry != 0; }  // PostGIS
+
+  // Does the table give ids in this column?
+  struct KeyColumn {
+    int is_key = 0, counts = 0;
+  };
+  KeyColumn key_column(std::u16string_view table, std::u16string_view column);
+
+  // Of tables that are named without one, and the keys by which rows are found.
+  Lately<std::u16string, std::u16string> schemas, keys;
+  // Are the server's own tables there? Known as of this moment, while they are not.
+  struct {
+    bool is_there = false;
+    Moment since;
+  } store;
 
  private:
   Surroundings around_;

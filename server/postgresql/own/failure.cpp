@@ -1,5 +1,7 @@
 #include "own/failure.h"
 
+#include <algorithm>
+
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -39,8 +41,27 @@ Failure failure_of(const PGconn* connection, const PGresult* result) {
   return {goes_down ? kConnectionLost : sqlstate(state), std::move(message)};
 }
 
+// "... failed: FATAL:  28P01: password authentication failed for user "anna"\nLOCATION:  ..."
+Failure refusal_of(const PGconn* connection) {
+  const std::string_view text = PQerrorMessage(connection);
+  constexpr size_t kLetters = 5;
+  const auto is_letter = [](char c) { return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z'); };
+  for (size_t place = text.find(":  "); place != text.npos; place = text.find(":  ", place + 1)) {
+    const std::string_view state = text.substr(place + 3, kLetters), rest = text.substr(place + 3);
+    if (!rest.substr(state.size()).starts_with(": ") || !std::ranges::all_of(state, is_letter))
+      continue;
+    const std::string_view message = rest.substr(kLetters + 2);
+    return {sqlstate(state), without_end(message.substr(0, message.find('\n')))};
+  }
+  return {kConnectionLost, without_end(text)};
+}
+
 bool is_mistake(int number) {
   return Failure{number, {}}.kind() == sqlstate("42") && number != sqlstate("42501");
+}
+
+std::u16string state_of(int number) {
+  return number ? u"SQLSTATE=" + from_utf8(letters_of(number)) : std::u16string();
 }
 
 }  // namespace kob::store

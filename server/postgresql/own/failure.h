@@ -28,19 +28,24 @@ struct Failure {
 };
 
 // What the server itself finds wrong, in the numbers that PostgreSQL has for it.
-constexpr int kWrongSql = sqlstate("42601"), kMisuse = sqlstate("26000"),
-              kNoMemory = sqlstate("53200"), kIsDamaged = sqlstate("XX001"),
-              kHasGone = sqlstate("40000"), kSchemaChanged = sqlstate("0A000"),
-              kIsNotUnique = sqlstate("23505"), kIdIsTaken = sqlstate("23505"),
-              kUnsupported = sqlstate("0A000");
+constexpr int kWrongSql = sqlstate("42601"), kNotBound = sqlstate("08P01"),
+              kMisuse = sqlstate("26000"), kNoMemory = sqlstate("53200"),
+              kIsDamaged = sqlstate("XX001"), kHasGone = sqlstate("40000"),
+              kSchemaChanged = sqlstate("0A000"), kIsNotUnique = sqlstate("23505"),
+              kIdIsTaken = sqlstate("23505"), kUnsupported = sqlstate("0A000");
 // Half a character, or a zero, which no text in the database can hold.
 constexpr int kHalfCharacter = sqlstate("22021");
 constexpr int kConnectionLost = sqlstate("08006");
 
 // Of a result that has failed; of the connection where there is none, or where that has gone.
 Failure failure_of(const PGconn* connection, const PGresult* result);
+// Why nobody could log in: what the server has said, or that there is none.
+Failure refusal_of(const PGconn* connection);
 // Is the text of SQL wrong, or is what it names not there? That is how one asks whether it is.
 bool is_mistake(int number);
+
+// What clients are told of it besides its number and text, and read: "SQLSTATE=42P01".
+std::u16string state_of(int number);
 
 }  // namespace kob::store
 

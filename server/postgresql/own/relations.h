@@ -1,38 +1,33 @@
-// Tables and views by the numbers that PostgreSQL has for them, and their columns.
+// Tables and views as a whole.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_RELATIONS_H_
 #define KOB_SERVER_POSTGRESQL_OWN_RELATIONS_H_
 
-#include <libpq-fe.h>
+#include <optional>
 
-#include <chrono>
-#include <string>
-#include <unordered_map>
+#include "server/store/session/session.h"
 
 namespace kob::store {
 
-class StatementCache;
-
-// The column of a table from which one of a result comes.
-struct Origin {
-  std::u16string table, column;  // empty for what is computed
-  explicit operator bool() const { return !table.empty() && !column.empty(); }
+// A table or a view, as the database has it.
+struct Relation {
+  std::u16string name;
+  bool is_view = false;
 };
+std::optional<Relation> find_relation(Session& s, std::u16string_view name);
+// Is there anything of this name?
+bool exists(Session& s, std::u16string_view table);
+// A mask of GX_SELECT_PRIVILEGE and its like; 0 for a table that is not there.
+int32_t permissions_on(Session& s, std::u16string_view table);
+// The tables of users, in the order of their names, with their views or without.
+std::vector<std::u16string> list_relations(Session& s, bool with_views);
 
-class Relations {
- public:
-  // The column at this place, from 1. Other programs rename tables, and PostgreSQL tells nobody: so
-  // what is known holds for a second.
-  Origin find(StatementCache& ask, Oid table, int place);
-  void forget() { known_.clear(); }
+int32_t empty_table(Session& s, std::u16string_view table);
+int32_t rename_relation(Session& s, const std::u16string& from, const std::u16string& to);
 
- private:
-  struct Relation {
-    std::u16string name;  // as the server calls it, see table_path.h
-    std::unordered_map<int64_t, std::u16string> columns;
-    std::chrono::steady_clock::time_point since;
-  };
-  std::unordered_map<Oid, Relation> known_;
-};
+// What a view shows, as SQL; nothing for a table.
+std::optional<std::string> query_of_relation(Session& s, std::u16string_view view);
+// The view that has this comment, or nothing.
+std::u16string find_marked_view(Session& s, const std::string& comment);
 
 }  // namespace kob::store
 

@@ -11,10 +11,7 @@ namespace kob::store {
 
 void Surroundings::hear(const Effects& effects) {
   const bool undoes_tables = effects.undoes && has_changed_tables_;
-  if (effects.changes_tables || undoes_tables) {
-    ++changes_of_tables;
-    relations.forget();
-  }
+  changes_of_tables += effects.changes_tables || undoes_tables;
   changes += effects.changes_tables || effects.changes_own_tables || effects.undoes;
   has_changed_tables_ = effects.changes_tables || (has_changed_tables_ && backend.in_transaction());
 }
@@ -34,6 +31,9 @@ bool Prepared::prepare(Failure* failure) {
   if (own.sql.empty()) return false;
   sql_ = std::move(own.sql);
   effects = std::move(own.effects);
+  is_transaction = effects.act >= Act::kBegin && effects.act <= Act::kReturn;
+  is_commit = effects.act == Act::kCommit;
+  if (!effects.writes.empty()) writes = {effects.writes};
   if (prepare_again()) return true;
   *failure = failure_;
   return false;
@@ -101,8 +101,8 @@ int Prepared::run_first_step() {
     sent_.lengths.push_back(static_cast<int>(value.lent.size()));
     sent_.formats.push_back(value.kind == kBytes);
   }
-  const bool runs = around_.backend.begin(
-      *this, {name_, sent_, is_binary_, effects.only_reads, effects.act});
+  const bool runs =
+      around_.backend.begin(*this, {name_, sent_, is_binary_, effects.only_reads, effects.act});
   return take(runs ? around_.backend.next() : nullptr);
 }
 
@@ -218,9 +218,9 @@ Prepared* StatementCache::take(std::string_view sql, Failure* failure) {
   *failure = {};
   const int64_t now = around_.changes_of_tables;
   // Those that are wanted again and again have come last.
-  const auto found =
-      std::find_if(statements_.rbegin(), statements_.rend(),
-                   [&](const auto& s) { return s->made_for == now && s->text == sql; });
+  const auto found = std::find_if(statements_.rbegin(), statements_.rend(), [&](const auto& s) {
+    return s->made_for == now && s->text == sql;
+  });
   if (found != statements_.rend()) {
     Prepared* statement = found->release();
     statements_.erase(std::next(found).base());
@@ -313,7 +313,7 @@ Statement& Statement::lend_bytes(int place, std::string_view bytes) {
 Origin Statement::origin(int column) const {
   const ResultColumn& c = described(column);
   StatementCache& cache = *statement_.get_deleter().cache;
-  return cache.around().relations.find(cache, c.table, c.place);
+  return cache.around().origins.find(cache, c.table, c.place);
 }
 
 }  // namespace kob::store

@@ -7,10 +7,11 @@
 #include <string_view>
 #include <vector>
 
+#include "client/base/system/text.h"
 #include "own/backend.h"
 #include "own/kept_rows.h"
+#include "own/origins.h"
 #include "own/own_sql.h"
-#include "own/relations.h"
 #include "own/result_column.h"
 #include "server/store/database/texts.h"
 
@@ -22,7 +23,7 @@ struct Surroundings {
   void hear(const Effects& effects);
 
   Backend backend;
-  Relations relations;
+  Origins origins;
   ShapeTypes shapes;
   // That this session has made, or undone: of tables, and of whatever the server remembers.
   int64_t changes_of_tables = 0, changes = 0;
@@ -59,10 +60,14 @@ class Prepared final : public Tenant {
   const Failure& failure() const { return failure_; }
   Cell cell(int column) const { return row_[static_cast<size_t>(column)]; }
 
+  bool undoes() const { return effects.undoes; }
   const std::string text;  // as it was asked for
   std::vector<ResultColumn> columns;
   int num_markers = 0;
   Effects effects;
+  std::vector<std::string> writes;  // the table whose rows it changes
+  bool is_transaction = false;      // its begin or end, or a savepoint
+  bool is_commit = false;
   bool has_others_columns = false;  // than when it was prepared first
   std::chrono::steady_clock::time_point made;
   int64_t made_for = 0;  // Surroundings::changes_of_tables
@@ -146,7 +151,8 @@ class Statement {
 
   // True while there is a row. A failure is noted (Backend::note).
   bool step() {
-    return statement_ && has_row(statement_->has_begun() ? statement_->next() : statement_->begin());
+    return statement_ &&
+           has_row(statement_->has_begun() ? statement_->next() : statement_->begin());
   }
   // The same for one that has begun, where rows come by the million.
   bool next() { return has_row(statement_->next()); }
@@ -181,9 +187,9 @@ class Statement {
   const char* sql() const { return statement_ ? statement_->text.c_str() : nullptr; }
   int num_markers() const { return statement_ ? statement_->num_markers : 0; }
   bool only_reads() const { return statement_ && statement_->effects.only_reads; }
-  int num_columns() const {
-    return statement_ ? static_cast<int>(statement_->columns.size()) : 0;
-  }
+  // To see what it gives: PostgreSQL tells that without running it.
+  bool can_run_ahead() const { return false; }
+  int num_columns() const { return statement_ ? static_cast<int>(statement_->columns.size()) : 0; }
   std::u16string column_name(int column) const { return described(column).name; }
   // Its type, see columns.h. PostgreSQL knows that of each column.
   const char* declaration(int column) const { return described(column).type.c_str(); }
@@ -198,7 +204,7 @@ class Statement {
     return statement_->columns[static_cast<size_t>(column)];
   }
 
-  int code_ = 0;
+  int code_ = sqlstate("42P01");  // as if there were no table
   std::unique_ptr<Prepared, GiveBack> statement_;
 };
 

@@ -8,19 +8,23 @@
 namespace kob::store {
 namespace {
 
-constexpr std::u16string_view kUsualSchema = u"public";
-
 char16_t folded(char16_t c) {
   return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c - u'A' + u'a') : c;
 }
 
-// Would SQL take it for the same letters without quotes? Key words are no matter: no SQL is made of
-// these names but by sql().
+// As kTableNameSql has it. Key words are no matter: no SQL is made of these names but by sql().
 bool is_plain(std::u16string_view part) {
-  const auto is_letter = [](char16_t c) { return (c >= u'a' && c <= u'z') || c == u'_' || c > 127; };
+  const auto is_letter = [](char16_t c) { return (c >= u'a' && c <= u'z') || c == u'_'; };
   return !part.empty() && is_letter(part[0]) && std::ranges::all_of(part, [&](char16_t c) {
     return is_letter(c) || (c >= u'0' && c <= u'9') || c == u'$';
   });
+}
+
+// The last place outside of double quotes, or npos.
+size_t last_dot(std::u16string_view text) {
+  const std::u16string copy(text);
+  const WChar* found = GXS_dstrrchr(copy.c_str(), u'.', u'"', u'"');
+  return found ? static_cast<size_t>(found - copy.c_str()) : text.npos;
 }
 
 std::u16string as_part(std::u16string_view letters) {
@@ -48,22 +52,21 @@ std::u16string letters_of_part(std::u16string_view part) {
 }
 
 TablePath path_of(std::u16string_view name) {
-  const size_t dot = find_last_unquoted(name, u'.');
+  const size_t dot = last_dot(name);
   if (dot == name.npos) return {{}, letters_of_part(name)};
   std::u16string_view schema = name.substr(0, dot);
   // A database may stand in front, which can only be the present one.
-  if (const size_t other = find_last_unquoted(schema, u'.'); other != schema.npos)
+  if (const size_t other = last_dot(schema); other != schema.npos)
     schema = schema.substr(other + 1);
   return {letters_of_part(schema), letters_of_part(name.substr(dot + 1))};
 }
 
 std::u16string TablePath::name() const {
-  if (schema.empty() || schema == kUsualSchema) return as_part(table);
-  return as_part(schema) + u"." + as_part(table);
+  return schema.empty() ? as_part(table) : as_part(schema) + u"." + as_part(table);
 }
 
 std::string TablePath::sql() const {
-  return quoted(schema.empty() ? kUsualSchema : std::u16string_view(schema)) + "." + quoted(table);
+  return schema.empty() ? quoted(table) : quoted(schema) + "." + quoted(table);
 }
 
 }  // namespace kob::store

@@ -1,6 +1,5 @@
-// How the server calls a table: "schema.table", each part as SQL takes it, with quotes only where
-// it needs them, and without the schema `public`. So the same table has the same name whoever asks,
-// and in a store that knows no other schema names are what people expect.
+// How the server calls a table: "schema.table", each part with quotes only where its letters need
+// them. So a table has one name, whoever asks and whatever his search path is.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_TABLE_PATH_H_
 #define KOB_SERVER_POSTGRESQL_OWN_TABLE_PATH_H_
 
@@ -14,13 +13,19 @@ struct TablePath {
   std::u16string schema, table;
 
   std::u16string name() const;
-  // Each part as SQL takes it, whatever it holds: "\"public\".\"towns\"".
+  // As SQL takes it, whatever it holds.
   std::string sql() const;
 };
 // Takes a name apart. Letters without quotes are folded, as SQL does it.
 TablePath path_of(std::u16string_view name);
 // One part of a name: without its quotes, or folded.
 std::u16string letters_of_part(std::u16string_view part);
+
+// The same name in SQL, of a row of pg_class with that of pg_namespace.
+inline constexpr char kTableNameSql[] =
+    "(CASE WHEN nspname ~ '^[a-z_][a-z0-9_$]*$' THEN nspname::text ELSE '\"' || replace(nspname, "
+    "'\"', '\"\"') || '\"' END || '.' || CASE WHEN relname ~ '^[a-z_][a-z0-9_$]*$' THEN "
+    "relname::text ELSE '\"' || replace(relname, '\"', '\"\"') || '\"' END)";
 
 }  // namespace kob::store
 

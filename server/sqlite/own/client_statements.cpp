@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "own/sql_tokens.h"
+#include "server/store/streams/cursor.h"
 
 namespace kob::store {
 
@@ -44,6 +45,16 @@ void InsertedRow::note(void* self, int operation, const char*, const char* table
                        sqlite3_int64 id) {
   auto& row = *static_cast<InsertedRow*>(self);
   if (operation == SQLITE_INSERT && row.table_ == table) row.id_ = id;
+}
+
+void keep_last_id(Session& s, const Cursor& cursor) {
+  if (!cursor.target.empty() && !cursor.inserts_at_state)
+    s.last_ids[cursor.statement.prepared().writes.front()] = s.database.last_id();
+}
+
+int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view) {
+  const auto last = s.last_ids.find(to_utf8(table));
+  return last == s.last_ids.end() ? 0 : last->second;
 }
 
 WrittenRows::WrittenRows(Session& s, std::string table)

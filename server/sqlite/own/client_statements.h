@@ -29,6 +29,11 @@ class InsertedRow {
   int64_t id_ = 0;
 };
 
+// Keeps the id of a row that a stream has put into the table itself.
+void keep_last_id(Session& s, const Cursor& cursor);
+// The last one that this session has given in the column, or 0.
+int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
+
 // While it lives, the rows that are written into a table are noted by their ids.
 class WrittenRows {
  public:

@@ -1,7 +1,5 @@
 #include "own/column_changes.h"
 
-#include <charconv>
-#include <cmath>
 #include <limits>
 
 #include "client/protocol/column_record.h"
@@ -14,12 +12,6 @@
 namespace kob::store {
 namespace {
 
-bool is_number(int32_t type) {
-  return (type >= GX_INT16_TYPE && type <= GX_FLOAT64_TYPE) || type == GX_INT64_TYPE;
-}
-bool is_text(int32_t type) {
-  return type == GX_STRING_TYPE || (type >= GX_CLOB_TYPE && type <= GX_NCLOB_TYPE);
-}
 // Does SQLite keep the meaning of the values when their column gets the other type?
 bool can_become(int32_t from, int32_t to) {
   return from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
@@ -109,18 +101,6 @@ int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view c
                    .c_str());
 }
 
-// " DEFAULT ...", or nothing.
-static int32_t default_sql(const GX_COLUMN_METADATA& column, std::string* sql) {
-  const std::u16string_view value = view(column.default_value);
-  if (value.empty()) return GXE_SUCCESS;
-  const auto constant = column.shape_types & column_modifier::kDefaultIsSql
-                            ? std::optional("(" + piece_of_sql(value) + ")")
-                            : default_literal(column.kob_type, value);
-  if (!constant) return GXE_INVALID_COLUMN_VALUE;
-  *sql = " DEFAULT " + *constant;
-  return GXE_SUCCESS;
-}
-
 int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view column) {
   Statement reference = s.database.prepare(
       "SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = 'table' AND "
@@ -157,54 +137,6 @@ int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_ME
   if (place < 0) return GXE_COLUMN_NOT_FOUND;
   definition.parts[place] = with_default(definition.parts[place], value);
   return replace_table(s, table, definition);
-}
-
-int32_t size_of_date(bool date_only, bool time_only) {
-  return date_only ? GX_SIZE_DATE_ONLY : time_only ? GX_SIZE_TIME_ONLY : 0;
-}
-
-GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
-  GX_COLUMN_DEF definition{};
-  put(definition.column_name, view(column.column_name));
-  definition.kob_type = column.kob_type;
-  const int32_t half = column.shape_types;  // of a date
-  definition.size =
-      column.kob_type == GX_DATE_TYPE ? size_of_date(half & 2, half & 4) : column.precision;
-  definition.decimal_digits = static_cast<int16_t>(column.decimal_digits);
-  definition.nulls_allowed = column.nulls_allowed;
-  return definition;
-}
-
-std::optional<std::string> default_literal(int32_t type, std::u16string_view value) {
-  std::string text = to_utf8(value);
-  for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
-    if (sqlite3_stricmp(text.c_str(), word) == 0) return text;
-  if (is_number(type)) {
-    const size_t sign = text.starts_with('+');
-    const char* end = text.data() + text.size();
-    double number = 0;
-    const auto read = std::from_chars(text.data() + sign, end, number);
-    if (read.ec != std::errc() || read.ptr != end || !std::isfinite(number)) return std::nullopt;
-    return text;
-  }
-  for (size_t i = 0; (i = text.find('\'', i)) != text.npos; i += 2) text.insert(i, 1, '\'');
-  return "'" + text + "'";
-}
-
-int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
-  *declaration =
-      column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(definition_of(column));
-  if (declaration->empty()) return GXE_INVALID_COLUMN_TYPE;
-  const std::u16string_view value = view(column.default_value);
-  std::string given;
-  if (!value.empty() && column.is_virtual_column)
-    given = " AS (" + piece_of_sql(value) + ")";
-  else if (int32_t status = default_sql(column, &given))
-    return status;
-  *declaration += given;
-  if (column.unique) *declaration += " UNIQUE";
-  if (!column.nulls_allowed) *declaration += " NOT NULL";
-  return GXE_SUCCESS;
 }
 
 }  // namespace kob::store

@@ -6,6 +6,7 @@
 
 #include "kob/column.h"
 #include "server/store/session/session.h"
+#include "server/store/tables/declared_columns.h"
 
 namespace kob::store {
 
@@ -20,16 +21,6 @@ int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view c
 int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view column);
 // The default of new rows, for a column that is there by its name. Those that are there stay.
 int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column);
-
-// A default as SQL. It is a value, never SQL itself, but for the words that stand for the time.
-// Nothing for a text that is no number where one is needed.
-std::optional<std::string> default_literal(int32_t type, std::u16string_view value);
-// What stands behind the name of a new column. A status for what no column can be.
-int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration);
-
-// For a date with one half alone.
-int32_t size_of_date(bool date_only, bool time_only);
-GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column);
 
 }  // namespace kob::store
 

@@ -10,11 +10,10 @@
 #include "client/base/system/date.h"
 #include "client/base/system/wide_string.h"
 #include "client/protocol/row_values.h"
-#include "client/shape/feature/varint.h"
 #include "kob/status.h"
 #include "kob/xml.h"
 #include "own/database.h"
-#include "server/store/database/plain_text.h"
+#include "server/store/database/text_values.h"
 
 namespace kob::store {
 namespace {
@@ -252,27 +251,11 @@ void bind_document(Statement& statement, int place, const GX_XMLDOC& document) {
     statement.lend_bytes(place, {bytes, static_cast<size_t>(document.length)});
 }
 
-// Clients read documents with a head: the length in 5 bytes (varint), flags (2: not compressed),
-// and 2 that mean nothing.
 int32_t take_document(sqlite3_value* cell, GX_XMLDOC* document) {
-  constexpr int32_t kHead = 8;
   const bool is_blob = sqlite3_value_type(cell) == SQLITE_BLOB;
   const void* text = is_blob ? sqlite3_value_blob(cell) : sqlite3_value_text(cell);
-  const int32_t length = sqlite3_value_bytes(cell);
-  if (length > INT32_MAX - kHead) return GXE_BLOB_TOO_LARGE;
-  if (length + kHead > document->capacity) {
-    void* buffer = std::realloc(document->capacity > 0 ? document->text : nullptr, length + kHead);
-    if (!buffer) return GXE_OUT_OF_MEMORY;
-    document->text = static_cast<char*>(buffer);
-    document->capacity = length + kHead;
-  }
-  auto* bytes = reinterpret_cast<uint8_t*>(document->text);
-  memset(bytes, 0, kHead);
-  varint::write(bytes, length);
-  bytes[5] = 2;
-  if (length > 0) memcpy(bytes + kHead, text, length);
-  document->length = length + kHead;
-  return GXE_SUCCESS;
+  return put_document(
+      {static_cast<const char*>(text), static_cast<size_t>(sqlite3_value_bytes(cell))}, document);
 }
 
 }  // namespace
@@ -331,18 +314,12 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
 
 namespace {
 
-// Into the column's buffer, which grows. A text has at most as many units as bytes.
 int32_t take_text(sqlite3_value* cell, int column, GX_STREAM_ROW* row) {
   const unsigned char* bytes = sqlite3_value_text(cell);
   const int length = sqlite3_value_bytes(cell);
-  if (!bytes || !make_text_room(row->buffers[column], row->columns[column].size, length))
-    return GXE_OUT_OF_MEMORY;
-  auto* text = static_cast<WChar*>(row->buffers[column]);
-  row->values[column] = text;
-  int32_t units = 0;
-  if (widen_ascii(bytes, length, text) ||
-      !GXS_wstrfromUTF8(text, length + 1, reinterpret_cast<const char*>(bytes), length, &units))
-    return GXE_SUCCESS;
+  if (!bytes) return GXE_OUT_OF_MEMORY;
+  const int32_t status = put_text(bytes, static_cast<size_t>(length), column, row);
+  if (status != GXE_CODEPAGE_CONVERSION) return status;
   // Bytes that are no UTF-8. All else SQLite must not convert: it knows no U+FFFE and U+FFFF.
   row->values[column] = const_cast<void*>(sqlite3_value_text16(cell));
   return row->values[column] ? GXE_SUCCESS : GXE_OUT_OF_MEMORY;
@@ -393,37 +370,14 @@ namespace {
 // Behind the number of its units, the terminator among them.
 uint16_t write_text(sqlite3_value* cell, RowWriter& out) {
   const unsigned char* bytes = sqlite3_value_text(cell);
-  const auto length = static_cast<size_t>(sqlite3_value_bytes(cell));
-  int32_t units = static_cast<int32_t>(length) + 1;
-  if (!bytes || out.left() < sizeof units + sizeof(WChar) * (length + 2)) return 0;
-  uint8_t* const place = out.at() + sizeof units;
-  if (!widen_ascii(bytes, length, place)) {
-    // Others need an even address at first.
-    uint8_t* const even = place + reinterpret_cast<uintptr_t>(place) % alignof(WChar);
-    if (GXS_wstrfromUTF8(reinterpret_cast<WChar*>(even), units,
-                         reinterpret_cast<const char*>(bytes), static_cast<int32_t>(length),
-                         &units) ||
-        GXS_wstrlen(reinterpret_cast<WChar*>(even)) != units)
-      return 0;
-    memmove(place, even, sizeof(WChar) * ++units);
-  }
-  out.number(units);
-  out.add(sizeof(WChar) * units);
-  return GX_VALUE_PRESENT;
+  return bytes ? put_text(bytes, static_cast<size_t>(sqlite3_value_bytes(cell)), out) : 0;
 }
 
-// In 8 bits, as it travels.
 uint16_t write_uuid(sqlite3_value* cell, const GX_COLUMN_DEF& column, RowWriter& out) {
   const unsigned char* text = sqlite3_value_text(cell);
   const int length = sqlite3_value_bytes(cell);
   if (length > column.size) return kUnfitValue;
-  if (!text || length > kUuidLength || out.left() < kUuidLength ||
-      std::any_of(text, text + length, [](unsigned char c) { return c == 0 || c >= 0x80; }))
-    return 0;
-  memset(out.at(), 0, kUuidLength);
-  out.bytes(text, static_cast<size_t>(length));
-  out.add(static_cast<size_t>(kUuidLength - length));
-  return GX_VALUE_PRESENT;
+  return text ? put_uuid(text, static_cast<size_t>(length), out) : 0;
 }
 
 }  // namespace

@@ -30,6 +30,14 @@ inline constexpr std::u16string_view kNameOfRowIds = u"rowid";
 // Has the names of all tables and views, in `name`.
 inline constexpr char kAllTables[] = "sqlite_schema";
 
+// Names without quotes keep their letters.
+inline constexpr bool kFoldsNames = false;
+
+// Behind the type of a column that is computed.
+inline std::string computed_by(const std::string& expression) {
+  return " AS (" + expression + ")";
+}
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_DIALECT_H_

@@ -31,6 +31,11 @@ int failure_number(sqlite3* database);
 // `path` tells.
 Failure failure_of(sqlite3* database, const std::string& path);
 
+// What clients are told of it besides its number and text.
+inline std::u16string state_of(int /* number */) {
+  return {};
+}
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_FAILURE_H_

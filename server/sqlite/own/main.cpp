@@ -17,7 +17,7 @@
 #include "own/row_id_column.h"
 #include "own/sequences.h"
 #include "own/shape_functions.h"
-#include "own/state_lines.h"
+#include "own/state_functions.h"
 #include "own/store_functions.h"
 #include "own/transactions.h"
 #include "server/common/login.h"

@@ -1,4 +1,4 @@
-// A query in its parts, and the spatial filters that a stream adds to it.
+// The spatial filters that a stream adds to its query.
 #ifndef KOB_SERVER_SQLITE_OWN_QUERY_FILTERS_H_
 #define KOB_SERVER_SQLITE_OWN_QUERY_FILTERS_H_
 
@@ -8,34 +8,10 @@
 #include <vector>
 
 #include "server/store/layers/layers.h"
+#include "server/store/streams/query.h"
 #include "server/store/streams/spatial_filter.h"
-#include "server/store/streams/stream_table.h"
 
 namespace kob::store {
-
-// The condition that the rows of a table are in a log file.
-struct ListedRows {
-  std::string sql;
-  // The same where something else finds the rows: each is looked up, while `sql` takes all ids of
-  // the log into a list before the first row.
-  std::string for_few;
-};
-
-struct Query {
-  // A table, with the name by which the statement calls it.
-  struct Source {
-    std::u16string table;
-    std::string name;
-    OtherRows others;
-  };
-  std::string select, from, where, tail;
-  std::vector<ListedRows> logs;  // besides `where`
-  std::vector<Source> sources;
-  bool has_row_ids = false;  // as a last column of which the client does not know
-  bool can_join = false;     // another table in FROM, of one row for each, changes nothing
-  bool is_count = false;     // of all rows of one table, if no condition is added
-  std::vector<bool> counts;  // which columns are COUNT(...)
-};
 
 // Rows must pass all of them. They stay when the query is another; those that name no layer take
 // its first one.

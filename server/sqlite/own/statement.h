@@ -234,6 +234,8 @@ class Statement {
   const char* sql() const { return sqlite3_sql(get()); }
   int num_markers() const { return sqlite3_bind_parameter_count(get()); }
   bool only_reads() const { return sqlite3_stmt_readonly(get()); }
+  // Before its time, only to see what it gives.
+  bool can_run_ahead() const { return only_reads() && !statement_->loads_extension; }
   int num_columns() const { return sqlite3_column_count(get()); }
   std::u16string column_name(int column) const;
   const char* declaration(int column) const { return sqlite3_column_decltype(get(), column); }

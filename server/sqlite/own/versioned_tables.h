@@ -18,9 +18,9 @@
 #include <string>
 #include <vector>
 
-#include "own/state_lines.h"
 #include "own/table_definition.h"
 #include "server/store/layers/layers.h"
+#include "server/store/versions/state_lines.h"
 
 namespace kob::store {
 

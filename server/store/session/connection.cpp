@@ -75,7 +75,7 @@ void tell_error(Session& s) {
   if (!s.error_status) return;
   s.write(int32_t{s.error_number});
   s.write(s.error_message.substr(0, 500).c_str());
-  s.write(u"");
+  s.write(state_of(s.error_number).c_str());
 }
 
 void tell_stream_error(Session& s) {

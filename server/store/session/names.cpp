@@ -1,5 +1,7 @@
 #include "server/store/session/names.h"
 
+#include <utility>
+
 namespace kob::store {
 namespace {
 
@@ -30,6 +32,15 @@ std::u16string without_quotes(std::u16string_view text) {
   return inner_of(text).value_or(std::u16string(text));
 }
 
+std::u16string letters_of_name(std::u16string_view given) {
+  if (auto inner = inner_of(given)) return std::move(*inner);
+  std::u16string letters(given);
+  if (kFoldsNames)
+    for (char16_t& c : letters)
+      if (c >= u'A' && c <= u'Z') c = static_cast<char16_t>(c - u'A' + u'a');
+  return letters;
+}
+
 std::u16string read_table(Session& s) {
   return table_name(s.read_text());
 }
@@ -48,7 +59,7 @@ std::u16string new_column_name(std::u16string_view table, std::u16string_view gi
   const size_t dot = last_dot(given);
   const bool is_qualified =
       dot != given.npos && is_same_name(table_name(given.substr(0, dot)), table);
-  return without_quotes(is_qualified ? given.substr(dot + 1) : given);
+  return letters_of_name(is_qualified ? given.substr(dot + 1) : given);
 }
 
 std::u16string column_name(Session& s, std::u16string_view table, std::u16string_view given) {

@@ -33,6 +33,8 @@ std::u16string told_name(std::u16string_view table);
 
 // The text without its quotes, unless they are a part of it.
 std::u16string without_quotes(std::u16string_view text);
+// What SQL takes a name for that is no table: in quotes it is meant to the letter.
+std::u16string letters_of_name(std::u16string_view given);
 
 // A text as a value of SQL.
 std::string as_value(std::u16string_view text);

@@ -196,10 +196,7 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
 // By the values that were read ahead. Where more follow, whole numbers may become large, and the
 // type must not depend on how far one has looked.
 DeclaredType Cursor::computed_type(int column) const {
-  const KeptRows* rows = result_.ahead();
-  int32_t type = 0;
-  for (size_t i = 0; rows && i < rows->num_rows(); ++i)
-    type = common_type(type, rows->cell(i, column));
+  int32_t type = result_.type_ahead(column);
   if (type == GX_INT32_TYPE && !is_ahead_whole_) type = GX_INT64_TYPE;
   return type ? DeclaredType{type, type == GX_STRING_TYPE ? 65535 : 0}
               : DeclaredType{GX_STRING_TYPE, 4000};
@@ -217,8 +214,7 @@ int32_t Cursor::describe_result(Session& s) {
     is_computed |= !statement.declaration(i) && !is_count(i);
   is_ahead_whole_ = false;
   // Only what changes nothing may run ahead of its time.
-  if (is_computed && statement.only_reads() && !statement.prepared().loads_extension)
-    is_ahead_whole_ = result_.look_ahead();
+  if (is_computed && statement.can_run_ahead()) is_ahead_whole_ = result_.look_ahead();
   const int32_t status = take_columns(s, statement);
   if (!is_ahead_whole_ || row.num_parameters > 0) result_.forget_ahead();
   ahead_since_ = {s.num_commands, std::chrono::steady_clock::now()};
@@ -407,7 +403,7 @@ int32_t Cursor::run(Session& s) {
 // But the time of the day, which statements can ask for, must not grow old.
 bool Cursor::is_ahead_fresh(const Session& s) const {
   constexpr std::chrono::milliseconds kLongest(100);
-  return result_.ahead() && s.num_commands <= ahead_since_.command + 1 &&
+  return result_.has_ahead() && s.num_commands <= ahead_since_.command + 1 &&
          std::chrono::steady_clock::now() - ahead_since_.time < kLongest;
 }
 

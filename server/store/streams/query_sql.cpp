@@ -37,12 +37,12 @@ class FromPart {
     } else {
       add_sql(joint, quoted_table(table), alias);
     }
-    sources_.push_back({table, alias.empty() ? quoted_table(table) : quoted(table_name(alias)),
+    sources_.push_back({table, alias.empty() ? quoted_table(table) : quoted(letters_of_name(alias)),
                         std::move(others)});
   }
   void add_sql(const char* joint, const std::string& table, std::u16string_view alias) {
     sql_ += (sql_.empty() ? " FROM " : joint) + table;
-    if (!alias.empty()) sql_ += " AS " + quoted(table_name(alias));
+    if (!alias.empty()) sql_ += " AS " + quoted(letters_of_name(alias));
   }
   void add(const char* joint, const GX_QUERYTABLE* table) {
     if (!table) return;

@@ -43,8 +43,8 @@ Cursor& cursor_of(Session& s) {
 bool is_word(std::u16string_view name) {
   const bool is_number = !name.empty() && name[0] >= u'0' && name[0] <= u'9';
   return !is_number && std::ranges::all_of(name, [](char16_t c) {
-    return (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') ||
-           c == u'_' || c > 127;
+    return (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') ||
+           (!kFoldsNames && c >= u'A' && c <= u'Z') || c == u'_' || c > 127;
   });
 }
 
@@ -290,8 +290,7 @@ void get_last_generated_id(Session& s) {
   cursor_of(s);
   const std::u16string table = read_table(s), column = read_column(s, table);
   if (!gives_ids(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
-  const auto last = s.last_ids.find(to_utf8(table));
-  s.answer(GXE_SUCCESS, last == s.last_ids.end() ? int64_t{0} : last->second);
+  s.answer(GXE_SUCCESS, last_given_id(s, table, column));
 }
 
 namespace {
@@ -469,12 +468,6 @@ int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
                                                      quoted_table(from_utf8(table)) + " WHERE " +
                                                      row_id_of(s, log.table) + " = ?1",
                                                  rows.ids());
-}
-
-// Keeps the id of a row that went into the table itself.
-void keep_last_id(Session& s, const Cursor& cursor) {
-  if (!cursor.target.empty() && !cursor.inserts_at_state)
-    s.last_ids[cursor.statement.prepared().writes.front()] = s.database.last_id();
 }
 
 int32_t write_row(Session& s, Cursor& cursor, int32_t when_none) {

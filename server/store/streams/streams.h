@@ -23,7 +23,7 @@ int32_t check_markers(Session& s, const Statement& statement, int32_t known);
 // For a failure of which the client hears with a later request, and for that request.
 Refusal refusal(const Session& s, int32_t status);
 int32_t tell(Session& s, const Refusal& refusal);
-// Letters, digits and underscores, which can't be anything but a name.
+// Letters, digits and underscores, which can't be anything but a name, and the one that it says.
 bool is_word(std::u16string_view name);
 // The last place outside of double quotes, or npos.
 size_t last_unquoted(std::u16string_view text, char16_t unit);

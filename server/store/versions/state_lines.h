@@ -4,8 +4,8 @@
 // the changes on its line: its own, and those of the states from which it grew. The base state, 0,
 // is the root: the tables as they lie in the file. Ids only grow, so of two changes on one line the
 // one with the greater state is the later.
-#ifndef KOB_SERVER_SQLITE_OWN_STATE_LINES_H_
-#define KOB_SERVER_SQLITE_OWN_STATE_LINES_H_
+#ifndef KOB_SERVER_STORE_VERSIONS_STATE_LINES_H_
+#define KOB_SERVER_STORE_VERSIONS_STATE_LINES_H_
 
 #include <array>
 #include <string>
@@ -15,6 +15,8 @@
 #include "server/store/session/session.h"
 
 namespace kob::store {
+
+struct VersionedTable;
 
 // A state and all from which it grew, without the base, by their ids.
 using Line = std::vector<int64_t>;
@@ -61,10 +63,6 @@ class ChangedRows {
   std::unordered_set<int64_t> all_;
 };
 
-// The SQL functions kob_sees(stream, state, which) and kob_state(stream). They ask Session::lines,
-// which has a line for each stream that was set to a state; number 0 is the command's at work.
-void add_state_functions(Session& s);
-
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_STATE_LINES_H_
+#endif  // KOB_SERVER_STORE_VERSIONS_STATE_LINES_H_

@@ -1,12 +1,11 @@
-#include "own/state_lines.h"
+#include "server/store/versions/state_lines.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
 #include "own/catalogue.h"
-#include "own/sql_function.h"
-#include "server/store/streams/cursor.h"
+#include "own/versioned_tables.h"
 
 namespace kob::store {
 namespace {
@@ -15,28 +14,6 @@ Line without(const Line& line, const Line& other) {
   Line rest;
   std::ranges::set_difference(line, other, std::back_inserter(rest));
   return rest;
-}
-
-void sees(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto lines = s.lines.find(sqlite3_value_int(arguments[0]));
-  sqlite3_result_int(
-      context, lines != s.lines.end() && lines->second->has(sqlite3_value_int(arguments[2]),
-                                                            sqlite3_value_int64(arguments[1])));
-}
-
-void changed(sqlite3_context* context, int, sqlite3_value** arguments) {
-  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
-  if (cursor == s.cursors.end()) return;
-  sqlite3_result_int(context, cursor->second->changed_rows(s, sqlite3_value_int(arguments[1]))
-                                  .has(sqlite3_value_int64(arguments[2])));
-}
-
-void state(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
-  if (cursor != s.cursors.end()) sqlite3_result_int64(context, cursor->second->seen.state);
 }
 
 // The line that was asked for last, on which most others begin. It holds until somebody else
@@ -66,7 +43,7 @@ int32_t find_line(Session& s, int64_t state, Line* line) {
     }
     parent.reset();
     if (!parent.bind(1, id).step()) {
-      if (parent.code() != SQLITE_DONE) return s.dbms_error();
+      if (!parent.is_done()) return s.dbms_error();
       break;
     }
     own.push_back(id);
@@ -117,13 +94,6 @@ bool ChangedRows::has(int64_t row) {
   const bool found = one_.bind(1, row).step();
   one_.reset();  // it must not keep the file
   return found;
-}
-
-void add_state_functions(Session& s) {
-  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
-  add_function<changed>(s.database.get(), "kob_changed", 3, kForQueries, &s);
-  add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
-  add_function<state>(s.database.get(), "kob_state", 1, kForQueries, &s);
 }
 
 }  // namespace kob::store

@@ -1,0 +1,164 @@
+#include "own/catalogue.h"
+
+#include "own/foreign_changes.h"
+#include "own/table_path.h"
+
+namespace kob::store {
+namespace {
+
+// A name that doesn't tell upper from lower case, as in every database of the library.
+constexpr char kSchema[] =
+    "CREATE SCHEMA kob_store;"
+    "GRANT USAGE ON SCHEMA kob_store TO PUBLIC;"
+    "CREATE COLLATION kob_store.nocase (provider = icu, locale = 'und-u-ks-level2', deterministic "
+    "= "
+    "false)";
+
+constexpr char kTables[] =
+    "CREATE TABLE kob_layers ("
+    "layer_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL, "
+    "spatial_column TEXT NOT NULL, description TEXT NOT NULL, "
+    "config_keyword TEXT NOT NULL, eflags INTEGER NOT NULL, options INTEGER NOT NULL, "
+    "minimum_id INTEGER NOT NULL, creation_date INTEGER NOT NULL, grid1 REAL NOT NULL, "
+    "grid2 REAL NOT NULL, grid3 REAL NOT NULL, falsex REAL NOT NULL, falsey REAL NOT NULL, "
+    "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
+    "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
+    "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srid INTEGER NOT NULL, "
+    "srtext TEXT NOT NULL, "
+    // An extent that an application has stored, or NULL.
+    "minx REAL, miny REAL, maxx REAL, maxy REAL, minz REAL, maxz REAL, minm REAL, maxm REAL, "
+    "index_name TEXT NOT NULL DEFAULT '', UNIQUE (table_name, spatial_column));"
+
+    "CREATE TABLE kob_registry ("
+    "reg_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL UNIQUE, "
+    "rowid_column TEXT NOT NULL, description TEXT NOT NULL, object_flags INTEGER NOT NULL, "
+    "registration_date INTEGER NOT NULL, config_keyword TEXT NOT NULL, "
+    "minimum_id INTEGER NOT NULL);"
+
+    "CREATE TABLE kob_comments (table_name TEXT PRIMARY KEY, comment TEXT NOT NULL);"
+
+    // What columns are described with, and the mark that clients give them. Few have either.
+    "CREATE TABLE kob_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL, "
+    "description TEXT NOT NULL, mark INTEGER NOT NULL, UNIQUE (table_name, column_name));"
+
+    "CREATE TABLE kob_metadata (record_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+    "table_name TEXT NOT NULL COLLATE NOCASE, object_type INTEGER NOT NULL, "
+    "class_name TEXT NOT NULL, property TEXT NOT NULL, value TEXT NOT NULL, "
+    "description TEXT NOT NULL, date INTEGER NOT NULL);"
+
+    "CREATE TABLE kob_spatial_references ("
+    "srid INTEGER PRIMARY KEY AUTOINCREMENT, description TEXT NOT NULL, auth_name TEXT NOT NULL, "
+    "auth_srid INTEGER NOT NULL, falsex REAL NOT NULL, falsey REAL NOT NULL, "
+    "xyunits REAL NOT NULL, falsez REAL NOT NULL, zunits REAL NOT NULL, falsem REAL NOT NULL, "
+    "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
+    "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srtext TEXT NOT NULL);"
+
+    // One row for each format that the store has had.
+    "CREATE TABLE kob_formats (release integer PRIMARY KEY, description varchar(256) NOT NULL, "
+    "last_upgraded timestamp)";
+
+// Beside the name of a table stands the number that PostgreSQL has for it (foreign_changes.h), and
+// whoever changes an entry tells all sessions (Database::moment).
+constexpr char kFunctions[] =
+    "CREATE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql SET search_path = "
+    "pg_catalog, pg_temp AS $$ BEGIN NEW.table_id := to_regclass(NEW.table_name); RETURN NEW; END "
+    "$$;"
+    "CREATE FUNCTION kob_store.kob_tell() RETURNS trigger LANGUAGE plpgsql SET search_path = "
+    "pg_catalog, pg_temp AS $$ BEGIN PERFORM pg_notify('kob_store', ''); RETURN NULL; END $$";
+
+// Those of kTables with the name of a table.
+constexpr const char* kNamed[] = {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
+                                  "kob_metadata"};
+
+std::string watch_sql(const std::string& table) {
+  return "ALTER TABLE kob_store." + table + " ADD COLUMN table_id oid;" +
+         "CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON kob_store." + table +
+         " FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_table();" +
+         "CREATE TRIGGER kob_tell AFTER INSERT OR UPDATE OR DELETE OR TRUNCATE ON kob_store." +
+         table + " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_tell();";
+}
+
+constexpr int32_t kFormat = 1;
+
+bool is_there(Session& s) {
+  auto& store = s.database.store;
+  if (store.is_there) return true;
+  const Moment now = s.database.moment();
+  if (std::exchange(store.since, now) == now) return false;
+  Statement row = s.database.prepare("SELECT to_regclass('kob_store.kob_formats') IS NOT NULL");
+  return store.is_there = row.step() && row.number(0);
+}
+
+int32_t make(Session& s) {
+  if (int32_t status = s.run(kSchema)) return status;
+  if (int32_t status = s.run(kTables)) return status;
+  if (int32_t status = s.run(kFunctions)) return status;
+  for (const char* table : kNamed)
+    if (int32_t status = s.run(watch_sql(table).c_str())) return status;
+  return s.run(
+      "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
+      "INSERT INTO kob_formats VALUES (1, 'Format 1 of the store', now());"
+      "NOTIFY kob_store");
+}
+
+}  // namespace
+
+int32_t open_catalogue(Session& s) {
+  if (!s.database.is_standby())
+    if (int32_t status = s.run("LISTEN kob_store")) return status;
+  if (!is_there(s)) return GXE_SUCCESS;
+  Statement row = s.database.prepare("SELECT max(release) FROM kob_formats");
+  if (!row.step()) return s.dbms_error();
+  if (row.number(0) > kFormat)
+    return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,
+                   u"the store was made or changed by a later release");
+  row.reset();
+  return s.database.is_read_only() ? GXE_SUCCESS : follow_foreign_changes(s);
+}
+
+// Within Session::alone(): else two sessions would make them at once, and one of them fail.
+int32_t make_catalogue(Session& s) {
+  if (is_there(s)) return GXE_SUCCESS;
+  Statement row = s.database.prepare("SELECT to_regclass('kob_store.kob_formats') IS NOT NULL");
+  const bool is_new = row.step() && row.number(0);  // made by whoever was alone before
+  row.reset();
+  return is_new ? GXE_SUCCESS : make(s);
+}
+
+Statement ask_catalogue(Session& s, std::string_view sql) {
+  if (!is_there(s)) return {};
+  Statement statement = s.database.prepare(sql);
+  if (!statement.ok() && !statement.lacks_table()) s.note_dbms_error();
+  return statement;
+}
+
+int32_t why_not_found(const Session& s, int32_t status) {
+  return s.has_failed ? s.error_status : status;
+}
+
+// --- What other programs have done --------------------------------------------------------------
+
+int32_t follow_foreign_changes(Session& s) {
+  if (!is_there(s)) return GXE_SUCCESS;
+  for (const std::string table : kNamed) {
+    const std::string found =
+        "FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE "
+        "c.oid = table_id";
+    // Few have ever changed, and nobody has to be told when none has.
+    Statement changed = s.database.prepare("SELECT 1 FROM kob_store." + table +
+                                           " WHERE table_id <> 0 AND "
+                                           "table_name IS DISTINCT FROM (SELECT " +
+                                           kTableNameSql + " " + found + ") LIMIT 1");
+    if (!changed.step()) continue;
+    changed.reset();
+    ++s.names_stamp;
+    const std::string sql = "DELETE FROM kob_store." + table +
+                            " WHERE table_id <> 0 AND NOT EXISTS (SELECT 1 " + found + ");" +
+                            "UPDATE kob_store." + table + " SET table_name = (SELECT " +
+                            kTableNameSql + " " + found + ") WHERE table_id <> 0";
+    if (int32_t status = s.run(sql.c_str())) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,49 @@
+// What the statements of clients need besides being run.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_CLIENT_STATEMENTS_H_
+#define KOB_SERVER_POSTGRESQL_OWN_CLIENT_STATEMENTS_H_
+
+#include <memory>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// PostgreSQL prepares no text with more than one statement.
+inline int32_t check_only_statement(Session&, const std::string&, const Statement&) {
+  return GXE_SUCCESS;
+}
+inline void tidy_after(Session&, const char* /* sql */) {}
+// Nobody has to wait for others before he writes.
+inline bool others_write(Session&) {
+  return false;
+}
+
+// The last row that a statement of the client's inserts into its table.
+class InsertedRow {
+ public:
+  InsertedRow(Session& s, const Statement& statement);
+  void keep() const;
+
+ private:
+  Session& session_;
+  std::string table_;
+};
+
+// Keeps the id of a row that a stream has put into the table itself.
+void keep_last_id(Session& s, const Cursor& cursor);
+// The last one that this session has given in the column, or 0.
+int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view column);
+
+// While it lives, the rows that are written into a table are noted by their ids.
+class WrittenRows {
+ public:
+  WrittenRows(Session&, std::string /* table */) {}
+  const std::vector<int64_t>& ids() const { return ids_; }
+
+ private:
+  std::vector<int64_t> ids_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_CLIENT_STATEMENTS_H_

@@ -1,0 +1,87 @@
+#include "own/column_changes.h"
+
+#include "own/columns.h"
+#include "own/table_definition.h"
+
+namespace kob::store {
+namespace {
+
+bool is_whole_number(int32_t type) {
+  return type == GX_INT16_TYPE || type == GX_INT32_TYPE || type == GX_INT64_TYPE;
+}
+
+// Beyond 22, which is "data exception", PostgreSQL tells more than clients know.
+int32_t status_of_values(Session& s, int32_t status) {
+  if (!status || Failure{s.error_number, {}}.kind() != sqlstate("22")) return status;
+  return s.error(GXE_INVALID_COLUMN_VALUE, s.error_number, s.error_message);
+}
+
+}  // namespace
+
+int32_t change_declaration(Session& s, std::u16string_view table, int place,
+                           const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
+  const int32_t from = present.kob_type, to = column.kob_type;
+  const bool can_become =
+      from == to || ((is_number(from) || is_text(from)) && (is_number(to) || is_text(to)));
+  if (!can_become) return GXE_INVALID_COLUMN_TYPE;
+  const ColumnOfTable known = columns_of(s, table)[static_cast<size_t>(place)];
+  if (known.is_key || known.is_computed) return GXE_INVALID_COLUMN_TYPE;
+  const std::string name = quoted(known.name), type = declaration_of(column);
+  if (is_whole_number(to) && is_number(from) && !is_whole_number(from)) {
+    // PostgreSQL would round them.
+    Statement part = s.database.prepare("SELECT 1 FROM " + quoted_table(table) + " WHERE " + name +
+                                        " <> trunc(" + name + ") LIMIT 1");
+    if (part.step()) return GXE_INVALID_COLUMN_VALUE;
+  }
+  // Only texts need to be told what they become: else one that is too long would be cut.
+  const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
+  const std::string alter = "ALTER COLUMN " + name;
+  return status_of_values(
+      s, s.run(("ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type + how + ", " +
+                alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL")
+                   .c_str()));
+}
+
+int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
+  return s.run(("ALTER TABLE " + quoted_table(table) + " ADD COLUMN " + quoted(column) +
+                " uuid NOT NULL DEFAULT gen_random_uuid()")
+                   .c_str());
+}
+
+// Under a name that PostgreSQL gives it.
+int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column) {
+  return s.run(
+      ("CREATE UNIQUE INDEX ON " + quoted_table(table) + " (" + quoted(column) + ")").c_str());
+}
+
+int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view column) {
+  std::string drops;
+  Statement index = s.database.prepare(
+      "SELECT conname, nspname, relname, indisprimary FROM pg_catalog.pg_index JOIN "
+      "pg_catalog.pg_class c ON c.oid = indexrelid JOIN pg_catalog.pg_namespace n ON n.oid = "
+      "relnamespace JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND attnum = indkey[0] "
+      "LEFT "
+      "JOIN pg_catalog.pg_constraint ON conindid = indexrelid AND contype IN ('u', 'p') WHERE "
+      "indrelid = to_regclass(?) AND attname = ? AND indisunique AND indnkeyatts = 1");
+  index.bind(1, quoted_table(table)).bind(2, column);
+  while (index.step()) {
+    if (index.number(3)) return GXE_DBMS_UNSUPPORTED;
+    drops += index.is_null(0) ? "DROP INDEX " + TablePath{index.text(1), index.text(2)}.sql() + ";"
+                              : "ALTER TABLE " + quoted_table(table) + " DROP CONSTRAINT " +
+                                    quoted(index.text(0)) + ";";
+  }
+  const int32_t status = s.run(drops.c_str());
+  const bool is_needed = status && s.error_number == sqlstate("2BP01");
+  return is_needed ? s.error(GXE_DEPENDENT_OBJECTS, s.error_number, s.error_message) : status;
+}
+
+int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column) {
+  std::string value;
+  if (int32_t status = default_sql(column, &value)) return status;
+  return s.run(("ALTER TABLE " + quoted_table(table) + " ALTER COLUMN " +
+                quoted(view(column.column_name)) +
+                (value.empty() ? " DROP DEFAULT" : " SET" + value))
+                   .c_str());
+}
+
+}  // namespace kob::store

@@ -1,0 +1,24 @@
+// Columns that get other types, and new ones with more than a type.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_COLUMN_CHANGES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_COLUMN_CHANGES_H_
+
+#include "server/store/session/session.h"
+#include "server/store/tables/declared_columns.h"
+
+namespace kob::store {
+
+// Gives the column at this place another type, size or nulls. GXE_INVALID_COLUMN_TYPE when its
+// values would lose their meaning, GXE_INVALID_COLUMN_VALUE when one of them does not fit.
+int32_t change_declaration(Session& s, std::u16string_view table, int place,
+                           const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column);
+// A new column without nulls, in which each row, old or new, has its own UUID.
+int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column);
+int32_t make_unique(Session& s, std::u16string_view table, std::u16string_view column);
+// GXE_DEPENDENT_OBJECTS while other tables refer to its values.
+int32_t end_unique(Session& s, std::u16string_view table, std::u16string_view column);
+// The default of new rows, for a column that is there by its name. Those that are there stay.
+int32_t change_default(Session& s, std::u16string_view table, const GX_COLUMN_METADATA& column);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_COLUMN_CHANGES_H_

@@ -1,0 +1,56 @@
+// Columns as the engine knows them, from what PostgreSQL says of their types.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_COLUMNS_H_
+#define KOB_SERVER_POSTGRESQL_OWN_COLUMNS_H_
+
+#include <string>
+#include <string_view>
+
+#include "client/protocol/row_writer.h"
+#include "kob/stream.h"
+#include "own/statement.h"
+
+namespace kob::store {
+
+struct DeclaredType {
+  int32_t kob_type;
+  int32_t size;
+  int16_t decimal_digits = 0;
+};
+
+// What a type such as "varchar(50)" or "int4" means (result_column.h). Texts without a size may
+// have 65,535 units, which is room that a client can have for each of its columns.
+DeclaredType type_of(std::string_view type);
+// The reverse, for a table that is made. Empty for a type that can't be stored.
+std::string declaration_of(const GX_COLUMN_DEF& column);
+
+// Between OLE dates, which clients have, and microseconds since 2000. Before 1899-12-30 the time of
+// an OLE date counts away from zero: -1.25 is 1899-12-29 06:00.
+int64_t microseconds_of(double ole_date);
+double ole_of(int64_t microseconds);
+// As a Julian day number, in which the moments of archives are kept.
+double julian_of(double ole_date);
+
+// Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
+// stored. (Without memory the statement fails.)
+bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, const void* value);
+
+// Binds a text of so many bytes, which must stay, too.
+void bind_text(Statement& statement, int place, const void* text, int32_t length);
+
+// Takes a cell of a statement's current row into a column of the row that is sent, as it is or in
+// the row's buffer. Large objects are left to the caller. A status when the value is none of the
+// column's.
+int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row);
+
+// Writes it into a block instead, and gives its indicator; 0 when it has to be taken. For the types
+// that RowWriter knows.
+uint16_t write_value(Cell cell, const GX_COLUMN_DEF& column, RowWriter& out);
+
+// A text in 16-bit units.
+inline std::u16string whole_text(Cell cell) {
+  return cell.units();
+}
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_COLUMNS_H_

@@ -1,0 +1,127 @@
+// What clients ask of the DBMS behind their connection.
+#include <array>
+
+#include "own/release.h"
+#include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+
+namespace kob::store {
+namespace {
+
+// Clouds have roles of their own in place of a superuser.
+void get_dbms_info(Session& s) {
+  constexpr int64_t kLowerCaseNames = int64_t{1} << 25, kHasPostgis = int64_t{1} << 26,
+                    kHasRdsRole = int64_t{1} << 27, kHasCloudRole = int64_t{1} << 38;
+  int64_t properties = kLowerCaseNames;
+  if (s.database.has_shapes()) properties |= kHasPostgis;
+  Statement role = s.database.prepare(
+      "SELECT rolname = 'rds_superuser' FROM pg_catalog.pg_roles WHERE rolname IN "
+      "('rds_superuser', "
+      "'cloudsqlsuperuser')");
+  while (role.step()) properties |= role.number(0) ? kHasRdsRole : kHasCloudRole;
+  s.answer(GXE_SUCCESS, kPostgresql, properties);
+}
+
+void is_administrator(Session& s) {
+  s.write(int32_t{1});  // what somebody may do, PostgreSQL says when he does it
+}
+
+void set_property(Session& s) {
+  s.read_dynamic_text();
+  s.read_dynamic_text();
+}
+
+void list_keywords(Session& s) {
+  std::vector<std::u16string> words;
+  Statement row = s.database.prepare(
+      "SELECT upper(word) FROM pg_get_keywords() WHERE catcode = 'R' ORDER BY word");
+  while (row.step()) words.push_back(row.text(0));
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(words.size()));
+  for (const std::u16string& word : words) s.write(word.c_str());
+}
+
+// The connected one first: clients take that for theirs.
+void list_databases(Session& s) {
+  std::vector<std::u16string> names;
+  Statement row = s.database.prepare(
+      "SELECT datname FROM pg_catalog.pg_database WHERE datallowconn AND NOT datistemplate ORDER "
+      "BY "
+      "datname <> current_database(), datname");
+  while (row.step()) names.push_back(row.text(0));
+  s.answer(GXE_SUCCESS, static_cast<int32_t>(names.size()));
+  for (const std::u16string& name : names) s.write(name.c_str());
+}
+
+// Owner and table before a column, and no database.
+void get_naming_rules(Session& s) {
+  s.answer(GXE_SUCCESS, int32_t{0x35}, u" ..");
+}
+
+void update_statistics(Session& s) {
+  s.read_dynamic_text();
+  s.answer(s.run("ANALYZE"));
+}
+
+void get_user(Session& s) {
+  Statement row = s.database.prepare("SELECT current_user");
+  s.write(row.step() ? row.text(0).c_str() : u"");
+}
+void get_engine_schema(Session& s) {
+  s.write(u"kob");
+}
+
+void get_owner(Session& s, const TableName& table) {
+  Statement row = s.database.prepare("SELECT to_regclass(?) IS NOT NULL");
+  const bool is_there = row.bind(1, quoted_table(table)).step() && row.number(0);
+  s.answer(is_there ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, path_of(table).schema.c_str());
+}
+
+// --- Isolation ---
+
+struct Level {
+  int32_t number;
+  std::u16string_view name;
+};
+constexpr std::array<Level, 4> kLevels = {{{1, u"read committed"},
+                                           {2, u"read uncommitted"},
+                                           {5, u"repeatable read"},
+                                           {6, u"serializable"}}};
+
+void get_isolation_level(Session& s) {
+  Statement row = s.database.prepare("SELECT current_setting('transaction_isolation')");
+  const std::u16string name = row.step() ? row.text(0) : u"";
+  const auto found = std::ranges::find(kLevels, name, &Level::name);
+  s.answer(GXE_SUCCESS, found == kLevels.end() ? 1 : found->number);
+}
+// From the next transaction on.
+int32_t set_isolation_level(Session& s, int32_t level) {
+  const auto found = std::ranges::find(kLevels, level, &Level::number);
+  if (found == kLevels.end()) return GXE_DBMS_UNSUPPORTED;
+  return s.run(("SET default_transaction_isolation = " + as_value(found->name)).c_str());
+}
+void is_isolation_allowed(Session& s) {
+  const auto level = s.read<int32_t>();
+  s.answer(GXE_SUCCESS, int32_t{std::ranges::count(kLevels, level, &Level::number) > 0});
+}
+
+}  // namespace
+
+const Commands kCommands = {
+    {Command::GetDbmsInfo, served<get_dbms_info>},
+    {Command::IsConnectionAdmin, served<is_administrator>},
+    {Command::SetConnectionProperty, served<set_property>},
+    {Command::GetDbmsResKeyword, served<list_keywords>},
+    {Command::DatabaseList, served<list_databases>},
+    {Command::DatabaseUse, refuse<Text>},
+    {Command::DbmsQualifyRules, served<get_naming_rules>},
+    {Command::UpdateTableStats, served<update_statistics>},
+    {Command::GetDbUserName, served<get_user>},
+    {Command::GetKobdbaName, served<get_engine_schema>},
+    {Command::DbmsTableGetOwner, served<get_owner>},
+    {Command::GetCurrentIsolationLevel, served<get_isolation_level>},
+    {Command::SetIsolationLevel, served<set_isolation_level>},
+    {Command::IsIsolationAllowed, served<is_isolation_allowed>},
+    {Command::PurgeUnusedConnections, allow<>},  // what they had ends with them
+};
+
+}  // namespace kob::store

@@ -1,0 +1,12 @@
+#include "own/drop_column.h"
+
+namespace kob::store {
+
+int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_view column) {
+  const int32_t status =
+      s.run(("ALTER TABLE " + quoted_table(table) + " DROP COLUMN " + quoted(column)).c_str());
+  const bool is_needed = status && s.error_number == sqlstate("2BP01");
+  return is_needed ? s.error(GXE_OBJECT_HAS_DEPENDENTS, s.error_number, s.error_message) : status;
+}
+
+}  // namespace kob::store

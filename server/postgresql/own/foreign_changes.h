@@ -1,0 +1,23 @@
+// What other programs have done to tables while nobody of ours looked.
+//
+// Beside the name of a table the server keeps the number that PostgreSQL has for it, which stays
+// when the table gets another name.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_FOREIGN_CHANGES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_FOREIGN_CHANGES_H_
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// Gives the server's entries the present names of their tables, and takes away those of tables that
+// are gone.
+int32_t follow_foreign_changes(Session& s);
+
+// A table needs no mark to be known.
+inline int32_t mark_table(Session&, int64_t, std::u16string_view) {
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_FOREIGN_CHANGES_H_

@@ -1,0 +1,155 @@
+// Numbers that a table gives: ids of rows, and UUIDs.
+#include <algorithm>
+#include <utility>
+
+#include "own/catalogue.h"
+#include "own/columns.h"
+#include "own/relations.h"
+#include "own/row_id_column.h"
+#include "own/table_definition.h"
+#include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+
+namespace kob::store {
+namespace {
+
+struct CountedTable {
+  std::u16string name, column;
+  int32_t status = GXE_SUCCESS;
+};
+// By its registered ids, or by the one column that counts.
+CountedTable find_counted(Session& s, std::u16string_view name) {
+  const auto found = find_relation(s, name);
+  if (!found) return {u"", u"", GXE_TABLE_NOT_FOUND};
+  const RowIdColumn ids = row_id_column(s, found->name);
+  if (ids.is_maintained()) return {found->name, ids.name};
+  for (const ColumnOfTable& column : columns_of(s, found->name))
+    if (gives_ids(s, found->name, column.name)) return {found->name, column.name};
+  return {u"", u"", GXE_INVALID_ROW_ID_COLUMN};
+}
+
+// Numbers that follow each other, drawn from the sequence of the column. Others may draw in
+// between: then these are fewer than wanted, and what lies behind the gap is nobody's.
+struct Reserved {
+  int64_t first = 0, count = 0;
+};
+Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
+  Statement row = s.database.prepare(
+      "WITH drawn AS MATERIALIZED (SELECT i, nextval(pg_get_serial_sequence(?1, ?2)) AS id FROM "
+      "generate_series(1, ?3::bigint) i) SELECT min(id), count(*) FROM drawn WHERE id - i = "
+      "(SELECT "
+      "id - i FROM drawn WHERE i = 1)");
+  row.bind(1, quoted_table(table.name)).bind(2, table.column).bind(3, count);
+  return row.step() ? Reserved{row.number(0), row.number(1)} : Reserved();
+}
+
+std::u16string table_of(Session& s, int32_t registration_id) {
+  Statement row = ask_catalogue(s, "SELECT table_name FROM kob_registry WHERE reg_id = ?");
+  return row.ok() && row.bind(1, int64_t{registration_id}).step() ? row.text(0) : u"";
+}
+
+}  // namespace
+
+void reserve_named_ids(Session& s) {
+  const std::u16string name = read_table(s);
+  const auto count = s.read<int64_t>();
+  const CountedTable table = find_counted(s, name);
+  if (table.status) return s.answer(table.status);
+  if (count < 1) return s.answer(GXE_INVALID_PARAMETER);
+  const Reserved ids = reserve(s, table, count);
+  s.answer(ids.count ? GXE_SUCCESS : s.dbms_error(), ids.first, ids.count);
+}
+
+// They can't be drawn again.
+void return_named_ids(Session& s) {
+  const std::u16string name = read_table(s);
+  s.read<int64_t>();
+  s.read<int64_t>();
+  s.answer(find_counted(s, name).status);
+}
+
+// Whoever loads asks again and again, and each time he gets more.
+void reserve_row_ids(Session& s, int32_t id) {
+  constexpr int64_t kFirst = 400, kMost = 100'000;
+  ReservedIds& ids = s.row_ids[id];
+  if (ids.next > ids.last) {
+    const int64_t before = ids.last - ids.first + 1;
+    const CountedTable table = find_counted(s, table_of(s, id));
+    const Reserved found =
+        table.status ? Reserved() : reserve(s, table, std::clamp(4 * before, kFirst, kMost));
+    if (!found.count) {
+      s.row_ids.erase(id);
+      return s.answer(table.status ? table.status : s.dbms_error());
+    }
+    ids = {found.first, found.first, found.first + found.count - 1};
+  }
+  const int64_t next = std::exchange(ids.next, ids.last + 1);
+  s.answer(GXE_SUCCESS, next, ids.last - next + 1);
+}
+
+// Only the last that were given can be given again.
+int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
+  const auto found = s.row_ids.find(id);
+  if (found != s.row_ids.end()) {
+    ReservedIds& ids = found->second;
+    if (next >= ids.first && next < ids.next && count == ids.next - next) ids.next = next;
+  }
+  return GXE_SUCCESS;
+}
+
+// New rows get their ids behind all that are there.
+int32_t reset_ids(Session& s, const TableName& name) {
+  const CountedTable table = find_counted(s, name);
+  return table.status ? table.status : count_from(s, table.name, table.column, 1);
+}
+
+void get_next_counted(Session& s) {
+  const CountedTable table = find_counted(s, read_table(s));
+  if (table.status) return s.answer(table.status);
+  Statement sequence = s.database.prepare("SELECT pg_get_serial_sequence(?, ?)");
+  sequence.bind(1, quoted_table(table.name)).bind(2, table.column);
+  if (!sequence.step()) return s.answer(s.dbms_error());
+  Statement row =
+      s.database.prepare("SELECT last_value + is_called::int FROM " + to_utf8(sequence.text(0)));
+  s.answer(row.step() ? GXE_SUCCESS : s.dbms_error(), row.number(0));
+}
+
+void set_counting(Session& s) {
+  const std::u16string table = read_table(s), column = read_column(s, table);
+  const bool on = s.read<int32_t>() != 0;
+  s.answer(on ? s.alone([&] { return make_row_id_column(s, table, column, true, 1); })
+              : GXE_DBMS_UNSUPPORTED);
+}
+
+int32_t fill_uuids(Session& s, const ColumnName& filled) {
+  const auto& [table, column] = filled;
+  if (!exists(s, table)) return GXE_TABLE_NOT_FOUND;
+  const auto declaration = declaration_in(s, table, column);
+  if (!declaration) return GXE_COLUMN_NOT_FOUND;
+  const DeclaredType type = type_of(to_utf8(*declaration));
+  const std::string name = quoted(column),
+                    update = "UPDATE " + quoted_table(table) + " SET " + name;
+  constexpr char kNone[] = "'00000000-0000-0000-0000-000000000000'";
+  if (type.kob_type == GX_UUID_TYPE)
+    return s.run(
+        (update + " = gen_random_uuid() WHERE " + name + " IS NULL OR " + name + " = " + kNone)
+            .c_str());
+  constexpr int32_t kLength = 38;
+  if (type.kob_type != GX_STRING_TYPE || type.size < kLength) return GXE_INVALID_COLUMN_TYPE;
+  return s.run((update + " = '{' || upper(gen_random_uuid()::text) || '}' WHERE " + name +
+                " IS NULL OR " + name + " IN ('', '{00000000-0000-0000-0000-000000000000}')")
+                   .c_str());
+}
+
+const Commands kCommands = {
+    {Command::RowIdsGetRange, served<reserve_row_ids>},
+    {Command::RowIdsReturnRange, served<return_row_ids>},
+    {Command::RowIdsGetRangeByName, served<reserve_named_ids>},
+    {Command::RowIdsReturnRangeByName, served<return_named_ids>},
+    {Command::ResetRowidSequence, served<reset_ids>},
+    {Command::GetNextAincrId, served<get_next_counted>},
+    {Command::TableSetAutoIncrement, served<set_counting>},  // can't be switched off
+    {Command::TablePopulateUUIDColumn, served<fill_uuids>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,67 @@
+#include "own/indexes.h"
+
+namespace kob::store {
+
+// A record has room for columns only. Without its expressions or its condition an index would be
+// another one, which could refuse rows that this one takes.
+std::vector<Index> indexes_of(Session& s, std::u16string_view table) {
+  std::vector<Index> indexes;
+  Statement row = s.database.prepare(
+      "SELECT relname, indisunique, attname, (indoption[part.place - 1] & 1) = 0 FROM "
+      "pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid CROSS JOIN "
+      "unnest(indkey::int2[]) WITH ORDINALITY AS part (number, place) JOIN pg_catalog.pg_attribute "
+      "ON attrelid = indrelid AND attnum = part.number WHERE indrelid = to_regclass(?) AND NOT "
+      "indisprimary AND indpred IS NULL AND indexprs IS NULL AND part.place <= indnkeyatts AND "
+      "relname !~ '^kob_' AND relam = (SELECT oid FROM pg_catalog.pg_am WHERE amname = 'btree') "
+      "ORDER BY indexrelid, part.place");
+  row.bind(1, quoted_table(table));
+  while (row.step()) {
+    const std::u16string name = row.text(0);
+    if (indexes.empty() || indexes.back().name != name)
+      indexes.push_back({name, row.number(1) != 0, {}, {}});
+    indexes.back().columns.push_back(row.text(2));
+    indexes.back().ascending.push_back(row.number(3) != 0);
+  }
+  return indexes;
+}
+
+bool has_index(Session& s, std::u16string_view index) {
+  Statement found = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_class WHERE relkind IN ('i', 'I') AND relname = ?");
+  return found.bind(1, path_of(index).table).step();
+}
+
+bool has_users_index(Session& s, std::u16string_view table, std::u16string_view index) {
+  Statement found = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = indexrelid WHERE "
+      "relname = ?1 AND relname !~ '^kob_' AND (?2 = '' OR indrelid = to_regclass(?2))");
+  return found.bind(1, path_of(index).table)
+      .bind(2, table.empty() ? std::string() : quoted_table(table))
+      .step();
+}
+
+int32_t remake_indexes(Session& s, std::u16string_view table) {
+  return s.run(("REINDEX TABLE " + quoted_table(table)).c_str());
+}
+
+std::u16string unique_indexes(Session& s, std::u16string_view table) {
+  Statement row = s.database.prepare(
+      "SELECT coalesce(string_agg(relname, ', '), '') FROM pg_catalog.pg_index JOIN "
+      "pg_catalog.pg_class c ON c.oid = indexrelid WHERE indrelid = to_regclass(?) AND indisunique "
+      "AND NOT indisprimary");
+  return row.bind(1, quoted_table(table)).step() ? row.text(0) : u"";
+}
+
+bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_view column) {
+  Statement index = s.database.prepare(
+      "SELECT 1 FROM pg_catalog.pg_index JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND "
+      "attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ? AND indpred IS NULL");
+  return index.bind(1, quoted_table(table)).bind(2, column).step();
+}
+
+int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index) {
+  if (!index.empty() && !has_users_index(s, table, index)) return GXE_INDEX_NOT_FOUND;
+  return s.run(("ANALYZE " + quoted_table(table)).c_str());
+}
+
+}  // namespace kob::store

@@ -1,0 +1,33 @@
+// The indexes of tables. Those that the server has for itself, by names with "kob_", are none of
+// them.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_INDEXES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_INDEXES_H_
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+struct Index {
+  std::u16string name;
+  bool unique;
+  std::vector<std::u16string> columns;
+  std::vector<int32_t> ascending;
+};
+
+std::vector<Index> indexes_of(Session& s, std::u16string_view table);
+// Is the name taken?
+bool has_index(Session& s, std::u16string_view index);
+// Without a table: on whichever it is.
+bool has_users_index(Session& s, std::u16string_view table, std::u16string_view index);
+int32_t remake_indexes(Session& s, std::u16string_view table);
+
+// The names of those that allow no two equal values, as a list for people.
+std::u16string unique_indexes(Session& s, std::u16string_view table);
+// Does an index find the rows with a text in this column?
+bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_view column);
+// Counts anew by what the database plans its queries.
+int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_INDEXES_H_

@@ -1,0 +1,88 @@
+// The entry of the server library.
+#include <cstdio>
+
+#include "own/catalogue.h"
+#include "own/login_place.h"
+#include "own/names_of_session.h"
+#include "own/release.h"
+#include "own/transactions.h"
+#include "server/common/login.h"
+#include "server/store/session/session.h"
+
+namespace {
+
+using kob::server::Login;
+using kob::store::Failure;
+using kob::store::Parameters;
+using kob::store::Session;
+
+constexpr int32_t kMaxBlobSize = 1'000'000'000;  // what one value can hold
+
+// What is empty libpq takes from the environment, from its service file or ~/.pgpass.
+Parameters parameters_of(const GXS_SERVER_ARGUMENTS& arguments, const char* password) {
+  const kob::store::LoginPlace place(arguments.texts[3] ? arguments.texts[3] : "");
+  return {{"host", place.host},
+          {"port", place.port},
+          {"dbname", place.database},
+          {"user", arguments.texts[4] ? arguments.texts[4] : ""},
+          {"password", password},
+          {"client_encoding", "UTF8"},
+          {"fallback_application_name", "kob"},
+          {"connect_timeout", "30"},
+          {"keepalives_idle", "30"},
+          {"keepalives_interval", "10"},
+          {"keepalives_count", "3"},
+          {"tcp_user_timeout", "60000"}};
+}
+
+GX_INSTANCE_USER user_of(Session& s, const std::u16string& name) {
+  GX_INSTANCE_USER user{};
+  user.server_id = user.server_process_id = PQbackendPID(s.database.backend().get());
+  user.direct_connect = 1;
+  kob::put(user.user_name, name);
+  return user;
+}
+
+std::u16string name_of_user(Session& s) {
+  kob::store::Statement row =
+      s.database.prepare("SELECT current_user, current_setting('server_version')");
+  if (!row.step()) return u"";
+  const std::u16string version = row.text(1);  // "15.18 (Debian ...)"
+  kob::store::tell_dbms_version(version.substr(0, version.find(u' ')));
+  return row.text(0);
+}
+
+void run(const GXS_SERVER_ARGUMENTS& arguments) {
+  const kob::server::Channel channel = kob::server::make_channel();
+  if (!channel) return;
+  Session session(channel.get());
+  const kob::store::NamesOfSession names(session);
+  {
+    Login login(arguments);
+    if (!login.read()) return;
+    if (const Failure failure = session.database.open(parameters_of(arguments, login.password())))
+      return login.refuse(kob::store::status_of(failure), failure.number, failure.message);
+    const std::u16string user = name_of_user(session);
+    session.presence.enter(arguments.texts[3] ? arguments.texts[3] : "", user_of(session, user));
+    session.activity.enter(session.presence.store());
+    if (int32_t status = kob::store::open_catalogue(session))
+      return login.refuse(status, session.error_number, session.error_message);
+    // Joined before the answer: the client reads from the channel as soon as it has that.
+    CH_CMEM_readjust_chanlsys(arguments.channel, channel.get());
+    if (!login.accept(user.c_str())) return;
+  }
+  session.serve(kob::store::server_release(), kMaxBlobSize);
+  kob::store::end_copy(session);  // a stream that was never closed
+  kob::store::end_transaction(session);
+}
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) void S_vekta_main(
+    GXS_SERVER_ARGUMENTS* arguments) {
+  try {
+    run(*arguments);
+  } catch (const std::exception& failure) {
+    std::fprintf(stderr, "The PostgreSQL server ends: %s\n", failure.what());
+  }
+}

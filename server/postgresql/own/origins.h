@@ -1,0 +1,37 @@
+// From which column of which table a column of a result comes. PostgreSQL tells both by numbers.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_ORIGINS_H_
+#define KOB_SERVER_POSTGRESQL_OWN_ORIGINS_H_
+
+#include <libpq-fe.h>
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+
+#include "own/lately.h"
+
+namespace kob::store {
+
+class StatementCache;
+
+struct Origin {
+  std::u16string table, column;  // empty for what is computed
+  explicit operator bool() const { return !table.empty() && !column.empty(); }
+};
+
+class Origins {
+ public:
+  // The column at this place, from 1.
+  Origin find(StatementCache& ask, Oid table, int place);
+
+ private:
+  struct Relation {
+    std::u16string name;  // as the server calls it, see table_path.h
+    std::unordered_map<int64_t, std::u16string> columns;
+  };
+  Lately<Oid, std::shared_ptr<const Relation>> known_;
+};
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_ORIGINS_H_

@@ -1,0 +1,57 @@
+// The column with the ids of a table's rows: whole numbers, each of them once.
+//
+// Where the engine gives the ids it is an identity column, and clients reserve ids by drawing them
+// from its sequence. So nobody gets an id twice, not even the rows that plain SQL inserts without
+// one, nor after a rollback.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_ROW_ID_COLUMN_H_
+#define KOB_SERVER_POSTGRESQL_OWN_ROW_ID_COLUMN_H_
+
+#include <functional>
+
+#include "kob/column.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// What the registration of a table says of the column with its row ids.
+struct RowIdColumn {
+  std::u16string table, name;
+  int32_t registration_id = 0;
+  int16_t type = GX_ROWID_NONE;
+
+  bool is(std::u16string_view column) const;
+  bool is_maintained() const { return type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64; }
+};
+// None, too, when nobody can know; then the session has an error.
+RowIdColumn row_id_column(Session& s, std::u16string_view table);
+
+// Does the table give the ids of new rows in this column?
+bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column);
+
+// Rows are found by a column that the table has for it, whatever others are called.
+inline int32_t check_row_ids(Session&, std::u16string_view, std::u16string_view = {}) {
+  return GXE_SUCCESS;
+}
+template <class Change>
+int32_t keep_row_ids(Session&, Change&& change) {
+  return change();
+}
+
+// Makes the column that of the row ids, if it is not. With `counts` the engine gives the ids, from
+// `first` on, and a column that is missing is added. Ids that are there already stay.
+int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
+                           bool counts, int64_t first);
+// The next id that the engine gives is not below this one.
+int32_t count_from(Session& s, std::u16string_view table, std::u16string_view column,
+                   int64_t first);
+
+// The type of a column tells how long its ids are.
+constexpr int64_t kLongIds = 0;
+inline bool has_long_ids(Session&, std::u16string_view, std::u16string_view) {
+  return false;
+}
+int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view column);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_ROW_ID_COLUMN_H_

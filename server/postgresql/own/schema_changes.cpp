@@ -1,0 +1,20 @@
+#include "own/schema_changes.h"
+
+#include "own/foreign_changes.h"
+#include "own/sql_tokens.h"
+
+namespace kob::store {
+
+bool changes_schema(std::string_view sql) {
+  const Tokens first(sql);
+  return first.is("ALTER") || first.is("DROP");
+}
+
+int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
+  return s.whole([&] {
+    const int32_t status = change();
+    return status ? status : follow_foreign_changes(s);
+  });
+}
+
+}  // namespace kob::store

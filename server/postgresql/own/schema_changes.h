@@ -1,0 +1,19 @@
+// Tables and columns that are renamed or dropped, also by the application's own SQL. What the
+// server keeps of them by their names follows.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SCHEMA_CHANGES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SCHEMA_CHANGES_H_
+
+#include <functional>
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// Is it an ALTER or a DROP?
+bool changes_schema(std::string_view sql);
+// Runs one of them, whole or not at all.
+int32_t change_schema(Session& s, const std::function<int32_t()>& change);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SCHEMA_CHANGES_H_

@@ -1,0 +1,40 @@
+#include "own/table_definition.h"
+
+namespace kob::store {
+
+std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table) {
+  std::vector<ColumnOfTable> columns;
+  Statement row = s.database.prepare(
+      "SELECT attname, attnum = ANY (coalesce((SELECT indkey::int2[] FROM pg_catalog.pg_index "
+      "WHERE "
+      "indrelid = attrelid AND indisprimary), '{}'::int2[])), attgenerated <> '', attnotnull FROM "
+      "pg_catalog.pg_attribute WHERE attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped "
+      "ORDER BY attnum");
+  row.bind(1, quoted_table(table));
+  while (row.step())
+    columns.push_back({row.text(0), row.number(1) != 0, row.number(2) != 0, row.number(3) != 0});
+  return columns;
+}
+
+std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
+                                             std::u16string_view column) {
+  const Statement row =
+      s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted_table(table));
+  if (!row.ok()) return std::nullopt;
+  return from_utf8(row.declaration(0));
+}
+
+int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name) {
+  for (size_t i = 0; i < columns.size(); ++i)
+    if (is_same_name(columns[i].name, name)) return static_cast<int>(i);
+  return -1;
+}
+
+std::string names_of_stored(const std::vector<ColumnOfTable>& columns) {
+  std::string names;
+  for (const ColumnOfTable& column : columns)
+    if (!column.is_computed) add_to(names, quoted(column.name));
+  return names;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,109 @@
+#include "own/transactions.h"
+
+#include <algorithm>
+
+#include "own/bulk_index.h"
+#include "server/store/session/commands.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+namespace {
+
+int32_t begin(Session& s) {
+  s.changed_rows = 0;
+  return s.run(Database::kBegin);
+}
+
+int32_t commit(Session& s) {
+  return commit(s, [&] { return s.database.in_transaction() ? s.run("COMMIT") : GXE_SUCCESS; });
+}
+
+void commit_at_interval(Session& s, int64_t changes_before) {
+  if (s.autocommit <= 0 || !s.database.in_transaction()) return;
+  s.changed_rows += s.database.num_changed_ever() - changes_before;
+  if (s.changed_rows < s.autocommit) return;
+  if (commit(s) || begin(s)) s.database.lose_transaction();
+}
+
+}  // namespace
+
+int32_t commit(Session& s, const std::function<int32_t()>& run) {
+  const int32_t status = run();
+  // A constraint that is checked only now has undone all of it.
+  if (status && s.database.has_lost_transaction()) s.database.roll_back();
+  if (status) s.forget_tables();
+  return status;
+}
+
+int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
+  if (int32_t status = rollback()) return status;
+  s.forget_tables();
+  return GXE_SUCCESS;
+}
+
+int32_t begin_transaction(Session& s) {
+  return s.database.in_transaction() ? GXE_SUCCESS : begin(s);
+}
+int32_t commit_transaction(Session& s) {
+  return commit(s);
+}
+int32_t roll_back_transaction(Session& s) {
+  s.database.roll_back();
+  s.forget_tables();
+  s.database.forget_failure();
+  return GXE_SUCCESS;
+}
+int32_t set_autocommit(Session& s, int32_t interval) {
+  s.autocommit = interval;
+  return GXE_SUCCESS;
+}
+void get_autocommit(Session& s) {
+  s.answer(GXE_SUCCESS, s.autocommit);
+}
+
+void end_transaction(Session& s) {
+  s.database.roll_back();
+  s.lock_changes.settle(s);
+}
+
+// Commands with which a load goes on.
+static bool loads(Command command) {
+  switch (command) {
+    case Command::ExecuteInsertTable:
+    case Command::FlushBufferedWrites:
+    case Command::CloseStream:
+    case Command::RowIdsGetRange:
+    case Command::RowIdsReturnRange:
+      return true;
+    default:
+      return false;
+  }
+}
+
+void serve_within_transaction(Session& s, Command command, Serve serve) {
+  s.has_failed = false;
+  s.database.forget_failure();
+  if (s.copies && !loads(command)) {
+    s.copy_failure = end_copy(s);
+    s.has_failed = false;
+    s.database.forget_failure();
+  }
+  const int64_t changes = s.database.num_changed_ever();
+  try {
+    serve(s);
+  } catch (const Answered&) {
+  }
+  const bool has_ended =
+      command == Command::CommitTransaction || command == Command::RollbackTransaction;
+  if (!has_ended) commit_at_interval(s, changes);
+}
+
+const Commands kCommands = {
+    {Command::BeginTransaction, served<begin_transaction>},
+    {Command::CommitTransaction, served<commit_transaction>},
+    {Command::RollbackTransaction, served<roll_back_transaction>},
+    {Command::SetAutoCommit, served<set_autocommit>},
+    {Command::GetAutoCommit, served<get_autocommit>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,100 @@
+// What this server does not have yet. Clients are told so; a command that nobody knows would cost
+// them the connection.
+#include "server/common/records.h"
+#include "server/store/session/commands.h"
+#include "server/store/session/names.h"
+
+namespace kob::store {
+namespace {
+
+void refuse_archive_differences(Session& s) {
+  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_text();
+  s.answer(GXE_ARCHIVING_DISABLED);
+}
+
+void refuse_differences(Session& s) {
+  double moment = 0;
+  s.read<int32_t>();
+  s.read_text();
+  s.pass(CH_read_oledate, &moment);
+  s.pass(CH_read_oledate, &moment);
+  s.answer(GXE_ARCHIVING_DISABLED);
+}
+void refuse_archive_time(Session& s) {
+  double moment = 0;
+  s.read<int32_t>();
+  s.read_text();
+  s.pass(CH_read_juliandn, &moment);
+  s.answer(GXE_ARCHIVING_DISABLED);
+}
+
+void refuse_hash(Session& s) {
+  for (int16_t left = s.read<int16_t>(); left > 0; --left) s.read_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+void refuse_spatial_filter(Session& s) {
+  constexpr int32_t kPattern = 8;
+  s.read_text();
+  s.read<int32_t>();
+  if (s.read<int32_t>() == kPattern) s.read_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+}  // namespace
+
+void get_paging(Session& s) {
+  s.write(int32_t{1});
+}
+// The client has put the order in front of it.
+void get_page_clause(Session& s, const Text&) {
+  s.answer(GXE_SUCCESS, u" LIMIT ? OFFSET ? ");
+}
+
+// The texts of coordinate systems in their second form, and how long they can be.
+void tell_system_texts(Session& s) {
+  constexpr int32_t kLongest = 4095;
+  if (s.read<int32_t>() == 0) s.read_text();
+  s.read<int32_t>();
+  s.answer(GXE_SUCCESS, int16_t{1}, kLongest);
+}
+
+const Commands kCommands = {
+    {Command::ArchiveCreate, refuse<GX_ARCHIVEINFO>},
+    {Command::ArchiveAlter, refuse<GX_ARCHIVEINFO>},
+    {Command::ArchiveDelete, refuse<Text, int32_t>},
+    {Command::ArchiveGetByArchivingTable, refuse_with<GXE_ARCHIVING_DISABLED, Text>},
+    {Command::ArchiveGetByHistoryTable, refuse_with<GXE_ARCHIVING_DISABLED, Text>},
+    {Command::ArchiveDifferencesInit, served<refuse_archive_differences>},
+    {Command::QueryArchiveDifferences, served<refuse_differences>},
+    {Command::SetArchiveEditTime, served<refuse_archive_time>},
+    {Command::GetArchiveEditTime, refuse_with<GXE_ARCHIVING_DISABLED, int32_t, Text>},
+
+    {Command::MVLTableGetTimestamp, refuse_with<GXE_TABLE_NOT_FOUND, Text>},
+    {Command::MVLTableGetTimestampList, list_nothing<>},
+
+    {Command::TableCreateFulltextIndex, refuse<Text, GX_FULLTEXTINDEXINFO>},
+    {Command::TableDeleteFulltextIndex, refuse_with<GXE_NO_FULLTEXT_INDEX, Text, Text>},
+    {Command::TableDescribeFulltextIndexedColumns, refuse_with<GXE_NO_FULLTEXT_INDEX, Text>},
+    {Command::TableGetFulltextSql, refuse_with<GXE_NO_FULLTEXT_INDEX, Text, Text>},
+    {Command::FulltextCatalogCreate, allow<Text, Text>},
+    {Command::FulltextCatalogList, deny<>},
+
+    {Command::GenerateSpatialAnalysisSql, refuse<GX_DBANALYSISINFO*>},
+    {Command::GenerateSpatialJoinSql, refuse<GX_DBSPATIALJOININFO*>},
+    {Command::MaterializeSpatialAnalysisSql, refuse<Text, Text, int16_t>},
+    {Command::CalculateFieldValue, refuse<GX_DBCALCULATEFIELDINFO*>},
+
+    {Command::IsSpatialOperationAllowed, refuse<Text, Text, int32_t>},
+    {Command::GetSpatialFunction, refuse<int32_t, int32_t, int32_t>},
+    {Command::InstanceWkt2Support, served<tell_system_texts>},
+    {Command::GetPaginationSupport, served<get_paging>},
+    {Command::GetPaginationSql, served<get_page_clause>},
+    {Command::GetSpatialFilterSql, served<refuse_spatial_filter>},
+    {Command::LayerShapeAttributeName, refuse<>},
+    {Command::LayerShapeAttrNameResolve, refuse<Text, Text, int32_t>},
+    {Command::GetEntityFilterSql, refuse<Text, int32_t, int32_t>},
+    {Command::GetSRIDShapeTypeFilterSql, refuse<Text, int32_t, int32_t, int32_t>},
+    {Command::GetOidHashSql, served<refuse_hash>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,40 @@
+#include "own/state_functions.h"
+
+#include "own/sql_function.h"
+#include "server/store/streams/cursor.h"
+
+namespace kob::store {
+namespace {
+
+void sees(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto lines = s.lines.find(sqlite3_value_int(arguments[0]));
+  sqlite3_result_int(
+      context, lines != s.lines.end() && lines->second->has(sqlite3_value_int(arguments[2]),
+                                                            sqlite3_value_int64(arguments[1])));
+}
+
+void changed(sqlite3_context* context, int, sqlite3_value** arguments) {
+  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor == s.cursors.end()) return;
+  sqlite3_result_int(context, cursor->second->changed_rows(s, sqlite3_value_int(arguments[1]))
+                                  .has(sqlite3_value_int64(arguments[2])));
+}
+
+void state(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
+  if (cursor != s.cursors.end()) sqlite3_result_int64(context, cursor->second->seen.state);
+}
+
+}  // namespace
+
+void add_state_functions(Session& s) {
+  constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
+  add_function<changed>(s.database.get(), "kob_changed", 3, kForQueries, &s);
+  add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
+  add_function<state>(s.database.get(), "kob_state", 1, kForQueries, &s);
+}
+
+}  // namespace kob::store

@@ -1,0 +1,15 @@
+// What SQL asks about the states that streams see.
+#ifndef KOB_SERVER_SQLITE_OWN_STATE_FUNCTIONS_H_
+#define KOB_SERVER_SQLITE_OWN_STATE_FUNCTIONS_H_
+
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+// The SQL functions kob_sees(stream, state, which) and kob_state(stream). They ask Session::lines,
+// which has a line for each stream that was set to a state; number 0 is the command's at work.
+void add_state_functions(Session& s);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_STATE_FUNCTIONS_H_

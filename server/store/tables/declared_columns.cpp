@@ -1,0 +1,80 @@
+#include "server/store/tables/declared_columns.h"
+
+#include <charconv>
+#include <cmath>
+
+#include "client/protocol/column_record.h"
+#include "own/columns.h"
+#include "own/dialect.h"
+#include "server/store/database/condition.h"
+#include "server/store/database/texts.h"
+
+namespace kob::store {
+
+bool is_number(int32_t type) {
+  return (type >= GX_INT16_TYPE && type <= GX_FLOAT64_TYPE) || type == GX_INT64_TYPE;
+}
+bool is_text(int32_t type) {
+  return type == GX_STRING_TYPE || (type >= GX_CLOB_TYPE && type <= GX_NCLOB_TYPE);
+}
+
+int32_t size_of_date(bool date_only, bool time_only) {
+  return date_only ? GX_SIZE_DATE_ONLY : time_only ? GX_SIZE_TIME_ONLY : 0;
+}
+
+GX_COLUMN_DEF definition_of(const GX_COLUMN_METADATA& column) {
+  GX_COLUMN_DEF definition{};
+  put(definition.column_name, view(column.column_name));
+  definition.kob_type = column.kob_type;
+  const int32_t half = column.shape_types;  // of a date
+  definition.size =
+      column.kob_type == GX_DATE_TYPE ? size_of_date(half & 2, half & 4) : column.precision;
+  definition.decimal_digits = static_cast<int16_t>(column.decimal_digits);
+  definition.nulls_allowed = column.nulls_allowed;
+  return definition;
+}
+
+std::optional<std::string> default_literal(int32_t type, std::u16string_view value) {
+  std::string text = to_utf8(value);
+  for (const char* word : {"CURRENT_TIMESTAMP", "CURRENT_DATE", "CURRENT_TIME"})
+    if (is_same_word(text, word)) return text;
+  if (is_number(type)) {
+    const size_t sign = text.starts_with('+');
+    const char* end = text.data() + text.size();
+    double number = 0;
+    const auto read = std::from_chars(text.data() + sign, end, number);
+    if (read.ec != std::errc() || read.ptr != end || !std::isfinite(number)) return std::nullopt;
+    return text;
+  }
+  for (size_t i = 0; (i = text.find('\'', i)) != text.npos; i += 2) text.insert(i, 1, '\'');
+  return "'" + text + "'";
+}
+
+int32_t default_sql(const GX_COLUMN_METADATA& column, std::string* sql) {
+  const std::u16string_view value = view(column.default_value);
+  if (value.empty()) return GXE_SUCCESS;
+  const auto constant = column.shape_types & column_modifier::kDefaultIsSql
+                            ? std::optional("(" + piece_of_sql(value) + ")")
+                            : default_literal(column.kob_type, value);
+  if (!constant) return GXE_INVALID_COLUMN_VALUE;
+  *sql = " DEFAULT " + *constant;
+  return GXE_SUCCESS;
+}
+
+int32_t declare(const GX_COLUMN_METADATA& column, std::string* declaration) {
+  *declaration =
+      column.kob_type == GX_SHAPE_TYPE ? "geometry" : declaration_of(definition_of(column));
+  if (declaration->empty()) return GXE_INVALID_COLUMN_TYPE;
+  const std::u16string_view value = view(column.default_value);
+  std::string given;
+  if (!value.empty() && column.is_virtual_column)
+    given = computed_by(piece_of_sql(value));
+  else if (int32_t status = default_sql(column, &given))
+    return status;
+  *declaration += given;
+  if (column.unique) *declaration += " UNIQUE";
+  if (!column.nulls_allowed) *declaration += " NOT NULL";
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob::store

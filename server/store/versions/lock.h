@@ -1,0 +1,35 @@
+// A lock that a program asks for: on a table, a row, a layer, a version, a state or an object.
+#ifndef KOB_SERVER_STORE_VERSIONS_LOCK_H_
+#define KOB_SERVER_STORE_VERSIONS_LOCK_H_
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "kob/layer.h"
+
+namespace kob::store {
+
+enum class LockKind : int64_t { kTable = 1, kRow, kLayer, kVersion, kState, kObject };
+
+struct Lock {
+  LockKind kind = LockKind::kTable;
+  std::u16string object;  // by the name of which its kind knows it
+  int64_t row = 0;        // ... or by its number
+  int32_t mode = 0;       // as the client gave it
+  bool is_exclusive = false;
+  // What a lock on a layer covers. Areas that don't touch don't concern each other.
+  GX_ENVELOPE area = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  bool is_whole() const { return area.minx > area.maxx; }
+  // Who has it:
+  int32_t place = 0, session = 0;
+  std::u16string owner;
+};
+
+// The object of a lock on a state that its session has without asking for it. The one that a client
+// asks for has none.
+constexpr std::u16string_view kAutomatic = u"automatic";
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_VERSIONS_LOCK_H_
