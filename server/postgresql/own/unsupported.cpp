@@ -28,6 +28,13 @@ void refuse_archive_time(Session& s) {
   s.answer(GXE_ARCHIVING_DISABLED);
 }
 
+void refuse_privileges_of_table(Session& s) {
+  s.read_dynamic_text();
+  s.read_dynamic_text();
+  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_dynamic_text();
+  s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
 void refuse_hash(Session& s) {
   for (int16_t left = s.read<int16_t>(); left > 0; --left) s.read_text();
   s.answer(GXE_DBMS_UNSUPPORTED);
@@ -83,6 +90,13 @@ const Commands kCommands = {
     {Command::GenerateSpatialJoinSql, refuse<GX_DBSPATIALJOININFO*>},
     {Command::MaterializeSpatialAnalysisSql, refuse<Text, Text, int16_t>},
     {Command::CalculateFieldValue, refuse<GX_DBCALCULATEFIELDINFO*>},
+
+    {Command::TableGetUserPermissions, refuse<Text, Text>},
+    {Command::TableGrantAccess, refuse<Text, int32_t, int16_t, Text>},
+    {Command::TableRevokeAccess, refuse<Text, int32_t, Text>},
+    {Command::TableDuplicatePrivileges, served<refuse_privileges_of_table>},
+    {Command::LayerGrantAccess, refuse<Text, Text, int32_t, int32_t, Text>},
+    {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},
 
     {Command::IsSpatialOperationAllowed, refuse<Text, Text, int32_t>},
     {Command::GetSpatialFunction, refuse<int32_t, int32_t, int32_t>},
