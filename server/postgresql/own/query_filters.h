@@ -28,7 +28,7 @@ class QueryFilters {
     for (const ListedRows& rows : query_.logs) add_to(all, rows.sql, " AND ");
     return query_.select + query_.from + (all.empty() ? "" : " WHERE " + all) + query_.tail;
   }
-  std::vector<Window> windows_of(size_t) const { return {}; }
+  std::vector<Window> windows_of(Session&, size_t) const { return {}; }
   LayerPtr layer() const { return nullptr; }
   int16_t num_masks() const { return 0; }
   bool wants_masks = false;
