@@ -2,6 +2,7 @@
 
 #include <poll.h>
 
+#include <algorithm>
 #include <charconv>
 #include <string_view>
 
@@ -262,13 +263,31 @@ bool Backend::begin_copy(Tenant& tenant, const std::string& sql) {
   return true;
 }
 
+namespace {
+
+// "COPY towns, line 17, column name". The word is in the language of the server.
+int64_t line_in(const PGresult* answer) {
+  const char* context = PQresultErrorField(answer, PG_DIAG_CONTEXT);
+  std::string_view text = context ? context : "";
+  text.remove_prefix(std::min(text.find(", "), text.size()));
+  text.remove_prefix(std::min(text.find_first_of("0123456789"), text.size()));
+  int64_t line = 0;
+  std::from_chars(text.data(), text.data() + text.size(), line);
+  return line;
+}
+
+}  // namespace
+
 bool Backend::end_copy(const char* why_not) {
+  failed_line_ = 0;
   PQputCopyEnd(connection_, why_not);
   while (const Answer answer = take()) {
-    if (PQresultStatus(answer.get()) == PGRES_COMMAND_OK)
+    if (PQresultStatus(answer.get()) == PGRES_COMMAND_OK) {
       hear_end(answer.get());
-    else if (!failure_)
+    } else if (!failure_) {
       failure_ = failure_of(connection_, answer.get());
+      failed_line_ = line_in(answer.get());
+    }
   }
   act_ = Act::kWork;
   settle();

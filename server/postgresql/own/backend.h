@@ -116,7 +116,8 @@ class Backend {
   // For a COPY, which can't travel with others: the connection by itself, behind a mark when there
   // is a transaction. Whoever has it ends it by end_copy().
   bool begin_copy(Tenant& tenant, const std::string& sql);
-  bool end_copy(const char* why_not = nullptr);  // with a reason nothing is copied
+  bool end_copy(const char* why_not = nullptr);         // with a reason nothing is copied
+  int64_t failed_line() const { return failed_line_; }  // of the last copy, from 1, or 0
 
   // The rows that the last statement has changed, and all.
   int64_t num_changed() const { return num_changed_; }
@@ -166,6 +167,7 @@ class Backend {
   Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
   bool has_stopped_ = false;
   int num_purges_ = 0;
+  int64_t failed_line_ = 0;
   std::vector<std::string> forgotten_;
 };
 

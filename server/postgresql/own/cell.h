@@ -36,8 +36,8 @@ enum class Form : uint8_t {
 
 template <class T>
 T number_at(const char* start) {
-  using Bits = std::conditional_t<
-      sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>;
+  using Bits = std::conditional_t<sizeof(T) == 2, uint16_t,
+                                  std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>;
   Bits bits;
   memcpy(&bits, start, sizeof bits);
   if constexpr (sizeof bits == 2) bits = __builtin_bswap16(bits);

@@ -38,4 +38,21 @@ int64_t last_given_id(Session& s, std::u16string_view table, std::u16string_view
   return is_there ? row.number(0) : 0;
 }
 
+CopiedRows::CopiedRows(Session& s, Statement& statement, int32_t rows) : session_(s) {
+  constexpr int32_t kWorthIt = 10;
+  if (rows >= kWorthIt && statement.ok() && statement.get()->begin_copy())
+    statement_ = statement.get();
+}
+CopiedRows::~CopiedRows() {
+  if (statement_) statement_->abandon_copy();
+}
+
+int32_t CopiedRows::finish(int64_t* failed_row) {
+  if (!statement_) return GXE_SUCCESS;
+  int64_t failed = 0;
+  const bool has_failed = std::exchange(statement_, nullptr)->end_copy(&failed) != 0;
+  if (failed) *failed_row = failed;
+  return has_failed ? session_.dbms_error(session_.database.take_failure()) : GXE_SUCCESS;
+}
+
 }  // namespace kob::store

@@ -44,6 +44,20 @@ class WrittenRows {
   std::vector<int64_t> ids_;
 };
 
+// While it lives, rows that the statement inserts are copied all at once, where that is possible
+// and worth it. Then they are there only when finish() has gone well.
+class CopiedRows {
+ public:
+  CopiedRows(Session& s, Statement& statement, int32_t rows);
+  ~CopiedRows();
+  CopiedRows(const CopiedRows&) = delete;
+  int32_t finish(int64_t* failed_row);  // from 1; it stays where nobody knows
+
+ private:
+  Session& session_;
+  Prepared* statement_ = nullptr;
+};
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_CLIENT_STATEMENTS_H_

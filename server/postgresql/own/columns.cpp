@@ -243,7 +243,7 @@ bool bind_value(Statement& statement, int place, const GX_COLUMN_DEF& column, co
       statement.bind(place, double{number(double())});
       break;
     case GX_DATE_TYPE:
-      statement.bind(place, text_of_moment(microseconds_of(number(double()))));
+      statement.bind_moment(place, microseconds_of(number(double())));
       break;
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:

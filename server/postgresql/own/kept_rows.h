@@ -1,5 +1,5 @@
-// Rows that were put aside, to be read later. The first ones lie in memory, all others in a file that
-// has no name: it goes with whoever has it open.
+// Rows that were put aside, to be read later. The first ones lie in memory, all others in a file
+// that has no name: it goes with whoever has it open.
 //
 // Each row is the length of what follows, 64 bits, and for each value its length, 32 bits, and its
 // bytes. The length of NULL is -1. Nobody but this process reads them.

@@ -52,7 +52,8 @@ std::string with_size(const KnownType& type, int modifier) {
   constexpr int kHead = 4;  // which counts for a length
   const std::string name = type.name;
   if (modifier < kHead) return name;
-  if (name == "varchar" || name == "bpchar") return name + "(" + std::to_string(modifier - kHead) + ")";
+  if (name == "varchar" || name == "bpchar")
+    return name + "(" + std::to_string(modifier - kHead) + ")";
   if (name != "numeric") return name;
   const int sizes = modifier - kHead;
   return name + "(" + std::to_string(sizes >> 16 & 0xffff) + "," + std::to_string(sizes & 0x7ff) +

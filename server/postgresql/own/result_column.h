@@ -15,8 +15,8 @@ struct ResultColumn {
   std::u16string name;
   std::string type;  // as columns.h knows it: "int4", "varchar(20)"
   Oid type_id = 0;
-  Oid table = 0;    // from which it comes as it is, or 0
-  int place = 0;    // ... and its column there, from 1
+  Oid table = 0;  // from which it comes as it is, or 0
+  int place = 0;  // ... and its column there, from 1
   Form form = Form::kText;
   bool is_in_hex = false;  // it comes as a text, which is to be made bytes
 };

@@ -87,9 +87,9 @@ size_t Tokens::length_at(size_t place) {
     return 1 + length_of_word(rest.substr(1));
   if (rest[0] == '$') {  // "$tag$ anything $tag$"
     const size_t tag = rest.find('$', 1);
-    const bool is_tag =
-        tag != rest.npos && std::all_of(rest.begin() + 1, rest.begin() + static_cast<ptrdiff_t>(tag),
-                                        [](char c) { return is_letter(c) || is_digit(c); });
+    const bool is_tag = tag != rest.npos &&
+                        std::all_of(rest.begin() + 1, rest.begin() + static_cast<ptrdiff_t>(tag),
+                                    [](char c) { return is_letter(c) || is_digit(c); });
     if (!is_tag) return 1;
     const size_t end = rest.find(rest.substr(0, tag + 1), tag + 1);
     is_open_ |= end == rest.npos;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
 #include <utility>
 
 #include "own/own_sql.h"
@@ -60,6 +59,8 @@ bool Prepared::prepare_again() {
   is_binary_ = result.are_binary;
   num_markers = PQnparams(description.get());
   values_.resize(static_cast<size_t>(num_markers));
+  types_.clear();
+  for (int i = 0; i < num_markers; ++i) types_.push_back(PQparamtype(description.get(), i));
   row_.clear();
   for (const ResultColumn& column : columns) row_.emplace_back(std::string_view(), column.form);
   return true;
@@ -67,24 +68,16 @@ bool Prepared::prepare_again() {
 
 // --- Values ---
 
-void Prepared::set(int place, Kind kind, std::string value) {
-  if (place < 1 || place > num_markers)
-    return refuse({kMisuse, u"there is no marker " + from_utf8(std::to_string(place))});
-  Value& bound = values_[static_cast<size_t>(place - 1)];
-  bound.own = std::move(value);
-  bound.lent = bound.own;
-  bound.kind = kind;
-}
-void Prepared::lend(int place, std::string_view bytes) {
-  set(place, kBytes, {});
-  if (place >= 1 && place <= num_markers)
-    values_[static_cast<size_t>(place - 1)].lent = bytes.data() ? bytes : "";
+BoundValue& Prepared::value(int place) {
+  if (place >= 1 && place <= num_markers) return values_[static_cast<size_t>(place - 1)];
+  refuse({kMisuse, u"there is no marker " + from_utf8(std::to_string(place))});
+  return unwanted_;
 }
 void Prepared::refuse(Failure failure) {
   if (!refused_) refused_ = std::move(failure);
 }
 void Prepared::clear() {
-  for (Value& value : values_) value = {};
+  for (BoundValue& value : values_) value = {};
   refused_ = {};
 }
 
@@ -94,12 +87,12 @@ int Prepared::run_first_step() {
   sent_.starts.clear();
   sent_.lengths.clear();
   sent_.formats.clear();
-  for (const Value& value : values_) {
-    // Only texts of one's own are short enough to have moved with their value.
-    const char* start = value.kind == kText ? value.own.c_str() : value.lent.data();
-    sent_.starts.push_back(value.kind == kNull ? nullptr : start);
+  for (BoundValue& value : values_) {
+    const bool is_bytes = value.kind == BoundValue::kBytes;
+    const char* start = is_bytes ? value.lent.data() : value.as_text();
+    sent_.starts.push_back(value.kind == BoundValue::kNull ? nullptr : start);
     sent_.lengths.push_back(static_cast<int>(value.lent.size()));
-    sent_.formats.push_back(value.kind == kBytes);
+    sent_.formats.push_back(is_bytes);
   }
   const bool runs =
       around_.backend.begin(*this, {name_, sent_, is_binary_, effects.only_reads, effects.act});
@@ -110,6 +103,10 @@ int Prepared::begin() {
   end();
   failure_ = std::exchange(refused_, {});
   if (failure_) return failure_.number;
+  if (copy_) {
+    if (copy_->add(values_)) failure_ = copy_->failure();
+    return failure_.number;
+  }
   around_.hear(effects);
   has_others_columns = false;
   has_begun_ = true;
@@ -212,6 +209,22 @@ void Prepared::make_room() {
   kept_ = std::move(kept);
 }
 
+bool Prepared::begin_copy() {
+  const auto sql = CopyIn::sql_for(sql_);
+  if (!sql || !CopyIn::can_take(types_, around_.shapes.geometry)) return false;
+  end();
+  copy_ = std::make_unique<CopyIn>(around_.backend, *sql, types_);
+  return true;
+}
+
+int Prepared::end_copy(int64_t* failed_row) {
+  const std::unique_ptr<CopyIn> copy = std::move(copy_);
+  copy->finish();
+  failure_ = copy->failure();
+  *failed_row = copy->failed_row();
+  return failure_.number;
+}
+
 // --- Those that rest ----------------------------------------------------------------------------
 
 Prepared* StatementCache::take(std::string_view sql, Failure* failure) {
@@ -266,29 +279,32 @@ Failure Statement::take_failure() {
   return statement_->failure();
 }
 
-namespace {
-
-template <class Number>
-std::string digits_of(Number value) {
-  char text[40];
-  return {text, std::to_chars(text, text + sizeof text, value).ptr};
-}
-
-}  // namespace
-
 Statement& Statement::bind(int place, int64_t value) {
-  if (statement_) statement_->set(place, Prepared::kText, digits_of(value));
+  if (!statement_) return *this;
+  BoundValue& bound = statement_->value(place);
+  bound.kind = BoundValue::kWhole;
+  bound.whole = value;
   return *this;
 }
 Statement& Statement::bind(int place, double value) {
-  if (statement_) statement_->set(place, Prepared::kText, digits_of(value));
+  if (!statement_) return *this;
+  BoundValue& bound = statement_->value(place);
+  bound.kind = BoundValue::kReal;
+  bound.real = value;
+  return *this;
+}
+Statement& Statement::bind_moment(int place, int64_t microseconds) {
+  bind(place, microseconds);
+  if (statement_) statement_->value(place).kind = BoundValue::kMoment;
   return *this;
 }
 Statement& Statement::bind(int place, std::string_view text) {
   if (!statement_) return *this;
   if (text.find('\0') != text.npos)
     statement_->refuse({kHalfCharacter, u"a text with a zero can't be stored"});
-  statement_->set(place, Prepared::kText, std::string(text));
+  BoundValue& bound = statement_->value(place);
+  bound.kind = BoundValue::kText;
+  bound.own = text;
   return *this;
 }
 Statement& Statement::bind(int place, std::u16string_view text) {
@@ -298,15 +314,20 @@ Statement& Statement::bind(int place, std::u16string_view text) {
   return bind(place, std::string_view(utf8));
 }
 Statement& Statement::bind_null(int place) {
-  if (statement_) statement_->set(place, Prepared::kNull, {});
+  if (statement_) statement_->value(place).kind = BoundValue::kNull;
   return *this;
 }
 Statement& Statement::bind_bytes(int place, std::string_view bytes) {
-  if (statement_) statement_->set(place, Prepared::kBytes, std::string(bytes));
-  return *this;
+  if (!statement_) return *this;
+  BoundValue& bound = statement_->value(place);
+  bound.own = bytes;
+  return lend_bytes(place, bound.own);
 }
 Statement& Statement::lend_bytes(int place, std::string_view bytes) {
-  if (statement_) statement_->lend(place, bytes);
+  if (!statement_) return *this;
+  BoundValue& bound = statement_->value(place);
+  bound.kind = BoundValue::kBytes;
+  bound.lent = bytes.data() ? bytes : "";
   return *this;
 }
 

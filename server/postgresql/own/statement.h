@@ -9,10 +9,12 @@
 
 #include "client/base/system/text.h"
 #include "own/backend.h"
+#include "own/copy_in.h"
 #include "own/kept_rows.h"
 #include "own/origins.h"
 #include "own/own_sql.h"
 #include "own/result_column.h"
+#include "own/values.h"
 #include "server/store/database/texts.h"
 
 namespace kob::store {
@@ -43,11 +45,17 @@ class Prepared final : public Tenant {
   bool prepare(Failure* failure);
 
   // --- Its values, by their place ---
-  enum Kind { kNull, kText, kBytes };
-  void set(int place, Kind kind, std::string value);
-  void lend(int place, std::string_view bytes);
+  // The value at a place that there is, else one that nobody needs and a failure.
+  BoundValue& value(int place);
   void refuse(Failure failure);  // a value that can't be bound lets it fail when it is run
   void clear();
+
+  // --- Rows that are copied ---
+  // From now on each run adds a row to a copy, if the statement allows that.
+  bool begin_copy();
+  // 0, or the number of the failure, which tells the row, from 1.
+  int end_copy(int64_t* failed_row);
+  void abandon_copy() { copy_.reset(); }
 
   // --- Its rows ---
   static constexpr int kHasRow = -1, kIsDone = 0;
@@ -73,11 +81,6 @@ class Prepared final : public Tenant {
   int64_t made_for = 0;  // Surroundings::changes_of_tables
 
  private:
-  struct Value {
-    std::string own;
-    std::string_view lent;
-    Kind kind = kNull;
-  };
   int run_first_step();
   bool prepare_again();
   int take(Answer row);
@@ -87,7 +90,10 @@ class Prepared final : public Tenant {
   std::string name_, sql_;
   int purges_ = -1;  // Backend::num_purges, when PostgreSQL got to know it
   bool is_binary_ = false;
-  std::vector<Value> values_;
+  std::vector<BoundValue> values_;
+  BoundValue unwanted_;     // what was bound where there is no marker
+  std::vector<Oid> types_;  // of the markers
+  std::unique_ptr<CopyIn> copy_;
   Values sent_;
   Failure refused_, failure_;
   bool has_begun_ = false;
@@ -141,6 +147,7 @@ class Statement {
   // A value that can't be bound lets the statement fail when it is run.
   Statement& bind(int place, int64_t value);
   Statement& bind(int place, double value);
+  Statement& bind_moment(int place, int64_t microseconds);  // since 2000
   // Fails for half a character, which no text in UTF-8 can hold, and for a 0.
   Statement& bind(int place, std::u16string_view text);
   Statement& bind(int place, std::string_view text);

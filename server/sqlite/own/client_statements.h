@@ -50,6 +50,13 @@ class WrittenRows {
   bool lacks_ids_ = false;
 };
 
+// Rows are inserted one by one, which takes no trip here.
+class CopiedRows {
+ public:
+  CopiedRows(Session&, Statement&, int32_t /* rows */) {}
+  int32_t finish(int64_t* /* failed_row */) { return GXE_SUCCESS; }
+};
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_SQLITE_OWN_CLIENT_STATEMENTS_H_

@@ -16,6 +16,7 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
+#include "own/client_statements.h"
 #include "own/columns.h"
 #include "own/replaced_rows.h"
 #include "own/row_id_column.h"
@@ -718,12 +719,18 @@ int32_t Cursor::write_received(Session& s) {
   };
   int32_t status = check_names(s), got = GXE_SUCCESS;
   if (!status) status = check_layers(s);
+  const int64_t before = rows_written;
+  CopiedRows copied(s, statement, status || may_have_rasters ? 0 : rows_in_.num_left());
   while (rows_in_.next_row(s, &got)) {
     ++rows_written;
     if (status) continue;
     status = got ? got : store();
     if (status) failed_row = rows_written;
   }
+  if (status) return status;
+  int64_t failed = 0;
+  status = copied.finish(&failed);
+  if (status) failed_row = before + failed;
   return status;
 }
 
