@@ -7,7 +7,7 @@
 
 #include "client/protocol/row_writer.h"
 #include "kob/stream.h"
-#include "own/statement.h"
+#include "own/result.h"
 
 namespace kob::store {
 
@@ -22,6 +22,10 @@ struct DeclaredType {
 DeclaredType type_of(std::string_view type);
 // The reverse, for a table that is made. Empty for a type that can't be stored.
 std::string declaration_of(const GX_COLUMN_DEF& column);
+// PostgreSQL tells the type of each column, also of those that are computed.
+inline int32_t type_ahead(const Result&, int /* column */) {
+  return 0;
+}
 
 // Between OLE dates, which clients have, and microseconds since 2000. Before 1899-12-30 the time of
 // an OLE date counts away from zero: -1.25 is 1899-12-29 06:00.

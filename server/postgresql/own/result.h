@@ -44,7 +44,6 @@ class Result {
   // PostgreSQL tells the type of each column, so no rows have to be read to find it.
   bool look_ahead() { return false; }
   bool has_ahead() const { return false; }
-  int32_t type_ahead(int) const { return 0; }
   void take_ahead() {}
   void forget_ahead() {}
 

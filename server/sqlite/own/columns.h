@@ -11,7 +11,7 @@
 
 #include "client/protocol/row_writer.h"
 #include "kob/stream.h"
-#include "own/statement.h"
+#include "own/result.h"
 
 namespace kob::store {
 
@@ -37,6 +37,8 @@ std::string declaration_of(const GX_COLUMN_DEF& column);
 // The least type that holds a value as well as those of `type`, which is 0 while there was none: of
 // columns that are computed.
 int32_t common_type(int32_t type, Cell value);
+// ... for all that a result has read ahead of its time, or 0.
+int32_t type_ahead(const Result& result, int column);
 
 // Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
 // stored. (Without memory the statement fails.)

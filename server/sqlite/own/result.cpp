@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "own/columns.h"
-
 namespace kob::store {
 namespace {
 
@@ -179,13 +177,6 @@ bool Result::look_ahead() {
   if (!has_ended && statement_.code() != SQLITE_ROW) statement_.results().take_failure();
   statement_.reset();
   return has_ended;
-}
-
-int32_t Result::type_ahead(int column) const {
-  int32_t type = 0;
-  for (size_t i = 0; ahead_ && i < ahead_->num_rows(); ++i)
-    type = common_type(type, ahead_->cell(i, column));
-  return type;
 }
 
 void Result::take_ahead() {

@@ -77,8 +77,7 @@ class Result {
   // gives more, or fails: then it has to be run again. Else these rows can be its result.
   bool look_ahead();
   bool has_ahead() const { return ahead_ != nullptr; }
-  // The least type that holds all their values in a column, or 0.
-  int32_t type_ahead(int column) const;
+  const KeptRows* ahead() const { return ahead_.get(); }
   // In the place of run().
   void take_ahead();
   void forget_ahead() { ahead_.reset(); }

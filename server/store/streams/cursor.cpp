@@ -197,7 +197,7 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
 // By the values that were read ahead. Where more follow, whole numbers may become large, and the
 // type must not depend on how far one has looked.
 DeclaredType Cursor::computed_type(int column) const {
-  int32_t type = result_.type_ahead(column);
+  int32_t type = type_ahead(result_, column);
   if (type == GX_INT32_TYPE && !is_ahead_whole_) type = GX_INT64_TYPE;
   return type ? DeclaredType{type, type == GX_STRING_TYPE ? 65535 : 0}
               : DeclaredType{GX_STRING_TYPE, 4000};
