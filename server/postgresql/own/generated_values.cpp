@@ -39,7 +39,9 @@ Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
       "generate_series(1, ?3::bigint) i) SELECT min(id), count(*) FROM drawn WHERE id - i = "
       "(SELECT "
       "id - i FROM drawn WHERE i = 1)");
-  row.bind(1, quoted_table(table.name)).bind(2, table.column).bind(3, count);
+  // Each is drawn by itself, 2 million in a second.
+  constexpr int64_t kMost = 2'000'000;
+  row.bind(1, quoted_table(table.name)).bind(2, table.column).bind(3, std::min(count, kMost));
   return row.step() ? Reserved{row.number(0), row.number(1)} : Reserved();
 }
 
