@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "kob/archive.h"
+#include "kob/table_upkeep.h"
 #include "tests/support/parcels.h"
 
 namespace {
@@ -199,7 +200,6 @@ TEST_F(FailingStatements, LetNothingPassThatIsRefused) {
          GX_reginfo_set_multiversion(registration_, 0);
          return GX_registration_alter(handle_, registration_);
        }},
-      {"archive", GXE_NOT_ON_MULTIVERSION, nothing, [&] { return make_archive(); }},
   };
   for (const Call& call : calls) try_each_harm(call);
 }
@@ -215,14 +215,33 @@ TEST_F(FailingStatements, LeaveNothingHalfDone) {
       {"rename", 0, nothing, [&] { return GX_table_rename(handle_, "parcels", "plots"); }},
       {"truncate", 0, nothing, [&] { return GX_table_truncate(handle_, "parcels"); }},
       {"archive", 0, nothing, [&] { return make_archive(); }},
+      {"add a column with a history", 0, [&] { EXPECT_EQ(make_archive(), 0); },
+       [&] { return run("ALTER TABLE parcels ADD COLUMN height int32 DEFAULT 3"); }},
+      {"drop one", 0,
+       [&] { EXPECT_EQ(run("ALTER TABLE parcels ADD COLUMN height int32 DEFAULT 3"), 0); },
+       [&] { return run("ALTER TABLE parcels DROP COLUMN height"); }},
+      {"truncate with a history", 0, nothing,
+       [&] { return GX_table_nva_truncate(handle_, u"parcels", nullptr); }},
       {"alter a version", 0,
        [&] {
+         ASSERT_EQ(GX_registration_get_info(handle_, "parcels", registration_), 0);
          give_versions();
          make_version("work", 0);
        },
        [&] {
          GX_versioninfo_set_description(version_, "description 311");
          return GX_version_alter(handle_, version_);
+       }},
+      {"move DEFAULT with a history", 0,
+       [&] {
+         first_ = edit(0);
+         EXPECT_EQ(update(first_, row_, {5, 50}), 0);
+         EXPECT_EQ(GX_state_close64(handle_, first_), 0);
+         ASSERT_EQ(GX_version_get_info(handle_, "DEFAULT", version_), 0);
+       },
+       [&] {
+         GX_VERSIONINFO version = *version_;
+         return GX_version_change_state64(handle_, &version, first_);
        }},
       {"tidy", 0,
        [&] {

@@ -18,11 +18,11 @@
  *
  *   GX_stream_set_branch_moment(stream, 0, moment, 0, 0);
  *
- * Tables without an archive are then read as they are now; rows of the others can't be changed or
- * deleted by this stream (GXE_INVALID_STREAM_OPERATION). While a table has an archive its columns
- * can't be changed, its registration can't be deleted, and its history can't be deleted, emptied or
- * renamed (GXE_NOT_ON_ARCHIVING_TABLE). But entries that ended long ago can be deleted from the
- * history.
+ * Tables without an archive are then read as they are now; the others can't be changed by this
+ * stream (GXE_INVALID_STREAM_OPERATION). New columns come into the history, too, and those that go
+ * stay there. With versions (state.h) it is the history of DEFAULT. The history can't be deleted,
+ * emptied or renamed, nor the table's registration deleted (GXE_NOT_ON_ARCHIVING_TABLE). But
+ * entries that ended long ago can be deleted from it.
  */
 #ifndef KOB_ARCHIVE_H
 #define KOB_ARCHIVE_H
@@ -100,7 +100,7 @@ GX_API int32_t GX_archive_get_info_by_history_table(GX_CONNECTION* handle,
  */
 GX_API int32_t GX_archive_differences_init(GX_CONNECTION* handle, int32_t num_tables,
                                            const WChar* const* tables, double* utc_time);
-/* Puts the edits of a range of states into the archives of their tables. */
+/* For edits that DEFAULT has: the time at which archives show them. They are there already. */
 GX_API int32_t GX_state_archive_tables64(GX_CONNECTION* handle, int64_t low_state_id,
                                          int64_t high_state_id, GX_TM* archive_time);
 GX_API int32_t GX_state_archive_tables(GX_CONNECTION* handle, int32_t low_state_id,

@@ -14,7 +14,7 @@ GX_API int32_t GX_table_lock_waitW(GX_CONNECTION* handle, const WChar* table, in
 GX_API int32_t GX_table_lock_wait(GX_CONNECTION* handle, const char* table, int32_t mode,
                                   const char* row_filter, int32_t wait);
 
-/* Rows of an archive without versions that ended before this OLE date go. Without a date all go! */
+/* All rows of an archived table without versions end at this OLE date, or now: it is empty then. */
 GX_API int32_t GX_table_nva_truncate(GX_CONNECTION* connection, const WChar* table_name,
                                      const double* retire_moment);
 

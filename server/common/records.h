@@ -170,14 +170,14 @@ struct Wire<GX_SHAPE> : ReadBy<CH_read_compressed_feature> {
 
 // A number that only follows when a flag says so.
 struct OptionalNumber {
+  int16_t is_given;
   double value;
 };
 template <>
 struct Wire<OptionalNumber> {
   static int32_t read(CHANLSYS* channel, OptionalNumber* number) {
-    int16_t follows = 0;
-    const int32_t status = CH_read_short(channel, &follows);
-    return status || !follows ? status : CH_read_lfloat(channel, &number->value);
+    const int32_t status = CH_read_short(channel, &number->is_given);
+    return status || !number->is_given ? status : CH_read_lfloat(channel, &number->value);
   }
 };
 

@@ -104,6 +104,7 @@ constexpr std::pair<Command, Serve> kRefusals[] = {
     {Command::TablePurgeBranchByIdList, refuse<Text, GX_BRANCHINFO, std::vector<int64_t>>},
     {Command::TablePruneBranchHistory, refuse<Text, double, int16_t>},
     {Command::TableLastEditTimeQuery, refuse<Text, int32_t, double>},
+    {Command::NvaTableTruncate, refuse<Text, OptionalNumber>},
     {Command::ArchiveImportEdit, refuse<int32_t>},
     {Command::ArchiveImportError, refuse<int32_t>},
     {Command::ArchiveErrorNext, refuse<int32_t>},

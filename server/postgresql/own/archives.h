@@ -26,8 +26,23 @@ inline std::vector<std::u16string> archived_tables(Session&) {
 inline ArchivedPtr archive_in(Session&, std::u16string_view) {
   return nullptr;
 }
-inline int32_t check_archives(Session&) {
+inline int32_t follow_archives(Session&) {
   return GXE_SUCCESS;
+}
+inline int32_t change_archive(Session&, std::u16string_view) {
+  return GXE_SUCCESS;
+}
+inline int32_t archive_default(Session&, int64_t, int64_t) {
+  return GXE_SUCCESS;
+}
+inline int32_t empty_archived_table(Session&, const ArchivedTable&) {
+  return GXE_SUCCESS;
+}
+inline double last_moment(Session&) {
+  return 0;
+}
+inline int64_t unix_time(double) {
+  return 0;
 }
 inline int32_t check_no_history(Session&, std::u16string_view) {
   return GXE_SUCCESS;

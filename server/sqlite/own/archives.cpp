@@ -7,19 +7,20 @@
 #include "client/base/system/date.h"
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
-#include "own/bulk_index.h"
 #include "own/catalogue.h"
+#include "own/columns.h"
+#include "own/history_table.h"
+#include "own/relations.h"
 #include "own/row_id_column.h"
-#include "own/sql_function.h"
-#include "own/stored_sql.h"
 #include "server/common/records.h"
-#include "server/store/layers/layers.h"
+#include "server/store/layers/extents.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
-#include "server/store/streams/cursor.h"
+#include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/states.h"
 
 namespace kob::store {
 namespace {
@@ -34,11 +35,6 @@ double now() {
   return kUnixToJulian + (time.tv_sec + time.tv_nsec / 1e9) / kSecondsPerDay;
 }
 
-double last_moment(Session& s) {
-  Statement row = ask_catalogue(s, "SELECT last FROM kob_clock");
-  return row.ok() && row.step() ? row.real(0) : 0;
-}
-
 // Clocks go back. Two transactions of one moment could take each other's rows for their own, so the
 // next one is at least the next number, 40 microseconds later: with longer steps many short
 // transactions would run ahead of the clock, and a table as of now would lack their rows.
@@ -47,8 +43,27 @@ double next_moment(Session& s) {
   return std::max(s.wanted_moment ? s.wanted_moment : now(), next);
 }
 
-// The moment of the open transaction. 0 when it can't be kept. Each command keeps it anew: what the
-// one before has written may be undone, with a savepoint, while the transaction goes on.
+// All edits that follow come later: behind a time to come, a table as of now would lack them.
+int32_t want_moment(Session& s, double moment) {
+  if (s.moment || !(moment > last_moment(s)) || moment > now()) return GXE_INVALID_DATE;
+  s.wanted_moment = moment;
+  s.is_wanted_now = s.database.in_transaction();
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
+double last_moment(Session& s) {
+  Statement row = ask_catalogue(s, "SELECT last FROM kob_clock");
+  return row.ok() && row.step() ? row.real(0) : 0;
+}
+
+int64_t unix_time(double moment) {
+  return static_cast<int64_t>(std::ceil((moment - kUnixToJulian) * kSecondsPerDay));
+}
+
+// Each command keeps it anew: what the one before has written may be undone, with a savepoint,
+// while the transaction goes on.
 double take_moment(Session& s) {
   if (s.moment && s.moment_kept == s.num_commands) return s.moment;
   const double moment = s.moment ? s.moment : next_moment(s);
@@ -58,45 +73,19 @@ double take_moment(Session& s) {
   return s.moment = moment;
 }
 
-void moment(sqlite3_context* context, int, sqlite3_value**) {
-  const double moment = take_moment(*static_cast<Session*>(sqlite3_user_data(context)));
-  if (!moment) return sqlite3_result_error(context, "The moment can't be kept", -1);
-  sqlite3_result_double(context, moment);
-}
+// --- What there is ------------------------------------------------------------------------------
 
-// kob_seen_moment(stream): the one at which the stream reads.
-void seen_moment(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
-  if (cursor != s.cursors.end()) sqlite3_result_double(context, cursor->second->seen.moment);
-}
+namespace {
 
-// kob_archived(registration, row): must the trigger write the history? Not while rows are gathered.
-void archived(sqlite3_context* context, int, sqlite3_value** arguments) {
-  Session& s = *static_cast<Session*>(sqlite3_user_data(context));
-  const auto load = s.archive_loads.find(sqlite3_value_int(arguments[0]));
-  sqlite3_result_int(context, load == s.archive_loads.end());
-  if (load != s.archive_loads.end()) add_row(load->second, sqlite3_value_int64(arguments[1]));
-}
-
-// kob_gathered_row(ranges, place, end): the first row of a range, or the last one.
-void gathered_row(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const auto* ranges =
-      static_cast<const RowRanges*>(sqlite3_value_pointer(arguments[0], "kob::store::RowRanges"));
-  const auto place = static_cast<size_t>(sqlite3_value_int64(arguments[1]));
-  if (!ranges || place >= ranges->size()) return;
-  const auto& [first, last] = (*ranges)[place];
-  sqlite3_result_int64(context, sqlite3_value_int(arguments[2]) ? last : first);
-}
-
-// --- What there is ---
-
-constexpr char kSelect[] =
-    "SELECT a.reg_id, r.table_name, r.rowid_column, a.history_table, a.from_column, a.to_column, "
-    "a.rowid_column, a.start_time, a.flags FROM kob_archives a JOIN kob_registry r USING (reg_id) "
-    "WHERE ";
-
-ArchivedPtr read_row(Session& s, const Statement& row) {
+template <class Key>
+ArchivedPtr find(Session& s, const std::string& condition, const Key& key) {
+  Statement row = ask_catalogue(
+      s,
+      "SELECT a.reg_id, r.table_name, r.rowid_column, a.history_table, a.from_column, a.to_column, "
+      "a.rowid_column, a.start_time, a.flags FROM kob_archives a JOIN kob_registry r ON r.reg_id = "
+      "a.reg_id WHERE " +
+          condition);
+  if (!row.ok() || !row.bind(1, key).step()) return nullptr;
   auto table = std::make_shared<ArchivedTable>();
   table->registration = static_cast<int32_t>(row.number(0));
   table->name = row.text(1);
@@ -107,6 +96,7 @@ ArchivedPtr read_row(Session& s, const Statement& row) {
   table->history_id = row.text(6);
   table->start_time = row.number(7);
   table->flags = row.number(8);
+  row.reset();
   table->columns = columns_of(s, table->name);
   for (const LayerPtr& layer : layers_of(s, table->name))
     if (const LayerPtr old = find_layer(s, table->history, view(layer->info.spatial_column)))
@@ -114,95 +104,196 @@ ArchivedPtr read_row(Session& s, const Statement& row) {
   return table;
 }
 
-ArchivedPtr find(Session& s, const std::string& condition, std::u16string_view name) {
-  Statement row = ask_catalogue(s, kSelect + condition);
-  return row.ok() && row.bind(1, name).step() ? read_row(s, row) : nullptr;
+int32_t end_archive(Session& s, const ArchivedTable& table) {
+  if (int32_t status = leave_history(s, table)) return status;
+  for (const std::string catalogue : {"kob_archives", "kob_archived_states"})
+    if (int32_t status = change_catalogue(s, "DELETE FROM " + catalogue + " WHERE reg_id = ?",
+                                          int64_t{table.registration}))
+      return status;
+  return GXE_SUCCESS;
 }
 
-// --- Triggers ---
+}  // namespace
 
-std::string names(const ArchivedTable& table, const std::string& row = "") {
+ArchivedPtr archived_table(Session& s, std::u16string_view table) {
+  return find(s, "r.table_name = ?", table);
+}
+ArchivedPtr archive_in(Session& s, std::u16string_view history) {
+  return find(s, "a.history_table = ?", history);
+}
+ArchivedPtr archive_of(Session& s, int32_t registration) {
+  return find(s, "a.reg_id = ?", int64_t{registration});
+}
+std::vector<std::u16string> archived_tables(Session& s) {
+  std::vector<std::u16string> tables;
+  Statement row = ask_catalogue(
+      s, "SELECT r.table_name FROM kob_archives a JOIN kob_registry r ON r.reg_id = a.reg_id");
+  while (row.ok() && row.step()) tables.push_back(row.text(0));
+  return tables;
+}
+
+int32_t check_no_history(Session& s, std::u16string_view table) {
+  return archive_in(s, table) ? GXE_NOT_ON_ARCHIVING_TABLE : GXE_SUCCESS;
+}
+
+int32_t check_no_archive(Session& s, std::u16string_view table) {
+  return archived_table(s, table) ? GXE_NOT_ON_ARCHIVING_TABLE : check_no_history(s, table);
+}
+
+int32_t forget_archive(Session& s, std::u16string_view table) {
+  if (int32_t status = check_no_history(s, table)) return status;
+  const ArchivedPtr archived = archived_table(s, table);
+  return archived ? end_archive(s, *archived) : GXE_SUCCESS;
+}
+
+// --- Entries ------------------------------------------------------------------------------------
+
+std::string names_in_history(const ArchivedTable& table, const std::string& row) {
   std::string list;
   for (const ColumnOfTable& column : table.columns) add_to(list, row + quoted(column.name));
   return list;
 }
 
-// The entry of a row ends now. One that began at this moment was never seen by others.
-std::vector<std::string> end_statements(const ArchivedTable& table, const std::string& ids) {
-  const std::string open = " WHERE " + quoted(table.row_id) + " " + ids + " AND " +
-                           quoted(table.to) + " = " + kOpenEnd,
-                    history = quoted(table.history);
-  return {"DELETE FROM " + history + open + " AND " + quoted(table.from) + " = kob_moment()",
-          "UPDATE " + history + " SET " + quoted(table.to) + " = kob_moment()" + open};
-}
-std::string end_sql(const ArchivedTable& table, const std::string& ids) {
-  std::string sql;
-  for (const std::string& statement : end_statements(table, ids)) sql += statement + "; ";
-  return sql;
+namespace {
+
+// One that began at this moment was never seen by others.
+std::vector<std::string> end_of_entries_sql(const ArchivedTable& table,
+                                            const std::string& condition) {
+  const std::string history = quoted_table(table.history), which = " WHERE " + condition;
+  return {"DELETE FROM " + history + which + " AND " + quoted(table.from) + " = kob_moment()",
+          "UPDATE " + history + " SET " + quoted(table.to) + " = kob_moment()" + which};
 }
 
-std::string begin_sql(const ArchivedTable& table) {
-  return "INSERT INTO " + quoted(table.history) + " (" + names(table) + ", " + quoted(table.from) +
-         ", " + quoted(table.to) + ") ";
+}  // namespace
+
+std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::string& ids) {
+  return end_of_entries_sql(
+      table, quoted(table.row_id) + " " + ids + " AND " + quoted(table.to) + " = " + kOpenEnd);
 }
 
-std::string triggers_sql(const ArchivedTable& table) {
-  const std::string id = quoted(table.row_id), on = " ON " + quoted(table.name),
-                    ends_old = end_sql(table, "= OLD." + id),
-                    ends_new = end_sql(table, "= NEW." + id),
-                    begins = begin_sql(table) + "VALUES (" + names(table, "NEW.") +
-                             ", kob_moment(), " + kOpenEnd + "); ",
-                    trigger = "CREATE TRIGGER kob_archive_";
-  // REPLACE takes rows away of which no trigger hears, so a new row ends what was there, too.
-  return trigger + "insert_" + table.id() + " AFTER INSERT" + on + " WHEN kob_archived(" +
-         table.id() + ", NEW." + id + ") BEGIN " + ends_new + begins + "END;" + trigger +
-         "update_" + table.id() + " AFTER UPDATE" + on + " BEGIN " + ends_old + ends_new + begins +
-         "END;" + trigger + "delete_" + table.id() + " AFTER DELETE" + on + " BEGIN " + ends_old +
-         "END;";
+std::string begin_of_rows_sql(const ArchivedTable& table) {
+  return "INSERT INTO " + quoted_table(table.history) + " (" + names_in_history(table) + ", " +
+         quoted(table.from) + ", " + quoted(table.to) + ") ";
 }
 
-std::string drop_triggers_sql(const ArchivedTable& table) {
-  std::string sql;
-  for (const char* event : {"insert_", "update_", "delete_"})
-    sql += std::string("DROP TRIGGER IF EXISTS kob_archive_") + event + table.id() + ";";
-  return sql;
-}
+namespace {
 
-// --- Making and dropping ---
-
-int32_t make_tables(Session& s) {
-  return s.run(
-      "CREATE TABLE IF NOT EXISTS kob_archives (reg_id INTEGER PRIMARY KEY, "
-      "history_table TEXT NOT NULL COLLATE NOCASE, from_column TEXT NOT NULL, to_column TEXT NOT "
-      "NULL, rowid_column TEXT NOT NULL, flags INTEGER NOT NULL, start_time INTEGER NOT NULL);"
-      "CREATE TABLE IF NOT EXISTS kob_clock (last REAL NOT NULL);"
-      "INSERT INTO kob_clock SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM kob_clock)");
-}
-
-int32_t make_history(Session& s, const ArchivedTable& table) {
-  std::string columns = quoted(table.history_id) + " INTEGER PRIMARY KEY";
-  Statement column = s.database.prepare("SELECT name, type FROM pragma_table_xinfo(?)");
-  column.bind(1, table.name);
-  while (column.step())
-    columns += ", " + quoted(column.text(0)) + " " + declared_type(column.text(1));
-  column.reset();
-  columns += ", " + quoted(table.from) + " realdate, " + quoted(table.to) + " realdate";
-  // A change looks for the entry that is still open, however many the row has had. Earlier releases
-  // left the index behind with the history.
-  if (int32_t status =
-          s.run(("DROP INDEX IF EXISTS kob_history_" + table.id() + "; CREATE TABLE " +
-                 quoted(table.history) + " (" + columns + "); CREATE INDEX kob_history_" +
-                 table.id() + " ON " + quoted(table.history) + " (" + quoted(table.row_id) + ", " +
-                 quoted(table.to) + ")")
-                    .c_str()))
-    return status;
-  for (const LayerPtr& layer : layers_of(s, table.name)) {
-    GX_LAYERINFO info = layer->info;  // the reference stays the layer's
-    put(info.table, table.history);
-    if (int32_t status = make_layer(s, info)) return status;
-  }
+// Ends the open entries of rows that are not so any more, and begins one for each row that has
+// none. `rows` is a table, or a SELECT in brackets; `changed` gives the ids of all that can differ.
+int32_t write_differences(Session& s, const ArchivedTable& table, const std::string& rows,
+                          const std::string& changed = "") {
+  const std::string id = quoted(table.row_id), history = " FROM " + quoted_table(table.history),
+                    open = "h." + quoted(table.to) + " = " + kOpenEnd;
+  const auto limit = [&](const std::string& row) {
+    return changed.empty() ? "" : " AND " + row + "." + id + " IN (" + changed + ")";
+  };
+  std::string same = "r." + id + " = h." + id;
+  for (const ColumnOfTable& column : table.columns)
+    same += " AND r." + quoted(column.name) + " IS NOT DISTINCT FROM h." + quoted(column.name) +
+            kByBytes;
+  // By their own ids: what looks for entries by the index that it changes takes long.
+  const std::string entry = quoted(table.history_id);
+  std::vector<std::string> statements = end_of_entries_sql(
+      table, entry + " IN (SELECT h." + entry + history + " h WHERE " + open + limit("h") +
+                 " AND NOT EXISTS (SELECT 1 FROM " + rows + " r WHERE " + same + "))");
+  if (!s.moment) statements.erase(statements.begin());  // nothing has begun at this moment
+  statements.push_back(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") +
+                       ", kob_moment(), " + kOpenEnd + " FROM " + rows +
+                       " r WHERE NOT EXISTS (SELECT 1" + history + " h WHERE h." + id + " = r." +
+                       id + " AND " + open + ")" + limit("r"));
+  for (const std::string& sql : statements)
+    if (int32_t status = s.run(sql.c_str())) return status;
   return GXE_SUCCESS;
 }
+
+// The rows that everybody works with.
+int32_t find_present_rows(Session& s, std::u16string_view table, std::string* rows) {
+  *rows = stored_table(table);
+  const VersionedPtr versions = versioned_table(s, table);
+  if (!versions) return why_not_found(s, GXE_SUCCESS);
+  int64_t state = 0;
+  int32_t status = find_version_state(s, u"DEFAULT", &state);
+  if (!status) status = take_lines(s, state);
+  *rows = "(" + rows_on_line(*versions, 0, 0) + ")";
+  return status;
+}
+
+constexpr int64_t kUnknown = -1;
+
+int64_t archived_state(Session& s, const ArchivedTable& table) {
+  Statement row = ask_catalogue(s, "SELECT state_id FROM kob_archived_states WHERE reg_id = ?");
+  return row.ok() && row.bind(1, int64_t{table.registration}).step() ? row.number(0) : kUnknown;
+}
+
+int32_t enter_state(Session& s, const ArchivedTable& table, int64_t state) {
+  return change_catalogue(s,
+                          "INSERT INTO kob_archived_states (reg_id, state_id) VALUES (?, ?) ON "
+                          "CONFLICT (reg_id) DO UPDATE SET state_id = excluded.state_id",
+                          int64_t{table.registration}, state);
+}
+
+int32_t enter_default(Session& s, const ArchivedTable& table) {
+  int64_t state = 0;
+  const int32_t status = find_version_state(s, u"DEFAULT", &state);
+  return status ? status : enter_state(s, table, state);
+}
+
+int32_t archive_default(Session& s, const ArchivedTable& table, const VersionedTable& versions,
+                        int64_t from, int64_t to) {
+  // Earlier releases move DEFAULT without a word to the history, and what lay between may have been
+  // tidied away since. Then any row can differ.
+  const int64_t known = archived_state(s, table);
+  const bool is_known = known == from || known == to;
+  const std::string changed = "SELECT " + quoted(table.row_id) + " FROM " + versions.changes() +
+                              " WHERE kob_sees(0, kob_state, 2) OR kob_sees(0, kob_state, 3)";
+  if (int32_t status = take_lines(s, is_known ? from : to, to)) return status;
+  const int32_t status = write_differences(s, table, "(" + rows_on_line(versions, 0, 1) + ")",
+                                           is_known ? changed : "");
+  return status ? status : enter_state(s, table, to);
+}
+
+}  // namespace
+
+int32_t catch_up(Session& s, std::u16string_view name) {
+  const ArchivedPtr table = archived_table(s, name);
+  if (!table) return why_not_found(s, GXE_SUCCESS);
+  std::string rows;
+  const int32_t status = find_present_rows(s, name, &rows);
+  return status ? status : write_differences(s, *table, rows);
+}
+
+int32_t archive_default(Session& s, int64_t from, int64_t to) {
+  for (const std::u16string& name : archived_tables(s)) {
+    const ArchivedPtr table = archived_table(s, name);
+    const VersionedPtr versions = versioned_table(s, name);
+    if (table && versions)
+      if (int32_t status = archive_default(s, *table, *versions, from, to)) return status;
+  }
+  return why_not_found(s, GXE_SUCCESS);
+}
+
+int32_t change_archive(Session& s, std::u16string_view name) {
+  const ArchivedPtr table = archived_table(s, name);
+  if (!table) return why_not_found(s, GXE_SUCCESS);
+  int32_t status = make_archives(s);  // a store may have those of an earlier release
+  if (!status) status = leave_archived_table(s, *table);
+  if (!status) status = watch_archived_table(s, *table);
+  if (status) return status;
+  // The rows may be those of another version now.
+  return versioned_table(s, name) ? enter_default(s, *table) : catch_up(s, name);
+}
+
+int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
+  int32_t status = leave_archived_table(s, table);
+  for (const std::string& sql : end_of_rows_sql(table, "IS NOT NULL"))
+    if (!status) status = s.run(sql.c_str());
+  if (!status) status = empty_table(s, table.name);
+  return status ? status : watch_archived_table(s, table);
+}
+
+// --- Making and describing ----------------------------------------------------------------------
+
+namespace {
 
 // 0 is now, 1 the earliest moment there is. Rows that are there can't begin later than now: the
 // next change would end them before.
@@ -217,6 +308,15 @@ std::u16string name_or(std::u16string_view given, std::u16string_view otherwise)
   return std::u16string(given.empty() ? otherwise : given);
 }
 
+int32_t enter_rows(Session& s, const ArchivedTable& table, double begin) {
+  std::string present;
+  if (int32_t status = find_present_rows(s, table.name, &present)) return status;
+  Statement rows =
+      s.database.prepare(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") +
+                         ", ?, " + kOpenEnd + " FROM " + present + " r");
+  return rows.ok() && rows.bind(1, begin).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
 int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   ArchivedTable table;
   table.name = table_name(view(archive.archiving_table));
@@ -224,7 +324,6 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   const RowIdColumn id = row_id_column(s, table.name);
   if (id.type == GX_ROWID_NONE) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
   if (permissions_on(s, table.name) == GX_SELECT_PRIVILEGE) return GXE_NOT_ON_A_VIEW;
-  if (versioned_table(s, table.name)) return GXE_NOT_ON_MULTIVERSION;
   // Rasters go with the last row of their table.
   if (!raster_columns_of(s, table.name).empty()) return GXE_DBMS_UNSUPPORTED;
   table.registration = id.registration_id;
@@ -240,29 +339,19 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
     if (place_of(table.columns, name) >= 0) return GXE_COLUMN_EXISTS;
   if (int32_t status = check_new_table(table.history)) return status;
   if (exists(s, table.history)) return GXE_TABLE_EXISTS;
-  if (int32_t status = make_tables(s)) return status;
+  if (int32_t status = make_archives(s)) return status;
   if (int32_t status = make_history(s, table)) return status;
   const double now = take_moment(s);
   if (!now) return s.dbms_error();
   const double begin = begin_of(archive, now);
-  Statement rows = s.database.prepare(begin_sql(table) + "SELECT " + names(table) + ", ?, " +
-                                      kOpenEnd + " FROM " + quoted(table.name));
-  if (!rows.ok() || !rows.bind(1, begin).run()) return s.dbms_error();
+  if (int32_t status = enter_rows(s, table, begin)) return status;
   Statement entry = s.database.prepare("INSERT INTO kob_archives VALUES (?, ?, ?, ?, ?, ?, ?)");
   entry.bind(1, int64_t{table.registration}).bind(2, table.history).bind(3, table.from);
   entry.bind(4, table.to).bind(5, table.history_id).bind(6, archive.flags & ~int64_t{1});
   const auto seconds = static_cast<int64_t>(std::llround((begin - kUnixToJulian) * kSecondsPerDay));
   if (!entry.bind(7, archive.start_time == 1 ? int64_t{1} : seconds).run()) return s.dbms_error();
-  return s.run(triggers_sql(table).c_str());
-}
-
-// The index goes, too: the next archive of the table needs its name.
-int32_t end_archive(Session& s, const ArchivedTable& table) {
-  const int32_t status =
-      s.run((drop_triggers_sql(table) + "DROP INDEX IF EXISTS kob_history_" + table.id()).c_str());
-  return status ? status
-                : change_catalogue(s, "DELETE FROM kob_archives WHERE reg_id = ?",
-                                   int64_t{table.registration});
+  if (int32_t status = watch_archived_table(s, table)) return status;
+  return versioned_table(s, table.name) ? enter_default(s, table) : GXE_SUCCESS;
 }
 
 GX_ARCHIVEINFO told(const ArchivedTable& table) {
@@ -286,177 +375,6 @@ void answer(Session& s, const ArchivedPtr& table, int32_t when_none) {
 }
 
 }  // namespace
-
-ArchivedPtr archived_table(Session& s, std::u16string_view table) {
-  return find(s, "r.table_name = ?", table);
-}
-std::vector<std::u16string> archived_tables(Session& s) {
-  std::vector<std::u16string> tables;
-  Statement row = ask_catalogue(s, std::string(kSelect) + "true");
-  while (row.ok() && row.step()) tables.push_back(row.text(1));
-  return tables;
-}
-ArchivedPtr archive_in(Session& s, std::u16string_view history) {
-  return find(s, "a.history_table = ?", history);
-}
-
-int32_t check_archives(Session& s) {
-  std::vector<ArchivedPtr> tables;
-  Statement row = ask_catalogue(s, std::string(kSelect) + "true");
-  while (row.ok() && row.step()) tables.push_back(read_row(s, row));
-  for (const ArchivedPtr& table : tables) {
-    const std::vector<ColumnOfTable> history = columns_of(s, table->history);
-    constexpr size_t kMore = 3;  // its own id, and two moments
-    if (history.size() != table->columns.size() + kMore) return GXE_NOT_ON_ARCHIVING_TABLE;
-    for (const ColumnOfTable& column : table->columns)
-      if (place_of(history, column.name) < 0) return GXE_NOT_ON_ARCHIVING_TABLE;
-  }
-  return GXE_SUCCESS;
-}
-
-int32_t check_no_history(Session& s, std::u16string_view table) {
-  return archive_in(s, table) ? GXE_NOT_ON_ARCHIVING_TABLE : GXE_SUCCESS;
-}
-
-int32_t check_no_archive(Session& s, std::u16string_view table) {
-  return archived_table(s, table) ? GXE_NOT_ON_ARCHIVING_TABLE : check_no_history(s, table);
-}
-
-int32_t forget_archive(Session& s, std::u16string_view table) {
-  if (int32_t status = check_no_history(s, table)) return status;
-  const ArchivedPtr archived = archived_table(s, table);
-  return archived ? end_archive(s, *archived) : GXE_SUCCESS;
-}
-
-int32_t watch_archived_table(Session& s, const ArchivedTable& table) {
-  return s.run(triggers_sql(table).c_str());
-}
-int32_t leave_archived_table(Session& s, const ArchivedTable& table) {
-  return s.run(drop_triggers_sql(table).c_str());
-}
-
-std::vector<std::string> end_of_row_sql(const ArchivedTable& table) {
-  return end_statements(table, "= ?1");
-}
-
-namespace {
-
-// In order, each row once: it may have been changed more than once.
-void join(RowRanges* ranges) {
-  if (ranges->empty()) return;
-  std::ranges::sort(*ranges);
-  auto last = ranges->begin();
-  for (const auto& [from, to] : *ranges) {
-    if (from <= last->second || from - 1 == last->second)
-      last->second = std::max(last->second, to);
-    else
-      *++last = {from, to};
-  }
-  ranges->erase(last + 1, ranges->end());
-}
-
-// One by one, by the index: a row may have had many entries. Rows that are new have none, mostly.
-// Entries are ended by their own ids. For a statement that looks for them while it changes that
-// index, SQLite saves each page anew, which takes three times as long as all the rest.
-int32_t end_entries(Session& s, const ArchivedTable& table, const RowRanges& ranges) {
-  const double now = take_moment(s);
-  if (!now) return s.dbms_error();
-  const std::string history = quoted(table.history), entry = quoted(table.history_id),
-                    of_entry = " WHERE " + entry + " = ?";
-  Statement open = s.database.prepare("SELECT " + entry + ", " + quoted(table.from) + " FROM " +
-                                      history + " WHERE " + quoted(table.row_id) + " = ? AND " +
-                                      quoted(table.to) + " = " + kOpenEnd),
-            end = s.database.prepare("UPDATE " + history + " SET " + quoted(table.to) + " = ?2" +
-                                     of_entry + "1"),
-            remove = s.database.prepare("DELETE FROM " + history + of_entry);
-  end.bind(2, now);
-  const auto end_row = [&](int64_t id) {
-    std::vector<std::pair<int64_t, double>> entries;
-    open.bind(1, id);
-    while (open.step()) entries.push_back({open.number(0), open.real(1)});
-    bool is_done = open.code() == SQLITE_DONE;
-    open.reset();
-    for (const auto& [number, from] : entries) {
-      Statement& change = from == now ? remove : end;  // what was never seen by others goes
-      is_done = is_done && change.bind(1, number).run();
-      change.reset();
-    }
-    return is_done;
-  };
-  Statement row =
-      s.database.prepare("SELECT max(" + quoted(table.row_id) + ") FROM " + quoted(table.history));
-  if (!row.step()) return s.dbms_error();
-  if (row.is_null(0)) return GXE_SUCCESS;
-  const int64_t greatest = row.number(0);
-  row.reset();
-  for (const auto& [first, last] : ranges)
-    for (int64_t id = first; id <= std::min(last, greatest); ++id) {
-      if (!end_row(id)) return s.dbms_error();
-      if (id == INT64_MAX) break;
-    }
-  return GXE_SUCCESS;
-}
-
-// SQLite keeps the pages that a statement changes, in case that it fails: so one statement, not one
-// for each row.
-int32_t begin_entries(Session& s, const ArchivedTable& table, RowRanges& ranges) {
-  Statement begin = s.database.prepare(
-      begin_sql(table) +
-      "WITH RECURSIVE kob_place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM kob_place WHERE i + 1 "
-      "< ?2) SELECT " +
-      names(table, "kob_row.") + ", kob_moment(), " + kOpenEnd +
-      " FROM kob_place CROSS JOIN main." + quoted(table.name) +
-      " AS kob_row WHERE kob_row.rowid BETWEEN kob_gathered_row(?1, kob_place.i, 0) AND "
-      "kob_gathered_row(?1, kob_place.i, 1)");
-  if (!begin.ok()) return s.dbms_error();
-  begin.has_bound(sqlite3_bind_pointer(begin.get(), 1, &ranges, "kob::store::RowRanges", nullptr));
-  return begin.bind(2, static_cast<int64_t>(ranges.size())).run() ? GXE_SUCCESS : s.dbms_error();
-}
-
-// The history says then what the table says, whatever became of a row meanwhile, and however often
-// this is done.
-int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
-  if (ranges.empty()) return GXE_SUCCESS;
-  Statement row = ask_catalogue(s, std::string(kSelect) + "a.reg_id = ?");
-  if (!row.ok() || !row.bind(1, int64_t{registration}).step())
-    return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
-  const ArchivedPtr table = read_row(s, row);
-  row.reset();
-  if (s.database.has_failure()) return s.dbms_error();  // a column could be missing
-  join(&ranges);
-  for (const auto& [layer, of_history] : table->layers) {
-    begin_bulk(s, of_history);
-    if (IndexLoad* load = bulk_of(s, of_history)) load->is_history = true;
-  }
-  const GatheredBefore before(s);
-  int32_t status = end_entries(s, *table, ranges);
-  if (!status) status = begin_entries(s, *table, ranges);
-  if (status) before.restore();
-  return status;
-}
-
-}  // namespace
-
-int32_t end_archive_loads(Session& s) {
-  if (s.archive_loads.empty()) return GXE_SUCCESS;
-  // A copy: with the transaction SQLite may give up what the session has gathered for it.
-  auto loads = s.archive_loads;
-  for (auto& [registration, ranges] : loads) {
-    if (int32_t status = end_archive_load(s, registration, std::move(ranges))) return status;
-    s.archive_loads.erase(registration);
-  }
-  return GXE_SUCCESS;
-}
-
-void add_archive_functions(Session& s) {
-  constexpr int kInTriggers = SQLITE_UTF8 | SQLITE_INNOCUOUS;
-  add_function<moment>(s.database.get(), "kob_moment", 0, kInTriggers, &s);
-  add_function<archived>(s.database.get(), "kob_archived", 2, kInTriggers, &s);
-  add_function<gathered_row>(s.database.get(), "kob_gathered_row", 3,
-                             SQLITE_UTF8 | SQLITE_DIRECTONLY);
-  add_function<seen_moment>(s.database.get(), "kob_seen_moment", 1, SQLITE_UTF8 | SQLITE_DIRECTONLY,
-                            &s);
-}
 
 // --- Commands -----------------------------------------------------------------------------------
 
@@ -483,7 +401,7 @@ int32_t delete_archive(Session& s, const TableName& name, int32_t with_history) 
     if (!table) return why_not_found(s, GXE_ARCHIVING_DISABLED);
     if (int32_t status = end_archive(s, *table)) return status;
     if (!with_history) return GXE_SUCCESS;
-    const int32_t status = s.run(("DROP TABLE " + quoted(table->history)).c_str());
+    const int32_t status = s.run(("DROP TABLE " + quoted_table(table->history)).c_str());
     return status ? status : forget_what_is_known(s, table->history);
   });
 }
@@ -522,15 +440,16 @@ int32_t list_rows(Session& s, const ArchivedTable& table, double at, const std::
     return row + quoted(table.from) + " <= " + moment + " AND " + row + quoted(table.to) + " > " +
            moment;
   };
-  const std::string id = quoted(table.row_id), history = quoted(table.history);
+  const std::string id = quoted(table.row_id), entry = quoted(table.history_id),
+                    history = quoted_table(table.history);
   Statement row = s.database.prepare(
       "SELECT a." + id + " FROM " + history + " a WHERE " + there("a.", 1) + " AND " + others +
       " (SELECT 1 FROM " + history + " b WHERE b." + id + " = a." + id + " AND " + there("b.", 2) +
-      (others == "EXISTS" ? " AND b.rowid <> a.rowid)" : ")"));
+      (others == "EXISTS" ? " AND b." + entry + " <> a." + entry + ")" : ")"));
   if (!row.ok()) return s.dbms_error();
   row.bind(1, at).bind(2, other);
   while (row.step()) ids->push_back(row.number(0));
-  return row.code() == SQLITE_DONE ? GXE_SUCCESS : s.dbms_error();
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
 
 }  // namespace
@@ -562,11 +481,7 @@ void set_archive_time(Session& s) {
   double moment = 0;
   s.pass(CH_read_juliandn, &moment);
   if (!archived_table(s, table)) return s.answer(why_not_found(s, GXE_ARCHIVING_DISABLED));
-  // All edits that follow come later: behind a time to come, a table as of now would lack them.
-  if (s.moment || !(moment > last_moment(s)) || moment > now()) return s.answer(GXE_INVALID_DATE);
-  s.wanted_moment = moment;
-  s.is_wanted_now = s.database.in_transaction();
-  s.answer(GXE_SUCCESS);
+  s.answer(want_moment(s, moment));
 }
 
 void get_archive_time(Session& s) {
@@ -581,6 +496,68 @@ void get_archive_time(Session& s) {
   s.pass(CH_write_date, &local);
 }
 
+// --- When and where was it changed? ---
+
+namespace {
+
+// Also of places that rows have left: a map must draw them anew, too.
+int32_t measure_changes(Session& s, const ArchivedTable& table, double since, Extent* extent) {
+  if (table.layers.empty()) return GXE_SUCCESS;
+  const LayerPtr layer = layer_by_id(s, table.layers[0].second);
+  if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  const std::string to = quoted(table.to);
+  Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
+                                     " FROM " + quoted_table(table.history) + " WHERE " +
+                                     quoted(table.from) + " > ?1 OR (" + to + " > ?1 AND " + to +
+                                     " < " + kOpenEnd + ")");
+  if (!row.ok()) return s.dbms_error();
+  row.bind(1, since);
+  return measure(s, row, layer, extent);
+}
+
+// A flag, and the sides when there are any.
+template <class... Sides>
+void write_sides(Session& s, bool is_there, Sides... sides) {
+  s.write(int32_t{is_there});
+  if (is_there) (s.write(sides), ...);
+}
+
+}  // namespace
+
+void get_last_edit(Session& s, const TableName& name, int32_t with_extent, double since) {
+  const ArchivedPtr table = archived_table(s, name);
+  if (!table) return s.answer(why_not_found(s, GXE_DBMS_UNSUPPORTED));
+  const OneLook look(s.database);
+  const std::string to = quoted(table->to);
+  Statement row = s.database.prepare("SELECT max(" + quoted(table->from) + "), max(CASE WHEN " +
+                                     to + " < " + kOpenEnd + " THEN " + to + " END) FROM " +
+                                     quoted_table(table->history));
+  if (!row.ok() || !row.step()) return s.answer(s.dbms_error());
+  const double last = std::max(row.real(0), row.real(1));  // 0 for none
+  row.reset();
+  Extent x;
+  const int32_t status =
+      with_extent ? measure_changes(s, *table, julian_of(since), &x) : GXE_SUCCESS;
+  s.answer(status, last ? ole_of(last) : 0.0);
+  if (status || !with_extent) return;
+  const GX_ENVELOPE& e = x.envelope;
+  write_sides(s, e.minx <= e.maxx, e.minx, e.miny, e.maxx, e.maxy);
+  write_sides(s, x.min_z <= x.max_z || x.min_m <= x.max_m, x.min_z, x.max_z, x.min_m, x.max_m);
+}
+
+// All rows end at the moment, or now.
+int32_t truncate_archived(Session& s, const TableName& name, const OptionalNumber& moment) {
+  const ArchivedPtr table = archived_table(s, name);
+  if (!table) return why_not_found(s, GXE_DBMS_UNSUPPORTED);
+  if (versioned_table(s, name)) return GXE_NOT_ON_MULTIVERSION;
+  const int32_t status = s.whole([&] {
+    const int32_t refused = moment.is_given ? want_moment(s, julian_of(moment.value)) : 0;
+    return refused ? refused : empty_archived_table(s, *table);
+  });
+  if (status) s.wanted_moment = 0;  // not for what comes next
+  return status;
+}
+
 const Commands kCommands = {
     {Command::ArchiveCreate, served<create_archive>},
     {Command::ArchiveAlter, served<alter_archive>},
@@ -591,6 +568,8 @@ const Commands kCommands = {
     {Command::QueryArchiveDifferences, served<query_archive_differences>},
     {Command::SetArchiveEditTime, served<set_archive_time>},
     {Command::GetArchiveEditTime, served<get_archive_time>},
+    {Command::TableLastEditTimeQuery, served<get_last_edit>},
+    {Command::NvaTableTruncate, served<truncate_archived>},
 };
 
 }  // namespace kob::store

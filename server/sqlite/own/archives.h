@@ -1,12 +1,17 @@
-// Archives: the history of a table, kept by triggers, so that edits by any SQL count.
+// Archives: the history of a table.
 //
 // For the table of registration 7 there is a history table with the table's columns and its own id,
 // and the moments from which and to which each row was so. kOpenEnd stands for rows that are there
-// now. kob_archives names the table and its columns, kob_clock has the last moment that was given.
+// now. Columns that the table has lost stay in the history. kob_archives names the table and its
+// columns, kob_clock has the last moment that was given.
 //
-// All changes of a transaction have one moment, kob_moment(): that of its first change, with the
-// right to write in hand, and later than all before. So the table as of a moment is what everybody
-// saw then.
+// Triggers write it (history_table.h), so that edits by any SQL count. Of a table with versions it
+// is the history of DEFAULT, which is written when DEFAULT moves; kob_archived_states has the state
+// where that was the last time. Only while there are no states rows change in the table itself, and
+// then the triggers hear of it.
+//
+// All changes of a transaction have one moment, that of its first change, with the right to write
+// in hand, and later than all before. So the table as of a moment is what everybody saw then.
 #ifndef KOB_SERVER_SQLITE_OWN_ARCHIVES_H_
 #define KOB_SERVER_SQLITE_OWN_ARCHIVES_H_
 
@@ -36,11 +41,10 @@ using ArchivedPtr = std::shared_ptr<const ArchivedTable>;
 // Null for one without an archive.
 ArchivedPtr archived_table(Session& s, std::u16string_view table);
 std::vector<std::u16string> archived_tables(Session& s);
-// By the name of the history.
+// By the name of the history, and by the registration of the table.
 ArchivedPtr archive_in(Session& s, std::u16string_view history);
+ArchivedPtr archive_of(Session& s, int32_t registration);
 
-// GXE_NOT_ON_ARCHIVING_TABLE when a table has other columns than its history.
-int32_t check_archives(Session& s);
 // Before a table goes, is emptied or gets another name. GXE_NOT_ON_ARCHIVING_TABLE for the history
 // of another one, which could not be changed any more, or be read at a moment, without it.
 int32_t check_no_history(Session& s, std::u16string_view table);
@@ -50,18 +54,37 @@ int32_t check_no_archive(Session& s, std::u16string_view table);
 // Before a table goes. Its own history stays, as a table of the user.
 int32_t forget_archive(Session& s, std::u16string_view table);
 
-// The triggers that write the history.
-int32_t watch_archived_table(Session& s, const ArchivedTable& table);
-int32_t leave_archived_table(Session& s, const ArchivedTable& table);
-// What ends the entry of the row ?1 when it has gone without a trigger.
-std::vector<std::string> end_of_row_sql(const ArchivedTable& table);
+// --- Moments, as Julian day numbers ---
 
-// Many rows that come or change in a transaction are gathered (Session::archive_loads), and this
-// writes their history, all at once. A failure keeps what is left to write, for the next attempt.
-int32_t end_archive_loads(Session& s);
+// That of the open transaction, which it gets with its first change. 0 when it can't be kept.
+double take_moment(Session& s);
+// The last one that was given.
+double last_moment(Session& s);
+// In seconds since 1970, the begun one included.
+int64_t unix_time(double moment);
 
-// The SQL functions that triggers call.
-void add_archive_functions(Session& s);
+// --- Entries ---
+
+// What ends those of some rows; `ids` is a condition such as "= ?1".
+std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::string& ids);
+// An INSERT for new ones. Behind it come rows of names_in_history(), kob_moment() and kOpenEnd.
+std::string begin_of_rows_sql(const ArchivedTable& table);
+std::string names_in_history(const ArchivedTable& table, const std::string& row = "");
+
+// Rows were changed of which no trigger has heard: their entries end, and they get new ones.
+int32_t catch_up(Session& s, std::u16string_view table);
+// The same for all tables with versions after DEFAULT has moved from one state to another, or was
+// edited in the last one. Nothing is written twice.
+int32_t archive_default(Session& s, int64_t from, int64_t to);
+// After a table has got versions, or has lost them.
+int32_t change_archive(Session& s, std::u16string_view table);
+// All rows go at once.
+int32_t empty_archived_table(Session& s, const ArchivedTable& table);
+
+// After all changes of columns: the histories get the new ones. A column that comes back goes on
+// where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
+// with a name of the history's own columns (GXE_COLUMN_EXISTS).
+int32_t follow_archives(Session& s);
 
 }  // namespace kob::store
 

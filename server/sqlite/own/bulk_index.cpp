@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "client/shape/feature/sqlite_blob.h"
-#include "own/archives.h"
+#include "own/history_table.h"
 #include "own/sql_function.h"
 #include "server/store/layers/layers.h"
 

@@ -8,6 +8,7 @@
 
 #include "client/protocol/registration_record.h"
 #include "own/sql_tokens.h"
+#include "own/stored_sql.h"
 #include "server/store/session/names.h"
 
 namespace kob::store {
@@ -210,7 +211,10 @@ void compare_archives(Session& s, const Schema& schema, Changes* changes) {
       continue;
     }
     compare_tables(changes, row.text(1), index->table);
-    if (!fits_history(s, trigger->table, index->table, row)) changes->have_other_columns = true;
+    const bool knows_states = trigger->sql.find("kob_states") != std::string::npos;
+    if (knows_states != schema.has_table(u"kob_v" + from_utf8(std::to_string(id))) ||
+        !fits_history(s, trigger->table, index->table, row))
+      changes->have_other_columns = true;
   }
 }
 
@@ -221,16 +225,8 @@ struct TextMark {
   std::vector<std::u16string> old_columns, columns;
 };
 TextMark read_text_mark(const Mark& trigger) {
-  TextMark mark{name_behind(trigger.sql, {"INSERT", "INTO"}), trigger.table, {}, {}};
-  const auto read_names = [](Tokens& token, const char* end, std::vector<std::u16string>* names) {
-    for (; token && !token.is(end); token.next())
-      if ((*token).starts_with('"')) names->push_back(table_name(from_utf8(*token)));
-  };
-  Tokens token(trigger.sql);
-  while (token && !token.is("INTO")) token.next();
-  while (token && *token != "(") token.next();
-  read_names(token, "VALUES", &mark.old_columns);
-  read_names(token, "END", &mark.columns);
+  const TriggerInsert insert = insert_of(trigger.sql);
+  TextMark mark{insert.table, trigger.table, insert.columns, insert.values};
   mark.columns.resize(mark.old_columns.size());
   return mark;
 }

@@ -3,7 +3,9 @@
 #include <limits>
 
 #include "client/protocol/column_record.h"
+#include "own/catalogue.h"
 #include "own/columns.h"
+#include "own/history_columns.h"
 #include "own/layer_index.h"
 #include "own/row_id_column.h"
 #include "own/table_definition.h"
@@ -78,8 +80,15 @@ int32_t make_anew(Session& s, std::u16string_view table, int place, const GX_COL
 
 int32_t change_declaration(Session& s, std::u16string_view table, int place,
                            const GX_COLUMN_DEF& present, const GX_COLUMN_DEF& column) {
-  return can_become(present.kob_type, column.kob_type) ? make_anew(s, table, place, column)
-                                                       : GXE_INVALID_COLUMN_TYPE;
+  if (!can_become(present.kob_type, column.kob_type)) return GXE_INVALID_COLUMN_TYPE;
+  if (int32_t status = make_anew(s, table, place, column)) return status;
+  const ArchivedPtr archive = archived_table(s, table);
+  if (!archive || declaration_of(present) == declaration_of(column))
+    return why_not_found(s, GXE_SUCCESS);
+  GX_COLUMN_DEF past = column;
+  past.nulls_allowed = 1;
+  const std::u16string& history = archive->history;
+  return make_anew(s, history, place_of(columns_of(s, history), view(column.column_name)), past);
 }
 
 // SQLite adds no column whose default is an expression. Each row, old or new, gets its own UUID.
@@ -90,7 +99,8 @@ int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view col
   if (place_of(columns, column) >= 0) return GXE_COLUMN_EXISTS;
   definition.parts.insert(definition.parts.begin() + static_cast<ptrdiff_t>(columns.size()),
                           quoted(column) + " uuid NOT NULL DEFAULT (" + kNewUuid + ")");
-  return replace_table(s, table, definition);
+  const int32_t status = replace_table(s, table, definition);
+  return status ? status : follow_archives(s);
 }
 
 // SQLite adds no column that is declared as unique, but takes an index for it.

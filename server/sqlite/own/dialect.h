@@ -27,6 +27,9 @@ inline constexpr char kRowIdOfOthers[] = "rowid";
 // By which clients can name them, too, whatever the table calls them.
 inline constexpr std::u16string_view kNameOfRowIds = u"rowid";
 
+// Behind a comparison: letters count, whatever the column says of them.
+inline constexpr char kByBytes[] = " COLLATE BINARY";
+
 // Has the names of all tables and views, in `name`.
 inline constexpr char kAllTables[] = "sqlite_schema";
 

@@ -7,6 +7,7 @@
 #include "own/changed_names.h"
 #include "own/found_histories.h"
 #include "own/fulltext.h"
+#include "own/history_columns.h"
 #include "own/layer_index.h"
 #include "own/stored_sql.h"
 #include "own/versioned_tables.h"
@@ -171,6 +172,8 @@ int32_t rename_columns(Session& s, const Changes& changes) {
 }
 
 int32_t follow(Session& s) {
+  // First of all: the layers of a history go by its columns, too.
+  if (int32_t status = attempt(s, [&] { return rename_history_columns(s); })) return status;
   Changes changes;
   if (!find_changes(s, &changes)) return s.dbms_error();
   int32_t status = restore_unmarked(s, changes);

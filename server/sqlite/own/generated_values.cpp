@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
 #include "own/row_id_column.h"
@@ -173,8 +174,9 @@ int32_t fill_uuids(Session& s, const ColumnName& filled) {
     const VersionedPtr versions = versioned_table(s, table);
     if (!versions) return s.run(fill.c_str());
     const BaseIsOpen open(s);
-    const int32_t status = s.run(fill.c_str());
-    return status ? status : fill_changes(s, *versions, name, is_empty);
+    int32_t status = s.run(fill.c_str());
+    if (!status) status = fill_changes(s, *versions, name, is_empty);
+    return status ? status : catch_up(s, table);
   });
 }
 

@@ -5,9 +5,9 @@
 
 #include "client/base/system/path.h"
 #include "client/base/system/wide_string.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/foreign_changes.h"
+#include "own/history_table.h"
 #include "own/indexes.h"
 #include "own/layer_functions.h"
 #include "own/left_stores.h"

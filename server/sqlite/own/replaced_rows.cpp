@@ -48,7 +48,7 @@ TablePtr read_table(Session& s, const std::string& name) {
   if (const std::u16string index = fulltext_index(s, wide); !index.empty())
     table.due.push_back("DELETE FROM " + quoted(index) + " WHERE rowid = ?1");
   if (const ArchivedPtr archived = archived_table(s, wide))
-    for (const std::string& sql : end_of_row_sql(*archived)) table.due.push_back(sql);
+    for (const std::string& sql : end_of_rows_sql(*archived, "= ?1")) table.due.push_back(sql);
   for (const RasterColumn& column : raster_columns_of(s, wide)) {
     table.image_columns = places_of(s, column);
     table.image_due = "DELETE FROM kob_rasters WHERE column_id = " + std::to_string(column.id) +

@@ -6,6 +6,7 @@
 
 #include "client/base/system/wide_string.h"
 #include "client/protocol/registration_record.h"
+#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
 #include "own/layer_index.h"
@@ -32,6 +33,7 @@ bool has_64_bits(Session& s, const std::u16string& table, const std::u16string& 
 // SQLite has no other way to a new primary key than a new table.
 int32_t make_anew(Session& s, const std::u16string& table, const std::u16string& column,
                   bool counts) {
+  if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;  // it goes by the present ids
   TableDefinition definition;
   if (int32_t status = find_definition(s, table, &definition)) return status;
   const std::vector<ColumnOfTable> columns = columns_of(s, table);

@@ -5,9 +5,10 @@
 #include <set>
 #include <vector>
 
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/fulltext.h"
+#include "own/history_columns.h"
+#include "own/history_table.h"
 #include "own/row_id_column.h"
 #include "own/sql_tokens.h"
 #include "own/stored_sql.h"
@@ -182,8 +183,15 @@ void follow_renames(Session& s, const std::vector<Known>& before, std::vector<st
 int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
   std::vector<std::string> make_again;
   std::vector<Known> before;
+  std::vector<std::u16string> archived;
   int32_t status = change();
   while (status) {
+    if (const std::u16string table = leave_for_dropped_column(s); !table.empty()) {
+      archived.push_back(table);
+      s.has_failed = false;
+      status = change();
+      continue;
+    }
     const Unreadable found = find_unreadable(s);
     if (found.drop.empty()) return status;
     if (before.empty()) before = all_tables(s);
@@ -192,6 +200,9 @@ int32_t past_unreadable(Session& s, const std::function<int32_t()>& change) {
     s.has_failed = false;
     status = change();
   }
+  for (const std::u16string& table : archived)
+    if (const ArchivedPtr archive = archived_table(s, table); archive && !status)
+      status = watch_archived_table(s, *archive);
   if (!make_again.empty()) follow_renames(s, before, &make_again);
   return status ? status : run_stored(s, make_again);
 }
@@ -268,15 +279,15 @@ int32_t run_change(Session& s, const std::function<int32_t()>& change) {
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.alone([&] {
     const std::vector<Known> tables = known_tables(s), all = all_tables(s);
+    const std::vector<HistoryColumns> histories = columns_of_histories(s);
     std::vector<std::vector<KnownColumn>> columns;
     for (const auto& [catalogue, field] : kNamedColumns)
       columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
     int32_t status = keep_row_ids(s, [&] { return run_change(s, change); });
-    // SQLite itself refuses what the triggers of an archive could not bear.
-    if (status && s.error_message.starts_with(u"error in trigger kob_archive_"))
-      status = GXE_NOT_ON_ARCHIVING_TABLE;
     if (!status) status = follow_tables(s, tables);
     if (!status) status = follow_locks(s, all);
+    if (!status) status = check_histories(s, histories);
+    if (!status) status = rename_history_columns(s);
     size_t i = 0;
     for (const auto& [catalogue, field] : kNamedColumns)
       if (!status)
@@ -284,7 +295,7 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
     s.layers.clear();
     if (!status) status = forget_lost_columns(s);
     if (!status) status = follow_versioned_tables(s);
-    if (!status) status = check_archives(s);
+    if (!status) status = follow_archives(s);
     return status ? status : renew_fulltext(s);
   });
 }

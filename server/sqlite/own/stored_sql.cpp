@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "own/sql_tokens.h"
+#include "server/store/session/names.h"
 
 namespace kob::store {
 namespace {
@@ -46,6 +47,22 @@ int32_t run_stored(Session& s, const std::vector<std::string>& statements) {
   for (const std::string& sql : statements)
     if (int32_t status = run_one(s, sql)) return status;
   return GXE_SUCCESS;
+}
+
+TriggerInsert insert_of(std::string_view trigger) {
+  TriggerInsert insert;
+  const auto read_names = [](Tokens& token, const char* end, std::vector<std::u16string>* names) {
+    for (; token && !token.is(end); token.next())
+      if ((*token).starts_with('"')) names->push_back(table_name(from_utf8(*token)));
+  };
+  Tokens token(trigger);
+  while (token && !token.is("INTO")) token.next();
+  token.next();
+  insert.table = table_name(from_utf8(*token));
+  while (token && *token != "(") token.next();
+  read_names(token, "VALUES", &insert.columns);
+  read_names(token, "END", &insert.values);
+  return insert;
 }
 
 std::string declared_type(std::u16string_view type) {

@@ -5,6 +5,7 @@
 #define KOB_SERVER_SQLITE_OWN_STORED_SQL_H_
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "server/store/session/session.h"
@@ -17,6 +18,14 @@ int32_t run_stored(Session& s, const std::vector<std::string>& statements);
 // The type of a column as it is to be declared again. More than words and numbers in brackets goes
 // into quotes.
 std::string declared_type(std::u16string_view type);
+
+// What a trigger writes: INSERT INTO "table" ("column", ...) VALUES (NEW."value", ...). SQLite gives
+// the names here their present ones. Those without quotes are the server's, and not told.
+struct TriggerInsert {
+  std::u16string table;
+  std::vector<std::u16string> columns, values;
+};
+TriggerInsert insert_of(std::string_view trigger);
 
 }  // namespace kob::store
 

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <ranges>
 
-#include "own/archives.h"
 #include "own/fulltext.h"
 #include "own/sql_tokens.h"
 #include "own/stored_sql.h"
@@ -256,7 +255,6 @@ std::string query_of_view(std::string_view sql) {
 int32_t make_table_anew(Session& s, std::u16string_view table, const TableDefinition& definition,
                         const std::string& to, const std::string& from) {
   if (versioned_table(s, table)) return GXE_NOT_ON_MULTIVERSION;  // its changes would not follow
-  if (archived_table(s, table)) return GXE_NOT_ON_ARCHIVING_TABLE;
   const std::string made = "\"kob_new_table\"", old = quoted(table);
   const std::vector<std::string> rest = indexes_and_triggers(s, table);
   std::string body;

@@ -40,7 +40,7 @@ int32_t check_suitable(Session& s, std::u16string_view table) {
             table) ||
       finds(s, "SELECT 1 FROM kob_fulltext WHERE table_name = ?", table) ||
       !raster_columns_of(s, table).empty();
-  if (int32_t status = check_no_archive(s, table)) return status;
+  if (int32_t status = check_no_history(s, table)) return status;
   return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
 }
 

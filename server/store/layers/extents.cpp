@@ -48,9 +48,10 @@ void extend(Extent* extent, const GX_SHAPE* shape, const GX_ENVELOPE* window) {
     extend(&extent->min_m, &extent->max_m, min, max);
 }
 
-// The extent of the shapes that a query gives in its first column, or of those in a window.
+}  // namespace
+
 int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* extent,
-                const GX_ENVELOPE* window = nullptr) {
+                const GX_ENVELOPE* window) {
   if (!row.ok()) return s.dbms_error();
   StoredShape shape(layer);
   while (row.step()) {
@@ -60,6 +61,8 @@ int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* exten
   }
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();
 }
+
+namespace {
 
 std::string shape_column(const Layer& layer) {
   return quoted_table(view(layer.info.table)) + "." + quoted(view(layer.info.spatial_column));

@@ -16,6 +16,10 @@ struct Extent {
 // knows neither z nor measures.
 Extent known_extent(Session& s, const Layer& layer);
 
+// Adds the shapes that a query gives in its first column, all of one layer, or those in a window.
+int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* extent,
+                const GX_ENVELOPE* window = nullptr);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_STORE_LAYERS_EXTENTS_H_

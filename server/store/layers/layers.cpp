@@ -206,6 +206,7 @@ int32_t alter(Session& s, const GX_LAYERINFO& info) {
   s.layers.clear();
   const bool moves = !TqsHasSameGrid(old->info.coordref, info.coordref);
   if (moves && versions) return GXE_NOT_ON_MULTIVERSION;
+  if (moves && archived_table(s, view(info.table))) return GXE_NOT_ON_ARCHIVING_TABLE;
   if (moves)
     if (int32_t status = move_shapes(s, old, layer_by_id(s, old->id()))) return status;
   if (const bool wants_index = !(info.eflags & kNoIndex); wants_index != has_spatial_index(*old)) {

@@ -30,7 +30,6 @@ const Commands kCommands = {
     {Command::IsInstanceUpgradeable, deny<>},
     {Command::IsMVLUtilUpgradeable, deny<>},
     {Command::CreateMVLUtils, allow<>},
-    {Command::NvaTableTruncate, refuse<Text, OptionalNumber>},
     {Command::CreateDirtyareasTrigger, refuse<Text, int32_t, int32_t, OptionalNumber>},
 };
 

@@ -119,7 +119,9 @@ int32_t set_versions(Session& s, const GX_REGINFO& r) {
   const VersionedPtr versions = versioned_table(s, view(r.table_name));
   const bool wants_them = r.object_flags & kMultiversion;
   if (wants_them == (versions != nullptr)) return GXE_SUCCESS;
-  return wants_them ? give_versions(s, r.reg_id, view(r.table_name)) : take_versions(s, *versions);
+  const int32_t status =
+      wants_them ? give_versions(s, r.reg_id, view(r.table_name)) : take_versions(s, *versions);
+  return status ? status : change_archive(s, view(r.table_name));
 }
 
 int32_t create(Session& s, GX_REGINFO* r) {
@@ -234,8 +236,9 @@ int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r
     if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
     int64_t state = 0;
     if (int32_t status = find_version_state(s, version, &state)) return status;
-    const int32_t status = save_to_base(s, *versions, state);
-    return status ? status : drop_changes(s, *versions);
+    int32_t status = save_to_base(s, *versions, state);
+    if (!status) status = drop_changes(s, *versions);
+    return status ? status : change_archive(s, versions->name);
   });
 }
 

@@ -80,8 +80,8 @@ int32_t add_column(Session& s, std::u16string_view table, std::u16string_view na
   const std::string sql = "ALTER TABLE " + quoted_table(table) + " ADD COLUMN " +
                           quoted(new_column_name(table, name)) + " " + declaration;
   if (int32_t status = keep_row_ids(s, [&] { return s.run(sql.c_str()); })) return status;
-  const int32_t archived = check_archives(s);
-  return archived ? archived : follow_versioned_tables(s);
+  const int32_t status = follow_versioned_tables(s);
+  return status ? status : follow_archives(s);
 }
 
 namespace {

@@ -31,8 +31,10 @@ int32_t drop(Session& s, std::u16string_view table) {
 int32_t truncate(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   if (int32_t status = check_no_history(s, table)) return status;  // it has the present rows, too
-  const VersionedPtr versions = versioned_table(s, table);
-  return versions && has_changes(s, *versions) ? GXE_DELTA_TABLES_NOT_EMPTY : empty_table(s, table);
+  if (const VersionedPtr versions = versioned_table(s, table); versions && has_changes(s, *versions))
+    return GXE_DELTA_TABLES_NOT_EMPTY;
+  const ArchivedPtr archive = archived_table(s, table);
+  return archive ? empty_archived_table(s, *archive) : empty_table(s, table);
 }
 
 int32_t rename(Session& s, const std::u16string& from, const std::u16string& to) {

@@ -12,6 +12,7 @@
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
 #include "client/shape/feature/varint.h"
+#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/indexes.h"
 #include "server/common/records.h"
@@ -153,6 +154,10 @@ bool has_version(Session& s, int64_t id) {
   return finds(s, "SELECT 1 FROM kob_versions WHERE state_id = ?", id);
 }
 
+bool is_default(Session& s, int64_t id) {
+  return finds(s, "SELECT 1 FROM kob_versions WHERE version_id = 1 AND state_id = ?", id);
+}
+
 // For what changes a state or makes it go.
 int32_t check_unused(Session& s, int64_t id) {
   if (has_children(s, id)) return GXE_STATE_HAS_CHILDREN;
@@ -168,7 +173,9 @@ int32_t close(Session& s, int64_t id) {
   if (int32_t status = find_state(s, id, &state)) return status;
   if (!state.is_open()) return GXE_STATE_IS_CLOSED;
   if (is_held_by_others(s, id)) return GXE_STATE_IN_USE;  // who edits there could not go on
-  const int32_t status = set_closing_time(s, id, std::time(nullptr));
+  int32_t status = set_closing_time(s, id, std::time(nullptr));
+  // Edits in the state where DEFAULT is were seen by everybody.
+  if (!status && is_default(s, id)) status = archive_default(s, state.older(), id);
   return status ? status : share_state(s, id);
 }
 
@@ -530,6 +537,21 @@ void merge_states(Session& s, int64_t parent, int64_t changes) {
   make_and_answer(s, [&](int64_t* id) { return merge(s, parent, changes, id); });
 }
 
+// Mostly DEFAULT has brought the histories along when it moved to the last of the states. They are
+// those of its own line: between its ids lie the edits of other versions, too.
+void archive_states(Session& s, int64_t first, int64_t last) {
+  int32_t status = archived_tables(s).empty() ? GXE_ARCHIVING_DISABLED : GXE_SUCCESS;
+  if (!status) status = check_state(s, first);
+  if (!status)
+    status = s.alone([&]() -> int32_t {
+      State state;
+      if (int32_t failed = find_state(s, last, &state)) return failed;
+      return is_default(s, last) ? archive_default(s, state.older(), last) : GXE_SUCCESS;
+    });
+  // To the next second, at which the tables can be read with all that is in the last entries.
+  s.answer(status, unix_time(last_moment(s)));
+}
+
 void compress_tree(Session& s) {
   constexpr int32_t kOneTable = 2;
   const bool has_table = s.read<int32_t>() & kOneTable;
@@ -572,9 +594,9 @@ const Commands kCommands = {
     {Command::StateMerge, served<merge_states>},
     {Command::StateCompressTree, served<compress_tree>},
     {Command::StateTreeGetCompressInfo, served<tell_compression>},
-    // Compressing the tree does the useful half of these.
+    {Command::StateArchiveTables, served<archive_states>},
+    // Compressing the tree does the useful half of it.
     {Command::StateSaveToBase, refuse<int64_t, int32_t>},
-    {Command::StateArchiveTables, refuse<int64_t, int64_t>},
 };
 
 }  // namespace kob::store

@@ -4,6 +4,7 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
+#include "own/archives.h"
 #include "own/catalogue.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
@@ -178,8 +179,11 @@ int32_t move(Session& s, const GX_VERSIONINFO& given, int64_t state) {
   if (int32_t status = check_locks(s, version, false)) return status;
   if (int32_t status = check_state(s, state)) return status;
   if (version.state_id != given.state_id) return GXE_VERSION_HAS_MOVED;
-  return change_catalogue(s, "UPDATE kob_versions SET state_id = ? WHERE version_id = ?", state,
-                          int64_t{version.version_id});
+  const int32_t status =
+      change_catalogue(s, "UPDATE kob_versions SET state_id = ? WHERE version_id = ?", state,
+                       int64_t{version.version_id});
+  return status || version.version_id != kDefault ? status
+                                                  : archive_default(s, version.state_id, state);
 }
 
 int32_t check_changeable(Session& s, std::u16string_view name, GX_VERSIONINFO* version) {

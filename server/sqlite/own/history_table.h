@@ -1,0 +1,32 @@
+// The history of an archived table (archives.h) as SQLite has it: a table with an index by the ids
+// of rows and the ends of their entries, and the triggers that write it.
+//
+// The triggers kob_archive_... also tell which column of the history is which of the table, whatever
+// was renamed: SQLite changes the names in them.
+#ifndef KOB_SERVER_SQLITE_OWN_HISTORY_TABLE_H_
+#define KOB_SERVER_SQLITE_OWN_HISTORY_TABLE_H_
+
+#include "own/archives.h"
+
+namespace kob::store {
+
+// The server's tables for archives, which are there as soon as there is one.
+int32_t make_archives(Session& s);
+// For a table that gets an archive: its history, without entries.
+int32_t make_history(Session& s, const ArchivedTable& table);
+// The index goes, too: the next archive of the table needs its name.
+int32_t leave_history(Session& s, const ArchivedTable& table);
+
+int32_t watch_archived_table(Session& s, const ArchivedTable& table);
+int32_t leave_archived_table(Session& s, const ArchivedTable& table);
+
+// Many rows that come or change in a transaction are gathered (Session::archive_loads), and this
+// writes their history, all at once. A failure keeps what is left to write, for the next attempt.
+int32_t end_archive_loads(Session& s);
+
+// The SQL functions that triggers call.
+void add_archive_functions(Session& s);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_SQLITE_OWN_HISTORY_TABLE_H_
