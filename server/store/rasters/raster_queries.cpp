@@ -91,6 +91,9 @@ class RasterTiles {
   }
   const std::shared_ptr<GxRasterBuffer>& buffer() const { return shared_; }
 
+  // The first block is filled before the client asks for it, in the look at the store that has
+  // found the image.
+  void begin() { prepare(image_.stamp); }
   // While the client works on a block the next one is filled.
   void send() {
     if (!is_ready_) prepare();
@@ -102,12 +105,14 @@ class RasterTiles {
 
  private:
   void prepare() {
+    const OneLook look(s_.database);
+    prepare(present_stamp(s_, image_.column, image_.id));
+  }
+  void prepare(const ImageStamp& present) {
     buffer_.reset();
     is_full_ = false;
-    const OneLook look(s_.database);
-    const bool is_the_same = present_stamp(s_, image_.column, image_.id) == image_.stamp;
-    if (const int32_t status =
-            is_the_same ? with_rasters(s_, [&] { return fill(); }) : image_has_changed(s_)) {
+    if (const int32_t status = present == image_.stamp ? with_rasters(s_, [&] { return fill(); })
+                                                       : image_has_changed(s_)) {
       buffer_.header.status = status;
       buffer_.header.last = 1;
     }
@@ -228,6 +233,7 @@ void begin(Session& s) {
   const auto first_column = s.read<int32_t>(), first_row = s.read<int32_t>();
   s.read<int32_t>();  // the largest tile that the client has room for: they are his own
   std::vector<RasterTiles::Band> bands;
+  const OneLook look(s.database);
   const std::vector<BandPtr> all = bands_of(s, cursor.raster_column(), raster);
   const ImageStamp stamp = stamp_of(all);
   int32_t status = s.has_failed                                               ? s.error_status
@@ -243,6 +249,7 @@ void begin(Session& s) {
         tiles ? tiles->buffer() : std::make_shared<GxRasterBuffer>(kRasterBufferSize, s.channel()));
   }
   s.answer(status);
+  if (!status) s.raster_tiles[cursor.id]->begin();
 }
 
 void next(Session& s) {
