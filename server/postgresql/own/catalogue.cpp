@@ -1,6 +1,7 @@
 #include "own/catalogue.h"
 
 #include "own/foreign_changes.h"
+#include "own/server_tables.h"
 #include "own/table_path.h"
 
 namespace kob::store {
@@ -53,6 +54,20 @@ constexpr char kTables[] =
     "munits REAL NOT NULL, xy_cluster_tol REAL NOT NULL, z_cluster_tol REAL NOT NULL, "
     "m_cluster_tol REAL NOT NULL, coordsys_id INTEGER NOT NULL, srtext TEXT NOT NULL);"
 
+    // Columns of rasters, which the server does not make yet.
+    "CREATE TABLE kob_raster_columns (column_id INTEGER PRIMARY KEY AUTOINCREMENT, "
+    "table_name TEXT NOT NULL, column_name TEXT NOT NULL, description TEXT NOT NULL, "
+    "config_keyword TEXT NOT NULL, minimum_id INTEGER NOT NULL, next_raster INTEGER NOT NULL, "
+    "column_mask INTEGER NOT NULL, creation_date INTEGER NOT NULL, "
+    "falsex REAL, falsey REAL, xyunits REAL, falsez REAL, zunits REAL, falsem REAL, munits REAL, "
+    "xy_cluster_tol REAL, z_cluster_tol REAL, m_cluster_tol REAL, coordsys_id INTEGER, "
+    "srtext TEXT, srid INTEGER, UNIQUE (table_name, column_name));"
+
+    // Locks are worth nothing after a crash (lock_store.h).
+    "CREATE UNLOGGED TABLE kob_locks (kind bigint, object TEXT, number bigint, session bigint, "
+    "owner TEXT, mode bigint, is_exclusive boolean, minx REAL, miny REAL, maxx REAL, maxy REAL, "
+    "PRIMARY KEY (kind, object, number, session));"
+
     // One row for each format that the store has had.
     "CREATE TABLE kob_formats (release integer PRIMARY KEY, description varchar(256) NOT NULL, "
     "last_upgraded timestamp)";
@@ -61,7 +76,9 @@ constexpr char kTables[] =
 // whoever changes an entry tells all sessions (Database::moment).
 constexpr char kFunctions[] =
     "CREATE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql SET search_path = "
-    "pg_catalog, pg_temp AS $$ BEGIN NEW.table_id := to_regclass(NEW.table_name); RETURN NEW; END "
+    "pg_catalog, pg_temp AS $$ BEGIN NEW.table_id := to_regclass(NEW.table_name); RETURN NEW; "
+    "EXCEPTION WHEN "
+    "OTHERS THEN RETURN NEW; END "
     "$$;"
     "CREATE FUNCTION kob_store.kob_tell() RETURNS trigger LANGUAGE plpgsql SET search_path = "
     "pg_catalog, pg_temp AS $$ BEGIN PERFORM pg_notify('kob_store', ''); RETURN NULL; END $$";
@@ -89,19 +106,17 @@ bool is_there(Session& s) {
   return store.is_there = row.step() && row.number(0);
 }
 
-int32_t make(Session& s) {
-  if (int32_t status = s.run(kSchema)) return status;
-  if (int32_t status = s.run(kTables)) return status;
-  if (int32_t status = s.run(kFunctions)) return status;
-  for (const char* table : kNamed)
-    if (int32_t status = s.run(watch_sql(table).c_str())) return status;
-  return s.run(
+}  // namespace
+
+bool make_server_tables(Database& database) {
+  std::string sql = std::string(kSchema) + ";" + kTables + ";" + kFunctions + ";";
+  for (const char* table : kNamed) sql += watch_sql(table);
+  sql +=
       "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
       "INSERT INTO kob_formats VALUES (1, 'Format 1 of the store', now());"
-      "NOTIFY kob_store");
+      "NOTIFY kob_store";
+  return database.run(sql.c_str());
 }
-
-}  // namespace
 
 int32_t open_catalogue(Session& s) {
   if (!s.database.is_standby())
@@ -122,7 +137,7 @@ int32_t make_catalogue(Session& s) {
   Statement row = s.database.prepare("SELECT to_regclass('kob_store.kob_formats') IS NOT NULL");
   const bool is_new = row.step() && row.number(0);  // made by whoever was alone before
   row.reset();
-  return is_new ? GXE_SUCCESS : make(s);
+  return is_new || make_server_tables(s.database) ? GXE_SUCCESS : s.dbms_error();
 }
 
 Statement ask_catalogue(Session& s, std::string_view sql) {
@@ -147,7 +162,7 @@ int32_t follow_foreign_changes(Session& s) {
     // Few have ever changed, and nobody has to be told when none has.
     Statement changed = s.database.prepare("SELECT 1 FROM kob_store." + table +
                                            " WHERE table_id <> 0 AND "
-                                           "table_name IS DISTINCT FROM (SELECT " +
+                                           "table_name COLLATE \"C\" IS DISTINCT FROM (SELECT " +
                                            kTableNameSql + " " + found + ") LIMIT 1");
     if (!changed.step()) continue;
     changed.reset();

@@ -40,6 +40,16 @@ Failure Database::open(const Parameters& parameters) {
   return {};
 }
 
+Failure Database::open_like(const Database& other) {
+  const auto free_all = [](PQconninfoOption* all) { PQconninfoFree(all); };
+  const std::unique_ptr<PQconninfoOption, decltype(free_all)> options(
+      PQconninfo(other.backend().get()), free_all);
+  Parameters parameters;
+  for (const PQconninfoOption* option = options.get(); option && option->keyword; ++option)
+    if (option->val) parameters.emplace_back(option->keyword, option->val);
+  return open(parameters);
+}
+
 Failure Database::set_up() {
   return run(kSettings) ? Failure() : take_failure();
 }
@@ -76,6 +86,7 @@ Moment Database::moment() {
 
 void Database::distrust_tables() {
   ++around_.changes;
+  store = {};
 }
 
 Failure Database::take_failure() {

@@ -20,6 +20,8 @@ struct Moment {
 class Database {
  public:
   Failure open(const Parameters& parameters);
+  // Another connection, with the same rights.
+  Failure open_like(const Database& other);
   // What each session has set, also after another one has used the connection.
   Failure set_up();
   Backend& backend() { return around_.backend; }

@@ -31,6 +31,9 @@ inline constexpr std::u16string_view kNameOfRowIds = u"rowid";
 // Has the names of all tables and views, in `name`.
 extern const char* const kAllTables;
 
+// Not yet: their triggers are SQLite's.
+inline constexpr bool kHasRasters = false;
+
 // Without quotes SQL has names in small letters.
 inline constexpr bool kFoldsNames = true;
 

@@ -17,6 +17,9 @@ int32_t follow_foreign_changes(Session& s);
 inline int32_t mark_table(Session&, int64_t, std::u16string_view) {
   return GXE_SUCCESS;
 }
+inline int32_t unmark_table(Session&, int64_t) {
+  return GXE_SUCCESS;
+}
 
 }  // namespace kob::store
 

@@ -34,13 +34,13 @@ struct Reserved {
   int64_t first = 0, count = 0;
 };
 Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
+  constexpr int64_t kMost = 2'000'000;  // each is drawn by itself, so many in a second
+  // A row may have got a greater id than the sequence knows of.
+  if (count_from(s, table.name, table.column, 1)) return {};
   Statement row = s.database.prepare(
       "WITH drawn AS MATERIALIZED (SELECT i, nextval(pg_get_serial_sequence(?1, ?2)) AS id FROM "
       "generate_series(1, ?3::bigint) i) SELECT min(id), count(*) FROM drawn WHERE id - i = "
-      "(SELECT "
-      "id - i FROM drawn WHERE i = 1)");
-  // Each is drawn by itself, 2 million in a second.
-  constexpr int64_t kMost = 2'000'000;
+      "(SELECT id - i FROM drawn WHERE i = 1)");
   row.bind(1, quoted_table(table.name)).bind(2, table.column).bind(3, std::min(count, kMost));
   return row.step() ? Reserved{row.number(0), row.number(1)} : Reserved();
 }
@@ -58,6 +58,9 @@ void reserve_named_ids(Session& s) {
   const CountedTable table = find_counted(s, name);
   if (table.status) return s.answer(table.status);
   if (count < 1) return s.answer(GXE_INVALID_PARAMETER);
+  const int16_t type = row_id_column(s, table.name).type;
+  const bool is_short = type == GX_ROWID_ENGINE || type == GX_ROWID_USER;
+  if (is_short && count > INT32_MAX) return s.answer(GXE_OVERFLOW_32BIT);
   const Reserved ids = reserve(s, table, count);
   s.answer(ids.count ? GXE_SUCCESS : s.dbms_error(), ids.first, ids.count);
 }
@@ -119,6 +122,7 @@ void get_next_counted(Session& s) {
 void set_counting(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const bool on = s.read<int32_t>() != 0;
+  if (!find_column(s, table, column)) return s.answer(GXE_COLUMN_NOT_FOUND);
   s.answer(on ? s.alone([&] { return make_row_id_column(s, table, column, true, 1); })
               : GXE_DBMS_UNSUPPORTED);
 }

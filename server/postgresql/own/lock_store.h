@@ -1,38 +1,87 @@
-// Locks that programs ask for. This server does not give any yet: nobody can have one, and nobody
-// can be in the way of a change.
+// Locks that programs ask for: on tables, rows, layers, versions, states and objects.
+//
+// They are rows of kob_locks, each with the session that has it, and count only while that lives
+// (presence.h). A transaction of the client must neither hide nor undo them, so they are written
+// over a second connection, which is opened with the first lock. PostgreSQL can't see it when two
+// sessions wait for each other across two connections: so whoever writes here waits for a short
+// time only.
+//
+// Locks hold among those who ask for them; edits don't ask. Only versions and states look at
+// theirs.
+//
+// What a transaction is about to take away, to rename or to move, it claims. A claim is no lock and
+// stands in no list, but nobody else gets a lock there until the transaction has ended: he would
+// have one on what is gone a moment later.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_LOCK_STORE_H_
 #define KOB_SERVER_POSTGRESQL_OWN_LOCK_STORE_H_
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "kob/status.h"
 #include "own/presence.h"
-#include "own/statement.h"
 #include "server/store/versions/lock.h"
 
 namespace kob::store {
 
+// Each call is one transaction.
 class LockStore {
  public:
-  bool is_in_use() const { return false; }
-  int32_t together(const std::function<int32_t()>& work) { return work(); }
+  void begin(Database& session, const Presence& presence) {
+    session_ = &session;
+    presence_ = &presence;
+  }
 
-  int32_t take(const std::vector<Lock>&, size_t* = nullptr) { return GXE_DBMS_UNSUPPORTED; }
-  int32_t check(const Lock&) { return GXE_SUCCESS; }
-  int32_t enter(const Lock&) { return GXE_SUCCESS; }
-  int32_t free(const std::vector<Lock>&, size_t* = nullptr) { return GXE_NO_LOCKS; }
-  int32_t free_all(LockKind) { return GXE_SUCCESS; }
-  int32_t free_all() { return GXE_SUCCESS; }
-  int32_t list(LockKind, const Lock*, std::vector<Lock>*) { return GXE_SUCCESS; }
+  // Has anybody a lock? If not, nothing is to be done for them.
+  bool is_in_use() const;
 
-  int32_t claim(const std::vector<Lock>&) { return GXE_SUCCESS; }
-  int32_t end_claims(const std::vector<Lock>&) { return GXE_SUCCESS; }
-  int32_t forget(const std::vector<Lock>&) { return GXE_SUCCESS; }
+  // Several calls as one transaction, which is undone when the work gives another status than 0.
+  // Nobody else takes or frees a lock meanwhile, so it must be short.
+  int32_t together(const std::function<int32_t()>& work);
+
+  // Takes all locks or none, or changes those that the session has. GXE_LOCK_CONFLICT with the
+  // number of the first that somebody else is in the way of.
+  int32_t take(const std::vector<Lock>& locks, size_t* failed = nullptr);
+  // Would take() be refused?
+  int32_t check(const Lock& lock);
+  // Takes a lock that nobody can be in the way of.
+  int32_t enter(const Lock& lock);
+  // GXE_NO_LOCKS with the number of the first that the session hasn't.
+  int32_t free(const std::vector<Lock>& locks, size_t* failed = nullptr);
+  // All of a kind that the session has.
+  int32_t free_all(LockKind kind);
+  // When the connection rests for another user, and at its end.
+  int32_t free_all();
+  // All locks of a kind, or only those on one object; on all of its rows when `on` has none. Nobody
+  // has to be waited for.
+  int32_t list(LockKind kind, const Lock* on, std::vector<Lock>* locks);
+
+  // Others still get shared locks where the claim is not exclusive. A claim on a table holds for
+  // its rows, too. As many claims as there were have to end.
+  int32_t claim(const std::vector<Lock>& on);
+  int32_t end_claims(const std::vector<Lock>& on);
+
+  // Versions, states and layers that are gone have no locks any more, whoever had them, nor claims.
+  int32_t forget(const std::vector<Lock>& gone);
+  // A session sees what itself does to tables, and so its own locks follow at once; those of others
+  // when it is committed.
   enum Whose { kOwn, kOthers };
-  int32_t forget_table(std::u16string_view, Whose) { return GXE_SUCCESS; }
-  int32_t rename_table(std::u16string_view, std::u16string_view, Whose) { return GXE_SUCCESS; }
+  int32_t forget_table(std::u16string_view table, Whose whose);
+  int32_t rename_table(std::u16string_view from, std::u16string_view to, Whose whose);
+
+ private:
+  int32_t open();
+  static bool make_table(Database& locks);
+  Statement prepare(std::string_view sql) { return locks_->prepare(sql); }
+  int32_t failure();
+  int32_t find_conflict(const Lock& lock);
+  int32_t find_conflict_with(const Lock& lock);
+
+  Database* session_ = nullptr;
+  const Presence* presence_ = nullptr;
+  std::unique_ptr<Database> locks_;
+  bool is_together_ = false;
 };
 
 }  // namespace kob::store

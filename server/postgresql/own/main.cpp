@@ -35,14 +35,6 @@ Parameters parameters_of(const GXS_SERVER_ARGUMENTS& arguments, const char* pass
           {"tcp_user_timeout", "60000"}};
 }
 
-GX_INSTANCE_USER user_of(Session& s, const std::u16string& name) {
-  GX_INSTANCE_USER user{};
-  user.server_id = user.server_process_id = PQbackendPID(s.database.backend().get());
-  user.direct_connect = 1;
-  kob::put(user.user_name, name);
-  return user;
-}
-
 std::u16string name_of_user(Session& s) {
   kob::store::Statement row =
       s.database.prepare("SELECT current_user, current_setting('server_version')");
@@ -63,7 +55,10 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     if (const Failure failure = session.database.open(parameters_of(arguments, login.password())))
       return login.refuse(kob::store::status_of(failure), failure.number, failure.message);
     const std::u16string user = name_of_user(session);
-    session.presence.enter(arguments.texts[3] ? arguments.texts[3] : "", user_of(session, user));
+    if (!session.presence.enter(session.database, arguments.texts[3] ? arguments.texts[3] : "",
+                                user))
+      return login.refuse(GXE_DBMS_ERROR, session.database.number(), session.database.message());
+    session.locks.begin(session.database, session.presence);
     session.activity.enter(session.presence.store());
     if (int32_t status = kob::store::open_catalogue(session))
       return login.refuse(status, session.error_number, session.error_message);
@@ -74,6 +69,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   session.serve(kob::store::server_release(), kMaxBlobSize);
   kob::store::end_copy(session);  // a stream that was never closed
   kob::store::end_transaction(session);
+  session.locks.free_all();
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ constexpr std::string_view kOwnNames[] = {
     "kob_layers",
     "kob_locator_properties",
     "kob_locators",
+    "kob_locks",
     "kob_logfile_data",
     "kob_logfiles",
     "kob_metadata",
@@ -136,9 +137,9 @@ std::string own_type(const Tokens& token, size_t* end) {
 
 OwnSql as_own_sql(std::string_view text) {
   OwnSql own;
-  const bool has_own_types = makes_own_table(text);
+  const bool has_own_types = makes_own_table(text), is_temporary = text.find(" TEMP ") != text.npos;
   const Words words(text);
-  int last_marker = 0;
+  int num_markers = 0;
   size_t copied = 0;  // up to there
   bool is_part = false, has_own = false;
   const auto replace = [&](size_t begin, size_t end, const std::string& with) {
@@ -164,23 +165,30 @@ OwnSql as_own_sql(std::string_view text) {
         token.next();
         continue;
       }
-      int number = last_marker + 1;
+      int number = static_cast<int>(own.markers.size()) + 1;
       size_t behind = end;
       if (follows && (*token)[0] >= '0' && (*token)[0] <= '9') {
         std::from_chars((*token).data(), (*token).data() + (*token).size(), number);
         behind = token.end();
         token.next();
       }
-      last_marker = std::max(last_marker, number);
-      replace(begin, behind, "$" + std::to_string(number));
+      if (static_cast<size_t>(number) > own.markers.size()) own.markers.resize(number);
+      int& present = own.markers[static_cast<size_t>(number - 1)];
+      if (!present) present = ++num_markers;
+      replace(begin, behind, "$" + std::to_string(present));
     } else if (!is_part && std::ranges::binary_search(kOwnNames, std::string_view(word))) {
       replace(begin, begin, std::string(kStoreSchema) + ".");
       has_own = true;
+    } else if (has_own_types && is_temporary && word == "COLLATE") {
+      replace(begin, token.end(), "");  // the schema with it may not be there
+      token.next();
     } else if (word == "NOCASE") {
       replace(begin, end, std::string(kStoreSchema) + ".nocase");
     } else if (word == "temp" && token && *token == "." &&
                text.substr(token.end()).starts_with("kob_")) {
-      replace(begin, end, "pg_temp");
+      // An index lies where its table does, and can't say so.
+      const bool names_index = Tokens(text).is("CREATE") && !has_own_types;
+      replace(begin, names_index ? token.end() : end, names_index ? "" : "pg_temp");
     }
     is_part = word == ".";
   }

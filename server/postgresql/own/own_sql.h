@@ -11,6 +11,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "own/backend.h"
 
@@ -29,6 +30,9 @@ struct Effects {
 };
 struct OwnSql {
   std::string sql;  // empty when the text says nothing
+  // The text may leave out numbers of markers, and PostgreSQL can't: for each of them, from 1, the
+  // present one, or 0. Empty when the text has numbers of PostgreSQL's own.
+  std::vector<int> markers;
   Effects effects;
 };
 OwnSql as_own_sql(std::string_view text);

@@ -6,13 +6,20 @@ namespace kob::store {
 
 int32_t status_of(const Failure& failure) {
   constexpr std::pair<std::string_view, int32_t> kKnown[] = {
-      {"42P01", GXE_TABLE_NOT_FOUND},      {"42P07", GXE_TABLE_EXISTS},
-      {"42703", GXE_COLUMN_NOT_FOUND},     {"42701", GXE_COLUMN_EXISTS},
-      {"42704", GXE_INDEX_NOT_FOUND},      {"55P03", GXE_LOCK_CONFLICT},
-      {"40001", GXE_DEADLOCK_VICTIM},      {"40P01", GXE_DEADLOCK_VICTIM},
-      {"42501", GXE_NO_PERMISSION},        {"25006", GXE_READ_ONLY},
-      {"53100", GXE_DATABASE_FULL},        {"53300", GXE_TOO_MANY_CONNECTIONS},
+      {"42P01", GXE_TABLE_NOT_FOUND},
+      {"42P07", GXE_TABLE_EXISTS},
+      {"42703", GXE_COLUMN_NOT_FOUND},
+      {"42701", GXE_COLUMN_EXISTS},
+      {"42704", GXE_INDEX_NOT_FOUND},
+      {"55P03", GXE_LOCK_CONFLICT},
+      {"40001", GXE_DEADLOCK_VICTIM},
+      {"40P01", GXE_DEADLOCK_VICTIM},
+      {"42501", GXE_NO_PERMISSION},
+      {"25006", GXE_READ_ONLY},
+      {"53100", GXE_DATABASE_FULL},
+      {"53300", GXE_TOO_MANY_CONNECTIONS},
       {"53200", GXE_OUT_OF_SERVER_MEMORY},
+      {"2200H", GXE_OVERFLOW_32BIT},  // a sequence of ids has come to its end
   };
   if (failure.number == kHalfCharacter) return GXE_CODEPAGE_CONVERSION;
   if (failure.number == kConnectionLost) return GXE_DBMS_UNREACHABLE;

@@ -30,6 +30,7 @@ bool Prepared::prepare(Failure* failure) {
   if (own.sql.empty()) return false;
   sql_ = std::move(own.sql);
   effects = std::move(own.effects);
+  markers_ = std::move(own.markers);
   is_transaction = effects.act >= Act::kBegin && effects.act <= Act::kReturn;
   is_commit = effects.act == Act::kCommit;
   if (!effects.writes.empty()) writes = {effects.writes};
@@ -57,10 +58,11 @@ bool Prepared::prepare_again() {
   has_others_columns = !std::ranges::equal(columns, result.columns, is_same);
   columns = std::move(result.columns);
   is_binary_ = result.are_binary;
-  num_markers = PQnparams(description.get());
-  values_.resize(static_cast<size_t>(num_markers));
+  const int num_present = PQnparams(description.get());
+  num_markers = markers_.empty() ? num_present : static_cast<int>(markers_.size());
+  values_.resize(static_cast<size_t>(num_present));
   types_.clear();
-  for (int i = 0; i < num_markers; ++i) types_.push_back(PQparamtype(description.get(), i));
+  for (int i = 0; i < num_present; ++i) types_.push_back(PQparamtype(description.get(), i));
   row_.clear();
   for (const ResultColumn& column : columns) row_.emplace_back(std::string_view(), column.form);
   return true;
@@ -69,9 +71,12 @@ bool Prepared::prepare_again() {
 // --- Values ---
 
 BoundValue& Prepared::value(int place) {
-  if (place >= 1 && place <= num_markers) return values_[static_cast<size_t>(place - 1)];
-  refuse({kMisuse, u"there is no marker " + from_utf8(std::to_string(place))});
-  return unwanted_;
+  const bool is_there = place >= 1 && place <= num_markers;
+  if (!is_there) refuse({kMisuse, u"there is no marker " + from_utf8(std::to_string(place))});
+  const int present = !is_there          ? 0
+                      : markers_.empty() ? place
+                                         : markers_[static_cast<size_t>(place - 1)];
+  return present ? values_[static_cast<size_t>(present - 1)] : unwanted_;
 }
 void Prepared::refuse(Failure failure) {
   if (!refused_) refused_ = std::move(failure);

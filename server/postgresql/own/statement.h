@@ -90,6 +90,7 @@ class Prepared final : public Tenant {
   std::string name_, sql_;
   int purges_ = -1;  // Backend::num_purges, when PostgreSQL got to know it
   bool is_binary_ = false;
+  std::vector<int> markers_;  // see OwnSql
   std::vector<BoundValue> values_;
   BoundValue unwanted_;     // what was bound where there is no marker
   std::vector<Oid> types_;  // of the markers

@@ -33,6 +33,8 @@ inline constexpr char kByBytes[] = " COLLATE BINARY";
 // Has the names of all tables and views, in `name`.
 inline constexpr char kAllTables[] = "sqlite_schema";
 
+inline constexpr bool kHasRasters = true;
+
 // Names without quotes keep their letters.
 inline constexpr bool kFoldsNames = false;
 

@@ -300,6 +300,10 @@ int32_t mark_table(Session& s, int64_t registration, std::u16string_view table) 
   return can_have_one ? s.run(mark_sql(registration, table).c_str()) : GXE_SUCCESS;
 }
 
+int32_t unmark_table(Session& s, int64_t registration) {
+  return s.run(("DROP TRIGGER IF EXISTS kob_table_" + std::to_string(registration)).c_str());
+}
+
 void mark_tables(Session& s) {
   if (!s.lacks_marks || s.database.is_read_only() || missing_marks_sql(s).empty()) return;
   sqlite3_busy_timeout(s.database.get(), 0);

@@ -167,6 +167,7 @@ int32_t check_new(Session& s, const std::u16string& table, const std::u16string&
 int32_t create(Session& s, const GX_RASCOLINFO& info) {
   RasterColumn column{0, table_name(view(info.table_name)), {}};
   column.name = column_name(s, column.table, view(info.column_name));
+  if (!kHasRasters) return GXE_DBMS_UNSUPPORTED;
   if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = s.run(kTables)) return status;
   if (int32_t status = check_users_table(s, column.table)) return status;

@@ -148,8 +148,8 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
     const bool is_clock = name == kClock;
     const DeclaredType type = is_id         ? DeclaredType{GX_INT64_TYPE, 0}
                               : is_clock    ? DeclaredType{GX_DATE_TYPE, 0}
-                              : declaration ? type_of(declaration)
                               : is_count(i) ? DeclaredType{GX_INT32_TYPE, 0}
+                              : declaration ? type_of(declaration)
                                             : computed_type(i);
     column.kob_type = type.kob_type;
     column.size = type.size;

@@ -62,11 +62,13 @@ int32_t make_tables(Session& s, bool is_temporary) {
 template <class Work>
 int32_t together(Session& s, bool is_persistent, Work&& work) {
   if (is_persistent) return s.whole(work);
-  int32_t status = s.run("SAVEPOINT kob_log");
+  const bool inside = s.database.in_transaction();
+  int32_t status = s.run(inside ? "SAVEPOINT kob_log" : "BEGIN");
   if (status) return status;
   status = work();
-  if (!status) status = s.run("RELEASE kob_log");
-  if (status) s.database.run("ROLLBACK TO kob_log; RELEASE kob_log");
+  if (!status) status = s.run(inside ? "RELEASE kob_log" : "COMMIT");
+  if (status && inside) s.database.run("ROLLBACK TO kob_log; RELEASE kob_log");
+  if (status && !inside) s.database.roll_back();
   return status;
 }
 

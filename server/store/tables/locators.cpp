@@ -75,6 +75,7 @@ int32_t store_properties(Session& s, int64_t id, const GX_LOCATORINFO& locator) 
 }
 
 int32_t create(Session& s, const GX_LOCATORINFO& locator) {
+  if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = s.run(kTables)) return status;
   if (find(s, view(locator.name))) return GXE_LOCATOR_EXISTS;
   if (int32_t status = change_catalogue(

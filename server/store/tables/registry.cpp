@@ -176,8 +176,7 @@ int32_t delete_registration(Session& s, const TableName& table) {
     const VersionedPtr versions = versioned_table(s, table);
     const int32_t status = versions ? take_versions(s, *versions) : GXE_SUCCESS;
     if (status) return status;
-    if (int32_t failed = s.run(("DROP TRIGGER IF EXISTS kob_table_" + std::to_string(id)).c_str()))
-      return failed;
+    if (int32_t failed = unmark_table(s, id)) return failed;
     return change_catalogue(s, "DELETE FROM kob_registry WHERE table_name = ?", table);
   });
 }

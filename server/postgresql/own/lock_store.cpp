@@ -1,0 +1,291 @@
+#include "own/lock_store.h"
+
+#include <utility>
+
+#include "client/base/system/text.h"
+#include "kob/status.h"
+#include "own/server_tables.h"
+
+namespace kob::store {
+namespace {
+
+constexpr char kTake[] =
+    "INSERT INTO kob_locks VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (kind, object, "
+    "number, session) DO UPDATE SET owner = excluded.owner, mode = excluded.mode, is_exclusive = "
+    "excluded.is_exclusive, minx = excluded.minx, miny = excluded.miny, maxx = excluded.maxx, maxy "
+    "= "
+    "excluded.maxy";
+// The mode of a claim is their number.
+constexpr char kClaimOnce[] =
+    "INSERT INTO kob_locks VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (kind, object, "
+    "number, session) DO UPDATE SET mode = kob_locks.mode + 1, is_exclusive = "
+    "kob_locks.is_exclusive OR excluded.is_exclusive";
+constexpr char kIsThis[] = " WHERE kind = ? AND object = ? AND number = ? AND session = ?";
+constexpr char kColumns[] =
+    "SELECT kind, object, number, session, owner, mode, is_exclusive, minx, miny, maxx, maxy FROM "
+    "kob_locks WHERE ";
+
+// A claim has the kind of what it is on, and this.
+constexpr int64_t kClaim = 100;
+
+int64_t number(LockKind kind) {
+  return static_cast<int64_t>(kind);
+}
+
+Statement& bind_object(Statement& statement, const Lock& lock) {
+  return statement.bind(1, number(lock.kind)).bind(2, lock.object).bind(3, lock.row);
+}
+
+bool run_for(Statement& entry, const Lock& lock, const Presence& presence) {
+  entry.reset();
+  bind_object(entry, lock).bind(4, int64_t{presence.place()});
+  entry.bind(5, view(presence.user().user_name)).bind(6, int64_t{lock.mode});
+  entry.bind(7, int64_t{lock.is_exclusive}).bind(8, lock.area.minx).bind(9, lock.area.miny);
+  return entry.bind(10, lock.area.maxx).bind(11, lock.area.maxy).run();
+}
+
+Lock read_row(const Statement& row) {
+  Lock lock;
+  lock.kind = static_cast<LockKind>(row.number(0));
+  lock.object = row.text(1);
+  lock.row = row.number(2);
+  lock.place = lock.session = static_cast<int32_t>(row.number(3));
+  lock.owner = row.text(4);
+  lock.mode = static_cast<int32_t>(row.number(5));
+  lock.is_exclusive = row.number(6) != 0;
+  lock.area = {row.real(7), row.real(8), row.real(9), row.real(10)};
+  return lock;
+}
+
+bool touch(const Lock& a, const Lock& b) {
+  return a.is_whole() || b.is_whole() ||
+         (a.area.minx <= b.area.maxx && b.area.minx <= a.area.maxx && a.area.miny <= b.area.maxy &&
+          b.area.miny <= a.area.maxy);
+}
+
+// As a lock that a claim would stand in the way of. All rows of a table have one claim.
+Lock claimed(const Lock& lock) {
+  Lock on;
+  on.kind = static_cast<LockKind>(kClaim + number(lock.kind));
+  on.row = lock.row;
+  on.mode = 1;
+  on.is_exclusive = lock.is_exclusive;
+  if (lock.kind == LockKind::kTable || lock.kind == LockKind::kRow) {
+    on.kind = static_cast<LockKind>(kClaim + number(LockKind::kTable));
+    on.object = lock.object;
+    on.row = 0;
+  }
+  return on;
+}
+
+}  // namespace
+
+bool LockStore::is_in_use() const {
+  if (locks_) return true;
+  Statement any = session_->prepare("SELECT 1 FROM kob_locks LIMIT 1");
+  return any.ok() && any.step();
+}
+
+// Over this connection, so that others see it, whatever becomes of the client's transaction.
+bool LockStore::make_table(Database& locks) {
+  const auto is_there = [&] { return locks.prepare("SELECT 1 FROM kob_locks").ok(); };
+  if (is_there()) return true;
+  const bool is_made = locks.run("BEGIN") && locks.keep_others_off() &&
+                       (is_there() || make_server_tables(locks)) && locks.run("COMMIT");
+  if (!is_made) locks.roll_back();
+  return is_made;
+}
+
+int32_t LockStore::open() {
+  if (locks_) return GXE_SUCCESS;
+  auto made = std::make_unique<Database>();
+  const bool is_open = !made->open_like(*session_) && made->run("SET lock_timeout = '2s'");
+  if (!is_open || !make_table(*made)) return GXE_READ_ONLY;
+  locks_ = std::move(made);
+  return GXE_SUCCESS;
+}
+
+int32_t LockStore::failure() {
+  const Failure failure = locks_->take_failure();
+  if (failure.number == kConnectionLost) locks_.reset();
+  return failure.is("55P03") || failure.is("40P01") ? GXE_LOCK_CONFLICT : GXE_DBMS_ERROR;
+}
+
+int32_t LockStore::together(const std::function<int32_t()>& work) {
+  if (is_together_) return work();
+  if (int32_t status = open()) return status;
+  locks_->forget_failure();
+  if (!locks_->run("BEGIN; LOCK TABLE kob_locks IN SHARE ROW EXCLUSIVE MODE")) {
+    const int32_t status = failure();
+    if (locks_) locks_->roll_back();
+    return status;
+  }
+  struct Open {
+    ~Open() {
+      store.is_together_ = false;
+      if (store.locks_) store.locks_->roll_back();
+    }
+    LockStore& store;
+  } const open{*this};
+  is_together_ = true;
+  int32_t status = work();
+  if (!status && (locks_->has_failure() || !locks_->run("COMMIT"))) status = failure();
+  return status;
+}
+
+int32_t LockStore::find_conflict_with(const Lock& wanted) {
+  Statement other =
+      prepare(std::string(kColumns) +
+              "kind = ?1 AND object IN (?2, ?6) AND number = ?3 AND session <> ?4 AND "
+              "(is_exclusive OR ?5) AND " +
+              Presence::is_there_sql("session::oid"));
+  bind_object(other, wanted).bind(4, int64_t{presence_->place()});
+  other.bind(5, int64_t{wanted.is_exclusive});
+  // On a state, locks with and without an object are in each other's way.
+  other.bind(6, wanted.kind == LockKind::kState && wanted.object.empty() ? kAutomatic : u"");
+  while (other.step())
+    if (touch(read_row(other), wanted)) return GXE_LOCK_CONFLICT;
+  return other.is_done() ? GXE_SUCCESS : failure();
+}
+
+int32_t LockStore::find_conflict(const Lock& lock) {
+  const int32_t status = find_conflict_with(claimed(lock));
+  return status ? status : find_conflict_with(lock);
+}
+
+int32_t LockStore::check(const Lock& lock) {
+  if (!is_in_use()) return GXE_SUCCESS;
+  const int32_t status = open();
+  return status ? status : find_conflict(lock);
+}
+
+int32_t LockStore::take(const std::vector<Lock>& locks, size_t* failed) {
+  return together([&]() -> int32_t {
+    Statement entry = prepare(kTake);
+    for (const Lock& lock : locks) {
+      if (failed) *failed = &lock - locks.data();
+      if (int32_t status = find_conflict(lock)) return status;
+      if (!run_for(entry, lock, *presence_)) return failure();
+    }
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t LockStore::free(const std::vector<Lock>& locks, size_t* failed) {
+  return together([&]() -> int32_t {
+    Statement entry = prepare(std::string("DELETE FROM kob_locks") + kIsThis);
+    for (const Lock& lock : locks) {
+      if (failed) *failed = &lock - locks.data();
+      entry.reset();
+      if (!bind_object(entry, lock).bind(4, int64_t{presence_->place()}).run()) return failure();
+      if (locks_->num_changed() == 0) return GXE_NO_LOCKS;
+    }
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t LockStore::free_all(LockKind kind) {
+  return together([&]() -> int32_t {
+    Statement entry = prepare("DELETE FROM kob_locks WHERE kind = ? AND session = ?");
+    entry.bind(1, number(kind)).bind(2, int64_t{presence_->place()});
+    return entry.run() ? GXE_SUCCESS : failure();
+  });
+}
+
+// Without the second connection the session has none. What one has left that had its number, and
+// was killed, goes with the next lock that somebody frees so.
+int32_t LockStore::free_all() {
+  if (!locks_) return GXE_SUCCESS;
+  Statement entry = prepare("DELETE FROM kob_locks WHERE session = ? OR NOT " +
+                            Presence::is_there_sql("session::oid"));
+  return entry.bind(1, int64_t{presence_->place()}).run() ? GXE_SUCCESS : failure();
+}
+
+int32_t LockStore::list(LockKind kind, const Lock* on, std::vector<Lock>* locks) {
+  if (!is_in_use()) return GXE_SUCCESS;
+  if (int32_t status = open()) return status;
+  std::string sql =
+      std::string(kColumns) + "kind = ?1 AND " + Presence::is_there_sql("session::oid");
+  if (on) sql += " AND object = ?2";
+  if (on && on->row) sql += " AND number = ?3";
+  Statement row = prepare(sql);
+  row.bind(1, number(kind));
+  if (on) row.bind(2, on->object);
+  if (on && on->row) row.bind(3, on->row);
+  while (row.step()) locks->push_back(read_row(row));
+  return row.is_done() ? GXE_SUCCESS : failure();
+}
+
+int32_t LockStore::enter(const Lock& lock) {
+  return together([&]() -> int32_t {
+    Statement entry = prepare(kTake);
+    return run_for(entry, lock, *presence_) ? GXE_SUCCESS : failure();
+  });
+}
+
+int32_t LockStore::claim(const std::vector<Lock>& on) {
+  return together([&]() -> int32_t {
+    Statement entry = prepare(kClaimOnce);
+    for (const Lock& lock : on)
+      if (!run_for(entry, claimed(lock), *presence_)) return failure();
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t LockStore::end_claims(const std::vector<Lock>& on) {
+  return together([&]() -> int32_t {
+    const std::string is_this = kIsThis;
+    for (const std::string& sql : {"UPDATE kob_locks SET mode = mode - 1" + is_this,
+                                   "DELETE FROM kob_locks" + is_this + " AND mode < 1"}) {
+      Statement entry = prepare(sql);
+      for (const Lock& lock : on) {
+        entry.reset();
+        if (!bind_object(entry, claimed(lock)).bind(4, int64_t{presence_->place()}).run())
+          return failure();
+      }
+    }
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t LockStore::forget(const std::vector<Lock>& gone) {
+  return together([&]() -> int32_t {
+    Statement entry = prepare(
+        "DELETE FROM kob_locks WHERE kind IN (?1, ?2) AND object IN ('', 'automatic') AND number = "
+        "?3");
+    for (const Lock& lock : gone) {
+      entry.reset();
+      entry.bind(1, number(lock.kind)).bind(2, kClaim + number(lock.kind)).bind(3, lock.row);
+      if (!entry.run()) return failure();
+    }
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t LockStore::forget_table(std::u16string_view table, Whose whose) {
+  return together([&]() -> int32_t {
+    Statement entry =
+        prepare("DELETE FROM kob_locks WHERE kind IN (1, 2) AND object = ? AND (session = ?) = ?");
+    entry.bind(1, table).bind(2, int64_t{presence_->place()}).bind(3, int64_t{whose == kOwn});
+    return entry.run() ? GXE_SUCCESS : failure();
+  });
+}
+
+// What a session had on the new name was on a table that is gone.
+int32_t LockStore::rename_table(std::u16string_view from, std::u16string_view to, Whose whose) {
+  return together([&]() -> int32_t {
+    const std::string others = " kind IN (1, 2) AND object = ?2 AND (session = ?3) = ?4";
+    Statement gone = prepare(
+        "DELETE FROM kob_locks gone WHERE kind IN (1, 2) AND object = ?1 AND EXISTS (SELECT 1 FROM "
+        "kob_locks l WHERE l.kind = gone.kind AND l.number = gone.number AND l.session = "
+        "gone.session AND l.object = ?2 AND (l.session = ?3) = ?4)");
+    Statement entry = prepare("UPDATE kob_locks SET object = ?1 WHERE" + others);
+    for (Statement* statement : {&gone, &entry}) {
+      statement->bind(1, to).bind(2, from).bind(3, int64_t{presence_->place()});
+      if (!statement->bind(4, int64_t{whose == kOwn}).run()) return failure();
+    }
+    return GXE_SUCCESS;
+  });
+}
+
+}  // namespace kob::store

@@ -1,0 +1,14 @@
+// The making of the server's own tables (catalogue.h).
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SERVER_TABLES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SERVER_TABLES_H_
+
+#include "own/database.h"
+
+namespace kob::store {
+
+// All of them, within a transaction that keeps others off. False when the database refuses it.
+bool make_server_tables(Database& database);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SERVER_TABLES_H_
