@@ -1,4 +1,5 @@
 // What clients ask of the DBMS behind their connection.
+#include <algorithm>
 #include <array>
 
 #include "own/release.h"
@@ -76,6 +77,71 @@ void get_owner(Session& s, const TableName& table) {
   s.answer(is_there ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND, path_of(table).schema.c_str());
 }
 
+// --- The session ---
+
+int64_t ask_number(Session& s, const char* sql) {
+  Statement row = s.database.prepare(sql);
+  return row.step() ? row.number(0) : 0;
+}
+
+constexpr char kNow[] = "SELECT extract(epoch FROM clock_timestamp())::bigint";
+void get_server_time(Session& s) {
+  s.write(static_cast<int32_t>(ask_number(s, kNow) & INT32_MAX));
+}
+void get_database_time(Session& s) {
+  s.answer(GXE_SUCCESS, ask_number(s, kNow));
+}
+void get_session_id(Session& s) {
+  s.write(s.presence.place());
+}
+
+// Is the server still there?
+int32_t test_connection(Session& s) {
+  return s.run("SELECT");
+}
+
+// The connection rests until somebody else takes it, who must find nothing of this user.
+int32_t release_connection(Session& s) {
+  s.database.roll_back();
+  s.forget_tables();
+  if (int32_t status = s.locks.free_all()) return status;
+  if (int32_t status = s.run("DISCARD TEMP; RESET ALL; SELECT pg_advisory_unlock_all()"))
+    return status;
+  if (Failure failure = s.database.set_up()) return s.dbms_error(std::move(failure));
+  return s.presence.hold_place() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// --- Locks by a name, on which applications agree ---
+
+// Of type and name. They outlive a transaction, and end with the connection.
+constexpr char kKey[] = "(hashtextextended(?1::text || ' ' || ?2, 0))";
+constexpr int32_t kShared = 1;
+
+// The time-out is in milliseconds; -1 waits for ever.
+int32_t lock_name(Session& s, int32_t type, int32_t mode, int32_t timeout, const Text& name) {
+  const std::string shared = mode == kShared ? "_shared" : "";
+  const auto set_patience = [&](int32_t milliseconds) {
+    return s.run(("SET lock_timeout = " + std::to_string(milliseconds)).c_str());
+  };
+  if (int32_t status = timeout ? set_patience(std::max(timeout, 0)) : GXE_SUCCESS) return status;
+  Statement lock = s.database.prepare("SELECT pg" + std::string(timeout ? "" : "_try") +
+                                      "_advisory_lock" + shared + kKey);
+  lock.bind(1, int64_t{type}).bind(2, name);
+  const bool has_answer = lock.step();
+  const int32_t status = !has_answer                   ? s.dbms_error()
+                         : !timeout && !lock.number(0) ? int32_t{GXE_LOCK_CONFLICT}
+                                                       : GXE_SUCCESS;
+  lock.reset();
+  const int32_t restored = timeout ? set_patience(Database::kPatience) : GXE_SUCCESS;
+  return status ? status : restored;
+}
+int32_t unlock_name(Session& s, int32_t type, int32_t mode, const Text& name) {
+  const std::string shared = mode == kShared ? "_shared" : "";
+  Statement lock = s.database.prepare("SELECT pg_advisory_unlock" + shared + kKey);
+  if (!lock.bind(1, int64_t{type}).bind(2, name).step()) return s.dbms_error();
+  return lock.number(0) ? GXE_SUCCESS : GXE_NO_LOCKS;
+}
+
 // --- Isolation ---
 
 struct Level {
@@ -121,6 +187,13 @@ const Commands kCommands = {
     {Command::GetCurrentIsolationLevel, served<get_isolation_level>},
     {Command::SetIsolationLevel, served<set_isolation_level>},
     {Command::IsIsolationAllowed, served<is_isolation_allowed>},
+    {Command::GetServerTime, served<get_server_time>},
+    {Command::GetDatabaseTime, served<get_database_time>},
+    {Command::GetSessionId, served<get_session_id>},
+    {Command::ServerTest, served<test_connection>},
+    {Command::ReleaseConnection, served<release_connection>},
+    {Command::GetAppLock, served<lock_name>},
+    {Command::ReleaseAppLock, served<unlock_name>},
     {Command::PurgeUnusedConnections, allow<>},  // what they had ends with them
 };
 

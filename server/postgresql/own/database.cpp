@@ -14,7 +14,7 @@ constexpr int64_t kRightToChange = 0x6b6f62;
 // The time-out is as long as one waits for a store in a file. Moments have no zone, and texts are
 // read as SQL has them, whatever the database is set to.
 constexpr char kSettings[] =
-    "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10s'), ('TimeZone', "
+    "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10000'), ('TimeZone', "
     "'UTC'), "
     "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
     "('extra_float_digits', '1'), ('client_min_messages', 'warning')) settings (name, value)";

@@ -28,6 +28,7 @@ class Database {
   const Backend& backend() const { return around_.backend; }
 
   static constexpr char kBegin[] = "BEGIN";
+  static constexpr int32_t kPatience = 10'000;  // milliseconds, for what others have locked
   // Until the transaction ends, for what all users share. False when somebody else has kept this
   // session off for too long.
   bool keep_others_off();

@@ -52,6 +52,10 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
   {
     Login login(arguments);
     if (!login.read()) return;
+    // Nobody waits any more for a statement of a client that has closed the link.
+    session.database.backend().has_client = [end = channel->end] {
+      return !end || !end->in || !end->in->is_closed();
+    };
     if (const Failure failure = session.database.open(parameters_of(arguments, login.password())))
       return login.refuse(kob::store::status_of(failure), failure.number, failure.message);
     const std::u16string user = name_of_user(session);

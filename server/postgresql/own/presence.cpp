@@ -29,12 +29,16 @@ std::string Presence::is_there_sql(const std::string& number) {
 bool Presence::enter(Database& database, const std::string& store, std::u16string_view user) {
   database_ = &database;
   store_ = store;
-  Statement row = database.prepare(
-      std::string("SELECT pg_backend_pid(), extract(epoch FROM now())::bigint, pg_advisory_lock(") +
-      kSessions + ", pg_backend_pid())");
+  Statement row = database.prepare("SELECT pg_backend_pid(), extract(epoch FROM now())::bigint");
   if (!row.step()) return false;
   user_ = describe(row.number(0), user, row.number(1));
-  return true;
+  row.reset();
+  return hold_place();
+}
+
+bool Presence::hold_place() {
+  Statement lock = database_->prepare(std::string("SELECT pg_advisory_lock(") + kSessions + ", ?)");
+  return lock.bind(1, int64_t{place()}).run();
 }
 
 // PostgreSQL tells when somebody has come only to himself.

@@ -20,6 +20,8 @@ class Presence {
 
   // False when the database refuses it.
   bool enter(Database& database, const std::string& store, std::u16string_view user);
+  // Again, after all locks of the connection were freed.
+  bool hold_place();
   const std::string& store() const { return store_; }
   const GX_INSTANCE_USER& user() const { return user_; }
   int32_t place() const { return user_.server_id; }

@@ -1,4 +1,7 @@
 // What clients ask of the DBMS behind their connection.
+#include <ctime>
+
+#include "own/catalogue.h"
 #include "own/release.h"
 #include "server/store/session/commands.h"
 
@@ -66,6 +69,25 @@ void is_isolation_allowed(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{level == kSerializable});
 }
 
+void get_server_time(Session& s) {
+  s.write(static_cast<int32_t>(std::time(nullptr) & INT32_MAX));
+}
+
+void get_database_time(Session& s) {
+  s.answer(GXE_SUCCESS, int64_t{std::time(nullptr)});
+}
+
+// The connection rests until somebody else takes it, whose sets of keys are others.
+int32_t release_connection(Session& s) {
+  s.locks.free_all();
+  return change_catalogue(s, "DELETE FROM temp.kob_keys");
+}
+
+// Each session has a thread of its own.
+void get_session_id(Session& s) {
+  s.write(int32_t{gettid()});
+}
+
 }  // namespace
 
 const Commands kCommands = {
@@ -79,6 +101,11 @@ const Commands kCommands = {
     {Command::UpdateTableStats, served<update_statistics>},
     {Command::GetCurrentIsolationLevel, served<get_isolation_level>},
     {Command::SetIsolationLevel, served<set_isolation_level>},
+    {Command::GetServerTime, served<get_server_time>},
+    {Command::GetDatabaseTime, served<get_database_time>},
+    {Command::GetSessionId, served<get_session_id>},
+    {Command::ReleaseConnection, served<release_connection>},
+    {Command::ServerTest, allow<>},
     {Command::IsIsolationAllowed, served<is_isolation_allowed>},
 };
 

@@ -1,6 +1,5 @@
 // What clients ask of their connection, and of the last error.
 #include <algorithm>
-#include <ctime>
 
 #include "client/base/system/codepage.h"
 #include "client/base/system/dbms.h"
@@ -32,14 +31,6 @@ void has_engine_tables(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{1});
 }
 
-void get_server_time(Session& s) {
-  s.write(static_cast<int32_t>(std::time(nullptr) & INT32_MAX));
-}
-
-void get_database_time(Session& s) {
-  s.answer(GXE_SUCCESS, int64_t{std::time(nullptr)});
-}
-
 void get_dbms_version(Session& s) {
   s.write(dbms_version().c_str());
 }
@@ -47,17 +38,6 @@ void get_dbms_version(Session& s) {
 // Clients name functions by numbers that mean nothing here.
 void list_functions(Session& s) {
   s.answer(GXE_SUCCESS, int32_t{0});
-}
-
-// The connection rests until somebody else takes it, whose sets of keys are others.
-int32_t release_connection(Session& s) {
-  s.locks.free_all();
-  return change_catalogue(s, "DELETE FROM temp.kob_keys");
-}
-
-// Each session has a thread of its own.
-void get_session_id(Session& s) {
-  s.write(int32_t{gettid()});
 }
 
 void get_error_text(Session& s) {
@@ -121,12 +101,9 @@ const Commands kCommands = {
     {Command::TellServerClientRelease, served<take_client_release>},
     {Command::ConnectionGetInstanceRelease, served<get_instance_release>},
     {Command::ConnectionIsMVL, served<has_engine_tables>},
-    {Command::GetServerTime, served<get_server_time>},
-    {Command::GetDatabaseTime, served<get_database_time>},
     {Command::GetDbmsVersion, served<get_dbms_version>},
     {Command::GetDbmsVersionString, served<get_dbms_version>},
     {Command::GetDbmsFunction, served<list_functions>},
-    {Command::GetSessionId, served<get_session_id>},
     {Command::GetConnectionErrorString, served<get_error_text>},
     {Command::IsDatabaseReadOnly, served<is_read_only>},
     {Command::SwitchToProxySession, served<refuse_proxy>},
@@ -134,8 +111,6 @@ const Commands kCommands = {
     {Command::ProcessTermntPriv, deny<>},
     {Command::IsPlexformConfigured, deny<>},
     {Command::AcquireConnection, allow<>},
-    {Command::ReleaseConnection, served<release_connection>},
-    {Command::ServerTest, allow<>},
     {Command::DisableTLMCheck, allow<>},
     {Command::EnableTLMCheck, allow<>},
     {Command::ApplicationIdsSet, served<allow_applications>},

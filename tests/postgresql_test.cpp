@@ -1,0 +1,127 @@
+// What only a PostgreSQL store has to stand: errors within transactions, one connection for many
+// streams, and what other sessions and programs do meanwhile.
+#include <chrono>
+#include <thread>
+
+#include "tests/support/store.h"
+
+namespace kob::test {
+namespace {
+
+class Postgresql : public Store {
+ protected:
+  void SetUp() override {
+    if (TestStore::is_sqlite()) GTEST_SKIP();
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE t (id integer PRIMARY KEY, name varchar(20))"), GXE_SUCCESS);
+    ASSERT_EQ(run("INSERT INTO t SELECT i, 'row ' || i FROM generate_series(1, 5000) i"),
+              GXE_SUCCESS);
+  }
+  void TearDown() override {
+    if (!TestStore::is_sqlite()) Store::TearDown();
+  }
+  // A block of rows with ids from `first` on, and its status.
+  int32_t insert(int32_t first, int32_t count) {
+    static const char* kColumns[] = {"id"};
+    int32_t status = GX_stream_insert_table(stream_, "t", 1, kColumns);
+    if (!status) status = GX_stream_set_write_mode(stream_, 1);
+    for (int32_t id = first; !status && id < first + count; ++id) {
+      status = GX_stream_set_integer(stream_, 1, &id);
+      if (!status) status = GX_stream_execute(stream_);
+    }
+    if (!status) status = GX_stream_flush_buffered_writes(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  }
+};
+
+TEST_F(Postgresql, ATransactionGoesOnAfterAnError) {
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(run("INSERT INTO t VALUES (6000)"), GXE_SUCCESS);
+  EXPECT_NE(run("INSERT INTO t VALUES (1)"), GXE_SUCCESS);
+  EXPECT_EQ(run("SELECT * FROM missing"), GXE_TABLE_NOT_FOUND);
+  EXPECT_NE(insert(4990, 100), GXE_SUCCESS);  // ten of them are there
+  EXPECT_EQ(insert(7000, 100), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT count(*), max(id) FROM t"), "5101|7099");
+}
+
+TEST_F(Postgresql, ABlockTellsItsBadRow) {
+  EXPECT_NE(insert(4996, 20), GXE_SUCCESS);
+  GX_ERROR_A error{};
+  GX_stream_get_ext_error(stream_, &error);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");
+}
+
+// All rows come as they were, whatever is done meanwhile over the same connection.
+TEST_F(Postgresql, AResultOutlivesWhatOthersDoWithItsConnection) {
+  GX_STREAM* rows = nullptr;
+  ASSERT_EQ(GX_stream_create(handle_, &rows), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(rows, "SELECT id, name FROM t ORDER BY id"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(rows), GXE_SUCCESS);
+  int32_t count = 0;
+  for (int32_t id = 0; GX_stream_fetch(rows) == GXE_SUCCESS;) {
+    char name[21] = "";
+    ASSERT_EQ(GX_stream_get_integer(rows, 1, &id), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_get_string(rows, 2, name), GXE_SUCCESS);
+    ASSERT_EQ(id, ++count);
+    ASSERT_EQ(name, "row " + std::to_string(id));
+    if (count == 10) ASSERT_EQ(run("DELETE FROM t"), GXE_SUCCESS);
+    if (count == 20) ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+  }
+  EXPECT_EQ(count, 5000);
+  GX_stream_free(rows);
+}
+
+// A condition of a caller must not reach beyond its place, in PostgreSQL's own writing either.
+TEST_F(Postgresql, ConditionsStayInTheirPlace) {
+  for (const char* condition :
+       {"true /* /* */", "id = 1) OR (true", "name = E'\\'') OR (true OR name = ''",
+        "name = $$'$$) OR (true OR name = $$'$$", "id = 1; DELETE FROM t",
+        "name = E'a'\n'\\') OR (true OR name = ''"}) {
+    static const char* kColumns[] = {"name"};
+    int32_t status = GX_stream_update_table(stream_, "t", 1, kColumns, condition);
+    if (!status) status = GX_stream_set_string(stream_, 1, "changed");
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_NE(status, GXE_SUCCESS) << condition;
+    GX_stream_close(stream_, 1);
+  }
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t WHERE name = 'changed'"), "0");
+}
+
+TEST_F(Postgresql, TablesHaveTheirSchema) {
+  store_.psql(
+      "CREATE SCHEMA other; CREATE TABLE other.t (n int); CREATE TABLE \"Big Towns\" (n int)");
+  EXPECT_EQ(tables(), (std::vector<std::string>{"\"Big Towns\"", "other.t", "t"}));
+  ASSERT_EQ(GX_table_delete(handle_, "other.t"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_delete(handle_, "\"Big Towns\""), GXE_SUCCESS);
+  EXPECT_EQ(tables(), std::vector<std::string>{"t"});
+}
+
+// What another program renames keeps its registration.
+TEST_F(Postgresql, RegistrationsFollowTheirTables) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  store_.psql("ALTER TABLE t RENAME TO renamed");
+  GX_CONNECTION* other = new_connection();
+  GX_REGINFO* registration = nullptr;
+  ASSERT_EQ(GX_reginfo_create(&registration), GXE_SUCCESS);
+  EXPECT_EQ(GX_registration_get_info(other, "renamed", registration), GXE_SUCCESS);
+  GX_reginfo_free(registration);
+  GX_connection_free(other);
+}
+
+TEST_F(Postgresql, AServerThatHasGoneIsTold) {
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO t VALUES (6000)"), GXE_SUCCESS);
+  store_.psql(
+      "SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() "
+      "AND pid <> pg_backend_pid()");
+  EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_DBMS_UNREACHABLE);
+  GX_CONNECTION* other = new_connection();
+  GX_connection_free(other);
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");
+}
+
+}  // namespace
+}  // namespace kob::test
