@@ -183,24 +183,28 @@ TEST_F(Locks, FollowATableThatIsRenamedByHand) {
     EXPECT_EQ(sqlite3_exec(file, sql, nullptr, nullptr, nullptr), SQLITE_OK) << sql;
     sqlite3_close(file);
   };
-  ASSERT_EQ(register_table(handle_, "parcels", "id"), 0);
-  ASSERT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
-  ASSERT_EQ(lock_row(other_, "parcels"), 0);
-  sqlite("ALTER TABLE parcels RENAME TO lots; CREATE TABLE parcels (n int32)");
-  GX_CONNECTION* late = connect();
-  for (GX_CONNECTION* handle : {late, handle_}) {
-    EXPECT_EQ(GX_table_lock(handle, "lots", kMode), GXE_LOCK_CONFLICT);
-    EXPECT_EQ(lock_row(handle, "lots"), GXE_LOCK_CONFLICT);
-    EXPECT_EQ(GX_table_lock(handle, "parcels", kMode), 0);
-    EXPECT_EQ(lock_row(handle, "parcels"), 0);
-    EXPECT_EQ(GX_table_remove_rowlocks64(handle, "parcels", 1, &row, 0, nullptr), 0);
-    EXPECT_EQ(GX_table_free_lock(handle, "parcels"), 0);
+  for (const bool is_registered : {false, true}) {
+    SCOPED_TRACE(is_registered);
+    if (is_registered) ASSERT_EQ(register_table(handle_, "parcels", "id"), 0);
+    ASSERT_EQ(GX_table_lock(other_, "parcels", kMode), 0);
+    ASSERT_EQ(lock_row(other_, "parcels"), 0);
+    sqlite("ALTER TABLE parcels RENAME TO lots; CREATE TABLE parcels (n int32)");
+    GX_CONNECTION* late = connect();
+    for (GX_CONNECTION* handle : {late, handle_}) {
+      EXPECT_EQ(GX_table_lock(handle, "lots", kMode), GXE_LOCK_CONFLICT);
+      EXPECT_EQ(lock_row(handle, "lots"), GXE_LOCK_CONFLICT);
+      EXPECT_EQ(GX_table_lock(handle, "parcels", kMode), 0);
+      EXPECT_EQ(lock_row(handle, "parcels"), 0);
+      EXPECT_EQ(GX_table_remove_rowlocks64(handle, "parcels", 1, &row, 0, nullptr), 0);
+      EXPECT_EQ(GX_table_free_lock(handle, "parcels"), 0);
+    }
+    sqlite("ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels");
+    EXPECT_EQ(GX_table_free_lock(other_, "parcels"), 0);
+    EXPECT_EQ(GX_table_remove_rowlocks64(other_, "parcels", 1, &row, 0, nullptr), 0);
+    EXPECT_EQ(GX_table_lock(late, "parcels", kMode), 0);
+    GX_connection_free(late);
+    sqlite("DROP TABLE x");
   }
-  sqlite("ALTER TABLE parcels RENAME TO x; ALTER TABLE lots RENAME TO parcels");
-  EXPECT_EQ(GX_table_free_lock(other_, "parcels"), 0);
-  EXPECT_EQ(GX_table_remove_rowlocks64(other_, "parcels", 1, &row, 0, nullptr), 0);
-  EXPECT_EQ(GX_table_lock(late, "parcels", kMode), 0);
-  GX_connection_free(late);
 }
 
 TEST_F(Locks, EndWithTheTableThatTheyAreOn) {

@@ -172,10 +172,10 @@ GX_API int32_t GX_layerinfo_set_spatial_column(GX_LAYERINFO* layer, const char* 
 
 /*
  * Layers of a database. A column that the table lacks is added; one that is declared as numbers,
- * texts or dates is refused. Deleting a layer deletes its column, truncating it its shapes. The
- * record to fill has the tag of one; a null column stands for the only one of the table. It tells
- * how far the shapes reach, but not how high, unless somebody has stored that:
- * GX_layer_calculate_extent (extent.h) finds it out.
+ * texts or dates is refused. A layer goes on to take the types of shapes that it has. Deleting it
+ * deletes its column, truncating it its shapes. The record to fill has the tag of one; a null
+ * column stands for the only one of the table. It tells how far the shapes reach, but not how high,
+ * unless somebody has stored that: GX_layer_calculate_extent (extent.h) finds it out.
  *
  * `initialf` is how many rows the application expects and `avg_points` how many points in each
  * shape, by which some databases size their tables; 0 for both says nothing. A reference without a

@@ -81,7 +81,7 @@ GX_API int32_t GX_table_add_column_with_metadataW(GX_CONNECTION* handle, const W
                                                   const GX_COLUMN_METADATA* column_metadata);
 GX_API int32_t GX_table_add_column_with_metadata(GX_CONNECTION* handle, const char* table,
                                                  const GX_COLUMN_METADATA* column_metadata);
-/* To another type or size, as far as the values that are there allow it. */
+/* To another type or size, as far as the values allow it; with metadata to another default, too. */
 GX_API int32_t GX_table_alter_columnW(GX_CONNECTION* handle, const WChar* table,
                                       const GX_COLUMNINFO* column);
 GX_API int32_t GX_table_alter_column(GX_CONNECTION* handle, const char* table,

@@ -4,6 +4,7 @@
 
 #include "own/foreign_changes.h"
 #include "own/layer_index.h"
+#include "own/locked_tables.h"
 
 namespace kob::store {
 namespace {
@@ -170,6 +171,7 @@ int32_t open_catalogue(Session& s) {
   s.Kept::forget_tables();
   ++s.names_stamp;
   s.lock_changes.settle(s);
+  follow_locked_tables(s);
   return status;
 }
 
@@ -178,8 +180,8 @@ bool follow_others(Session& s) {
   if (s.database.in_transaction()) return true;  // which has one look at all
   const uint32_t commits = s.database.num_commits();
   if (commits && commits == known.commits) return true;
-  const int64_t by_others = s.database.commits_of_others();
-  if (by_others != known.by_others && s.database.version_of_tables() != known.tables) {
+  const int64_t tables = s.database.version_of_tables(), by_others = s.database.commits_of_others();
+  if (by_others != known.by_others && tables != known.tables) {
     const int32_t status = open_catalogue(s);
     // What could not be done for one thing is no failure of the command.
     s.has_failed = false;
@@ -187,8 +189,7 @@ bool follow_others(Session& s) {
     if (status) s.database.note({s.error_number ? s.error_number : kWrongSql, s.error_message});
     return !status;
   }
-  s.compared.commits = commits;
-  s.compared.by_others = by_others;
+  s.compared = {commits, by_others, tables};  // another schema is this session's own work
   return true;
 }
 

@@ -101,17 +101,6 @@ int32_t attempt(Session& s, Work&& work) {
   return status && may_succeed_later(s) ? status : GXE_SUCCESS;
 }
 
-// What is still known under it belongs to a table that has gone.
-int32_t lose_name(Session& s, std::u16string_view table) {
-  const int32_t status = lose_table_locks(s, table);
-  return status ? status : forget_entries(s, table);
-}
-
-int32_t change_name(Session& s, std::u16string_view from, std::u16string_view to) {
-  const int32_t status = rename_table_locks(s, from, to);
-  return status ? status : rename_entries(s, from, to);
-}
-
 int32_t restore_unmarked(Session& s, const Changes& changes) {
   int32_t status = GXE_SUCCESS;
   for (const int64_t id : changes.registrations)
@@ -128,7 +117,7 @@ int32_t restore_unmarked(Session& s, const Changes& changes) {
         return is_taken(changes, table) ? drop_fulltext(s, table) : restore_fulltext(s, table);
       });
   for (const std::u16string& table : changes.gone)
-    if (!status) status = lose_name(s, table);
+    if (!status) status = forget_entries(s, table);
   return status;
 }
 
@@ -140,11 +129,12 @@ std::u16string between(size_t number) {
 int32_t rename_tables(Session& s, const Changes& changes) {
   size_t i = 0;
   for (const auto& [from, to] : changes.tables)
-    if (int32_t status = change_name(s, from_utf8(from), between(i++))) return status;
+    if (int32_t status = rename_entries(s, from_utf8(from), between(i++))) return status;
   i = 0;
   for (const auto& [from, to] : changes.tables) {
-    int32_t status = lose_name(s, to);
-    if (!status) status = change_name(s, between(i++), to);
+    // What is still known under the name belongs to a table that has gone.
+    int32_t status = forget_entries(s, to);
+    if (!status) status = rename_entries(s, between(i++), to);
     if (status) return status;
   }
   return GXE_SUCCESS;

@@ -21,6 +21,8 @@ constexpr char kTable[] =
     "miny REAL, maxx REAL, maxy REAL, PRIMARY KEY (kind, object, row, place)) WITHOUT ROWID";
 // Who comes and who goes frees his own, however many others have.
 constexpr char kPlaces[] = "CREATE INDEX IF NOT EXISTS places ON locks (place)";
+constexpr char kStoredTables[] =
+    "CREATE TABLE IF NOT EXISTS tables (name TEXT, place INTEGER, version INTEGER)";
 constexpr char kTake[] = "INSERT OR REPLACE INTO locks VALUES (?,?,?,?,?,?,?,?,?,?,?,?)";
 // The mode of a claim is their number.
 constexpr char kClaimOnce[] =
@@ -111,7 +113,7 @@ bool LockStore::make_file() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return prepare("PRAGMA synchronous = OFF").run() && prepare(kTable).run() &&
-         prepare(kPlaces).run();
+         prepare(kPlaces).run() && prepare(kStoredTables).run();
 }
 
 bool LockStore::open() {
@@ -187,6 +189,9 @@ int32_t LockStore::check(const Lock& lock) {
 
 int32_t LockStore::take(const std::vector<Lock>& locks, size_t* failed) {
   return together([&]() -> int32_t {
+    const bool is_on_table =
+        !locks.empty() && (locks[0].kind == LockKind::kTable || locks[0].kind == LockKind::kRow);
+    if (is_on_table && table_calls_.before_lock) table_calls_.before_lock();
     Statement entry = prepare(kTake);
     const Lock* last = nullptr;
     for (const Lock& lock : locks) {
@@ -297,12 +302,43 @@ int32_t LockStore::forget(const std::vector<Lock>& gone) {
   });
 }
 
+int64_t LockStore::version_of_tables() {
+  if (!open()) return -1;
+  Statement row = prepare("SELECT version FROM tables LIMIT 1");
+  return row.step() ? row.number(0) : -1;
+}
+int32_t LockStore::recall(KnownTables* known) {
+  Statement row = prepare("SELECT name, place, version FROM tables");
+  while (row.step()) {
+    known->names[row.number(1)] = row.text(0);
+    known->version = row.number(2);
+  }
+  return row.is_done() ? GXE_SUCCESS : failure();
+}
+int32_t LockStore::remember(const KnownTables& known) {
+  return together([&]() -> int32_t {
+    if (!prepare("DELETE FROM tables").run()) return failure();
+    Statement entry = prepare("INSERT INTO tables VALUES (?, ?, ?)");
+    for (const auto& [place, name] : known.names) {
+      entry.reset();
+      entry.bind(1, name).bind(2, place).bind(3, known.version);
+      if (!entry.run()) return failure();
+    }
+    return GXE_SUCCESS;
+  });
+}
+
+int32_t LockStore::end_change(Whose whose) {
+  if (whose == kOthers && table_calls_.after_change) table_calls_.after_change();
+  return GXE_SUCCESS;
+}
+
 int32_t LockStore::forget_table(std::u16string_view table, Whose whose) {
   return together([&]() -> int32_t {
     Statement entry =
         prepare("DELETE FROM locks WHERE kind IN (1, 2) AND object = ? AND (place = ?) = ?");
     entry.bind(1, table).bind(2, int64_t{presence_->place()}).bind(3, int64_t{whose == kOwn});
-    return entry.run() ? GXE_SUCCESS : failure();
+    return entry.run() ? end_change(whose) : failure();
   });
 }
 
@@ -312,7 +348,7 @@ int32_t LockStore::rename_table(std::u16string_view from, std::u16string_view to
         "UPDATE OR REPLACE locks SET object = ?1 WHERE kind IN (1, 2) AND object = ?2 AND (place = "
         "?3) = ?4");
     entry.bind(1, to).bind(2, from).bind(3, int64_t{presence_->place()});
-    return entry.bind(4, int64_t{whose == kOwn}).run() ? GXE_SUCCESS : failure();
+    return entry.bind(4, int64_t{whose == kOwn}).run() ? end_change(whose) : failure();
   });
 }
 

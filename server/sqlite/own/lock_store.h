@@ -14,6 +14,7 @@
 #define KOB_SERVER_SQLITE_OWN_LOCK_STORE_H_
 
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,12 @@
 #include "server/store/versions/lock.h"
 
 namespace kob::store {
+
+// The tables of a store, each with its place there (locked_tables.h).
+struct KnownTables {
+  int64_t version = -1;  // Database::version_of_tables()
+  std::map<int64_t, std::u16string> names;
+};
 
 // Each call is one transaction. GXE_READ_ONLY where the file can't be made: a lock that nobody else
 // can see is none.
@@ -73,17 +80,29 @@ class LockStore {
   int32_t forget_table(std::u16string_view table, Whose whose);
   int32_t rename_table(std::u16string_view from, std::u16string_view to, Whose whose);
 
+  // To be called before a lock is taken on a table or its rows, and when the server itself has
+  // renamed or dropped a table, with the locks of others.
+  struct TableCalls {
+    std::function<void()> before_lock, after_change;
+  };
+  void tell_of_tables(TableCalls calls) { table_calls_ = std::move(calls); }
+  int64_t version_of_tables();  // -1 when nobody has remembered them
+  int32_t recall(KnownTables* known);
+  int32_t remember(const KnownTables& known);
+
  private:
   bool open();
   bool make_file();
   Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
   int32_t failure() const;
+  int32_t end_change(Whose whose);
   int32_t find_conflict(const Lock& lock, const Lock* last);
 
   const Presence* presence_ = nullptr;
   sqlite3* database_ = nullptr;
   StatementCache cache_;
   bool is_together_ = false;
+  TableCalls table_calls_;
 };
 
 }  // namespace kob::store

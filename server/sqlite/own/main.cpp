@@ -11,6 +11,7 @@
 #include "own/indexes.h"
 #include "own/layer_functions.h"
 #include "own/left_stores.h"
+#include "own/locked_tables.h"
 #include "own/query_filters.h"
 #include "own/raster_functions.h"
 #include "own/release.h"
@@ -70,6 +71,8 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     if (int32_t status = session.locks.begin(session.presence))
       return login.refuse(status, SQLITE_BUSY,
                           u"the locks of a session that has ended can't be freed");
+    session.locks.tell_of_tables(
+        {[&session] { follow_locked_tables(session); }, [&session] { remember_tables(session); }});
     add_layer_functions(session);
     add_filter_functions(session);
     add_store_functions(session);

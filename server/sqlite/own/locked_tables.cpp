@@ -1,0 +1,78 @@
+#include "own/locked_tables.h"
+
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace kob::store {
+namespace {
+
+// The place of a table is that of its entry in the schema, and its first page.
+KnownTables present_tables(Session& s) {
+  KnownTables present{s.database.version_of_tables(), {}};
+  Statement row = s.database.prepare(
+      "SELECT rowid << 32 | rootpage, name FROM sqlite_schema WHERE type = 'table' AND rootpage > "
+      "0");
+  while (row.step()) present.names[row.number(0)] = row.text(1);
+  return present;
+}
+
+// The old and the new name; the new one is empty for a table that is gone. VACUUM gives tables
+// other places: then those that are still there by their names have stayed.
+using Moved = std::vector<std::pair<std::u16string, std::u16string>>;
+Moved moved_tables(const KnownTables& before, const KnownTables& now) {
+  Moved moved;
+  std::set<std::string, LessIgnoringCase> names;
+  for (const auto& [place, name] : now.names) names.insert(to_utf8(name));
+  for (const auto& [place, name] : before.names) {
+    const auto same = now.names.find(place);
+    if (same != now.names.end() && !is_same_name(same->second, name))
+      moved.push_back({name, same->second});
+    else if (!names.contains(to_utf8(name)))
+      moved.push_back({name, u""});
+  }
+  return moved;
+}
+
+int32_t rename_locks(Session& s, const std::u16string& from, const std::u16string& to) {
+  for (const LockStore::Whose whose : {LockStore::kOwn, LockStore::kOthers})
+    if (int32_t status =
+            to.empty() ? s.locks.forget_table(from, whose) : s.locks.rename_table(from, to, whose))
+      return status;
+  return GXE_SUCCESS;
+}
+
+// Two may have exchanged their names: so the locks first get one that no table has.
+int32_t follow(Session& s, const Moved& moved) {
+  int32_t status = GXE_SUCCESS;
+  const auto between = [](size_t i) { return u"kob_renamed_" + from_utf8(std::to_string(i)); };
+  for (size_t i = 0; i < moved.size() && !status; ++i)
+    status = rename_locks(s, moved[i].first, between(i));
+  for (size_t i = 0; i < moved.size() && !status; ++i)
+    status = rename_locks(s, between(i), moved[i].second);
+  return status;
+}
+
+}  // namespace
+
+void follow_locked_tables(Session& s) {
+  if (!s.locks.is_in_use()) return;
+  const int64_t version = s.database.version_of_tables();
+  // Tables that were changed in an open transaction are nobody else's yet.
+  if (s.database.in_transaction() && version != s.compared.tables) return;
+  if (s.locks.version_of_tables() == version) return;
+  s.locks.together([&] {
+    KnownTables known;
+    const KnownTables present = present_tables(s);
+    int32_t status = s.locks.recall(&known);
+    if (!status && !known.names.empty()) status = follow(s, moved_tables(known, present));
+    return status ? status : s.locks.remember(present);
+  });
+}
+
+void remember_tables(Session& s) {
+  if (s.locks.version_of_tables() >= 0) s.locks.remember(present_tables(s));
+}
+
+}  // namespace kob::store
