@@ -219,8 +219,23 @@ TEST_F(RowIds, ThatSqlHasTakenAreSkipped) {
   EXPECT_EQ(GX_stream_close(rows, 1), GXE_SUCCESS);
   EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t"), "999");
 
+  // Rows wait in their block, whose ids nobody has asked for.
+  const int32_t n = 5;
+  ASSERT_EQ(GX_stream_insert_table(rows, "t", 1, kColumns), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_set_write_mode(rows, 1), GXE_SUCCESS);
+  for (int i = 0; i < 10; ++i) {
+    ASSERT_EQ(GX_stream_set_integer(rows, 1, &n), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_execute(rows), GXE_SUCCESS);
+  }
+  ASSERT_EQ(run("INSERT INTO t (id, n) VALUES (1002, 0), (1009, 0)"), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_flush_buffered_writes(rows), GXE_SUCCESS);
+  int32_t last = 0;
+  EXPECT_EQ(GX_stream_last_inserted_row_id(rows, &last), GXE_OUT_OF_SEQUENCE);  // it has another
+  EXPECT_EQ(GX_stream_close(rows, 1), GXE_SUCCESS);
+  EXPECT_EQ(text("SELECT CAST(count(*) AS text) FROM t WHERE n = 5"), "10");
+
   // The row itself is refused: no other id helps.
-  ASSERT_EQ(run("CREATE UNIQUE INDEX one ON t (n) WHERE n > 1"), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE UNIQUE INDEX one ON t (n) WHERE n = 2"), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t (n) VALUES (2)"), GXE_SUCCESS);
   const int32_t two = 2;
   ASSERT_EQ(GX_stream_insert_table(rows, "t", 1, kColumns), GXE_SUCCESS);

@@ -36,6 +36,10 @@ GX_API int32_t GXS_read_direct_blob(CHANLSYS* channel, int32_t has_room, int32_t
                                     int32_t file, GX_BLOB_INFO* blob);
 
 namespace kob {
+// How a stream writes, as SetWriteMode says. Rows in blocks that lose their reserved ids to others
+// may get new ones, until the client has told one to its caller: other servers take that for 1.
+enum WriteMode : int32_t { kRowByRow = 0, kBlocks = 1, kBlocksWithToldIds = 2 };
+
 // Can a marker have a value of this type?
 bool is_parameter_type(int32_t type);
 }  // namespace kob

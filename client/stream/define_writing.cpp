@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "client/base/system/names.h"
+#include "client/protocol/row_transfer.h"
 #include "client/stream/define.h"
 #include "client/trace/traced.h"
 
@@ -131,7 +132,7 @@ int32_t update_dimensions(GX_STREAM* handle, const WChar* table) {
 }
 
 int32_t last_inserted_id(GX_STREAM* handle, int64_t* id) {
-  return stream_call(handle, [&](const Stream& stream, Request&) {
+  return stream_call(handle, [&](Stream& stream, Request& r) -> int32_t {
     if (!id) return GXE_NULL_POINTER;
     if (stream.status != kInitialize && stream.status != kExecute) return GXE_OUT_OF_SEQUENCE;
     if (stream.operation != kInsertRow) return GXE_INVALID_STREAM_OPERATION;
@@ -139,6 +140,12 @@ int32_t last_inserted_id(GX_STREAM* handle, int64_t* id) {
     const std::span columns(stream.row.columns, stream.row.num_columns);
     if (std::ranges::none_of(columns, has_reserved_ids)) return GXE_NO_MANAGED_ROW_ID;
     if (!stream.next_id) return GXE_OUT_OF_SEQUENCE;
+    // What is told must hold, also for a row that still waits in its block.
+    if (stream.buffered_write && !stream.tells_ids) {
+      const int32_t status = r.call(Command::SetWriteMode, stream.id, int32_t{kBlocksWithToldIds});
+      if (status == GXE_NETWORK_IO || status == GXE_OUT_OF_SEQUENCE) return status;
+      stream.tells_ids = true;
+    }
     *id = static_cast<int64_t>(stream.next_id) - 1;
     return GXE_SUCCESS;
   });

@@ -150,6 +150,7 @@ struct Stream {
   int32_t registration_id = 0;
   int64_t ids_left = 0;
   uint64_t next_id = 0;
+  bool tells_ids = false;  // of rows in blocks, and the server was told of it
 
   // How shapes come back. Without a reference they keep that of their column.
   OwnCoordref output_coordref;
@@ -179,7 +180,7 @@ struct Stream {
   void forget_definition() {
     forget_row();
     file = nullptr;
-    gives_analysis = is_analysed = false;
+    gives_analysis = is_analysed = tells_ids = false;
     parameters.clear();
   }
 };

@@ -45,6 +45,11 @@ int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u
 int32_t count_from(Session& s, std::u16string_view table, std::u16string_view column,
                    int64_t first);
 
+// For a row whose id somebody else has taken. Whatever was refused has ended its block here.
+inline int64_t another_row_id(Session&, const std::u16string& /* table */) {
+  return 0;
+}
+
 // The type of a column tells how long its ids are.
 constexpr int64_t kLongIds = 0;
 inline bool has_long_ids(Session&, std::u16string_view, std::u16string_view) {

@@ -239,6 +239,10 @@ void reserve_row_ids(Session& s, int32_t id) {
   s.answer(GXE_SUCCESS, free.first, free.last - free.first + 1);
 }
 
+int64_t another_row_id(Session& s, const std::u16string& table) {
+  return reserve_ids(s, table_of(s, row_id_column(s, table).registration_id), 1);
+}
+
 // Only the last that were given can be given again.
 int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
   const auto found = s.row_ids.find(id);

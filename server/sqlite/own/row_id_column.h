@@ -55,6 +55,8 @@ int32_t mark_long_ids(Session& s, std::u16string_view table, std::u16string_view
 // Reserves ids behind all that were ever given. The last of them comes back, or 0; the session or
 // the database has the error then.
 int64_t reserve_ids(Session& s, const std::u16string& table, int64_t count);
+// For a row of a registered table whose id somebody else has taken; 0 when there is none.
+int64_t another_row_id(Session& s, const std::u16string& table);
 // Gives those from `next` to `last` back, unless others were reserved since.
 void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_t last);
 

@@ -60,7 +60,8 @@ void Cursor::close() {
   rows_in_.clear();
   statement = {};
   copies = knows_parameters = false;
-  inserts_at_state = has_callers_id = false;
+  inserts_at_state = has_callers_id = keeps_ids = has_changed_id = false;
+  reserved_ids = -1;
   changed_rows_.clear();
   meant_ = {};
   target.clear();
@@ -624,6 +625,38 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
                         : when_none;
 }
 
+int32_t Cursor::store_row_of_block(Session& s, int32_t when_none) {
+  has_changed_id = false;
+  int32_t status = store_row(s, when_none);
+  while (status && takes_another_id(s)) {
+    s.has_failed = false;
+    status = store_row(s, when_none);
+  }
+  return status;
+}
+
+// The row is as it is in spite of one id that somebody else has taken.
+bool Cursor::takes_another_id(Session& s) {
+  const bool is_taken = s.has_failed && s.error_number == kIdIsTaken;
+  if (!is_taken || reserved_ids < 0 || keeps_ids) return false;
+  const int64_t id = another_row_id(s, target);
+  void* const buffer = row.buffers[reserved_ids];
+  switch (columns_[reserved_ids].kob_type) {
+    case GX_INT32_TYPE:
+      *static_cast<int32_t*>(buffer) = static_cast<int32_t>(id);
+      has_changed_id = id > 0 && id <= INT32_MAX;
+      break;
+    case GX_INT64_TYPE:
+      *static_cast<int64_t*>(buffer) = id;
+      has_changed_id = id > 0;
+      break;
+    default:
+      return false;
+  }
+  row.values[reserved_ids] = buffer;
+  return has_changed_id;
+}
+
 int16_t Cursor::shape_column() const {
   int16_t i = 0;
   while (i < row.num_columns && !layers_[i]) ++i;
@@ -714,7 +747,7 @@ int32_t Cursor::write_received(Session& s) {
   const int32_t when_none = inserts() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
   const auto store = [&] {
     const GX_RASTERATTR* raster = may_have_rasters ? raster_value() : nullptr;
-    const auto write = [&] { return store_row(s, when_none); };
+    const auto write = [&] { return store_row_of_block(s, when_none); };
     return raster ? write_row_with_blob(s, *this, *raster, write) : write();
   };
   int32_t status = check_names(s), got = GXE_SUCCESS;

@@ -116,6 +116,10 @@ class Cursor {
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
   int32_t parameter_offset = 0;             // markers that stand before them
   std::u16string target;                    // the table into which rows are inserted
+  // The column with ids that were reserved for new rows. Rows of blocks get others when SQL has given
+  // theirs away meanwhile, unless the client has told them.
+  int16_t reserved_ids = -1;
+  bool keeps_ids = false, has_changed_id = false;  // of the last row
   // Rows are inserted at a state, perhaps with an id that is taken.
   bool inserts_at_state = false, has_callers_id = false;
 
@@ -139,6 +143,8 @@ class Cursor {
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
   int32_t store_row(Session& s, int32_t when_none);
+  int32_t store_row_of_block(Session& s, int32_t when_none);
+  bool takes_another_id(Session& s);
   int32_t write_received(Session& s);
   int32_t bind_parameters();
   int32_t bind_row();

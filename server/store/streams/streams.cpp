@@ -359,7 +359,10 @@ void insert_table(Session& s) {
   for (std::u16string& name : names)  // by the name that it has in every table
     if (id.type != GX_ROWID_NONE && is_same_name(name, kNameOfRowIds)) name = id.name;
   const bool gives_id = std::ranges::any_of(names, [&](const auto& n) { return id.is(n); });
-  if (id.is_maintained() && !gives_id) names.push_back(id.name);
+  if (id.is_maintained() && !gives_id) {
+    cursor.reserved_ids = static_cast<int16_t>(names.size());
+    names.push_back(id.name);
+  }
   const std::vector<std::string> columns = columns_sql(s, table, names);
   cursor.mean_table(s, table.name());
   int32_t status = cursor.look_at_state(s);
@@ -551,8 +554,10 @@ void update_rows(Session& s) {
 
 void set_write_mode(Session& s) {
   Cursor& cursor = cursor_of(s);
-  cursor.buffered = s.read<int32_t>() != 0;
-  s.answer(GXE_SUCCESS);
+  const auto mode = s.read<int32_t>();
+  cursor.buffered = mode != kRowByRow;
+  cursor.keeps_ids = mode == kBlocksWithToldIds;
+  s.answer(cursor.keeps_ids && cursor.has_changed_id ? GXE_OUT_OF_SEQUENCE : GXE_SUCCESS);
 }
 
 void set_copy_mode(Session& s) {
