@@ -71,6 +71,17 @@ void Backend::send(const char* sql) {
   num_ahead_ += PQsendQueryParams(connection_, sql, 0, nullptr, nullptr, nullptr, nullptr, 0);
 }
 
+void Backend::send_prepared(const char* name) {
+  num_ahead_ += PQsendQueryPrepared(connection_, name, 0, nullptr, nullptr, nullptr, 0);
+}
+
+// They go with nearly every statement of a transaction.
+void Backend::prepare_marks() {
+  if (std::exchange(marks_made_for_, num_purges_) == num_purges_) return;
+  num_ahead_ += PQsendPrepare(connection_, "kob_release", "RELEASE kob_mark", 0, nullptr);
+  num_ahead_ += PQsendPrepare(connection_, "kob_savepoint", "SAVEPOINT kob_mark", 0, nullptr);
+}
+
 bool Backend::begin_trip(Act act, bool only_reads) {
   if (Tenant* tenant = std::exchange(tenant_, nullptr)) tenant->make_room();
   failure_ = {};
@@ -96,9 +107,10 @@ bool Backend::begin_trip(Act act, bool only_reads) {
   if (!is_inside_ || act == Act::kCommit || act == Act::kRollback) return true;
   // The mark lies behind all that was done, and before what is done now.
   const bool needs_new = act == Act::kWork || act == Act::kAlone || !has_mark_;
-  if (has_mark_ && (needs_new || act == Act::kSavepoint)) send("RELEASE kob_mark");
+  prepare_marks();
+  if (has_mark_ && (needs_new || act == Act::kSavepoint)) send_prepared("kob_release");
   has_mark_ = act != Act::kSavepoint;
-  if (has_mark_ && needs_new) send("SAVEPOINT kob_mark");
+  if (has_mark_ && needs_new) send_prepared("kob_savepoint");
   return true;
 }
 

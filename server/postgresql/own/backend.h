@@ -147,6 +147,8 @@ class Backend {
 
   bool begin_trip(Act act, bool only_reads = false);
   void send(const char* sql);
+  void send_prepared(const char* name);
+  void prepare_marks();
   void wait();
   void stop();
   Answer take();
@@ -166,7 +168,7 @@ class Backend {
   int64_t num_changed_ = 0, num_changed_ever_ = 0, num_heard_ = 0;
   Clock::time_point unwanted_from_ = Clock::time_point::max();  // the statement that is run
   bool has_stopped_ = false;
-  int num_purges_ = 0;
+  int num_purges_ = 0, marks_made_for_ = -1;
   int64_t failed_line_ = 0;
   std::vector<std::string> forgotten_;
 };

@@ -11,13 +11,15 @@ namespace {
 // The number of the lock by which one session at a time changes what all users share.
 constexpr int64_t kRightToChange = 0x6b6f62;
 
-// The time-out is as long as one waits for a store in a file. Moments have no zone, and texts are
-// read as SQL has them, whatever the database is set to.
+// Work for a program that was killed ends by itself. The time-out is as long as one waits for a
+// store in a file. Moments have no zone, and texts are read as SQL has them, whatever the database
+// is set to.
 constexpr char kSettings[] =
     "SELECT set_config(name, value, false) FROM (VALUES ('lock_timeout', '10000'), ('TimeZone', "
     "'UTC'), "
     "('DateStyle', 'ISO, YMD'), ('standard_conforming_strings', 'on'), ('bytea_output', 'hex'), "
-    "('extra_float_digits', '1'), ('client_min_messages', 'warning')) settings (name, value)";
+    "('extra_float_digits', '1'), ('client_min_messages', 'warning'), "
+    "('client_connection_check_interval', '5000')) settings (name, value)";
 
 std::string_view without_blanks(std::string_view text) {
   const size_t start = text.find_first_not_of("; \t\r\n");
