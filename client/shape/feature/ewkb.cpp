@@ -358,6 +358,7 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   feature->envelope = has_points ? to.envelope : GX_SYSTEM_ENVELOPE{};
   feature->header = {};
   feature->header.srid = in.srid;
+  feature->header.geometry_type = (has_z ? 2 : 0) + (has_m ? 1 : 0);
   feature->header.num_points = static_cast<uint32_t>(to.num_points);
   if (!has_points) return 0;  // GX_NIL
   int16_t& entity_type = feature->header.entity_type;

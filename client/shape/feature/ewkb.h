@@ -47,7 +47,8 @@ class GX_CLASS EwkbReader {
   EwkbReader(const GX_COORDREF& coordref, uint32_t eflags)
       : coordref_(&coordref), eflags_(eflags) {}
 
-  // The feature, with its envelope, lasts until the next one is read. GXE_COORDINATE_OUT_OF_RANGE
+  // The feature, with its envelope, lasts until the next one is read. Of its geometry type only z
+  // and measures are told. GXE_COORDINATE_OUT_OF_RANGE
   // for a shape that leaves the reference (TqsGetReason tells where), GXE_INVALID_GEOMETRY_TYPE for
   // collections, curves and surfaces, and others for damaged bytes.
   int32_t read(std::string_view ewkb, StoredFeature* feature);
@@ -99,8 +100,8 @@ class GX_CLASS EwkbWriter {
       : coordref_(&coordref), column_(column) {}
 
   // Takes a compressed feature with its number of points and its type. The bytes last until the
-  // next one is written. A single part becomes one of several where the column wants that;
-  // GXE_INVALID_- GEOMETRY_TYPE for a shape of which the column takes none.
+  // next one is written. A single part becomes one of several where the column wants that. For a
+  // shape of which the column takes none the status is GXE_INVALID_GEOMETRY_TYPE.
   int32_t write(const GX_SHAPE& feature, std::string_view* ewkb);
 
  private:

@@ -273,33 +273,47 @@ int32_t GXS_sqliteblob_get_extent(const void* blob, int32_t length, const GX_SHA
   return GXE_SUCCESS;
 }
 
-int32_t GXS_sqliteblob_to_comp_feature(const void* blob, int32_t length, GX_SHAPE* shape,
-                                       uint64_t borrow, uint32_t* geometry_type) {
-  if (!shape) return GXE_BAD_SHAPE;
-  kob::StoredFeature feature;
-  if (int32_t status = kob::find_feature(blob, length, &feature)) return status;
+namespace kob {
+namespace {
+
+void take_facts(const StoredFeature& feature, GX_SHAPE* shape) {
   const GXS_SQLITEBLOB_HEADER& header = feature.header;
-  const int32_t size = feature.left;
-  if (borrow) {
-    if (shape->compressed_size > 0) std::free(shape->compressed);
-    shape->compressed = const_cast<uint8_t*>(feature.start);
-    shape->compressed_size = size;
-  } else {
-    if (!shape->compressed || shape->compressed_size < size) {
-      auto* buffer = static_cast<uint8_t*>(std::realloc(shape->compressed, size));
-      if (!buffer) return GXE_OUT_OF_SERVER_MEMORY;
-      shape->compressed = buffer;
-      shape->compressed_size = size;
-    }
-    std::memcpy(shape->compressed, feature.start, size);
-  }
   if (shape->coordref) shape->coordref->srid = static_cast<int32_t>(header.srid);
-  if (geometry_type) *geometry_type = header.geometry_type;
   shape->num_points = static_cast<int32_t>(header.num_points);
   shape->entity_type = header.entity_type;
   if (header.num_points > kPointsWithoutEnvelope) {
     shape->envelope = feature.envelope;
     TqsShapeSetExtentFlag(shape, 1);
   }
+}
+
+}  // namespace
+
+int32_t take_feature(const StoredFeature& feature, GX_SHAPE* shape) {
+  if (!shape->compressed || shape->compressed_size < feature.size) {
+    auto* buffer = static_cast<uint8_t*>(std::realloc(shape->compressed, feature.size));
+    if (!buffer) return GXE_OUT_OF_SERVER_MEMORY;
+    shape->compressed = buffer;
+    shape->compressed_size = feature.size;
+  }
+  std::memcpy(shape->compressed, feature.start, feature.size);
+  take_facts(feature, shape);
+  return GXE_SUCCESS;
+}
+
+}  // namespace kob
+
+int32_t GXS_sqliteblob_to_comp_feature(const void* blob, int32_t length, GX_SHAPE* shape,
+                                       uint64_t borrow, uint32_t* geometry_type) {
+  if (!shape) return GXE_BAD_SHAPE;
+  kob::StoredFeature feature;
+  if (int32_t status = kob::find_feature(blob, length, &feature)) return status;
+  if (geometry_type) *geometry_type = feature.header.geometry_type;
+  feature.size = feature.left;
+  if (!borrow) return kob::take_feature(feature, shape);
+  if (shape->compressed_size > 0) std::free(shape->compressed);
+  shape->compressed = const_cast<uint8_t*>(feature.start);
+  shape->compressed_size = feature.size;
+  kob::take_facts(feature, shape);
   return GXE_SUCCESS;
 }

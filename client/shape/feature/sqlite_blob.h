@@ -47,7 +47,7 @@ GX_API int32_t GXS_sqliteblob_to_comp_feature(const void* blob, int32_t length, 
                                               uint64_t borrow, uint32_t* geometry_type);
 
 namespace kob {
-// A shape where a store keeps it. It lasts as long as the blob.
+// A shape where a store keeps it, or as it is made of what a store keeps.
 struct StoredFeature {
   GXS_SQLITEBLOB_HEADER header;
   GX_SYSTEM_ENVELOPE envelope;  // of shapes with more than 10 points
@@ -55,6 +55,8 @@ struct StoredFeature {
   int32_t size;                 // of its header and payload
   int32_t left;                 // up to the end of the blob
 };
+// Copies it into a shape, with what GXS_feature_uncompress asks of that.
+GX_CLASS int32_t take_feature(const StoredFeature& feature, GX_SHAPE* shape);
 // GXE_INVALID_SHAPE or GXE_FAILED for bytes that are no such blob.
 GX_CLASS int32_t find_feature(const void* blob, int32_t length, StoredFeature* feature);
 }  // namespace kob

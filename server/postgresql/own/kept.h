@@ -3,20 +3,29 @@
 #define KOB_SERVER_POSTGRESQL_OWN_KEPT_H_
 
 #include <memory>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "own/bulk_index.h"
+#include "own/lately.h"
 #include "server/store/session/remembered.h"
 
 namespace kob::store {
 
+struct Layer;
 struct RowIdColumn;
+struct ShapeType;
 struct VersionedTable;
 
 struct Kept {
   void forget_tables() {}
 
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Lately<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
+  // Columns of shapes that are no layers, by their tables, and what gives them their ids.
+  Lately<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;
+  std::vector<std::pair<std::u16string, std::u16string>> found_columns;
   std::vector<std::shared_ptr<const VersionedTable>> versioned;  // the tables with versions
 };
 

@@ -1,53 +1,61 @@
-// The column of a layer, and its spatial index.
+// The column of a layer, and its spatial index, which PostgreSQL keeps true by itself.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_LAYER_INDEX_H_
 #define KOB_SERVER_POSTGRESQL_OWN_LAYER_INDEX_H_
 
-#include "server/store/layers/layers.h"
+#include "client/protocol/layer_record.h"
+#include "own/found_layers.h"
+#include "own/shape_type.h"
 
 namespace kob::store {
 
-inline int32_t make_shape_column(Session&, const GX_LAYERINFO&) {
-  return GXE_DBMS_UNSUPPORTED;
-}
-inline int32_t check_layer_table(Session&, std::u16string_view) {
-  return GXE_DBMS_UNSUPPORTED;
-}
+// --- The column ---
+
+// Makes the column of a new layer, or gives one without shapes the right type. That of another
+// program stays as it is. GXE_INVALID_COLUMN_TYPE for one with other values.
+int32_t make_shape_column(Session& s, const GX_LAYERINFO& info);
+int32_t check_layer_table(Session& s, std::u16string_view table);
+// Has another program dropped the column?
+bool is_left_over(Session& s, const Layer& layer);
+// Whoever changes an entry has told it already.
 inline int32_t tell_others_of_layers(Session&) {
   return GXE_SUCCESS;
 }
-inline bool has_spatial_index(const Layer&) {
-  return true;
+inline constexpr uint32_t kStorageFlags = layer_flag::kExternal;  // of all layers
+inline int32_t common_srid_of(Session& s, const GX_COORDREF& coordref) {
+  return srid_of(s, coordref);
 }
-inline int32_t drop_spatial_index(Session&, const Layer&) {
-  return GXE_DBMS_UNSUPPORTED;
+// By which clients know the type of the column.
+inline int32_t spatial_type_of(uint32_t eflags) {
+  constexpr int32_t kGeometry = 8, kGeography = 15;
+  return eflags & layer_flag::kGeography ? kGeography : kGeometry;
 }
-inline int32_t restore_spatial_index(Session&, const Layer&) {
-  return GXE_DBMS_UNSUPPORTED;
-}
-inline int32_t make_index(Session&, const GX_LAYERINFO&, int32_t) {
-  return GXE_DBMS_UNSUPPORTED;
-}
-inline int32_t leave_without_index(Session&, const Layer&) {
-  return GXE_DBMS_UNSUPPORTED;
-}
+
+// --- The index ---
+
+bool has_spatial_index(const Layer& layer);
+// For a new layer, unless its column has one.
+int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer);
+int32_t leave_without_index(Session& s, const Layer& layer);
+int32_t drop_spatial_index(Session& s, const Layer& layer);
+int32_t restore_spatial_index(Session& s, const Layer& layer);
+int32_t set_index_flag(Session& s, const Layer& layer, bool has_index);
+int32_t fill_indexes(Session& s, std::u16string_view table);
+// It goes with its column, and with its table.
 inline std::string drop_index_sql(const Layer&) {
   return {};
 }
 inline std::string forget_index_sql(const Layer&) {
   return {};
 }
-inline int32_t set_index_flag(Session&, const Layer&, bool) {
-  return GXE_SUCCESS;
-}
-inline bool is_left_over(Session&, const Layer&) {
-  return false;
-}
-inline GX_ENVELOPE indexed_envelope(Session&, const Layer&) {
-  return {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
-}
-inline int32_t fill_indexes(Session&, std::u16string_view) {
-  return GXE_SUCCESS;
-}
+
+// The envelope of all shapes, from the index where there is one. It may be larger by what 32 bits
+// round away. Empty without shapes.
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
+// A SELECT of the ids of the rows whose envelopes meet a window. Its four markers are the least x,
+// the least y, the greatest x and the greatest y.
+std::string ids_in_window(Session& s, const Layer& layer);
+// The same as a condition for a shape, with these values.
+std::string meets_window(const Layer& layer, const std::string& shape, const std::string& sides);
 
 }  // namespace kob::store
 

@@ -3,7 +3,9 @@
 #ifndef KOB_SERVER_POSTGRESQL_OWN_RESULT_H_
 #define KOB_SERVER_POSTGRESQL_OWN_RESULT_H_
 
+#include <functional>
 #include <string>
+#include <utility>
 
 #include "own/statement.h"
 
@@ -15,6 +17,9 @@ class Result {
   explicit Result(Statement& statement) : statement_(statement) {}
   ~Result() { close(); }
   Result(const Result&) = delete;
+
+  // Rows that don't pass are left out, from the next run on.
+  void test_rows(std::function<bool(const Statement&)> passes) { passes_ = std::move(passes); }
 
   // Runs the statement to its first row.
   void run() {
@@ -49,12 +54,14 @@ class Result {
 
  private:
   void take(bool has_row) {
+    while (has_row && passes_ && !passes_(statement_)) has_row = statement_.next();
     is_at_row_ = has_row;
     // It is the result's now, to be told when its rows are wanted.
     if (!has_row && !statement_.is_done()) failure_ = statement_.take_failure();
   }
 
   Statement& statement_;
+  std::function<bool(const Statement&)> passes_;
   bool is_at_row_ = false;
   Failure failure_;
 };

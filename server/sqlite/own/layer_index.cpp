@@ -191,6 +191,11 @@ int32_t index_changes(Session& s, const VersionedTable& table, const Layer& laye
   return s.run(changes_index_sql(table.changes(), layer.info, std::to_string(layer.id())).c_str());
 }
 
+std::string ids_in_window(Session&, const Layer& layer) {
+  return "SELECT id FROM kob_index_" + std::to_string(layer.id()) +
+         " WHERE maxx >= ? AND maxy >= ? AND minx <= ? AND miny <= ?";
+}
+
 bool has_spatial_index(const Layer& layer) {
   return !(layer.info.eflags & kNoIndex);
 }

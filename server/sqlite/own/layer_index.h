@@ -28,6 +28,28 @@ int32_t set_index_flag(Session& s, const Layer& layer, bool has_index);
 // Another program may have dropped the table, and made it anew.
 bool is_left_over(Session& s, const Layer& layer);
 
+// A SELECT of the ids of the rows whose envelopes meet a window. Its four markers are the least x,
+// the least y, the greatest x and the greatest y.
+std::string ids_in_window(Session& s, const Layer& layer);
+
+// --- What SQLite doesn't tell of a column of shapes: nothing is found but layers ---
+
+inline void add_found_layers(Session&, std::u16string_view, std::vector<LayerPtr>*) {}
+inline LayerPtr found_layer(Session&, int64_t) {
+  return nullptr;
+}
+inline constexpr uint32_t kStorageFlags = 0;  // of all layers
+inline int32_t srid_of(Session&, const GX_COORDREF& coordref) {
+  return coordref.srid;
+}
+// By which other programs know the system, too.
+inline int32_t common_srid_of(Session&, const GX_COORDREF&) {
+  return 0;
+}
+inline int32_t spatial_type_of(uint32_t) {
+  return 11;  // the store has one type for all
+}
+
 // The envelope of all shapes of a layer, from the root of its index, however many there are. It may
 // be larger by what 32 bits round away. Empty without shapes.
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);

@@ -16,87 +16,32 @@
 
 namespace kob::store {
 
-void QueryFilters::forget() {
-  drop();
-  given_ = {};
-  wants_masks = false;
-}
-
-void QueryFilters::drop() {
-  filters_.clear();
-  have_changed = true;
-  // The tested shape is in the coordinates of the layer that was searched.
-  GX_shape_free(std::exchange(tested_, nullptr));
-}
-
-int32_t QueryFilters::set(Session& s, Cursor& cursor, GivenFilters filters) {
-  forget();
-  given_ = std::move(filters);
-  const bool has_layer = !given_.table().empty() || !query_.sources.empty();
-  return has_layer ? make(s, cursor) : GXE_SUCCESS;
-}
-
 int32_t QueryFilters::make(Session& s, Cursor& cursor) {
-  if (given_.list().empty() || (!filters_.empty() && !has_moved(s, *layer_))) return GXE_SUCCESS;
-  drop();
-  const std::u16string table = table_name(given_.table());
-  const std::u16string_view column = given_.column();
-  LayerPtr layer;
-  if (table.empty()) {
-    first_layer(s, query_, &layer);
-  } else {
-    layer = find_layer(s, table, column);
-    if (!layer && !s.has_failed) layer = layer_of_view(s, table, column);
-  }
-  if (!layer && s.has_failed) return s.error_status;
-  if (!layer)
-    return s.error(GXE_LAYER_NOT_FOUND, 0,
-                   table.empty() ? u"the query has no layer for its filters"
-                                 : table + u" has no layer " + std::u16string(column));
-  for (const GX_FILTER& filter : given_.list()) {
-    auto made = std::make_unique<SpatialFilter>();
-    if (int32_t status = made->set(s, cursor, filter, *layer)) {
-      drop();  // some of them would let rows pass that the others keep back
-      return status;
-    }
-    filters_.push_back(std::move(made));
-  }
-  layer_ = layer;
-  add_window_search(s, layer->id());
-  return GXE_SUCCESS;
+  const int32_t status = LayerFilters::make(s, cursor);
+  if (!status && !filters_.empty()) add_window_search(s, layer_->id());
+  return status;
 }
 
-int32_t QueryFilters::take_tested(const void* blob, int32_t length) {
-  if (!layer_) return GXE_INVALID_PARAMETER;  // the client's own SQL asks
-  if (!tested_ && GX_shape_create(layer_->info.coordref, &tested_)) return GXE_OUT_OF_MEMORY;
-  uint32_t type = 0;
-  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, tested_, 0, &type))
-    return status;
-  if (int32_t status = GXS_feature_uncompress(1, tested_, &layer_->info)) return status;
-  TqsShapeSetCalcFlags(tested_, 0);
-  return GXE_SUCCESS;
+int32_t QueryFilters::take_tested(std::string_view shape) {
+  return tested_ ? tested_->read(shape) : GXE_INVALID_PARAMETER;  // the client's own SQL asks
 }
 
-int32_t QueryFilters::matches(const void* blob, int32_t length, int32_t* result) {
-  if (int32_t status = take_tested(blob, length)) return status;
+int32_t QueryFilters::matches(std::string_view shape, int32_t* result) {
+  if (int32_t status = take_tested(shape)) return status;
   *result = 1;
   for (const auto& filter : filters_) {
     bool passes = false;
-    if (int32_t status = filter->test(*tested_, &passes)) return status;
+    if (int32_t status = filter->test(*tested_->shape(), &passes)) return status;
     if (!passes) *result = 0;
   }
   return GXE_SUCCESS;
 }
 
-int32_t QueryFilters::mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask) {
+int32_t QueryFilters::mask_of(std::string_view shape, size_t filter, int32_t* mask) {
   if (filter >= filters_.size()) return GXE_INVALID_PARAMETER;
-  if (int32_t status = take_tested(blob, length)) return status;
+  if (int32_t status = take_tested(shape)) return status;
   bool passes = false;
-  return filters_[filter]->test(*tested_, &passes, mask);
-}
-
-int16_t QueryFilters::num_masks() const {
-  return wants_masks && !query_.select.empty() ? static_cast<int16_t>(filters_.size()) : int16_t{0};
+  return filters_[filter]->test(*tested_->shape(), &passes, mask);
 }
 
 // Masks are computed with the row, in columns behind those of the client.
@@ -106,20 +51,6 @@ std::string QueryFilters::mask_sql() const {
     sql += ", kob_mask(" + filtered_table() + "." + quoted(view(layer_->info.spatial_column)) +
            ", " + std::to_string(stream_) + ", " + std::to_string(i) + ")";
   return sql;
-}
-
-size_t QueryFilters::filtered_source() const {
-  size_t i = 0;
-  while (i < query_.sources.size() &&
-         !is_same_name(query_.sources[i].table, view(layer_->info.table)))
-    ++i;
-  return i;
-}
-
-std::string QueryFilters::filtered_table() const {
-  const size_t source = filtered_source();
-  return source == query_.sources.size() ? quoted(view(layer_->info.table))
-                                         : query_.sources[source].name;
 }
 
 bool QueryFilters::is_at_state() const {
@@ -230,12 +161,14 @@ std::string QueryFilters::count_sql() const {
          query_.from + " WHERE " + table + ".rowid = kob_row AND " + exact_box_sql(0, shape) + ")";
 }
 
-std::string QueryFilters::sql(Session& s) const {
+int32_t QueryFilters::make_sql(Session& s, Cursor&, ReadBy, std::string* sql) const {
   const size_t joined = joined_filter();
   const bool has_conditions = !query_.where.empty() || !query_.logs.empty();
   if (query_.is_count && !has_conditions && filters_.size() == 1 && joined == 0 &&
-      filters_[0]->is_box() && !num_masks())
-    return count_sql();
+      filters_[0]->is_box() && !num_masks()) {
+    *sql = count_sql();
+    return GXE_SUCCESS;
+  }
   const bool has_window =
       std::ranges::any_of(filters_, [](const auto& filter) { return filter->has_box(); });
   std::string all = query_.where.empty() ? "" : "(" + query_.where + ")";
@@ -248,8 +181,9 @@ std::string QueryFilters::sql(Session& s) const {
   if (joined < filters_.size()) {
     index = ", " + joined_sql(joined, is_small_window(s, joined));
   }
-  return query_.select + mask_sql() + query_.from + index + (all.empty() ? "" : " WHERE " + all) +
+  *sql = query_.select + mask_sql() + query_.from + index + (all.empty() ? "" : " WHERE " + all) +
          query_.tail;
+  return GXE_SUCCESS;
 }
 
 // --- SQL functions ---
@@ -262,8 +196,7 @@ void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
   int32_t result = 0;
   if (cursor == s.cursors.end() ||
-      cursor->second->filters.matches(sqlite3_value_blob(arguments[0]),
-                                      sqlite3_value_bytes(arguments[0]), &result))
+      cursor->second->filters.matches(Cell(arguments[0]).bytes(), &result))
     return sqlite3_result_error(context, "The shape can't be compared", -1);
   sqlite3_result_int(context, result);
 }
@@ -272,11 +205,11 @@ void matches(sqlite3_context* context, int, sqlite3_value** arguments) {
 void mask(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[1]));
-  const void* blob = sqlite3_value_blob(arguments[0]);
+  const std::string_view shape = Cell(arguments[0]).bytes();
   int32_t result = 0;
   if (cursor == s.cursors.end() ||
-      (blob && cursor->second->filters.mask_of(blob, sqlite3_value_bytes(arguments[0]),
-                                               sqlite3_value_int(arguments[2]), &result)))
+      (shape.data() &&
+       cursor->second->filters.mask_of(shape, sqlite3_value_int(arguments[2]), &result)))
     return sqlite3_result_error(context, "The shape can't be compared", -1);
   sqlite3_result_int(context, result);
 }

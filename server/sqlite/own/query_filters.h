@@ -2,56 +2,43 @@
 #ifndef KOB_SERVER_SQLITE_OWN_QUERY_FILTERS_H_
 #define KOB_SERVER_SQLITE_OWN_QUERY_FILTERS_H_
 
-#include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
-#include "server/store/layers/layers.h"
-#include "server/store/streams/query.h"
-#include "server/store/streams/spatial_filter.h"
+#include "own/result.h"
+#include "server/store/streams/layer_filters.h"
 
 namespace kob::store {
 
-// Rows must pass all of them. They stay when the query is another; those that name no layer take
-// its first one.
-class QueryFilters {
+class QueryFilters : public LayerFilters {
  public:
   // SQL asks the filters by the number of their stream.
-  QueryFilters(const Query& query, int32_t stream) : query_(query), stream_(stream) {}
-  ~QueryFilters() { drop(); }
-  QueryFilters(const QueryFilters&) = delete;
+  QueryFilters(const Query& query, int32_t stream) : LayerFilters(query), stream_(stream) {}
 
-  int32_t set(Session& s, Cursor& cursor, GivenFilters filters);
-  void forget();
-  // Before a query with other layers.
-  void forget_layer() {
-    if (!given_.list().empty() && given_.table().empty()) drop();
-  }
-  // Makes those that have waited for a query, and all when their layer has another reference.
   int32_t make(Session& s, Cursor& cursor);
   // The query with all of them, as a statement.
-  std::string sql(Session& s) const;
+  int32_t make_sql(Session& s, Cursor& cursor, ReadBy reader, std::string* sql) const;
   // What the index has to find of a table whose rows are those of a state.
   std::vector<Window> windows_of(Session& s, size_t source) const;
 
-  // That is searched, or null.
-  LayerPtr layer() const { return filters_.empty() ? nullptr : layer_; }
+  // SQLite tests the rows, and computes the masks in columns behind all others.
+  static int32_t begin(Session&, Cursor&, Result&) { return 0; }
+  static int32_t num_markers() { return 0; }
+  int16_t num_columns() const { return num_masks(); }
+  static int32_t mask(const Result& result, int first, int filter) {
+    return static_cast<int32_t>(Cell(result.cell(first + filter)).number());
+  }
+
   double side(size_t filter, size_t side) const {
-    return filter < filters_.size() ? filters_[filter]->side(side) : 0;
+    return filter < filters_.size() ? filters_[filter]->side(static_cast<int>(side)) : 0;
   }
   // Does the shape, as the store has it, pass them?
-  int32_t matches(const void* blob, int32_t length, int32_t* result);
-  // How the shape lies to that of a filter. The client may want to know it of every row: then the
-  // masks are columns behind all others.
-  int32_t mask_of(const void* blob, int32_t length, size_t filter, int32_t* mask);
-  int16_t num_masks() const;
-  bool wants_masks = false;
-  bool have_changed = false;  // since the query was prepared
+  int32_t matches(std::string_view shape, int32_t* result);
+  // How the shape lies to that of a filter.
+  int32_t mask_of(std::string_view shape, size_t filter, int32_t* mask);
 
  private:
-  void drop();
-  int32_t take_tested(const void* blob, int32_t length);
+  int32_t take_tested(std::string_view shape);
   std::string mask_sql() const;
   std::string conditions() const;
   std::string side_sql(size_t filter, int side) const;
@@ -64,29 +51,9 @@ class QueryFilters {
   size_t joined_filter() const;
   bool is_small_window(Session& s, size_t filter) const;
   int32_t searched_index() const;
-  size_t filtered_source() const;
-  std::string filtered_table() const;
   bool is_at_state() const;
 
-  const Query& query_;
   const int32_t stream_;
-  GivenFilters given_;
-  std::vector<std::unique_ptr<SpatialFilter>> filters_;
-  LayerPtr layer_;
-  GX_SHAPE* tested_ = nullptr;  // used for one row after the other
-};
-
-// While it lives, a query has no masks: the server asks it for itself.
-class WithoutMasks {
- public:
-  explicit WithoutMasks(QueryFilters& filters)
-      : filters_(filters), wanted_(std::exchange(filters.wants_masks, false)) {}
-  ~WithoutMasks() { filters_.wants_masks = wanted_; }
-  WithoutMasks(const WithoutMasks&) = delete;
-
- private:
-  QueryFilters& filters_;
-  const bool wanted_;
 };
 
 // The SQL functions by which conditions ask the filters of a stream.

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/layer_attributes.h"
 #include "kob/shape_constructors.h"
@@ -68,14 +69,15 @@ class ShapeArgument {
   void read(sqlite3_value* value, int64_t id) {
     made_ = std::make_unique<Known>();
     known_ = made_.get();
-    const LayerPtr layer = layer_by_id(*static_cast<Session*>(sqlite3_user_data(context_)), id);
+    Session& s = *static_cast<Session*>(sqlite3_user_data(context_));
+    const LayerPtr layer = layer_by_id(s, id);
     if (!layer) {
       known_->status = GXE_LAYER_NOT_FOUND;
       return;
     }
-    known_->stored = std::make_unique<StoredShape>(layer);
+    known_->stored = std::make_unique<StoredShape>(s, layer);
     if (sqlite3_value_type(value) == SQLITE_BLOB) {
-      known_->status = known_->stored->read(sqlite3_value_blob(value), sqlite3_value_bytes(value));
+      known_->status = known_->stored->read(Cell(value).bytes());
       return;
     }
     const auto* text = static_cast<const WChar*>(sqlite3_value_text16(value));
@@ -101,12 +103,12 @@ void tell_range(sqlite3_context* context, const GX_SHAPE* shape, bool has_values
 
 void tell_anno_text(sqlite3_context* context, sqlite3_value* blob, const Layer& layer) {
   const OwnShape shape = new_shape(layer.info.coordref);
-  uint32_t type = 0;
+  StoredFeature feature;
   if (!shape || GX_anno_create(&shape->anno) ||
-      GXS_sqliteblob_to_comp_feature(sqlite3_value_blob(blob), sqlite3_value_bytes(blob),
-                                     shape.get(), 0, &type))
+      find_feature(sqlite3_value_blob(blob), sqlite3_value_bytes(blob), &feature) ||
+      take_feature(feature, shape.get()))
     return;
-  take_anno_text(sqlite3_value_blob(blob), sqlite3_value_bytes(blob), shape.get());
+  take_anno_text(feature, shape.get());
   if (shape->anno->text[0]) sqlite3_result_text16(context, shape->anno->text, -1, SQLITE_TRANSIENT);
 }
 
@@ -261,11 +263,13 @@ void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
     status = surround(&source, distance, unit, area.get());
     shape = area.get();
   }
-  ShapeBlob blob;
+  ShapeColumn column(*static_cast<Session*>(sqlite3_user_data(context)), *way->to);
+  std::string_view value;
   if (!status) status = way->change.take(*shape, result.get());
-  if (!status) status = blob.set(result.get(), GX_HIGH_PRECISION_MASK);
+  if (!status) status = compress_feature(result.get(), GX_HIGH_PRECISION_MASK);
+  if (!status) status = column.make(result.get(), &value);
   if (status) return fail(context, status);
-  sqlite3_result_blob(context, blob.bytes(), blob.length(), SQLITE_TRANSIENT);
+  sqlite3_result_blob(context, value.data(), static_cast<int>(value.size()), SQLITE_TRANSIENT);
 }
 
 // --- Statistics ---

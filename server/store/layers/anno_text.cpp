@@ -6,7 +6,6 @@
 
 #include "client/base/system/text.h"
 #include "client/shape/feature/feature.h"
-#include "client/shape/feature/sqlite_blob.h"
 
 namespace kob::store {
 
@@ -25,17 +24,10 @@ int32_t add_anno_text(const GX_SHAPE& shape, GX_BLOB_INFO* blob, int32_t* length
   return GXE_SUCCESS;
 }
 
-void take_anno_text(const void* blob, int32_t length, GX_SHAPE* shape) {
+void take_anno_text(const StoredFeature& feature, GX_SHAPE* shape) {
   if (!GXS_comp_feature_has_anno(shape)) return;
-  // Lent, the feature has the size of all that is left of the blob.
-  GX_SHAPE lent{};
-  uint32_t type = 0;
-  shape->anno->text[0] = 0;
-  if (GXS_sqliteblob_to_comp_feature(blob, length, &lent, 1, &type)) return;
-  const int32_t feature = GXS_get_compressed_buffer_size(&lent);
-  if (feature < 0 || feature >= lent.compressed_size) return;
-  Text text((lent.compressed_size - feature) / 2, 0);
-  memcpy(text.data(), lent.compressed + feature, 2 * text.size());
+  Text text(static_cast<size_t>(feature.left - feature.size) / 2, 0);
+  if (!text.empty()) memcpy(text.data(), feature.start + feature.size, 2 * text.size());
   put(shape->anno->text, text);
 }
 

@@ -53,7 +53,7 @@ void extend(Extent* extent, const GX_SHAPE* shape, const GX_ENVELOPE* window) {
 int32_t measure(Session& s, Statement& row, const LayerPtr& layer, Extent* extent,
                 const GX_ENVELOPE* window) {
   if (!row.ok()) return s.dbms_error();
-  StoredShape shape(layer);
+  StoredShape shape(s, layer);
   while (row.step()) {
     if (row.is_null(0)) continue;
     if (int32_t status = shape.read(row, 0)) return status;
@@ -175,7 +175,7 @@ void get_stream_extent(Session& s) {
   if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
   cursor.query.has_row_ids = false;
   if (!status && !layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
-  if (!status) status = cursor.prepare_query(s);
+  if (!status) status = cursor.prepare_query(s, ReadBy::kServer);
   if (!status) status = check_markers(s, cursor.statement, 0);
   Extent x;
   if (!status) status = measure(s, cursor.statement, layer, &x);
@@ -215,11 +215,10 @@ void get_table_extent(Session& s, const LayerPtr& layer, int32_t /* type */, int
 void get_selection_extent(Session& s, const LayerPtr& layer, double minx, double miny, double maxx,
                           double maxy) {
   if (!layer) return s.answer(why_not_found(s, GXE_LAYER_NOT_FOUND));
-  const std::string table = quoted_table(view(layer->info.table));
-  Statement row = s.database.prepare(
-      "SELECT " + shape_column(*layer) + " FROM kob_index_" + std::to_string(layer->id()) +
-      " i JOIN " + table + " ON " + table + "." + row_id_of(s, view(layer->info.table)) +
-      " = i.id WHERE i.maxx >= ?1 AND i.maxy >= ?2 AND i.minx <= ?3 AND i.miny <= ?4");
+  const std::u16string_view table = view(layer->info.table);
+  Statement row = s.database.prepare("SELECT " + shape_column(*layer) + " FROM " +
+                                     quoted_table(table) + " WHERE " + row_id_of(s, table) +
+                                     " IN (" + ids_in_window(s, *layer) + ")");
   row.bind(1, minx).bind(2, miny).bind(3, maxx).bind(4, maxy);
   Extent x;
   const GX_ENVELOPE window{minx, miny, maxx, maxy};  // the index has it rounded outwards

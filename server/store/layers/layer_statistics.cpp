@@ -26,7 +26,7 @@ using Visit = std::function<void(const GX_SHAPE* shape, int64_t row)>;
 // The shapes in the first column of a query, with the ids in its second.
 int32_t visit(Session& s, Statement& row, const LayerPtr& layer, const Visit& see) {
   if (!row.ok()) return s.dbms_error();
-  StoredShape shape(layer);
+  StoredShape shape(s, layer);
   while (row.step()) {
     if (row.is_null(0)) continue;
     if (int32_t status = shape.read(row, 0)) return status;
@@ -132,7 +132,7 @@ int32_t read_query(Session& s, Cursor& cursor, LayerPtr* layer) {
   if (!limits_rows(cursor.query.tail)) cursor.query.tail.clear();
   cursor.query.has_row_ids = false;
   if (!status && !*layer) status = why_not_found(s, GXE_LAYER_NOT_FOUND);
-  if (!status) status = cursor.prepare_query(s);
+  if (!status) status = cursor.prepare_query(s, ReadBy::kServer);
   return status ? status : check_markers(s, cursor.statement, 0);
 }
 
@@ -203,18 +203,15 @@ int32_t limit_to_extents(Session& s, Cursor& cursor, const Layer& layer,
       searched > kFewOfAll * area(indexed_envelope(s, layer)))
     return GXE_SUCCESS;
   std::string rows;
-  for (size_t i = 0; i < extents.size(); ++i)
-    rows += (i ? " UNION SELECT id FROM kob_index_" : "SELECT id FROM kob_index_") +
-            std::to_string(layer.id()) +
-            " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?";
+  for (size_t i = 0; i < extents.size(); ++i) add_to(rows, ids_in_window(s, layer), " UNION ");
   std::string& where = cursor.query.where;
   where = (where.empty() ? "" : where + " AND ") + source->name + "." +
           row_id_of(s, source->table) + " IN (" + rows + ")";
-  if (int32_t status = cursor.prepare_query(s)) return status;
+  if (int32_t status = cursor.prepare_query(s, ReadBy::kServer)) return status;
   int place = 0;
   for (const Cells& extent : extents) {
     const GX_ENVELOPE& e = extent.envelope();
-    for (const double side : {e.minx, e.maxx, e.miny, e.maxy}) cursor.statement.bind(++place, side);
+    for (const double side : {e.minx, e.miny, e.maxx, e.maxy}) cursor.statement.bind(++place, side);
   }
   return GXE_SUCCESS;
 }

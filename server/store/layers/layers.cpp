@@ -60,6 +60,7 @@ LayerPtr read_row(const Statement& row) {
   info.coordref->srid = static_cast<int32_t>(row.number(1));
   read_columns(row, 2, info);
   choose_precision(&info);
+  info.eflags |= kStorageFlags;
   info.privileges =
       GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
   return layer;
@@ -76,7 +77,8 @@ int32_t store(Session& s, GX_LAYERINFO info, int32_t layer = 0) {
             : "INSERT INTO kob_layers (" + list.names + ", srid) VALUES (" + list.markers + ", ?)");
   if (!statement.ok()) return s.dbms_error();
   const int last = bind_columns(statement, info);
-  return statement.bind(last, int64_t{info.coordref->srid}).run() ? GXE_SUCCESS : s.dbms_error();
+  return statement.bind(last, int64_t{srid_of(s, *info.coordref)}).run() ? GXE_SUCCESS
+                                                                         : s.dbms_error();
 }
 
 // Others may have changed or renamed what was read before.
@@ -89,6 +91,7 @@ void forget_if_changed(Session& s) {
 }  // namespace
 
 LayerPtr layer_by_id(Session& s, int64_t id) {
+  if (id < 0) return found_layer(s, id);
   const auto known = s.layers.find(static_cast<int32_t>(id));
   if (known != s.layers.end()) return known->second;
   Statement row = ask_catalogue(s, "SELECT layer_id, srid, " + columns_of<GX_LAYERINFO>().names +
@@ -150,8 +153,9 @@ int32_t create(Session& s, const GX_LAYERINFO& info) {
   if (int32_t status = make_catalogue(s)) return status;
   if (int32_t status = check_layer_table(s, view(info.table))) return status;
   if (int32_t status = check_no_archive(s, view(info.table))) return status;
-  if (const LayerPtr layer = find_layer(s, view(info.table), view(info.spatial_column))) {
-    if (!is_left_over(s, *layer)) return GXE_LAYER_EXISTS;
+  const LayerPtr known = find_layer(s, view(info.table), view(info.spatial_column));
+  if (known && is_registered(*known)) {
+    if (!is_left_over(s, *known)) return GXE_LAYER_EXISTS;
     if (int32_t status = forget_layers(s, view(info.table))) return status;
   }
   if (int32_t status = make_shape_column(s, info)) return status;
@@ -184,7 +188,7 @@ int32_t check_shapes(Session& s, const LayerPtr& layer, uint32_t eflags) {
     shapes += " UNION ALL SELECT " + column + " FROM " + versions->changes() + is_there +
               " AND kob_gone = 0";
   Statement row = s.database.prepare(shapes);
-  StoredShape shape(layer);
+  StoredShape shape(s, layer);
   while (row.step()) {
     int32_t status = shape.read(row, 0);
     if (!status) status = GXS_verify_allowable_features(nullptr, shape.shape(), eflags);
@@ -195,7 +199,7 @@ int32_t check_shapes(Session& s, const LayerPtr& layer, uint32_t eflags) {
 
 int32_t alter(Session& s, const GX_LAYERINFO& info) {
   const LayerPtr old = find_layer(s, view(info.table), view(info.spatial_column));
-  if (!old) return why_not_found(s, GXE_LAYER_NOT_FOUND);
+  if (!old || !is_registered(*old)) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   const VersionedPtr versions = versioned_table(s, view(info.table));
   if (versions && (info.eflags & layer_flag::kLoadMode)) return GXE_LOAD_ONLY_CONFLICT;
   if (int32_t status = check_shapes(s, old, info.eflags)) return status;
@@ -263,7 +267,7 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 }
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
-  return s.layers_of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
+  std::vector<LayerPtr> layers = s.layers_of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
     // The first one stays the first when another is added.
     Statement row =
         ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ? ORDER BY layer_id");
@@ -271,19 +275,24 @@ std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
     forget_if_changed(s);
     return read_layers(s, row.bind(1, table));
   });
+  if (!s.has_failed) add_found_layers(s, table, &layers);
+  return layers;
 }
 
 int32_t make_layer(Session& s, const GX_LAYERINFO& info) {
   return create(s, info);
 }
 int32_t drop_layer(Session& s, const Layer& layer) {
-  return remove(s, layer, true);
+  return is_registered(layer)
+             ? remove(s, layer, true)
+             : drop_bare_column(s, view(layer.info.table), view(layer.info.spatial_column));
 }
 
 int32_t forget_layers(Session& s, std::u16string_view table) {
   std::string sql;
   std::vector<int64_t> gone;
   for (const LayerPtr& layer : layers_of(s, table)) {
+    if (!is_registered(*layer)) continue;
     const std::string id = std::to_string(layer->id());
     gone.push_back(layer->id());
     s.layers.erase(layer->id());
@@ -317,8 +326,8 @@ void delete_layer(Session& s) {
   const std::u16string table = read_table(s), column = read_column(s, table);
   const bool with_column = s.read<int32_t>() != 0;
   const LayerPtr layer = find_layer(s, table, column);
-  s.answer(layer ? s.alone([&] { return remove(s, *layer, with_column); })
-                 : why_not_found(s, GXE_LAYER_NOT_FOUND));
+  s.answer(layer && is_registered(*layer) ? s.alone([&] { return remove(s, *layer, with_column); })
+                                          : why_not_found(s, GXE_LAYER_NOT_FOUND));
 }
 
 namespace {

@@ -22,6 +22,11 @@ struct Layer {
   bool is_of_view = false;  // see layer_of_view()
 };
 using LayerPtr = std::shared_ptr<const Layer>;
+// A column of shapes that another program has made is a layer, too, where the database can tell
+// that it is one. It has an id below zero, and no entry.
+inline bool is_registered(const Layer& layer) {
+  return layer.id() > 0;
+}
 
 // The layer of a column, or null. These find nothing, too, when the server's tables can't be
 // read; then the session has an error.

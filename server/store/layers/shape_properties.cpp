@@ -19,8 +19,7 @@ namespace kob::store {
 namespace {
 
 constexpr uint32_t kShapeTypes = 0x4001f, kDimensions = GX_3D_MASK | GX_MEASURE_MASK;
-constexpr int32_t kGeometry = 11;  // the store has one type for all
-constexpr int32_t kPlane = 2;      // dimensions of the index
+constexpr int32_t kPlane = 2;  // dimensions of the index
 
 int32_t shape_types(uint32_t eflags) {
   return static_cast<int32_t>(eflags & kShapeTypes);
@@ -57,7 +56,7 @@ void get_query_properties(Session& s, const Text& sql, int32_t /* who asks */) {
   if (!types.empty())
     s.pass(CH_write_long_array, types.data(), static_cast<uint32_t>(types.size()));
   s.write(shape_types(eflags));
-  s.write(num_shapes ? kGeometry : 0);
+  s.write(num_shapes ? spatial_type_of(eflags) : 0);
   s.write(coordref->srid);
   s.write(dimensions(eflags));
   s.pass(CH_write_coordref, coordref);

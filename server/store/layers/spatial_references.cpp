@@ -6,6 +6,7 @@
 #include "client/protocol/coordref_record.h"
 #include "kob/spatial_reference.h"
 #include "own/catalogue.h"
+#include "own/layer_index.h"
 #include "platform/shape/tq.h"
 #include "server/store/session/catalogue_row.h"
 #include "server/store/session/commands.h"
@@ -157,6 +158,7 @@ Coordref Session::read<Coordref>() {
 
 // All spatial types take any reference.
 void get_valid_srid(Session& s, int32_t /* type */, const Coordref& coordref) {
+  if (const int32_t known = common_srid_of(s, *coordref)) return s.answer(GXE_SUCCESS, known);
   const Info same = has_table(s) ? find_same(s, *coordref) : nullptr;
   if (!same) return s.write(why_not_found(s, GXE_SPATIALREF_NOT_FOUND));
   s.answer(GXE_SUCCESS, same->srid);

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "client/shape/feature/feature.h"
-#include "client/shape/feature/sqlite_blob.h"
 #include "client/shape/shape.h"
 #include "client/stream/input_shape.h"
 #include "kob/shape_relations.h"
@@ -60,23 +59,20 @@ int32_t take_shape(const GX_SHAPE& shape, const GX_COORDREF& from, const GX_COOR
   return status ? status : change.take(shape, target);
 }
 
-int32_t ShapeBlob::set(GX_SHAPE* shape, uint32_t eflags) {
-  if (int32_t status = compress_feature(shape, eflags)) return status;
-  return GXS_comp_feature_to_sqliteblob(
-      shape, 0, [](void* buffer, int64_t size) { return std::realloc(buffer, size); }, &bytes_,
-      &allocated_, &length_);
-}
-
 StoredShape::~StoredShape() {
   GX_shape_free(shape_);
 }
 
-int32_t StoredShape::read(const void* blob, int length) {
+int32_t StoredShape::read(std::string_view value) {
+  StoredFeature feature;
+  const int32_t status = find(value, &feature);
+  return status ? status : take(feature);
+}
+
+int32_t StoredShape::take(const StoredFeature& feature) {
   if (!shape_)
     if (int32_t status = GX_shape_create(layer_->info.coordref, &shape_)) return status;
-  uint32_t type = 0;
-  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob, length, shape_, 0, &type))
-    return status;
+  if (int32_t status = take_feature(feature, shape_)) return status;
   // Heights and measures of the shape before are no part of this one.
   const uint32_t contents = GXS_comp_feature_get_eflags(shape_);
   if (!(contents & GX_3D_MASK)) drop(shape_->z);
@@ -98,11 +94,12 @@ int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
   // Annotation and CAD data would be lost.
   if ((from->info.eflags & (GX_ANNO_MASK | GX_CAD_MASK)) && row.step()) return GXE_DBMS_UNSUPPORTED;
   row.reset();
-  StoredShape source(from);
+  StoredShape source(s, from);
   GX_SHAPE* moved = nullptr;
   if (int32_t status = GX_shape_create(to->info.coordref, &moved)) return status;
   const std::unique_ptr<GX_SHAPE, decltype(&GX_shape_free)> owner(moved, GX_shape_free);
-  ShapeBlob blob;
+  ShapeColumn values(s, *to);
+  std::string_view value;
   int32_t status = GXE_SUCCESS;
   TqsForgetReason();
   while (!status && row.step()) {
@@ -111,7 +108,8 @@ int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
       status = GX_shape_change_coordref(source.shape(), to->info.coordref, nullptr, moved);
     // An area may fall apart, in a layer without multipart shapes.
     if (!status) status = GXS_verify_allowable_features(nullptr, moved, to->info.eflags);
-    if (!status) status = blob.set(moved, to->info.eflags);
+    if (!status) status = compress_feature(moved, to->info.eflags);
+    if (!status) status = values.make(moved, &value);
     if (status) {
       char reason[200] = "";
       TqsGetReason(status, reason, sizeof reason);
@@ -120,8 +118,7 @@ int32_t move_shapes(Session& s, const LayerPtr& from, const LayerPtr& to) {
                         (reason[0] ? ": " : "") + reason));
       break;
     }
-    update.lend_bytes(1,
-                      {static_cast<const char*>(blob.bytes()), static_cast<size_t>(blob.length())});
+    update.lend_bytes(1, value);
     if (!update.bind(2, row.number(0)).run()) status = s.dbms_error();
     update.reset();
   }

@@ -2,49 +2,33 @@
 #ifndef KOB_SERVER_STORE_LAYERS_STORED_SHAPE_H_
 #define KOB_SERVER_STORE_LAYERS_STORED_SHAPE_H_
 
-#include <cstdlib>
-
 #include "client/shape/shape.h"
+#include "own/shape_column.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {
 
 class StoredShape {
  public:
-  explicit StoredShape(LayerPtr layer) : layer_(std::move(layer)) {}
+  StoredShape(Session& s, LayerPtr layer) : layer_(std::move(layer)), column_(s, *layer_) {}
   ~StoredShape();
   StoredShape(const StoredShape&) = delete;
 
   // Takes a column of the current row, which is not NULL. Without annotation and CAD data.
-  int32_t read(const Statement& row, int column) {
-    const std::string_view blob = row.bytes(column);
-    return read(blob.data(), static_cast<int>(blob.size()));
+  int32_t read(const Statement& row, int column) { return read(row.bytes(column)); }
+  int32_t read(std::string_view value);
+  // In two steps, for whoever wants to know more of the feature. It lasts as long as the value.
+  int32_t find(std::string_view value, StoredFeature* feature) {
+    return column_.find(value, feature);
   }
-  int32_t read(const void* blob, int length);
+  int32_t take(const StoredFeature& feature);
   const GX_SHAPE* shape() const { return shape_; }
   const LayerPtr& layer() const { return layer_; }
 
  private:
   const LayerPtr layer_;
+  ShapeColumn column_;
   GX_SHAPE* shape_ = nullptr;
-};
-
-// A shape as rows have it.
-class ShapeBlob {
- public:
-  ShapeBlob() = default;
-  ~ShapeBlob() { std::free(bytes_); }
-  ShapeBlob(const ShapeBlob&) = delete;
-
-  // Takes the shape's coordinates into its compressed form, with what a layer of these flags has.
-  int32_t set(GX_SHAPE* shape, uint32_t eflags);
-  const void* bytes() const { return bytes_; }
-  int32_t length() const { return length_; }
-
- private:
-  void* bytes_ = nullptr;
-  uint64_t allocated_ = 0;
-  int32_t length_ = 0;
 };
 
 // With its system, also where the reference has that as a text only.

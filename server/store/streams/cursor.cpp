@@ -13,7 +13,6 @@
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
-#include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
 #include "own/client_statements.h"
@@ -54,6 +53,7 @@ void Cursor::close() {
   row = {};
   columns_.clear();
   layers_.clear();
+  shapes_.clear();
   rasters_.clear();
   query = {};
   told_images.clear();
@@ -92,11 +92,13 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
                                   : s.dbms_error();
 }
 
-int32_t Cursor::prepare_query(Session& s) {
+int32_t Cursor::prepare_query(Session& s, ReadBy reader) {
   if (int32_t status = look_at_state(s)) return status;
   if (int32_t status = filters.make(s, *this)) return status;
   filters.have_changed = false;
-  return prepare_known(s, with_states(s, *this, filters.sql(s)));
+  std::string sql;
+  if (int32_t status = filters.make_sql(s, *this, reader, &sql)) return status;
+  return prepare_known(s, with_states(s, *this, sql));
 }
 
 ChangedRows& Cursor::changed_rows(Session& s, int32_t registration) {
@@ -130,9 +132,11 @@ int32_t Cursor::look_at_state(Session& s) {
 constexpr std::u16string_view kClock = u"JULIANDAY ('now')";
 
 int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with_id) {
-  const int count = result.num_columns() - query.has_row_ids - filters.num_masks();
+  const int count = result.num_columns() - query.has_row_ids - filters.num_columns();
   columns_.assign(count, {});
   layers_.assign(count, nullptr);
+  shapes_.clear();
+  shapes_.resize(count);
   rasters_.assign(count, 0);
   std::free(row.entity_flags);
   row.entity_flags = static_cast<uint32_t*>(std::calloc(std::max(count, 1), sizeof(uint32_t)));
@@ -165,6 +169,7 @@ int32_t Cursor::take_columns(Session& s, const Statement& result, bool ends_with
     if (layers_[i]) {
       column.kob_type = GX_SHAPE_TYPE;
       row.entity_flags[i] = layers_[i]->info.eflags;
+      shapes_[i] = std::make_unique<ShapeColumn>(s, *layers_[i]);
     }
     if (column.kob_type == GX_RASTER_TYPE) {
       const auto known = origin ? find_raster_column(s, origin.table, origin.column) : std::nullopt;
@@ -260,29 +265,29 @@ void Cursor::write_columns(Session& s, For what) const {
 
 int32_t Cursor::take_shape(int16_t column) {
   const Cell cell = result_.cell(column);
-  const std::string_view blob = cell.bytes();
-  const auto length = static_cast<int32_t>(blob.size());
-  if (!blob.data() && cell.is_null()) {
+  const std::string_view value = cell.bytes();
+  if (!value.data() && cell.is_null()) {
     row.indicators[column] = GX_VALUE_NULL;
     return GXE_SUCCESS;
   }
   row.indicators[column] = GX_VALUE_PRESENT;
   row.values[column] = row.buffers[column];
   auto* shape = static_cast<GX_SHAPE*>(row.buffers[column]);
-  uint32_t type = 0;
-  if (int32_t status = GXS_sqliteblob_to_comp_feature(blob.data(), length, shape, 0, &type))
-    return status;
-  if (shape->anno) take_anno_text(blob.data(), length, shape);
+  StoredFeature feature;
+  if (int32_t status = shapes_[column]->find(value, &feature)) return status;
+  if (int32_t status = take_feature(feature, shape)) return status;
+  if (shape->anno) take_anno_text(feature, shape);
   shape->feature_id = query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0};
   return GXE_SUCCESS;
 }
 
 // As a row of the block has it: see row_block.h.
-uint16_t Cursor::write_shape(Cell cell, RowWriter& out) const {
-  const std::string_view blob = cell.bytes();
-  if (!blob.data() && cell.is_null()) return GX_VALUE_NULL;
+uint16_t Cursor::write_shape(int16_t column, RowWriter& out) const {
+  const Cell cell = result_.cell(column);
+  const std::string_view value = cell.bytes();
+  if (!value.data() && cell.is_null()) return GX_VALUE_NULL;
   StoredFeature shape;
-  if (find_feature(blob.data(), static_cast<int32_t>(blob.size()), &shape)) return kUnfitValue;
+  if (shapes_[column]->find(value, &shape)) return kUnfitValue;
   constexpr size_t kNumbers = 18;
   if (out.left() < kNumbers + static_cast<size_t>(shape.size)) return 0;
   out.number(query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0});
@@ -294,22 +299,9 @@ uint16_t Cursor::write_shape(Cell cell, RowWriter& out) const {
 }
 
 int32_t Cursor::bind_shape(int16_t column, int place) {
-  auto* shape = static_cast<GX_SHAPE*>(row.values[column]);
-  GX_BLOB_INFO& blob = rows_in_.buffer(column);
-  void* bytes = blob.blob_buffer;
-  uint64_t allocated = blob.blob_buffer ? blob.blob_length : 0;
-  int32_t length = 0;
-  shape->coordref = layers_[column]->info.coordref;  // lent, for its srid
-  int32_t status = GXS_comp_feature_to_sqliteblob(
-      shape, 0, [](void* buffer, int64_t size) { return std::realloc(buffer, size); }, &bytes,
-      &allocated, &length);
-  shape->coordref = nullptr;
-  blob.blob_buffer = static_cast<char*>(bytes);
-  blob.blob_length = static_cast<int32_t>(allocated);
-  if (status == GXE_SUCCESS && shape->anno) status = add_anno_text(*shape, &blob, &length);
-  if (status == GXE_SUCCESS)
-    statement.lend_bytes(place, {blob.blob_buffer, static_cast<size_t>(length)});
-  shape_length_ = length;
+  const int32_t status =
+      shapes_[column]->make(static_cast<GX_SHAPE*>(row.values[column]), &shape_value_);
+  if (status == GXE_SUCCESS) statement.lend_bytes(place, shape_value_);
   return status;
 }
 
@@ -377,6 +369,7 @@ int32_t Cursor::run(Session& s) {
   changed_rows_.clear();
   rows_out_.begin();
   if (int32_t status = bind_parameters()) return status;
+  if (int32_t status = filters.begin(s, *this, result_)) return status;
   masks_.assign(filters.num_masks(), 0);
   row.num_masks = filters.num_masks();
   row.masks = masks_.data();
@@ -410,7 +403,8 @@ bool Cursor::is_ahead_fresh(const Session& s) const {
 }
 
 int32_t Cursor::check_description(Session& s) const {
-  bool is_same = statement.num_columns() == row.num_columns + query.has_row_ids + row.num_masks;
+  bool is_same =
+      statement.num_columns() == row.num_columns + query.has_row_ids + filters.num_columns();
   for (int16_t i = 0; is_same && i < row.num_columns; ++i) {
     const std::u16string name = statement.column_name(i);
     is_same = view(columns_[i].column_name) == std::u16string_view(name).substr(0, 128);
@@ -462,7 +456,9 @@ int32_t Cursor::check_names(Session& s) {
 bool Cursor::means_other_tables(Session& s) {
   if (seen.is_file() || query.select.empty() || filters.have_changed) return false;
   for (Query::Source& source : query.sources) source.others = other_rows(s, seen, source.table);
-  return with_states(s, *this, filters.sql(s)) != statement.sql();
+  std::string sql;
+  return !filters.make_sql(s, *this, ReadBy::kResult, &sql) &&
+         with_states(s, *this, sql) != statement.sql();
 }
 
 // The client has the references of the columns, and packs its shapes by them.
@@ -496,19 +492,16 @@ int32_t Cursor::take_row(Session& s) {
     if (status) row.indicators[i] = kUnfitValue;
   }
   for (int16_t i = 0; i < row.num_masks; ++i)
-    masks_[i] =
-        static_cast<int32_t>(result_.cell(row.num_columns + query.has_row_ids + i).number());
+    masks_[i] = filters.mask(result_, row.num_columns + query.has_row_ids, i);
   return GXE_SUCCESS;
 }
 
 bool Cursor::write_to(RowWriter& out) const {
   for (int16_t i = 0; i < row.num_masks; ++i)
-    out.number(
-        static_cast<int32_t>(result_.cell(row.num_columns + query.has_row_ids + i).number()));
+    out.number(filters.mask(result_, row.num_columns + query.has_row_ids, i));
   for (int16_t i = 0; i < row.num_columns; ++i) {
-    const Cell cell = result_.cell(i);
     const uint16_t indicator =
-        layers_[i] ? write_shape(cell, out) : write_value(cell, columns_[i], out);
+        layers_[i] ? write_shape(i, out) : write_value(result_.cell(i), columns_[i], out);
     if (!indicator) return false;
     out.indicate(i, indicator);
   }
@@ -694,8 +687,8 @@ int32_t Cursor::gather_row(Session& s) {
   if (!s.silent_layer) return GXE_SUCCESS;
   const int16_t column = shape_column();
   const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
-  return gather(s, *bulk_of(s, s.silent_layer), id,
-                is_there ? rows_in_.buffer(column).blob_buffer : nullptr, shape_length_);
+  return gather(s, *bulk_of(s, s.silent_layer), id, is_there ? shape_value_.data() : nullptr,
+                static_cast<int32_t>(shape_value_.size()));
 }
 
 bool Cursor::inserts() const {

@@ -14,6 +14,7 @@
 #include "own/database.h"
 #include "own/query_filters.h"
 #include "own/result.h"
+#include "own/shape_column.h"
 #include "platform/shape/tq.h"
 #include "server/common/rows.h"
 #include "server/store/rasters/told_images.h"
@@ -43,7 +44,7 @@ class Cursor {
   // session when SQL refuses it.
   int32_t prepare(Session& s, const std::string& sql);
   // Prepares the query, with the filters as they are.
-  int32_t prepare_query(Session& s);
+  int32_t prepare_query(Session& s, ReadBy reader = ReadBy::kResult);
   // The columns of a result. One that is computed takes the least type that holds its values.
   int32_t describe_result(Session& s);
   // The columns of a table that are written, as a query for them gives them.
@@ -107,10 +108,10 @@ class Cursor {
   bool buffered = false;
   bool copies = false;  // rows come in bulk
   Refusal refused;
-  int64_t rows_written = 0;       // of blocks since the definition, also what was refused
-  int64_t failed_row = 0;         // which of them was refused, from 1
-  // Executions that were told of a block before: their rows never come, and were to stand behind the
-  // next block.
+  int64_t rows_written = 0;  // of blocks since the definition, also what was refused
+  int64_t failed_row = 0;    // which of them was refused, from 1
+  // Executions that were told of a block before: their rows never come, and were to stand behind
+  // the next block.
   int64_t rows_refused = 0;
   bool knows_parameters = false;  // the client tells of them until it has had its first success
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
@@ -138,7 +139,7 @@ class Cursor {
   static int32_t check_layer(Session& s, const LayerPtr& layer);  // or null
   int32_t take_columns(Session& s, const Statement& result, bool ends_with_id = false);
   int32_t take_shape(int16_t column);
-  uint16_t write_shape(Cell cell, RowWriter& out) const;
+  uint16_t write_shape(int16_t column, RowWriter& out) const;
   bool write_to(RowWriter& out) const;  // the current row
   int32_t take_raster(Session& s, int16_t column);
   int32_t bind_shape(int16_t column, int place);
@@ -166,9 +167,10 @@ class Cursor {
   } meant_;
   int64_t names_stamp_ = 0;  // Session::names_stamp when the statement was right
   std::vector<GX_COLUMN_DEF> columns_;
-  std::vector<LayerPtr> layers_;  // of shape columns
-  int32_t shape_length_ = 0;      // of the one that was bound last
-  std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
+  std::vector<LayerPtr> layers_;                      // of shape columns
+  std::vector<std::unique_ptr<ShapeColumn>> shapes_;  // ... and what reads and writes them
+  std::string_view shape_value_;                      // that was bound last
+  std::vector<int32_t> rasters_;                      // the ids of raster columns, 0 for others
   int32_t raster_ = 0;
   std::vector<int32_t> masks_;
   std::unordered_map<int32_t, ChangedRows> changed_rows_;

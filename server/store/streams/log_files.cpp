@@ -606,7 +606,7 @@ int32_t log_result(Session& s, Cursor& cursor) {
   int32_t status = GXE_SUCCESS;
   {
     const WithoutMasks plain(cursor.filters);
-    status = cursor.prepare_query(s);
+    status = cursor.prepare_query(s, ReadBy::kServer);
     const char* sql = status ? nullptr : cursor.statement.sql();
     if (sql) status = s.run(entering(log, sql).c_str());
   }

@@ -17,6 +17,10 @@ struct ListedRows {
   std::string for_few;
 };
 
+// Who takes the rows of a query: a client, from the result of its stream, or the server itself, from
+// the statement.
+enum class ReadBy { kResult, kServer };
+
 struct Query {
   // A table, with the name by which the statement calls it.
   struct Source {

@@ -334,7 +334,8 @@ int32_t take_query(Session& s, const GX_QUERYINFO& query, Cursor& cursor) {
   // that are to differ would do so by their ids.
   is_plain &= !has_word(cursor.query.tail, "SELECT");
   cursor.query.has_row_ids = is_plain && cursor.query.sources.size() == 1 &&
-                             !layers_of(s, cursor.query.sources[0].table).empty();
+                             !layers_of(s, cursor.query.sources[0].table).empty() &&
+                             has_row_ids(s, cursor.query.sources[0].table);
   if (cursor.query.has_row_ids)
     cursor.query.select +=
         ", " + cursor.query.sources[0].name + "." + row_id_of(s, cursor.query.sources[0].table);

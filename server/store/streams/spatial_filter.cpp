@@ -32,7 +32,7 @@ int32_t take_row(Session& s, Cursor& cursor, const GX_FILTER& filter, const Laye
                          rows_seen(s, cursor, table) + " WHERE " + row_id_of(s, table) + " = ?");
   if (!row.ok()) return s.dbms_error();
   if (!row.bind(1, filter.id).step() || row.is_null(0)) return GXE_ROW_NOT_FOUND;
-  StoredShape shape(layer);
+  StoredShape shape(s, layer);
   const int32_t status = shape.read(row, 0);
   return status
              ? status

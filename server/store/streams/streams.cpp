@@ -211,7 +211,9 @@ void define_query(Session& s, Cursor& cursor, const std::u16string& log) {
       take_parameters(cursor, query.num_markers, std::exchange(query.markers, nullptr));
   if (!status) status = taken;
   if (!status) status = cursor.prepare_query(s);
-  if (!status) status = check_markers(s, cursor.statement, cursor.row.num_parameters);
+  if (!status)
+    status = check_markers(s, cursor.statement,
+                           cursor.row.num_parameters + cursor.filters.num_markers());
   if (!status) status = cursor.describe_result(s);
   answer_definition(s, cursor, status, log.empty() ? Cursor::For::kQuery : Cursor::For::kRowsById);
 }

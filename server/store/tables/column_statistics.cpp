@@ -204,7 +204,7 @@ int32_t calculate(Session& s, Cursor& cursor, const Asked& asked, Found* found) 
       (asked.column.empty() ? "1" : column_to_read(s, cursor.query.sources, asked.column));
   cursor.query.has_row_ids = false;
   const WithoutMasks plain(cursor.filters);
-  int32_t status = cursor.prepare_query(s);
+  int32_t status = cursor.prepare_query(s, ReadBy::kServer);
   if (!status) status = check_markers(s, cursor.statement, 0);
   if (!status) status = cursor.describe_result(s);
   if (status) return status;

@@ -1,0 +1,95 @@
+#include "own/found_layers.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "own/shape_type.h"
+#include "platform/shape/tq.h"
+#include "server/store/layers/stored_shape.h"
+
+namespace kob::store {
+namespace {
+
+struct FreeCoordref {
+  void operator()(GX_COORDREF* coordref) const { GX_coordref_free(coordref); }
+};
+using Reference = std::unique_ptr<GX_COORDREF, FreeCoordref>;
+
+// The reference that the library chooses for a system.
+Reference reference_for(Session& s, int32_t srid) {
+  GX_COORDREF* made = nullptr;
+  if (GX_coordref_create(&made)) return nullptr;
+  Reference coordref(made);
+  Statement row = s.database.prepare(
+      "SELECT CASE WHEN auth_name = 'EPSG' THEN auth_srid ELSE 0 END, srtext FROM spatial_ref_sys "
+      "WHERE srid = ?");
+  const bool is_known =
+      srid > 0 && row.bind(1, int64_t{srid}).step() &&
+      ((row.number(0) > 0 && !GX_coordref_set_by_id(made, static_cast<int32_t>(row.number(0)))) ||
+       !GX_coordref_set_by_descriptionW(made, row.text(1).c_str()));
+  // Without a system the numbers may be anything, from degrees to millimetres.
+  constexpr double kMost = 1 << 30, kUnits = 4e6;
+  if (!is_known) TqCoordRefSetXY(made, -kMost, -kMost, kUnits);
+  return coordref;
+}
+
+// As the references of all layers are kept: with their system as a text.
+void take_reference(const GX_COORDREF& from, int32_t srid, GX_COORDREF* to) {
+  TqCoordRefSetXY(to, from.falsex, from.falsey, from.xyunits);
+  TqCoordRefSetZ(to, from.falsez, from.zunits);
+  TqCoordRefSetM(to, from.falsem, from.munits);
+  to->srid = srid;
+  TqCoordRefGetId(&from, &to->id);
+  std::string text(4096, '\0');
+  if (!TqCoordRefGetDescription(&from, text.data(), static_cast<int32_t>(text.size())))
+    to->description = strdup(text.c_str());
+}
+
+int32_t id_of(Session& s, std::u16string_view table, std::u16string_view column) {
+  const std::pair<std::u16string, std::u16string> name(table, column);
+  const auto known = std::ranges::find(s.found_columns, name);
+  const auto place = static_cast<int32_t>(known - s.found_columns.begin());
+  if (known == s.found_columns.end()) s.found_columns.push_back(name);
+  return -1 - place;
+}
+
+LayerPtr make(Session& s, std::u16string_view table, const ShapeType& type) {
+  auto layer = std::make_shared<Layer>();
+  GX_LAYERINFO& info = layer->info;
+  const Reference coordref = reference_for(s, type.srid);
+  if (!info.coordref || !coordref) return nullptr;
+  take_reference(*coordref, type.srid, info.coordref);
+  info.layer_id = id_of(s, table, type.column);
+  put(info.table, table);
+  put(info.spatial_column, type.column);
+  info.eflags = eflags_of(type);
+  info.minimum_id = 1;
+  info.privileges =
+      GX_SELECT_PRIVILEGE | GX_UPDATE_PRIVILEGE | GX_INSERT_PRIVILEGE | GX_DELETE_PRIVILEGE;
+  return layer;
+}
+
+std::vector<LayerPtr> all_of(Session& s, std::u16string_view table) {
+  return s.found_layers.get(std::u16string(table), s.database.changes_of_tables(), [&] {
+    std::vector<LayerPtr> layers;
+    for (const ShapeType& type : shape_types_of(s, table))
+      if (LayerPtr layer = make(s, table, type)) layers.push_back(std::move(layer));
+    return layers;
+  });
+}
+
+}  // namespace
+
+void add_found_layers(Session& s, std::u16string_view table, std::vector<LayerPtr>* layers) {
+  for (const LayerPtr& found : all_of(s, table))
+    if (!layer_of(*layers, view(found->info.spatial_column))) layers->push_back(found);
+}
+
+LayerPtr found_layer(Session& s, int64_t id) {
+  const auto place = static_cast<size_t>(-1 - id);
+  if (place >= s.found_columns.size()) return nullptr;
+  const auto [table, column] = s.found_columns[place];
+  return layer_of(all_of(s, table), column);
+}
+
+}  // namespace kob::store

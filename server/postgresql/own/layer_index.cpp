@@ -1,0 +1,151 @@
+#include "own/layer_index.h"
+
+#include "own/catalogue.h"
+#include "own/relations.h"
+#include "own/table_definition.h"
+#include "server/store/session/names.h"
+
+namespace kob::store {
+namespace {
+
+constexpr uint32_t kNoIndex = layer_flag::kNoSpatialIndex;
+
+std::string sql_of_column(const GX_LAYERINFO& info) {
+  return quoted(view(info.spatial_column));
+}
+
+// As SQL takes them.
+std::vector<std::string> indexes_of(Session& s, const GX_LAYERINFO& info) {
+  std::vector<std::string> names;
+  Statement row = s.database.prepare(
+      "SELECT indexrelid::regclass FROM pg_catalog.pg_index JOIN pg_catalog.pg_class c ON c.oid = "
+      "indexrelid JOIN pg_catalog.pg_am am ON am.oid = relam JOIN pg_catalog.pg_attribute ON "
+      "attrelid = indrelid AND attnum = indkey[0] WHERE indrelid = to_regclass(?) AND attname = ? "
+      "AND amname IN ('gist', 'spgist', 'brin') AND indpred IS NULL");
+  row.bind(1, quoted_table(view(info.table))).bind(2, view(info.spatial_column));
+  while (row.step()) names.push_back(to_utf8(row.text(0)));
+  return names;
+}
+
+}  // namespace
+
+// --- The column ---------------------------------------------------------------------------------
+
+int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
+  if (info.eflags & (GX_ANNO_MASK | GX_CAD_MASK))
+    return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
+                   u"layers with annotation or CAD data can't be in PostgreSQL yet");
+  const std::string type = "geometry(" + type_of_shapes(info.eflags) + "," +
+                           std::to_string(srid_of(s, *info.coordref)) + ")";
+  const std::string alter = "ALTER TABLE " + quoted_table(view(info.table)),
+                    column = sql_of_column(info);
+  const auto declared = declaration_in(s, view(info.table), view(info.spatial_column));
+  if (!declared) return s.run((alter + " ADD COLUMN " + column + " " + type).c_str());
+  const bool is_shape = *declared == u"geometry" || *declared == u"geography";
+  if (is_shape)
+    for (const ShapeType& known : shape_types_of(s, view(info.table)))
+      if (known.column == view(info.spatial_column) && known.is_closed) return GXE_SUCCESS;
+  if (!is_shape && *declared != u"bytea")
+    return s.error(
+        GXE_INVALID_COLUMN_TYPE, sqlstate("42804"),
+        u"column " + std::u16string(view(info.spatial_column)) + u" is declared as " + *declared);
+  Statement value = s.database.prepare("SELECT 1 FROM " + quoted_table(view(info.table)) +
+                                       " WHERE " + column + " IS NOT NULL LIMIT 1");
+  const bool has_values = value.step();
+  value.reset();
+  if (has_values) return is_shape ? GXE_SUCCESS : GXE_INVALID_COLUMN_TYPE;
+  return s.run((alter + " ALTER COLUMN " + column + " TYPE " + type + " USING NULL").c_str());
+}
+
+int32_t check_layer_table(Session& s, std::u16string_view table) {
+  if (int32_t status = check_users_table(s, table)) return status;
+  if (!s.database.has_shapes())
+    return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported, u"the database has no PostGIS");
+  return exists(s, table) ? GXE_SUCCESS : GXE_TABLE_NOT_FOUND;
+}
+
+bool is_left_over(Session& s, const Layer& layer) {
+  return !declaration_in(s, view(layer.info.table), view(layer.info.spatial_column));
+}
+
+// --- The index ----------------------------------------------------------------------------------
+
+bool has_spatial_index(const Layer& layer) {
+  return !(layer.info.eflags & kNoIndex);
+}
+
+int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer) {
+  if (!indexes_of(s, info).empty()) return GXE_SUCCESS;
+  return s.run(("CREATE INDEX kob_index_" + std::to_string(layer) + " ON " +
+                quoted_table(view(info.table)) + " USING gist (" + sql_of_column(info) + ")")
+                   .c_str());
+}
+
+int32_t set_index_flag(Session& s, const Layer& layer, bool has_index) {
+  Statement update = s.database.prepare(
+      "UPDATE kob_layers SET eflags = (eflags & ~ ?1::bigint) | ?2::bigint WHERE layer_id = ?3");
+  update.bind(1, int64_t{kNoIndex}).bind(2, has_index ? 0 : int64_t{kNoIndex});
+  s.layers.clear();
+  return update.bind(3, int64_t{layer.id()}).run() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t leave_without_index(Session& s, const Layer& layer) {
+  return set_index_flag(s, layer, false);
+}
+
+int32_t drop_spatial_index(Session& s, const Layer& layer) {
+  for (const std::string& index : indexes_of(s, layer.info))
+    if (int32_t status = s.run(("DROP INDEX " + index).c_str())) return status;
+  return leave_without_index(s, layer);
+}
+
+int32_t restore_spatial_index(Session& s, const Layer& layer) {
+  const int32_t status = make_index(s, layer.info, layer.id());
+  return status ? status : set_index_flag(s, layer, true);
+}
+
+int32_t fill_indexes(Session& s, std::u16string_view table) {
+  for (const LayerPtr& layer : layers_of(s, table))
+    for (const std::string& index : indexes_of(s, layer->info))
+      if (int32_t status = s.run(("REINDEX INDEX " + index).c_str())) return status;
+  return GXE_SUCCESS;
+}
+
+// PostgreSQL looks into the root of the index. It knows nothing of a layer without one, nor of a
+// view.
+GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
+  constexpr GX_ENVELOPE kNone = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  const std::string table = quoted_table(view(layer.info.table)),
+                    column = sql_of_column(layer.info),
+                    sides = "SELECT ST_XMin(e), ST_YMin(e), ST_XMax(e), ST_YMax(e) FROM ";
+  const auto envelope_in = [&](Statement& row) {
+    if (!row.step() || row.is_null(0)) return kNone;
+    return GX_ENVELOPE{row.real(0), row.real(1), row.real(2), row.real(3)};
+  };
+  if (layer.id() > 0 && has_spatial_index(layer)) {
+    Statement row = s.database.prepare(
+        sides +
+        "(SELECT ST_EstimatedExtent(nspname, relname, ?2) AS e FROM pg_catalog.pg_class c JOIN "
+        "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1)) known");
+    row.bind(1, table).bind(2, view(layer.info.spatial_column));
+    const GX_ENVELOPE known = envelope_in(row);
+    if (known.minx <= known.maxx) return known;
+  }
+  Statement row = s.database.prepare(sides + "(SELECT ST_Extent(" + column +
+                                     "::geometry) AS e FROM " + table + ") counted");
+  return envelope_in(row);
+}
+
+// The index of a `geography` is one of the globe, which a window of the plane does not fit.
+std::string meets_window(const Layer& layer, const std::string& shape, const std::string& sides) {
+  const bool is_geography = layer.info.eflags & layer_flag::kGeography;
+  return shape + (is_geography ? "::geometry" : "") + " && ST_MakeEnvelope(" + sides + ")";
+}
+
+std::string ids_in_window(Session& s, const Layer& layer) {
+  return "SELECT " + row_id_of(s, view(layer.info.table)) + " FROM " +
+         quoted_table(view(layer.info.table)) + " WHERE " +
+         meets_window(layer, sql_of_column(layer.info), "?, ?, ?, ?");
+}
+
+}  // namespace kob::store

@@ -1,0 +1,99 @@
+#include "own/shape_type.h"
+
+#include <algorithm>
+
+#include "client/protocol/layer_record.h"
+#include "platform/shape/tq.h"
+#include "server/store/layers/stored_shape.h"
+
+namespace kob::store {
+namespace {
+
+// By their numbers in well-known binary.
+constexpr std::string_view kTypes[] = {"Geometry",   "Point",           "LineString",  "Polygon",
+                                       "MultiPoint", "MultiLineString", "MultiPolygon"};
+constexpr uint32_t kLines = GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK;
+constexpr uint32_t kOfOnePart[] = {0, GX_POINT_TYPE_MASK, kLines, GX_AREA_TYPE_MASK};
+
+// Of the first rows, where the column takes any.
+uint32_t dimensions_in(Session& s, std::u16string_view table, std::u16string_view column) {
+  const std::string shape = quoted(column);
+  Statement row = s.database.prepare(
+      "SELECT bool_or(flag >= 2), bool_or(flag % 2 = 1) FROM (SELECT ST_Zmflag(" + shape +
+      "::geometry) AS flag FROM " + quoted_table(table) + " WHERE " + shape +
+      " IS NOT NULL LIMIT 100) first_ones");
+  if (!row.step()) return 0;
+  return (row.number(0) ? uint32_t{GX_3D_MASK} : 0) |
+         (row.number(1) ? uint32_t{GX_MEASURE_MASK} : 0);
+}
+
+std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
+  std::vector<ShapeType> types;
+  if (!s.database.has_shapes()) return types;
+  Statement row = s.database.prepare(
+      "SELECT attname, postgis_typmod_type(atttypmod), postgis_typmod_srid(atttypmod), atttypmod "
+      ">= 0, typname = 'geography' FROM pg_catalog.pg_attribute JOIN pg_catalog.pg_type t ON t.oid "
+      "= atttypid WHERE attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped AND typname "
+      "IN ('geometry', 'geography') ORDER BY attnum");
+  row.bind(1, quoted_table(table));
+  while (row.step()) {
+    ShapeType& type = types.emplace_back();
+    type.column = row.text(0);
+    std::string name = to_utf8(row.text(1));
+    for (const auto& [letter, bit] : {std::pair{'M', GX_MEASURE_MASK}, {'Z', GX_3D_MASK}})
+      if (name.ends_with(letter)) {
+        type.dimensions |= bit;
+        name.pop_back();
+      }
+    const auto* known = std::ranges::find(kTypes, name);
+    type.type = known == std::end(kTypes) ? 0 : static_cast<uint32_t>(known - kTypes);
+    type.srid = static_cast<int32_t>(row.number(2));
+    type.is_closed = row.number(3) != 0;
+    type.is_geography = row.number(4) != 0;
+  }
+  row.reset();
+  for (ShapeType& type : types)
+    if (!type.is_closed) type.found = dimensions_in(s, table, type.column);
+  return types;
+}
+
+}  // namespace
+
+std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table) {
+  return *s.shape_types.get(std::u16string(table), s.database.changes_of_tables(), [&] {
+    return std::make_shared<const std::vector<ShapeType>>(read_shape_types(s, table));
+  });
+}
+
+std::string type_of_shapes(uint32_t eflags) {
+  uint32_t type = 0;
+  for (uint32_t i = 1; i < std::size(kOfOnePart); ++i)
+    if (eflags & kOfOnePart[i]) type = type ? UINT32_MAX : i;
+  if (type == UINT32_MAX) type = 0;
+  if (type && (eflags & GX_MULTIPART_TYPE_MASK)) type += 3;
+  return std::string(kTypes[type]) + (eflags & GX_3D_MASK ? "Z" : "") +
+         (eflags & GX_MEASURE_MASK ? "M" : "");
+}
+
+// Lines of others may cross themselves. A layer for such takes all lines.
+uint32_t eflags_of(const ShapeType& type) {
+  uint32_t eflags = GX_NIL_TYPE_MASK | GX_HIGH_PRECISION_MASK | layer_flag::kExternal |
+                    (type.is_geography ? uint32_t{layer_flag::kGeography} : 0);
+  eflags |= type.dimensions | type.found;
+  if (!type.type || type.type > 3) eflags |= GX_MULTIPART_TYPE_MASK;
+  const auto of = [](uint32_t part) { return kOfOnePart[part] & ~GX_SIMPLE_LINE_TYPE_MASK; };
+  return eflags | (type.type ? of((type.type - 1) % 3 + 1) : of(1) | of(2) | of(3));
+}
+
+int32_t srid_of(Session& s, const GX_COORDREF& coordref) {
+  OwnCoordref system;
+  int32_t id = coordref.id;
+  if (id <= 0 && (copy_with_system(coordref, &system) || TqCoordRefGetId(system.get(), &id)))
+    return 0;
+  if (id <= 0 || !s.database.has_shapes()) return 0;
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM spatial_ref_sys WHERE srid = ?1 AND auth_srid = ?1 AND auth_name = 'EPSG'");
+  return row.bind(1, int64_t{id}).step() ? id : 0;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,36 @@
+// Columns of shapes, as PostGIS declares them: geometry(MultiPolygonZ,4326).
+#ifndef KOB_SERVER_POSTGRESQL_OWN_SHAPE_TYPE_H_
+#define KOB_SERVER_POSTGRESQL_OWN_SHAPE_TYPE_H_
+
+#include <string>
+#include <vector>
+
+#include "client/shape/feature/ewkb.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+struct ShapeType {
+  std::u16string column;
+  uint32_t type = 0;        // 1 to 6 as in well-known binary, 0 for all
+  uint32_t dimensions = 0;  // that all its shapes have: GX_3D_MASK, GX_MEASURE_MASK
+  uint32_t found = 0;       // the same of its first rows, where others may differ
+  int32_t srid = 0;
+  bool is_closed = false;  // to shapes of other dimensions and systems
+  bool is_geography = false;
+};
+// Those of a table or a view, in the order of its columns.
+std::vector<ShapeType> shape_types_of(Session& s, std::u16string_view table);
+
+// For the shapes that a layer takes: "MultiPolygonZ".
+std::string type_of_shapes(uint32_t eflags);
+// The reverse, for a column that other programs have made.
+uint32_t eflags_of(const ShapeType& type);
+
+// The number by which PostGIS and all that use it know the system of a reference; 0 for one that
+// `spatial_ref_sys` has not.
+int32_t srid_of(Session& s, const GX_COORDREF& coordref);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_SHAPE_TYPE_H_

@@ -1,0 +1,157 @@
+// Shapes in PostgreSQL are those of every other program: what these write is read, found and
+// changed, and they read what kob writes.
+#include <stdlib.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+class PostgresqlShapes : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    ASSERT_NO_FATAL_FAILURE(Store::SetUp());
+    ASSERT_EQ(GX_coordref_create(&coordref_), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
+  }
+  void TearDown() override {
+    GX_shape_free(shape_);
+    GX_coordref_free(coordref_);
+    if (handle_) Store::TearDown();
+  }
+
+  // "id: shape" of all rows, or of those that a filter lets pass.
+  Texts read(const char* table, const char* id, const char* column, const char* filter = nullptr,
+             int32_t method = SM_ENVP, const char* where = "") {
+    const char* columns[] = {id, column};
+    char* tables[] = {const_cast<char*>(table)};
+    const GX_SQL_CONSTRUCT_A construct{1, tables, const_cast<char*>(where)};
+    EXPECT_EQ(GX_stream_query(stream_, 2, columns, &construct), GXE_SUCCESS);
+    if (filter) {
+      EXPECT_EQ(GX_table_get_coordref(handle_, table, column, 0, coordref_), GXE_SUCCESS);
+      GX_SHAPE* window = nullptr;
+      EXPECT_EQ(GX_shape_create(coordref_, &window), GXE_SUCCESS);
+      EXPECT_EQ(GX_shape_generate_from_text(filter, window), GXE_SUCCESS);
+      GX_FILTER_32_A f{};
+      std::copy_n(table, strlen(table), f.table);
+      std::copy_n(column, strlen(column), f.column);
+      f.filter_type = GX_SHAPE_FILTER;
+      f.shape = window;
+      f.method = method;
+      f.truth = 1;
+      EXPECT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &f), GXE_SUCCESS);
+      GX_shape_free(window);
+    }
+    EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    Texts rows;
+    int32_t status = GXE_SUCCESS;
+    while (!(status = GX_stream_fetch(stream_))) {
+      int32_t number = 0;
+      char text[20000] = "";
+      EXPECT_EQ(GX_stream_get_integer(stream_, 1, &number), GXE_SUCCESS);
+      const int32_t got = GX_stream_get_shape(stream_, 2, shape_);
+      if (!got) GX_shape_as_text(shape_, sizeof text, text);
+      rows.push_back(std::to_string(number) + ": " + (got ? std::to_string(got) : text));
+    }
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    std::ranges::sort(rows);
+    return rows;
+  }
+  int32_t change(const char* table, const char* column, const char* where, const char* text) {
+    EXPECT_EQ(GX_table_get_coordref(handle_, table, column, 0, coordref_), GXE_SUCCESS);
+    GX_SHAPE* shape = nullptr;
+    EXPECT_EQ(GX_shape_create(coordref_, &shape), GXE_SUCCESS);
+    EXPECT_EQ(GX_shape_generate_from_text(text, shape), GXE_SUCCESS);
+    int32_t status = GX_stream_update_table(stream_, table, 1, &column, where);
+    if (!status) status = GX_stream_set_shape(stream_, 1, shape);
+    if (!status) status = GX_stream_execute(stream_);
+    GX_shape_free(shape);
+    GX_stream_close(stream_, 1);
+    return status;
+  }
+
+  GX_COORDREF* coordref_ = nullptr;
+  GX_SHAPE* shape_ = nullptr;
+};
+
+// A table that kob never saw, by way of a shape file, whose rings run the other way round.
+TEST_F(PostgresqlShapes, TablesOfOthersAreReadSearchedAndChanged) {
+  if (system("which shp2pgsql pgsql2shp >/dev/null")) GTEST_SKIP() << "the package postgis lacks";
+  store_.psql(
+      "CREATE TABLE made (name text, shape geometry(Polygon,4326)); INSERT INTO made VALUES "
+      "('a', ST_MakeEnvelope(0, 0, 10, 10, 4326)), ('b', ST_MakeEnvelope(20, 0, 30, 10, 4326))");
+  const std::string instance = store_.instance(), server = "kob:postgresql:";
+  const std::string host = instance.substr(server.size(), instance.rfind(':') - server.size());
+  const std::string file = folder_.file("towns");
+  const std::string load = "pgsql2shp -q -h " + host + " -f " + file + " " + store_.database() +
+                           " made >/dev/null 2>&1 && shp2pgsql -D -I -s 4326 " + file +
+                           ".shp towns 2>/dev/null | psql -qX -h " + host + " " +
+                           store_.database() + " >/dev/null";
+  ASSERT_EQ(system(load.c_str()), 0) << load;
+
+  const char *a = "1: POLYGON ((0 0, 10 0, 10 10, 0 10, 0 0))",
+             *b = "2: POLYGON ((20 0, 30 0, 30 10, 20 10, 20 0))";
+  Texts all = read("towns", "gid", "geom");
+  ASSERT_EQ(all.size(), 2u);
+  EXPECT_EQ(read("towns", "gid", "geom", "POLYGON ((9 9, 12 9, 12 12, 9 12, 9 9))").size(), 1u);
+  EXPECT_EQ(read("towns", "gid", "geom", "POINT (25 5)", SM_ET_OR_AI), Texts{all[1]});
+  ASSERT_EQ(change("towns", "geom", "gid = 1", a + 3), GXE_SUCCESS);
+  ASSERT_EQ(change("towns", "geom", "gid = 2", b + 3), GXE_SUCCESS);
+  EXPECT_EQ(read("towns", "gid", "geom"), (Texts{a, b}));
+  EXPECT_EQ(store_.psql("SELECT ST_AsText(geom), ST_IsValid(geom), ST_SRID(geom) FROM towns WHERE "
+                        "gid = 1"),
+            "MULTIPOLYGON(((0 0,10 0,10 10,0 10,0 0)))|t|4326");
+}
+
+TEST_F(PostgresqlShapes, WhatTheGridCantHoldIsToldByRow) {
+  store_.psql(
+      "CREATE TABLE odd (id integer PRIMARY KEY, shape geometry); INSERT INTO odd VALUES "
+      "(1, 'POINT (1 2)'), (2, 'POINT (1e30 0)'), (3, 'CIRCULARSTRING (0 0, 1 1, 2 0)'), "
+      "(4, NULL), (5, 'POINT EMPTY'); CREATE TABLE mixed (id integer, shape geometry); "
+      "INSERT INTO mixed SELECT i, ST_MakePoint(i, i) FROM generate_series(1, 100) i; "
+      "INSERT INTO mixed VALUES (101, 'POINT Z (1 2 3)')");
+  const Texts rows = read("odd", "id", "shape");
+  ASSERT_EQ(rows.size(), 5u);
+  EXPECT_EQ(rows[0], "1: POINT (1 2)");
+  EXPECT_EQ(rows[1].find("POINT"), rows[1].npos) << rows[1];
+  EXPECT_TRUE(rows[2].starts_with("3: LINESTRING (0 0, ")) << rows[2];
+  EXPECT_EQ(read("odd", "id", "shape", "POLYGON ((0 0, 5 0, 5 5, 0 5, 0 0))", SM_ENVP, "id = 1"),
+            Texts{"1: POINT (1 2)"});
+  // Without a word its height would be lost.
+  EXPECT_EQ(read("mixed", "id", "shape", nullptr, 0, "id > 99"),
+            (Texts{"100: POINT (100 100)", "101: " + std::to_string(GXE_INVALID_COLUMN_VALUE)}));
+}
+
+// The type of the column says what the layer takes, and its system is the one that others know.
+TEST_F(PostgresqlShapes, LayersAreColumnsThatOthersKnow) {
+  ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE roads (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "roads", "way"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK |
+                                                    GX_MULTIPART_TYPE_MASK | GX_NIL_TYPE_MASK),
+            GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_3D(layer, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
+  EXPECT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_LAYER_EXISTS);
+  GX_layerinfo_free(layer);
+  EXPECT_EQ(store_.psql("SELECT type, coord_dimension, srid FROM geometry_columns"),
+            "MULTILINESTRING|3|4326");
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM pg_indexes WHERE indexdef LIKE '%gist (way)'"), "1");
+  store_.psql("INSERT INTO roads VALUES (1, 'SRID=4326;MULTILINESTRING Z ((1 2 3, 4 5 6))')");
+  EXPECT_EQ(read("roads", "id", "way"), Texts{"1: LINESTRING Z (1 2 3, 4 5 6)"});
+  ASSERT_EQ(change("roads", "way", "id = 1", "LINESTRING Z (7 8 9, 0.1 0.2 0.3)"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT ST_AsText(way) FROM roads"),
+            "MULTILINESTRING Z ((7 8 9,0.1 0.2 0.3))");
+}
+
+}  // namespace
