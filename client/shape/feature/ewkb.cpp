@@ -294,6 +294,16 @@ int32_t EwkbReader::take_values(const Input& in, size_t offset, bool are_measure
   return 0;
 }
 
+bool EwkbReader::has_measures(const Input& in, size_t num_runs) const {
+  bool has_any = false;
+  for (size_t i = 0; in.has_m && i < num_runs && !has_any; ++i)
+    for_each_point(in, runs_[i], [&](const char* point) {
+      has_any = in.value(point + in.point_size - 8) > kNoData;
+      return !has_any;
+    });
+  return has_any;
+}
+
 // Does it neither cross nor touch itself? Layers may take both kinds of lines, and nothing in the
 // bytes tells them apart.
 bool EwkbReader::is_simple(const StoredFeature& line) {
@@ -324,7 +334,8 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   std::memset(start, 0, feature::kHeaderSize);
   Written to{start + feature::kHeaderSize, {}, {}};
   runs_.clear();
-  const bool has_z = in.has_z, has_m = in.has_m, is_swapped = in.is_swapped;
+  const bool has_z = in.has_z, is_swapped = in.is_swapped;
+  bool has_m = in.has_m;
   if (type >= kPoint && type <= kPolygon) {
     if (int32_t code = take_member(in, type, &to)) return code;
   } else {
@@ -343,6 +354,8 @@ int32_t EwkbReader::take(Input& in, StoredFeature* feature) {
   if (to.num_points == 0 && to.has_lost) return TQ_SHELL_WITHOUT_AREA;
   if (has_z)
     if (int32_t code = take_values(in, 16, false, &to)) return code;
+  // A column may demand measures of shapes that have none.
+  has_m &= has_measures(in, to.num_runs);
   if (has_m)
     if (int32_t code = take_values(in, in.point_size - 8, true, &to)) return code;
 

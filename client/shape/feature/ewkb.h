@@ -74,6 +74,7 @@ class GX_CLASS EwkbReader {
   int32_t take_ring(const Input& in, Run run, Written* to);
   bool settle(const Input& in, Run* run);
   int32_t take_values(const Input& in, size_t offset, bool are_measures, Written* to) const;
+  bool has_measures(const Input& in, size_t num_runs) const;
   int32_t refuse(const Input& in, const char* point) const;
   bool is_simple(const StoredFeature& line);
 

@@ -121,7 +121,7 @@ TEST(Ewkb, ReadsWhatOtherProgramsWrite) {
       {Bytes().geometry(1).values({1.5, 2}), "POINT (1.5 2)"},
       {Bytes().geometry(1 | kSrid).number(4326).values({1.0004, 2.9996}), "POINT (1 3)"},
       {Bytes().geometry(1 | kZ | kM).values({1, 2, 3, 4}), "POINT ZM (1 2 3 4)"},
-      {Bytes().geometry(1 | kM).values({1, 2, -1e39}), "POINT M (1 2 nan)"},
+      {Bytes().geometry(1 | kM).values({1, 2, -1e39}), "POINT (1 2)"},
       {Bytes().geometry(1).values({kNone, kNone}), "nil"},
       {Bytes().geometry(6).number(0), "nil"},
       {Bytes().geometry(7).number(0), "nil"},
@@ -231,7 +231,7 @@ class RandomShapes {
     std::vector<double> z, m;
     for (size_t i = 0; i < points.size(); ++i) {
       z.push_back(100 * share());
-      m.push_back(pick(5) ? 100 * share() : kNone);
+      m.push_back(i == 0 || pick(5) ? 100 * share() : kNone);
     }
     Shape made = shape_in(coordref);
     const auto make = kind == 1 ? TqShapeGenerateLine : TqShapeGeneratePolygon;

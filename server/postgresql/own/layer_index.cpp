@@ -129,7 +129,8 @@ GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
         "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1)) known");
     row.bind(1, table).bind(2, view(layer.info.spatial_column));
     const GX_ENVELOPE known = envelope_in(row);
-    if (known.minx <= known.maxx) return known;
+    // An index without shapes has a point there, too.
+    if (known.minx < known.maxx || known.miny < known.maxy) return known;
   }
   Statement row = s.database.prepare(sides + "(SELECT ST_Extent(" + column +
                                      "::geometry) AS e FROM " + table + ") counted");

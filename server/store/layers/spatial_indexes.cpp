@@ -31,7 +31,8 @@ int32_t create(Session& s, Layer* layer, std::u16string_view table, std::u16stri
   const std::vector<ColumnOfTable> columns = columns_of(s, table);
   if (columns.empty()) return GXE_TABLE_NOT_FOUND;
   if (place_of(columns, column) < 0) return GXE_COLUMN_NOT_FOUND;
-  if (const LayerPtr present = find_layer(s, table, column)) {
+  const LayerPtr present = find_layer(s, table, column);
+  if (present && is_registered(*present)) {
     if (has_spatial_index(*present)) return GXE_INDEX_EXISTS;
     const int32_t status = restore_spatial_index(s, *present);
     return status ? status : name_index(s, table, column, name);
