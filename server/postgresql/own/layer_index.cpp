@@ -111,30 +111,37 @@ int32_t fill_indexes(Session& s, std::u16string_view table) {
   return GXE_SUCCESS;
 }
 
+namespace {
+
+GX_ENVELOPE envelope_in(Statement& row) {
+  if (!row.step() || row.is_null(0))
+    return {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
+  return {row.real(0), row.real(1), row.real(2), row.real(3)};
+}
+constexpr char kSides[] = "SELECT ST_XMin(e), ST_YMin(e), ST_XMax(e), ST_YMax(e) FROM ";
+
+}  // namespace
+
+GX_ENVELOPE present_envelope(Session& s, const Layer& layer) {
+  Statement row = s.database.prepare(std::string(kSides) + "(SELECT ST_Extent(" +
+                                     sql_of_column(layer.info) + "::geometry) AS e FROM " +
+                                     quoted_table(view(layer.info.table)) + ") counted");
+  return envelope_in(row);
+}
+
 // PostgreSQL looks into the root of the index. It knows nothing of a layer without one, nor of a
 // view.
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer) {
-  constexpr GX_ENVELOPE kNone = {GX_EMPTY_MIN, GX_EMPTY_MIN, GX_EMPTY_MAX, GX_EMPTY_MAX};
-  const std::string table = quoted_table(view(layer.info.table)),
-                    column = sql_of_column(layer.info),
-                    sides = "SELECT ST_XMin(e), ST_YMin(e), ST_XMax(e), ST_YMax(e) FROM ";
-  const auto envelope_in = [&](Statement& row) {
-    if (!row.step() || row.is_null(0)) return kNone;
-    return GX_ENVELOPE{row.real(0), row.real(1), row.real(2), row.real(3)};
-  };
-  if (layer.id() > 0 && has_spatial_index(layer)) {
-    Statement row = s.database.prepare(
-        sides +
-        "(SELECT ST_EstimatedExtent(nspname, relname, ?2) AS e FROM pg_catalog.pg_class c JOIN "
-        "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1)) known");
-    row.bind(1, table).bind(2, view(layer.info.spatial_column));
-    const GX_ENVELOPE known = envelope_in(row);
-    // An index without shapes has a point there, too.
-    if (known.minx < known.maxx || known.miny < known.maxy) return known;
-  }
-  Statement row = s.database.prepare(sides + "(SELECT ST_Extent(" + column +
-                                     "::geometry) AS e FROM " + table + ") counted");
-  return envelope_in(row);
+  if (!is_registered(layer) || !has_spatial_index(layer)) return present_envelope(s, layer);
+  Statement row = s.database.prepare(
+      std::string(kSides) +
+      "(SELECT ST_EstimatedExtent(nspname, relname, ?2) AS e FROM pg_catalog.pg_class c JOIN "
+      "pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE c.oid = to_regclass(?1)) known");
+  row.bind(1, quoted_table(view(layer.info.table))).bind(2, view(layer.info.spatial_column));
+  const GX_ENVELOPE known = envelope_in(row);
+  // An index without shapes has a point there, too.
+  const bool is_sure = known.minx < known.maxx || known.miny < known.maxy;
+  return is_sure ? known : present_envelope(s, layer);
 }
 
 // The index of a `geography` is one of the globe, which a window of the plane does not fit.

@@ -49,8 +49,10 @@ inline std::string forget_index_sql(const Layer&) {
 }
 
 // The envelope of all shapes, from the index where there is one. It may be larger by what 32 bits
-// round away. Empty without shapes.
+// round away, and by shapes that have gone. Empty without shapes.
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
+// The same, counted: that of the index never shrinks.
+GX_ENVELOPE present_envelope(Session& s, const Layer& layer);
 // A SELECT of the ids of the rows whose envelopes meet a window. Its four markers are the least x,
 // the least y, the greatest x and the greatest y.
 std::string ids_in_window(Session& s, const Layer& layer);

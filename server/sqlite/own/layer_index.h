@@ -53,6 +53,10 @@ inline int32_t spatial_type_of(uint32_t) {
 // The envelope of all shapes of a layer, from the root of its index, however many there are. It may
 // be larger by what 32 bits round away. Empty without shapes.
 GX_ENVELOPE indexed_envelope(Session& s, const Layer& layer);
+// The same, whatever was there before.
+inline GX_ENVELOPE present_envelope(Session& s, const Layer& layer) {
+  return indexed_envelope(s, layer);
+}
 
 // After its rows got other ids.
 int32_t fill_indexes(Session& s, std::u16string_view table);

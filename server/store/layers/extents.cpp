@@ -206,7 +206,7 @@ void get_table_extent(Session& s, const LayerPtr& layer, int32_t /* type */, int
     if (layer->info.eflags & kMoreThanPlane) {
       status = measure_all(s, layer, &x);
     } else {
-      x.envelope = indexed_envelope(s, *layer);
+      x.envelope = present_envelope(s, *layer);
     }
   }
   answer(s, status, x, Ranges::kZAndM);
