@@ -130,6 +130,42 @@ TEST_F(PostgresqlShapes, WhatTheGridCantHoldIsToldByRow) {
             (Texts{"100: POINT (100 100)", "101: " + std::to_string(GXE_INVALID_COLUMN_VALUE)}));
 }
 
+// Where rows are counted the ids of those that pass are found first; a table may have none.
+TEST_F(PostgresqlShapes, RowsOfAWindowCanBeCounted) {
+  store_.psql(
+      "CREATE TABLE grid AS SELECT ST_SetSRID(ST_MakePoint(x, y), 4326) AS place FROM "
+      "generate_series(1, 30) x, generate_series(1, 30) y; ALTER TABLE grid ALTER COLUMN place "
+      "TYPE geometry(Point,4326); CREATE TABLE keyed AS SELECT row_number() OVER () AS id, place "
+      "FROM grid; ALTER TABLE keyed ADD PRIMARY KEY (id)");
+  for (const char* table : {"grid", "keyed"}) {
+    const char* columns[] = {"COUNT(*)"};
+    char* tables[] = {const_cast<char*>(table)};
+    const GX_SQL_CONSTRUCT_A construct{1, tables, nullptr};
+    ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), GXE_SUCCESS);
+    ASSERT_EQ(GX_table_get_coordref(handle_, table, "place", 0, coordref_), GXE_SUCCESS);
+    GX_SHAPE* triangle = nullptr;
+    ASSERT_EQ(GX_shape_create(coordref_, &triangle), GXE_SUCCESS);
+    ASSERT_EQ(GX_shape_generate_from_text("POLYGON ((0 0, 10.5 0, 0 10.5, 0 0))", triangle), 0);
+    GX_FILTER_32_A f{};
+    std::copy_n(table, strlen(table), f.table);
+    std::copy_n("place", 5, f.column);
+    f.filter_type = GX_SHAPE_FILTER;
+    f.shape = triangle;
+    f.method = SM_AI;
+    f.truth = 1;
+    EXPECT_EQ(GX_stream_set_spatial_constraints(stream_, 1, 0, 1, &f), GXE_SUCCESS);
+    GX_shape_free(triangle);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+      int64_t count = 0;
+      EXPECT_EQ(GX_stream_get_int64(stream_, 1, &count), GXE_SUCCESS);
+      EXPECT_EQ(count, 45) << table;
+    }
+    ASSERT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  }
+}
+
 // The type of the column says what the layer takes, and its system is the one that others know.
 TEST_F(PostgresqlShapes, LayersAreColumnsThatOthersKnow) {
   ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);

@@ -134,6 +134,7 @@ bool is_count(std::string_view sql) {
 
 // Can a count be beyond 32 bits? A table has no more rows than ids.
 bool may_be_many(Session& s, const Query::Source& source) {
+  if (!has_row_ids(s, source.table)) return true;
   const std::string rows =
       "(" + row_id_of(s, source.table) + ") FROM " + quoted_table(source.table) + ")";
   Statement ids = s.database.prepare("SELECT (SELECT max" + rows + " - (SELECT min" + rows);
