@@ -125,6 +125,10 @@ TEST_F(PostgresqlShapes, WhatTheGridCantHoldIsToldByRow) {
   EXPECT_TRUE(rows[2].starts_with("3: LINESTRING (0 0, ")) << rows[2];
   EXPECT_EQ(read("odd", "id", "shape", "POLYGON ((0 0, 5 0, 5 5, 0 5, 0 0))", SM_ENVP, "id = 1"),
             Texts{"1: POINT (1 2)"});
+  store_.psql(
+      "CREATE TABLE untyped AS SELECT 1 AS id, ST_SetSRID(ST_MakePoint(1, 2), 4326) AS shape");
+  ASSERT_EQ(change("untyped", "shape", "id = 1", "POINT (3 4)"), GXE_SUCCESS);
+  EXPECT_EQ(store_.psql("SELECT ST_AsEWKT(shape) FROM untyped"), "SRID=4326;POINT(3 4)");
   // Without a word its height would be lost.
   EXPECT_EQ(read("mixed", "id", "shape", nullptr, 0, "id > 99"),
             (Texts{"100: POINT (100 100)", "101: " + std::to_string(GXE_INVALID_COLUMN_VALUE)}));

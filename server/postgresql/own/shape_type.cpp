@@ -15,16 +15,18 @@ constexpr std::string_view kTypes[] = {"Geometry",   "Point",           "LineStr
 constexpr uint32_t kLines = GX_LINE_TYPE_MASK | GX_SIMPLE_LINE_TYPE_MASK;
 constexpr uint32_t kOfOnePart[] = {0, GX_POINT_TYPE_MASK, kLines, GX_AREA_TYPE_MASK};
 
-// Of the first rows, where the column takes any.
-uint32_t dimensions_in(Session& s, std::u16string_view table, std::u16string_view column) {
-  const std::string shape = quoted(column);
+// A column that takes any shapes is known by its first rows.
+void look_at_rows(Session& s, std::u16string_view table, ShapeType* type) {
+  const std::string shape = quoted(type->column);
   Statement row = s.database.prepare(
-      "SELECT bool_or(flag >= 2), bool_or(flag % 2 = 1) FROM (SELECT ST_Zmflag(" + shape +
-      "::geometry) AS flag FROM " + quoted_table(table) + " WHERE " + shape +
-      " IS NOT NULL LIMIT 100) first_ones");
-  if (!row.step()) return 0;
-  return (row.number(0) ? uint32_t{GX_3D_MASK} : 0) |
-         (row.number(1) ? uint32_t{GX_MEASURE_MASK} : 0);
+      "SELECT bool_or(flag >= 2), bool_or(flag % 2 = 1), min(srid), max(srid) FROM (SELECT "
+      "ST_Zmflag(" +
+      shape + "::geometry) AS flag, ST_SRID(" + shape + "::geometry) AS srid FROM " +
+      quoted_table(table) + " WHERE " + shape + " IS NOT NULL LIMIT 100) first_ones");
+  if (!row.step()) return;
+  if (row.number(0)) type->found |= GX_3D_MASK;
+  if (row.number(1)) type->found |= GX_MEASURE_MASK;
+  if (row.number(2) == row.number(3)) type->srid = static_cast<int32_t>(row.number(2));
 }
 
 std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
@@ -53,7 +55,7 @@ std::vector<ShapeType> read_shape_types(Session& s, std::u16string_view table) {
   }
   row.reset();
   for (ShapeType& type : types)
-    if (!type.is_closed) type.found = dimensions_in(s, table, type.column);
+    if (!type.is_closed) look_at_rows(s, table, &type);
   return types;
 }
 
