@@ -1,4 +1,4 @@
-/* Layers: spatial columns that are registered with the engine. */
+/* Layers: registered spatial columns. PostgreSQL keeps circles, ellipses and wedges as points. */
 #ifndef KOB_LAYER_H
 #define KOB_LAYER_H
 
