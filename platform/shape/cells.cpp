@@ -4,15 +4,37 @@
 #include <cstring>
 #include <string>
 
+#include "platform/shape/cell_math.h"
 #include "platform/shape/earth.h"
 #include "platform/shape/geometry.h"
 
 namespace kob::shape {
+
+std::string triangle_code(double u, double v, int32_t precision) {
+  std::string code;
+  for (int32_t i = 0; i < precision; ++i) {
+    u *= 2;
+    v *= 2;
+    if (u >= 1) {
+      code += '2';
+      u -= 1;
+    } else if (v >= 1) {
+      code += '3';
+      v -= 1;
+    } else if (u + v < 1) {
+      code += '1';
+    } else {
+      code += '0';
+      u = 1 - u;
+      v = 1 - v;
+    }
+  }
+  return code;
+}
+
 namespace {
 
-constexpr int32_t kMostGeohash = 20, kMostSquares = 50, kMostTriangles = 45;
 constexpr int16_t kDefaultPrecision = 20;
-constexpr double kDegree = M_PI / 180;
 constexpr double kEquator = 40075016.685578488;  // metres, on WGS 84
 
 struct Free {
@@ -20,12 +42,6 @@ struct Free {
   void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
   void operator()(KU_COORDSYS* system) const { ku_coordsys_del(system); }
 };
-
-// Never destroyed: a server's thread may still use it while the process exits.
-const KU_COORDSYS* wgs84() {
-  static const KU_COORDSYS* const system = ku_factory_geogcs(4326);
-  return system;
-}
 
 int32_t center_of(const GX_SHAPE* shape, GX_POINT* center) {
   GX_ENVELOPE box;
@@ -43,36 +59,7 @@ int32_t make_cell(const GX_ENVELOPE& cell, int32_t option_mask, GX_SHAPE* shape)
   return TqShapeGeneratePoint(1, &center, nullptr, nullptr, shape);
 }
 
-// Where a value lies in a range that is halved again and again.
-struct Halving {
-  double low, high;
-  double middle() const { return (low + high) / 2; }
-  bool descend(double value) {
-    const bool upper = value >= middle();
-    choose(upper);
-    return upper;
-  }
-  void choose(bool upper) { (upper ? low : high) = middle(); }
-};
-
 // --- Geohash ---
-
-constexpr char kDigits[] = "0123456789bcdefghjkmnpqrstuvwxyz";
-constexpr int kBits = 5;
-
-std::string geohash(double lon, double lat, int32_t precision) {
-  Halving x{-180, 180}, y{-90, 90};
-  std::string code;
-  bool east = true;  // longitude and latitude take turns
-  for (int32_t i = 0; i < precision; ++i) {
-    int digit = 0;
-    for (int bit = 0; bit < kBits; ++bit, east = !east) {
-      digit = digit * 2 + (east ? x.descend(lon) : y.descend(lat));
-    }
-    code += kDigits[digit];
-  }
-  return code;
-}
 
 int32_t geohash_cell(const char* code, int32_t precision, GX_ENVELOPE* cell) {
   if (precision < 1 || precision > kMostGeohash) return TQ_BAD_VALUE;
@@ -152,32 +139,6 @@ int32_t square_cell(const char* code, const TqGeoShapeInfo& info, int32_t precis
 
 // --- Triangles ---
 
-// The plane in units of the largest triangle's side, along two of its edges: u to the east and v up
-// to the north-east. Its inscribed circle holds the largest square.
-class TrianglePlane {
- public:
-  TrianglePlane(const TqGeoShapeInfo& info, int32_t orientation)
-      : side_(std::sqrt(6.0) * info.top_edge_length), swapped_(orientation == 1) {}
-
-  double side() const { return side_; }
-
-  void enter(GX_POINT point, double* u, double* v) const {
-    if (swapped_) std::swap(point.x, point.y);
-    *v = (point.y + radius()) / (side_ * kHeight);
-    *u = (point.x + side_ / 2) / side_ - *v / 2;
-  }
-  GX_POINT leave(double u, double v) const {
-    const GX_POINT point{side_ * (u + v / 2) - side_ / 2, side_ * kHeight * v - radius()};
-    return swapped_ ? GX_POINT{point.y, point.x} : point;
-  }
-
- private:
-  static constexpr double kHeight = 0.86602540378443865;
-  double radius() const { return side_ * kHeight / 3; }
-  const double side_;
-  const bool swapped_;
-};
-
 // A triangle by its first corner, and the way from there to the others along u and along v: its
 // side, negative for one that stands on its head.
 struct Triangle {
@@ -190,28 +151,6 @@ struct Triangle {
     if (digit == '0') side = -side;
   }
 };
-
-std::string triangle_code(double u, double v, int32_t precision) {
-  std::string code;
-  for (int32_t i = 0; i < precision; ++i) {
-    u *= 2;
-    v *= 2;
-    if (u >= 1) {
-      code += '2';
-      u -= 1;
-    } else if (v >= 1) {
-      code += '3';
-      v -= 1;
-    } else if (u + v < 1) {
-      code += '1';
-    } else {
-      code += '0';
-      u = 1 - u;
-      v = 1 - v;
-    }
-  }
-  return code;
-}
 
 int32_t check_triangles(int32_t precision, int32_t orientation) {
   if (orientation != 0 && orientation != 1) return TQ_BAD_HEXAGON_ORIENTATION;
@@ -240,9 +179,8 @@ int32_t extend_to_geohash(const GX_COORDREF& coordref, int32_t level, GX_ENVELOP
   if (coordref.coordsys && !ku_geogcs_p(coordref.coordsys)) return TQ_INCOMPATIBLE_COORDREFS;
   const double degrees =
       coordref.coordsys ? ku_unit_factor(ku_geogcs_unit(coordref.coordsys)) / kDegree : 1;
-  const int bits = kBits * level;
-  widen(&box->minx, &box->maxx, -180 / degrees, std::ldexp(360 / degrees, -(bits - bits / 2)));
-  widen(&box->miny, &box->maxy, -90 / degrees, std::ldexp(180 / degrees, -(bits / 2)));
+  widen(&box->minx, &box->maxx, -180 / degrees, std::ldexp(360 / degrees, -halvings_of_x(level)));
+  widen(&box->miny, &box->maxy, -90 / degrees, std::ldexp(180 / degrees, -halvings_of_y(level)));
   return 0;
 }
 
@@ -310,8 +248,7 @@ int32_t TqCoordRefCalcGeohashTopEdge(const GX_COORDREF* coordref, uint32_t preci
   const KU_COORDSYS* system = coordref->coordsys;
   const Earth earth(ku_projcs_p(system) ? ku_projcs_geogcs(system) : system);
   const double equator = earth.is_geographic() ? 2 * M_PI * earth.axis() : kEquator;
-  const int bits = kBits * static_cast<int>(precision);
-  *length = std::ldexp(equator, -(bits - bits / 2)) / unit;
+  *length = std::ldexp(equator, -halvings_of_x(static_cast<int32_t>(precision))) / unit;
   return 0;
 }
 
@@ -323,7 +260,9 @@ int32_t TqShapeCenterToGeohash(const GX_SHAPE* shape, int32_t precision,
   if (precision < 1 || precision > kMostGeohash) return TQ_BAD_VALUE;
   return guarded([&] {
     if (int32_t fault = to_degrees(*shape->coordref, geogtran, direction, &center)) return fault;
-    std::strcpy(code, geohash(center.x, center.y, precision).c_str());
+    const Cell cell{Pieces(-180, 180, halvings_of_x(precision)).holding(center.x),
+                    Pieces(-90, 90, halvings_of_y(precision)).holding(center.y)};
+    std::strcpy(code, geohash(cell, precision).c_str());
     return 0;
   });
 }
@@ -345,14 +284,13 @@ int32_t TqShapeCenterToZidariroz(const GX_SHAPE* shape, const TqGeoShapeInfo* in
   if (!code) return TQ_NULL_POINTER;
   if (precision < 1 || precision > kMostSquares) return TQ_BAD_VALUE;
   const double half = info->top_edge_length / 2;
-  if (std::abs(center.x) > half || std::abs(center.y) > half) return TQ_OUT_OF_RANGE;
-  Halving x{-half, half}, y{-half, half};
-  for (int32_t i = 0; i < precision; ++i) {
-    const bool east = x.descend(center.x), north = y.descend(center.y);
-    *code++ = static_cast<char>('0' + east + (north ? 0 : 2));
-  }
-  *code = 0;
-  return 0;
+  const Pieces pieces(-half, half, precision);
+  const Cell cell{pieces.holding(center.x), pieces.holding(center.y)};
+  if (cell.x == Pieces::kNone || cell.y == Pieces::kNone) return TQ_OUT_OF_RANGE;
+  return guarded([&] {
+    std::strcpy(code, square_code(cell, precision).c_str());
+    return 0;
+  });
 }
 
 int32_t TqZidarirozGetEnvelope(const char* code, const TqGeoShapeInfo* info, int32_t precision,

@@ -1,0 +1,157 @@
+#include <cmath>
+#include <cstring>
+#include <random>
+
+#include "platform/shape/cells.h"
+#include "platform/shape/test_shapes.h"
+
+namespace kob::shape {
+namespace {
+
+std::unique_ptr<Grid> grid(const TestShape& shape, int32_t type, int32_t level) {
+  std::unique_ptr<Grid> made;
+  EXPECT_EQ(Grid::make(*shape->coordref, type, level, &made), 0);
+  return made;
+}
+
+// Scattered, and on lines that are edges of cells at one level or another.
+std::vector<GX_POINT> places(double width, double height) {
+  std::vector<GX_POINT> all = {{0, 0}, {width, height}, {-width, -height}, {width, -height}};
+  std::mt19937 random(7);
+  std::uniform_real_distribution<double> part(-1, 1);
+  for (int i = 0; i < 300; ++i) {
+    all.push_back({width * part(random), height * part(random)});
+    all.push_back({width * std::nearbyint(32 * part(random)) / 32, height * part(random)});
+    all.push_back({width * std::nearbyint(1024 * part(random)) / 1024,
+                   height * std::nearbyint(64 * part(random)) / 64});
+  }
+  return all;
+}
+
+std::string code_of(const GX_SHAPE* point, int32_t type, int32_t level) {
+  char code[TQ_TRIANGLE_CODES_SIZE] = "";
+  TqGeoShapeInfo info;
+  EXPECT_EQ(TqCoordRefCalcGeoShapeInfo(point->coordref, &info), 0);
+  EXPECT_EQ(type == TQ_BIN_GEOHASH ? TqShapeCenterToGeohash(point, level, nullptr, -1, code)
+            : type == TQ_BIN_ZIDARIROZ
+                ? TqShapeCenterToZidariroz(point, &info, level, code)
+                : TqShapeCenterToGeohexTriangleTri(point, &info, level,
+                                                   type == TQ_BIN_POINTY_GEOHEX, code),
+            0);
+  return code;
+}
+
+// The triangles of a hexagon, or its own code where the grid ends and it has not all six.
+std::string triangles_of(const std::string& hexagon, const GX_COORDREF* coordref, int32_t type) {
+  char codes[TQ_TRIANGLE_CODES_SIZE] = "";
+  TqGeoShapeInfo info;
+  EXPECT_EQ(TqCoordRefCalcGeoShapeInfo(coordref, &info), 0);
+  return TqTriangleCodeFromGeohexCodeTri(hexagon.c_str(), &info,
+                                         static_cast<int32_t>(hexagon.size()),
+                                         type == TQ_BIN_POINTY_GEOHEX, codes)
+             ? hexagon
+             : codes;
+}
+
+struct Case {
+  int32_t type, level, system;
+  double width, height;
+};
+class Grids : public testing::TestWithParam<Case> {};
+
+TEST_P(Grids, FindTheCellThatTheCodeOfAPlaceNames) {
+  const Case& c = GetParam();
+  const bool is_hexagon = c.type == TQ_BIN_FLAT_GEOHEX || c.type == TQ_BIN_POINTY_GEOHEX;
+  const TestShape point = empty(1e6, c.system), area = empty(1e6, c.system);
+  for (const TestShape* shape : {&point, &area})
+    ASSERT_EQ(TqCoordRefSetXY((*shape)->coordref, -3e7, -3e7, 1e7), 0);
+  const auto cells = grid(point, c.type, c.level);
+  for (const GX_POINT& wanted : places(c.width, c.height)) {
+    ASSERT_EQ(TqShapeGeneratePoint(1, &wanted, nullptr, nullptr, point.get()), 0);
+    GX_ENVELOPE box;
+    ASSERT_EQ(TqShapeGetExtent(point.get(), 0, &box), 0);
+    Cell cell;
+    ASSERT_TRUE(cells->find(GX_POINT{box.minx, box.miny}, &cell)) << wanted.x << " " << wanted.y;
+    const std::string code = cells->code(cell), own = code_of(point.get(), c.type, c.level);
+    ASSERT_EQ(cells->draw(cell, area.get()), 0) << code;
+    if (!is_hexagon) {
+      EXPECT_EQ(code, own);
+      if (c.level > 2)
+        EXPECT_EQ(grid(point, c.type, c.level - 2)->code(cells->around(cell, 2)),
+                  own.substr(0, own.size() - 2));
+    } else if (const std::string all = triangles_of(code, point->coordref, c.type); all != code) {
+      // On an edge of triangles the neighbour may have the place.
+      EXPECT_TRUE(all.find(own) != all.npos || TqShapeIsTouching(point.get(), area.get()))
+          << own << " " << all;
+    }
+    // What is drawn has whole units. A map that is projected has curves where cells have edges.
+    const bool is_curved = c.type == TQ_BIN_GEOHASH && c.system == 25832;
+    double distance = 0;
+    ASSERT_EQ(TqShapeCalculateDistance(point.get(), area.get(), &distance, 1), 0);
+    if (!is_curved) EXPECT_LE(distance, 2e-7) << code;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, Grids,
+    testing::Values(Case{TQ_BIN_GEOHASH, 1, 4326, 180, 90}, Case{TQ_BIN_GEOHASH, 4, 4326, 180, 90},
+                    Case{TQ_BIN_GEOHASH, 5, 3857, 2e7, 2e7}, Case{TQ_BIN_GEOHASH, 1, 3857, 2e7, 2e7},
+                    Case{TQ_BIN_GEOHASH, 5, 25832, 6e5, 6e6},
+                    Case{TQ_BIN_ZIDARIROZ, 1, 4326, 180, 90},
+                    Case{TQ_BIN_ZIDARIROZ, 9, 4326, 180, 90},
+                    Case{TQ_BIN_ZIDARIROZ, 20, 3857, 2e7, 2e7},
+                    Case{TQ_BIN_FLAT_GEOHEX, 1, 4326, 180, 90},
+                    Case{TQ_BIN_FLAT_GEOHEX, 3, 4326, 180, 180},
+                    Case{TQ_BIN_FLAT_GEOHEX, 8, 3857, 2e7, 2e7},
+                    Case{TQ_BIN_POINTY_GEOHEX, 2, 4326, 180, 180},
+                    Case{TQ_BIN_POINTY_GEOHEX, 9, 4326, 180, 90}),
+    [](const auto& info) {
+      return "Type" + std::to_string(info.param.type) + "Level" +
+             std::to_string(info.param.level) + "System" + std::to_string(info.param.system);
+    });
+
+// A box is known to lie in a cell only when all of it does.
+TEST(Grid, BoxesLieInOneCellOrInNone) {
+  const TestShape shape = empty(1e6, 4326);
+  for (const int32_t type : {TQ_BIN_GEOHASH, TQ_BIN_FLAT_GEOHEX, TQ_BIN_ZIDARIROZ}) {
+    const auto cells = grid(shape, type, 2);
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> x(-170, 170), y(-80, 80), size(0, 5);
+    int in_one = 0;
+    for (int i = 0; i < 1000; ++i) {
+      GX_ENVELOPE box{x(random), y(random), 0, 0};
+      box.maxx = box.minx + size(random);
+      box.maxy = box.miny + size(random);
+      Cell all, one;
+      const bool is_in_one = cells->find(box, &all);
+      in_one += is_in_one;
+      bool is_same = true;
+      for (const GX_POINT& corner : {GX_POINT{box.minx, box.miny}, GX_POINT{box.maxx, box.miny},
+                                     GX_POINT{box.minx, box.maxy}, GX_POINT{box.maxx, box.maxy}}) {
+        ASSERT_TRUE(cells->find(corner, &one));
+        is_same = is_same && (!is_in_one || one == all);
+      }
+      EXPECT_TRUE(is_same);
+    }
+    EXPECT_GT(in_one, 100);
+    EXPECT_LT(in_one, 1000);
+  }
+}
+
+TEST(Grid, HasEndsAndLimits) {
+  const TestShape shape = empty(1e6, 4326);
+  std::unique_ptr<Grid> none;
+  for (const auto& [type, level] : {std::pair{0, 1}, {5, 1}, {1, 21}, {3, 51}, {2, 46}, {3, 0}})
+    EXPECT_EQ(Grid::make(*shape->coordref, type, level, &none), TQ_BAD_VALUE) << type;
+  Cell cell;
+  EXPECT_FALSE(grid(shape, TQ_BIN_GEOHASH, 3)->find(GX_POINT{200, 0}, &cell));
+  EXPECT_FALSE(grid(shape, TQ_BIN_ZIDARIROZ, 3)->find(GX_POINT{0, -181}, &cell));
+  EXPECT_FALSE(grid(shape, TQ_BIN_FLAT_GEOHEX, 3)->find(GX_POINT{0, 900}, &cell));
+  // What has no room of its own can't be drawn.
+  const auto finest = grid(shape, TQ_BIN_ZIDARIROZ, 50);
+  ASSERT_TRUE(finest->find(GX_POINT{10, 10}, &cell));
+  EXPECT_NE(finest->draw(cell, shape.get()), 0);
+}
+
+}  // namespace
+}  // namespace kob::shape
