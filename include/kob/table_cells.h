@@ -3,8 +3,10 @@
  * thousand cells with their counts and means in place of millions of shapes. GX_AGGREGATELODINFO
  * (aggregate_lod.h) says which grids, coordinate references, levels and statistics there are.
  *
- * The databases that have this keep the cells by themselves. On SQLite no table has cells, and all
- * that wants them is GXE_NOT_IMPLEMENTED or the server's own refusal.
+ * On SQLite cells are counted when they are asked for, from the spatial index of the layer: two
+ * million points in a few hundredths of a second. So they are never out of date, and a description
+ * that calls itself static is served like any other. Statements of SQL see the rows as they lie in
+ * the file, also those of a table with versions. Other databases answer GXE_DBMS_UNSUPPORTED.
  */
 #ifndef KOB_TABLE_CELLS_H
 #define KOB_TABLE_CELLS_H
@@ -12,9 +14,9 @@
 #include "kob/aggregate_lod.h"
 
 /*
- * Cells are made when somebody asks for them, or, with a static description, once and kept in a
- * table, whose name the extended form gives. Levels go up to 10 for geohashes and to 26 for the
- * other grids.
+ * The references are that of the layer, by its own number or the code of its system: any other
+ * gives GXE_INVALID_PARAMETER. A static description names its levels, up to 10 for geohashes and to
+ * 26 for the other grids, and the extended form a table for its cells.
  */
 GX_API int32_t GX_table_aggregate_enable_lod(GX_CONNECTION* handle,
                                              const GX_AGGREGATELODINFO* agg_lod,
@@ -43,12 +45,20 @@ GX_API int32_t GX_table_aggregate_query_is_dynamic(GX_CONNECTION* handle, const 
                                                    const GX_STAT_DESC* aggregate_stats,
                                                    int32_t* is_dynamic, WChar* spat_col);
 /* Mean and deviation of a statistic over the cells of each level, from min_lod to max_lod: the
- * arrays have room for max_lod - min_lod + 1 values. */
+ * arrays have room for max_lod - min_lod + 1 values. Cells without a value count for none. */
 GX_API int32_t GX_table_aggregate_get_field_lod_stats(
     GX_CONNECTION* handle, const WChar* table_name, GX_STAT_DESC summary_stat, int32_t bin_type,
     int32_t srid, int32_t min_lod, int32_t max_lod, const WChar* where_clause, int32_t cache_type,
     double* lod_mean, double* lod_stddev);
-/* The SQL that reads the cells of one level. Clause and filter go into it as they are. */
+/*
+ * The SQL that reads the cells of one level: their codes as `bin`, their outlines under the name of
+ * the shape column, and each statistic under its second name. A row belongs to the cell that holds
+ * the centre of its envelope. Rows beyond the grid have one of their own, without code and outline.
+ *
+ * Clause and filter, as GX_connection_get_spatial_filter_sql writes it, leave out rows; together
+ * they may have one marker. GX_shape_extend_to_bin lets a window grow to whole cells, and for a map
+ * in another reference GX_stream_set_output_coordref projects the outlines.
+ */
 GX_API int32_t GX_table_aggregate_generate_lod_query(
     GX_CONNECTION* handle, const WChar* table_name, int32_t bin_type, int32_t srid,
     int16_t num_agg_stats, const GX_STAT_DESC* aggregate_stats, const WChar* user_where_clause,

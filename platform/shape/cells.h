@@ -26,12 +26,14 @@ class GX_CLASS Grid {
   virtual ~Grid() = default;
 
   // The cell that holds a whole box, such as one in which a shape's centre is known to lie. False
-  // when there is none: the box lies in several, or beyond the grid. Geohashes on a map that is no
-  // plate of degrees know it for single places only.
+  // when there is none: the box lies in several, or beyond the grid.
   virtual bool find(const GX_ENVELOPE& box, Cell* cell) const = 0;
   bool find(const GX_POINT& place, Cell* cell) const {
     return find(GX_ENVELOPE{place.x, place.y, place.x, place.y}, cell);
   }
+
+  // Geohashes on a map that is no plate of degrees find single places only.
+  virtual bool knows_boxes() const { return true; }
 
   virtual std::string code(const Cell& cell) const = 0;
   // As an area, as far as the reference reaches. A code when nothing of it can be stored: it is

@@ -75,8 +75,7 @@ class Geohashes : public Grid {
         y_(-90, 90, halvings_of_y(level)) {
     const KU_COORDSYS* system = coordref.coordsys;
     is_projected_ = system && !ku_geogcs_eq(system, wgs84());
-    if (system && !is_projected_)
-      degrees_ = ku_unit_factor(ku_geogcs_unit(system)) / kDegree;
+    if (system && !is_projected_) degrees_ = ku_unit_factor(ku_geogcs_unit(system)) / kDegree;
     if (!is_projected_) return;
     GX_COORDREF* made = nullptr;
     if (TqCoordRefCreate(&made)) throw std::bad_alloc();
@@ -95,6 +94,7 @@ class Geohashes : public Grid {
              y_.holding(least.y * degrees_, greatest.y * degrees_)};
     return cell->x != Pieces::kNone && cell->y != Pieces::kNone;
   }
+  bool knows_boxes() const override { return !is_projected_; }
   std::string code(const Cell& cell) const override { return geohash(cell, level_); }
   Cell around(const Cell& cell, int32_t levels) const override {
     return {cell.x >> (halvings_of_x(level_) - halvings_of_x(level_ - levels)),
@@ -130,18 +130,15 @@ class Hexagons : public Grid {
  public:
   Hexagons(const GX_COORDREF& coordref, const TqGeoShapeInfo& info, int32_t level,
            int32_t orientation)
-      : Grid(coordref),
-        level_(level),
-        rows_(std::ldexp(1, level)),
-        plane_(info, orientation) {}
+      : Grid(coordref), level_(level), rows_(std::ldexp(1, level)), plane_(info, orientation) {}
 
   // They have no corner that points inwards: a box lies in one when its corners do.
   bool find(const GX_ENVELOPE& box, Cell* cell) const override {
     if (!find_at({box.minx, box.miny}, cell)) return false;
     if (box.minx == box.maxx && box.miny == box.maxy) return true;
     Cell other;
-    for (const GX_POINT& corner : {GX_POINT{box.maxx, box.miny}, GX_POINT{box.maxx, box.maxy},
-                                   GX_POINT{box.minx, box.maxy}})
+    for (const GX_POINT& corner :
+         {GX_POINT{box.maxx, box.miny}, GX_POINT{box.maxx, box.maxy}, GX_POINT{box.minx, box.maxy}})
       if (!find_at(corner, &other) || other != *cell) return false;
     return true;
   }

@@ -94,20 +94,17 @@ TEST_P(Grids, FindTheCellThatTheCodeOfAPlaceNames) {
 
 INSTANTIATE_TEST_SUITE_P(
     All, Grids,
-    testing::Values(Case{TQ_BIN_GEOHASH, 1, 4326, 180, 90}, Case{TQ_BIN_GEOHASH, 4, 4326, 180, 90},
-                    Case{TQ_BIN_GEOHASH, 5, 3857, 2e7, 2e7}, Case{TQ_BIN_GEOHASH, 1, 3857, 2e7, 2e7},
-                    Case{TQ_BIN_GEOHASH, 5, 25832, 6e5, 6e6},
-                    Case{TQ_BIN_ZIDARIROZ, 1, 4326, 180, 90},
-                    Case{TQ_BIN_ZIDARIROZ, 9, 4326, 180, 90},
-                    Case{TQ_BIN_ZIDARIROZ, 20, 3857, 2e7, 2e7},
-                    Case{TQ_BIN_FLAT_GEOHEX, 1, 4326, 180, 90},
-                    Case{TQ_BIN_FLAT_GEOHEX, 3, 4326, 180, 180},
-                    Case{TQ_BIN_FLAT_GEOHEX, 8, 3857, 2e7, 2e7},
-                    Case{TQ_BIN_POINTY_GEOHEX, 2, 4326, 180, 180},
-                    Case{TQ_BIN_POINTY_GEOHEX, 9, 4326, 180, 90}),
+    testing::Values(
+        Case{TQ_BIN_GEOHASH, 1, 4326, 180, 90}, Case{TQ_BIN_GEOHASH, 4, 4326, 180, 90},
+        Case{TQ_BIN_GEOHASH, 5, 3857, 2e7, 2e7}, Case{TQ_BIN_GEOHASH, 1, 3857, 2e7, 2e7},
+        Case{TQ_BIN_GEOHASH, 5, 25832, 6e5, 6e6}, Case{TQ_BIN_ZIDARIROZ, 1, 4326, 180, 90},
+        Case{TQ_BIN_ZIDARIROZ, 9, 4326, 180, 90}, Case{TQ_BIN_ZIDARIROZ, 20, 3857, 2e7, 2e7},
+        Case{TQ_BIN_FLAT_GEOHEX, 1, 4326, 180, 90}, Case{TQ_BIN_FLAT_GEOHEX, 3, 4326, 180, 180},
+        Case{TQ_BIN_FLAT_GEOHEX, 8, 3857, 2e7, 2e7}, Case{TQ_BIN_POINTY_GEOHEX, 2, 4326, 180, 180},
+        Case{TQ_BIN_POINTY_GEOHEX, 9, 4326, 180, 90}),
     [](const auto& info) {
-      return "Type" + std::to_string(info.param.type) + "Level" +
-             std::to_string(info.param.level) + "System" + std::to_string(info.param.system);
+      return "Type" + std::to_string(info.param.type) + "Level" + std::to_string(info.param.level) +
+             "System" + std::to_string(info.param.system);
     });
 
 // A box is known to lie in a cell only when all of it does.

@@ -115,19 +115,11 @@ namespace {
 
 // Empty for a statistic that nobody knows.
 std::string aggregate_sql(Session& s, const Side& side, const GX_STAT_DESC& wanted) {
-  constexpr std::pair<int32_t, const char*> kFunctions[] = {{GX_VARIANCE_STATS, "kob_variance"},
-                                                            {GX_STDDEV_STATS, "kob_deviation"},
-                                                            {GX_AVERAGE_STATS, "avg"},
-                                                            {GX_COUNT_STATS, "count"},
-                                                            {GX_MAX_STATS, "max"},
-                                                            {GX_MIN_STATS, "min"},
-                                                            {GX_SUM_STATS, "sum"}};
-  for (const auto& [type, function] : kFunctions)
-    if (type == wanted.stat_type)
-      return std::string(function) + "(kob_joined." +
-             quoted(column_name(s, side.name, view(wanted.column_name))) + ") AS " +
-             quoted(view(wanted.result_name));
-  return {};
+  const char* function = function_of_statistic(wanted.stat_type);
+  return function ? std::string(function) + "(kob_joined." +
+                        quoted(column_name(s, side.name, view(wanted.column_name))) + ") AS " +
+                        quoted(view(wanted.result_name))
+                  : "";
 }
 
 }  // namespace

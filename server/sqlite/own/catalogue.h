@@ -12,9 +12,10 @@
 namespace kob::store {
 
 // Those with entries of tables, each by its name in `table_name`. Most stores have not all.
-constexpr const char* kCatalogues[] = {"kob_layers",   "kob_registry",      "kob_comments",
-                                       "kob_columns",  "kob_fulltext",      "kob_metadata",
-                                       "kob_logfiles", "kob_temp_logfiles", "kob_raster_columns"};
+constexpr const char* kCatalogues[] = {"kob_layers",   "kob_registry",       "kob_comments",
+                                       "kob_columns",  "kob_fulltext",       "kob_metadata",
+                                       "kob_logfiles", "kob_temp_logfiles",  "kob_raster_columns",
+                                       "kob_cells",    "kob_cell_statistics"};
 
 // At login: brings the tables to the present format, and finds what other programs have renamed.
 // GXE_RELEASE_UNSUPPORTED for a later format.

@@ -29,6 +29,10 @@ class Database {
 
   bool run(const char* sql);
   Statement prepare(std::string_view sql) { return {database_, &cache_, sql}; }
+  // See StatementCache::add_missing.
+  void add_missing_tables(std::function<bool(std::string_view complaint)> add) {
+    cache_.add_missing = std::move(add);
+  }
   // A statement that rests still has the columns of the day when it was prepared. To be called
   // before one whose columns are not named in its text.
   void notice_changed_tables();

@@ -6,6 +6,7 @@
 #include "client/base/system/path.h"
 #include "client/base/system/wide_string.h"
 #include "own/catalogue.h"
+#include "own/cells_table.h"
 #include "own/foreign_changes.h"
 #include "own/history_table.h"
 #include "own/indexes.h"
@@ -81,6 +82,9 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     add_archive_functions(session);
     add_raster_functions(session);
     add_collation(session);
+    session.database.add_missing_tables([&session](std::string_view complaint) {
+      return kob::store::add_missing_cells(session, complaint);
+    });
     if (int32_t status = kob::store::open_catalogue(session))
       return login.refuse(status, session.error_number, session.error_message);
     // Joined before the answer: the client reads from the channel as soon as it has that.

@@ -40,11 +40,10 @@ std::vector<Known> known_tables(Session& s) {
 // Where the server keeps names of columns.
 constexpr struct {
   std::string_view catalogue, field;
-} kNamedColumns[] = {{"kob_layers", "spatial_column"},
-                     {"kob_registry", "rowid_column"},
-                     {"kob_columns", "column_name"},
-                     {"kob_fulltext", "column_name"},
-                     {"kob_raster_columns", "column_name"}};
+} kNamedColumns[] = {{"kob_layers", "spatial_column"},      {"kob_registry", "rowid_column"},
+                     {"kob_columns", "column_name"},        {"kob_fulltext", "column_name"},
+                     {"kob_raster_columns", "column_name"}, {"kob_cells", "spatial_column"},
+                     {"kob_cell_statistics", "column_name"}};
 
 // A column that is named in such a row, by its place in the table.
 struct KnownColumn {
@@ -124,10 +123,13 @@ int32_t follow_columns(Session& s, const std::string& catalogue, const std::stri
 }
 
 int32_t forget_lost_columns(Session& s) {
-  return change_catalogue(
-      s,
-      "DELETE FROM kob_columns WHERE NOT EXISTS (SELECT 1 FROM pragma_table_info(table_name) WHERE "
-      "name = column_name COLLATE NOCASE)");
+  for (const std::string catalogue : {"kob_columns", "kob_cell_statistics"})
+    if (int32_t status = change_catalogue(
+            s, "DELETE FROM " + catalogue +
+                   " WHERE NOT EXISTS (SELECT 1 FROM pragma_table_info(table_name) WHERE name = "
+                   "column_name COLLATE NOCASE)"))
+      return status;
+  return GXE_SUCCESS;
 }
 
 // What SQLite can't read: a view, or a trigger, whose table was dropped. It names them one by one,

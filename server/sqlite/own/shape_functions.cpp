@@ -1,6 +1,5 @@
 #include "own/shape_functions.h"
 
-#include <cmath>
 #include <memory>
 #include <string>
 
@@ -10,8 +9,10 @@
 #include "kob/shape_constructors.h"
 #include "kob/shape_queries.h"
 #include "kob/shape_relations.h"
+#include "kob/statistics.h"
 #include "own/sql_function.h"
 #include "platform/shape/tq.h"
+#include "server/store/database/summary.h"
 #include "server/store/layers/anno_text.h"
 #include "server/store/layers/layers.h"
 #include "server/store/layers/stored_shape.h"
@@ -274,27 +275,39 @@ void taken(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 // --- Statistics ---
 
-// By Welford's way, which loses no digits where all values are large.
-struct Spread {
-  int64_t count = 0;
-  double mean = 0, sum = 0;
-};
 void add(sqlite3_context* context, int, sqlite3_value** arguments) {
-  auto* spread = static_cast<Spread*>(sqlite3_aggregate_context(context, sizeof(Spread)));
-  if (!spread || is_null(arguments[0])) return;
-  const double value = sqlite3_value_double(arguments[0]), before = value - spread->mean;
-  spread->mean += before / static_cast<double>(++spread->count);
-  spread->sum += before * (value - spread->mean);
+  auto* summary = static_cast<Summary*>(sqlite3_aggregate_context(context, sizeof(Summary)));
+  if (summary && !is_null(arguments[0])) summary->add(sqlite3_value_double(arguments[0]));
 }
 template <bool is_deviation>
 void tell(sqlite3_context* context) {
-  const auto* spread = static_cast<Spread*>(sqlite3_aggregate_context(context, 0));
-  if (!spread || spread->count < 2) return;  // NULL
-  const double variance = spread->sum / static_cast<double>(spread->count - 1);
-  sqlite3_result_double(context, is_deviation ? std::sqrt(variance) : variance);
+  const auto* summary = static_cast<Summary*>(sqlite3_aggregate_context(context, 0));
+  if (!summary || summary->count() < 2) return;  // NULL
+  sqlite3_result_double(context, is_deviation ? summary->deviation() : summary->variance());
 }
 
 }  // namespace
+
+const char* function_of_statistic(int32_t type) {
+  switch (type) {
+    case GX_VARIANCE_STATS:
+      return "kob_variance";
+    case GX_STDDEV_STATS:
+      return "kob_deviation";
+    case GX_AVERAGE_STATS:
+      return "avg";
+    case GX_COUNT_STATS:
+      return "count";
+    case GX_MAX_STATS:
+      return "max";
+    case GX_MIN_STATS:
+      return "min";
+    case GX_SUM_STATS:
+      return "sum";
+    default:
+      return nullptr;
+  }
+}
 
 void add_shape_functions(Session& s) {
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_INNOCUOUS | SQLITE_DETERMINISTIC;

@@ -210,6 +210,8 @@ Prepared* StatementCache::take(sqlite3* database, std::string_view sql, int* cod
   if (results.queue) results.queue->end();
   if (made->sets_patience) results.queue = nullptr;  // SQLite has taken the time while it prepared
   if (std::exchange(has_missed_some_, false)) throw std::bad_alloc();
+  if (*code == SQLITE_ERROR && add_missing && add_missing(sqlite3_errmsg(database)))
+    return take(database, sql, code);
   if (*code && (*code & 0xff) != SQLITE_ERROR) results.note(database, *code);
   if (!made->handle) return nullptr;
   // VACUUM and some pragmas write, though SQLite tells of no table.

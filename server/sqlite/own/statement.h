@@ -5,6 +5,7 @@
 #include <sqlite3.h>
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -106,6 +107,8 @@ class StatementCache {
   void distrust() { is_distrusted_ = true; }  // SQLite itself may call this, and allows no more
 
   Results results;
+  // Is asked when SQLite complains that there is no such table, and adds it if it can.
+  std::function<bool(std::string_view complaint)> add_missing;
 
  private:
   static constexpr size_t kMost = 40;

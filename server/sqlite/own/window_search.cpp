@@ -2,13 +2,9 @@
 
 #include <algorithm>
 #include <limits>
-#include <memory>
 #include <new>
-#include <utility>
-#include <vector>
 
-#include "own/layer_functions.h"
-#include "own/rtree.h"
+#include "own/index_leaves.h"
 #include "server/store/streams/cursor.h"
 
 namespace kob::store {
@@ -20,14 +16,11 @@ struct Index {
   const int64_t num_rows;  // so many SQLite takes it to have
 };
 
-struct CloseBlob {
-  void operator()(sqlite3_blob* blob) const { sqlite3_blob_close(blob); }
-};
-
 // Its functions that move it give SQLite's code.
 class Search : public sqlite3_vtab_cursor {
  public:
-  explicit Search(const Index& index) : sqlite3_vtab_cursor{}, index_(index) {}
+  explicit Search(const Index& index)
+      : sqlite3_vtab_cursor{}, index_(index), leaves_(index.session.database, index.name) {}
 
   bool set_window(int32_t stream, size_t filter) {
     const Session& s = index_.session;
@@ -37,136 +30,34 @@ class Search : public sqlite3_vtab_cursor {
     return true;
   }
   int begin() {
-    entries_ = {};
-    // A layer that has no index, perhaps since a moment ago, has a view in its place.
-    if (!open_tree()) {
-      entries_ = database().prepare("SELECT id, minx, miny, maxx, maxy FROM " + index_.name);
-      if (!entries_.ok()) return SQLITE_ERROR;
-    }
-    return find_rows();
+    place_ = 0;
+    return leaves_.begin(window_);
   }
   // Only the row with this id. Whether it meets the window its shape tells sooner than the index.
   int begin_at(int64_t id) {
     constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();  // inside of nothing
     place_ = 0;
-    rows_.cells = {{id, kUnknown, kUnknown, kUnknown, kUnknown}};
+    leaves_.begin_with({id, kUnknown, kUnknown, kUnknown, kUnknown});
     return SQLITE_OK;
   }
-  // Without a look at the leaves themselves.
   bool meets_few_leaves() {
     constexpr size_t kFew = 25;  // some thousand rows
-    size_t leaves = 0;
-    if (!open_tree()) return false;
-    while (!ahead_.empty() && leaves + ahead_.size() <= kFew) {
-      int levels = 0;
-      if (read_next(&levels)) return false;
-      if (levels <= 1)
-        leaves += levels ? rows_.cells.size() : 1;
-      else
-        go_down(levels);
-    }
-    return ahead_.empty() && leaves <= kFew;
+    return leaves_.are_few(window_, kFew);
   }
-  int next() { return ++place_ < rows_.cells.size() ? SQLITE_OK : find_rows(); }
-  bool has_ended() const { return rows_.cells.empty(); }
+  int next() {
+    if (++place_ < leaves_.entries().size()) return SQLITE_OK;
+    place_ = 0;
+    return leaves_.next();
+  }
+  bool has_ended() const { return leaves_.entries().empty(); }
 
-  int64_t id() const { return rows_.cells[place_].id; }
-  bool is_inside() const {
-    const IndexEntry& row = rows_.cells[place_];
-    return row.min_x >= window_[0] && row.min_y >= window_[1] && row.max_x <= window_[2] &&
-           row.max_y <= window_[3];
-  }
+  int64_t id() const { return leaves_.entries()[place_].id; }
+  bool is_in_window() const { return is_inside(window_, leaves_.entries()[place_]); }
 
  private:
-  static constexpr int64_t kRoot = 1;
-  static constexpr int kAsRootSays = -1;
-  struct Place {
-    int64_t node;
-    int levels_below;
-  };
-
-  Database& database() const { return index_.session.database; }
-  bool meets(const IndexEntry& entry) const {
-    return entry.max_x >= window_[0] && entry.max_y >= window_[1] && entry.min_x <= window_[2] &&
-           entry.min_y <= window_[3];
-  }
-  bool open_tree() {
-    sqlite3_blob* root = nullptr;
-    sqlite3_blob_open(database().get(), "main", (index_.name + "_node").c_str(), "data", kRoot, 0,
-                      &root);
-    nodes_.reset(root);
-    ahead_ = {{kRoot, kAsRootSays}};
-    num_read_ = 0;
-    return nodes_ != nullptr;
-  }
-  int find_rows() {
-    place_ = 0;
-    rows_.cells.clear();
-    return entries_.ok() ? find_entry() : find_leaf();
-  }
-
-  // Reads on until a leaf has rows that meet the window.
-  int find_leaf() {
-    while (rows_.cells.empty() && !ahead_.empty()) {
-      int levels = 0;
-      if (int code = read_next(&levels)) return code;
-      if (levels) go_down(levels);
-    }
-    return SQLITE_OK;
-  }
-  // What the next node has within the window, and how many levels are below it.
-  int read_next(int* levels) {
-    const Place place = ahead_.back();
-    ahead_.pop_back();
-    if (int code = read(place.node)) return code;
-    std::erase_if(rows_.cells, [this](const IndexEntry& entry) { return !meets(entry); });
-    *levels = place.levels_below == kAsRootSays ? rows_.depth : place.levels_below;
-    return SQLITE_OK;
-  }
-  void go_down(int levels) {
-    for (const IndexEntry& node : rows_.cells) ahead_.push_back({node.id, levels - 1});
-    rows_.cells.clear();
-  }
-  int read(int64_t node) {
-    const int code = sqlite3_blob_reopen(nodes_.get(), node);
-    if (code == SQLITE_ERROR) return SQLITE_CORRUPT_VTAB;  // it is not there
-    if (code) return code;
-    data_.resize(sqlite3_blob_bytes(nodes_.get()));
-    if (int failed =
-            sqlite3_blob_read(nodes_.get(), data_.data(), static_cast<int>(data_.size()), 0))
-      return failed;
-    return rows_.read(data_) && !goes_in_circles() ? SQLITE_OK : SQLITE_CORRUPT_VTAB;
-  }
-  // In a damaged tree a node may lie below itself. Most searches end before anybody has to know how
-  // many nodes there are.
-  bool goes_in_circles() {
-    constexpr int64_t kFew = 1000;
-    if (++num_read_ != kFew) return num_read_ > kFew && num_read_ > num_nodes_;
-    Statement last = database().prepare("SELECT max(nodeno) FROM " + index_.name + "_node");
-    num_nodes_ = last.step() ? last.number(0) : 0;
-    return num_read_ > num_nodes_;
-  }
-
-  int find_entry() {
-    while (entries_.step()) {
-      const IndexEntry entry =
-          index_entry(entries_.number(0),
-                      {entries_.real(1), entries_.real(2), entries_.real(3), entries_.real(4)});
-      if (!meets(entry)) continue;
-      rows_.cells = {entry};
-      return SQLITE_OK;
-    }
-    return entries_.code() == SQLITE_DONE ? SQLITE_OK : entries_.code();
-  }
-
   const Index& index_;
-  double window_[4] = {};  // least x, least y, greatest x, greatest y
-  std::unique_ptr<sqlite3_blob, CloseBlob> nodes_;
-  std::string data_;  // of a node
-  Statement entries_;
-  std::vector<Place> ahead_;
-  int64_t num_read_ = 0, num_nodes_ = 0;
-  RTreeNode rows_;  // of the present leaf, those that meet the window
+  IndexLeaves leaves_;
+  Sides window_{};
   size_t place_ = 0;
 };
 
@@ -272,7 +163,7 @@ int has_ended(sqlite3_vtab_cursor* search) {
 int get_column(sqlite3_vtab_cursor* search, sqlite3_context* result, int column) {
   const auto* found = static_cast<const Search*>(search);
   if (column == kId) sqlite3_result_int64(result, found->id());
-  if (column == kIsInside) sqlite3_result_int(result, found->is_inside());
+  if (column == kIsInside) sqlite3_result_int(result, found->is_in_window());
   return SQLITE_OK;
 }
 int get_row_id(sqlite3_vtab_cursor* search, sqlite3_int64* id) {

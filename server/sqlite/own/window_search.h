@@ -2,11 +2,9 @@
 //
 //   SELECT id, is_inside FROM kob_index_3_found(stream, filter, is_small)
 //
-// SQLite's own R-tree gives the sides of an envelope one by one, and to compare them with those of
-// a window takes longer than to find the row. This table compares them where they lie, in the nodes
-// of the tree, and says of a row whether it is inside the window, so that its shape needs no look.
-// The shapes of all others do: the tree has their envelopes rounded outwards, and SQLite may also
-// ask for a row by its id, which comes unseen.
+// It reads the leaves of the R-tree (index_leaves.h), and says of a row whether it is inside the
+// window, so that its shape needs no look. The shapes of all others do: the tree has their
+// envelopes rounded outwards, and SQLite may also ask for a row by its id, which comes unseen.
 //
 // Whether SQLite begins with the window or with another condition of the query must not be left to
 // its guesses: a small window has few rows however large the table is, and a value of an index may

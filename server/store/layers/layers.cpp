@@ -20,6 +20,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/cells.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {
@@ -249,6 +250,21 @@ Layer::~Layer() {
   TqCoordRefFree(info.secondary_coordref);
 }
 
+std::shared_ptr<Layer> copy_layer(const Layer& layer, std::u16string_view table,
+                                  std::u16string_view column) {
+  auto copy = std::make_shared<Layer>();
+  GX_COORDREF* const coordref = copy->info.coordref;
+  if (!coordref || TqCoordRefDuplicate(layer.info.coordref, coordref)) throw std::bad_alloc();
+  // The system is a text, which the copy lacks.
+  if (const char* text = layer.info.coordref->description) coordref->description = strdup(text);
+  copy->info = layer.info;
+  copy->info.coordref = coordref;
+  copy->info.secondary_coordref = nullptr;
+  put(copy->info.table, table);
+  put(copy->info.spatial_column, column);
+  return copy;
+}
+
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column) {
   return layer_of(layers_of(s, table), column);
 }
@@ -268,6 +284,10 @@ LayerPtr layer_of(const std::vector<LayerPtr>& layers, std::u16string_view colum
 
 std::vector<LayerPtr> layers_of(Session& s, std::u16string_view table) {
   std::vector<LayerPtr> layers = s.layers_of_tables.get(s, table, [&]() -> std::vector<LayerPtr> {
+    if (const int32_t cells = layer_of_cells(table)) {
+      const LayerPtr outlines = outlines_of_cells(s, cells);
+      return outlines ? std::vector{outlines} : std::vector<LayerPtr>();
+    }
     // The first one stays the first when another is added.
     Statement row =
         ask_catalogue(s, "SELECT layer_id FROM kob_layers WHERE table_name = ? ORDER BY layer_id");

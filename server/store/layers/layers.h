@@ -33,6 +33,9 @@ inline bool is_registered(const Layer& layer) {
 LayerPtr find_layer(Session& s, std::u16string_view table, std::u16string_view column);
 // The layer that a column of a view shows, by the names that it has there. No index finds its rows.
 LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view column);
+// Another column with the same reference. Out of memory it throws.
+std::shared_ptr<Layer> copy_layer(const Layer& layer, std::u16string_view table,
+                                  std::u16string_view column);
 // As the argument of a command: the layer of the column that the client names.
 template <>
 LayerPtr Session::read<LayerPtr>();

@@ -1,6 +1,5 @@
 // Statistics of a column over the rows that a query selects, and those by which SQLite plans.
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <functional>
 #include <variant>
@@ -12,6 +11,7 @@
 #include "kob/statistics.h"
 #include "own/columns.h"
 #include "own/indexes.h"
+#include "server/store/database/summary.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/query_sql.h"
@@ -32,33 +32,6 @@ struct Asked {
   int32_t mask = 0;
   GX_QUERYINFO query{};
   int32_t most = 0;  // distinct values; 0 for all of them
-};
-
-// With a running mean, which stays exact where a sum of squares would lose its digits.
-class Summary {
- public:
-  void add(double value, int64_t times = 1) {
-    min_ = count_ ? std::min(min_, value) : value;
-    max_ = count_ ? std::max(max_, value) : value;
-    count_ += times;
-    const double difference = value - mean_, weight = static_cast<double>(times);
-    mean_ += difference * weight / static_cast<double>(count_);
-    squares_ += difference * weight * (value - mean_);
-  }
-  void add_rows(int64_t count) { count_ += count; }
-
-  double min() const { return min_; }
-  double max() const { return max_; }
-  double mean() const { return mean_; }
-  int64_t count() const { return count_; }
-  // The deviation of a sample: by n - 1.
-  double deviation() const {
-    return count_ > 1 ? std::sqrt(squares_ / static_cast<double>(count_ - 1)) : 0;
-  }
-
- private:
-  int64_t count_ = 0;
-  double min_ = 0, max_ = 0, mean_ = 0, squares_ = 0;
 };
 
 // Nothing for values of which clients learn only the frequency, such as objects.

@@ -91,16 +91,7 @@ LayerPtr layer_of_view(Session& s, std::u16string_view view, std::u16string_view
       s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted_table(view));
   const LayerPtr shown = row.ok() ? layer_in(s, row, 0) : nullptr;
   if (!shown) return nullptr;
-  auto layer = std::make_shared<Layer>();
-  GX_COORDREF* const coordref = layer->info.coordref;
-  if (!coordref || TqCoordRefDuplicate(shown->info.coordref, coordref)) throw std::bad_alloc();
-  // The system is a text, which the copy lacks.
-  if (const char* text = shown->info.coordref->description) coordref->description = strdup(text);
-  layer->info = shown->info;
-  layer->info.coordref = coordref;
-  layer->info.secondary_coordref = nullptr;
-  put(layer->info.table, view);
-  put(layer->info.spatial_column, column);
+  const auto layer = copy_layer(*shown, view, column);
   layer->is_of_view = true;
   return layer;
 }
