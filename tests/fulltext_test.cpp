@@ -1,9 +1,15 @@
 // Full-text indexes on SQLite.
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
+#include <algorithm>
+#include <cstring>
+#include <regex>
+#include <sstream>
 #include <string>
 #include <vector>
 
+#include "client/base/system/wide_string.h"
 #include "tests/support/store.h"
 
 namespace {
@@ -155,6 +161,64 @@ TEST_F(Fulltext, KnowsWhichColumnsItCouldHave) {
   WChar** catalogs = nullptr;
   EXPECT_EQ(GX_fulltext_catalog_list(handle_, &num_catalogs, &catalogs), GXE_SUCCESS);
   EXPECT_EQ(num_catalogs, 0);
+}
+
+// A document as catalogues of maps have them.
+constexpr char kDocument[] = R"(<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE m [ <!-- nothing > here --> <!ELEMENT internal (#PCDATA)> ]>
+<gmd:MD_Metadata xmlns:gmd="http://www.isotc211.org/2005/gmd" note="a > b">
+  <!-- forgotten remark -->
+  <gmd:title>Rivers &amp; lakes of K&#246;ln</gmd:title>
+  <gmd:abstract lang='de'>Fl&#xfc;sse &lt;navigable&gt;</gmd:abstract>
+  <gmd:lineage><![CDATA[digitised <by> hand & eye]]></gmd:lineage>
+</gmd:MD_Metadata>)";
+
+TEST_F(Fulltext, FindsTheWordsOfDocuments) {
+  const std::string file = folder_.write("document.xml", kDocument);
+  ASSERT_EQ(run("CREATE TABLE maps (n int32, doc xmltext, note text)"), GXE_SUCCESS);
+  const std::string insert = "INSERT INTO maps VALUES (1, '" +
+                             std::regex_replace(kDocument, std::regex("'"), "''") + "', '<tag>')";
+  ASSERT_EQ(run(insert.c_str()), GXE_SUCCESS);
+  ASSERT_EQ(create(u"maps", {u"doc", u"note"}), GXE_SUCCESS);
+  ASSERT_EQ(run("INSERT INTO maps SELECT 2, doc, '' FROM maps"), GXE_SUCCESS);
+
+  std::string text;
+  FILE* reader = popen(("xmllint --xpath 'string(/)' '" + file + "'").c_str(), "r");
+  for (int c; (c = fgetc(reader)) != EOF;) text += static_cast<char>(c);
+  ASSERT_EQ(pclose(reader), 0);
+  std::replace_if(
+      text.begin(), text.end(), [](char c) { return std::strchr("&<>\n", c); }, ' ');
+  std::istringstream words(text);
+  int count = 0;
+  for (std::string word; words >> word; ++count) {
+    WChar wide[100] = u"";
+    int32_t length = 0;
+    ASSERT_EQ(GXS_wstrfromUTF8(wide, 100, word.c_str(), static_cast<int32_t>(word.size()), &length),
+              0);
+    EXPECT_THAT(find(wide, u"maps"), ElementsAre(1, 2)) << word;
+  }
+  EXPECT_EQ(count, 10);
+  for (const WChar* tag : {u"title", u"gmd", u"amp", u"remark", u"lang", u"internal", u"246"})
+    EXPECT_THAT(find(tag, u"maps"), ElementsAre()) << std::u16string(tag).size();
+  EXPECT_THAT(find(u"tag", u"maps"), ElementsAre(1));  // in a text it is a word
+
+  // Another program that knows nothing of this can change the rest of a row.
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(other, "UPDATE maps SET n = n + 10", nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  // An index of an earlier release has the tags. It is made anew.
+  EXPECT_EQ(
+      sqlite3_exec(other,
+                   "DROP TRIGGER kob_text_insert_1; CREATE TRIGGER kob_text_insert_1 AFTER "
+                   "INSERT ON maps BEGIN INSERT INTO \"MVL_fts_maps\" (rowid, \"doc\", "
+                   "\"note\") VALUES (NEW.rowid, NEW.\"doc\", NEW.\"note\"); END; INSERT INTO "
+                   "maps SELECT 5, doc, '' FROM maps LIMIT 1",
+                   nullptr, nullptr, nullptr),
+      SQLITE_OK);
+  sqlite3_close(other);
+  EXPECT_THAT(find(u"title", u"maps"), ElementsAre());
+  EXPECT_THAT(find(u"rivers", u"maps"), ElementsAre(5, 11, 12));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "client/protocol/registration_record.h"
+#include "own/fulltext.h"
 #include "own/sql_tokens.h"
 #include "own/stored_sql.h"
 #include "server/store/session/names.h"
@@ -223,10 +224,11 @@ void compare_archives(Session& s, const Schema& schema, Changes* changes) {
 struct TextMark {
   std::u16string index, table;
   std::vector<std::u16string> old_columns, columns;
+  std::string_view sql;
 };
 TextMark read_text_mark(const Mark& trigger) {
   const TriggerInsert insert = insert_of(trigger.sql);
-  TextMark mark{insert.table, trigger.table, insert.columns, insert.values};
+  TextMark mark{insert.table, trigger.table, insert.columns, insert.values, trigger.sql};
   mark.columns.resize(mark.old_columns.size());
   return mark;
 }
@@ -240,7 +242,10 @@ void compare_texts(Session& s, const Schema& schema, Changes* changes) {
     const std::u16string table = row.text(1), column = row.text(2), index = u"MVL_fts_" + table;
     const auto mark = std::ranges::find_if(
         marks, [&](const TextMark& known) { return is_same_name(known.index, index); });
-    if (mark == marks.end()) {
+    const bool is_outdated = mark != marks.end() && is_same_name(table, mark->table) &&
+                             mark->old_columns == mark->columns &&
+                             !takes_words(s, table, column, mark->sql);
+    if (mark == marks.end() || is_outdated) {
       if (changes->texts.empty() || changes->texts.back() != table) changes->texts.push_back(table);
       continue;
     }

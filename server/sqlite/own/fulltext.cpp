@@ -36,19 +36,44 @@ Index index_of(Session& s, std::u16string_view table) {
   return index;
 }
 
-// "row.a, row.b", or without a row their names alone.
-std::string list(const std::vector<std::u16string>& columns, const std::string& row = "") {
+std::string list(const std::vector<std::u16string>& columns) {
   std::string names;
-  for (const std::u16string& column : columns) add_to(names, row + quoted(column));
+  for (const std::u16string& column : columns) add_to(names, quoted(column));
   return names;
 }
 
-std::string make_sql(std::u16string_view table, const std::vector<std::u16string>& columns,
-                     const std::string& number) {
+bool is_xml(Session& s, std::u16string_view table, std::u16string_view column) {
+  const auto declaration = declaration_in(s, table, column);
+  return declaration && type_of(to_utf8(*declaration)).kob_type == GX_XML_TYPE;
+}
+std::string words_of(std::u16string_view column, const std::string& row) {
+  return "kob_words(" + row + quoted(column) + ")";
+}
+
+// What the index takes of a row: of a document the words that it says, not those of its tags.
+std::string values(Session& s, std::u16string_view table,
+                   const std::vector<std::u16string>& columns, const std::string& row = "") {
+  std::string all;
+  for (const std::u16string& column : columns)
+    add_to(all, is_xml(s, table, column) ? words_of(column, row) : row + quoted(column));
+  return all;
+}
+
+// Rows are found by these names, and others that the table has for its ids.
+std::string watched_columns(Session& s, std::u16string_view table,
+                            const std::vector<std::u16string>& columns) {
+  std::string watched = list(columns) + ", rowid, oid, _rowid_";
+  for (const ColumnOfTable& column : columns_of(s, table))
+    if (column.is_key) add_to(watched, quoted(column.name));
+  return watched;
+}
+
+std::string make_sql(Session& s, std::u16string_view table,
+                     const std::vector<std::u16string>& columns, const std::string& number) {
   const std::string index = quoted(index_table(table)), of = quoted(table);
   const std::string trigger = "; CREATE TRIGGER kob_text_";
   const std::string add = " INSERT INTO " + index + " (rowid, " + list(columns) +
-                          ") VALUES (NEW.rowid, " + list(columns, "NEW.") + ");";
+                          ") VALUES (NEW.rowid, " + values(s, table, columns, "NEW.") + ");";
   const auto remove = [&](const char* row) {
     return " DELETE FROM " + index + " WHERE rowid = " + row + ".rowid;";
   };
@@ -58,9 +83,11 @@ std::string make_sql(std::u16string_view table, const std::vector<std::u16string
   return "CREATE VIRTUAL TABLE " + index + " USING fts5(" + list(columns) + ")" + trigger +
          "insert_" + number + " AFTER INSERT ON " + of + " BEGIN" +
          remove("NEW") +  // REPLACE takes rows away of which no trigger hears
-         add + " END" + trigger + "update_" + number + " AFTER UPDATE ON " + of + " WHEN " +
-         changed + " BEGIN" + remove("OLD") + remove("NEW") + add + " END" + trigger + "delete_" +
-         number + " AFTER DELETE ON " + of + " BEGIN" + remove("OLD") +
+         add + " END" + trigger + "update_" + number + " AFTER UPDATE OF " +
+         // Other programs can change the rest of a row, though they may not know kob_words().
+         watched_columns(s, table, columns) + " ON " + of + " WHEN " + changed + " BEGIN" +
+         remove("OLD") + remove("NEW") + add + " END" + trigger + "delete_" + number +
+         " AFTER DELETE ON " + of + " BEGIN" + remove("OLD") +
          " END; "
          // Always empty: so VACUUM leaves the row ids as they are.
          "CREATE INDEX kob_text_rows_" +
@@ -92,7 +119,7 @@ int32_t make_index(Session& s, std::u16string_view table) {
   if (!row.step()) return s.dbms_error();
   const std::string number = std::to_string(row.number(0));
   row.reset();
-  const int32_t status = s.run(make_sql(table, index_of(s, table).columns, number).c_str());
+  const int32_t status = s.run(make_sql(s, table, index_of(s, table).columns, number).c_str());
   return status ? status : fill_fulltext(s, table);
 }
 
@@ -135,6 +162,12 @@ int32_t create(Session& s, std::u16string_view name, const GX_FULLTEXTINDEXINFO&
 
 }  // namespace
 
+bool takes_words(Session& s, std::u16string_view table, std::u16string_view column,
+                 std::string_view insert_trigger) {
+  const bool takes = insert_trigger.find(words_of(column, "NEW.")) != insert_trigger.npos;
+  return takes == is_xml(s, table, column);
+}
+
 std::u16string fulltext_index(Session& s, std::u16string_view table) {
   return index_of(s, table).columns.empty() ? u"" : index_table(table);
 }
@@ -144,7 +177,7 @@ int32_t fill_fulltext(Session& s, std::u16string_view table) {
   if (index.columns.empty()) return GXE_SUCCESS;
   const std::string to = quoted(index_table(table));
   return s.run(("DELETE FROM " + to + "; INSERT INTO " + to + " (rowid, " + list(index.columns) +
-                ") SELECT rowid, " + list(index.columns) + " FROM " + quoted(table))
+                ") SELECT rowid, " + values(s, table, index.columns) + " FROM " + quoted(table))
                    .c_str());
 }
 

@@ -1,6 +1,6 @@
 // Full-text indexes. That of a table T is the FTS5 table "MVL_fts_T", which has the same row ids.
 // Triggers keep it true, also when SQL writes the table, and it follows a table that is renamed,
-// dropped or made anew.
+// dropped or made anew. Of XML documents it has the text between the tags (xml_text.h).
 #ifndef KOB_SERVER_SQLITE_OWN_FULLTEXT_H_
 #define KOB_SERVER_SQLITE_OWN_FULLTEXT_H_
 
@@ -19,6 +19,10 @@ int32_t release_from_fulltext(Session& s, std::u16string_view table, std::u16str
 // After another program has made the table anew, without the triggers: with the same columns it has
 // the index again, else none.
 int32_t restore_fulltext(Session& s, std::u16string_view table);
+// Does the index take of a column what it should? Earlier releases took the tags of documents, too,
+// and a column may have got another type.
+bool takes_words(Session& s, std::u16string_view table, std::u16string_view column,
+                 std::string_view insert_trigger);
 // After columns got other names, by which searches call them ("title: fox").
 int32_t renew_fulltext(Session& s);
 

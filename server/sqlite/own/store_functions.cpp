@@ -4,6 +4,7 @@
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_editing.h"
 #include "own/sql_function.h"
+#include "own/xml_text.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/layers.h"
 
@@ -67,6 +68,13 @@ void hash(sqlite3_context* context, int count, sqlite3_value** values) {
   sqlite3_result_int64(context, static_cast<int64_t>(result));
 }
 
+// kob_words(xml): what full-text indexes take of a document.
+void words(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
+  const std::string text = text_of_xml(Cell(arguments[0]).bytes());
+  sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
 void is_in_transaction(sqlite3_context* context, int, sqlite3_value**) {
   sqlite3_result_int(context,
                      static_cast<Session*>(sqlite3_user_data(context))->database.in_transaction());
@@ -81,6 +89,7 @@ void add_store_functions(Session& s) {
   add_function<is_valid>(database, "ST_IsValid", 1, kFlags, new Validity,
                          [](void* validity) { delete static_cast<Validity*>(validity); });
   add_function<hash>(database, "kob_hash", -1, kFlags);
+  add_function<words>(database, "kob_words", 1, kFlags);
   add_function<is_in_transaction>(database, "kob_in_transaction", 0,
                                   SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
 }
