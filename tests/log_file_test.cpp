@@ -198,6 +198,26 @@ TEST_F(Logs, TakeTheRowsOfAResult) {
   ASSERT_EQ(GX_stream_execute(stream_), 0);
   EXPECT_EQ(column(), (Ids{30, 40, 50}));
   EXPECT_EQ(read("result"), (Ids{3, 4, 5}));
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+
+  // Values are bound for each run, those of the columns first.
+  WChar with_markers[] = u"n = ?", expression[] = u"n + ?";
+  columns[0] = expression;
+  construct.where = with_markers;
+  int32_t more = 1, wanted = 20;
+  uint16_t present = GX_VALUE_PRESENT;
+  const int32_t bound = open("bound", GX_LOGFILE_WRITE);
+  for (; wanted <= 40; wanted += 20) {
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, 4, &more, &present), 0);
+    ASSERT_EQ(GX_stream_set_dynamic_bind(stream_, 2, GX_INT32_TYPE, 4, &wanted, &present), 0);
+    ASSERT_EQ(GX_stream_queryW(stream_, 1, columns, &construct), 0);
+    ASSERT_EQ(GX_stream_set_logfile(stream_, bound, 0), 0);
+    ASSERT_EQ(GX_stream_execute(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), 0);
+    EXPECT_EQ(GX_stream_fetch(stream_), GXE_STREAM_FINISHED);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  }
+  EXPECT_EQ(read("bound"), (Ids{2, 4}));
 
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), 0);

@@ -337,18 +337,18 @@ int32_t Cursor::take_raster(Session& s, int16_t column) {
 
 // --- Results ------------------------------------------------------------------------------------
 
-int32_t Cursor::bind_parameters() {
+int32_t Cursor::bind_parameters(Statement& to) const {
   for (int16_t i = 0; i < row.num_parameters; ++i) {
     const GX_PARAMETER_SLOT& slot = row.parameters[i];
     const int place = i + 1 + parameter_offset;
     GX_COLUMN_DEF type{};
     type.kob_type = row.parameter_descs[i].kob_type;
     if (!slot.indicator || *slot.indicator != GX_VALUE_PRESENT) {
-      statement.bind_null(place);
+      to.bind_null(place);
     } else if (type.kob_type == GX_BLOB_TYPE) {
       const auto* object = static_cast<const GX_BLOB_INFO*>(slot.value);
-      statement.lend_bytes(place, bytes_of(*object));
-    } else if (!bind_value(statement, place, type, slot.value)) {
+      to.lend_bytes(place, bytes_of(*object));
+    } else if (!bind_value(to, place, type, slot.value)) {
       return GXE_INVALID_COLUMN_TYPE;
     }
   }
@@ -368,7 +368,7 @@ int32_t Cursor::run(Session& s) {
   if (int32_t status = look_at_state(s)) return status;
   changed_rows_.clear();
   rows_out_.begin();
-  if (int32_t status = bind_parameters()) return status;
+  if (int32_t status = bind_parameters(statement)) return status;
   if (int32_t status = filters.begin(s, *this, result_)) return status;
   masks_.assign(filters.num_masks(), 0);
   row.num_masks = filters.num_masks();
@@ -602,7 +602,7 @@ int32_t Cursor::store_row(Session& s, int32_t when_none) {
   if (IndexLoad* load = own_bulk_of(s, target)) return gather(s, *load, row);
   statement.reset();
   int32_t status = bind_row();
-  if (!status) status = bind_parameters();
+  if (!status) status = bind_parameters(statement);
   if (status) return status;
   bool has_changed = false;
   status = run_replacing(s, statement, [&] {

@@ -88,6 +88,8 @@ class Cursor {
   void send_block(Session& s);
   void read_ahead(Session& s);  // for the next one
   void send_object(Session& s, int16_t column);
+  // The values of the markers, which must stay until the statement is reset.
+  int32_t bind_parameters(Statement& to) const;
   bool is_at_row() const { return result_.is_at_row(); }
   void end_result() { result_.close(); }
   int32_t take_row(Session& s);  // the current one into `row`
@@ -147,7 +149,6 @@ class Cursor {
   int32_t store_row_of_block(Session& s, int32_t when_none);
   bool takes_another_id(Session& s);
   int32_t write_received(Session& s);
-  int32_t bind_parameters();
   int32_t bind_row();
   int32_t prepare_bulk(Session& s, const Gathering& gathering);
   int16_t shape_column() const;  // the first one, or as many as there are columns

@@ -587,28 +587,36 @@ int32_t log_each(Session& s, const LogFile& log, const std::string& query,
   });
 }
 
+// Those that the cursor's statement gives.
+static int32_t enter_rows(Session& s, const LogFile& log, const Cursor& cursor) {
+  Statement enter = s.database.prepare(entering(log, cursor.statement.sql()));
+  if (!enter.ok()) return s.dbms_error();
+  if (int32_t status = cursor.bind_parameters(enter)) return status;
+  return enter.run() ? GXE_SUCCESS : s.dbms_error();
+}
+
 int32_t log_result(Session& s, Cursor& cursor) {
   const LogFile log = open_log(s, cursor.log);
   if (!log.id) return GXE_LOGFILE_NOT_OPEN;
   Query& query = cursor.query;
-  // Rows of a statement, or of a query with values to come, can't be told a second time.
-  if (query.sources.empty() || cursor.row.num_parameters > 0)
-    return s.error(GXE_DBMS_UNSUPPORTED, 0,
-                   u"the log file of the stream takes no rows of SQL or of a query with markers");
+  // Nobody knows the ids of the rows that a statement of SQL gives.
+  if (query.sources.empty())
+    return s.error(GXE_DBMS_UNSUPPORTED, 0, u"the log file of the stream takes no rows of SQL");
   const Query::Source* source = source_of(log, query);
   if (!source) return refuse_other_table(s, log);
   std::string column;
   if (int32_t status = find_listed_column(s, log, source->table, &column)) return status;
   const std::string select = query.select, value = source->name + "." + column + " AS kob_logged";
   // An order can name the query's own columns, and expressions before them what they define.
-  const bool needs_columns = !query.tail.empty() || !select.starts_with("SELECT ");
+  // Markers are known by their places.
+  const bool needs_columns =
+      !query.tail.empty() || !select.starts_with("SELECT ") || cursor.row.num_parameters > 0;
   query.select = needs_columns ? select + ", " + value : "SELECT " + value;
   int32_t status = GXE_SUCCESS;
   {
     const WithoutMasks plain(cursor.filters);
     status = cursor.prepare_query(s, ReadBy::kServer);
-    const char* sql = status ? nullptr : cursor.statement.sql();
-    if (sql) status = s.run(entering(log, sql).c_str());
+    if (!status && cursor.statement.sql()) status = enter_rows(s, log, cursor);
   }
   query.select = select;
   const int32_t prepared = cursor.prepare_query(s);
