@@ -3,14 +3,15 @@
 #include <algorithm>
 #include <new>
 
+#include "client/shape/feature/feature.h"
 #include "kob/shape_constructors.h"
 #include "kob/shape_queries.h"
 #include "kob/statistics.h"
 #include "own/cell_counts.h"
 #include "own/layer_functions.h"
+#include "own/shape_column.h"
 #include "own/shape_functions.h"
 #include "own/sql_tokens.h"
-#include "server/store/layers/stored_shape.h"
 #include "server/store/tables/cells.h"
 
 namespace kob::store {
@@ -103,9 +104,9 @@ class Search : public sqlite3_vtab_cursor {
       return GXE_INVALID_PARAMETER;
     if (given[kClause]) question.condition = Condition(kob::store::Cell(given[kClause]).units());
     question.value = given[kValue];
-    const LayerPtr outlines = outlines_of_cells(s, layer->id());
-    if (!outlines) return GXE_LAYER_NOT_FOUND;
-    eflags_ = outlines->info.eflags;
+    outlines_ = outlines_of_cells(s, layer->id());
+    if (!outlines_) return GXE_LAYER_NOT_FOUND;
+    column_ = std::make_unique<ShapeColumn>(s, *outlines_);
     GX_SHAPE* made = nullptr;
     if (int32_t status = GX_shape_create(layer->info.coordref, &made)) return status;
     outline_.reset(made);
@@ -125,9 +126,8 @@ class Search : public sqlite3_vtab_cursor {
     if (column == kBin) {
       const std::string code = counts_->code(place_);
       sqlite3_result_text(result, code.data(), static_cast<int>(code.size()), SQLITE_TRANSIENT);
-    } else if (column == kShape && !counts_->draw(place_, outline_.get()) &&
-               !blob_.set(outline_.get(), eflags_)) {
-      sqlite3_result_blob(result, blob_.bytes(), blob_.length(), SQLITE_TRANSIENT);
+    } else if (column == kShape) {
+      tell_outline(result);
     }
   }
 
@@ -138,12 +138,21 @@ class Search : public sqlite3_vtab_cursor {
       counts_->tally(place_, i).tell(counts_->statistics()[i].type, result);
   }
 
+  void tell_outline(sqlite3_context* result) {
+    std::string_view value;
+    if (counts_->draw(place_, outline_.get()) ||
+        compress_feature(outline_.get(), outlines_->info.eflags) ||
+        column_->make(outline_.get(), &value))
+      return;
+    sqlite3_result_blob(result, value.data(), static_cast<int>(value.size()), SQLITE_TRANSIENT);
+  }
+
   const Cells& cells_;
   std::unique_ptr<CellCounts> counts_;
   size_t place_ = 0;
+  LayerPtr outlines_;
+  std::unique_ptr<ShapeColumn> column_;
   OwnShape outline_;
-  ShapeBlob blob_;
-  uint32_t eflags_ = 0;
 };
 
 // --- What SQLite calls --------------------------------------------------------------------------
