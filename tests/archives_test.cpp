@@ -1,5 +1,5 @@
-// The history of a table: it reads at any moment as it was read then, however many changed it since,
-// in versions or without, and whatever became of its columns.
+// The history of a table: it reads at any moment as it was read then, however many changed it
+// since, in versions or without, and whatever became of its columns.
 #include <random>
 
 #include "kob/archive.h"

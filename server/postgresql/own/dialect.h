@@ -28,6 +28,9 @@ inline constexpr char kRowIdOfOthers[] = "kob_row_id";
 // By which clients can name them, too, whatever the table calls them.
 inline constexpr std::u16string_view kNameOfRowIds = u"rowid";
 
+// Behind a comparison: letters count, whatever the column says of them.
+inline constexpr char kByBytes[] = "";
+
 // Has the names of all tables and views, in `name`.
 extern const char* const kAllTables;
 

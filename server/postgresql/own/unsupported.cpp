@@ -7,27 +7,6 @@
 namespace kob::store {
 namespace {
 
-void refuse_archive_differences(Session& s) {
-  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_text();
-  s.answer(GXE_ARCHIVING_DISABLED);
-}
-
-void refuse_differences(Session& s) {
-  double moment = 0;
-  s.read<int32_t>();
-  s.read_text();
-  s.pass(CH_read_oledate, &moment);
-  s.pass(CH_read_oledate, &moment);
-  s.answer(GXE_ARCHIVING_DISABLED);
-}
-void refuse_archive_time(Session& s) {
-  double moment = 0;
-  s.read<int32_t>();
-  s.read_text();
-  s.pass(CH_read_juliandn, &moment);
-  s.answer(GXE_ARCHIVING_DISABLED);
-}
-
 void refuse_privileges_of_table(Session& s) {
   s.read_dynamic_text();
   s.read_dynamic_text();
@@ -66,16 +45,6 @@ void tell_system_texts(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::ArchiveCreate, refuse<GX_ARCHIVEINFO>},
-    {Command::ArchiveAlter, refuse<GX_ARCHIVEINFO>},
-    {Command::ArchiveDelete, refuse<Text, int32_t>},
-    {Command::ArchiveGetByArchivingTable, refuse_with<GXE_ARCHIVING_DISABLED, Text>},
-    {Command::ArchiveGetByHistoryTable, refuse_with<GXE_ARCHIVING_DISABLED, Text>},
-    {Command::ArchiveDifferencesInit, served<refuse_archive_differences>},
-    {Command::QueryArchiveDifferences, served<refuse_differences>},
-    {Command::SetArchiveEditTime, served<refuse_archive_time>},
-    {Command::GetArchiveEditTime, refuse_with<GXE_ARCHIVING_DISABLED, int32_t, Text>},
-
     {Command::MVLTableGetTimestamp, refuse_with<GXE_TABLE_NOT_FOUND, Text>},
     {Command::MVLTableGetTimestampList, list_nothing<>},
 

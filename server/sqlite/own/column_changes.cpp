@@ -5,7 +5,7 @@
 #include "client/protocol/column_record.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
-#include "own/history_columns.h"
+#include "own/history_table.h"
 #include "own/layer_index.h"
 #include "own/row_id_column.h"
 #include "own/table_definition.h"

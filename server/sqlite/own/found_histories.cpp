@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "own/catalogue.h"
-#include "own/history_columns.h"
+#include "own/history_table.h"
 
 namespace kob::store {
 namespace {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
 #include "own/row_id_column.h"
@@ -13,6 +12,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 namespace {

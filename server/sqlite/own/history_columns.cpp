@@ -47,9 +47,8 @@ int32_t add_computed(Session& s, const ArchivedTable& table, const std::string& 
   TableDefinition definition;
   if (int32_t status = find_definition(s, table.name, &definition)) return status;
   const std::string& part = definition.parts[place_of(table.columns, column)];
-  if (int32_t status =
-          run_stored(s, {add + "kob_computed AS (" + expression_of(part) + "\n)",
-                         add + declaration_in_history(s, table.name, column)}))
+  if (int32_t status = run_stored(s, {add + "kob_computed AS (" + expression_of(part) + "\n)",
+                                      add + declaration_in_history(s, table.name, column)}))
     return status;
   const std::string history = quoted(table.history);
   return s.run(("UPDATE " + history + " SET " + quoted(column) + " = kob_computed; ALTER TABLE " +
@@ -70,8 +69,7 @@ int32_t add_column(Session& s, const ArchivedTable& table, const ColumnOfTable& 
         s.database.prepare("SELECT dflt_value FROM pragma_table_info(?) WHERE name = ?");
     const bool has_value =
         value.bind(1, table.name).bind(2, column.name).step() && !value.is_null(0);
-    const std::string otherwise =
-        has_value ? " DEFAULT (" + to_utf8(value.text(0)) + "\n)" : "";
+    const std::string otherwise = has_value ? " DEFAULT (" + to_utf8(value.text(0)) + "\n)" : "";
     value.reset();
     const int32_t status = run_stored(s, {declared + otherwise});
     if (!status || !s.error_message.starts_with(u"Cannot add a column ")) return status;

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "own/archives.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 

@@ -1,14 +1,16 @@
 // The history of an archived table (archives.h) as SQLite has it: a table with an index by the ids
 // of rows and the ends of their entries, and the triggers that write it.
 //
-// The triggers kob_archive_... also tell which column of the history is which of the table, whatever
-// was renamed: SQLite changes the names in them.
+// The triggers kob_archive_... also tell which column of the history is which of the table,
+// whatever was renamed: SQLite changes the names in them.
 #ifndef KOB_SERVER_SQLITE_OWN_HISTORY_TABLE_H_
 #define KOB_SERVER_SQLITE_OWN_HISTORY_TABLE_H_
 
-#include "own/archives.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
+
+inline constexpr bool kHasArchives = true;
 
 // The server's tables for archives, which are there as soon as there is one.
 int32_t make_archives(Session& s);
@@ -19,6 +21,11 @@ int32_t leave_history(Session& s, const ArchivedTable& table);
 
 int32_t watch_archived_table(Session& s, const ArchivedTable& table);
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
+
+// After all changes of columns: the histories get the new ones. A column that comes back goes on
+// where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
+// with a name of the history's own columns (GXE_COLUMN_EXISTS).
+int32_t follow_archives(Session& s);
 
 // Many rows that come or change in a transaction are gathered (Session::archive_loads), and this
 // writes their history, all at once. A failure keeps what is left to write, for the next attempt.

@@ -6,10 +6,10 @@
 #include <cstring>
 #include <new>
 
-#include "own/archives.h"
 #include "own/fulltext.h"
 #include "own/layer_index.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 

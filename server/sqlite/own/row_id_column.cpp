@@ -6,13 +6,13 @@
 
 #include "client/base/system/wide_string.h"
 #include "client/protocol/registration_record.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
 #include "own/layer_index.h"
 #include "own/sequences.h"
 #include "own/table_definition.h"
 #include "own/versioned_tables.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 namespace {

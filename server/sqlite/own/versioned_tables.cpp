@@ -4,13 +4,13 @@
 #include <utility>
 
 #include "client/protocol/layer_record.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/drop_column.h"
 #include "own/row_id_column.h"
 #include "own/sql_tokens.h"
 #include "own/stored_sql.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 namespace {

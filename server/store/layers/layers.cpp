@@ -8,7 +8,6 @@
 
 #include "client/protocol/layer_record.h"
 #include "client/stream/input_shape.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/drop_column.h"
 #include "own/layer_index.h"
@@ -22,6 +21,7 @@
 #include "server/store/streams/cursor.h"
 #include "server/store/tables/cells.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 

@@ -3,7 +3,6 @@
 #include <ctime>
 
 #include "client/protocol/raster_record.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/drop_column.h"
 #include "own/table_definition.h"
@@ -13,6 +12,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 namespace {

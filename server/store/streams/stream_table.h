@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "own/archives.h"
 #include "own/versioned_tables.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 

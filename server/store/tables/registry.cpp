@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "client/base/system/wide_string.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/foreign_changes.h"
 #include "own/row_id_column.h"
@@ -14,6 +13,7 @@
 #include "server/store/session/catalogue_row.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/archives.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {

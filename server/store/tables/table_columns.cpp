@@ -9,12 +9,12 @@
 
 #include "client/protocol/column_record.h"
 #include "client/protocol/registration_record.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/column_changes.h"
 #include "own/columns.h"
 #include "own/drop_column.h"
 #include "own/fulltext.h"
+#include "own/history_table.h"
 #include "own/row_id_column.h"
 #include "own/schema_changes.h"
 #include "own/table_definition.h"

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "client/protocol/column_record.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/columns.h"
 #include "own/fulltext.h"
@@ -15,6 +14,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/tables/table_columns.h"
+#include "server/store/versions/archives.h"
 
 namespace kob::store {
 namespace {
@@ -31,7 +31,8 @@ int32_t drop(Session& s, std::u16string_view table) {
 int32_t truncate(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   if (int32_t status = check_no_history(s, table)) return status;  // it has the present rows, too
-  if (const VersionedPtr versions = versioned_table(s, table); versions && has_changes(s, *versions))
+  if (const VersionedPtr versions = versioned_table(s, table);
+      versions && has_changes(s, *versions))
     return GXE_DELTA_TABLES_NOT_EMPTY;
   const ArchivedPtr archive = archived_table(s, table);
   return archive ? empty_archived_table(s, *archive) : empty_table(s, table);

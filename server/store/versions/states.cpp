@@ -12,7 +12,6 @@
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
 #include "client/shape/feature/varint.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "own/indexes.h"
 #include "server/common/records.h"
@@ -20,6 +19,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/archives.h"
 #include "server/store/versions/held_states.h"
 #include "server/store/versions/lock_changes.h"
 

@@ -4,7 +4,6 @@
 
 #include "client/base/system/record_tags.h"
 #include "client/protocol/state_record.h"
-#include "own/archives.h"
 #include "own/catalogue.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
@@ -12,6 +11,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/archives.h"
 #include "server/store/versions/held_states.h"
 #include "server/store/versions/lock_changes.h"
 #include "server/store/versions/states.h"

@@ -5,15 +5,15 @@
 // now. Columns that the table has lost stay in the history. kob_archives names the table and its
 // columns, kob_clock has the last moment that was given.
 //
-// Triggers write it (history_table.h), so that edits by any SQL count. Of a table with versions it
-// is the history of DEFAULT, which is written when DEFAULT moves; kob_archived_states has the state
-// where that was the last time. Only while there are no states rows change in the table itself, and
-// then the triggers hear of it.
+// Triggers write it (own/history_table.h), so that edits by any SQL count. Of a table with versions
+// it is the history of DEFAULT, which is written when DEFAULT moves; kob_archived_states has the
+// state where that was the last time. Only while there are no states rows change in the table
+// itself, and then the triggers hear of it.
 //
 // All changes of a transaction have one moment, that of its first change, with the right to write
 // in hand, and later than all before. So the table as of a moment is what everybody saw then.
-#ifndef KOB_SERVER_SQLITE_OWN_ARCHIVES_H_
-#define KOB_SERVER_SQLITE_OWN_ARCHIVES_H_
+#ifndef KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
+#define KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
 
 #include <memory>
 #include <string>
@@ -81,11 +81,6 @@ int32_t change_archive(Session& s, std::u16string_view table);
 // All rows go at once.
 int32_t empty_archived_table(Session& s, const ArchivedTable& table);
 
-// After all changes of columns: the histories get the new ones. A column that comes back goes on
-// where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
-// with a name of the history's own columns (GXE_COLUMN_EXISTS).
-int32_t follow_archives(Session& s);
-
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_ARCHIVES_H_
+#endif  // KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_

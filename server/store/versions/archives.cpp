@@ -1,4 +1,4 @@
-#include "own/archives.h"
+#include "server/store/versions/archives.h"
 
 #include <algorithm>
 #include <cmath>
@@ -79,6 +79,7 @@ namespace {
 
 template <class Key>
 ArchivedPtr find(Session& s, const std::string& condition, const Key& key) {
+  if (!kHasArchives) return nullptr;
   Statement row = ask_catalogue(
       s,
       "SELECT a.reg_id, r.table_name, r.rowid_column, a.history_table, a.from_column, a.to_column, "
@@ -126,6 +127,7 @@ ArchivedPtr archive_of(Session& s, int32_t registration) {
 }
 std::vector<std::u16string> archived_tables(Session& s) {
   std::vector<std::u16string> tables;
+  if (!kHasArchives) return tables;
   Statement row = ask_catalogue(
       s, "SELECT r.table_name FROM kob_archives a JOIN kob_registry r ON r.reg_id = a.reg_id");
   while (row.ok() && row.step()) tables.push_back(row.text(0));
@@ -506,10 +508,10 @@ int32_t measure_changes(Session& s, const ArchivedTable& table, double since, Ex
   const LayerPtr layer = layer_by_id(s, table.layers[0].second);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
   const std::string to = quoted(table.to);
-  Statement row = s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) +
-                                     " FROM " + quoted_table(table.history) + " WHERE " +
-                                     quoted(table.from) + " > ?1 OR (" + to + " > ?1 AND " + to +
-                                     " < " + kOpenEnd + ")");
+  Statement row =
+      s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
+                         quoted_table(table.history) + " WHERE " + quoted(table.from) +
+                         " > ?1 OR (" + to + " > ?1 AND " + to + " < " + kOpenEnd + ")");
   if (!row.ok()) return s.dbms_error();
   row.bind(1, since);
   return measure(s, row, layer, extent);
@@ -529,9 +531,9 @@ void get_last_edit(Session& s, const TableName& name, int32_t with_extent, doubl
   if (!table) return s.answer(why_not_found(s, GXE_DBMS_UNSUPPORTED));
   const OneLook look(s.database);
   const std::string to = quoted(table->to);
-  Statement row = s.database.prepare("SELECT max(" + quoted(table->from) + "), max(CASE WHEN " +
-                                     to + " < " + kOpenEnd + " THEN " + to + " END) FROM " +
-                                     quoted_table(table->history));
+  Statement row =
+      s.database.prepare("SELECT max(" + quoted(table->from) + "), max(CASE WHEN " + to + " < " +
+                         kOpenEnd + " THEN " + to + " END) FROM " + quoted_table(table->history));
   if (!row.ok() || !row.step()) return s.answer(s.dbms_error());
   const double last = std::max(row.real(0), row.real(1));  // 0 for none
   row.reset();
