@@ -3,8 +3,8 @@
  * thousand cells with their counts and means in place of millions of shapes. GX_AGGREGATELODINFO
  * (aggregate_lod.h) says which grids, coordinate references, levels and statistics there are.
  *
- * On SQLite cells are counted when they are asked for, from the spatial index of the layer: two
- * million points in a few hundredths of a second. So they are never out of date, and a description
+ * On SQLite cells are counted when they are asked for, where that is enough from the spatial index of
+ * the layer alone. So they are never out of date, and a description
  * that calls itself static is served like any other. Statements of SQL see the rows as they lie in
  * the file, also those of a table with versions. Other databases answer GXE_DBMS_UNSUPPORTED.
  */
