@@ -364,7 +364,7 @@ TEST_F(Queries, TakeTheSettingsThatMeanTheRowsAsTheyAre) {
       {GX_stream_set_state(stream_, 0, 0, 0), GXE_SUCCESS},
       {GX_stream_set_state(stream_, 4, 0, 0), GXE_STATE_NOT_FOUND},
       {GX_stream_set_branch_moment(stream_, 0, 0, 0, 0), GXE_SUCCESS},
-      {GX_stream_set_branch_moment(stream_, 1, 40000, 0, 0), GXE_DBMS_UNSUPPORTED},
+      {GX_stream_set_branch_moment(stream_, 1, 40000, 0, 0), GXE_BRANCH_NOT_FOUND},
       {GX_stream_set_srid_filter(stream_, -1), GXE_SUCCESS},
       {GX_stream_set_srid_filter(stream_, 4326), GXE_DBMS_UNSUPPORTED},
       {GX_stream_set_logfile(stream_, 1, 1), GXE_LOGFILE_NOT_OPEN},

@@ -100,7 +100,7 @@ TEST_F(Registrations, AreKeptAndListed) {
 
   // Nobody shall believe that his edits are apart. What earlier releases have stored is not told.
   const int64_t flags = r.object_flags;
-  for (const auto& [flag, status] : {std::pair{0x2000000, GXE_DBMS_UNSUPPORTED},
+  for (const auto& [flag, status] : {std::pair{0x2000008, GXE_INVALID_MULTIBRANCH_REGISTRATION},
                                      {0x40000, GXE_ARCHIVING_NOT_SETTABLE},
                                      {0x100000, GXE_ARCHIVING_NOT_SETTABLE}}) {
     r.object_flags = flags | flag;
@@ -117,7 +117,7 @@ TEST_F(Registrations, AreKeptAndListed) {
             GXE_NULL_POINTER);
   uint32_t* modified = nullptr;
   EXPECT_EQ(GX_registration_get_modified_list(handle_, 1, &list, &modified, &count),
-            GXE_DBMS_UNSUPPORTED);
+            GXE_BRANCH_NOT_FOUND);
   EXPECT_EQ(GX_registration_make_single_version(handle_, "v", "towns"), GXE_TABLE_NOT_MULTIVERSION);
 
   EXPECT_EQ(GX_registration_delete(handle_, "towns"), GXE_SUCCESS);

@@ -80,10 +80,10 @@ TEST_F(Upkeep, NoQuestionEndsTheTransactionOfWhoeverAsks) {
   EXPECT_EQ(GX_stream_set_schema_edit_mode(stream, 1), 0);
   EXPECT_EQ(GX_stream_set_sync_deletes(stream, 1), 0);
 
-  EXPECT_EQ(GX_branch_delete_modified_data(handle_, branch, u"city", 1), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_branch_delete_modified_data(handle_, branch, u"city", 1), GXE_TABLE_NOT_MULTIBRANCH);
   EXPECT_EQ(GX_table_truncate_branch_auto_commit(handle_, u"city", branch, moment, moment),
-            GXE_DBMS_UNSUPPORTED);
-  EXPECT_EQ(GX_verify_exists_branch_delete_modified(handle_), GXE_DBMS_UNSUPPORTED);
+            GXE_TABLE_NOT_MULTIBRANCH);
+  EXPECT_EQ(GX_verify_exists_branch_delete_modified(handle_), 0);
   EXPECT_EQ(GX_mvl_get_replica_ids_for_replica_version(handle_, 0, u"v", &count, &list),
             GXE_DBMS_UNSUPPORTED);
   EXPECT_EQ(GX_utility_network_create_dirty_areas_trigger(handle_, u"city", 1, 1, &buffer),

@@ -90,7 +90,6 @@ TEST_F(Versions, TheConnectionOutlivesARefusal) {
       [&] { return GX_version_rename(handle_, "v", "w"); },
       [&] { return GX_version_lock(handle_, "v", 1); },
       [&] { return GX_version_set_current_version(handle_, "v"); },
-      [&] { return GX_branch_create(handle_, branch, branch); },
       [&] { return GX_branch_rename(handle_, branch, u"c"); },
       [&] { return GX_branch_reconcile(handle_, branch, 5); },
       [&] { return GX_branch_synchronize(handle_, branch, 5, 5, 1); },

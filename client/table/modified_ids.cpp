@@ -28,6 +28,7 @@ const WChar* table_of(int32_t dbms) {
     case kDb2:
       return u"BRANCH_TABLES_MODIFIED";
     case kPostgresql:
+    case kSqlite:
       return u"kob_branch_tables_modified";
     case kHana:
       return u"MVL_BRANCH_TABLES_MODIFIED";
@@ -102,6 +103,7 @@ int32_t get_modified_ids(GX_CONNECTION* handle, int32_t branch, double moment, u
   std::vector<uint32_t> ids;
   int32_t status = define(query, table, &branch, &moment);
   if (!status) status = fetch_ids(stream, query, &ids);
+  if (status == GXE_TABLE_NOT_FOUND) return GXE_DBMS_UNSUPPORTED;  // a store without branches
   if (status && status != GXE_OUT_OF_MEMORY) {
     // The stream goes, and what the DBMS said with it.
     GX_ERROR error{};

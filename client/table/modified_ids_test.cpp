@@ -35,7 +35,6 @@ TEST(ModifiedIds, NeedAMomentThatTheBranchHas) {
   EXPECT_EQ(ask(0, NAN), GXE_INVALID_BRANCH_MOMENT);
   EXPECT_EQ(ask(3, 44999), GXE_INVALID_BRANCH_MOMENT);
   EXPECT_EQ(ask(4, 0), GXE_BRANCH_NOT_FOUND);
-  EXPECT_EQ(ask(0, 0), GXE_DBMS_UNSUPPORTED);  // SQLite has no branches
   EXPECT_EQ(count, 0);
 }
 

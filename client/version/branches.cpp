@@ -224,8 +224,10 @@ int32_t last_edit_sql(GX_CONNECTION* handle, int32_t branch_id, Text* sql) {
   }
   WChar table[420] = {};
   if (int32_t status = GXS_branch_tables_modified_name(handle, table)) return status;
-  *sql = u"SELECT MAX (edit_moment) FROM " + as_identifiers(view(table), dbms) +
-         u" WHERE branch_id = " + id;
+  const Text from = u" FROM " + as_identifiers(view(table), dbms) + u" WHERE branch_id = " + id;
+  // What SQLite computes has no type, not even that of a date.
+  *sql = dbms == kSqlite ? u"SELECT edit_moment" + from + u" ORDER BY edit_moment DESC LIMIT 1"
+                         : u"SELECT MAX (edit_moment)" + from;
   return GXE_SUCCESS;
 }
 
@@ -240,6 +242,10 @@ int32_t get_last_edit(GX_CONNECTION* handle, const GX_BRANCHINFO* branch, double
     OwnStream stream;
     int32_t status = run_question(handle, sql.c_str(), &stream);
     if (!status) status = GX_stream_fetch(stream.get());
+    if (int32_t dbms = 0; !GXS_get_dbms_id(handle, &dbms) && dbms == kSqlite) {
+      if (status == GXE_STREAM_FINISHED) return GXE_NULL_VALUE;
+      if (status == GXE_TABLE_NOT_FOUND) return GXE_DBMS_UNSUPPORTED;  // the store has no branches
+    }
     if (status == GXE_STREAM_FINISHED) return GXE_SUCCESS;
     if (!status) status = GX_stream_get_oledate(stream.get(), 1, moment);
     if (status) keep_error(r, stream.get());

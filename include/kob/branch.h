@@ -1,4 +1,46 @@
-/* Branches, and archives of tables. Moments are OLE dates. */
+/*
+ * Branches: several people edit one table, each for himself, and hand over what is done. Archives
+ * of tables (archive.h) have their record here, too. Moments are OLE dates in UTC.
+ *
+ * A table takes part when its registration is multibranch (GX_reginfo_set_multibranch) and the
+ * engine gives its row ids. In a SQLite store it can't have versions (state.h), an archive,
+ * rasters, triggers, unique indexes or foreign keys. What everybody sees of it is the default
+ * branch, with the id 0: an ordinary table, which any SQL reads and changes. A named branch shows
+ * it as of its ancestor moment, with its own edits on top. An editor does this:
+ *
+ *   GX_branchinfo_set_name(branch, u"roads");                           1. make a branch,
+ *   GX_branch_create(store, branch, branch);
+ *   GX_branchinfo_get_id(branch, &id);
+ *
+ *   GX_branchsession_set_branch_id(session, id);                        2. work there
+ *   GX_branchsession_set_editing(session, 1);
+ *   GX_connection_set_branch_session_info(store, session);
+ *   ...                                                                    with any stream
+ *
+ *   GX_connection_utc_time(store, &now);                                3. hand it over
+ *   status = GX_table_post_branch(store, u"parcels", 0, branch, now);
+ *
+ * GXE_ROWS_UPDATED_SINCE_RECONCILE: somebody else has changed one of these rows in the default
+ * branch since the ancestor moment, and nothing was posted. A stream shows the conflicts: types 3,
+ * 4 and 6 of GX_stream_set_state64, against the default branch:
+ *
+ *   GX_branchinfo_get_ancestor_moment(branch, &since);
+ *   GX_stream_set_branch_moment(stream, id, since, 0, 3);
+ *
+ * Where the rows of the default branch shall win, give up your own
+ * (GX_table_purge_branch_by_id_list). Then take up what has changed meanwhile, and post again; the
+ * rows that the branch still has for itself win:
+ *
+ *   GX_branch_reconcile(store, branch, now);
+ *   GX_branch_get_info_by_id(store, id, branch);                           its moments are others
+ * now
+ *
+ * Sessions that were set before a reconcile can't edit any more (GXE_BRANCH_HAS_MOVED): set them
+ * anew. GX_branch_post_rows, or a transaction around all calls, hands over several tables at once.
+ * Whoever has read only up to the branch moment of a record sees new edits when
+ * GX_branch_change_moment has published them. While a connection edits a named branch, statements
+ * of SQL can't change tables with branches (GXE_NOT_ALLOWED); they always read the default branch.
+ */
 #ifndef KOB_BRANCH_H
 #define KOB_BRANCH_H
 
@@ -95,15 +137,20 @@ GX_API int32_t GX_branch_rename(GX_CONNECTION* handle, const GX_BRANCHINFO* bran
                                 const WChar* new_name);
 GX_API int32_t GX_branch_change_owner(GX_CONNECTION* handle, GX_BRANCHINFO* branch,
                                       const WChar* new_owner);
+/* Publishes the edits until then. Works once with a record: then read it anew. */
 GX_API int32_t GX_branch_change_moment(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                        double moment);
+/* The branch grows from the default one as of this moment, which can't be one to come. */
 GX_API int32_t GX_branch_reconcile(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                    double reconcile_moment);
 GX_API int32_t GX_branch_delete_forward_edits(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                               double delete_moment);
+/* Rows of any tables, all or none. */
 GX_API int32_t GX_branch_post_rows(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                    const GX_TABLE_ROWID* table_rowid_list, int64_t count,
                                    double post_moment);
+/* Only what nobody sees at present goes: what the default branch has, too, and edits that later
+ * published ones have replaced. */
 GX_API int32_t GX_branch_trim(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                               double trim_moment);
 GX_API int32_t GX_branch_synchronize(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
@@ -120,7 +167,7 @@ GX_API int32_t GX_branch_get_info_by_id(GX_CONNECTION* handle, int32_t id, GX_BR
 GX_API int32_t GX_branch_get_info_list(GX_CONNECTION* handle, const WChar* where_clause,
                                        GX_BRANCHINFO*** branch_list, int32_t* count);
 GX_API void GX_branch_free_info_list(int32_t count, GX_BRANCHINFO** branch_list);
-/* GXE_NULL_VALUE for a branch without edits, GXE_DBMS_UNSUPPORTED where there are no branches. */
+/* GXE_NULL_VALUE for a branch without edits, GXE_DBMS_UNSUPPORTED while nothing has branches. */
 GX_API int32_t GX_branch_get_last_edit_moment(GX_CONNECTION* handle, const GX_BRANCHINFO* branch,
                                               double* last_edit_moment);
 

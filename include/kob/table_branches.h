@@ -1,8 +1,7 @@
 /*
  * Upkeep of tables whose rows know the branch (branch.h) in which they were edited, table by table:
  * GX_branch_reconcile and its like do it for all tables of a branch. Moments are OLE dates.
- * Branches are records as they were read. SQLite has no branches: all but the last function are
- * refused there.
+ * Branches are records as they were read.
  */
 #ifndef KOB_TABLE_BRANCHES_H
 #define KOB_TABLE_BRANCHES_H
@@ -12,8 +11,9 @@
 #include "kob/state.h"
 #include "kob/stream.h"
 
-/* Hands the branch's rows over to the default branch. The log file names the rows that take part;
- * preparing finds out which ones do. */
+/* Hands the branch's rows over to the default branch: all or none, those that the log file lists,
+ * or all of the table for the log 0. Preparing enters them into the log file. Tables that belong
+ * together are posted in one transaction, or a program that ends in between has posted half. */
 GX_API int32_t GX_table_post_branch(GX_CONNECTION* handle, const WChar* table_name, GX_LOG fdes,
                                     const GX_BRANCHINFO* branch, double post_moment);
 GX_API int32_t GX_table_prepost_branch(GX_CONNECTION* handle, const WChar* table_name, GX_LOG fdes,
@@ -21,7 +21,8 @@ GX_API int32_t GX_table_prepost_branch(GX_CONNECTION* handle, const WChar* table
 /* The branch sees the default branch as of the moment. */
 GX_API int32_t GX_table_reconcile_branch(GX_CONNECTION* handle, const WChar* table_name,
                                          const GX_BRANCHINFO* branch, double reconcile_moment);
-/* Takes back what was edited after the moment. */
+/* Takes back what was edited after the moment. The default branch gets the rows that it had, by a
+ * new change, which can be taken back in the same way. */
 GX_API int32_t GX_table_truncate_branch(GX_CONNECTION* handle, const WChar* table_name,
                                         int32_t branch_id, double retire_moment);
 /* Deletes the rows of a branch that is not the default one: all, or those with these ids. */
@@ -36,7 +37,8 @@ GX_API int32_t GX_table_prune_branch_history(GX_CONNECTION* handle, const WChar*
                                              double prune_moment, int32_t diagnose_only,
                                              int64_t* num_rows_deleted);
 /* "column = value, ..." for the rows that the log file names, or for all others; `where` may be
- * null. The clauses go into the SQL as they are. A moment of 0 is now. */
+ * null. The clauses go into the SQL as they are. In the branch of the connection's session; the
+ * rows are as it shows them now, whatever the moment. */
 GX_API int32_t GX_table_update_branch_by_set(GX_CONNECTION* handle, const WChar* table,
                                              const WChar* set_clause, const WChar* where,
                                              double to_moment, GX_LOG fdes,

@@ -20,8 +20,9 @@ struct IndexLoad {
 };
 
 struct Listeners {
-  int32_t archive = 0;
+  int32_t archive = 0, branches = 0;
   bool others = true, foreign_keys = true;
+  int32_t history() const { return 0; }
 };
 inline Listeners listeners_of(Session&, std::u16string_view) {
   return {};

@@ -1,4 +1,4 @@
-// Tables with versions. This server does not make any yet.
+// Tables with versions or branches. This server does not make any yet.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_
 #define KOB_SERVER_POSTGRESQL_OWN_VERSIONED_TABLES_H_
 
@@ -14,8 +14,13 @@ struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;
   std::vector<ColumnOfTable> columns;
+  bool has_branches = false;
 
   std::string changes() const { return "kob_v" + std::to_string(registration); }
+  std::string sees(int32_t lines, int which, const std::string& row = "") const {
+    return "kob_sees(" + std::to_string(lines) + ", " + row + (row.empty() ? "" : ".") +
+           "kob_state, " + std::to_string(which) + ")";
+  }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
 using VersionedPtr = std::shared_ptr<const VersionedTable>;
@@ -30,7 +35,13 @@ inline const std::vector<VersionedPtr>& versioned_tables(Session& s) {
 inline VersionedPtr versioned_table(Session&, std::u16string_view) {
   return nullptr;
 }
-inline int32_t give_versions(Session&, int32_t, std::u16string_view) {
+inline VersionedPtr multiversion_table(Session&, std::u16string_view) {
+  return nullptr;
+}
+inline VersionedPtr multibranch_table(Session&, std::u16string_view) {
+  return nullptr;
+}
+inline int32_t give_versions(Session&, int32_t, std::u16string_view, bool) {
   return GXE_DBMS_UNSUPPORTED;
 }
 inline int32_t take_versions(Session&, const VersionedTable&) {
@@ -59,7 +70,7 @@ inline int32_t follow_versioned_tables(Session&) {
 // While it lives, the tables of the store can be changed although there are states.
 class BaseIsOpen {
  public:
-  explicit BaseIsOpen(Session&) {}
+  BaseIsOpen(Session&, const VersionedTable&) {}
   ~BaseIsOpen() {}
   BaseIsOpen(const BaseIsOpen&) = delete;
 };

@@ -166,8 +166,8 @@ std::optional<IndexLoad> new_load(Session& s, int32_t index) {
       " WHERE tbl_name = table_name COLLATE NOCASE AND (type = 'trigger' AND name NOT IN "
       "('kob_insert_" +
       id + "', 'kob_replace_" + id + "', 'kob_update_" + id + "', 'kob_delete_" + id +
-      "') AND name NOT GLOB 'kob_table_*' AND name NOT GLOB 'kob_archive_*' OR type = 'table' AND "
-      "sql LIKE '%CONFLICT%') LIMIT 1");
+      "') AND name NOT GLOB 'kob_table_*' AND name NOT GLOB 'kob_archive_*' AND name NOT GLOB "
+      "'kob_branch_*' OR type = 'table' AND sql LIKE '%CONFLICT%') LIMIT 1");
   const bool is_alone = index > 0 && !triggers.step() && triggers.code() == SQLITE_DONE;
   return IndexLoad{index, index_name(index), {}, 0, is_alone};
 }
@@ -247,9 +247,13 @@ Listeners listeners_of(Session& s, std::u16string_view table) {
       "EXISTS (SELECT 1 FROM sqlite_schema WHERE tbl_name = ?1 COLLATE NOCASE AND (type = "
       "'trigger' AND name NOT GLOB 'kob_insert_*' AND name NOT GLOB 'kob_replace_*' AND name NOT "
       "GLOB 'kob_update_*' AND name NOT GLOB 'kob_delete_*' AND name NOT GLOB 'kob_table_*' AND "
-      "name NOT GLOB 'kob_archive_*' OR type = 'table' AND sql LIKE '%CONFLICT%')), EXISTS "
+      "name NOT GLOB 'kob_archive_*' AND name NOT GLOB 'kob_branch_*' OR type = 'table' AND sql "
+      "LIKE '%CONFLICT%')), EXISTS "
       "(SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = 'table' "
-      "AND t.sql LIKE '%REFERENCES%' AND f.\"table\" = ?1 COLLATE NOCASE)");
+      "AND t.sql LIKE '%REFERENCES%' AND f.\"table\" = ?1 COLLATE NOCASE), (SELECT substr(name, 1 "
+      "+ "
+      "length('kob_branch_insert_')) FROM sqlite_schema WHERE tbl_name = ?1 COLLATE NOCASE AND "
+      "type = 'trigger' AND name GLOB 'kob_branch_insert_*')");
   if (!row.ok()) return {};
   auto& known = s.listeners;
   if (std::exchange(known.schema, row.results().schema) != known.schema) known.tables.clear();
@@ -257,6 +261,7 @@ Listeners listeners_of(Session& s, std::u16string_view table) {
     return found->second;
   if (!row.bind(1, table).step()) return {};
   return known.tables[std::u16string(table)] = {static_cast<int32_t>(row.number(0)),
+                                                static_cast<int32_t>(row.number(3)),
                                                 row.number(1) != 0, row.number(2) != 0};
 }
 

@@ -52,10 +52,13 @@ void add_bulk_functions(Session& s);
 
 // What hears of a table's rows besides its layers.
 struct Listeners {
-  int32_t archive = 0;  // the registration of the table, when it has one
-  bool others = true;   // triggers of others, or of further things that are kept beside it
+  int32_t archive = 0;   // the registration of the table, when it has one
+  int32_t branches = 0;  // the same for a table with branches
+  bool others = true;    // triggers of others, or of further things that are kept beside it
   // Foreign keys may change rows of other tables along with its own, which have listeners, too.
   bool foreign_keys = true;
+  // What gathers new rows for a history (Session::archive_loads).
+  int32_t history() const { return archive ? archive : branches; }
 };
 Listeners listeners_of(Session& s, std::u16string_view table);
 

@@ -51,7 +51,8 @@ class Schema {
         "SELECT type, name, tbl_name, sql FROM sqlite_schema WHERE CASE WHEN type IN ('table', "
         "'view') THEN type = 'view' OR name NOT GLOB 'kob_*index_*' ELSE name GLOB 'kob_insert_*' "
         "OR name GLOB 'kob_table_*' OR name GLOB 'kob_vbase_INSERT_*' OR name GLOB "
-        "'kob_archive_insert_*' OR name GLOB 'kob_raster_rows_*' OR name GLOB 'kob_history_*' OR "
+        "'kob_archive_insert_*' OR name GLOB 'kob_branch_insert_*' OR name GLOB "
+        "'kob_raster_rows_*' OR name GLOB 'kob_history_*' OR "
         "name GLOB 'kob_text_insert_*' END");
     while (row.step()) {
       const std::string type = utf8(row, 0);
@@ -131,13 +132,13 @@ std::u16string key_of(Session& s, std::u16string_view table) {
 }
 
 // Has the table all columns that the one of its states has, in the same places?
-bool has_columns_of_states(Session& s, std::u16string_view table, int64_t registration) {
+bool has_columns_of_states(Session& s, std::u16string_view table, std::u16string_view changes) {
   constexpr char kNames[] =
       "SELECT group_concat(name, '\"') FROM pragma_table_xinfo(?) WHERE name NOT IN ('kob_vid', "
-      "'kob_state', 'kob_gone')";
+      "'kob_state', 'kob_gone', 'kob_post')";
   Statement own = s.database.prepare(kNames), changed = s.database.prepare(kNames);
   own.bind(1, table);
-  changed.bind(1, "kob_v" + std::to_string(registration));
+  changed.bind(1, changes);
   return own.step() && changed.step() && own.text(0) == changed.text(0);
 }
 
@@ -149,11 +150,14 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
       "SELECT reg_id, table_name, rowid_column, object_flags FROM kob_registry ORDER BY reg_id");
   while (row.ok() && row.step()) {
     const int64_t id = row.number(0);
-    const bool has_versions = schema.has_table(u"kob_v" + from_utf8(std::to_string(id))),
+    const std::u16string number = from_utf8(std::to_string(id)),
+                         changes_of_table =
+                             (schema.has_table(u"kob_b" + number) ? u"kob_b" : u"kob_v") + number;
+    const bool has_versions = schema.has_table(changes_of_table),
                has_ids = row.number(3) & registration_flag::kRowId;
     const Mark* mark = schema.mark("kob_table_", id);
     if (!mark) s.lacks_marks = true;
-    for (const char* other : {"kob_vbase_INSERT_", "kob_archive_insert_"})
+    for (const char* other : {"kob_vbase_INSERT_", "kob_archive_insert_", "kob_branch_insert_"})
       if (!mark) mark = schema.mark(other, id);
     const std::u16string table = mark ? mark->table : row.text(1), ids = row.text(2);
     const bool is_known = mark || (!has_versions && !archived.contains(id) && schema.has(table));
@@ -165,7 +169,8 @@ void compare_registrations(Session& s, const Schema& schema, Changes* changes) {
     }
     compare_tables(changes, row.text(1), table);
     if (lacks_ids) compare_columns(changes, kRowIds, id, table, ids, key_of(s, table));
-    if (has_versions && !has_columns_of_states(s, table, id)) changes->have_other_columns = true;
+    if (has_versions && !has_columns_of_states(s, table, changes_of_table))
+      changes->have_other_columns = true;
   }
 }
 

@@ -20,7 +20,8 @@ constexpr const char* kCounted[] = {"kob_layers",         "kob_registry",
                                     "kob_locators",       "kob_locator_properties",
                                     "kob_raster_columns", "kob_spatial_references",
                                     "kob_states",         "kob_versions",
-                                    "kob_archives",       "kob_storage"};
+                                    "kob_archives",       "kob_storage",
+                                    "kob_branches"};
 
 bool is_counted(std::string_view table) {
   return std::ranges::find(kCounted, table) != std::end(kCounted);

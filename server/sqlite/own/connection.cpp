@@ -4,6 +4,7 @@
 #include "own/catalogue.h"
 #include "own/release.h"
 #include "server/store/session/commands.h"
+#include "server/store/versions/branches.h"
 
 namespace kob::store {
 namespace {
@@ -79,6 +80,7 @@ void get_database_time(Session& s) {
 
 // The connection rests until somebody else takes it, whose sets of keys are others.
 int32_t release_connection(Session& s) {
+  end_branch_session(s);
   s.locks.free_all();
   return change_catalogue(s, "DELETE FROM temp.kob_keys");
 }

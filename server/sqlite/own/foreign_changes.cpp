@@ -211,11 +211,12 @@ std::string present_columns(Session& s, const VersionedTable& table) {
   Statement added = s.database.prepare(
       "SELECT ifnull(dflt_value, 'NULL') FROM pragma_table_info(?) WHERE name = ?");
   std::string columns;
+  const size_t num_own = table.num_own_columns();
   bool is_other = false;
-  for (size_t i = 0; i < std::max(old.size(), now.size() + kOwnColumns); ++i) {
-    const size_t place = i - std::min(i, kOwnColumns);
+  for (size_t i = 0; i < std::max(old.size(), now.size() + num_own); ++i) {
+    const size_t place = i - std::min(i, num_own);
     if (place >= now.size()) return "";
-    const std::u16string& name = i < kOwnColumns ? old[i].name : now[place].name;
+    const std::u16string& name = i < num_own ? old[i].name : now[place].name;
     std::string value = i < old.size() ? quoted(old[i].name) : "";
     added.reset();
     if (value.empty() && added.bind(1, table.name).bind(2, name).step())

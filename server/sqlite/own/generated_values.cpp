@@ -173,7 +173,7 @@ int32_t fill_uuids(Session& s, const ColumnName& filled) {
   return s.alone([&] {
     const VersionedPtr versions = versioned_table(s, table);
     if (!versions) return s.run(fill.c_str());
-    const BaseIsOpen open(s);
+    const BaseIsOpen open(s, *versions);
     int32_t status = s.run(fill.c_str());
     if (!status) status = fill_changes(s, *versions, name, is_empty);
     return status ? status : catch_up(s, table);

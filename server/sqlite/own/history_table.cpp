@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "own/branch_tables.h"
 #include "own/bulk_index.h"
 #include "own/catalogue.h"
 #include "own/history_columns.h"
@@ -186,26 +187,24 @@ int32_t end_entries(Session& s, const ArchivedTable& table, const RowRanges& ran
   return GXE_SUCCESS;
 }
 
-// SQLite keeps the pages that a statement changes, in case that it fails: so one statement, not one
-// for each row.
-int32_t begin_entries(Session& s, const ArchivedTable& table, RowRanges& ranges) {
-  Statement begin = s.database.prepare(
-      begin_of_rows_sql(table) +
-      "WITH RECURSIVE kob_place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM kob_place WHERE i + 1 "
-      "< ?2) SELECT " +
-      names_in_history(table, "kob_row.") + ", kob_moment(), " + kOpenEnd +
-      " FROM kob_place CROSS JOIN main." + quoted(table.name) +
-      " AS kob_row WHERE kob_row.rowid BETWEEN kob_gathered_row(?1, kob_place.i, 0) AND "
-      "kob_gathered_row(?1, kob_place.i, 1)");
-  if (!begin.ok()) return s.dbms_error();
-  begin.has_bound(sqlite3_bind_pointer(begin.get(), 1, &ranges, "kob::store::RowRanges", nullptr));
-  return begin.bind(2, static_cast<int64_t>(ranges.size())).run() ? GXE_SUCCESS : s.dbms_error();
+int32_t begin_entries(Session& s, const ArchivedTable& table, const RowRanges& ranges) {
+  return run_for_gathered(
+      s,
+      begin_of_rows_sql(table) + gathered_rows_sql(table.name, names_in_history(table, "kob_row.") +
+                                                                   ", kob_moment(), " + kOpenEnd),
+      ranges);
 }
 
 // The history says then what the table says, whatever became of a row meanwhile, and however often
 // this is done.
 int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
   if (ranges.empty()) return GXE_SUCCESS;
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) {
+    if (!table->has_branches || table->registration != registration) continue;
+    join(&ranges);
+    return enter_new_rows(s, *table, ranges);
+  }
   const ArchivedPtr table = archive_of(s, registration);
   if (s.database.has_failure()) return s.dbms_error();  // a column could be missing
   if (!table) return why_not_found(s, GXE_SUCCESS);
@@ -222,6 +221,23 @@ int32_t end_archive_load(Session& s, int32_t registration, RowRanges ranges) {
 }
 
 }  // namespace
+
+std::string gathered_rows_sql(std::u16string_view table, const std::string& values) {
+  return "WITH RECURSIVE kob_place(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM kob_place WHERE i + "
+         "1 < ?2) SELECT " +
+         values + " FROM kob_place CROSS JOIN main." + quoted(table) +
+         " AS kob_row WHERE kob_row.rowid BETWEEN kob_gathered_row(?1, kob_place.i, 0) AND "
+         "kob_gathered_row(?1, kob_place.i, 1)";
+}
+
+int32_t run_for_gathered(Session& s, const std::string& sql, const RowRanges& ranges) {
+  Statement statement = s.database.prepare(sql);
+  if (!statement.ok()) return s.dbms_error();
+  statement.has_bound(sqlite3_bind_pointer(statement.get(), 1, const_cast<RowRanges*>(&ranges),
+                                           "kob::store::RowRanges", nullptr));
+  return statement.bind(2, static_cast<int64_t>(ranges.size())).run() ? GXE_SUCCESS
+                                                                      : s.dbms_error();
+}
 
 int32_t end_archive_loads(Session& s) {
   if (s.archive_loads.empty()) return GXE_SUCCESS;

@@ -31,6 +31,12 @@ int32_t follow_archives(Session& s);
 // writes their history, all at once. A failure keeps what is left to write, for the next attempt.
 int32_t end_archive_loads(Session& s);
 
+// For a statement about the rows of ranges: a SELECT of `values` for each row of the table that is
+// there, which they call kob_row; and what runs the statement. SQLite keeps the pages that a
+// statement changes, in case that it fails: so one statement, not one for each row.
+std::string gathered_rows_sql(std::u16string_view table, const std::string& values);
+int32_t run_for_gathered(Session& s, const std::string& sql, const RowRanges& ranges);
+
 // The SQL functions that triggers call.
 void add_archive_functions(Session& s);
 

@@ -5,6 +5,7 @@
 
 #include "client/base/system/path.h"
 #include "client/base/system/wide_string.h"
+#include "own/branch_tables.h"
 #include "own/catalogue.h"
 #include "own/cells_table.h"
 #include "own/foreign_changes.h"
@@ -80,6 +81,7 @@ void run(const GXS_SERVER_ARGUMENTS& arguments) {
     add_shape_functions(session);
     add_state_functions(session);
     add_archive_functions(session);
+    add_branch_functions(session);
     add_raster_functions(session);
     add_collation(session);
     session.database.add_missing_tables([&session](std::string_view complaint) {

@@ -27,7 +27,7 @@ std::u16string told_name(std::u16string_view table) {
 int32_t check_users_table(Session& s, std::u16string_view table) {
   Statement own = s.database.prepare(
       "SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE AND (name GLOB 'kob_*' OR name "
-      "GLOB 'sqlite_*' OR name GLOB 'MVL_fts_*')");
+      "GLOB 'sqlite_*' OR name GLOB 'MVL_fts_*' OR name = 'MVL_Locks')");
   const bool is_own = own.bind(1, table).step() || is_same_name(table, u"sqlite_schema") ||
                       is_same_name(table, u"sqlite_master");
   return is_own ? GXE_TABLE_NOT_FOUND : GXE_SUCCESS;
@@ -38,7 +38,7 @@ int32_t check_new_table(std::u16string_view table) {
   if (int32_t status = check_text(table)) return status;
   for (const std::u16string_view own : {u"kob_", u"sqlite_", u"MVL_fts_"})
     if (is_same_name(table.substr(0, own.size()), own)) return GXE_INVALID_PARAMETER;
-  return GXE_SUCCESS;
+  return is_same_name(table, u"MVL_Locks") ? GXE_INVALID_PARAMETER : GXE_SUCCESS;
 }
 
 std::optional<std::u16string> find_column(Session& s, std::u16string_view table,

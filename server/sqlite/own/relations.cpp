@@ -36,7 +36,8 @@ std::vector<std::u16string> list_relations(Session& s, bool with_views) {
   std::vector<std::u16string> names;
   Statement row = s.database.prepare(
       "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow' AND name NOT "
-      "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND name NOT GLOB 'MVL_fts_*' AND (type <> 'view' "
+      "GLOB 'kob_*' AND name NOT GLOB 'sqlite_*' AND name NOT GLOB 'MVL_fts_*' AND name <> "
+      "'MVL_Locks' AND (type <> 'view' "
       "OR ? AND name NOT IN (SELECT name FROM sqlite_schema WHERE sql GLOB '* FROM kob_formats')) "
       "ORDER BY name");
   row.bind(1, int64_t{with_views});

@@ -286,6 +286,9 @@ int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
     for (const auto& [catalogue, field] : kNamedColumns)
       columns.push_back(known_columns(s, std::string(catalogue), std::string(field)));
     int32_t status = keep_row_ids(s, [&] { return run_change(s, change); });
+    // SQLite itself refuses what the triggers of branches could not bear.
+    if (status && s.error_message.starts_with(u"error in trigger kob_branch_"))
+      status = GXE_NOT_ON_MULTIVERSION;
     if (!status) status = follow_tables(s, tables);
     if (!status) status = follow_locks(s, all);
     if (!status) status = check_histories(s, histories);

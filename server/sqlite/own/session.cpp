@@ -19,6 +19,10 @@ int32_t status_of(const Failure& failure) {
       // What triggers of tables with versions raise.
       {u"kob: the state is closed", GXE_STATE_IS_CLOSED},
       {u"kob: a state must be set", GXE_STREAM_HAS_NO_STATE},
+      // And what those of tables with branches call.
+      {u"kob: the connection edits another branch", GXE_NOT_ALLOWED},
+      {u"kob: the branch session only reads", GXE_NO_BRANCH_SESSION},
+      {u"kob: no branch is edited", GXE_NO_BRANCH_SESSION},
   };
   if (failure.number == kHalfCharacter) return GXE_CODEPAGE_CONVERSION;
   switch (failure.kind()) {

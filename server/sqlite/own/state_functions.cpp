@@ -14,6 +14,17 @@ void sees(sqlite3_context* context, int, sqlite3_value** arguments) {
                                                             sqlite3_value_int64(arguments[1])));
 }
 
+void sees_entry(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
+  const auto lines = s.lines.find(sqlite3_value_int(arguments[0]));
+  if (lines == s.lines.end()) return sqlite3_result_int(context, 0);
+  const BranchLine& line = lines->second->branches[sqlite3_value_int(arguments[2]) & 3];
+  const int64_t state = sqlite3_value_int64(arguments[1]), post = sqlite3_value_int64(arguments[3]);
+  const bool is_posted = sqlite3_value_type(arguments[3]) != SQLITE_NULL;
+  sqlite3_result_int(context,
+                     state < 0 ? line.undoes(-state, post) : line.has_edit(state, is_posted, post));
+}
+
 void changed(sqlite3_context* context, int, sqlite3_value** arguments) {
   Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto cursor = s.cursors.find(sqlite3_value_int(arguments[0]));
@@ -34,6 +45,7 @@ void add_state_functions(Session& s) {
   constexpr int kForQueries = SQLITE_UTF8 | SQLITE_DIRECTONLY;  // no view knows a stream
   add_function<changed>(s.database.get(), "kob_changed", 3, kForQueries, &s);
   add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
+  add_function<sees_entry>(s.database.get(), "kob_sees", 4, kForQueries, &s);
   add_function<state>(s.database.get(), "kob_state", 1, kForQueries, &s);
 }
 

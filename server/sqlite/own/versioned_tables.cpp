@@ -4,8 +4,10 @@
 #include <utility>
 
 #include "client/protocol/layer_record.h"
+#include "own/branch_tables.h"
 #include "own/catalogue.h"
 #include "own/drop_column.h"
+#include "own/relations.h"
 #include "own/row_id_column.h"
 #include "own/sql_tokens.h"
 #include "own/stored_sql.h"
@@ -20,8 +22,8 @@ bool finds(Session& s, std::string_view sql, std::u16string_view table) {
   return row.ok() && row.bind(1, table).step();
 }
 
-// Edits at a state would pass these by.
-int32_t check_suitable(Session& s, std::u16string_view table) {
+// Edits at a state would pass these by. A full-text index serves the default branch.
+int32_t check_suitable(Session& s, std::u16string_view table, bool has_branches) {
   if (finds(s, "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE",
             table))
     return GXE_NOT_ON_A_VIEW;
@@ -38,10 +40,20 @@ int32_t check_suitable(Session& s, std::u16string_view table) {
             "SELECT 1 FROM sqlite_schema t, pragma_foreign_key_list(t.name) f WHERE t.type = "
             "'table' AND f.\"table\" = ? COLLATE NOCASE",
             table) ||
-      finds(s, "SELECT 1 FROM kob_fulltext WHERE table_name = ?", table) ||
+      (!has_branches && finds(s, "SELECT 1 FROM kob_fulltext WHERE table_name = ?", table)) ||
       !raster_columns_of(s, table).empty();
-  if (int32_t status = check_no_history(s, table)) return status;
+  if (int32_t status = has_branches ? check_no_archive(s, table) : check_no_history(s, table))
+    return status;
   return is_watched ? GXE_TABLE_NOT_VERSIONABLE : GXE_SUCCESS;
+}
+
+// A column, or a constraint behind them.
+std::string declaration_in_changes(const VersionedTable& table, const TableDefinition& definition,
+                                   size_t part) {
+  const std::string& sql = definition.parts[part];
+  if (!table.has_branches) return sql;
+  return without_gone_rows(
+      sql, part < table.columns.size() ? quoted(table.columns[part].name) : std::string());
 }
 
 bool has_words(std::string_view sql, std::string_view first, std::string_view second) {
@@ -59,13 +71,13 @@ int32_t changes_sql(Session& s, const VersionedTable& table, std::string* sql) {
   if (int32_t status = find_definition(s, table.name, &definition)) return status;
   *sql = "CREATE TABLE " + table.changes() +
          " (kob_vid INTEGER PRIMARY KEY, kob_state INTEGER NOT NULL, kob_gone INTEGER NOT NULL";
+  if (table.has_branches) *sql += ", kob_post INTEGER";
   for (size_t i = 0; i < definition.parts.size(); ++i) {
     const bool is_column = i < table.columns.size();
-    if (is_column && table.is_row_id(table.columns[i].name)) {
+    if (is_column && table.is_row_id(table.columns[i].name))
       *sql += ", " + quoted(table.row_id) + " INTEGER NOT NULL";
-    } else if (is_column || !has_words(definition.parts[i], "PRIMARY", "KEY")) {
-      *sql += ", " + definition.parts[i];
-    }
+    else if (is_column || !has_words(definition.parts[i], "PRIMARY", "KEY"))
+      *sql += ", " + declaration_in_changes(table, definition, i);
   }
   *sql += ", UNIQUE (" + quoted(table.row_id) + ", kob_state))";
   return GXE_SUCCESS;
@@ -76,19 +88,23 @@ std::string raising(const char* what) {
   return std::string(" BEGIN SELECT RAISE(ABORT, '") + what + "'); END;";
 }
 
+// Else the counter would give an id again that a caller has chosen.
+std::string counter_sql(const VersionedTable& table) {
+  const std::string id = std::to_string(table.registration), row_id = "NEW." + quoted(table.row_id),
+                    counter = "name = (SELECT table_name FROM kob_registry WHERE reg_id = " + id +
+                              ") AND seq < " + row_id;
+  return "CREATE TRIGGER kob_vcount_" + id + " AFTER INSERT ON " + table.changes() +
+         " WHEN NEW.kob_state > 0 AND EXISTS (SELECT 1 FROM sqlite_sequence WHERE " + counter +
+         ") BEGIN UPDATE sqlite_sequence SET seq = " + row_id + " WHERE " + counter + "; END;";
+}
+
 std::string triggers_sql(const VersionedTable& table) {
-  const std::string id = std::to_string(table.registration), changes = table.changes(),
-                    row_id = "NEW." + quoted(table.row_id);
-  std::string sql = "CREATE TRIGGER kob_vopen_" + id + " BEFORE INSERT ON " + changes +
+  if (table.has_branches) return counter_sql(table) + history_triggers_sql(table);
+  const std::string id = std::to_string(table.registration);
+  std::string sql = "CREATE TRIGGER kob_vopen_" + id + " BEFORE INSERT ON " + table.changes() +
                     " WHEN NOT EXISTS (SELECT 1 FROM kob_states WHERE state_id = NEW.kob_state AND "
                     "closing_time = 0)" +
-                    raising("kob: the state is closed");
-  // Else the counter would give an id again that a caller has chosen.
-  const std::string counter =
-      "name = (SELECT table_name FROM kob_registry WHERE reg_id = " + id + ") AND seq < " + row_id;
-  sql += "CREATE TRIGGER kob_vcount_" + id + " AFTER INSERT ON " + changes +
-         " WHEN EXISTS (SELECT 1 FROM sqlite_sequence WHERE " + counter +
-         ") BEGIN UPDATE sqlite_sequence SET seq = " + row_id + " WHERE " + counter + "; END;";
+                    raising("kob: the state is closed") + counter_sql(table);
   for (const char* event : {"INSERT", "UPDATE", "DELETE"})
     sql += std::string("CREATE TRIGGER kob_vbase_") + event + "_" + id + " BEFORE " + event +
            " ON " + quoted(table.name) +
@@ -99,6 +115,7 @@ std::string triggers_sql(const VersionedTable& table) {
 }
 
 std::string drop_triggers_sql(const VersionedTable& table) {
+  if (table.has_branches) return drop_history_triggers_sql(table.registration);
   std::string sql;
   for (const char* event : {"INSERT", "UPDATE", "DELETE"})
     sql += std::string("DROP TRIGGER IF EXISTS kob_vbase_") + event + "_" +
@@ -119,14 +136,40 @@ int32_t copy_indexes(Session& s, const VersionedTable& table) {
   return GXE_SUCCESS;
 }
 
-// A view that tells which state has changed which table. Clients ask for states by it.
+// A view that tells when which branch was edited last in which table, for clients, too. SQLite
+// takes the types of its columns from the last part, which has no rows.
+std::string edited_tables_sql(Session& s) {
+  std::string sql;
+  for (const VersionedPtr& table : versioned_tables(s)) {
+    if (!table->has_branches) continue;
+    const std::string id = std::to_string(table->registration), entries = table->changes();
+    sql += "SELECT branch_id, " + id + " AS registration_id, max(moment) AS edit_moment FROM " +
+           "kob_branch_edits WHERE edit_id IN (SELECT kob_state FROM " + entries +
+           " WHERE kob_state > 0) GROUP BY branch_id UNION ALL SELECT 0, " + id +
+           ", last FROM (SELECT min(kob_state) / -2147483648.0 AS last FROM " + entries +
+           " WHERE kob_state < 0) WHERE last IS NOT NULL UNION ALL ";
+  }
+  return sql +
+         "SELECT branch_id, reg_id AS registration_id, branch_moment AS edit_moment FROM "
+         "kob_branches, kob_branch_tables WHERE 0";
+}
+
+// Views that tell which state has changed which table. Clients ask for states by it.
 int32_t list_changes(Session& s) {
+  if (exists(s, u"kob_branches")) {
+    const int32_t status = s.run(("DROP VIEW IF EXISTS kob_branch_tables_modified; CREATE VIEW "
+                                  "kob_branch_tables_modified AS " +
+                                  edited_tables_sql(s))
+                                     .c_str());
+    if (status) return status;
+  }
   std::string sql;
   for (const VersionedPtr& table : versioned_tables(s))
-    sql += (sql.empty() ? " AS SELECT DISTINCT kob_state AS state_id, "
-                        : " UNION ALL SELECT DISTINCT kob_state, ") +
-           std::to_string(table->registration) + (sql.empty() ? " AS registration_id" : "") +
-           " FROM " + table->changes();
+    if (!table->has_branches)
+      sql += (sql.empty() ? " AS SELECT DISTINCT kob_state AS state_id, "
+                          : " UNION ALL SELECT DISTINCT kob_state, ") +
+             std::to_string(table->registration) + (sql.empty() ? " AS registration_id" : "") +
+             " FROM " + table->changes();
   return s.run(("DROP VIEW IF EXISTS kob_mvtables_modified;" +
                 (sql.empty() ? sql : "CREATE VIEW kob_mvtables_modified" + sql))
                    .c_str());
@@ -138,6 +181,7 @@ VersionedPtr read_table(Session& s, const Statement& row) {
   table->name = row.text(1);
   table->row_id = row.text(2);
   table->columns = columns_of(s, table->name);
+  table->has_branches = row.number(3) != 0;
   return table;
 }
 
@@ -164,8 +208,8 @@ const std::vector<VersionedPtr>& versioned_tables(Session& s) {
   s.versioned.clear();
   Statement row = ask_catalogue(
       s,
-      "SELECT reg_id, table_name, rowid_column FROM kob_registry JOIN sqlite_schema ON type = "
-      "'table' AND name = 'kob_v' || reg_id");
+      "SELECT reg_id, table_name, rowid_column, name = 'kob_b' || reg_id FROM kob_registry JOIN "
+      "sqlite_schema ON type = 'table' AND name IN ('kob_v' || reg_id, 'kob_b' || reg_id)");
   while (row.ok() && row.step()) s.versioned.push_back(read_table(s, row));
   s.versioned_schema = row.code() == SQLITE_DONE ? version : -1;
   return s.versioned;
@@ -177,16 +221,42 @@ VersionedPtr versioned_table(Session& s, std::u16string_view table) {
   return nullptr;
 }
 
-int32_t give_versions(Session& s, int32_t registration, std::u16string_view name) {
-  if (int32_t status = check_suitable(s, name)) return status;
+VersionedPtr multiversion_table(Session& s, std::u16string_view table) {
+  VersionedPtr found = versioned_table(s, table);
+  return found && !found->has_branches ? found : nullptr;
+}
+VersionedPtr multibranch_table(Session& s, std::u16string_view table) {
+  VersionedPtr found = versioned_table(s, table);
+  return found && found->has_branches ? found : nullptr;
+}
+
+// For the default branch the table itself has no history before now.
+static int32_t enter_table_with_branches(Session& s, int32_t registration) {
+  const double moment = take_moment(s);
+  if (!moment) return s.dbms_error();
+  return change_catalogue(s,
+                          "INSERT INTO kob_branch_tables (reg_id, start_moment, behavior_0, "
+                          "behavior_1) VALUES (?, ?, 0, 0)",
+                          int64_t{registration}, moment);
+}
+
+int32_t give_versions(Session& s, int32_t registration, std::u16string_view name,
+                      bool has_branches) {
+  if (int32_t status = check_suitable(s, name, has_branches)) return status;
   for (const LayerPtr& layer : layers_of(s, name))
     if (layer->info.eflags & layer_flag::kLoadMode) return GXE_LOAD_ONLY_CONFLICT;
   const VersionedTable table{registration, std::u16string(name), row_id_column(s, name).name,
-                             columns_of(s, name)};
+                             columns_of(s, name), has_branches};
   std::string sql;
   if (int32_t status = changes_sql(s, table, &sql)) return status;
-  if (int32_t status = make_states(s)) return status;
+  if (int32_t status = has_branches ? make_branches(s) : make_states(s)) return status;
+  if (int32_t status = has_branches ? enter_table_with_branches(s, registration) : 0) return status;
   if (int32_t status = run_stored(s, {sql})) return status;
+  if (has_branches)
+    if (int32_t status = s.run(("CREATE INDEX kob_entries_" + std::to_string(registration) +
+                                " ON " + table.changes() + " (kob_state)")
+                                   .c_str()))
+      return status;
   if (int32_t status = s.run(triggers_sql(table).c_str())) return status;
   for (const LayerPtr& layer : layers_of(s, name))
     if (int32_t status = index_changes(s, table, *layer)) return status;
@@ -195,7 +265,8 @@ int32_t give_versions(Session& s, int32_t registration, std::u16string_view name
 }
 
 bool has_changes(Session& s, const VersionedTable& table) {
-  return s.database.prepare("SELECT 1 FROM " + table.changes() + " LIMIT 1").step();
+  const char* open = table.has_branches ? " WHERE kob_state > 0 AND kob_post IS NULL" : "";
+  return s.database.prepare("SELECT 1 FROM " + table.changes() + open + " LIMIT 1").step();
 }
 
 int32_t drop_changes(Session& s, const VersionedTable& table) {
@@ -204,6 +275,9 @@ int32_t drop_changes(Session& s, const VersionedTable& table) {
     sql += "DROP TABLE IF EXISTS kob_vindex_" + std::to_string(layer->id()) + ";";
   const std::u16string view = multiversion_view(s, table);
   if (!view.empty()) sql += "DROP VIEW " + quoted(view) + ";";
+  if (table.has_branches)
+    sql +=
+        "DELETE FROM kob_branch_tables WHERE reg_id = " + std::to_string(table.registration) + ";";
   const int32_t status = s.run((sql + "DROP TABLE " + table.changes()).c_str());
   return status ? status : list_changes(s);
 }
@@ -236,12 +310,13 @@ static int32_t follow_columns(Session& s, const VersionedTable& table,
                               const std::vector<ColumnOfTable>& columns) {
   TableDefinition definition;
   if (int32_t status = find_definition(s, table.name, &definition)) return status;
+  const size_t num_own = table.num_own_columns();
   std::vector<std::string> exchanged, sql;
   const std::string alter = "ALTER TABLE " + table.changes();
   for (size_t i = 0; i < columns.size(); ++i) {
-    const size_t place = i + kOwnColumns;
+    const size_t place = i + num_own;
     if (place >= old.size()) {
-      sql.push_back(alter + " ADD COLUMN " + definition.parts[i]);
+      sql.push_back(alter + " ADD COLUMN " + declaration_in_changes(table, definition, i));
     } else if (old[place].name != columns[i].name) {
       // Another column may have had the name until now.
       const std::string between = "kob_renamed_" + std::to_string(i);
@@ -249,8 +324,11 @@ static int32_t follow_columns(Session& s, const VersionedTable& table,
       sql.push_back(alter + " RENAME COLUMN " + between + " TO " + quoted(columns[i].name));
     }
   }
-  const int32_t status = run_stored(s, exchanged);
-  return status ? status : run_stored(s, sql);
+  int32_t status = run_stored(s, exchanged);
+  if (!status) status = run_stored(s, sql);
+  // A history of rows without their new columns would be none.
+  if (status || !table.has_branches || columns.size() + num_own == old.size()) return status;
+  return s.run((drop_triggers_sql(table) + history_triggers_sql(table)).c_str());
 }
 
 int32_t follow_versioned_tables(Session& s) {
@@ -258,7 +336,8 @@ int32_t follow_versioned_tables(Session& s) {
   for (const VersionedPtr& table : tables) {
     const std::vector<ColumnOfTable> old = columns_of(s, from_utf8(table->changes())),
                                      columns = columns_of(s, table->name);
-    if (old.size() < kOwnColumns || columns.size() < old.size() - kOwnColumns)
+    const size_t num_own = table->num_own_columns();
+    if (old.size() < num_own || columns.size() < old.size() - num_own)
       return GXE_NOT_ON_MULTIVERSION;
     if (int32_t status = follow_columns(s, *table, old, columns)) return status;
   }
@@ -270,10 +349,10 @@ int32_t drop_lost_columns(Session& s) {
   for (const VersionedPtr& table : tables) {
     const std::u16string changes = from_utf8(table->changes());
     std::vector<ColumnOfTable> lost = columns_of(s, changes);
-    const size_t present = table->columns.size() + kOwnColumns;
+    const size_t num_own = table->num_own_columns(), present = table->columns.size() + num_own;
     if (lost.size() <= present) continue;
     const size_t num_lost = lost.size() - present;
-    lost.erase(lost.begin(), lost.begin() + kOwnColumns);
+    lost.erase(lost.begin(), lost.begin() + static_cast<ptrdiff_t>(num_own));
     std::erase_if(lost, [&](const ColumnOfTable& column) {
       return place_of(table->columns, column.name) >= 0;
     });
@@ -290,7 +369,8 @@ int32_t drop_lost_columns(Session& s) {
 }
 
 int32_t leave_changes(Session& s, int64_t registration) {
-  const VersionedTable table{static_cast<int32_t>(registration), {}, {}, {}};
+  const bool has_branches = exists(s, u"kob_b" + from_utf8(std::to_string(registration)));
+  const VersionedTable table{static_cast<int32_t>(registration), {}, {}, {}, has_branches};
   std::string sql = drop_triggers_sql(table);
   Statement index = s.database.prepare(
       "SELECT substr(name, 13) FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? AND name "
@@ -312,10 +392,16 @@ int32_t leave_changes(Session& s, int64_t registration) {
   return status ? status : list_changes(s);
 }
 
-BaseIsOpen::BaseIsOpen(Session& s) : session_(s) {
-  s.run("INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
+BaseIsOpen::BaseIsOpen(Session& s, const VersionedTable& table)
+    : session_(s),
+      has_branches_(table.has_branches),
+      was_open_(
+          std::exchange(s.branch.default_is_open, s.branch.default_is_open || has_branches_)) {
+  if (!has_branches_) s.run("INSERT INTO kob_states VALUES (-1, 0, '', 0, 0, 0)");
 }
 BaseIsOpen::~BaseIsOpen() {
+  session_.branch.default_is_open = was_open_;
+  if (has_branches_) return;
   session_.database.run("DELETE FROM kob_states WHERE state_id = -1");
 }
 

@@ -10,7 +10,9 @@
 //
 // For its layer 5 there is kob_vindex_5, an R-tree over kob_vid, without rows that are gone.
 //
-// stream_table.h tells how streams read and change the rows as a state has them.
+// stream_table.h tells how streams read and change the rows as a state has them. A table has
+// either versions or branches (branch_tables.h), whose entries lie in kob_b7 in much the same way.
+// What is said here of versions holds for both, if nothing else is said.
 #ifndef KOB_SERVER_SQLITE_OWN_VERSIONED_TABLES_H_
 #define KOB_SERVER_SQLITE_OWN_VERSIONED_TABLES_H_
 
@@ -24,14 +26,23 @@
 
 namespace kob::store {
 
-constexpr size_t kOwnColumns = 3;  // of the changes, before those of the table
-
 struct VersionedTable {
   int32_t registration = 0;
   std::u16string name, row_id;
   std::vector<ColumnOfTable> columns;
+  bool has_branches = false;
 
-  std::string changes() const { return "kob_v" + std::to_string(registration); }
+  std::string changes() const {
+    return (has_branches ? "kob_b" : "kob_v") + std::to_string(registration);
+  }
+  // Of the changes, before those of the table: kob_vid, kob_state, kob_gone; and kob_post.
+  size_t num_own_columns() const { return has_branches ? 4 : 3; }
+  // The condition that a line of Session::lines has a change, which SQL calls `row`.
+  std::string sees(int32_t lines, int which, const std::string& row = "") const {
+    const std::string dot = row.empty() ? "" : row + ".";
+    return "kob_sees(" + std::to_string(lines) + ", " + dot + "kob_state, " +
+           std::to_string(which) + (has_branches ? ", " + dot + "kob_post)" : ")");
+  }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };
 using VersionedPtr = std::shared_ptr<const VersionedTable>;
@@ -41,15 +52,20 @@ int32_t make_states(Session& s);
 
 // All of the store. None, too, when nobody can know; then the session has an error.
 const std::vector<VersionedPtr>& versioned_tables(Session& s);
-// Null for one without versions.
+// Null for one without versions or branches.
 VersionedPtr versioned_table(Session& s, std::u16string_view table);
+// Null for one without versions, or without branches.
+VersionedPtr multiversion_table(Session& s, std::u16string_view table);
+VersionedPtr multibranch_table(Session& s, std::u16string_view table);
 
 // --- What becomes of tables ---
 
 // The table is registered, with ids that the engine gives.
-int32_t give_versions(Session& s, int32_t registration, std::u16string_view table);
+int32_t give_versions(Session& s, int32_t registration, std::u16string_view table,
+                      bool has_branches);
 // GXE_DELTA_TABLES_NOT_EMPTY while it has changes.
 int32_t take_versions(Session& s, const VersionedTable& table);
+// The history of the default branch is none, nor what was posted there.
 bool has_changes(Session& s, const VersionedTable& table);
 // With all changes that the table has.
 int32_t drop_changes(Session& s, const VersionedTable& table);
@@ -67,15 +83,17 @@ int32_t drop_lost_columns(Session& s);
 // The table has gone, or another one has its name. Its changes stay in the file, as plain rows.
 int32_t leave_changes(Session& s, int64_t registration);
 
-// While it lives, the tables of the file can be changed although there are states.
+// While it lives, the table of the file can be changed although there are states, or its client
+// edits another branch.
 class BaseIsOpen {
  public:
-  explicit BaseIsOpen(Session& s);
+  BaseIsOpen(Session& s, const VersionedTable& table);
   ~BaseIsOpen();
   BaseIsOpen(const BaseIsOpen&) = delete;
 
  private:
   Session& session_;
+  const bool has_branches_, was_open_;
 };
 
 }  // namespace kob::store

@@ -87,12 +87,6 @@ void allow_applications(Session& s) {
   s.answer(GXE_SUCCESS);
 }
 
-void refuse_branch_session(Session& s) {
-  GX_BRANCHSESSION session{};
-  s.pass(CH_read_branch_session, &session);
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
 }  // namespace
 
 const Commands kCommands = {
@@ -116,7 +110,6 @@ const Commands kCommands = {
     {Command::ApplicationIdsSet, served<allow_applications>},
     {Command::SetReplicaGuid, allow<Text>},
     {Command::ConnectionSetServiceOwner, allow<Text>},
-    {Command::SetBranchSessionInfo, served<refuse_branch_session>},
     {Command::EnableSchemaCache, allow<>},
     {Command::DisableSchemaCache, allow<>},
     {Command::DatabaseEditOperation, allow<int16_t>},

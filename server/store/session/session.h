@@ -13,6 +13,7 @@
 #include "own/kept.h"
 #include "server/common/session.h"
 #include "server/store/session/remembered.h"
+#include "server/store/versions/branch_session.h"
 #include "server/store/versions/lock_changes.h"
 
 namespace kob::store {
@@ -139,13 +140,14 @@ class Session : public server::Session, public Kept {
   Remembered<std::vector<std::shared_ptr<const Layer>>> layers_of_tables;
   // What streams see of tables with versions, see state_lines.h.
   std::unordered_map<int32_t, std::shared_ptr<const Lines>> lines;
-  int64_t num_undone = 0;    // rollbacks, also of a part
-  // Another one whenever tables may have other names, by whomever: what goes by a name that a client
-  // gave before may mean another table now.
+  int64_t num_undone = 0;  // rollbacks, also of a part
+  // Another one whenever tables may have other names, by whomever: what goes by a name that a
+  // client gave before may mean another table now.
   int64_t names_stamp = 0;
   int64_t states_stamp = 0;  // another one whenever this session has changed the tree of states
   KnownLine known_line;
   TreeCompression last_compression;
+  BranchSession branch;
   // For archives (archives.h): the moment of this transaction, the one that the next shall have,
   // the command that has kept it, and the rows whose history is yet to be written, by registration.
   double moment = 0, wanted_moment = 0;

@@ -25,6 +25,7 @@
 #include "server/store/session/session.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/branches.h"
 
 namespace kob::store {
 
@@ -60,7 +61,7 @@ void Cursor::close() {
   rows_in_.clear();
   statement = {};
   copies = knows_parameters = false;
-  inserts_at_state = has_callers_id = keeps_ids = has_changed_id = false;
+  inserts_at_state = has_callers_id = keeps_ids = has_changed_id = edits_branch = false;
   reserved_ids = -1;
   changed_rows_.clear();
   meant_ = {};
@@ -121,7 +122,10 @@ int32_t Cursor::look_at_state(Session& s) {
   int32_t status = find_line(s, seen.state, &here);
   if (!status && seen.differences) status = find_line(s, seen.other, &there);
   if (status) return status;
-  s.lines[id] = std::make_shared<const Lines>(std::move(here), std::move(there));
+  auto lines = std::make_shared<Lines>(std::move(here), std::move(there));
+  status = find_branch_lines(s, seen, lines.get());
+  if (status) return status;
+  s.lines[id] = std::move(lines);
   looked_at_ = seen;
   looked_at_version_ = version;
   looked_at_stamp_ = s.states_stamp;
@@ -585,11 +589,12 @@ int32_t Cursor::write_row(Session& s, int32_t when_none) {
   if (!inserts())
     if (int32_t status = end_bulk(s)) return status;  // as for a block
   const auto write = [&] {
-    const int32_t status = check_layers(s);
+    int32_t status = check_layers(s);
+    if (!status && edits_branch) status = begin_edit(s, *this);
     return status ? status : store_row(s, when_none);
   };
   const bool has_layer = shape_column() < row.num_columns;
-  if (!has_layer || s.database.in_transaction()) return write();
+  if (!(has_layer || edits_branch) || s.database.in_transaction()) return write();
   int32_t written = GXE_SUCCESS;
   const int32_t status = s.whole([&] {
     written = write();
@@ -668,8 +673,11 @@ Gathering Cursor::to_gather(Session& s) const {
   const std::u16string table = from_utf8(writes.front());
   const Listeners listeners = listeners_of(s, table);
   if (listeners.others) return {};
-  if (inserts()) return {layer, listeners.archive};
-  if (listeners.foreign_keys || !std::string_view(statement.sql()).starts_with("UPDATE")) return {};
+  if (inserts()) return {layer, listeners.history()};
+  // The history of branches needs the rows as they were.
+  if (listeners.branches || listeners.foreign_keys ||
+      !std::string_view(statement.sql()).starts_with("UPDATE"))
+    return {};
   const auto is_id = [&](const GX_COLUMN_DEF& column) {
     return s.database.key_column(table, view(column.column_name)).is_key != 0;
   };
@@ -709,7 +717,7 @@ int32_t Cursor::prepare_bulk(Session& s, const Gathering& gathering) {
   if (!s.database.in_transaction()) return GXE_SUCCESS;
   for (const LayerPtr& layer : layers_)
     if (layer) begin_bulk(s, inserts_at_state ? -layer->id() : layer->id());
-  if (const int32_t archive = target.empty() ? 0 : listeners_of(s, target).archive)
+  if (const int32_t archive = target.empty() ? 0 : listeners_of(s, target).history())
     s.archive_loads[archive];
   begin_own_bulk(s, target, row);
   return GXE_SUCCESS;
@@ -745,6 +753,7 @@ int32_t Cursor::write_received(Session& s) {
   };
   int32_t status = check_names(s), got = GXE_SUCCESS;
   if (!status) status = check_layers(s);
+  if (!status && edits_branch) status = begin_edit(s, *this);
   const int64_t before = rows_written;
   CopiedRows copied(s, statement, status || may_have_rasters ? 0 : rows_in_.num_left());
   while (rows_in_.next_row(s, &got)) {

@@ -125,6 +125,7 @@ class Cursor {
   bool keeps_ids = false, has_changed_id = false;  // of the last row
   // Rows are inserted at a state, perhaps with an id that is taken.
   bool inserts_at_state = false, has_callers_id = false;
+  bool edits_branch = false;  // its changes need an edit of the session, see begin_edit()
 
  private:
   // The rows of the result, for RowsOut.

@@ -10,6 +10,7 @@
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
+#include "server/store/versions/branches.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
@@ -31,7 +32,8 @@ std::optional<IndexLoad> load_for_deletion(Session& s, const StreamTable& table,
   const std::vector<LayerPtr> layers = layers_of(s, table.name());
   if (layers.size() != 1) return std::nullopt;
   const Listeners listeners = listeners_of(s, table.name());
-  return listeners.archive || listeners.foreign_keys ? std::nullopt : new_load(s, layers[0]->id());
+  return listeners.history() || listeners.foreign_keys ? std::nullopt
+                                                       : new_load(s, layers[0]->id());
 }
 
 int32_t delete_rows(Session& s, const StreamTable& table, const std::vector<int64_t>& ids) {
@@ -60,21 +62,18 @@ void delete_by_ids(Session& s) {
   Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const std::vector<int64_t> ids = read_ids(s);
-  s.answer(s.whole([&]() {
-    if (int32_t status = table.check_change()) return status;
-    const int32_t status = cursor.look_at_state(s);
-    return status ? status : delete_rows(s, table, ids);
-  }));
+  s.answer(s.whole(
+      [&] { return change_rows(s, cursor, table, [&] { return delete_rows(s, table, ids); }); }));
 }
 
 void delete_where(Session& s) {
   Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const Condition condition(s.read_dynamic_text());
-  if (int32_t status = table.check_change()) return s.answer(status);
-  if (int32_t status = cursor.look_at_state(s)) return s.answer(status);
-  Statement statement = s.database.prepare(deletion_sql(table, condition));
-  s.answer(statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error());
+  s.answer(change_rows(s, cursor, table, [&] {
+    Statement statement = s.database.prepare(deletion_sql(table, condition));
+    return statement.ok() && statement.run() ? GXE_SUCCESS : s.dbms_error();
+  }));
 }
 
 void define_deletion(Session& s) {
@@ -86,6 +85,7 @@ void define_deletion(Session& s) {
   cursor.mean_table(s, table.name());
   if (!status) status = cursor.look_at_state(s);
   if (!status) status = cursor.prepare(s, deletion_sql(table, condition));
+  cursor.edits_branch = table.is_in_branch();
   cursor.refused = refusal(s, status);  // the client may execute it all the same
   s.answer(status);
 }
@@ -103,6 +103,7 @@ void define_log_deletion(Session& s) {
   if (!status) status = cursor.look_at_state(s);
   if (!status) status = make_condition(s, log, table.name(), table.sql(), &listed);
   if (!status) status = cursor.prepare(s, deletion_sql(table, condition.also(listed.sql)));
+  cursor.edits_branch = table.is_in_branch();
   cursor.refused = refusal(s, status);
   s.answer(status);
 }
@@ -111,9 +112,14 @@ void run_deletion(Session& s) {
   Cursor& cursor = cursor_of(s);
   int32_t status = read_searched(s, cursor);
   if (!status) status = tell(s, cursor.refused);
-  const int64_t before = s.database.num_changed_ever();
-  if (!status) status = cursor.run(s);
-  if (!status && s.database.num_changed_ever() == before) status = GXE_NO_ROWS_DELETED;
+  const auto run = [&]() -> int32_t {
+    if (int32_t refused = cursor.edits_branch ? begin_edit(s, cursor) : 0) return refused;
+    const int64_t before = s.database.num_changed_ever();
+    const int32_t failure = cursor.run(s);
+    const bool has_changed = s.database.num_changed_ever() != before;
+    return failure || has_changed ? failure : int32_t{GXE_NO_ROWS_DELETED};
+  };
+  if (!status) status = cursor.edits_branch ? s.whole(run) : run();
   cursor.knows_parameters = status == GXE_SUCCESS || status == GXE_NO_ROWS_DELETED;
   s.answer(status);
 }
@@ -132,7 +138,7 @@ namespace {
 
 struct ChosenRows {
   explicit ChosenRows(Session& s)
-      : cursor(cursor_of(s)), table(versioned_table(s, read_table(s))), ids(read_ids(s)) {}
+      : cursor(cursor_of(s)), table(multiversion_table(s, read_table(s))), ids(read_ids(s)) {}
 
   int32_t check(Session& s, bool needs_other) const {
     if (!table) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
@@ -213,26 +219,6 @@ void restore_rows_of_line(Session& s) {
   });
 }
 
-namespace {
-
-void read_log_update(Session& s) {
-  cursor_of(s);
-  s.read<int32_t>();
-  s.read_dynamic_text();
-  read_names(s);
-  s.read_dynamic_text();
-}
-
-}  // namespace
-
-void refuse_branch_update(Session& s) {
-  read_log_update(s);
-  double moment = 0;
-  s.pass(CH_read_oledate, &moment);
-  s.read<int32_t>();
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
 const Commands kCommands = {
     {Command::StreamDeleteByIds, served<delete_by_ids>},
     {Command::StreamSyncDeleteByIds, served<delete_by_ids>},
@@ -243,7 +229,6 @@ const Commands kCommands = {
     {Command::StreamRestoreRows, served<restore_rows>},
     {Command::StreamRestoreRowsFromLineageByRowid, served<restore_rows_of_line>},
     {Command::StreamDeleteTableByLogfile, served<define_log_deletion>},
-    {Command::StreamUpdateBranchByLogfile, served<refuse_branch_update>},
     {Command::UpdateSdoDimTable, served<refuse_text_of_stream>},
 };
 

@@ -181,6 +181,8 @@ int32_t limit_to_words(Session& s, std::u16string_view words, Cursor& cursor) {
   for (const Query::Source& source : cursor.query.sources) {
     status = GXE_SUCCESS;
     const std::string condition = fulltext_condition(s, source.table, source.name, words, &status);
+    // The index has the texts that are there now.
+    if (!status && source.others) return GXE_DBMS_UNSUPPORTED;
     if (!status) add_condition(condition, cursor);
     if (status != GXE_NO_FULLTEXT_INDEX) break;
   }

@@ -12,18 +12,13 @@
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/streams.h"
+#include "server/store/versions/branches.h"
 
 namespace kob::store {
 namespace {
 
 void answer_whether(Session& s, bool is_possible) {
   s.answer(is_possible ? GXE_SUCCESS : GXE_DBMS_UNSUPPORTED);
-}
-
-double read_moment(Session& s) {
-  double moment = 0;
-  s.pass(CH_read_oledate, &moment);
-  return moment;
 }
 
 }  // namespace
@@ -33,20 +28,46 @@ void set_state(Session& s) {
   const auto state = s.read<int64_t>(), other = s.read<int64_t>();
   const auto differences = s.read<int32_t>();
   if (differences > kLastDifference) return answer_whether(s, false);
-  const Seen before = std::exchange(cursor.seen, {state, other, differences, cursor.seen.moment});
+  const Seen before = cursor.seen;
+  cursor.seen.state = state;
+  cursor.seen.other = other;
+  cursor.seen.differences = differences;
   const int32_t status = cursor.look_at_state(s);
   if (status) cursor.seen = before;
   s.answer(status);
 }
 
+namespace {
+
+// The default branch as of a moment, or a named one, perhaps only where it differs from that.
+int32_t choose_branch(Session& s, int32_t id, double from, double to, int32_t type, Seen* seen) {
+  if (type > kLastDifference) return GXE_DBMS_UNSUPPORTED;
+  if (!id && type) return GXE_SAME_BRANCH;
+  seen->has_own_branch = true;
+  seen->branch = id;
+  seen->branch_differences = type;
+  seen->moment = id ? 0 : to ? to : from;
+  seen->ancestor = seen->until = 0;
+  if (!id) return GXE_SUCCESS;
+  Branch branch;
+  if (int32_t status = find_branch(s, id, &branch)) return status;
+  seen->ancestor = from ? from : branch.info.ancestor_moment;
+  seen->until = to;
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
 void set_branch_moment(Session& s) {
   Cursor& cursor = cursor_of(s);
   const auto branch = s.read<int32_t>();
-  const double from = read_moment(s), to = read_moment(s);
+  const Argument<GivenMoment> from(s), to(s);
   const auto type = s.read<int32_t>();
-  const bool is_possible = branch == 0 && to == 0 && type == 0 && from >= 0;
-  if (is_possible) cursor.seen.moment = from ? julian_of(from) : 0;
-  answer_whether(s, is_possible);
+  const Seen before = cursor.seen;
+  int32_t status = choose_branch(s, branch, from.get().day, to.get().day, type, &cursor.seen);
+  if (!status) status = cursor.look_at_state(s);
+  if (status) cursor.seen = before;
+  s.answer(status);
 }
 
 // All shapes of a column are in one reference.

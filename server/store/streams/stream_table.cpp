@@ -10,11 +10,6 @@
 namespace kob::store {
 namespace {
 
-std::string sees(int32_t lines, const std::string& row, int which) {
-  return "kob_sees(" + std::to_string(lines) + ", " + row + ".kob_state, " + std::to_string(which) +
-         ")";
-}
-
 // What limits the rows of a table, or of its changes, to those within windows, by their ids in the
 // index. The first window is joined, which is faster than to look for each row in a list, and holds
 // exactly; for the others their filters have a look at the shapes.
@@ -45,7 +40,7 @@ std::string exists_on(const VersionedTable& table, int32_t lines, int which,
                       const std::string& id) {
   const std::string key = quoted(table.row_id);
   return "coalesce((SELECT w.kob_gone = 0 FROM " + table.changes() + " w WHERE w." + key + " = " +
-         id + " AND " + sees(lines, "w", which) +
+         id + " AND " + table.sees(lines, which, "w") +
          " ORDER BY w.kob_state DESC LIMIT 1), EXISTS (SELECT 1 FROM " + stored_table(table.name) +
 
          " b WHERE b." + key + " = " + id + "))";
@@ -86,7 +81,7 @@ std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
   return rows_by(
       table, "v." + quoted(table.row_id) + " AS " + kRowIdOfOthers + columns_sql(table, "v"),
       "p." + quoted(table.row_id) + columns_sql(table, "p"), windows,
-      [&](const char* row) { return kob::store::sees(lines, row, which); }, is_unchanged);
+      [&](const char* row) { return table.sees(lines, which, row); }, is_unchanged);
 }
 
 }  // namespace
@@ -119,9 +114,9 @@ std::string differing_rows(const VersionedTable& table, int32_t lines, int32_t t
                     changes = "(SELECT w." + quoted(table.row_id) + " FROM " + table.changes() +
                               " w WHERE ";
   return "SELECT * FROM (" + rows_on_line(table, lines, t.read, windows) + ") r WHERE " + row +
-         " IN " + changes + sees(lines, "w", 2) + ") AND " + row +
-         (t.changed_there ? " " : " NOT ") + "IN " + changes + sees(lines, "w", 3) + ") AND " +
-         (t.exists_elsewhere ? "" : "NOT ") + exists_on(table, lines, 1 - t.read, row);
+         " IN " + changes + table.sees(lines, 2, "w") + ") AND " + row +
+         (t.changed_there ? " " : " NOT ") + "IN " + changes + table.sees(lines, 3, "w") +
+         ") AND " + (t.exists_elsewhere ? "" : "NOT ") + exists_on(table, lines, 1 - t.read, row);
 }
 
 namespace {
@@ -149,8 +144,9 @@ std::string rows_at_moment(const ArchivedTable& table, int32_t stream,
 std::string OtherRows::select(const Cursor& cursor, For what,
                               const std::vector<Window>& windows) const {
   if (archive) return rows_at_moment(*archive, cursor.id, windows);
-  if (cursor.seen.differences)
-    return differing_rows(*versions, cursor.id, cursor.seen.differences, windows);
+  const int32_t differences =
+      versions->has_branches ? cursor.seen.branch_differences : cursor.seen.differences;
+  if (differences) return differing_rows(*versions, cursor.id, differences, windows);
   // What a query knows of the changes does not follow those that its own statement makes.
   const std::string changed = "NOT kob_changed(" + std::to_string(cursor.id) + ", " +
                               std::to_string(versions->registration) + ", p." +
@@ -160,8 +156,11 @@ std::string OtherRows::select(const Cursor& cursor, For what,
 }
 
 OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
-  if (seen.state > 0 || seen.differences)
-    if (VersionedPtr versions = versioned_table(s, table)) return {std::move(versions), {}};
+  if (seen.is_file()) return {};
+  if (VersionedPtr versions = versioned_table(s, table)) {
+    const bool is_other = versions->has_branches ? seen.branch || seen.moment : seen.shows_state();
+    return {is_other ? std::move(versions) : nullptr, {}};
+  }
   return {{}, seen.moment ? archived_table(s, table) : nullptr};
 }
 
@@ -223,9 +222,7 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
     if (const OtherRows others = other_rows(s, cursor.seen, table))
       add(quoted_table(table), others.select(cursor, OtherRows::For::kQuery));
   };
-  if (cursor.seen.state > 0 || cursor.seen.differences) {
-    for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);
-  }
+  for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);
   if (cursor.seen.moment) {
     for (const std::u16string& table : archived_tables(s)) add_named(table);
   }
@@ -237,12 +234,28 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   return sql + ", " + query.substr(first.begin());
 }
 
+namespace {
+
+// Changes of a table with branches: in which one does the stream show it, and the session edit it?
+int32_t check_branch(Session& s, const Seen& seen, std::u16string_view table) {
+  const BranchSession& session = s.branch;
+  if ((!session.is_set && seen.is_file()) || !multibranch_table(s, table)) return GXE_SUCCESS;
+  // Whoever sees older rows than others would write old values over newer ones.
+  const bool is_past = seen.branch ? seen.until || seen.ancestor != session.ancestor : seen.moment;
+  const bool is_edited = session.is_set ? session.edits && session.id == seen.branch : !seen.branch;
+  if (!is_edited) return GXE_NO_BRANCH_SESSION;
+  return is_past || seen.branch_differences ? GXE_INVALID_STREAM_OPERATION : GXE_SUCCESS;
+}
+
+}  // namespace
+
 StreamTable::StreamTable(Session& s, const Cursor& cursor, std::u16string_view table)
     : cursor_(cursor),
       name_(table),
       sql_(quoted_table(table)),
       others_(other_rows(s, cursor.seen, table)),
-      versions_(others_.versions) {}
+      versions_(others_.versions),
+      refusal_(check_branch(s, cursor.seen, table)) {}
 
 std::string StreamTable::with() const {
   return others_
@@ -256,11 +269,14 @@ std::string StreamTable::selection(Session& s, const std::string& columns,
   return others_ ? with() + query : with_states(s, cursor_, query);  // a view may show others
 }
 
+std::string StreamTable::state() const {
+  return is_in_branch() ? "kob_edit()" : "kob_state(" + std::to_string(cursor_.id) + ")";
+}
+
 // "(state, gone, columns of the table) SELECT ...", where each of `columns` gets its marker.
 std::string StreamTable::row(const std::string& gone,
                              const std::vector<std::string>& columns) const {
-  std::string names = "kob_state, kob_gone",
-              values = "kob_state(" + std::to_string(cursor_.id) + "), " + gone;
+  std::string names = "kob_state, kob_gone", values = state() + ", " + gone;
   for (const ColumnOfTable& column : versions_->columns) {
     if (column.is_computed) continue;
     const std::string name = quoted(column.name);
@@ -281,7 +297,7 @@ std::string StreamTable::insertion(const std::vector<std::string>& columns,
     return "INSERT INTO " + sql_ + " (" + joined(columns) + ") VALUES (" + joined(markers) + ")";
   const std::string into = "INSERT INTO " + versions_->changes() + " (kob_state, kob_gone, " +
                            joined(columns) + ") ",
-                    state = "kob_state(" + std::to_string(cursor_.id) + "), 0";
+                    state = this->state() + ", 0";
   for (size_t i = 0; i < markers.size(); ++i) markers[i] = "?" + std::to_string(i + 1);
   if (!has_callers_id) return into + "VALUES (" + state + ", " + joined(markers) + ")";
   const std::string id = quoted(versions_->row_id);
@@ -316,7 +332,7 @@ std::string StreamTable::deletion(const std::string& where) const {
 }
 
 int32_t StreamTable::check_change() const {
-  return others_.archive ? GXE_INVALID_STREAM_OPERATION : GXE_SUCCESS;
+  return others_.archive ? int32_t{GXE_INVALID_STREAM_OPERATION} : refusal_;
 }
 
 int32_t StreamTable::check_update(const std::vector<std::string>& columns) const {

@@ -28,7 +28,7 @@ struct Window {
   std::string arguments;      // of kob_in_window() behind the shape
 };
 
-// A table whose rows are not those of the file for a stream: it sees a state, or a moment.
+// A table whose rows are not those of the file for a stream: it sees a state, a branch or a moment.
 struct OtherRows {
   VersionedPtr versions;
   ArchivedPtr archive;
@@ -56,6 +56,8 @@ std::string rows_on_line(const VersionedTable& table, int32_t lines, int which,
 std::string rows_of_default(const VersionedTable& table);
 
 // The rows in which two states differ. For a row that was changed on the line of the first alone:
+//
+// (In a branch that is what it has not posted, and "there" the default branch.)
 //
 //                  there unchanged   there changed   there deleted
 //   new here              1
@@ -88,14 +90,19 @@ class StreamTable {
                      const std::vector<std::string>& values, const std::string& where) const;
   std::string deletion(const std::string& where) const;
   // GXE_INVALID_STREAM_OPERATION for a table as it was: the present rows are others than the stream
-  // shows.
+  // shows. GXE_NO_BRANCH_SESSION when the client edits another branch than that.
   int32_t check_change() const;
+  // New rows can come into an archived table all the same.
+  int32_t check_insertion() const { return refusal_; }
   // Ids of rows stay what they are at a state, too.
   int32_t check_update(const std::vector<std::string>& columns) const;
   bool is_at_state() const { return versions_ != nullptr; }
+  // Each change needs an edit of the session, see begin_edit().
+  bool is_in_branch() const { return versions_ && versions_->has_branches; }
 
  private:
   std::string with() const;
+  std::string state() const;
   std::string row(const std::string& gone, const std::vector<std::string>& columns = {}) const;
 
   const Cursor& cursor_;
@@ -103,6 +110,7 @@ class StreamTable {
   const std::string sql_;
   const OtherRows others_;
   const VersionedPtr versions_;  // when it is changed at a state
+  const int32_t refusal_;        // why no row may be changed or added in the branch
 };
 
 }  // namespace kob::store

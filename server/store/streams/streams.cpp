@@ -26,6 +26,7 @@
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
+#include "server/store/versions/branches.h"
 
 namespace kob::store {
 
@@ -134,6 +135,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
                                               with_id ? row_id_of(s, table.name()) : ""))
     return status;
   if (int32_t status = table.check_update(columns)) return status;
+  cursor.edits_branch = table.is_in_branch();
   std::vector<std::string> values;
   for (const std::string& column : columns)
     values.push_back(cursor.new_value(values.size(), column));
@@ -147,6 +149,7 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
 void create_stream(Session& s) {
   const int32_t id = ++s.last_cursor;
   s.cursors[id] = std::make_shared<Cursor>(s.channel(), id);
+  see_branch_of_session(s, &s.cursors[id]->seen);
   s.write(id);
   s.write(kBlockSize);
   s.write(kBlockSize);
@@ -164,6 +167,7 @@ void close_stream(Session& s) {
     cursor.log = 0;
     cursor.buffered = false;
     cursor.seen = {};
+    see_branch_of_session(s, &cursor.seen);
   }
   s.answer(copied ? end_copy(s) : GXE_SUCCESS);
 }
@@ -367,10 +371,12 @@ void insert_table(Session& s) {
   }
   const std::vector<std::string> columns = columns_sql(s, table, names);
   cursor.mean_table(s, table.name());
-  int32_t status = cursor.look_at_state(s);
+  int32_t status = table.check_insertion();
+  if (!status) status = cursor.look_at_state(s);
   if (!status) status = cursor.describe_target(s, columns, table.sql());
   if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
   cursor.target = table.name();
+  cursor.edits_branch = table.is_in_branch();
   cursor.inserts_at_state = table.is_at_state();
   cursor.has_callers_id = table.is_at_state() && gives_id;
   s.answer(status, id.registration_id);
@@ -379,16 +385,27 @@ void insert_table(Session& s) {
 
 namespace {
 
-void define_update(Session& s, Cursor& cursor, const LogFile* log) {
+// Of a branch one can change the rows that are in the log file, or all others.
+enum class Updated { kAll, kLogged, kOfBranch };
+
+void define_update(Session& s, Cursor& cursor, Updated rows = Updated::kAll) {
+  const int32_t handle = rows == Updated::kAll ? 0 : s.read<int32_t>();
   begin_anew(cursor);
   const StreamTable table(s, cursor, read_table(s));
   const std::vector<std::u16string> names = read_names(s);
   Condition condition(s.read_dynamic_text());
-  int32_t status = log && !log->id ? why_not_found(s, GXE_LOGFILE_NOT_OPEN) : GXE_SUCCESS;
-  if (log && !status) {
+  bool are_others = false;
+  if (rows == Updated::kOfBranch) {
+    const Argument<GivenMoment> seen_until(s);  // what is there now is changed
+    are_others = s.read<int32_t>() != 0;
+  }
+  const bool has_log = rows == Updated::kLogged || (rows == Updated::kOfBranch && handle);
+  const LogFile log = has_log ? open_log(s, handle) : LogFile();
+  int32_t status = has_log && !log.id ? why_not_found(s, GXE_LOGFILE_NOT_OPEN) : GXE_SUCCESS;
+  if (has_log && !status) {
     ListedRows listed;
-    status = make_condition(s, *log, table.name(), table.sql(), &listed);
-    condition.also(listed.sql);
+    status = make_condition(s, log, table.name(), table.sql(), &listed);
+    condition.also(are_others ? "NOT (" + listed.sql + ")" : listed.sql);
   }
   if (!status)
     status = prepare_update(s, cursor, table, names, condition.where() + condition.tail());
@@ -399,12 +416,13 @@ void define_update(Session& s, Cursor& cursor, const LogFile* log) {
 }  // namespace
 
 void update_table(Session& s) {
-  define_update(s, cursor_of(s), nullptr);
+  define_update(s, cursor_of(s));
 }
 void update_log_rows(Session& s) {
-  Cursor& cursor = cursor_of(s);
-  const LogFile log = open_log(s, s.read<int32_t>());
-  define_update(s, cursor, &log);
+  define_update(s, cursor_of(s), Updated::kLogged);
+}
+void update_branch_rows(Session& s) {
+  define_update(s, cursor_of(s), Updated::kOfBranch);
 }
 
 namespace {
@@ -459,8 +477,7 @@ template <class Write>
 int32_t write_and_log(Session& s, const Cursor& cursor, Write&& write) {
   if (!cursor.log) return write();
   const LogFile log = open_log(s, cursor.log);
-  const VersionedPtr versions =
-      cursor.seen.state > 0 ? versioned_table(s, log.table) : VersionedPtr();
+  const VersionedPtr versions = other_rows(s, cursor.seen, log.table).versions;
   const std::string table = versions ? versions->changes() : to_utf8(log.table);
   const WrittenRows rows(s, table);
   std::string column;
@@ -592,12 +609,12 @@ void delete_row(Session& s) {
   Cursor& cursor = cursor_of(s);
   const StreamTable table(s, cursor, read_table(s));
   const int64_t id = s.read<int64_t>();
-  if (int32_t status = table.check_change()) return s.answer(status);
-  if (int32_t status = cursor.look_at_state(s)) return s.answer(status);
-  Statement statement =
-      s.database.prepare(table.deletion(" WHERE " + row_id_of(s, table.name()) + " = ?"));
-  if (!statement.ok() || !statement.bind(1, id).run()) return s.answer(s.dbms_error());
-  s.answer(s.database.num_changed() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND);
+  s.answer(change_rows(s, cursor, table, [&] {
+    Statement statement =
+        s.database.prepare(table.deletion(" WHERE " + row_id_of(s, table.name()) + " = ?"));
+    if (!statement.ok() || !statement.bind(1, id).run()) return s.dbms_error();
+    return s.database.num_changed() ? GXE_SUCCESS : GXE_ROW_NOT_FOUND;
+  }));
 }
 
 const Commands kCommands = {
@@ -630,6 +647,7 @@ const Commands kCommands = {
     {Command::StreamGetCoordref, served<get_column_coordref>},
     {Command::UpdateOrdered, served<update_ordered>},
     {Command::StreamUpdateTableByLogfile, served<update_log_rows>},  // those that a log file lists
+    {Command::StreamUpdateBranchByLogfile, served<update_branch_rows>},
     {Command::GetLastAincrId, served<get_last_generated_id>},
 };
 

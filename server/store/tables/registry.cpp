@@ -14,6 +14,7 @@
 #include "server/store/session/names.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/archives.h"
+#include "server/store/versions/branches.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
@@ -38,8 +39,8 @@ std::string select_sql() {
 using enum registration_flag::Flag;
 // What the table itself tells better, and what it can't have here. Earlier releases have stored
 // these flags all the same.
-constexpr int64_t kNotStored =
-    kLayer | kRaster | kMultiversion | kArchiving | kHistory | kMultibranch;
+constexpr int64_t kNotStored = kLayer | kRaster | kMultiversion | kArchiving | kHistory |
+                               kMultibranch | kMultibranchWithoutRows;
 
 int32_t check_flags(Session& s, const GX_REGINFO& r) {
   const std::u16string table = table_name(view(r.table_name));
@@ -49,7 +50,8 @@ int32_t check_flags(Session& s, const GX_REGINFO& r) {
   if (is_history && !archive_in(s, table)) return GXE_ARCHIVING_NOT_SETTABLE;
   if ((r.object_flags & kMultiversion) && (r.object_flags & kLoadMode))
     return GXE_LOAD_ONLY_CONFLICT;
-  return r.object_flags & kMultibranch ? GXE_DBMS_UNSUPPORTED : GXE_SUCCESS;
+  const bool has_both = (r.object_flags & kMultiversion) && (r.object_flags & kMultibranch);
+  return has_both ? GXE_INVALID_MULTIBRANCH_REGISTRATION : GXE_SUCCESS;
 }
 
 GX_REGINFO read_row(Session& s, const Statement& row) {
@@ -63,7 +65,7 @@ GX_REGINFO read_row(Session& s, const Statement& row) {
   if (!layers_of(s, table).empty()) r.object_flags |= kLayer;
   if (!raster_columns_of(s, table).empty()) r.object_flags |= kRaster;
   if (const VersionedPtr versions = versioned_table(s, table)) {
-    r.object_flags |= kMultiversion;
+    r.object_flags |= versions->has_branches ? kMultibranch : kMultiversion;
     put(r.imv_view_name, told_name(multiversion_view(s, *versions)));
   }
   if (archived_table(s, table)) r.object_flags |= kArchiving;
@@ -116,11 +118,15 @@ int32_t set_up_row_ids(Session& s, const GX_REGINFO& r, bool is_view) {
 
 // After the registration itself, by which the changes of the table are named.
 int32_t set_versions(Session& s, const GX_REGINFO& r) {
-  const VersionedPtr versions = versioned_table(s, view(r.table_name));
-  const bool wants_them = r.object_flags & kMultiversion;
-  if (wants_them == (versions != nullptr)) return GXE_SUCCESS;
-  const int32_t status =
-      wants_them ? give_versions(s, r.reg_id, view(r.table_name)) : take_versions(s, *versions);
+  const VersionedPtr present = versioned_table(s, view(r.table_name));
+  const int64_t wanted = r.object_flags & (kMultiversion | kMultibranch),
+                found = !present                ? 0
+                        : present->has_branches ? int64_t{kMultibranch}
+                                                : int64_t{kMultiversion};
+  if (wanted == found) return GXE_SUCCESS;
+  int32_t status = present ? take_versions(s, *present) : GXE_SUCCESS;
+  if (!status && wanted)
+    status = give_versions(s, r.reg_id, view(r.table_name), wanted == kMultibranch);
   return status ? status : change_archive(s, view(r.table_name));
 }
 
@@ -206,6 +212,7 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
   std::vector<GX_REGINFO> all;
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables) {
+    if (table->has_branches) continue;
     Statement change = s.database.prepare("SELECT 1 FROM " + table->changes() +
                                           " WHERE kob_sees(0, kob_state, 2) OR "
                                           "kob_sees(0, kob_state, 3) LIMIT 1");
@@ -214,6 +221,37 @@ void list_differing_registrations(Session& s, int64_t first, int64_t second) {
     if (row.bind(1, int64_t{table->registration}).step()) all.push_back(read_row(s, row));
   }
   answer(s, all);
+}
+
+// Tables that were changed in a branch (1), by others in the default branch since its ancestor
+// moment (2), or in both (3), where conflicts may be.
+void list_modified_registrations(Session& s, int32_t id) {
+  const OneLook look(s.database);
+  std::vector<GX_REGINFO> all;
+  std::vector<int32_t> changed_in;
+  Branch branch;
+  int32_t status = find_branch(s, id, &branch);
+  if (!status) status = take_branch_lines(s, seen_of(branch));
+  if (status) return s.answer(status);
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables) {
+    if (!table->has_branches) continue;
+    const auto has = [&](const char* states, int which) {
+      return s.database
+          .prepare("SELECT 1 FROM " + table->changes() + " WHERE kob_state " + states + " 0 AND " +
+                   table->sees(0, which) + " LIMIT 1")
+          .step();
+    };
+    const int32_t where = (has(">", 2) ? 1 : 0) + (has("<", 3) ? 2 : 0);
+    if (!where) continue;
+    Statement row = ask_catalogue(s, select_sql() + " WHERE reg_id = ?");
+    if (!row.bind(1, int64_t{table->registration}).step()) continue;
+    all.push_back(read_row(s, row));
+    changed_in.push_back(where);
+  }
+  answer(s, all);
+  if (!all.empty() && !s.has_failed)
+    s.pass(CH_write_long_array, changed_in.data(), static_cast<uint32_t>(changed_in.size()));
 }
 
 // The tables that the engine keeps beside it.
@@ -231,7 +269,7 @@ void list_dependent_tables(Session& s, const TableName& table) {
 // The client takes the flag of versions off the registration by itself.
 int32_t make_single_version(Session& s, const Text& version, const GX_REGINFO& r) {
   return s.alone([&] {
-    const VersionedPtr versions = versioned_table(s, table_name(view(r.table_name)));
+    const VersionedPtr versions = multiversion_table(s, table_name(view(r.table_name)));
     if (!versions) return why_not_found(s, GXE_TABLE_NOT_MULTIVERSION);
     int64_t state = 0;
     if (int32_t status = find_version_state(s, version, &state)) return status;
@@ -250,7 +288,7 @@ const Commands kCommands = {
     {Command::RegistrationGetList, served<list_registrations>},
     {Command::RegistrationGetDiffList, served<list_differing_registrations>},
     {Command::RegistrationGetDependentTab, served<list_dependent_tables>},
-    {Command::RegistrationGetModList, refuse<int32_t>},
+    {Command::RegistrationGetModList, served<list_modified_registrations>},
     {Command::RegistrationMakeSingleVersion, served<make_single_version>},
 };
 

@@ -31,9 +31,9 @@ int32_t drop(Session& s, std::u16string_view table) {
 int32_t truncate(Session& s, std::u16string_view table) {
   if (int32_t status = check_users_table(s, table)) return status;
   if (int32_t status = check_no_history(s, table)) return status;  // it has the present rows, too
-  if (const VersionedPtr versions = versioned_table(s, table);
-      versions && has_changes(s, *versions))
-    return GXE_DELTA_TABLES_NOT_EMPTY;
+  // Branches go on without the rows of the default one, and have its history.
+  const VersionedPtr versions = multiversion_table(s, table);
+  if (versions && has_changes(s, *versions)) return GXE_DELTA_TABLES_NOT_EMPTY;
   const ArchivedPtr archive = archived_table(s, table);
   return archive ? empty_archived_table(s, *archive) : empty_table(s, table);
 }

@@ -20,6 +20,7 @@
 #include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
 #include "server/store/tables/tables.h"
+#include "server/store/versions/branches.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
@@ -27,12 +28,15 @@ namespace {
 
 constexpr double kUnixToJulian = 2440587.5, kSecondsPerDay = 86400;
 
+}  // namespace
+
 // --- The moment of a transaction ---
 
 double now() {
   std::timespec time{};
   std::timespec_get(&time, TIME_UTC);
-  return kUnixToJulian + (time.tv_sec + time.tv_nsec / 1e9) / kSecondsPerDay;
+  const int64_t milliseconds = int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000;
+  return kUnixToJulian + static_cast<double>(milliseconds) * kMillisecond;
 }
 
 // Clocks go back. Two transactions of one moment could take each other's rows for their own, so the
@@ -43,9 +47,12 @@ double next_moment(Session& s) {
   return std::max(s.wanted_moment ? s.wanted_moment : now(), next);
 }
 
+namespace {
+
 // All edits that follow come later: behind a time to come, a table as of now would lack them.
 int32_t want_moment(Session& s, double moment) {
-  if (s.moment || !(moment > last_moment(s)) || moment > now()) return GXE_INVALID_DATE;
+  if (s.moment || !(moment > last_moment(s)) || moment > now() + kMillisecond)
+    return GXE_INVALID_DATE;
   s.wanted_moment = moment;
   s.is_wanted_now = s.database.in_transaction();
   return GXE_SUCCESS;
@@ -58,6 +65,12 @@ double last_moment(Session& s) {
   return row.ok() && row.step() ? row.real(0) : 0;
 }
 
+int32_t make_clock(Session& s) {
+  return s.run(
+      "CREATE TABLE IF NOT EXISTS kob_clock (last REAL NOT NULL);"
+      "INSERT INTO kob_clock SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM kob_clock)");
+}
+
 int64_t unix_time(double moment) {
   return static_cast<int64_t>(std::ceil((moment - kUnixToJulian) * kSecondsPerDay));
 }
@@ -67,7 +80,10 @@ int64_t unix_time(double moment) {
 double take_moment(Session& s) {
   if (s.moment && s.moment_kept == s.num_commands) return s.moment;
   const double moment = s.moment ? s.moment : next_moment(s);
-  if (!s.database.prepare("UPDATE kob_clock SET last = ?").bind(1, moment).run()) return 0;
+  if (!s.database.prepare("UPDATE kob_clock SET last = CASE WHEN last < ?1 THEN ?1 ELSE last END")
+           .bind(1, moment)
+           .run())
+    return 0;
   s.wanted_moment = 0;
   s.moment_kept = s.num_commands;
   return s.moment = moment;
@@ -326,6 +342,7 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   const RowIdColumn id = row_id_column(s, table.name);
   if (id.type == GX_ROWID_NONE) return why_not_found(s, GXE_TABLE_NOT_REGISTERED);
   if (permissions_on(s, table.name) == GX_SELECT_PRIVILEGE) return GXE_NOT_ON_A_VIEW;
+  if (multibranch_table(s, table.name)) return GXE_NOT_ON_MULTIVERSION;  // it has its own history
   // Rasters go with the last row of their table.
   if (!raster_columns_of(s, table.name).empty()) return GXE_DBMS_UNSUPPORTED;
   table.registration = id.registration_id;
@@ -527,6 +544,8 @@ void write_sides(Session& s, bool is_there, Sides... sides) {
 }  // namespace
 
 void get_last_edit(Session& s, const TableName& name, int32_t with_extent, double since) {
+  if (const VersionedPtr table = multibranch_table(s, name))
+    return tell_last_edit(s, *table, with_extent != 0, julian_of(since));
   const ArchivedPtr table = archived_table(s, name);
   if (!table) return s.answer(why_not_found(s, GXE_DBMS_UNSUPPORTED));
   const OneLook look(s.database);

@@ -11,7 +11,8 @@
 // itself, and then the triggers hear of it.
 //
 // All changes of a transaction have one moment, that of its first change, with the right to write
-// in hand, and later than all before. So the table as of a moment is what everybody saw then.
+// in hand, and later than all before. So the table as of a moment is what everybody saw then. (Only
+// when a branch takes up such a moment in between, what is changed behind that has a later one.)
 #ifndef KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
 #define KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
 
@@ -56,6 +57,14 @@ int32_t forget_archive(Session& s, std::u16string_view table);
 
 // --- Moments, as Julian day numbers ---
 
+constexpr double kMillisecond = 1 / 86400e3;
+
+int32_t make_clock(Session& s);
+// In whole milliseconds, as clients have it: who asks for what was changed until now must not miss
+// what he has changed himself a moment ago.
+double now();
+// The one that the next transaction will have, if nobody else comes before.
+double next_moment(Session& s);
 // That of the open transaction, which it gets with its first change. 0 when it can't be kept.
 double take_moment(Session& s);
 // The last one that was given.

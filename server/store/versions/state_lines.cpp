@@ -80,8 +80,7 @@ bool Lines::has(int which, int64_t state) const {
 ChangedRows::ChangedRows(Session& s, int32_t stream, const VersionedTable& table)
     : session_(s),
       id_(quoted(table.row_id)),
-      from_(" FROM " + table.changes() + " WHERE kob_sees(" + std::to_string(stream) +
-            ", kob_state, 0)"),
+      from_(" FROM " + table.changes() + " WHERE " + table.sees(stream, 0)),
       one_(s.database.prepare("SELECT 1" + from_ + " AND " + id_ + " = ?")) {}
 
 bool ChangedRows::has(int64_t row) {

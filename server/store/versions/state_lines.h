@@ -1,4 +1,5 @@
-// Edit states, and which changes a stream sees by them.
+// Edit states, and which changes a stream sees by them. Those of branches are seen in the same way,
+// see branch_tables.h.
 //
 // States form a tree. Each holds changes of tables with versions (versioned_tables.h), and shows
 // the changes on its line: its own, and those of the states from which it grew. The base state, 0,
@@ -7,7 +8,11 @@
 #ifndef KOB_SERVER_STORE_VERSIONS_STATE_LINES_H_
 #define KOB_SERVER_STORE_VERSIONS_STATE_LINES_H_
 
+#include <algorithm>
 #include <array>
+#include <cmath>
+#include <cstdint>
+#include <memory>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -25,6 +30,35 @@ int32_t find_line(Session& s, int64_t state, Line* line);
 // The same for whoever needs no line.
 int32_t check_state(Session& s, int64_t state);
 
+// Moments as the entries of tables with branches have them: Julian days times 2^31, which are whole
+// numbers exactly.
+constexpr double kPartsOfADay = 2147483648;
+inline int64_t whole_moment(double julian_day) {
+  return std::llround(julian_day * kPartsOfADay);
+}
+inline double moment_of(int64_t whole) {
+  return static_cast<double>(whole) / kPartsOfADay;
+}
+
+// What is seen of these entries.
+struct BranchLine {
+  static constexpr int64_t kNever = INT64_MAX;
+
+  bool has_edit(int64_t edit, bool is_posted, int64_t posted_at) const {
+    return edits && (!is_posted || posted_at > posted) && std::ranges::binary_search(*edits, edit);
+  }
+  bool undoes(int64_t moment, int64_t posted_by) const {
+    return moment > since && moment <= until && (!except || posted_by != except);
+  }
+
+  std::shared_ptr<const Line> edits;  // of the branch, in their order,
+  int64_t posted = 0;                 // but those that the default branch has since then or before
+  // Changes of the default branch behind `since`, up to `until`, which are undone; but those that
+  // came with a post of this branch.
+  int64_t since = kNever, until = kNever;
+  int32_t except = 0;
+};
+
 // The lines of two states, or of one. Number 0 in SQL means the line of the first, 1 that of the
 // second, 2 and 3 what only the first or only the second has.
 class Lines {
@@ -33,19 +67,28 @@ class Lines {
   Lines(Line here, Line there);
   bool has(int which, int64_t state) const;
   const Line& operator[](int which) const { return lines_[which & 3]; }
+  // The same four for tables with branches.
+  std::array<BranchLine, 4> branches;
 
  private:
   std::array<Line, 4> lines_;
 };
 
-// Which rows a stream sees of tables with versions.
+// Which rows a stream sees of tables with versions, branches or archives. Moments are Julian days.
 struct Seen {
   int64_t state = 0;        // 0 and less: the tables of the file
   int64_t other = -1;       // for differences
   int32_t differences = 0;  // their type, see stream_table.h
-  double moment = 0;        // archived tables are read as of it
+  double moment = 0;        // archived tables and the default branch are read as of it
+  // A named branch, which grows from the default branch as of a moment, with its edits up to
+  // another one, or all; or the rows in which it differs.
+  int32_t branch = 0;
+  double ancestor = 0, until = 0;
+  int32_t branch_differences = 0;
+  bool has_own_branch = false;  // the client has chosen it for this stream, not for his session
   bool operator==(const Seen&) const = default;
-  bool is_file() const { return state <= 0 && !differences && !moment; }
+  bool shows_state() const { return state > 0 || differences; }
+  bool is_file() const { return !shows_state() && !moment && !branch; }
 };
 
 // Which rows of a table were changed on the line that a stream reads. Few rows are looked up one by

@@ -34,7 +34,7 @@ int32_t take_lines(Session& s, int64_t first, int64_t second) {
 }
 
 int32_t write_to_base(Session& s, const VersionedTable& table, const std::string& condition) {
-  const BaseIsOpen open(s);
+  const BaseIsOpen open(s, table);
   const std::u16string unique = unique_indexes(s, table.name);
   const std::string name = stored_table(table.name), id = quoted(table.row_id),
                     columns = names_of_stored(table.columns),
@@ -211,7 +211,7 @@ template <class Change>
 int32_t for_each_table(Session& s, Change&& change) {
   const std::vector<VersionedPtr> tables = versioned_tables(s);
   for (const VersionedPtr& table : tables)
-    if (int32_t status = change(*table)) return status;
+    if (int32_t status = table->has_branches ? GXE_SUCCESS : change(*table)) return status;
   return GXE_SUCCESS;
 }
 

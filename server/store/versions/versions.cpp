@@ -14,39 +14,22 @@
 #include "server/store/versions/archives.h"
 #include "server/store/versions/held_states.h"
 #include "server/store/versions/lock_changes.h"
+#include "server/store/versions/owned_name.h"
 #include "server/store/versions/states.h"
 
 namespace kob::store {
-
 namespace {
+
+using Name = OwnedName;
+bool has_room(const Name& name) {
+  return name.has_room(std::extent_v<decltype(GX_VERSIONINFO::name)>);
+}
 
 constexpr int32_t kDefault = 1;  // the id of the first version
 // What a store without the table stands for.
 constexpr const char* kFirstVersion =
     "(SELECT 1 AS version_id, 'DEFAULT' AS name, 'kob' AS owner, 1 AS flags, 0 AS state_id, '' AS "
     "description, 0 AS parent_version_id, 0 AS creation_time)";
-
-// "owner.name", each in quotes when there are dots in it, as records have them, too. The store has
-// both without quotes. The owner may be missing, or empty.
-struct Name {
-  explicit Name(std::u16string_view text) {
-    const size_t dot = last_unquoted(text, u'.');
-    if (dot != text.npos) owner = unquoted(text.substr(0, dot));
-    name = unquoted(dot == text.npos ? text : text.substr(dot + 1));
-  }
-  Name(std::u16string_view owner, std::u16string_view name)
-      : owner(unquoted(owner)), name(unquoted(name)) {}
-
-  // As records and Name(text) take it.
-  static std::u16string told(std::u16string_view part) {
-    return part.find(u'.') == part.npos ? told_name(part) : from_utf8(quoted(part));
-  }
-  bool has_room() const {
-    return told(name).size() < std::extent_v<decltype(GX_VERSIONINFO::name)>;
-  }
-  static std::u16string unquoted(std::u16string_view part) { return table_name(part); }
-  std::u16string owner, name;
-};
 
 std::string select_sql(Session& s) {
   const std::string versions = exists(s, u"kob_versions") ? "kob_versions" : kFirstVersion;
@@ -114,7 +97,7 @@ void make_unique(Session& s, Name* of) {
     size_t length = name.size();
     do {
       of->name = name.substr(0, length) + end;
-    } while (!of->has_room() && length--);
+    } while (!has_room(*of) && length--);
   }
 }
 
@@ -123,7 +106,7 @@ int32_t create(Session& s, GX_VERSIONINFO* version, bool wants_unique) {
   if (int32_t status = check_state(s, version->state_id)) return status;
   Name of(view(version->owner), view(version->name));
   if (of.owner.empty()) of.owner = user_of(s);
-  if (!of.has_room()) return GXE_INVALID_PARAMETER;
+  if (!has_room(of)) return GXE_INVALID_PARAMETER;
   if (wants_unique) make_unique(s, &of);
   if (is_taken(s, of.owner, of.name)) return GXE_VERSION_EXISTS;
   GX_VERSIONINFO parent{};
@@ -206,7 +189,7 @@ int32_t rename(Session& s, std::u16string_view from, std::u16string_view to) {
   if (int32_t status = check_changeable(s, from, &version)) return status;
   Name name(to);
   if (name.owner.empty()) name.owner = Name(view(version.owner), u"").owner;
-  if (!name.has_room()) return GXE_INVALID_PARAMETER;
+  if (!has_room(name)) return GXE_INVALID_PARAMETER;
   Statement taken = s.database.prepare(
       "SELECT 1 FROM kob_versions WHERE name = ? AND (owner = ? OR version_id = 1) AND version_id "
       "<> "

@@ -1,0 +1,84 @@
+// A million points in a branch that has changed 100,000 of them, while 200,000 were changed in the
+// default branch, beside the same table without branches: windows, rows by their ids, all rows.
+// Then a load into the default branch, and a post.
+#include "bench/store.h"
+
+namespace {
+
+using namespace kob::bench;
+
+constexpr int32_t kCount = 1'000'000, kChanges = 100'000, kNew = 200'000;
+
+void give_branches(Library& store) {
+  GX_REGINFO* registration = nullptr;
+  Library::check(GX_reginfo_create(&registration));
+  Library::check(GX_registration_get_info(store.connection(), "t", registration));
+  Library::check(GX_reginfo_set_multibranch(registration, 1));
+  Library::check(GX_registration_alter(store.connection(), registration));
+  GX_reginfo_free(registration);
+}
+
+void work_in(Library& store, int32_t branch) {
+  GX_BRANCHSESSION* session = nullptr;
+  Library::check(GX_branchsession_create(&session));
+  Library::check(GX_branchsession_set_branch_id(session, branch));
+  Library::check(GX_branchsession_set_editing(session, 1));
+  Library::check(GX_connection_set_branch_session_info(store.connection(), session));
+  GX_branchsession_free(session);
+}
+
+void fetch_some(Library& store) {
+  const char* columns[] = {"name", "number", "shape"};
+  for (int i = 0; i < 2000; ++i) {
+    Library::check(GX_stream_fetch_row64(store.stream(), "t", 1 + i * 499, 3, columns));
+    Library::check(GX_stream_close(store.stream(), 0));
+  }
+  Library::check(GX_stream_close(store.stream(), 1));
+}
+
+}  // namespace
+
+int main() {
+  Library store, plain("kob-bench-plain.db");
+  for (Library* each : {&store, &plain}) {
+    each->load(kCount);
+    each->register_table(false);
+  }
+  give_branches(store);
+  GX_BRANCHINFO* branch = nullptr;
+  int32_t id = 0;
+  Library::check(GX_branchinfo_create(&branch));
+  Library::check(GX_branchinfo_set_name(branch, u"work"));
+  Library::check(GX_branch_create(store.connection(), branch, branch));
+  Library::check(GX_branchinfo_get_id(branch, &id));
+  store.run("UPDATE t SET number = number + 1 WHERE id % 5 = 1");
+  work_in(store, id);
+  Library::check(GX_table_update_branch_by_set(store.connection(), u"t", u"number = 7",
+                                               u"id % 10 = 3", 0, 0, 0));
+
+  const auto by_turns = [&](const char* name, int rounds, auto&& work) {
+    compare(
+        name, "without branches", [&] { work(store); }, [&] { work(plain); }, rounds);
+  };
+  by_turns("branches: windows", 5, [](Library& each) {
+    for (int i = 0; i < 300; ++i) {
+      const Place corner = place(i + 1);
+      const GX_ENVELOPE w{corner.x, corner.y, corner.x + 4, corner.y + 4};
+      keep(each.read(&w));
+    }
+  });
+  by_turns("branches: rows by id", 5, fetch_some);
+  by_turns("branches: all rows", 3, [](Library& each) { keep(each.read(nullptr)); });
+
+  double now = 0;
+  Library::check(GX_connection_utc_time(store.connection(), &now));
+  const double post = seconds(
+      [&] { Library::check(GX_table_post_branch(store.connection(), u"t", 0, branch, now)); });
+  std::printf("branches: post of %d rows in %.3g s\n", kChanges, post);
+  work_in(store, 0);
+  const double with = seconds([&] { store.add(kCount + 1, kNew); }),
+               without = seconds([&] { plain.add(kCount + 1, kNew); });
+  std::printf("branches: load ratio %.2f (%.3g s, without branches %.3g s)\n", with / without, with,
+              without);
+  GX_branchinfo_free(branch);
+}

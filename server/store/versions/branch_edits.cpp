@@ -1,0 +1,227 @@
+// What streams see of branches, and the edits that clients make there.
+#include <algorithm>
+#include <cmath>
+
+#include "own/catalogue.h"
+#include "server/store/streams/cursor.h"
+#include "server/store/versions/archives.h"
+#include "server/store/versions/branches.h"
+#include "server/store/versions/held_states.h"
+
+namespace kob::store {
+namespace {
+
+// Only what is new: a branch may have a hundred thousand edits, and a session asks for them again
+// and again.
+int32_t add_edits(Session& s, int32_t branch, double until, Line* edits) {
+  Statement row = s.database.prepare(
+      "SELECT edit_id FROM kob_branch_edits WHERE branch_id = ?1 AND edit_id > ?2 AND (?3 = 0 OR "
+      "moment <= ?3) ORDER BY edit_id");
+  if (!row.ok()) return s.dbms_error();
+  row.bind(1, int64_t{branch}).bind(2, edits->empty() ? 0 : edits->back()).bind(3, until);
+  while (row.step()) edits->push_back(row.number(0));
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
+int32_t find_edits(Session& s, int32_t branch, double until, std::shared_ptr<const Line>* edits) {
+  BranchSession& session = s.branch;
+  const bool is_shared = branch == session.id && !until;
+  std::shared_ptr<Line> all = is_shared ? session.all_edits : nullptr;
+  if (!all) all = std::make_shared<Line>();
+  if (is_shared) {
+    session.all_edits = all;
+    // Ids of edits that were undone are given again, perhaps to another branch.
+    if (std::exchange(session.all_undone, s.num_undone) != s.num_undone) all->clear();
+  }
+  *edits = all;
+  return add_edits(s, branch, until, all.get());
+}
+
+// The one that counts as the edit of the session as long as nobody has entered another.
+int64_t newest_edit(Session& s, int32_t branch, double moment) {
+  Statement row = s.database.prepare(
+      "SELECT edit_id, moment FROM kob_branch_edits WHERE branch_id = ? ORDER BY edit_id DESC "
+      "LIMIT 1");
+  return row.ok() && row.bind(1, int64_t{branch}).step() && row.real(1) == moment ? row.number(0)
+                                                                                  : 0;
+}
+
+// Whoever goes on with an old ancestor moment would copy old values into his edits, where nobody
+// sees a conflict any more.
+int32_t take_edit(Session& s) {
+  BranchSession& session = s.branch;
+  if (!session.id || !session.edits) return GXE_NO_BRANCH_SESSION;
+  if (session.edit && session.edit_kept == s.num_commands && session.edit_undone == s.num_undone)
+    return GXE_SUCCESS;
+  Branch branch;
+  if (int32_t status = find_branch(s, session.id, &branch)) return status;
+  if (branch.info.ancestor_moment != session.ancestor) return GXE_BRANCH_HAS_MOVED;
+  const bool is_known = session.edit && session.edit_undone == s.num_undone;
+  if (!is_known || newest_edit(s, session.id, session.moment) != session.edit) {
+    int32_t status = enter_edit(s, session.id, session.moment, session.user, &session.edit);
+    std::shared_ptr<const Line> shared;  // so its streams see it at once
+    if (!status) status = find_edits(s, session.id, 0, &shared);
+    if (status) return status;
+  }
+  session.edit_kept = s.num_commands;
+  session.edit_undone = s.num_undone;
+  return GXE_SUCCESS;
+}
+
+// --- Sessions ---
+
+bool is_same_moment(double a, double b) {
+  return std::fabs(a - b) < kMillisecond;
+}
+
+// The moment is that of the next change.
+int32_t begin_default(Session& s, double moment, BranchSession* session) {
+  if (moment && !s.moment && moment > last_moment(s)) {
+    s.wanted_moment = moment;
+    s.is_wanted_now = s.database.in_transaction();
+  }
+  session->moment = s.moment ? s.moment : next_moment(s);
+  return GXE_SUCCESS;
+}
+
+int32_t begin_named(Session& s, double moment, double ancestor, BranchSession* session) {
+  Branch branch;
+  if (int32_t status = find_branch(s, session->id, &branch)) return status;
+  session->ancestor = branch.info.ancestor_moment;
+  if (ancestor && !is_same_moment(ancestor, session->ancestor)) return GXE_BRANCH_HAS_MOVED;
+  Statement newest =
+      s.database.prepare("SELECT max(moment) FROM kob_branch_edits WHERE branch_id = ?");
+  if (!newest.ok() || !newest.bind(1, int64_t{session->id}).step()) return s.dbms_error();
+  // What is published now must not grow by the edits to come.
+  const double last = std::max(newest.real(0), branch.info.branch_moment);
+  session->moment = std::max(moment ? moment : now(), std::nextafter(last, HUGE_VAL));
+  return GXE_SUCCESS;
+}
+
+int32_t begin_session(Session& s, GX_BRANCHSESSION* given) {
+  if (!kHasBranches) return GXE_DBMS_UNSUPPORTED;
+  BranchSession session;
+  session.is_set = true;
+  session.id = given->branch_id;
+  session.edits = given->editing != 0;
+  session.user = view(given->user_name);
+  if (!view(given->realm).empty()) (session.user += u'@') += view(given->realm);
+  if (session.user.empty()) session.user = user_of(s);
+  double moment = given->edit_moment ? julian_of(given->edit_moment) : 0;
+  const double ancestor = given->ancestor_moment ? julian_of(given->ancestor_moment) : 0;
+  if (int32_t status = check_given(s, &moment)) return status;
+  if (int32_t status = session.id ? begin_named(s, moment, ancestor, &session)
+                                  : begin_default(s, moment, &session))
+    return status;
+  given->edit_moment = date_of(session.moment);
+  given->ancestor_moment = session.ancestor ? date_of(session.ancestor) : 0;
+  s.branch = std::move(session);
+  return GXE_SUCCESS;
+}
+
+void show_branch_of_session(Session& s) {
+  for (const auto& [id, cursor] : s.cursors) see_branch_of_session(s, &cursor->seen);
+}
+
+}  // namespace
+
+int32_t check_given(Session& s, double* moment) {
+  const double last = last_moment(s);
+  if (*moment > std::max(now() + kMillisecond, last)) return GXE_INVALID_BRANCH_MOMENT;
+  if (*moment && last > *moment && last - *moment < kMillisecond) *moment = last;
+  return GXE_SUCCESS;
+}
+
+int32_t pass_moment(Session& s, double moment) {
+  if (s.moment <= moment) s.moment = 0;
+  return change_catalogue(s, "UPDATE kob_clock SET last = ?1 WHERE last < ?1", moment);
+}
+
+int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,
+                   int64_t* id) {
+  Statement row = s.database.prepare(
+      "INSERT INTO kob_branch_edits (branch_id, moment, user_name) VALUES (?, ?, ?)");
+  if (!row.ok() || !row.bind(1, int64_t{branch}).bind(2, moment).bind(3, user).run())
+    return s.dbms_error();
+  *id = s.database.last_id();
+  return GXE_SUCCESS;
+}
+
+int32_t end_edits(Session& s, int32_t branch) {
+  return change_catalogue(s,
+                          "INSERT INTO kob_branch_edits (branch_id, moment, user_name) SELECT "
+                          "branch_id, moment, user_name FROM kob_branch_edits WHERE branch_id = ? "
+                          "ORDER BY edit_id DESC LIMIT 1",
+                          int64_t{branch});
+}
+
+// The lines are those of differing_rows(): the branch, the default branch, what the branch alone
+// has by its open edits, and what others have changed in the default branch since the ancestor
+// moment.
+int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines) {
+  std::array<BranchLine, 4>& line = lines->branches;
+  if (!seen.branch) {
+    if (seen.moment) line[0].since = whole_moment(seen.moment);
+    return GXE_SUCCESS;
+  }
+  Branch branch;
+  if (int32_t status = find_branch(s, seen.branch, &branch)) return status;
+  if (seen.ancestor < branch.trimmed_ancestor || (seen.until && seen.until < branch.trimmed_moment))
+    return GXE_INVALID_BRANCH_MOMENT;
+  std::shared_ptr<const Line> edits;
+  if (int32_t status = find_edits(s, seen.branch, seen.until, &edits)) return status;
+  const int64_t ancestor = whole_moment(seen.ancestor),
+                until = seen.until ? whole_moment(seen.until) : BranchLine::kNever;
+  line[0].edits = line[2].edits = edits;
+  line[0].posted = line[0].since = line[3].since = ancestor;
+  line[1].since = line[2].posted = line[3].until = until;
+  line[3].except = seen.branch;
+  return GXE_SUCCESS;
+}
+
+int32_t take_branch_lines(Session& s, const Seen& seen) {
+  auto lines = std::make_shared<Lines>();
+  const int32_t status = find_branch_lines(s, seen, lines.get());
+  if (!status) s.lines[0] = std::move(lines);
+  return status;
+}
+
+Seen seen_of(const Branch& branch, double until) {
+  Seen seen;
+  seen.branch = branch.id();
+  seen.ancestor = branch.info.ancestor_moment;
+  seen.until = until;
+  return seen;
+}
+
+void see_branch_of_session(const Session& s, Seen* seen) {
+  if (seen->has_own_branch) return;
+  seen->branch = s.branch.id;
+  seen->ancestor = s.branch.ancestor;
+}
+
+int32_t begin_edit(Session& s, Cursor& cursor) {
+  const int32_t status = take_edit(s);
+  return status ? status : cursor.look_at_state(s);
+}
+
+void end_branch_session(Session& s) {
+  if (!s.branch.is_set) return;
+  s.branch = {};
+  show_branch_of_session(s);
+}
+
+void set_branch_session(Session& s) {
+  GX_BRANCHSESSION session{};
+  s.pass(CH_read_branch_session, &session);
+  const int32_t status = begin_session(s, &session);
+  if (!status) show_branch_of_session(s);
+  s.answer(status);
+  if (!status) s.pass(CH_write_branch_session, &session);
+}
+
+const Commands kCommands = {
+    {Command::SetBranchSessionInfo, served<set_branch_session>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,281 @@
+// Edits that go from a named branch to the default one, and those that are given up.
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "client/protocol/table_record.h"
+#include "own/catalogue.h"
+#include "server/store/session/names.h"
+#include "server/store/streams/log_files.h"
+#include "server/store/streams/stream_table.h"
+#include "server/store/versions/archives.h"
+#include "server/store/versions/branch_rows.h"
+#include "server/store/versions/states.h"
+
+namespace kob::store {
+
+std::string choose_rows(Session& s, const VersionedTable& table, std::vector<int64_t> ids) {
+  constexpr int32_t kChosen = -1;  // no stream has this number
+  std::ranges::sort(ids);
+  s.lines[kChosen] = std::make_shared<const Lines>(std::move(ids), Line());
+  return "kob_sees(" + std::to_string(kChosen) + ", v." + quoted(table.row_id) + ", 0)";
+}
+
+int32_t find_multibranch(Session& s, std::u16string_view table, VersionedPtr* found) {
+  *found = multibranch_table(s, table);
+  return *found ? GXE_SUCCESS : why_not_found(s, GXE_TABLE_NOT_MULTIBRANCH);
+}
+
+namespace {
+
+constexpr const char* kAll = "true";
+
+// Has somebody else changed one of the rows in the default branch since the ancestor moment? Where
+// `chosen` holds, of those that the branch has to post.
+int32_t check_conflicts(Session& s, const VersionedTable& table, const std::string& chosen) {
+  const std::string id = quoted(table.row_id), entries = table.changes();
+  Statement row =
+      s.database.prepare("SELECT 1 FROM " + entries + " h WHERE h.kob_state < 0 AND " +
+                         table.sees(0, 3, "h") + " AND h." + id + " IN (SELECT v." + id + " FROM " +
+                         entries + " v WHERE " + is_open(table) + " AND " + chosen + ") LIMIT 1");
+  if (!row.ok()) return s.dbms_error();
+  if (row.step()) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
+  return row.is_done() ? GXE_SUCCESS : s.dbms_error();
+}
+
+// While it lives, changes of the default branch are those of a post.
+class Posting {
+ public:
+  Posting(Session& s, int32_t branch) : session_(s) { s.branch.posted = branch; }
+  ~Posting() { session_.branch.posted = 0; }
+  Posting(const Posting&) = delete;
+
+ private:
+  Session& session_;
+};
+
+// Published or not: the poster sees it.
+int32_t post(Session& s, const VersionedTable& table, const Branch& branch,
+             const std::string& chosen) {
+  if (int32_t status = check_conflicts(s, table, chosen)) return status;
+  const double moment = take_moment(s);
+  if (!moment) return s.dbms_error();
+  {
+    const Posting posting(s, branch.id());
+    if (int32_t status = write_to_base(
+            s, table, is_open(table) + " AND " + is_latest(table, 2) + " AND " + chosen))
+      return status;
+  }
+  return s.run(("UPDATE " + table.changes() +
+                " AS v SET kob_post = " + std::to_string(whole_moment(moment)) + " WHERE " +
+                is_open(table) + " AND " + chosen)
+                   .c_str());
+}
+
+// The moment of a post is the given one unless somebody has written since, or the transaction has
+// one already.
+template <class Work>
+int32_t post_whole(Session& s, const GX_BRANCHINFO& given, double moment, Work&& work) {
+  return s.whole([&]() -> int32_t {
+    Branch branch;
+    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    if (int32_t status = check_given(s, &moment)) return status;
+    const double wanted_before = s.wanted_moment;
+    if (!s.moment) s.wanted_moment = moment;
+    int32_t status = take_branch_lines(s, seen_of(branch));
+    if (!status) status = work(branch);
+    s.wanted_moment = s.moment ? 0 : wanted_before;
+    return status ? status : end_edits(s, branch.id());
+  });
+}
+
+// The rows of a log file, or all without one.
+int32_t choose_logged(Session& s, int32_t handle, const VersionedTable& table,
+                      std::string* chosen) {
+  *chosen = kAll;
+  if (!handle) return GXE_SUCCESS;
+  const LogFile log = open_log(s, handle);
+  if (!log.id) return GXE_LOGFILE_NOT_OPEN;
+  if (!log.table.empty() && !is_same_name(log.table, table.name)) return refuse_other_table(s, log);
+  ListedRows listed;
+  const int32_t status = make_condition(s, log, table.name, "v", &listed);
+  *chosen = listed.sql;
+  return status;
+}
+
+int32_t log_open_rows(Session& s, int32_t handle, const VersionedTable& table) {
+  const LogFile log = open_log(s, handle);
+  if (!log.id) return GXE_LOGFILE_NOT_OPEN;
+  if (!log.table.empty() && !is_same_name(log.table, table.name)) return refuse_other_table(s, log);
+  std::string column;
+  if (int32_t status = find_listed_column(s, log, table.name, &column)) return status;
+  const std::string id = quoted(table.row_id), rows = " FROM " + table.changes() + " v WHERE " +
+                                                      is_open(table) + " AND " +
+                                                      is_latest(table, 2);
+  std::vector<int64_t> ids;
+  Statement row = s.database.prepare("SELECT v." + id + rows + " ORDER BY v." + id);
+  if (!row.ok()) return s.dbms_error();
+  while (row.step()) ids.push_back(row.number(0));
+  if (!row.is_done()) return s.dbms_error();
+  row.reset();
+  return log_each(s, log, "SELECT v." + column + " AS kob_logged" + rows + " AND v." + id + " = ?1",
+                  ids);
+}
+
+// What the table had at a moment, by a new change, which can be taken back in the same way.
+int32_t take_default_back(Session& s, const VersionedTable& table, double moment) {
+  Statement row =
+      ask_catalogue(s, "SELECT 1 FROM kob_branch_tables WHERE reg_id = ? AND start_moment > ?");
+  if (row.ok() && row.bind(1, int64_t{table.registration}).bind(2, moment).step())
+    return GXE_INVALID_BRANCH_MOMENT;
+  row.reset();
+  Seen seen;
+  seen.moment = moment;
+  const int32_t status = take_branch_lines(s, seen);
+  return status ? status : write_to_base(s, table, is_latest(table, 0));
+}
+
+std::string deletion(const VersionedTable& table, const std::string& edits) {
+  return "DELETE FROM " + table.changes() + " AS v WHERE v.kob_state IN " + edits;
+}
+
+template <class Chosen>
+int32_t purge(Session& s, std::u16string_view name, const GX_BRANCHINFO& given, Chosen&& chosen) {
+  return s.whole([&]() -> int32_t {
+    VersionedPtr table;
+    Branch branch;
+    if (int32_t status = find_multibranch(s, name, &table)) return status;
+    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    return s.run((deletion(*table, edits_of(branch.id())) + " AND " + chosen(*table)).c_str());
+  });
+}
+
+}  // namespace
+
+int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& branch,
+                        double moment) {
+  auto lines = std::make_shared<Lines>();
+  if (int32_t status = find_branch_lines(s, seen_of(branch), lines.get())) return status;
+  lines->branches[1].since = whole_moment(moment);
+  s.lines[0] = lines;
+  std::string is_same;
+  for (const ColumnOfTable& column : table.columns) {
+    const std::string name = quoted(column.name);
+    if (!column.is_computed) is_same += " AND d." + name + " IS NOT DISTINCT FROM v." + name;
+  }
+  const std::string id = quoted(table.row_id), entries = table.changes(),
+                    row = "SELECT 1 FROM (" + rows_on_line(table, 0, 1) + ") d WHERE d." + id +
+                          " = v." + id;
+  return s.run(("UPDATE " + entries + " AS v SET kob_post = " +
+                std::to_string(whole_moment(moment)) + " WHERE " + is_open(table) + " AND v." + id +
+                " IN (SELECT v." + id + " FROM " + entries + " v WHERE " + is_open(table) +
+                " AND " + is_latest(table, 2) + " AND CASE WHEN v.kob_gone = 1 THEN NOT EXISTS (" +
+                row + ") ELSE EXISTS (" + row + is_same + ") END)")
+                   .c_str());
+}
+
+int32_t reconcile_table(Session& s, const TableName& name, const GX_BRANCHINFO& given,
+                        const GivenMoment& wanted) {
+  return s.whole([&]() -> int32_t {
+    VersionedPtr table;
+    Branch branch;
+    double moment = wanted.day;
+    if (int32_t status = find_multibranch(s, name, &table)) return status;
+    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    if (int32_t status = check_given(s, &moment)) return status;
+    if (moment < branch.info.ancestor_moment) return GXE_INVALID_BRANCH_MOMENT;
+    if (moment == branch.info.ancestor_moment) return GXE_SUCCESS;
+    const int32_t status = count_as_posted(s, *table, branch, moment);
+    return status ? status : end_edits(s, branch.id());
+  });
+}
+
+void post_rows(Session& s) {
+  const Argument<GX_BRANCHINFO> given(s);
+  std::map<int32_t, std::vector<int64_t>> rows;
+  if (s.read<int64_t>() > 0) {  // and once more with the list
+    for (int64_t left = s.read<int64_t>(); left > 0; --left) {
+      GX_TABLE_ROWID row;
+      s.pass(CH_read_tablerowid, &row);
+      rows[row.registration_id].push_back(row.object_id);
+    }
+  }
+  const Argument<GivenMoment> moment(s);
+  s.answer(post_whole(s, given.get(), moment.get().day, [&](const Branch& branch) {
+    size_t num_found = 0;
+    const int32_t status = for_each_multibranch(s, [&](const VersionedTable& table) {
+      const auto chosen = rows.find(table.registration);
+      if (chosen == rows.end()) return GXE_SUCCESS;
+      ++num_found;
+      return post(s, table, branch, choose_rows(s, table, chosen->second));
+    });
+    return status || num_found == rows.size() ? status : int32_t{GXE_TABLE_NOT_MULTIBRANCH};
+  }));
+}
+
+int32_t post_table(Session& s, const TableName& name, int32_t log, const GX_BRANCHINFO& given,
+                   const GivenMoment& moment) {
+  return post_whole(s, given, moment.day, [&](const Branch& branch) -> int32_t {
+    VersionedPtr table;
+    std::string chosen;
+    if (int32_t status = find_multibranch(s, name, &table)) return status;
+    const int32_t status = choose_logged(s, log, *table, &chosen);
+    return status ? status : post(s, *table, branch, chosen);
+  });
+}
+
+// Would the whole table go, and which rows are these?
+int32_t prepare_post(Session& s, const TableName& name, int32_t log, const GX_BRANCHINFO& given,
+                     const GivenMoment& wanted) {
+  return s.whole([&]() -> int32_t {
+    VersionedPtr table;
+    Branch branch;
+    double moment = wanted.day;
+    if (int32_t status = find_multibranch(s, name, &table)) return status;
+    if (int32_t status = find_named_branch(s, given.branch_id, &branch)) return status;
+    if (int32_t status = check_given(s, &moment)) return status;
+    if (int32_t status = take_branch_lines(s, seen_of(branch))) return status;
+    const int32_t status = check_conflicts(s, *table, kAll);
+    return status ? status : log_open_rows(s, log, *table);
+  });
+}
+
+int32_t cut_table_back(Session& s, const TableName& name, int32_t id, const GivenMoment& wanted) {
+  return s.whole([&]() -> int32_t {
+    VersionedPtr table;
+    Branch branch;
+    double moment = wanted.day;
+    if (int32_t status = find_multibranch(s, name, &table)) return status;
+    if (int32_t status = find_branch(s, id, &branch)) return status;
+    if (int32_t status = check_given(s, &moment)) return status;
+    if (!id) return take_default_back(s, *table, moment);
+    if (moment < branch.trimmed_moment) return GXE_INVALID_BRANCH_MOMENT;
+    return change_catalogue(s, deletion(*table, edits_of(id, "moment > ?")), moment);
+  });
+}
+
+int32_t purge_table(Session& s, const TableName& name, const GX_BRANCHINFO& given) {
+  return purge(s, name, given, [](const VersionedTable&) { return std::string(kAll); });
+}
+int32_t purge_rows(Session& s, const TableName& name, const GX_BRANCHINFO& given,
+                   const std::vector<int64_t>& ids) {
+  return purge(s, name, given,
+               [&](const VersionedTable& table) { return choose_rows(s, table, ids); });
+}
+int32_t purge_row(Session& s, const GX_BRANCHINFO& given, const TableName& name, int64_t id) {
+  return purge_rows(s, name, given, {id});
+}
+
+const Commands kCommands = {
+    {Command::BranchPostRows, served<post_rows>},
+    {Command::TablePostBranch, served<post_table>},
+    {Command::TablePrePostBranch, served<prepare_post>},
+    {Command::TableReconcileBranch, served<reconcile_table>},
+    {Command::TableTruncateBranch, served<cut_table_back>},
+    {Command::TablePurgeBranch, served<purge_table>},
+    {Command::TablePurgeBranchByIdList, served<purge_rows>},
+    {Command::BranchDeleteModifiedData, served<purge_row>},
+    {Command::VerifyProcExistsBranchDeleteModified, allow<>},
+};
+
+}  // namespace kob::store

@@ -1,0 +1,52 @@
+// The entries of a branch in a table, for commands that work on them: conditions on a row of
+// VersionedTable::changes() that SQL calls `v`.
+#ifndef KOB_SERVER_STORE_VERSIONS_BRANCH_ROWS_H_
+#define KOB_SERVER_STORE_VERSIONS_BRANCH_ROWS_H_
+
+#include <string>
+#include <vector>
+
+#include "server/store/versions/branches.h"
+
+namespace kob::store {
+
+// All edits of a branch, or those for which a condition holds on their row in kob_branch_edits.
+inline std::string edits_of(int32_t branch, const std::string& condition = "") {
+  return "(SELECT edit_id FROM kob_branch_edits WHERE branch_id = " + std::to_string(branch) +
+         (condition.empty() ? "" : " AND " + condition) + ")";
+}
+
+// By the lines of take_branch_lines(): what the default branch does not have yet, and of that the
+// latest entry of each row.
+inline std::string is_open(const VersionedTable& table) {
+  return "v.kob_state > 0 AND " + table.sees(0, 2, "v");
+}
+// ... of those that a line sees.
+inline std::string is_latest(const VersionedTable& table, int which) {
+  const std::string id = quoted(table.row_id);
+  return table.sees(0, which, "v") + " AND NOT EXISTS (SELECT 1 FROM " + table.changes() +
+         " w WHERE w." + id + " = v." + id + " AND w.kob_state > v.kob_state AND " +
+         table.sees(0, which, "w") + ")";
+}
+
+// Rows that a command chooses by their ids.
+std::string choose_rows(Session& s, const VersionedTable& table, std::vector<int64_t> ids);
+
+// GXE_TABLE_NOT_MULTIBRANCH for another one.
+int32_t find_multibranch(Session& s, std::u16string_view table, VersionedPtr* found);
+
+template <class Change>
+int32_t for_each_multibranch(Session& s, Change&& change) {
+  const std::vector<VersionedPtr> tables = versioned_tables(s);
+  for (const VersionedPtr& table : tables)
+    if (int32_t status = table->has_branches ? change(*table) : GXE_SUCCESS) return status;
+  return GXE_SUCCESS;
+}
+
+// What the branch has as the default branch has it at a moment counts as posted then.
+int32_t count_as_posted(Session& s, const VersionedTable& table, const Branch& branch,
+                        double moment);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_VERSIONS_BRANCH_ROWS_H_

@@ -1,0 +1,103 @@
+// Branches: the default one, which is what everybody sees of a table, and named ones, in which
+// people edit for themselves. own/branch_tables.h tells where their rows lie.
+//
+// The moments of clients become Julian days where they come in (GivenMoment), and nowhere else.
+#ifndef KOB_SERVER_STORE_VERSIONS_BRANCHES_H_
+#define KOB_SERVER_STORE_VERSIONS_BRANCHES_H_
+
+#include "client/protocol/state_record.h"
+#include "own/branch_tables.h"
+#include "own/columns.h"
+#include "server/common/records.h"
+#include "server/store/streams/cursor.h"
+#include "server/store/streams/stream_table.h"
+
+namespace kob::store {
+
+// An argument of a command. 0 for none.
+struct GivenMoment {
+  double day = 0;
+};
+
+// The date for a client.
+inline double date_of(double julian_day) {
+  return julian_day - julian_of(0);
+}
+
+// As the store has it: the moments are Julian days, too.
+struct Branch {
+  GX_BRANCHINFO info{};
+  // What lies before them can't be read any more.
+  double trimmed_moment = 0, trimmed_ancestor = 0;
+
+  int32_t id() const { return info.branch_id; }
+};
+// GXE_BRANCH_NOT_FOUND when it has gone.
+int32_t find_branch(Session& s, int32_t id, Branch* branch);
+// The same for what the default branch does not allow: GXE_NOT_ALLOWED.
+int32_t find_named_branch(Session& s, int32_t id, Branch* branch);
+
+// --- Moments that a branch takes up ---
+
+// GXE_INVALID_BRANCH_MOMENT for one to come: changes of others would slip in one by one. Clients
+// know whole milliseconds. So a last change that is less than one later is taken along: who commits
+// something and then takes up "now" means that, too.
+int32_t check_given(Session& s, double* moment);
+// All changes that follow are later, also those of the present transaction.
+int32_t pass_moment(Session& s, double moment);
+
+// When and where the default branch of a table was changed last, as the answer to a client.
+void tell_last_edit(Session& s, const VersionedTable& table, bool with_extent, double since);
+
+// --- Edits ---
+
+// All or nothing, by the edit `id` that follows those that there are.
+int32_t enter_edit(Session& s, int32_t branch, double moment, std::u16string_view user,
+                   int64_t* id);
+// Whatever marks entries as posted ends with this. Else a session would write on into them, and
+// these edits would vanish with the next reconcile.
+int32_t end_edits(Session& s, int32_t branch);
+
+// What a stream sees by `seen`, or a command as number 0 of Session::lines. GXE_BRANCH_NOT_FOUND,
+// or GXE_INVALID_BRANCH_MOMENT when that was trimmed away.
+int32_t find_branch_lines(Session& s, const Seen& seen, Lines* lines);
+int32_t take_branch_lines(Session& s, const Seen& seen);
+// A named branch with all its edits, beside the default branch as of a moment, or as it is.
+Seen seen_of(const Branch& branch, double until = 0);
+
+// A stream that the client has not set to a branch sees that of his session.
+void see_branch_of_session(const Session& s, Seen* seen);
+// Gives the session an edit in its branch, and the stream the lines by which it finds rows there.
+// With the right to write in hand: so nobody edits between the look and the change.
+int32_t begin_edit(Session& s, Cursor& cursor);
+void end_branch_session(Session& s);
+
+// What a stream does to rows of a table, which gives a status.
+template <class Work>
+int32_t change_rows(Session& s, Cursor& cursor, const StreamTable& table, Work&& work) {
+  if (int32_t status = table.check_change()) return status;
+  if (int32_t status = table.is_in_branch() ? 0 : cursor.look_at_state(s)) return status;
+  if (!table.is_in_branch()) return work();
+  return s.whole([&]() -> int32_t {
+    const int32_t status = begin_edit(s, cursor);
+    return status ? status : work();
+  });
+}
+
+}  // namespace kob::store
+
+namespace kob::server {
+
+template <>
+struct Wire<store::GivenMoment> {
+  static int32_t read(CHANLSYS* channel, store::GivenMoment* moment) {
+    double date = 0;
+    const int32_t status = CH_read_oledate(channel, &date);
+    moment->day = date ? store::julian_of(date) : 0;
+    return status;
+  }
+};
+
+}  // namespace kob::server
+
+#endif  // KOB_SERVER_STORE_VERSIONS_BRANCHES_H_

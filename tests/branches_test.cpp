@@ -1,0 +1,361 @@
+// Tables with branches, from end to end: people edit one table, each for himself.
+#include "tests/support/branches.h"
+
+namespace {
+
+using kob::test::Branches;
+using kob::test::Parcel;
+using kob::test::Rows;
+
+TEST_F(Branches, EachShowsTheDefaultBranchWithItsOwnEdits) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_branches();
+  const Rows before = {{a, {1, 10}}, {b, {2, 20}}};
+  const GX_BRANCHINFO roads = make_branch(u"roads");
+  EXPECT_GT(roads.branch_id, 0);
+  ASSERT_EQ(work_in(roads.branch_id), 0);
+  const int32_t c = insert(0, {3, 30});
+  ASSERT_GT(c, b);
+  EXPECT_EQ(update(0, a, {4, 40}), 0);
+  EXPECT_EQ(remove(0, b), 0);
+  EXPECT_EQ(remove(0, b), GXE_ROW_NOT_FOUND);
+  const Rows edited = {{a, {4, 40}}, {c, {3, 30}}};
+  EXPECT_EQ(read(0), edited);
+  EXPECT_EQ(read(0, 35), (Rows{{a, {4, 40}}}));
+  // Nobody else sees it, and it sees nobody else.
+  as_other([&] {
+    EXPECT_EQ(read(0), before);
+    EXPECT_EQ(update(0, b, {5, 50}), 0);
+    EXPECT_EQ(run("INSERT OR REPLACE INTO parcels SELECT id, 6, place FROM parcels WHERE n = 1"),
+              0);
+    EXPECT_EQ(read(0), (Rows{{a, {6, 10}}, {b, {5, 50}}}));
+    EXPECT_EQ(read_branch(roads.branch_id), edited);
+    EXPECT_EQ(read_default(roads.ancestor_moment), before);
+    EXPECT_EQ(read_default(now()), (Rows{{a, {6, 10}}, {b, {5, 50}}}));
+  });
+  EXPECT_EQ(read(0), edited);
+  // SQL that knows nothing of branches must not change the default one.
+  EXPECT_EQ(run("DELETE FROM parcels"), GXE_NOT_ALLOWED);
+  EXPECT_EQ(read_default().size(), 2u);
+}
+
+// The parcel's new owner is entered in a branch, while somebody corrects its place for all.
+TEST_F(Branches, AConflictIsSeenAndSettledForEitherSide) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_branches();
+  const int32_t mine = make_branch(u"mine").branch_id;
+  for (const bool keeps_mine : {true, false}) {
+    SCOPED_TRACE(keeps_mine);
+    GX_BRANCHINFO branch = info(mine);
+    ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+    branch = info(mine);
+    ASSERT_EQ(work_in(mine), 0);
+    const Parcel my_a{keeps_mine ? 7 : 8, 70}, my_b{keeps_mine ? 5 : 6, 50},
+        other_a{keeps_mine ? 3 : 4, 30};
+    EXPECT_EQ(update(0, a, my_a), 0);
+    EXPECT_EQ(update(0, b, my_b), 0);
+    as_other([&] { EXPECT_EQ(update(0, a, other_a), 0); });
+
+    const auto post = [&] { return GX_branch_post_rows(handle_, &branch, nullptr, 0, now()); };
+    const auto post_table = [&] {
+      return GX_table_post_branch(handle_, u"parcels", 0, &branch, now());
+    };
+    EXPECT_EQ(post(), 0);  // no rows are not all rows
+    EXPECT_EQ(post_table(), GXE_ROWS_UPDATED_SINCE_RECONCILE);
+    EXPECT_EQ(read_default().at(a), other_a);
+    // Changed in both, and only here.
+    const double since = branch.ancestor_moment;
+    EXPECT_EQ(read_branch(mine, since, 0, 3), (Rows{{a, my_a}}));
+    EXPECT_EQ(read_branch(mine, since, 0, 2), (Rows{{b, my_b}}));
+    EXPECT_EQ(read_branch(mine, since, 0, 3, 65), (Rows{{a, my_a}}));
+    EXPECT_EQ(read_branch(mine, since, 0, 3, 75), Rows());
+
+    const int64_t conflict[] = {a};
+    if (!keeps_mine)
+      ASSERT_EQ(GX_table_purge_branch_by_id_list(handle_, u"parcels", &branch, conflict, 1), 0);
+    ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+    if (keeps_mine) EXPECT_EQ(read_branch(mine, since, 0, 3), (Rows{{a, my_a}}));
+    // Who edits on with what he saw before would put old values over newer ones.
+    EXPECT_EQ(update(0, a, {9, 90}), GXE_BRANCH_HAS_MOVED);
+    EXPECT_EQ(work_in(mine, true, branch.ancestor_moment), GXE_BRANCH_HAS_MOVED);
+    const double moved = info(mine).branch_moment;
+    branch = info(mine);
+    ASSERT_EQ(GX_branch_change_moment(handle_, &branch, now()), 0);
+    if (info(mine).branch_moment != moved)
+      EXPECT_EQ(GX_branch_change_moment(handle_, &branch, moved), GXE_BRANCH_HAS_MOVED);
+
+    branch = info(mine);
+    EXPECT_EQ(post_table(), 0);
+    const Rows posted = {{a, keeps_mine ? my_a : other_a}, {b, my_b}};
+    EXPECT_EQ(read_default(), posted);
+    EXPECT_EQ(read_branch(mine), posted);
+    EXPECT_EQ(post_table(), 0);  // nothing is left
+    ASSERT_EQ(work_in(mine), 0);
+    EXPECT_EQ(update(0, b, {99, 99}), 0);
+    EXPECT_EQ(read_default(), posted);  // not into what was posted
+    ASSERT_EQ(GX_table_purge_branch(handle_, u"parcels", &branch), 0);
+  }
+}
+
+TEST_F(Branches, PublishEditsAndShowOlderOnes) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  GX_BRANCHINFO draft = make_branch(u"draft");
+  const double ancestor = draft.ancestor_moment;
+  std::vector<std::pair<double, Rows>> past;
+  for (int32_t i = 2; i < 5; ++i) {
+    ASSERT_EQ(work_in(draft.branch_id), 0);
+    EXPECT_EQ(update(0, a, {i, 10}), 0);
+    past.push_back({session_.edit_moment, {{a, {i, 10}}}});
+  }
+  for (const auto& [moment, rows] : past)
+    EXPECT_EQ(read_branch(draft.branch_id, ancestor, moment), rows);
+  EXPECT_EQ(read_branch(draft.branch_id, ancestor, draft.branch_moment), (Rows{{a, {1, 10}}}));
+  ASSERT_EQ(GX_branch_change_moment(handle_, &draft, past[1].first), 0);
+  draft = info(draft.branch_id);
+  EXPECT_EQ(read_branch(draft.branch_id, ancestor, draft.branch_moment), past[1].second);
+
+  double last = 0;
+  EXPECT_EQ(GX_branch_get_last_edit_moment(handle_, &draft, &last), 0);
+  EXPECT_EQ(last, past[2].first);
+  uint32_t* ids = nullptr;
+  int32_t count = 0;
+  EXPECT_EQ(GX_registration_get_modified_ids(handle_, draft.branch_id, past[1].first, &ids, &count),
+            0);
+  EXPECT_EQ(count, 1);
+  GX_registration_free_ids(count, ids);
+
+  // What is published is trimmed to what it shows, and what is not stays.
+  ASSERT_EQ(GX_branch_trim(handle_, &draft, now()), 0);
+  EXPECT_EQ(read_branch(draft.branch_id, ancestor, draft.branch_moment), past[1].second);
+  EXPECT_EQ(read_branch(draft.branch_id), past[2].second);
+  EXPECT_EQ(GX_stream_set_branch_moment(stream_, draft.branch_id, ancestor, past[0].first, 0),
+            GXE_INVALID_BRANCH_MOMENT);
+  ASSERT_EQ(GX_branch_delete_forward_edits(handle_, &draft, draft.branch_moment), 0);
+  EXPECT_EQ(read_branch(draft.branch_id), past[1].second);
+  EXPECT_EQ(GX_branch_reconcile(handle_, &draft, now() + 1), GXE_INVALID_BRANCH_MOMENT);
+
+  ASSERT_EQ(GX_branch_delete(handle_, &draft), 0);
+  EXPECT_EQ(GX_branch_get_info_by_id(handle_, draft.branch_id, &draft), GXE_BRANCH_NOT_FOUND);
+  EXPECT_EQ(update(0, a, {9, 10}), GXE_BRANCH_NOT_FOUND);
+}
+
+TEST_F(Branches, AreFoundByTheirNames) {
+  GX_BRANCHINFO found{}, *branch = &found;
+  memcpy(found.tag, "BrA", 4);
+  EXPECT_EQ(GX_branch_get_info(handle_, u"DEFAULT", nullptr, branch), 0);
+  EXPECT_EQ(found.branch_id, 0);
+  double last = 0;
+  EXPECT_EQ(GX_branch_get_last_edit_moment(handle_, branch, &last), GXE_DBMS_UNSUPPORTED);
+  EXPECT_EQ(GX_branch_get_info(handle_, u"roads", nullptr, branch), GXE_BRANCH_NOT_FOUND);
+
+  GX_BRANCHINFO roads = make_branch(u"\"roads.north\"");
+  GX_BRANCHINFO again = roads;
+  EXPECT_EQ(GX_branch_create(handle_, &again, &again), GXE_BRANCH_EXISTS);
+  WChar name[320];
+  ASSERT_EQ(GX_branchinfo_get_name(&roads, name), 0);
+  ASSERT_EQ(GX_branch_get_info(handle_, name, nullptr, branch), 0);
+  EXPECT_EQ(found.branch_id, roads.branch_id);
+  ASSERT_EQ(GX_branch_rename(handle_, &roads, u"rails"), 0);
+  ASSERT_EQ(GX_branch_change_owner(handle_, &roads, u"ann"), 0);
+  ASSERT_EQ(GX_branchinfo_set_description(&roads, u"by train"), 0);
+  ASSERT_EQ(GX_branch_alter(handle_, &roads), 0);
+  ASSERT_EQ(GX_branch_get_info(handle_, u"ann.rails", nullptr, branch), 0);
+  EXPECT_EQ(std::u16string_view(found.description), u"by train");
+  EXPECT_EQ(GX_branch_get_info(handle_, u"rails", u"tiles", branch), GXE_BRANCH_NOT_FOUND);
+
+  GX_BRANCHINFO** list = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(GX_branch_get_info_list(
+                handle_, u"owner = 'ann' AND creation_time > julianday('now') - 1", &list, &count),
+            0);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(list[0]->branch_id, roads.branch_id);
+  GX_branch_free_info_list(count, list);
+  const GX_BRANCHINFO first = info(0);
+  EXPECT_EQ(GX_branch_delete(handle_, &first), GXE_NOT_ALLOWED);
+}
+
+TEST_F(Branches, ATableGetsThemWhenItCanHaveThem) {
+  ASSERT_EQ(
+      run("CREATE TABLE notes (id INTEGER PRIMARY KEY AUTOINCREMENT, title varchar(20) NOT "
+          "NULL CHECK (title <> ''), n int32 DEFAULT 4 CHECK (n > 0), twice int32 AS (2 * n), "
+          "CHECK (n < 100))"),
+      0);
+  ASSERT_EQ(register_table(handle_, "notes", "id"), 0);
+  ASSERT_EQ(GX_registration_get_info(handle_, "notes", registration_), 0);
+  GX_MULTIBRANCHTABLE* table = nullptr;
+  ASSERT_EQ(GX_multibranchtable_create(&table), 0);
+  EXPECT_EQ(GX_mbtable_get_by_id(handle_, registration_->reg_id, table), GXE_TABLE_NOT_MULTIBRANCH);
+  ASSERT_EQ(run("CREATE UNIQUE INDEX one ON notes (title)"), 0);
+  ASSERT_EQ(GX_reginfo_set_multibranch(registration_, 1), 0);
+  EXPECT_EQ(GX_registration_alter(handle_, registration_), GXE_NO_UNIQUE_INDEX_ON_MULTIVERSION);
+  ASSERT_EQ(run("DROP INDEX one"), 0);
+  give_branches();
+  ASSERT_EQ(GX_registration_get_info(handle_, "notes", registration_), 0);
+  EXPECT_TRUE(GX_reginfo_is_multibranch(registration_));
+  EXPECT_FALSE(GX_reginfo_is_multiversion(registration_));
+  ASSERT_EQ(GX_mbtable_get_by_id(handle_, registration_->reg_id, table), 0);
+  EXPECT_NEAR(table->start_moment, now(), 1);
+  const uint64_t bits[] = {~0ull, 5};
+  ASSERT_EQ(GX_multibranchtable_set_behavior_map(table, bits), 0);
+  ASSERT_EQ(GX_mbtable_alter(handle_, table), 0);
+  *table->behavior_map = 0;
+  ASSERT_EQ(GX_mbtable_get_by_id(handle_, registration_->reg_id, table), 0);
+  EXPECT_EQ(table->behavior_map[0], ~0ull);
+  GX_multibranchtable_free(table);
+
+  // Rows that come and go keep what the table demands of those that are there.
+  EXPECT_EQ(run("INSERT INTO notes (title) VALUES ('a'), ('b')"), 0);
+  EXPECT_NE(run("INSERT INTO notes (title) VALUES (NULL)"), 0);
+  EXPECT_EQ(run("ALTER TABLE notes ADD COLUMN page int32 NOT NULL DEFAULT 1"), 0);
+  EXPECT_EQ(run("ALTER TABLE notes RENAME COLUMN n TO number"), 0);
+  EXPECT_EQ(run("UPDATE notes SET page = 2 WHERE title = 'a'"), 0);
+  EXPECT_EQ(run("DELETE FROM notes WHERE title = 'b'"), 0);
+  EXPECT_EQ(run("ALTER TABLE notes DROP COLUMN page"), GXE_NOT_ON_MULTIVERSION);
+  const int32_t draft = make_branch(u"draft").branch_id;
+  ASSERT_EQ(work_in(draft), 0);
+  const char* columns[] = {"title", "number"};
+  const auto write = [&](const char* title, int32_t number) {
+    EXPECT_EQ(GX_stream_insert_table(stream_, "notes", 2, columns), 0);
+    EXPECT_EQ(GX_stream_set_string(stream_, 1, title), 0);
+    EXPECT_EQ(GX_stream_set_integer(stream_, 2, &number), 0);
+    const int32_t status = GX_stream_execute(stream_);
+    GX_stream_close(stream_, 1);
+    return status;
+  };
+  EXPECT_EQ(write("c", 8), 0);
+  EXPECT_EQ(write("c", 100), GXE_DBMS_ERROR);
+  ASSERT_EQ(GX_reginfo_set_multibranch(registration_, 0), 0);
+  EXPECT_EQ(GX_registration_alter(handle_, registration_), GXE_DELTA_TABLES_NOT_EMPTY);
+  const GX_BRANCHINFO branch = info(draft);
+  ASSERT_EQ(GX_table_post_branch(handle_, u"notes", 0, &branch, now()), 0);
+  EXPECT_EQ(GX_registration_alter(handle_, registration_), 0);
+  ASSERT_EQ(work_in(0), 0);
+  EXPECT_EQ(run("INSERT INTO notes (title) VALUES ('d')"), 0);
+}
+
+TEST_F(Branches, TellWhichTablesTheyHaveChangedAndWhere) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_branches();
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  const auto modified = [&]() -> uint32_t {
+    GX_REGINFO** list = nullptr;
+    uint32_t* where = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(GX_registration_get_modified_list(handle_, branch.branch_id, &list, &where, &count),
+              0);
+    const uint32_t found = count ? where[0] : 0;
+    GX_registration_free_info_list(count, list);
+    free(where);
+    return found;
+  };
+  double last = 1;
+  EXPECT_EQ(GX_table_get_last_edit_moment(handle_, u"parcels", &last), 0);
+  EXPECT_EQ(last, 0);
+  EXPECT_EQ(modified(), 0u);
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  EXPECT_EQ(update(0, a, {3, 30}), 0);
+  EXPECT_EQ(modified(), 1u);
+  as_other([&] {
+    EXPECT_EQ(update(0, b, {4, 90}), 0);
+    EXPECT_EQ(remove(0, a), 0);
+  });
+  EXPECT_EQ(modified(), 3u);
+  GX_ENVELOPE* envelope = nullptr;
+  GX_ZM_RANGE* range = nullptr;
+  ASSERT_EQ(GX_table_get_last_edit_time_extent(handle_, u"parcels", branch.creation_time, &last,
+                                               &envelope, &range),
+            0);
+  EXPECT_EQ(last, info(0).branch_moment);
+  ASSERT_TRUE(envelope);
+  EXPECT_NEAR(envelope->minx, 10, 0.01);
+  EXPECT_NEAR(envelope->maxx, 90, 0.01);
+  EXPECT_EQ(range, nullptr);
+  free(envelope);
+}
+
+TEST_F(Branches, AreTidied) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_branches();
+  const double start = info(0).branch_moment;
+  EXPECT_EQ(update(0, a, {3, 30}), 0);
+  const double middle = info(0).branch_moment;
+  GX_BRANCHINFO branch = make_branch(u"draft");
+  EXPECT_EQ(remove(0, a), 0);
+  const Rows shown = {{a, {3, 30}}, {b, {2, 20}}};
+  int64_t count = 0;
+  ASSERT_EQ(GX_table_prune_branch_history(handle_, u"parcels", now(), 1, &count), 0);
+  EXPECT_EQ(count, 1);  // the branch needs the other
+  ASSERT_EQ(GX_table_prune_branch_history(handle_, u"parcels", now(), 0, &count), 0);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(read_branch(branch.branch_id), shown);
+  EXPECT_EQ(read_default(middle), shown);
+  EXPECT_EQ(GX_table_truncate_branch(handle_, u"parcels", 0, start), GXE_INVALID_BRANCH_MOMENT);
+
+  // The default branch gets back what it had, and can lose it again.
+  const double without = info(0).branch_moment;
+  ASSERT_EQ(GX_table_truncate_branch(handle_, u"parcels", 0, branch.ancestor_moment), 0);
+  EXPECT_EQ(read_default(), shown);
+  ASSERT_EQ(GX_table_truncate_branch(handle_, u"parcels", 0, without), 0);
+  EXPECT_EQ(read_default(), (Rows{{b, {2, 20}}}));
+
+  const double empties = now();
+  ASSERT_EQ(GX_table_truncate_branch_auto_commit(handle_, u"parcels", &branch, empties, empties),
+            0);
+  EXPECT_EQ(read_branch(branch.branch_id), Rows());
+  EXPECT_EQ(read_default().size(), 1u);
+  ASSERT_EQ(GX_branch_delete_modified_data(handle_, &branch, u"parcels", b), 0);
+  EXPECT_EQ(read_branch(branch.branch_id), (Rows{{b, {2, 20}}}));
+  EXPECT_EQ(GX_table_delete(handle_, "parcels"), 0);
+  EXPECT_EQ(run("SELECT * FROM kob_b1"), GXE_TABLE_NOT_FOUND);
+}
+
+TEST_F(Branches, ChangeManyRowsByAClause) {
+  std::vector<int32_t> ids;
+  for (int32_t i = 1; i <= 6; ++i) ids.push_back(insert(0, {i, 10.0 * i}));
+  give_branches();
+  const int32_t draft = make_branch(u"draft").branch_id;
+  GX_LOG log = 0;
+  char table[420] = "parcels";
+  ASSERT_EQ(GX_log_open(handle_, "some", table, GX_LOGFILE_WRITE, GX_LOGFILE_TEMPORARY, &log), 0);
+  ASSERT_EQ(GX_log_add_id_list(handle_, log, 3, ids.data()), 0);
+  const auto change = [&](const WChar* set, const WChar* where, GX_LOG rows, bool others) {
+    return GX_table_update_branch_by_set(handle_, u"parcels", set, where, 0, rows, others);
+  };
+  const auto numbers = [&](const Rows& rows) {
+    std::vector<int32_t> all;
+    for (const auto& [id, parcel] : rows) all.push_back(parcel.n);
+    return all;
+  };
+  ASSERT_EQ(work_in(draft), 0);
+  EXPECT_EQ(update(0, ids[5], {60, 60}), 0);
+  EXPECT_EQ(change(u"n = n + 10", u"n > 1", log, false), 0);
+  EXPECT_EQ(change(u"n = n + (SELECT count(*) FROM parcels)", nullptr, log, true), 0);
+  EXPECT_EQ(numbers(read(0)), (std::vector<int32_t>{1, 12, 13, 10, 11, 66}));
+  EXPECT_EQ(change(u"id = 7", nullptr, 0, false), GXE_COLUMN_IS_READ_ONLY);
+  EXPECT_EQ(change(u"kob_gone = 1", nullptr, 0, false), GXE_COLUMN_NOT_FOUND);
+  EXPECT_EQ(change(u"n = 1; DROP TABLE parcels", nullptr, 0, false), GXE_DBMS_ERROR);
+  const WChar* columns[] = {u"n"};
+  ASSERT_EQ(
+      GX_stream_update_branch_by_logfile(stream_, log, u"parcels", 1, columns, u"n > 10", 0, 1), 0);
+  const int32_t seven = 7;
+  ASSERT_EQ(GX_stream_set_integer(stream_, 1, &seven), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  GX_stream_close(stream_, 1);
+  EXPECT_EQ(numbers(read(0)), (std::vector<int32_t>{1, 12, 13, 10, 7, 7}));
+  EXPECT_EQ(numbers(read_default()), (std::vector<int32_t>{1, 2, 3, 4, 5, 6}));
+
+  // Only some rows go over, by a log file or by their ids.
+  const GX_BRANCHINFO branch = info(draft);
+  ASSERT_EQ(GX_table_post_branch(handle_, u"parcels", log, &branch, now()), 0);
+  EXPECT_EQ(numbers(read_default()), (std::vector<int32_t>{1, 12, 13, 4, 5, 6}));
+  ASSERT_EQ(GX_table_prepost_branch(handle_, u"parcels", log, &branch, now()), 0);
+  EXPECT_EQ(GX_log_count(handle_, log), 6);  // those, and what is left
+  const GX_TABLE_ROWID row = {ids[4], registration_->reg_id};
+  ASSERT_EQ(GX_branch_post_rows(handle_, &branch, &row, 1, now()), 0);
+  EXPECT_EQ(numbers(read_default()), (std::vector<int32_t>{1, 12, 13, 4, 7, 6}));
+  EXPECT_EQ(GX_log_close(handle_, log), 0);
+}
+
+}  // namespace
