@@ -9,7 +9,8 @@
 #include "kob/types.h"
 
 /* The options stand behind CREATE ROLE as they are, and may be null. GXE_DBMS_OBJECT_EXISTS for a
- * role that is there, GXE_USER_NOT_CREATED when the DBMS refuses. */
+ * role that is there, GXE_USER_NOT_CREATED when the DBMS refuses,
+ * GXE_NO_PERMISSION where it says that the user may not. */
 GX_API int32_t GX_connection_create_roleW(GX_CONNECTION* connection, const WChar* rolename,
                                           const WChar* role_options);
 GX_API int32_t GX_connection_create_role(GX_CONNECTION* connection, const char* rolename,

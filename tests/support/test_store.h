@@ -14,6 +14,10 @@
 
 #include "tests/support/temp_folder.h"
 
+// For a test of what only SQLite has, or can't do.
+#define KOB_ONLY_SQLITE(why) \
+  if (!kob::test::TestStore::is_sqlite()) GTEST_SKIP() << why
+
 namespace kob::test {
 
 class TestStore {

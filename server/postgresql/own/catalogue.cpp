@@ -1,5 +1,6 @@
 #include "own/catalogue.h"
 
+#include "own/engine_schema.h"
 #include "own/foreign_changes.h"
 #include "own/server_tables.h"
 #include "own/table_path.h"
@@ -74,34 +75,107 @@ constexpr char kTables[] =
 
 // Beside the name of a table stands the number that PostgreSQL has for it (foreign_changes.h), and
 // whoever changes an entry tells all sessions (Database::moment).
-constexpr char kFunctions[] =
-    "CREATE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql SET search_path = "
-    "pg_catalog, pg_temp AS $$ BEGIN NEW.table_id := to_regclass(NEW.table_name); RETURN NEW; "
-    "EXCEPTION WHEN "
-    "OTHERS THEN RETURN NEW; END "
-    "$$;"
-    "CREATE FUNCTION kob_store.kob_tell() RETURNS trigger LANGUAGE plpgsql SET search_path = "
-    "pg_catalog, pg_temp AS $$ BEGIN PERFORM pg_notify('kob_store', ''); RETURN NULL; END $$";
+//
+// Everybody may write these tables, since the library does it for its users. So each entry is
+// guarded by itself: that of a table is its owner's, that of a spatial reference belongs to whoever
+// has made it. The owner of the store may change all. An entry may have a name that is none of a
+// table.
+constexpr char kFunctions[] = R"(
+CREATE FUNCTION kob_store.kob_find_table(name text) RETURNS regclass LANGUAGE plpgsql STABLE
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN to_regclass(name);
+EXCEPTION WHEN OTHERS THEN
+  RETURN NULL;
+END $$;
+
+CREATE FUNCTION kob_store.kob_note_table() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP = 'INSERT' THEN
+    NEW.table_id := kob_store.kob_find_table(NEW.table_name);
+  ELSIF TG_OP = 'UPDATE' THEN
+    NEW.table_id := CASE WHEN NEW.table_name = OLD.table_name THEN OLD.table_id
+      ELSE kob_store.kob_find_table(NEW.table_name) END;
+  END IF;
+  IF EXISTS (SELECT 1 FROM pg_class WHERE NOT pg_has_role(relowner, 'USAGE') AND
+      (TG_OP <> 'INSERT' AND oid = OLD.table_id OR TG_OP <> 'DELETE' AND oid = NEW.table_id))
+    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'only the owner of a table changes what is known of it';
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  RETURN NEW;
+END $$;
+
+CREATE FUNCTION kob_store.kob_note_maker() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP = 'INSERT' THEN
+    NEW.made_by := (SELECT oid FROM pg_roles WHERE rolname = current_user);
+    RETURN NEW;
+  END IF;
+  IF NOT pg_has_role(OLD.made_by, 'USAGE')
+    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
+  THEN
+    RAISE insufficient_privilege USING MESSAGE = 'only who has made an entry changes it';
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  NEW.made_by := OLD.made_by;
+  RETURN NEW;
+END $$;
+ALTER TABLE kob_store.kob_spatial_references ADD COLUMN made_by oid;
+CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_spatial_references
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_maker();
+
+CREATE FUNCTION kob_store.kob_tell() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  PERFORM pg_notify('kob_store', '');
+  RETURN NULL;
+END $$)";
 
 // Those of kTables with the name of a table.
 constexpr const char* kNamed[] = {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
                                   "kob_metadata"};
 
 std::string watch_sql(const std::string& table) {
-  return "ALTER TABLE kob_store." + table + " ADD COLUMN table_id oid;" +
-         "CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OF table_name ON kob_store." + table +
+  return "ALTER TABLE kob_store." + table + " ADD COLUMN table_id regclass;" +
+         "CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store." + table +
          " FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_table();" +
          "CREATE TRIGGER kob_tell AFTER INSERT OR UPDATE OR DELETE OR TRUNCATE ON kob_store." +
          table + " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_tell();";
+}
+
+// Of the table that an entry is about.
+std::string present_name() {
+  return std::string("(SELECT ") + kTableNameSql +
+         " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE "
+         "c.oid = table_id)";
+}
+// Runs as the owner of the store: whoever comes first finds that a table has another name, and may
+// not be its owner.
+std::string follow_sql() {
+  std::string sql =
+      "CREATE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql SECURITY DEFINER "
+      "SET search_path = pg_catalog, pg_temp AS $$ BEGIN ";
+  for (const std::string table : kNamed)
+    sql += "DELETE FROM kob_store." + table + " WHERE table_id <> 0 AND " + present_name() +
+           " IS NULL; UPDATE kob_store." + table + " SET table_name = " + present_name() +
+           " WHERE table_name COLLATE \"C\" <> " + present_name() + "; ";
+  return sql + "END $$;";
 }
 
 constexpr int32_t kFormat = 1;
 
 bool is_there(Session& s) {
   auto& store = s.database.store;
-  if (store.is_there) return true;
+  if (store.is_there && store.num_undone == s.num_undone) return true;
   const Moment now = s.database.moment();
-  if (std::exchange(store.since, now) == now) return false;
+  const bool is_known = std::exchange(store.since, now) == now && !store.is_there;
+  if (is_known) return false;
+  store.num_undone = s.num_undone;
   Statement row = s.database.prepare("SELECT to_regclass('kob_store.kob_formats') IS NOT NULL");
   return store.is_there = row.step() && row.number(0);
 }
@@ -111,8 +185,10 @@ bool is_there(Session& s) {
 bool make_server_tables(Database& database) {
   std::string sql = std::string(kSchema) + ";" + kTables + ";" + kFunctions + ";";
   for (const char* table : kNamed) sql += watch_sql(table);
+  sql += follow_sql() + engine_schema_sql();
   sql +=
       "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
+      "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats FROM PUBLIC;"
       "INSERT INTO kob_formats VALUES (1, 'Format 1 of the store', now());"
       "NOTIFY kob_store";
   return database.run(sql.c_str());
@@ -155,25 +231,17 @@ int32_t why_not_found(const Session& s, int32_t status) {
 
 int32_t follow_foreign_changes(Session& s) {
   if (!is_there(s)) return GXE_SUCCESS;
-  for (const std::string table : kNamed) {
-    const std::string found =
-        "FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE "
-        "c.oid = table_id";
-    // Few have ever changed, and nobody has to be told when none has.
-    Statement changed = s.database.prepare("SELECT 1 FROM kob_store." + table +
-                                           " WHERE table_id <> 0 AND "
-                                           "table_name COLLATE \"C\" IS DISTINCT FROM (SELECT " +
-                                           kTableNameSql + " " + found + ") LIMIT 1");
-    if (!changed.step()) continue;
-    changed.reset();
-    ++s.names_stamp;
-    const std::string sql = "DELETE FROM kob_store." + table +
-                            " WHERE table_id <> 0 AND NOT EXISTS (SELECT 1 " + found + ");" +
-                            "UPDATE kob_store." + table + " SET table_name = (SELECT " +
-                            kTableNameSql + " " + found + ") WHERE table_id <> 0";
-    if (int32_t status = s.run(sql.c_str())) return status;
-  }
-  return GXE_SUCCESS;
+  std::string changed;
+  for (const std::string table : kNamed)
+    changed += (changed.empty() ? "" : " UNION ALL ") + ("SELECT 1 FROM kob_store." + table) +
+               " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " +
+               present_name();
+  // Few have ever changed, and nobody has to be told when none has.
+  Statement row = s.database.prepare(changed + " LIMIT 1");
+  if (!row.step()) return GXE_SUCCESS;
+  row.reset();
+  ++s.names_stamp;
+  return s.run("SELECT kob_store.kob_follow_names()");
 }
 
 }  // namespace kob::store

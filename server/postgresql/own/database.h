@@ -92,6 +92,7 @@ class Database {
   struct {
     bool is_there = false;
     Moment since;
+    int64_t num_undone = 0;  // Session::num_undone: it may have been made in what was undone
   } store;
 
  private:

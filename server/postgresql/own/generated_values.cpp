@@ -4,6 +4,7 @@
 
 #include "own/catalogue.h"
 #include "own/columns.h"
+#include "own/privileges.h"
 #include "own/relations.h"
 #include "own/row_id_column.h"
 #include "own/table_definition.h"
@@ -33,7 +34,7 @@ CountedTable find_counted(Session& s, std::u16string_view name) {
 struct Reserved {
   int64_t first = 0, count = 0;
 };
-Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
+Reserved draw(Session& s, const CountedTable& table, int64_t count) {
   constexpr int64_t kMost = 2'000'000;  // each is drawn by itself, so many in a second
   // A row may have got a greater id than the sequence knows of.
   if (count_from(s, table.name, table.column, 1)) return {};
@@ -43,6 +44,14 @@ Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
       "(SELECT id - i FROM drawn WHERE i = 1)");
   row.bind(1, quoted_table(table.name)).bind(2, table.column).bind(3, std::min(count, kMost));
   return row.step() ? Reserved{row.number(0), row.number(1)} : Reserved();
+}
+// Who may add rows may count them, but PostgreSQL doesn't know that yet when he got the right by
+// SQL.
+Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
+  const Reserved first = draw(s, table, count);
+  if (first.count || !s.database.backend().last_failure().is("42501")) return first;
+  s.database.forget_failure();
+  return let_rights_follow(s, table.name) ? draw(s, table, count) : Reserved();
 }
 
 std::u16string table_of(Session& s, int32_t registration_id) {

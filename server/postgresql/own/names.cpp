@@ -49,10 +49,14 @@ std::u16string told_name(std::u16string_view table) {
   return path.name();
 }
 
-int32_t check_users_table(Session&, std::u16string_view table) {
+int32_t check_users_table(Session& s, std::u16string_view table) {
   const TablePath path = path_of(table);
-  const bool is_own = is_own_schema(path.schema) || path.table.starts_with(u"kob_");
-  return is_own ? GXE_TABLE_NOT_FOUND : GXE_SUCCESS;
+  if (is_own_schema(path.schema) || path.table.starts_with(u"kob_")) return GXE_TABLE_NOT_FOUND;
+  // Before anything is done: a part of it might be allowed.
+  Statement owner = s.database.prepare(
+      "SELECT pg_has_role(relowner, 'USAGE') FROM pg_catalog.pg_class WHERE oid = to_regclass(?)");
+  const bool is_there = owner.bind(1, path.sql()).step();
+  return !is_there || owner.number(0) ? GXE_SUCCESS : GXE_NO_PERMISSION;
 }
 
 int32_t check_new_table(std::u16string_view table) {

@@ -4,6 +4,7 @@
 
 #include "client/protocol/registration_record.h"
 #include "own/catalogue.h"
+#include "own/privileges.h"
 #include "own/row_key.h"
 #include "own/table_definition.h"
 
@@ -71,8 +72,10 @@ bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column
 
 int32_t make_row_id_column(Session& s, const std::u16string& table, const std::u16string& column,
                            bool counts, int64_t first) {
-  if (int32_t status = make_key(s, table, column, counts)) return status;
-  return counts ? count_from(s, table, column, first) : GXE_SUCCESS;
+  int32_t status = make_key(s, table, column, counts);
+  if (!status && counts) status = count_from(s, table, column, first);
+  if (!status && counts) let_rights_follow(s, table);
+  return status;
 }
 
 int32_t count_from(Session& s, std::u16string_view table, std::u16string_view column,

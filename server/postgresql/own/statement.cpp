@@ -112,6 +112,12 @@ int Prepared::begin() {
     if (copy_->add(values_)) failure_ = copy_->failure();
     return failure_.number;
   }
+  // PostgreSQL only warns, and whoever waits with rows for the end would drop them.
+  const bool ends = effects.act == Act::kCommit || effects.act == Act::kRollback;
+  if (ends && !around_.backend.in_transaction() && !around_.backend.has_lost_transaction()) {
+    failure_ = {sqlstate("25P01"), u"there is no transaction in progress"};
+    return failure_.number;
+  }
   around_.hear(effects);
   has_others_columns = false;
   has_begun_ = true;

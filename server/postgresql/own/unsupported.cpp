@@ -7,13 +7,6 @@
 namespace kob::store {
 namespace {
 
-void refuse_privileges_of_table(Session& s) {
-  s.read_dynamic_text();
-  s.read_dynamic_text();
-  for (int32_t left = s.read<int32_t>(); left > 0; --left) s.read_dynamic_text();
-  s.answer(GXE_DBMS_UNSUPPORTED);
-}
-
 void refuse_hash(Session& s) {
   for (int16_t left = s.read<int16_t>(); left > 0; --left) s.read_text();
   s.answer(GXE_DBMS_UNSUPPORTED);
@@ -24,6 +17,11 @@ void refuse_spatial_filter(Session& s) {
   s.read<int32_t>();
   if (s.read<int32_t>() == kPattern) s.read_text();
   s.answer(GXE_DBMS_UNSUPPORTED);
+}
+
+void list_no_indexes(Session& s) {
+  s.read_text();
+  s.answer(GXE_SUCCESS, int16_t{0});
 }
 
 }  // namespace
@@ -50,6 +48,7 @@ const Commands kCommands = {
 
     {Command::TableCreateFulltextIndex, refuse<Text, GX_FULLTEXTINDEXINFO>},
     {Command::TableDeleteFulltextIndex, refuse_with<GXE_NO_FULLTEXT_INDEX, Text, Text>},
+    {Command::TableDescribeFulltextIndexes, served<list_no_indexes>},
     {Command::TableDescribeFulltextIndexedColumns, refuse_with<GXE_NO_FULLTEXT_INDEX, Text>},
     {Command::TableGetFulltextSql, refuse_with<GXE_NO_FULLTEXT_INDEX, Text, Text>},
     {Command::FulltextCatalogCreate, allow<Text, Text>},
@@ -60,12 +59,6 @@ const Commands kCommands = {
     {Command::MaterializeSpatialAnalysisSql, refuse<Text, Text, int16_t>},
     {Command::CalculateFieldValue, refuse<GX_DBCALCULATEFIELDINFO*>},
 
-    {Command::TableGetUserPermissions, refuse<Text, Text>},
-    {Command::TableGrantAccess, refuse<Text, int32_t, int16_t, Text>},
-    {Command::TableRevokeAccess, refuse<Text, int32_t, Text>},
-    {Command::TableDuplicatePrivileges, served<refuse_privileges_of_table>},
-    {Command::LayerGrantAccess, refuse<Text, Text, int32_t, int32_t, Text>},
-    {Command::LayerRevokeAccess, refuse<Text, Text, int32_t, Text>},
 
     {Command::IsSpatialOperationAllowed, refuse<Text, Text, int32_t>},
     {Command::GetSpatialFunction, refuse<int32_t, int32_t, int32_t>},

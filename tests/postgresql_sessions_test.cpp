@@ -1,0 +1,128 @@
+// PostgreSQL as a server that others use, too: what they do to it, and what it does to us.
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <thread>
+
+#include "tests/support/store.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::seconds;
+
+class PostgresqlSessions : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE t (n integer UNIQUE)"), 0);
+  }
+  // The other sessions in this database.
+  std::string sessions() const {
+    return store_.psql(
+        "SELECT count(*) FROM pg_stat_activity WHERE datname = current_database() AND pid <> "
+        "pg_backend_pid()");
+  }
+  void end_sessions() const {
+    store_.psql(
+        "SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() "
+        "AND pid <> "
+        "pg_backend_pid()");
+  }
+  int32_t insert(int32_t n) {
+    const int32_t status = GX_stream_set_integer(stream_, 1, &n);
+    return status ? status : GX_stream_execute(stream_);
+  }
+};
+
+// PostgreSQL gives up the whole transaction.
+TEST_F(PostgresqlSessions, ARefusedRowTakesNoOthersAlong) {
+  const char* columns[] = {"n"};
+  ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "t", 1, columns), 0);
+  EXPECT_EQ(insert(1), 0);
+  EXPECT_EQ(insert(1), GXE_DBMS_ERROR);
+  EXPECT_EQ(insert(2), 0);
+  EXPECT_EQ(insert(3), 0);
+  ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  EXPECT_EQ(run("SELECT no_such_function()"), GXE_DBMS_ERROR);
+  EXPECT_EQ(run("INSERT INTO t VALUES (4)"), 0);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
+  EXPECT_EQ(store_.psql("SELECT sum(n) FROM t"), "10");
+}
+
+TEST_F(PostgresqlSessions, ALostConnectionIsToldAtOnce) {
+  for (const bool in_transaction : {false, true}) {
+    if (in_transaction) {
+      ASSERT_EQ(GX_connection_start_transaction(handle_), 0);
+      ASSERT_EQ(run("INSERT INTO t VALUES (1)"), 0);
+    }
+    end_sessions();
+    const Clock::time_point start = Clock::now();
+    // Never as if nothing had happened: the row is not there.
+    EXPECT_EQ(in_transaction ? GX_connection_commit_transaction(handle_) : run("SELECT 1"),
+              GXE_DBMS_UNREACHABLE);
+    EXPECT_LT(Clock::now() - start, seconds(1));
+    GX_ERROR_A error{};
+    ASSERT_EQ(GX_connection_reconnect(handle_, &error), 0) << error.err_msg1;
+    ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+    EXPECT_EQ(number("SELECT count(*) FROM t"), 0);
+  }
+}
+
+TEST_F(PostgresqlSessions, NothingIsLeftOfAQueryThatNobodyWants) {
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &stream), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream,
+                                  "SELECT repeat('x', 1000), CASE WHEN i > 10000 THEN "
+                                  "pg_sleep(1)::text END FROM generate_series(1, 11000) i"),
+            0);
+  ASSERT_EQ(GX_stream_execute(stream), 0);
+  ASSERT_EQ(GX_stream_fetch(stream), 0);
+  const Clock::time_point start = Clock::now();
+  GX_connection_free(other);
+  EXPECT_LT(Clock::now() - start, seconds(2));
+  std::this_thread::sleep_for(seconds(1));
+  EXPECT_EQ(sessions(), "1");
+}
+
+TEST_F(PostgresqlSessions, LocksOfOthersAreWaitedForNotForEver) {
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* stream = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &stream), 0);
+  ASSERT_EQ(GX_connection_start_transaction(other), 0);
+  ASSERT_EQ(GX_stream_prepare_sql(stream, "LOCK TABLE t"), 0);
+  ASSERT_EQ(GX_stream_execute(stream), 0);
+  ASSERT_EQ(run("SET lock_timeout = 200"), 0);
+  EXPECT_EQ(run("INSERT INTO t VALUES (1)"), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_connection_rollback_transaction(other), 0);
+  EXPECT_EQ(run("INSERT INTO t VALUES (1)"), 0);
+
+  EXPECT_EQ(GX_applock_get(handle_, 1, 2, 0, u"evening"), 0);
+  EXPECT_EQ(GX_applock_get(other, 1, 1, 0, u"evening"), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_applock_get(other, 2, 1, 0, u"evening"), 0);
+  EXPECT_EQ(GX_applock_release(handle_, 1, 2, u"evening"), 0);
+  EXPECT_EQ(GX_applock_release(handle_, 1, 2, u"evening"), GXE_NO_LOCKS);
+  EXPECT_EQ(GX_applock_get(other, 1, 1, 1, u"evening"), 0);
+  EXPECT_EQ(GX_applock_get(handle_, 1, 1, 1, u"evening"), 0);  // they share it
+  GX_stream_free(stream);
+  GX_connection_free(other);
+}
+
+// What the server knows of a table follows it, also into another database.
+TEST_F(PostgresqlSessions, EntriesFollowTheirTables) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), 0);
+  ASSERT_EQ(GX_table_set_comment(handle_, u"t", u"numbers"), 0);
+  store_.psql("ALTER TABLE t RENAME TO \"My Numbers\"");
+  GX_CONNECTION* other = new_connection();
+  WChar comment[5000] = u"";
+  EXPECT_EQ(GX_table_get_comment(other, u"\"My Numbers\"", comment), 0);
+  EXPECT_EQ(std::u16string(comment), u"numbers");
+  GX_connection_free(other);
+  EXPECT_EQ(store_.psql("SELECT owner, table_name, rowid_column FROM kob.kob_table_registry"),
+            "public|My Numbers|id");
+}
+
+}  // namespace

@@ -1,0 +1,211 @@
+// Users of a PostgreSQL database: how they log in, what each of them may do, and who gives it to
+// them.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "kob/grantees.h"
+#include "kob/privileges.h"
+#include "kob/roles.h"
+#include "kob/row_ids.h"
+#include "kob/setup.h"
+#include "tests/support/store.h"
+
+namespace {
+
+using kob::test::ScopedVariable;
+using kob::test::TempFolder;
+using testing::HasSubstr;
+
+class PostgresqlUsers : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    Store::SetUp();
+  }
+  // A role that can log in. All databases of a server have the same roles.
+  std::string new_user(const std::string& name, const std::string& options = "") {
+    const std::string role = store_.database() + "_" + name;
+    store_.psql("DROP ROLE IF EXISTS " + role + "; CREATE ROLE " + role + " LOGIN " + options);
+    return role;
+  }
+  GX_CONNECTION* connect(const std::string& user, const char* password = nullptr) {
+    GX_CONNECTION* made = nullptr;
+    status_ = GX_connection_create(nullptr, store_.instance().c_str(), nullptr, user.c_str(),
+                                   password, &error_, &made);
+    return made;
+  }
+  // A table with a row and ids that the engine gives.
+  void make_towns() {
+    ASSERT_EQ(run("CREATE TABLE towns (name varchar(40))"), 0);
+    ASSERT_EQ(register_table(handle_, "towns", "id"), 0);
+    ASSERT_EQ(run("INSERT INTO towns (name) VALUES ('Bern')"), 0);
+  }
+
+  int32_t status_ = 0;
+  GX_ERROR_A error_{};
+};
+
+// Works as another user.
+class User {
+ public:
+  explicit User(GX_CONNECTION* connection) : handle(connection) {
+    GX_stream_create(handle, &stream_);
+  }
+  ~User() {
+    GX_stream_free(stream_);
+    GX_connection_free(handle);
+  }
+  int32_t run(const char* sql) {
+    int32_t status = GX_stream_prepare_sql(stream_, sql);
+    if (!status) status = GX_stream_execute(stream_);
+    if (!status) status = GX_stream_fetch(stream_);
+    GX_stream_close(stream_, 1);
+    return status == GXE_STREAM_FINISHED ? GXE_SUCCESS : status;
+  }
+  int32_t insert(const char* name) {
+    const char* columns[] = {"name"};
+    int32_t status = GX_stream_insert_table(stream_, "towns", 1, columns);
+    if (!status) status = GX_stream_set_string(stream_, 1, name);
+    if (!status) status = GX_stream_execute(stream_);
+    int32_t id = 0;
+    if (!status) status = GX_stream_last_inserted_row_id(stream_, &id);
+    const int32_t closed = GX_stream_close(stream_, 1);
+    return status ? status : closed;
+  }
+
+  GX_CONNECTION* const handle;
+
+ private:
+  GX_STREAM* stream_ = nullptr;
+};
+
+// Whatever the library writes down, the password is not in it.
+TEST_F(PostgresqlUsers, LogInWithTheirPassword) {
+  const TempFolder files;
+  const std::string anna = new_user("anna", "PASSWORD 'Straße?9' IN ROLE with_password");
+  {
+    const ScopedVariable trace("KOBTRACELOC", files.path().c_str()),
+        intercept("KOBINTERCEPTLOC", files.path().c_str()),
+        keys("KOBKEYFILE", files.file("keys").c_str());
+    GX_CONNECTION* const right = connect(anna, "Straße?9");
+    ASSERT_EQ(status_, GXE_SUCCESS) << error_.err_msg1 << error_.err_msg2;
+    EXPECT_EQ(connect(anna, "strasse"), nullptr);
+    EXPECT_LT(status_, 0);
+    EXPECT_THAT(std::string(error_.err_msg1) + error_.err_msg2,
+                HasSubstr("password authentication failed"));
+    EXPECT_EQ(connect(anna), nullptr);
+    // In the instance string it is PostgreSQL's own setting.
+    GX_CONNECTION* other = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, (store_.instance() + ";PGPASSWORD=Straße?9").c_str(),
+                                   nullptr, anna.c_str(), nullptr, &error_, &other),
+              0)
+        << error_.err_msg1 << error_.err_msg2;
+    EXPECT_EQ(getenv("PGPASSWORD"), nullptr);
+    GX_connection_free(other);
+    GX_connection_free(right);
+  }
+  for (const auto& file : std::filesystem::recursive_directory_iterator(files.path()))
+    if (file.is_regular_file()) {
+      const std::string written = files.read(std::filesystem::relative(file.path(), files.path()));
+      EXPECT_EQ(written.find("e?9"), written.npos) << file.path();
+    }
+}
+
+TEST_F(PostgresqlUsers, MayDoWhatTheyWereGiven) {
+  make_towns();
+  const std::string reader = new_user("reader"), writer = new_user("writer");
+  ASSERT_EQ(GX_table_grant_access(handle_, "towns", GX_SELECT_PRIVILEGE, 0, reader.c_str()), 0);
+  ASSERT_EQ(GX_table_grant_access(handle_, "towns", GX_SELECT_PRIVILEGE | GX_INSERT_PRIVILEGE, 0,
+                                  writer.c_str()),
+            0);
+  EXPECT_EQ(GX_table_grant_access(handle_, "towns", GX_SELECT_PRIVILEGE, 0, "nobody"),
+            GXE_BAD_LOGIN_USER);
+  EXPECT_EQ(GX_table_grant_access(handle_, "cities", GX_SELECT_PRIVILEGE, 0, reader.c_str()),
+            GXE_TABLE_NOT_FOUND);
+
+  User reads(connect(reader)), writes(connect(writer));
+  EXPECT_EQ(reads.run("SELECT name FROM towns"), 0);
+  EXPECT_EQ(reads.insert("Genève"), GXE_NO_PERMISSION);
+  EXPECT_EQ(reads.run("DELETE FROM towns"), GXE_NO_PERMISSION);
+  EXPECT_EQ(GX_table_delete(reads.handle, "towns"), GXE_NO_PERMISSION);
+  EXPECT_EQ(GX_table_grant_access(reads.handle, "towns", GX_SELECT_PRIVILEGE, 0, writer.c_str()),
+            GXE_NO_PERMISSION);
+  EXPECT_EQ(writes.insert("Genève"), 0);  // the engine gives the id
+  EXPECT_EQ(writes.run("UPDATE towns SET name = 'x'"), GXE_NO_PERMISSION);
+
+  int32_t mask = 0;
+  EXPECT_EQ(GX_table_get_permissions(writes.handle, "towns", &mask), 0);
+  EXPECT_EQ(mask, GX_SELECT_PRIVILEGE | GX_INSERT_PRIVILEGE);
+  EXPECT_EQ(GX_table_get_user_permissions(handle_, reader.c_str(), "towns", &mask), 0);
+  EXPECT_EQ(mask, GX_SELECT_PRIVILEGE);
+
+  int32_t count = 0, *masks = nullptr;
+  char** names = nullptr;
+  ASSERT_EQ(GX_table_get_grantee_privilege_list(handle_, "towns", &count, &masks, &names), 0);
+  EXPECT_EQ(count, 2);
+  GX_table_free_grantee_list(count, names);
+  GX_table_free_privilege_list(masks);
+
+  EXPECT_EQ(GX_table_revoke_access(handle_, "towns", GX_INSERT_PRIVILEGE, writer.c_str()), 0);
+  EXPECT_EQ(writes.insert("Zürich"), GXE_NO_PERMISSION);
+}
+
+// People also give rights by SQL, which says nothing of the sequence that counts the rows.
+TEST_F(PostgresqlUsers, RightsGivenBySqlReachWhatBelongsToTheTable) {
+  make_towns();
+  const std::string writer = new_user("writer");
+  store_.psql("GRANT SELECT, INSERT ON towns TO " + writer);
+  User writes(connect(writer));
+  EXPECT_EQ(writes.insert("Genève"), 0);
+  EXPECT_EQ(store_.psql("SELECT count(*), count(DISTINCT id) FROM towns"), "2|2");
+}
+
+TEST_F(PostgresqlUsers, CopiedRightsAreThoseOfTheTableThatTheNameMeans) {
+  make_towns();
+  ASSERT_EQ(run("CREATE TABLE cities (name varchar(40))"), 0);
+  const std::string reader = new_user("reader");
+  ASSERT_EQ(GX_table_grant_access(handle_, "towns", GX_SELECT_PRIVILEGE, 1, reader.c_str()), 0);
+  const char* targets[] = {"cities"};
+  ASSERT_EQ(GX_table_duplicate_privileges(handle_, nullptr, "towns", 1, targets), 0);
+  EXPECT_EQ(store_.psql("SELECT has_table_privilege('" + reader +
+                        "', 'cities', 'SELECT WITH GRANT OPTION')"),
+            "t");
+}
+
+TEST_F(PostgresqlUsers, HaveRoles) {
+  const std::string role = new_user("dummy") + "_editors", anna = new_user("anna");
+  const char* grantees[] = {anna.c_str()};
+  ASSERT_EQ(GX_connection_create_role(handle_, role.c_str(), nullptr), 0);
+  EXPECT_EQ(GX_connection_create_role(handle_, role.c_str(), nullptr), GXE_DBMS_OBJECT_EXISTS);
+  EXPECT_EQ(GX_connection_grant_role(handle_, role.c_str(), 1, grantees, 0), 0);
+  make_towns();
+  ASSERT_EQ(GX_table_grant_access(handle_, "towns", GX_SELECT_PRIVILEGE, 0, role.c_str()), 0);
+  {
+    User user(connect(anna));
+    EXPECT_EQ(user.run("SELECT name FROM towns"), 0);
+    EXPECT_EQ(GX_connection_create_role(user.handle, "mine", nullptr), GXE_NO_PERMISSION);
+  }
+  EXPECT_EQ(GX_connection_revoke_role(handle_, role.c_str(), 1, grantees, 0, 0), 0);
+  User user(connect(anna));
+  EXPECT_EQ(user.run("SELECT name FROM towns"), GXE_NO_PERMISSION);
+  ASSERT_EQ(GX_table_revoke_access(handle_, "towns", GX_SELECT_PRIVILEGE, role.c_str()), 0);
+  EXPECT_EQ(GX_connection_drop_role(handle_, role.c_str()), 0);
+}
+
+TEST_F(PostgresqlUsers, AreToldWhetherTheDatabaseIsReady) {
+  int32_t answer = 0;
+  EXPECT_EQ(GX_connection_has_setup_privileges(handle_, GX_SETUP_CREATE, &answer, nullptr), 0);
+  EXPECT_EQ(answer, 1);
+  EXPECT_EQ(
+      GX_connection_check_setup_configuration(handle_, GX_SETUP_CREATE_POSTGIS, &answer, nullptr),
+      0);
+  EXPECT_GE(answer, 0);
+  EXPECT_EQ(GX_connection_is_storage_type_installedW(handle_, "geometry", &answer), 0);
+  EXPECT_EQ(answer, 1);
+  User user(connect(new_user("anna")));
+  EXPECT_NE(GX_connection_has_setup_privileges(user.handle, GX_SETUP_CREATE, &answer, nullptr), 0);
+  EXPECT_EQ(answer, 0);
+}
+
+}  // namespace
