@@ -113,12 +113,17 @@ class ByHand {
   sqlite3* database_ = nullptr;
 };
 
+struct Instance {
+  std::string text;  // as applications name it
+};
+
 class Library {
  public:
-  explicit Library(const char* name = "kob-bench.db") {
+  explicit Library(const char* name = "kob-bench.db")
+      : Library(Instance{"kob:sqlite:" + store_path(name)}) {}
+  explicit Library(const Instance& instance) {
     GX_ERROR_A error{};
-    const std::string instance = "kob:sqlite:" + store_path(name);
-    check(GX_connection_create(nullptr, instance.c_str(), nullptr, nullptr, nullptr, &error,
+    check(GX_connection_create(nullptr, instance.text.c_str(), nullptr, nullptr, nullptr, &error,
                                &connection_));
     check(GX_stream_create(connection_, &stream_));
     check(GX_coordref_create(&coordref_));
@@ -169,6 +174,7 @@ class Library {
     const char* columns[] = {"id", "name", "number", "shape"};
     check(GX_stream_set_state64(stream_, state, -1, 0));
     check(GX_stream_insert_table(stream_, "t", 4, columns));
+    check(GX_stream_set_bulk_copy_mode(stream_, copies));
     check(GX_stream_set_write_mode(stream_, buffered));
     int32_t id = 0;
     uint16_t present = GX_VALUE_PRESENT;
@@ -223,7 +229,8 @@ class Library {
   GX_STREAM* stream() { return stream_; }
   GX_SHAPE* shape() { return shape_; }
   GX_COORDREF* coordref() { return coordref_; }
-  int64_t state = 0;  // at which rows are read and written
+  int64_t state = 0;    // at which rows are read and written
+  bool copies = false;  // they are written in bulk
 
  private:
   GX_CONNECTION* connection_ = nullptr;

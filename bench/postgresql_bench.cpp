@@ -1,0 +1,258 @@
+// A store in PostgreSQL beside programs written by hand with libpq, each in the fastest way that it
+// has: COPY in binary, rows as they come, prepared statements. The server is one of this run alone.
+#include <libpq-fe.h>
+
+#include <bit>
+#include <utility>
+
+#include "bench/store.h"
+
+namespace {
+
+using namespace kob::bench;
+
+constexpr int32_t kPoints = 1'000'000, kPolygons = 100'000, kWindows = 1'000, kSingle = 50'000;
+
+void run_program(const std::string& command) {
+  expect(std::system(command.c_str()) == 0, command.c_str());
+}
+
+class Server {
+ public:
+  Server() { run_program(KOB_CLUSTER " start " + folder_); }
+  ~Server() { run_program(KOB_CLUSTER " stop " + folder_); }
+  Server(const Server&) = delete;
+  std::string host() const { return std::filesystem::canonical(folder_); }
+
+ private:
+  const std::string folder_ = store_path("postgresql");
+};
+
+// The highest byte comes first.
+template <class Bits>
+Bits turned(Bits bits) {
+  if constexpr (sizeof bits == 2) return __builtin_bswap16(bits);
+  if constexpr (sizeof bits == 4) return __builtin_bswap32(bits);
+  if constexpr (sizeof bits == 8) return __builtin_bswap64(bits);
+}
+template <class Bits>
+void append(std::string& bytes, Bits number) {
+  number = turned(number);
+  bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
+}
+
+// A point as PostGIS takes it.
+struct [[gnu::packed]] PointBytes {
+  char is_little_endian = 1;
+  uint32_t type = 1;
+  double x, y;
+};
+
+class LibPq {
+ public:
+  LibPq(const std::string& host, const std::string& database)
+      : connection_(PQconnectdb(("host=" + host + " dbname=" + database).c_str())) {
+    expect(PQstatus(connection_) == CONNECTION_OK, "connecting by hand");
+    run("SET client_min_messages = warning");
+  }
+  ~LibPq() { PQfinish(connection_); }
+  LibPq(const LibPq&) = delete;
+
+  void run(const char* sql) { end(PQexec(connection_, sql), PGRES_COMMAND_OK, sql); }
+
+  void load(int32_t count) {
+    run("DROP TABLE IF EXISTS hand");
+    run("CREATE TABLE hand (id integer PRIMARY KEY, name varchar(20), number integer, shape "
+        "geometry)");
+    run("BEGIN");
+    end(PQexec(connection_, "COPY hand FROM STDIN (FORMAT binary)"), PGRES_COPY_IN, "COPY");
+    std::string rows("PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19);
+    for (int32_t id = 1; id <= count; ++id) {
+      const Place p = place(id);
+      const auto length = static_cast<uint32_t>(std::strlen(p.name));
+      append(rows, uint16_t{4});
+      append(rows, uint32_t{4});
+      append(rows, static_cast<uint32_t>(id));
+      append(rows, length);
+      rows.append(p.name, length);
+      append(rows, uint32_t{4});
+      append(rows, static_cast<uint32_t>(p.number));
+      append(rows, uint32_t{sizeof(PointBytes)});
+      const PointBytes point{.x = p.x, .y = p.y};
+      rows.append(reinterpret_cast<const char*>(&point), sizeof point);
+      if (rows.size() > 64 * 1024) send(rows);
+    }
+    append(rows, uint16_t{0xffff});
+    send(rows);
+    PQputCopyEnd(connection_, nullptr);
+    end(PQgetResult(connection_), PGRES_COMMAND_OK, "the end of COPY");
+    end(PQgetResult(connection_), PGRES_FATAL_ERROR, "nothing behind it");
+    run("CREATE INDEX ON hand USING gist (shape)");
+    run("COMMIT");
+  }
+
+  void prepare(const char* name, const char* sql) {
+    end(PQprepare(connection_, name, sql, 0, nullptr), PGRES_COMMAND_OK, sql);
+  }
+
+  int64_t read_all(const char* table) {
+    const std::string sql = "SELECT id, name, number, shape FROM " + std::string(table);
+    PQsendQueryParams(connection_, sql.c_str(), 0, nullptr, nullptr, nullptr, nullptr, 1);
+    PQsetSingleRowMode(connection_);
+    int64_t count = 0;
+    while (PGresult* row = PQgetResult(connection_)) {
+      count += read(row);
+      PQclear(row);
+    }
+    return count;
+  }
+
+  int64_t read_window(const GX_ENVELOPE& window) {
+    uint64_t sides[4];
+    const char* values[4];
+    for (int i = 0; i < 4; ++i) {
+      const double side[] = {window.minx, window.miny, window.maxx, window.maxy};
+      sides[i] = turned(std::bit_cast<uint64_t>(side[i]));
+      values[i] = reinterpret_cast<const char*>(&sides[i]);
+    }
+    constexpr int kLengths[] = {8, 8, 8, 8}, kBinary[] = {1, 1, 1, 1};
+    PGresult* rows = PQexecPrepared(connection_, "window", 4, values, kLengths, kBinary, 1);
+    const int64_t count = read(rows);
+    end(rows, PGRES_TUPLES_OK, "a window");
+    return count;
+  }
+
+  // Row by row, in one transaction.
+  void insert(int32_t first, int32_t count) {
+    run("BEGIN");
+    for (int32_t id = first; id < first + count; ++id) {
+      const Place p = place(id);
+      const PointBytes point{.x = p.x, .y = p.y};
+      const uint32_t numbers[] = {turned(static_cast<uint32_t>(id)),
+                                  turned(static_cast<uint32_t>(p.number))};
+      const char* values[] = {reinterpret_cast<const char*>(&numbers[0]), p.name,
+                              reinterpret_cast<const char*>(&numbers[1]),
+                              reinterpret_cast<const char*>(&point)};
+      constexpr int kLengths[] = {4, 0, 4, sizeof point}, kBinary[] = {1, 0, 1, 1};
+      end(PQexecPrepared(connection_, "insert", 4, values, kLengths, kBinary, 1), PGRES_COMMAND_OK,
+          "a row");
+    }
+    run("COMMIT");
+  }
+
+ private:
+  void end(PGresult* result, ExecStatusType wanted, const char* what) {
+    const bool is_fine = PQresultStatus(result) == wanted;
+    if (!is_fine) std::fputs(PQerrorMessage(connection_), stderr);
+    PQclear(result);
+    expect(is_fine, what);
+  }
+  void send(std::string& rows) {
+    expect(PQputCopyData(connection_, rows.data(), static_cast<int>(rows.size())) == 1, "COPY");
+    rows.clear();
+  }
+  // Every value of the rows. Gives their number.
+  static int64_t read(const PGresult* rows) {
+    const int count = PQntuples(rows);
+    for (int row = 0; row < count; ++row) {
+      for (const int column : {0, 2}) {
+        uint32_t number = 0;
+        memcpy(&number, PQgetvalue(rows, row, column), sizeof number);
+        keep(turned(number));
+      }
+      keep(PQgetvalue(rows, row, 1)[0]);
+      PointBytes point{};
+      memcpy(&point, PQgetvalue(rows, row, 3), sizeof point);
+      keep(point);
+    }
+    return count;
+  }
+
+  PGconn* connection_;
+};
+
+// Where some 60 points are. None lies on its sides, where the grid of the layer would decide.
+GX_ENVELOPE window(int i) {
+  const Place corner = place(i + 1);
+  return {corner.x + 0.001, corner.y + 0.001, corner.x + 2.001, corner.y + 2.001};
+}
+
+void compare_loads(Library& ours, LibPq& theirs, const std::string& host) {
+  const auto load = [&] {
+    theirs.run("TRUNCATE t");
+    ours.copies = true;
+    ours.add(1, kPoints);
+    ours.copies = false;
+  };
+  compare(
+      "load", "by hand", load, [&] { theirs.load(kPoints); }, 2);
+  const std::string file = store_path("points"), to = " -h " + host + " ";
+  run_program("pgsql2shp -f " + file + to + "bench hand >/dev/null 2>&1");
+  compare(
+      "load", "shp2pgsql", load,
+      [&] {
+        run_program("shp2pgsql -d -D -I " + file + " shp 2>/dev/null | psql -q" + to +
+                    "bench >/dev/null 2>&1");
+      },
+      1);
+}
+
+void compare_reads(const char* name, Library& ours, LibPq& theirs) {
+  int64_t our_count = 0, their_count = 0;
+  compare(
+      name, "by hand", [&] { our_count = ours.read(nullptr); },
+      [&] { their_count = theirs.read_all("t"); });
+  expect(our_count == their_count, "reading the same rows");
+}
+
+void compare_windows(Library& ours, LibPq& theirs) {
+  theirs.prepare(
+      "window",
+      "SELECT id, name, number, shape FROM t WHERE shape && ST_MakeEnvelope($1, $2, $3, $4)");
+  int64_t our_count = 0, their_count = 0;
+  compare(
+      "windows", "by hand",
+      [&] {
+        our_count = 0;
+        for (int i = 0; i < kWindows; ++i) {
+          const GX_ENVELOPE w = window(i);
+          our_count += ours.read(&w);
+        }
+      },
+      [&] {
+        their_count = 0;
+        for (int i = 0; i < kWindows; ++i) their_count += theirs.read_window(window(i));
+      });
+  expect(our_count == their_count, "finding the same rows");
+}
+
+void compare_single_rows(Library& ours, LibPq& theirs) {
+  theirs.prepare("insert", "INSERT INTO hand VALUES ($1::integer, $2, $3::integer, $4)");
+  int32_t our_last = kPoints, their_last = kPoints;
+  compare(
+      "single rows", "by hand",
+      [&] { ours.add(std::exchange(our_last, our_last + kSingle) + 1, kSingle, false); },
+      [&] { theirs.insert(std::exchange(their_last, their_last + kSingle) + 1, kSingle); }, 3);
+}
+
+}  // namespace
+
+int main() {
+  const Server server;
+  LibPq(server.host(), "template1").run("CREATE DATABASE bench");
+  LibPq theirs(server.host(), "bench");
+  Library ours(Instance{"kob:postgresql:" + server.host() + ":bench"});
+  compare_loads(ours, theirs, server.host());
+  theirs.run("VACUUM ANALYZE");
+  compare_reads("all points", ours, theirs);
+  compare_windows(ours, theirs);
+  compare_single_rows(ours, theirs);
+  // Of 41 points each.
+  theirs.run("TRUNCATE t");
+  const std::string polygons =
+      "INSERT INTO t SELECT id, name, number, ST_Buffer(shape, 0.1, 10) FROM hand WHERE id <= " +
+      std::to_string(kPolygons);
+  theirs.run(polygons.c_str());
+  theirs.run("VACUUM ANALYZE t");
+  compare_reads("all polygons", ours, theirs);
+}
