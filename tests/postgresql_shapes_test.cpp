@@ -194,4 +194,59 @@ TEST_F(PostgresqlShapes, LayersAreColumnsThatOthersKnow) {
             "MULTILINESTRING Z ((7 8 9,0.1 0.2 0.3))");
 }
 
+// The index of an empty table is made anew when all rows are there, and never lacks for others.
+TEST_F(PostgresqlShapes, ALoadEndsWithItsIndex) {
+  ASSERT_EQ(GX_coordref_set_by_id(coordref_, 4326), GXE_SUCCESS);
+  ASSERT_EQ(run("CREATE TABLE wells (id integer PRIMARY KEY)"), GXE_SUCCESS);
+  GX_LAYERINFO* layer = nullptr;
+  ASSERT_EQ(GX_layerinfo_create(coordref_, &layer), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_spatial_column(layer, "wells", "place"), GXE_SUCCESS);
+  ASSERT_EQ(GX_layerinfo_set_shape_types(layer, GX_POINT_TYPE_MASK), GXE_SUCCESS);
+  ASSERT_EQ(GX_layer_create(handle_, layer, 0, 0), GXE_SUCCESS);
+  GX_layerinfo_free(layer);
+  ASSERT_EQ(GX_table_get_coordref(handle_, "wells", "place", 0, coordref_), GXE_SUCCESS);
+  GX_shape_free(shape_);
+  ASSERT_EQ(GX_shape_create(coordref_, &shape_), GXE_SUCCESS);
+  ASSERT_EQ(GX_shape_generate_from_text("POINT (1 2)", shape_), GXE_SUCCESS);
+  const auto load = [&](int32_t first) {
+    const char* columns[] = {"id", "place"};
+    EXPECT_EQ(GX_stream_insert_table(stream_, "wells", 2, columns), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_bulk_copy_mode(stream_, 1), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
+    for (int32_t id = first; id < first + 5000; ++id) {  // several blocks
+      EXPECT_EQ(GX_stream_set_integer(stream_, 1, &id), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_set_shape(stream_, 2, shape_), GXE_SUCCESS);
+      EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+    }
+  };
+  const auto index = [&] {
+    return store_.psql("SELECT oid FROM pg_class WHERE relname LIKE 'kob_index_%'");
+  };
+  const auto rows = [&] { return store_.psql("SELECT count(*) FROM wells"); };
+
+  const std::string first = index();  // another one has another number
+  for (const bool is_closed : {true, false}) {
+    ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    load(1);
+    if (is_closed) EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+    ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+    EXPECT_EQ(rows(), "0");
+    EXPECT_EQ(index(), first);
+    GX_stream_close(stream_, 1);
+  }
+  load(1);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "5000");
+  const std::string second = index();
+  EXPECT_FALSE(second.empty());
+  EXPECT_NE(second, first);
+  // Others may be reading what is there now.
+  ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+  load(5001);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+  ASSERT_EQ(GX_connection_commit_transaction(handle_), GXE_SUCCESS);
+  EXPECT_EQ(rows(), "10000");
+  EXPECT_EQ(index(), second);
+}
+
 }  // namespace

@@ -582,8 +582,8 @@ GX_API int32_t GX_stream_fetch_row(GX_STREAM* stream, const char* table, int32_t
 GX_API int32_t GX_stream_describe_column(GX_STREAM* stream, int16_t column,
                                          GX_COLUMN_DEF_A* column_def);
 /* For a load, before the first row. Its rows become visible when the stream is flushed or closed.
- * In a SQLite store a buffered load is several times as fast so, or within a transaction: the
- * spatial index then takes all rows at once. */
+ * A buffered load is much faster so, since the spatial index takes all rows at once: in SQLite also
+ * within any transaction, in PostgreSQL if the table is empty, which nobody else can read then. */
 GX_API int32_t GX_stream_set_bulk_copy_mode(GX_STREAM* stream, int32_t bulk_copy);
 /* What a prepared statement tells of a shape column; 0 when it tells nothing. */
 GX_API int32_t GX_stream_get_spatial_type(GX_STREAM* stream, int16_t column_number,

@@ -1,13 +1,47 @@
 #include "own/bulk_index.h"
 
+#include <algorithm>
+#include <utility>
+
+#include "own/layer_index.h"
+#include "server/store/layers/layers.h"
 #include "server/store/session/session.h"
 
 namespace kob::store {
 
-void begin_copy(Session&) {}
+void begin_bulk(Session& s, int32_t layer) {
+  const bool is_known = std::ranges::find(s.bulk, layer, &IndexLoad::index) != s.bulk.end();
+  if (s.bulk.empty() || layer <= 0 || is_known) return;
+  const LayerPtr found = layer_by_id(s, layer);
+  s.bulk.push_back({.index = layer, .is_put_off = found && put_index_off(s, *found)});
+}
 
-int32_t end_copy(Session&) {
-  return GXE_SUCCESS;
+void begin_copy(Session& s) {
+  if (!s.database.in_transaction()) {
+    // Where none can begin, each block fails or succeeds by itself.
+    s.copies = s.database.run(Database::kBegin);
+    s.database.forget_failure();
+  }
+  if (s.bulk.empty()) s.bulk.emplace_back();
+}
+
+int32_t end_bulk(Session& s) {
+  int32_t status = GXE_SUCCESS;
+  for (const IndexLoad& load : std::exchange(s.bulk, {})) {
+    if (status || !load.is_put_off) continue;
+    const LayerPtr layer = layer_by_id(s, load.index);
+    status = layer ? make_index(s, layer->info, load.index) : GXE_LAYER_NOT_FOUND;
+  }
+  if (status) s.database.lose_transaction();
+  return status;
+}
+
+int32_t end_copy(Session& s) {
+  int32_t status = end_bulk(s);
+  if (!std::exchange(s.copies, false)) return status ? status : std::exchange(s.copy_failure, 0);
+  if (!status) status = s.run("COMMIT");
+  if (status) s.database.roll_back();
+  return status;
 }
 
 }  // namespace kob::store

@@ -1,5 +1,6 @@
 // Many new rows at once. PostgreSQL keeps its indexes by itself, so nothing is gathered for them,
-// and its triggers hear of every row.
+// and its triggers hear of every row. But to make a spatial index of all rows takes half the time
+// of adding them one by one, so a load into an empty table has its index made at the end.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_BULK_INDEX_H_
 #define KOB_SERVER_POSTGRESQL_OWN_BULK_INDEX_H_
 
@@ -14,9 +15,11 @@ namespace kob::store {
 
 class Session;
 
+// A layer into which rows are copied in bulk. The first one of a load has none: it tells that there
+// is a load.
 struct IndexLoad {
-  int32_t index = 0;
-  bool is_alone = false;
+  int32_t index = 0;  // the id of the layer
+  bool is_put_off = false, is_alone = false;
 };
 
 struct Listeners {
@@ -37,7 +40,7 @@ inline int32_t write_load(Session&, const IndexLoad&) {
 inline std::optional<IndexLoad> new_load(Session&, int32_t) {
   return std::nullopt;
 }
-inline void begin_bulk(Session&, int32_t) {}
+void begin_bulk(Session& s, int32_t layer);
 inline IndexLoad* bulk_of(Session&, int32_t) {
   return nullptr;
 }
@@ -69,9 +72,9 @@ class GatheredBefore {
 inline int32_t write_full_loads(Session&) {
   return 0;
 }
-inline int32_t end_bulk(Session&) {
-  return 0;
-}
+// Makes the indexes that were put off. Where that fails the transaction is lost: others must not
+// get the table without them.
+int32_t end_bulk(Session& s);
 
 // A stream that copies rows in bulk has a transaction for all of them when its client began none.
 // It lasts until the stream is flushed or closed, or the client wants anything else.

@@ -81,6 +81,24 @@ int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer) {
                    .c_str());
 }
 
+// Nobody else can read the table until the transaction ends, so it has to be one without rows.
+bool put_index_off(Session& s, const Layer& layer) {
+  const std::string table = quoted_table(view(layer.info.table));
+  const auto is_empty = [&] {
+    Statement row = s.database.prepare("SELECT 1 FROM " + table + " LIMIT 1");
+    return !row.step() && row.is_done();
+  };
+  const auto run = [&](const std::string& sql) { return s.database.run(sql.c_str()); };
+  const std::vector<std::string> indexes = indexes_of(s, layer.info);
+  const bool is_own =
+      indexes.size() == 1 && indexes[0].ends_with("kob_index_" + std::to_string(layer.id()));
+  const bool has_gone = is_own && is_empty() &&
+                        run("LOCK TABLE " + table + " IN ACCESS EXCLUSIVE MODE NOWAIT") &&
+                        is_empty() && run("DROP INDEX " + indexes[0]);
+  s.database.forget_failure();
+  return has_gone;
+}
+
 int32_t set_index_flag(Session& s, const Layer& layer, bool has_index) {
   Statement update = s.database.prepare(
       "UPDATE kob_layers SET eflags = (eflags & ~ ?1::bigint) | ?2::bigint WHERE layer_id = ?3");

@@ -38,6 +38,10 @@ int32_t make_index(Session& s, const GX_LAYERINFO& info, int32_t layer);
 int32_t leave_without_index(Session& s, const Layer& layer);
 int32_t drop_spatial_index(Session& s, const Layer& layer);
 int32_t restore_spatial_index(Session& s, const Layer& layer);
+// Before a load within a transaction: drops the index, which make_index() makes at its end for all
+// rows at once. False when it stays: the table has rows, somebody is looking at it, or the index is
+// not the engine's own.
+bool put_index_off(Session& s, const Layer& layer);
 int32_t set_index_flag(Session& s, const Layer& layer, bool has_index);
 int32_t fill_indexes(Session& s, std::u16string_view table);
 // It goes with its column, and with its table.

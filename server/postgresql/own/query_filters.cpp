@@ -101,17 +101,20 @@ bool QueryFilters::takes_each_row() const {
 
 // The column with the shape, if the client has asked for it, or -1.
 int QueryFilters::shape_in_select() const {
-  const std::string shape = filtered_column();
+  const std::string shape = filtered_column(), name = quoted(view(layer_->info.spatial_column));
+  const auto is_shape = [&](std::string_view selected) {
+    return selected == shape || (query_.sources.size() == 1 && selected == name);
+  };
   int column = 0;
   size_t begin = sizeof "SELECT";
   for (Tokens token(query_.select); token; token.next()) {
     if (*token == "*") return -1;
     if (*token != ",") continue;
-    if (query_.select.substr(begin, token.begin() - begin) == shape) return column;
+    if (is_shape(query_.select.substr(begin, token.begin() - begin))) return column;
     begin = token.end() + 1;
     ++column;
   }
-  return begin < query_.select.size() && query_.select.substr(begin) == shape ? column : -1;
+  return begin < query_.select.size() && is_shape(query_.select.substr(begin)) ? column : -1;
 }
 
 // What rows must have to pass, for the index.

@@ -15,11 +15,14 @@ int32_t begin(Session& s) {
 }
 
 int32_t commit(Session& s) {
-  return commit(s, [&] { return s.database.in_transaction() ? s.run("COMMIT") : GXE_SUCCESS; });
+  return commit(s, [&] {
+    const int32_t status = end_bulk(s);
+    return status || !s.database.in_transaction() ? status : s.run("COMMIT");
+  });
 }
 
 void commit_at_interval(Session& s, int64_t changes_before) {
-  if (s.autocommit <= 0 || !s.database.in_transaction()) return;
+  if (s.autocommit <= 0 || s.copies || !s.database.in_transaction()) return;
   s.changed_rows += s.database.num_changed_ever() - changes_before;
   if (s.changed_rows < s.autocommit) return;
   if (commit(s) || begin(s)) s.database.lose_transaction();
@@ -83,7 +86,9 @@ static bool loads(Command command) {
 void serve_within_transaction(Session& s, Command command, Serve serve) {
   s.has_failed = false;
   s.database.forget_failure();
-  if (s.copies && !loads(command)) {
+  // The indexes that were put off are there again after a roll-back.
+  if (command == Command::RollbackTransaction && !s.copies) s.bulk.clear();
+  if ((s.copies || !s.bulk.empty()) && !loads(command)) {
     s.copy_failure = end_copy(s);
     s.has_failed = false;
     s.database.forget_failure();
