@@ -252,6 +252,24 @@ TEST_F(OtherProgram, MayDropATrigger) {
   EXPECT_EQ(known("notes"), kNotes);
 }
 
+TEST_F(OtherProgram, MayExchangeTheNamesOfColumns) {
+  let_another_program(
+      "BEGIN; ALTER TABLE roads RENAME COLUMN name TO x; ALTER TABLE roads RENAME COLUMN lanes TO "
+      "name; ALTER TABLE roads RENAME COLUMN x TO lanes; COMMIT");
+  ASSERT_EQ(GX_stream_set_branch_moment(stream_, 0, moment_, 0, 0), 0);
+  const char *columns[] = {"lanes"}, *tables[] = {"roads"};
+  GX_SQL_CONSTRUCT_A construct{};
+  construct.num_tables = 1;
+  construct.tables = const_cast<char**>(tables);
+  construct.where = const_cast<char*>("id = 1");
+  ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
+  ASSERT_EQ(GX_stream_execute(stream_), 0);
+  ASSERT_EQ(GX_stream_fetch(stream_), 0);
+  char was[21] = "";
+  EXPECT_EQ(GX_stream_get_string(stream_, 1, was), 0);
+  EXPECT_STREQ(was, "A1");
+}
+
 TEST_F(OtherProgram, IsFollowedByWhoMayOnlyRead) {
   GX_stream_free(stream_);
   GX_connection_free(handle_);

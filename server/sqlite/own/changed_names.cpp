@@ -203,6 +203,15 @@ bool fits_history(Session& s, std::u16string_view table, std::u16string_view his
   return row.step() && row.number(0);
 }
 
+// Two columns may have exchanged their names. Only the trigger tells, in which SQLite has changed
+// what it reads of the table, and not where it writes that in the history.
+bool keeps_names(const std::string& trigger) {
+  const TriggerInsert insert = insert_of(trigger);
+  const size_t count = std::min(insert.columns.size(), insert.values.size());
+  return std::equal(insert.columns.begin(), insert.columns.begin() + count, insert.values.begin(),
+                    [](const auto& a, const auto& b) { return is_same_name(a, b); });
+}
+
 void compare_archives(Session& s, const Schema& schema, Changes* changes) {
   Statement row = s.database.prepare(
       "SELECT reg_id, history_table, from_column, to_column, a.rowid_column FROM kob_archives a "
@@ -219,7 +228,7 @@ void compare_archives(Session& s, const Schema& schema, Changes* changes) {
     compare_tables(changes, row.text(1), index->table);
     const bool knows_states = trigger->sql.find("kob_states") != std::string::npos;
     if (knows_states != schema.has_table(u"kob_v" + from_utf8(std::to_string(id))) ||
-        !fits_history(s, trigger->table, index->table, row))
+        !keeps_names(trigger->sql) || !fits_history(s, trigger->table, index->table, row))
       changes->have_other_columns = true;
   }
 }
