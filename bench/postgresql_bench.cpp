@@ -238,7 +238,7 @@ void compare_single_rows(Library& ours, LibPq& theirs) {
 }  // namespace
 
 int main() {
-  const Server server;
+  static const Server server;  // which also stops when a comparison fails
   LibPq(server.host(), "template1").run("CREATE DATABASE bench");
   LibPq theirs(server.host(), "bench");
   Library ours(Instance{"kob:postgresql:" + server.host() + ":bench"});
