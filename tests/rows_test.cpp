@@ -426,7 +426,8 @@ TEST_F(Rows, AreRefusedWithTheirLargeObjects) {
   ASSERT_EQ(GX_stream_insert_table(stream_, "photos", 1, names), GXE_SUCCESS);
   ASSERT_EQ(GX_stream_set_write_mode(stream_, 1), GXE_SUCCESS);
   EXPECT_EQ(insert(), GXE_SUCCESS);
-  EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_LOCK_CONFLICT);
+  // The row has gone: a conflict would say that it waits.
+  EXPECT_EQ(GX_stream_flush_buffered_writes(stream_), GXE_DBMS_ERROR);
   ASSERT_EQ(sqlite3_exec(other, "ROLLBACK", nullptr, nullptr, nullptr), SQLITE_OK);
   sqlite3_close(other);
   EXPECT_EQ(insert(), GXE_SUCCESS);

@@ -321,15 +321,17 @@ int32_t flush_pending_writes(Stream& stream, Request& r) {
     return GXE_SUCCESS;
   const int32_t first = r.call(Command::FlushBufferedWrites, stream.id);
   if (first == GXE_NETWORK_IO) return first;
-  int32_t status = GXE_SUCCESS;
+  int32_t status = GXE_SUCCESS, second = 0;
   if (first == GXE_SUCCESS) status = SB_send_buffer(r.channel(), stream.block.get());
-  // While others write the server takes no rows. They wait for the next flush.
-  if (first != GXE_LOCK_CONFLICT) SB_reset(stream.block.get());
-  int32_t second = 0;
-  if (status || CH_read_long(r.channel(), &second)) return GXE_NETWORK_IO;
+  if (!status) status = CH_read_long(r.channel(), &second);
+  // While others hold the table the server takes no rows, which it may know only when it has seen
+  // them. They wait for the next flush.
+  const bool is_conflict = !status && second == GXE_LOCK_CONFLICT;
+  if (!is_conflict) SB_reset(stream.block.get());
+  if (status) return GXE_NETWORK_IO;
   // Rows that were refused before they were sent are lost, whatever the server says in the end. Why
   // is told when the rest has gone, since a conflict asks the caller to try again.
-  const bool waits = first == GXE_LOCK_CONFLICT && stream.refused != first;
+  const bool waits = is_conflict && stream.refused != second;
   const int32_t refused = waits ? 0 : std::exchange(stream.refused, 0);
   return refused ? refused : second ? second : first;
 }

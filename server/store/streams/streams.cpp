@@ -524,6 +524,11 @@ int32_t write_one(Session& s, Cursor& cursor, int32_t read, int32_t when_none) {
   return status;
 }
 
+// A conflict asks the client to try again, and that would not bring back rows that he has no more.
+int32_t of_lost_rows(int32_t status) {
+  return status == GXE_LOCK_CONFLICT ? int32_t{GXE_DBMS_ERROR} : status;
+}
+
 // A row is answered. A block is announced, and what becomes of it is told with the next one or with
 // the flush.
 void take_rows(Session& s, int32_t when_none) {
@@ -541,6 +546,7 @@ void take_rows(Session& s, int32_t when_none) {
     return;
   }
   cursor.refused = refusal(s, write_block(s, cursor));
+  cursor.refused.status = of_lost_rows(cursor.refused.status);
   // The failure is the stream's now. But one that has ended the transaction is told by its commit.
   if (cursor.refused.status && !s.database.has_lost_transaction()) s.forget_error();
 }
@@ -596,13 +602,20 @@ void flush_rows(Session& s) {
   Refusal refused = std::exchange(cursor.refused, {});
   s.answer(GXE_SUCCESS);  // the last rows come whatever became of those before
   if (cursor.copies) begin_copy(s);
+  const int64_t written = cursor.rows_written, never_sent = cursor.rows_refused;
   int32_t status = write_block(s, cursor);
+  if (status == GXE_LOCK_CONFLICT && !refused.status) {
+    // The client has kept the rows, and sends them again with the next flush.
+    cursor.rows_written = written;
+    cursor.rows_refused = never_sent;
+    return s.answer(status);
+  }
   if (refused.status) {
     if (status) refused.message += u"; " + s.error_message;
     status = tell(s, refused);
   }
   const int32_t ended = cursor.copies ? end_copy(s) : GXE_SUCCESS;
-  s.answer(status ? status : ended);
+  s.answer(status ? status : of_lost_rows(ended));
 }
 
 void delete_row(Session& s) {
