@@ -1,6 +1,9 @@
 // What only a PostgreSQL store has to stand: errors within transactions, one connection for many
 // streams, and what other sessions and programs do meanwhile.
 #include <chrono>
+#include <cmath>
+#include <cstring>
+#include <functional>
 #include <thread>
 
 #include "tests/support/store.h"
@@ -51,6 +54,110 @@ TEST_F(Postgresql, ABlockTellsItsBadRow) {
   GX_ERROR_A error{};
   GX_stream_get_ext_error(stream_, &error);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");
+}
+
+// The conflict is known only when the rows have come to the server. Nobody loses them for it.
+TEST_F(Postgresql, RowsWaitOnWhereOthersHoldTheirKeys) {
+  static const char* kColumns[] = {"id"};
+  GX_CONNECTION* other = new_connection();
+  GX_STREAM* rows = nullptr;
+  ASSERT_EQ(GX_stream_create(other, &rows), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_prepare_sql(rows, "SET lock_timeout = 100"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(rows), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_close(rows, 1), GXE_SUCCESS);
+  const std::function<int32_t()> sendings[] = {
+      [&] { return GX_stream_flush_buffered_writes(rows); },
+      [&] { return GX_stream_close(rows, 1); },
+      [&] { return GX_connection_commit_transaction(other); },
+  };
+  int32_t first = 6000;
+  for (const auto& send : sendings) {
+    ASSERT_EQ(GX_connection_start_transaction(other), GXE_SUCCESS);
+    ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
+    ASSERT_EQ(run(("INSERT INTO t VALUES (" + std::to_string(first + 2) + ")").c_str()), 0);
+    ASSERT_EQ(GX_stream_insert_table(rows, "t", 1, kColumns), GXE_SUCCESS);
+    ASSERT_EQ(GX_stream_set_write_mode(rows, 1), GXE_SUCCESS);
+    for (int32_t id = first; id < first + 5; ++id) {
+      ASSERT_EQ(GX_stream_set_integer(rows, 1, &id), GXE_SUCCESS);
+      ASSERT_EQ(GX_stream_execute(rows), GXE_SUCCESS);
+    }
+    EXPECT_EQ(send(), GXE_LOCK_CONFLICT);
+    ASSERT_EQ(GX_connection_rollback_transaction(handle_), GXE_SUCCESS);
+    EXPECT_EQ(send(), GXE_SUCCESS);
+    EXPECT_EQ(GX_stream_close(rows, 1), GXE_SUCCESS);
+    EXPECT_EQ(GX_connection_commit_transaction(other), GXE_SUCCESS);
+    first += 10;
+  }
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM t WHERE id >= 6000"), "15");
+  GX_stream_free(rows);
+  GX_connection_free(other);
+}
+
+TEST_F(Postgresql, DatesThatItDoesNotHaveAreRefused) {
+  static const char* kColumns[] = {"day"};
+  ASSERT_EQ(run("CREATE TABLE days (day timestamp)"), GXE_SUCCESS);
+  for (const double date : {1e8, 1e9, -1e9, -3e6, std::nan("")}) {
+    ASSERT_EQ(GX_stream_insert_table(stream_, "days", 1, kColumns), GXE_SUCCESS);
+    int32_t status = GX_stream_set_oledate(stream_, 1, &date);
+    if (!status) status = GX_stream_execute(stream_);
+    EXPECT_NE(status, GXE_SUCCESS) << date;
+    GX_stream_close(stream_, 1);
+  }
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM days"), "0");
+}
+
+TEST_F(Postgresql, ValuesComeBackAsTheyWereGiven) {
+  GX_COLUMN_DEF_A columns[2]{};
+  const char* names[] = {"words", "mark", "moment"};
+  const int32_t types[] = {GX_CLOB_TYPE, GX_UUID_TYPE};
+  for (int i = 0; i < 2; ++i) {
+    strcpy(columns[i].column_name, names[i]);
+    columns[i].kob_type = types[i];
+    columns[i].nulls_allowed = 1;
+  }
+  ASSERT_EQ(GX_table_create(handle_, "things", 2, columns, nullptr), GXE_SUCCESS);
+  ASSERT_EQ(run("ALTER TABLE things ADD COLUMN moment timestamptz"), GXE_SUCCESS);
+  ASSERT_EQ(register_table(handle_, "things", "id"), GXE_SUCCESS);
+  const char* mark = "{ABCDEF01-2345-6789-abcd-ef0123456789}";
+  std::string words(100'000, 'x');
+  GX_CLOB_INFO large{static_cast<int32_t>(words.size()), words.data()}, read{};
+  GX_DBTIMESTAMPTZINFO* moment = nullptr;
+  ASSERT_EQ(GX_timestamptzinfo_create(&moment), GXE_SUCCESS);
+  const double noon = 44000.5;
+  ASSERT_EQ(GX_timestamptzinfo_set_timestamp(moment, noon), GXE_SUCCESS);
+  ASSERT_EQ(GX_timestamptzinfo_set_tz_offset(moment, 2, 0), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_insert_table(stream_, "things", 3, names), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_clob(stream_, 1, &large), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_timestamptz(stream_, 3, moment), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_set_uuid(stream_, 2, mark), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_close(stream_, 1), GXE_SUCCESS);
+
+  ASSERT_EQ(GX_stream_prepare_sql(stream_, "SELECT words, moment FROM things"), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_execute(stream_), GXE_SUCCESS);
+  ASSERT_EQ(GX_stream_fetch(stream_), GXE_SUCCESS);
+  EXPECT_EQ(GX_stream_get_clob(stream_, 1, &read), GXE_SUCCESS);
+  EXPECT_EQ(std::string(read.clob_buffer, static_cast<size_t>(read.clob_length)), words);
+  EXPECT_EQ(GX_stream_get_timestamptz(stream_, 2, moment), GXE_SUCCESS);
+  double utc = 0;
+  EXPECT_EQ(GX_timestamptzinfo_get_timestamp(moment, &utc), GXE_SUCCESS);
+  EXPECT_NEAR(utc, noon - 2 / 24.0, 1e-6);
+  GX_clob_free(&read);
+  GX_timestamptzinfo_free(moment);
+  GX_stream_close(stream_, 1);
+
+  // Few are asked for one by one, many are looked for in the whole table.
+  const std::vector<const char*> marks(20, mark);
+  for (const int64_t count : {1, 20}) {
+    std::vector<int64_t> ids(20);
+    EXPECT_EQ(GX_stream_query_rowid_by_uuid_array64(stream_, "things", "mark", marks.data(), count,
+                                                    ids.data()),
+              GXE_SUCCESS);
+    EXPECT_EQ(ids[static_cast<size_t>(count - 1)], 1);
+  }
+  int64_t next = 0;
+  EXPECT_EQ(GX_table_get_next_AutoIncrement_Id64(handle_, "things", &next), GXE_SUCCESS);
+  EXPECT_GT(next, 1);
 }
 
 // All rows come as they were, whatever is done meanwhile over the same connection.

@@ -11,6 +11,9 @@ namespace kob::store {
 namespace {
 
 constexpr int32_t kLongestText = 65535;
+// PostgreSQL has one type for texts of all lengths, and most programs mean short ones by it. So
+// those that are large objects have the greatest lengths that it knows, which no other text needs.
+constexpr int32_t kLengthOfClobs = 10'485'760, kLengthOfNclobs = kLengthOfClobs - 1;
 constexpr int64_t kSecond = 1'000'000, kDay = 86'400 * kSecond;
 constexpr int64_t kYear2000 = 36526;  // as an OLE date
 
@@ -60,6 +63,8 @@ bool is_text(int32_t type) {
 DeclaredType type_of(std::string_view type) {
   const std::string_view name = type.substr(0, type.find('('));
   const auto size = number_behind<int32_t>('(', type);
+  if (name == "varchar" && size == kLengthOfClobs) return {GX_CLOB_TYPE, 0};
+  if (name == "varchar" && size == kLengthOfNclobs) return {GX_NCLOB_TYPE, 0};
   const auto* known = std::ranges::find(kTypes, name, &Known::name);
   if (known == std::end(kTypes)) return {GX_STRING_TYPE, size > 0 ? size : kLongestText};
   return name == "numeric" ? DeclaredType{GX_FLOAT64_TYPE, size, number_behind<int16_t>(',', type)}
@@ -67,7 +72,7 @@ DeclaredType type_of(std::string_view type) {
 }
 
 std::string declaration_of(const GX_COLUMN_DEF& column) {
-  constexpr int32_t kMostOfPostgresql = 10'485'760;
+  const auto text = [](int32_t length) { return "varchar(" + std::to_string(length) + ")"; };
   switch (column.kob_type) {
     case GX_INT16_TYPE:
       return "smallint";
@@ -87,12 +92,11 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
       return "uuid";
     case GX_STRING_TYPE:
     case GX_NSTRING_TYPE:
-      return column.size > 0 && column.size <= kMostOfPostgresql
-                 ? "varchar(" + std::to_string(column.size) + ")"
-                 : "text";
+      return column.size > 0 && column.size < kLengthOfNclobs ? text(column.size) : "text";
     case GX_CLOB_TYPE:
+      return text(kLengthOfClobs);
     case GX_NCLOB_TYPE:
-      return "text";
+      return text(kLengthOfNclobs);
     case GX_BLOB_TYPE:
       return "bytea";
     case GX_TIMESTAMP_TZ:
@@ -111,6 +115,9 @@ std::string declaration_of(const GX_COLUMN_DEF& column) {
 // A day has so many parts that a number of days can't tell the last microsecond: whole milliseconds
 // are meant then.
 int64_t microseconds_of(double ole_date) {
+  // What is no date, or too far away for 64 bits, becomes a number that is refused as a moment.
+  constexpr double kMostDays = 1e8;
+  if (!(std::fabs(ole_date) < kMostDays)) return ole_date < 0 ? INT64_MIN : INT64_MAX;
   const double day = std::trunc(ole_date), part = std::fabs(ole_date - day);
   int64_t time = std::llround(part * static_cast<double>(kDay));
   const int64_t in_milliseconds = (time + 500) / 1000 * 1000;
@@ -207,6 +214,14 @@ int32_t take_number(Cell cell, int32_t kob_type, void* place) {
   }
 }
 
+// "2024-01-31 12:00:00+01": PostgreSQL leaves out a part of a second that is zero.
+int32_t take_moment_with_zone(Cell cell, void* place) {
+  std::u16string text = cell.units();
+  const size_t zone = text.find_first_of(u"+-", text.find(u':'));
+  if (zone != text.npos && text.find(u'.') == text.npos) text.insert(zone, u".0");
+  return GXS_ISO8601_date_to_timestamptz(text.c_str(), static_cast<GX_DBTIMESTAMPTZINFO*>(place));
+}
+
 const unsigned char* start_of(std::string_view text) {
   return reinterpret_cast<const unsigned char*>(text.data());
 }
@@ -301,8 +316,7 @@ int32_t take_value(Cell cell, int column, GX_STREAM_ROW* row) {
                          : put_text(start_of(text), text.size(), column, row);
     }
     case GX_TIMESTAMP_TZ:
-      return GXS_ISO8601_date_to_timestamptz(cell.units().c_str(),
-                                             static_cast<GX_DBTIMESTAMPTZINFO*>(buffer));
+      return take_moment_with_zone(cell, buffer);
     case GX_XML_TYPE:
       return put_document(cell.bytes(), static_cast<GX_XMLDOC*>(buffer));
     default:

@@ -125,7 +125,8 @@ void get_next_counted(Session& s) {
   if (!sequence.step()) return s.answer(s.dbms_error());
   Statement row =
       s.database.prepare("SELECT last_value + is_called::int FROM " + to_utf8(sequence.text(0)));
-  s.answer(row.step() ? GXE_SUCCESS : s.dbms_error(), row.number(0));
+  const int32_t status = row.step() ? GXE_SUCCESS : s.dbms_error();
+  s.answer(status, row.number(0));
 }
 
 void set_counting(Session& s) {

@@ -19,6 +19,7 @@ int32_t status_of(const Failure& failure) {
       {"53100", GXE_DATABASE_FULL},
       {"53300", GXE_TOO_MANY_CONNECTIONS},
       {"53200", GXE_OUT_OF_SERVER_MEMORY},
+      {"22008", GXE_INVALID_DATE},    // that PostgreSQL doesn't have
       {"2200H", GXE_OVERFLOW_32BIT},  // a sequence of ids has come to its end
   };
   if (failure.number == kHalfCharacter) return GXE_CODEPAGE_CONVERSION;

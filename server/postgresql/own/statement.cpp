@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <utility>
 
 #include "own/own_sql.h"
@@ -304,7 +305,19 @@ Statement& Statement::bind(int place, double value) {
   bound.real = value;
   return *this;
 }
+
+// Whether PostgreSQL has this moment, and text_of_moment() its year.
+static bool is_moment(int64_t value) {
+  using namespace std::chrono;
+  constexpr sys_days kEpoch = year{2000} / January / 1;
+  constexpr microseconds kFirst = sys_days{year{-4713} / November / 24} - kEpoch;
+  constexpr microseconds kEnd = sys_days{year::max() / December / 31} - kEpoch;
+  return value >= kFirst.count() && value < kEnd.count();
+}
+
 Statement& Statement::bind_moment(int place, int64_t microseconds) {
+  if (statement_ && !is_moment(microseconds))
+    statement_->refuse({sqlstate("22008"), u"the date is out of range"});
   bind(place, microseconds);
   if (statement_) statement_->value(place).kind = BoundValue::kMoment;
   return *this;

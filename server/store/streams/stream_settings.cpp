@@ -129,24 +129,30 @@ struct UuidSearch {
   Uuids uuids;
 };
 
+// Letters from `first` on become those from `to` on.
+std::u16string in_letters(std::u16string_view uuid, char16_t first, char16_t to) {
+  std::u16string text(uuid);
+  for (char16_t& c : text)
+    if (c >= first && c < first + 26) c = static_cast<char16_t>(c - first + to);
+  return text;
+}
+std::u16string in_capitals(std::u16string_view uuid) {
+  return in_letters(uuid, u'a', u'A');
+}
+
 // An index knows texts only as they are. Who writes a UUID in letters of both cases must ask so.
+// The column may also be one of UUIDs, for which SQL has no letters: so they are changed here.
 int32_t ask_for_each(Session& s, const UuidSearch& search, const std::string& key,
                      const std::string& rows, std::vector<int64_t>* ids) {
   Statement row = s.database.prepare("SELECT min(" + key + ") FROM " + rows + " WHERE " +
-                                     quoted(search.column) + " IN (?1, upper(?1), lower(?1))");
+                                     quoted(search.column) + " IN (?1, ?2, ?3)");
   for (const std::u16string_view uuid : search.uuids) {
-    if (!row.bind(1, uuid).step()) return s.dbms_error();
+    row.bind(1, uuid).bind(2, in_capitals(uuid)).bind(3, in_letters(uuid, u'A', u'a'));
+    if (!row.step()) return s.dbms_error();
     ids->push_back(row.number(0));
     row.reset();
   }
   return GXE_SUCCESS;
-}
-
-std::u16string in_capitals(std::u16string_view uuid) {
-  std::u16string text(uuid);
-  for (char16_t& c : text)
-    if (c >= u'a' && c <= u'z') c += u'A' - u'a';
-  return text;
 }
 
 // Once through the table, however many UUIDs there are.
@@ -155,9 +161,9 @@ int32_t look_through(Session& s, const UuidSearch& search, const std::string& ke
   std::unordered_map<std::u16string, int64_t> wanted;
   for (const std::u16string_view uuid : search.uuids) wanted.emplace(in_capitals(uuid), 0);
   Statement row =
-      s.database.prepare("SELECT " + key + ", upper(" + quoted(search.column) + ") FROM " + rows);
+      s.database.prepare("SELECT " + key + ", " + quoted(search.column) + " FROM " + rows);
   while (row.step()) {
-    const auto found = wanted.find(row.text(1));
+    const auto found = wanted.find(in_capitals(row.text(1)));
     if (found != wanted.end() && !found->second) found->second = row.number(0);
   }
   if (!row.is_done()) return s.dbms_error();
