@@ -7,18 +7,22 @@ include(CMakePackageConfigHelpers)
 # That can't hang on libkob.so itself, which the server library is linked with.
 add_library(kob_with_server INTERFACE)
 target_link_libraries(kob_with_server INTERFACE kob)
-add_dependencies(kob_with_server vektasqlite)
+set(servers vektasqlite)
+if(TARGET vekta_postgresql)
+  list(APPEND servers vekta_postgresql)
+endif()
+add_dependencies(kob_with_server ${servers})
 if(TARGET zuruvovori)
   add_dependencies(kob_with_server zuruvovori)
 endif()
 add_library(kob::kob ALIAS kob_with_server)
 
 # The two libraries find each other wherever the folder that holds them is moved to.
-set_target_properties(vektasqlite PROPERTIES BUILD_RPATH_USE_ORIGIN ON INSTALL_RPATH "$ORIGIN")
+set_target_properties(${servers} PROPERTIES BUILD_RPATH_USE_ORIGIN ON INSTALL_RPATH "$ORIGIN")
 
 install(TARGETS kob EXPORT kob LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}
   INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
-install(TARGETS vektasqlite LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+install(TARGETS ${servers} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/kob)
