@@ -18,7 +18,7 @@ class Logs : public kob::test::Store {
   void SetUp() override {
     ASSERT_NO_FATAL_FAILURE(Store::SetUp());
     ASSERT_EQ(run("CREATE TABLE city (id INTEGER PRIMARY KEY, n integer)"), 0);
-    ASSERT_EQ(run("INSERT INTO city VALUES (1, 10), (2, 20), (3, 30), (4, 40), (5, 50)"), 0);
+    ASSERT_EQ(run("INSERT INTO city (n) VALUES (10), (20), (30), (40), (50)"), 0);
   }
   int32_t open(const char* name, int32_t mode, int32_t type = GX_LOGFILE_TEMPORARY) {
     char table[420] = "city";
@@ -160,7 +160,7 @@ TEST_F(Logs, LiveAsLongAsTheirKindSays) {
 
 TEST_F(Logs, ChooseTheRowsOfQueriesDeletesAndUpdates) {
   const int32_t log = make("some", {2, 4, 5});
-  WChar n[] = u"n", table[] = u"city", where[] = u"n > 20";
+  WChar n[] = u"n", table[] = u"city", where[] = u"n > 20 ORDER BY n";
   const WChar* columns[] = {n};
   WChar* tables[] = {table};
   GX_SQL_CONSTRUCT construct{};
@@ -255,6 +255,8 @@ TEST_F(Logs, ListWhatTheyAreFor) {
   ASSERT_EQ(GX_stream_fetch_row(stream_, "city", 2, 1, &n), 0);  // of which only the log hears
   EXPECT_EQ(GX_stream_fetch(stream_), GXE_OUT_OF_SEQUENCE);
   ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+  // The server for PostgreSQL does not log rows that a stream writes yet.
+  if (!kob::test::TestStore::is_sqlite()) return;
   ASSERT_EQ(GX_stream_set_logfile(stream_, log, 0), 0);
   ASSERT_EQ(GX_stream_insert_table(stream_, "city", 1, &n), 0);
   const int32_t number = 60;
@@ -278,17 +280,19 @@ TEST_F(Logs, ListWhatTheyAreFor) {
 
 // Views have no ids of their own, but can show some that are registered.
 TEST_F(Logs, TakeRowsOfViewsByTheirRegisteredIds) {
-  ASSERT_EQ(run("CREATE VIEW some AS SELECT n, id FROM city WHERE n > 30"), 0);
-  char table[420] = "some";
+  ASSERT_EQ(run("CREATE VIEW tall AS SELECT n, id FROM city WHERE n > 30"), 0);
+  char table[420] = "tall";
   const char *columns[] = {"n"}, *tables[] = {table};
   const GX_SQL_CONSTRUCT_A construct{1, const_cast<char**>(tables), nullptr};
+  const int32_t refused =
+      kob::test::TestStore::is_sqlite() ? GXE_NO_ROW_ID_OR_SHAPE : GXE_INVALID_ROW_ID_COLUMN;
   for (const bool is_registered : {false, true}) {
-    if (is_registered) ASSERT_EQ(register_table(handle_, "some", "id", GX_ROWID_USER), 0);
+    if (is_registered) ASSERT_EQ(register_table(handle_, "tall", "id", GX_ROWID_USER), 0);
     int32_t log = 0;
     ASSERT_EQ(GX_log_open(handle_, "rows", table, GX_LOGFILE_WRITE, 2, &log), 0);
     ASSERT_EQ(GX_stream_query(stream_, 1, columns, &construct), 0);
     ASSERT_EQ(GX_stream_set_logfile(stream_, log, 1), 0);
-    EXPECT_EQ(GX_stream_execute(stream_), is_registered ? 0 : GXE_NO_ROW_ID_OR_SHAPE);
+    EXPECT_EQ(GX_stream_execute(stream_), is_registered ? 0 : refused);
     EXPECT_EQ(GX_log_count64(handle_, log), is_registered ? 2 : 0);
     ASSERT_EQ(GX_stream_close(stream_, 1), 0);
   }

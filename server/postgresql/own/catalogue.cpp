@@ -2,8 +2,10 @@
 
 #include "own/engine_schema.h"
 #include "own/foreign_changes.h"
+#include "own/log_tables.h"
 #include "own/server_tables.h"
 #include "own/table_path.h"
+#include "server/store/session/more_tables.h"
 
 namespace kob::store {
 namespace {
@@ -183,7 +185,8 @@ bool is_there(Session& s) {
 }  // namespace
 
 bool make_server_tables(Database& database) {
-  std::string sql = std::string(kSchema) + ";" + kTables + ";" + kFunctions + ";";
+  std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
+                    ";" + log_tables_sql(false) + kFunctions + ";";
   for (const char* table : kNamed) sql += watch_sql(table);
   sql += follow_sql() + engine_schema_sql();
   sql +=
@@ -204,20 +207,37 @@ int32_t open_catalogue(Session& s) {
     return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,
                    u"the store was made or changed by a later release");
   row.reset();
-  return s.database.is_read_only() ? GXE_SUCCESS : follow_foreign_changes(s);
+  if (s.database.is_read_only()) return GXE_SUCCESS;
+  const int32_t status = follow_foreign_changes(s);
+  return status ? status : follow_logged_tables(s);
 }
 
 // Within Session::alone(): else two sessions would make them at once, and one of them fail.
 int32_t make_catalogue(Session& s) {
   if (is_there(s)) return GXE_SUCCESS;
-  Statement row = s.database.prepare("SELECT to_regclass('kob_store.kob_formats') IS NOT NULL");
-  const bool is_new = row.step() && row.number(0);  // made by whoever was alone before
+  // A name is looked up as of the transaction's begin, which may lie before the end of whoever was
+  // alone before and has made them. A question to the table of schemas sees them.
+  Statement row =
+      s.database.prepare("SELECT 1 FROM pg_catalog.pg_namespace WHERE nspname = 'kob_store'");
+  const bool is_new = row.step();
   row.reset();
   return is_new || make_server_tables(s.database) ? GXE_SUCCESS : s.dbms_error();
 }
 
+int32_t make_more_tables(Session&, const char* /* sql */) {
+  return GXE_SUCCESS;
+}
+
 Statement ask_catalogue(Session& s, std::string_view sql) {
-  if (!is_there(s)) return {};
+  // What is temporary is there without a store. Most sessions have nothing of the kind, and each
+  // statement that fails leaves a line in the log of PostgreSQL.
+  const bool is_of_session = sql.find("kob_temp_") != sql.npos || sql.find("temp.kob_") != sql.npos;
+  if (is_of_session) {
+    Statement schema = s.database.prepare("SELECT pg_my_temp_schema() <> 0");
+    if (!schema.step() || !schema.number(0)) return {};
+  } else if (!is_there(s)) {
+    return {};
+  }
   Statement statement = s.database.prepare(sql);
   if (!statement.ok() && !statement.lacks_table()) s.note_dbms_error();
   return statement;

@@ -122,6 +122,8 @@ std::string own_type(const Tokens& token, size_t* end) {
   *end = token.end();
   if (token.is("REAL")) return "double precision";
   if (token.is("BLOB")) return "bytea";
+  if (token.is("INT32")) return "integer";
+  if (token.is("INT64")) return "bigint";
   if (!token.is("INTEGER")) return {};
   Tokens next = token;
   next.next();

@@ -1,6 +1,7 @@
 #include "own/schema_changes.h"
 
 #include "own/foreign_changes.h"
+#include "own/log_tables.h"
 #include "own/sql_tokens.h"
 
 namespace kob::store {
@@ -12,8 +13,9 @@ bool changes_schema(std::string_view sql) {
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.whole([&] {
-    const int32_t status = change();
-    return status ? status : follow_foreign_changes(s);
+    int32_t status = change();
+    if (!status) status = follow_foreign_changes(s);
+    return status ? status : follow_logged_tables(s);
   });
 }
 

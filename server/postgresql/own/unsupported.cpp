@@ -43,9 +43,6 @@ void tell_system_texts(Session& s) {
 }
 
 const Commands kCommands = {
-    {Command::MVLTableGetTimestamp, refuse_with<GXE_TABLE_NOT_FOUND, Text>},
-    {Command::MVLTableGetTimestampList, list_nothing<>},
-
     {Command::TableCreateFulltextIndex, refuse<Text, GX_FULLTEXTINDEXINFO>},
     {Command::TableDeleteFulltextIndex, refuse_with<GXE_NO_FULLTEXT_INDEX, Text, Text>},
     {Command::TableDescribeFulltextIndexes, served<list_no_indexes>},

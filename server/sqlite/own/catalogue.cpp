@@ -5,6 +5,7 @@
 #include "own/foreign_changes.h"
 #include "own/layer_index.h"
 #include "own/locked_tables.h"
+#include "server/store/session/more_tables.h"
 
 namespace kob::store {
 namespace {
@@ -195,6 +196,10 @@ bool follow_others(Session& s) {
 
 int32_t make_catalogue(Session& s) {
   return format_of(s) >= kFormat ? GXE_SUCCESS : upgrade(s);
+}
+
+int32_t make_more_tables(Session& s, const char* sql) {
+  return s.run(sql);
 }
 
 Statement ask_catalogue(Session& s, std::string_view sql) {

@@ -8,15 +8,17 @@
 #include "client/protocol/dizova_record.h"
 #include "own/catalogue.h"
 #include "server/store/session/commands.h"
+#include "server/store/session/more_tables.h"
 
 namespace kob::store {
-namespace {
 
 // A keyword has an entry of its own, without a parameter, so that it is there without any.
-constexpr char kTable[] =
+const char kStorageTable[] =
     "CREATE TABLE IF NOT EXISTS kob_storage (place INTEGER PRIMARY KEY, "
     "keyword TEXT NOT NULL COLLATE NOCASE, parameter TEXT NOT NULL COLLATE NOCASE, value TEXT, "
     "UNIQUE (keyword, parameter))";
+
+namespace {
 
 // A list that was read from a client or a file.
 class Keywords {
@@ -39,7 +41,7 @@ int32_t enter(Session& s, const GX_DIZOVAKEYWORD& keyword, TextView parameter, c
   *refused = {Text(view(keyword.keyword)), Text(parameter), u""};
   Statement entry = s.database.prepare(
       "INSERT INTO kob_storage (keyword, parameter, value) VALUES (?1, ?2, ?3) "
-      "ON CONFLICT DO UPDATE SET value = ?3");
+      "ON CONFLICT (keyword, parameter) DO UPDATE SET value = ?3");
   if (!entry.ok()) return s.dbms_error();
   entry.bind(1, view(keyword.keyword)).bind(2, parameter);
   if (value && *value) entry.bind(3, view(value));
@@ -66,7 +68,7 @@ int32_t enter(Session& s, const GX_DIZOVAKEYWORD& keyword, Refused* refused) {
 int32_t enter(Session& s, const Keywords& keywords, Refused* refused) {
   return s.alone([&] {
     int32_t status = make_catalogue(s);
-    if (!status) status = s.run(kTable);
+    if (!status) status = make_more_tables(s, kStorageTable);
     for (int32_t i = 0; i < keywords.count && !status; ++i)
       status = enter(s, *keywords.list[i], refused);
     return status;

@@ -8,6 +8,7 @@
 
 #include "kob/log_file.h"
 #include "own/catalogue.h"
+#include "own/log_tables.h"
 #include "own/row_id_column.h"
 #include "own/row_key.h"
 #include "server/common/records.h"
@@ -20,40 +21,11 @@ namespace {
 using enum log_flag::Flag;
 constexpr int32_t kColumns = kUserColumn | kUuidColumn;
 
-// Ids of temporary logs begin here, so that an id tells where its log is.
-constexpr int64_t kFirstTemporary = 1 << 30;
-
-std::string prefix(bool is_temporary) {
-  return is_temporary ? "kob_temp_" : "kob_";
-}
 std::string data_of(int64_t id) {
-  return prefix(id >= kFirstTemporary) + "logfile_data";
+  return std::string(log_prefix(id >= kFirstTemporaryLog)) + "logfile_data";
 }
 std::string logs_of(int64_t id) {
-  return prefix(id >= kFirstTemporary) + "logfiles";
-}
-
-int32_t make_tables(Session& s, bool is_temporary) {
-  const std::string p = prefix(is_temporary), temp = is_temporary ? "TEMP " : "";
-  std::string sql =
-      "CREATE " + temp + "TABLE IF NOT EXISTS " + p +
-      "logfiles (logfile_id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT UNIQUE COLLATE NOCASE, "
-      "table_name TEXT NOT NULL COLLATE NOCASE, column_name TEXT NOT NULL, flags INTEGER NOT NULL);"
-      // In the order in which they came. An id is listed once.
-      "CREATE " +
-      temp + "TABLE IF NOT EXISTS " + p +
-      "logfile_data (place INTEGER PRIMARY KEY, logfile_id INTEGER NOT NULL, value, "
-      "UNIQUE (logfile_id, value));"
-      "CREATE " +
-      temp + "TRIGGER IF NOT EXISTS " + p + "logfile_delete AFTER DELETE ON " + p +
-      "logfiles BEGIN DELETE FROM " + p + "logfile_data WHERE logfile_id = OLD.logfile_id; END;";
-  if (is_temporary) {
-    const std::string first = std::to_string(kFirstTemporary);
-    sql += "INSERT INTO kob_temp_logfiles VALUES (" + first +
-           ", NULL, '', '', 0) ON CONFLICT DO NOTHING; DELETE FROM kob_temp_logfiles WHERE name IS "
-           "NULL;";
-  }
-  return s.run(sql.c_str());
+  return std::string(log_prefix(id >= kFirstTemporaryLog)) + "logfiles";
 }
 
 // All of the work or nothing of it. The file is not locked for what is temporary. Whoever writes
@@ -77,9 +49,9 @@ template <class Value>
 LogFile find(Session& s, const char* condition, const Value& value,
              std::u16string* name = nullptr) {
   for (const bool is_temporary : {true, false}) {
-    Statement row =
-        ask_catalogue(s, "SELECT logfile_id, table_name, column_name, flags, name FROM " +
-                             prefix(is_temporary) + "logfiles WHERE " + condition + " = ?");
+    Statement row = ask_catalogue(
+        s, std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
+               log_prefix(is_temporary) + "logfiles WHERE " + condition + " = ?");
     if (!row.ok() || !row.bind(1, value).step()) continue;
     if (name) *name = row.text(4);
     return {row.number(0), row.text(1), row.text(2), static_cast<int32_t>(row.number(3))};
@@ -90,9 +62,9 @@ LogFile find(Session& s, const char* condition, const Value& value,
 // Without a name it can be found only by its id.
 int32_t make_log(Session& s, std::u16string_view name, const LogFile& like, int64_t* id) {
   const bool is_temporary = !(like.flags & kPersistent);
-  if (int32_t status = make_tables(s, is_temporary)) return status;
+  if (int32_t status = make_log_tables(s, is_temporary)) return status;
   if (!name.empty() && find_log(s, name).id) return GXE_LOGFILE_EXISTS;
-  Statement insert = s.database.prepare("INSERT INTO " + prefix(is_temporary) +
+  Statement insert = s.database.prepare(std::string("INSERT INTO ") + log_prefix(is_temporary) +
                                         "logfiles (name, table_name, column_name, flags) VALUES "
                                         "(nullif(?, ''), ?, ?, ?)");
   insert.bind(1, name).bind(2, like.table).bind(3, like.column);
@@ -116,16 +88,21 @@ int32_t name_log(Session& s, int64_t id, std::u16string_view name) {
   return update.bind(1, name).bind(2, id).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
-std::string values_of(int64_t id) {
-  return "SELECT value FROM " + data_of(id) + " WHERE logfile_id = " + std::to_string(id);
+// What it lists, or something of that.
+std::string values_of(int64_t id, const std::string& columns = kListed) {
+  return "SELECT " + columns + " FROM " + data_of(id) + " WHERE logfile_id = " + std::to_string(id);
+}
+// Before the values of a new entry.
+std::string entry_of(int64_t id, const char* columns) {
+  return "INSERT INTO " + data_of(id) + " (logfile_id, " + columns + ") ";
 }
 
 // A new log with the values that a query gives, in the place of one that had its name.
 int32_t fill_log(Session& s, std::u16string_view name, const LogFile& like,
                  const std::string& query, int64_t* id) {
   if (int32_t status = make_log(s, u"", like, id)) return status;
-  const std::string sql = "INSERT INTO " + data_of(*id) + " (logfile_id, value) SELECT " +
-                          std::to_string(*id) + ", value FROM (" + query + ") found";
+  const std::string sql = entry_of(*id, kListed) + "SELECT " + std::to_string(*id) + ", " +
+                          kListed + " FROM (" + query + ") found";
   if (int32_t status = s.run(sql.c_str())) return status;
   if (const int64_t old = find_log(s, name).id)
     if (int32_t status = drop_log(s, old)) return status;
@@ -198,14 +175,23 @@ int32_t type_flag(int32_t type) {
 
 // --- Ids ---
 
-template <class Values>
-int32_t change_values(Session& s, int32_t handle, const std::string& sql_before,
-                      const std::string& sql_after, const Values& values) {
+inline constexpr char kAddsEntry[] = "VALUES (?, ?) ON CONFLICT DO NOTHING";
+
+const char* column_for(const std::vector<int64_t>&) {
+  return kListedId;
+}
+const char* column_for(const Uuids&) {
+  return kListedText;
+}
+
+// `sql` makes the statement for a log by its id.
+template <class Values, class Sql>
+int32_t change_values(Session& s, int32_t handle, const Values& values, Sql&& sql) {
   const LogFile log = open_log(s, handle);
   const int64_t id = log.id;
   if (!id) return GXE_LOGFILE_NOT_OPEN;
   return together(s, is_persistent(log), [&]() {
-    Statement statement = s.database.prepare(sql_before + data_of(id) + sql_after);
+    Statement statement = s.database.prepare(sql(id));
     if (!statement.ok()) return s.dbms_error();
     for (const auto& value : values) {
       if (!statement.bind(1, id).bind(2, value).run()) return s.dbms_error();
@@ -216,12 +202,15 @@ int32_t change_values(Session& s, int32_t handle, const std::string& sql_before,
 }
 template <class Values>
 int32_t add_values(Session& s, int32_t handle, const Values& values) {
-  return change_values(s, handle, "INSERT INTO ",
-                       " (logfile_id, value) VALUES (?, ?) ON CONFLICT DO NOTHING", values);
+  return change_values(s, handle, values,
+                       [&](int64_t id) { return entry_of(id, column_for(values)) + kAddsEntry; });
 }
 template <class Values>
 int32_t delete_values(Session& s, int32_t handle, const Values& values) {
-  return change_values(s, handle, "DELETE FROM ", " WHERE logfile_id = ? AND value = ?", values);
+  return change_values(s, handle, values, [&](int64_t id) {
+    return "DELETE FROM " + data_of(id) + " WHERE logfile_id = ? AND " + column_for(values) +
+           " = ?";
+  });
 }
 
 }  // namespace
@@ -250,7 +239,7 @@ int32_t find_listed_column(Session& s, const LogFile& log, std::u16string_view t
   const RowIdColumn ids = row_id_column(s, log.table);
   const bool is_shown = ids.type != GX_ROWID_NONE && row_id_column(s, table).type == GX_ROWID_NONE;
   if (!(log.flags & kColumns) && !is_shown) return find_row_key(s, table, column);
-  *column = quoted(log.flags & kColumns ? log.column : ids.name);
+  *column = quoted(log.flags & kColumns ? column_name(s, log.table, log.column) : ids.name);
   return GXE_SUCCESS;
 }
 
@@ -269,12 +258,14 @@ int32_t make_condition(Session& s, const LogFile& log, std::u16string_view table
   std::string column;
   if (int32_t status = find_listed_column(s, log, table, &column)) return status;
   column = called + "." + column;
-  condition->sql = column + " IN (" + values_of(log.id) + ")";
+  const std::string value = listed_value(s, log).compared;
+  condition->sql = column + " IN (" + values_of(log.id, value) + ")";
   // The values of other columns are compared as their types want it, for which no index does. The
   // "+" takes its type from the column of the ids, too.
-  condition->for_few = (log.flags & kColumns) || !is_long(s, log)
-                           ? condition->sql
-                           : "EXISTS (" + values_of(log.id) + " AND value = +" + column + ")";
+  condition->for_few =
+      (log.flags & kColumns) || !is_long(s, log)
+          ? condition->sql
+          : "EXISTS (" + values_of(log.id) + " AND " + value + " = +" + column + ")";
   return GXE_SUCCESS;
 }
 
@@ -378,6 +369,7 @@ void combine_logs(Session& s, const Text& first, const Text& second, const Text&
       query = "SELECT * FROM (" + x + " EXCEPT " + y + ") first UNION SELECT * FROM (" + y +
               " EXCEPT " + x + ") second";
   }
+  query += std::string(" ORDER BY ") + kListed;
   // Like the first, but a log that is there lives on as long as before.
   const auto made = [&] {
     LogFile log = a;
@@ -396,10 +388,10 @@ void sort_log(Session& s, const Text& name) {
   if (!log.id) return s.answer(why_not_found(s, GXE_LOGFILE_NOT_FOUND));
   const std::string data = data_of(log.id), id = std::to_string(log.id);
   const int32_t status = together(s, is_persistent(log), [&] {
-    return s.run(("CREATE TEMP TABLE kob_sorted AS " + values_of(log.id) + " ORDER BY value;" +
-                  "DELETE FROM " + data + " WHERE logfile_id = " + id + ";INSERT INTO " + data +
-                  " (logfile_id, value) SELECT " + id +
-                  ", value FROM kob_sorted ORDER BY value;DROP TABLE kob_sorted;")
+    return s.run(("CREATE TEMP TABLE kob_sorted AS " + values_of(log.id) + ";DELETE FROM " + data +
+                  " WHERE logfile_id = " + id + ";" + entry_of(log.id, kListed) + "SELECT " + id +
+                  ", " + kListed + " FROM kob_sorted ORDER BY " + kListed +
+                  ";DROP TABLE kob_sorted;")
                      .c_str());
   });
   s.answer(status, count(s, log.id));
@@ -445,9 +437,9 @@ void answer_logs(Session& s, const std::u16string* table) {
   std::vector<GX_LOGINFO> all;
   for (const bool is_temporary : {false, true}) {
     Statement row = s.database.prepare(
-        "SELECT logfile_id, table_name, column_name, flags, name FROM " + prefix(is_temporary) +
-        "logfiles WHERE ?1 IS NULL OR "
-        "table_name = ?1 ORDER BY logfile_id");
+        std::string("SELECT logfile_id, table_name, column_name, flags, name FROM ") +
+        log_prefix(is_temporary) +
+        "logfiles WHERE CAST(?1 AS text) IS NULL OR table_name = ?1 ORDER BY logfile_id");
     if (row.ok() && table) row.bind(1, *table);
     while (row.ok() && row.step())
       all.push_back(
@@ -468,7 +460,7 @@ void list_logs_of_table(Session& s, const Text&, const TableName& table) {
 }
 
 int32_t create_log_tables(Session& s) {
-  return make_tables(s, false);
+  return make_log_tables(s, false);
 }
 
 // --- Ids ----------------------------------------------------------------------------------------
@@ -500,8 +492,8 @@ void get_log_ids(Session& s, int32_t handle, int64_t wanted) {
   // The index finds a log, but not in its order: all of it is sorted each time. Whoever reads on
   // goes along the places instead, which the "+" brings about.
   Statement row = s.database.prepare(
-      "SELECT value, place FROM " + data_of(id) + " WHERE " + (place > 0 ? "+" : "") +
-      "logfile_id = ? AND place > ? AND typeof(value) = 'integer' ORDER BY place");
+      std::string("SELECT ") + kListedId + ", place FROM " + data_of(id) + " WHERE " +
+      (place > 0 ? "+" : "") + "logfile_id = ? AND place > ? AND " + kIsId + " ORDER BY place");
   std::vector<int64_t> ids;
   row.bind(1, id).bind(2, place);
   bool is_there = row.step();
@@ -521,7 +513,8 @@ void get_log_uuids(Session& s, int32_t handle) {
   // The client reads them where they are, after this has returned.
   std::vector<std::u16string>& uuids = s.logs[handle].uuids;
   uuids.clear();
-  Statement row = s.database.prepare(values_of(id) + " AND typeof(value) = 'text' ORDER BY place");
+  Statement row =
+      s.database.prepare(values_of(id, kListedText) + " AND " + kIsText + " ORDER BY place");
   while (row.step()) uuids.push_back(row.text(0));
   s.answer(GXE_SUCCESS, static_cast<int64_t>(uuids.size()));
   if (uuids.empty()) return;
@@ -539,9 +532,7 @@ int32_t log_rows(Session& s, std::u16string_view table, const std::vector<int64_
     const std::string digits = std::to_string(log.id);
     const std::u16string name = u"LOG_" + std::u16string(digits.begin(), digits.end());
     if (int32_t status = name_log(s, log.id, name)) return status;
-    Statement insert =
-        s.database.prepare("INSERT INTO " + data_of(log.id) +
-                           " (logfile_id, value) VALUES (?, ?) ON CONFLICT DO NOTHING");
+    Statement insert = s.database.prepare(entry_of(log.id, kListedId) + kAddsEntry);
     for (const int64_t id : ids) {
       if (id > 0 && !insert.bind(1, log.id).bind(2, id).run()) return s.dbms_error();
       insert.reset();
@@ -566,9 +557,9 @@ void set_result_log(Session& s) {
 namespace {
 
 // What a query gives as `kob_logged` goes into the log. A join may have rows without a value.
-std::string entering(const LogFile& log, const std::string& query) {
-  return "INSERT INTO " + data_of(log.id) + " (logfile_id, value) SELECT " +
-         std::to_string(log.id) + ", kob_logged FROM (" + query +
+std::string entering(Session& s, const LogFile& log, const std::string& query) {
+  return entry_of(log.id, kListed) + "SELECT " + std::to_string(log.id) + ", " +
+         listed_value(s, log).taken + " FROM (" + query +
          "\n) found WHERE kob_logged IS NOT NULL ON CONFLICT DO NOTHING";
 }
 
@@ -577,7 +568,7 @@ std::string entering(const LogFile& log, const std::string& query) {
 int32_t log_each(Session& s, const LogFile& log, const std::string& query,
                  const std::vector<int64_t>& ids) {
   return together(s, is_persistent(log), [&] {
-    Statement enter = s.database.prepare(entering(log, query));
+    Statement enter = s.database.prepare(entering(s, log, query));
     if (!enter.ok()) return s.dbms_error();
     for (const int64_t id : ids) {
       if (!enter.bind(1, id).run()) return s.dbms_error();
@@ -589,7 +580,7 @@ int32_t log_each(Session& s, const LogFile& log, const std::string& query,
 
 // Those that the cursor's statement gives.
 static int32_t enter_rows(Session& s, const LogFile& log, const Cursor& cursor) {
-  Statement enter = s.database.prepare(entering(log, cursor.statement.sql()));
+  Statement enter = s.database.prepare(entering(s, log, cursor.statement.sql()));
   if (!enter.ok()) return s.dbms_error();
   if (int32_t status = cursor.bind_parameters(enter)) return status;
   return enter.run() ? GXE_SUCCESS : s.dbms_error();

@@ -10,6 +10,13 @@
 
 namespace kob::store {
 
+// Ids of temporary logs begin here, so that an id tells where its log is.
+inline constexpr int64_t kFirstTemporaryLog = 1 << 30;
+// How the names of the tables begin with logs of this kind.
+inline const char* log_prefix(bool is_temporary) {
+  return is_temporary ? "kob_temp_" : "kob_";
+}
+
 struct LogFile {
   int64_t id = 0;  // 0: there is none
   std::u16string table, column;

@@ -4,20 +4,26 @@
 #include "own/catalogue.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
+#include "server/store/session/more_tables.h"
 
 namespace kob::store {
 namespace {
 
+constexpr char kSelect[] =
+    "SELECT * FROM (SELECT locator_id, name, 'main' AS owner, category, type, description FROM "
+    "kob_locators) locators";
+
+}  // namespace
+
 // A property can have several values. They keep their order.
-constexpr char kTables[] =
+const char kLocatorTables[] =
     "CREATE TABLE IF NOT EXISTS kob_locators (locator_id INTEGER PRIMARY KEY AUTOINCREMENT, "
     "name TEXT NOT NULL UNIQUE COLLATE NOCASE, category TEXT NOT NULL, type INTEGER NOT NULL, "
     "description TEXT NOT NULL);"
     "CREATE TABLE IF NOT EXISTS kob_locator_properties (place INTEGER PRIMARY KEY, "
     "locator_id INTEGER NOT NULL, name TEXT NOT NULL, value TEXT NOT NULL);";
-constexpr char kSelect[] =
-    "SELECT * FROM (SELECT locator_id, name, 'main' AS owner, category, type, description FROM "
-    "kob_locators) locators";
+
+namespace {
 
 // A record with the texts of its properties.
 class Locator {
@@ -76,7 +82,7 @@ int32_t store_properties(Session& s, int64_t id, const GX_LOCATORINFO& locator) 
 
 int32_t create(Session& s, const GX_LOCATORINFO& locator) {
   if (int32_t status = make_catalogue(s)) return status;
-  if (int32_t status = s.run(kTables)) return status;
+  if (int32_t status = make_more_tables(s, kLocatorTables)) return status;
   if (find(s, view(locator.name))) return GXE_LOCATOR_EXISTS;
   if (int32_t status = change_catalogue(
           s, "INSERT INTO kob_locators (name, category, type, description) VALUES (?, ?, ?, ?)",

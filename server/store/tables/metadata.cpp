@@ -25,7 +25,7 @@ struct Object {
   int32_t type = GX_METADATA_INSTANCE;
 
   std::string sql() const {
-    return type == GX_METADATA_INSTANCE ? "object_type = 4 AND ?1 IS NOT NULL"
+    return type == GX_METADATA_INSTANCE ? "object_type = 4 AND CAST(?1 AS text) IS NOT NULL"
                                         : "object_type <> 4 AND table_name = ?1";
   }
 };

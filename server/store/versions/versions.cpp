@@ -231,7 +231,8 @@ void list_versions(Session& s, const Text& clause) {
   const Condition condition(clause);
   std::vector<GX_VERSIONINFO> versions;
   // The clause stands alone: its columns are those of the table, without an alias.
-  const std::string ids = exists(s, u"kob_versions") ? "kob_versions" : kFirstVersion;
+  const std::string ids =
+      exists(s, u"kob_versions") ? "kob_versions" : std::string(kFirstVersion) + " versions";
   Statement row =
       s.database.prepare("SELECT version_id FROM " + ids + condition.where() + condition.tail());
   if (!row.ok()) return s.answer(s.dbms_error());

@@ -1,0 +1,29 @@
+// How log files (log_files.h) lie in a store. Each column has one type here, so there are two:
+// whole numbers, such as ids, and the text of everything else.
+#ifndef KOB_SERVER_POSTGRESQL_OWN_LOG_TABLES_H_
+#define KOB_SERVER_POSTGRESQL_OWN_LOG_TABLES_H_
+
+#include "server/store/streams/log_files.h"
+
+namespace kob::store {
+
+// The columns of what a log lists, in their order, and those of an id and of a text.
+inline constexpr char kListed[] = "number, text", kListedId[] = "number", kListedText[] = "text";
+inline constexpr char kIsId[] = "number IS NOT NULL", kIsText[] = "text IS NOT NULL";
+
+// What a log for this column takes of its value `kob_logged`, and how an entry compares with it.
+struct ListedValue {
+  std::string taken = "kob_logged, CAST(NULL AS text)", compared = "number";
+};
+ListedValue listed_value(Session& s, const LogFile& log);
+
+// Those of a store are made with all others of the server (server_tables.h).
+std::string log_tables_sql(bool is_temporary);
+// Gives logs the present names of their tables, and takes away those of tables that are gone.
+int32_t follow_logged_tables(Session& s);
+// Unless they are there.
+int32_t make_log_tables(Session& s, bool is_temporary);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_POSTGRESQL_OWN_LOG_TABLES_H_
