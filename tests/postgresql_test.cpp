@@ -6,6 +6,7 @@
 #include <functional>
 #include <thread>
 
+#include "kob/table_lock.h"
 #include "tests/support/store.h"
 
 namespace kob::test {
@@ -218,6 +219,61 @@ TEST_F(Postgresql, RegistrationsFollowTheirTables) {
   GX_connection_free(other);
 }
 
+// The row ids stay those of the table, whoever gives their column another name.
+TEST_F(Postgresql, RegisteredRowIdsAreKept) {
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  EXPECT_EQ(GX_table_drop_column(handle_, "t", "id"), GXE_OBJECT_HAS_DEPENDENTS);
+  EXPECT_NE(GX_table_rename_column(handle_, "t", "name", "id"), GXE_SUCCESS);
+  EXPECT_EQ(insert(6000, 1), GXE_SUCCESS);
+  const auto ids_are = [&](const char* name) {
+    GX_CONNECTION* other = new_connection();
+    GX_REGINFO* registration = nullptr;
+    char column[400] = "";
+    int32_t type = 0;
+    GX_reginfo_create(&registration);
+    EXPECT_EQ(GX_registration_get_info(other, "t", registration), GXE_SUCCESS);
+    GX_reginfo_get_rowid_column(registration, column, &type);
+    EXPECT_STREQ(column, name);
+    GX_reginfo_free(registration);
+    GX_connection_free(other);
+  };
+  store_.psql("ALTER TABLE t RENAME id TO number");
+  ids_are("number");
+  ASSERT_EQ(run("ALTER TABLE t RENAME number TO key"), GXE_SUCCESS);
+  ids_are("key");
+}
+
+TEST_F(Postgresql, LocksFollowTheirTables) {
+  constexpr int32_t kExclusive = 2;
+  ASSERT_EQ(register_table(handle_, "t", "id"), GXE_SUCCESS);
+  ASSERT_EQ(GX_table_lock(handle_, "t", kExclusive), GXE_SUCCESS);
+  ASSERT_EQ(run("ALTER TABLE t RENAME TO u"), GXE_SUCCESS);
+  store_.psql("CREATE TABLE t (n int)");
+  GX_CONNECTION* other = new_connection();
+  EXPECT_EQ(GX_table_lock(other, "u", kExclusive), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_table_lock(other, "t", kExclusive), GXE_SUCCESS);
+  GX_connection_free(other);
+  store_.psql("ALTER TABLE u RENAME TO v; CREATE TABLE u (n int)");
+  other = new_connection();
+  EXPECT_EQ(GX_table_lock(other, "v", kExclusive), GXE_LOCK_CONFLICT);
+  EXPECT_EQ(GX_table_lock(other, "u", kExclusive), GXE_SUCCESS);
+  ASSERT_EQ(run("DROP TABLE v"), GXE_SUCCESS);
+  store_.psql("CREATE TABLE v (n int)");
+  EXPECT_EQ(GX_table_lock(other, "v", kExclusive), GXE_SUCCESS);
+  GX_connection_free(other);
+}
+
+TEST_F(Postgresql, SqlIsRunAsItStands) {
+  for (const char* sql : {"SELECT $$a$$, ?", "SELECT $tag$ ? $tag$, ?"}) {
+    EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS) << sql;
+    GX_stream_close(stream_, 1);
+  }
+  // None of them stands a transaction around it.
+  for (const char* sql : {"DROP DATABASE IF EXISTS none", "DROP INDEX CONCURRENTLY IF EXISTS none",
+                          "ALTER SYSTEM RESET work_mem"})
+    EXPECT_EQ(run(sql), GXE_SUCCESS) << sql;
+}
+
 TEST_F(Postgresql, AServerThatHasGoneIsTold) {
   ASSERT_EQ(GX_connection_start_transaction(handle_), GXE_SUCCESS);
   ASSERT_EQ(run("INSERT INTO t VALUES (6000)"), GXE_SUCCESS);
@@ -225,6 +281,7 @@ TEST_F(Postgresql, AServerThatHasGoneIsTold) {
       "SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() "
       "AND pid <> pg_backend_pid()");
   EXPECT_EQ(GX_connection_commit_transaction(handle_), GXE_DBMS_UNREACHABLE);
+  EXPECT_EQ(GX_connection_start_transaction(handle_), GXE_DBMS_UNREACHABLE);
   GX_CONNECTION* other = new_connection();
   GX_connection_free(other);
   EXPECT_EQ(store_.psql("SELECT count(*) FROM t"), "5000");

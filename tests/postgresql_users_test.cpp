@@ -95,6 +95,10 @@ TEST_F(PostgresqlUsers, LogInWithTheirPassword) {
     EXPECT_THAT(std::string(error_.err_msg1) + error_.err_msg2,
                 HasSubstr("password authentication failed"));
     EXPECT_EQ(connect(anna), nullptr);
+    EXPECT_THAT(error_.err_msg1, HasSubstr("no password"));
+    GX_CONNECTION* const again = connect(anna, "Straße?9");  // the server itself is there
+    EXPECT_EQ(status_, GXE_SUCCESS);
+    GX_connection_free(again);
     // In the instance string it is PostgreSQL's own setting.
     GX_CONNECTION* other = nullptr;
     EXPECT_EQ(GX_connection_create(nullptr, (store_.instance() + ";PGPASSWORD=Straße?9").c_str(),
@@ -110,6 +114,33 @@ TEST_F(PostgresqlUsers, LogInWithTheirPassword) {
       const std::string written = files.read(std::filesystem::relative(file.path(), files.path()));
       EXPECT_EQ(written.find("e?9"), written.npos) << file.path();
     }
+}
+
+TEST_F(PostgresqlUsers, AreToldWhyThereIsNoServer) {
+  for (int i = 0; i < 2; ++i) {  // the second time without another attempt
+    GX_CONNECTION* made = nullptr;
+    EXPECT_EQ(GX_connection_create(nullptr, "kob:postgresql:/nowhere:none", nullptr, "anna",
+                                   nullptr, &error_, &made),
+              GXE_DBMS_UNREACHABLE);
+    EXPECT_THAT(error_.err_msg2, HasSubstr("/nowhere"));
+  }
+}
+
+TEST_F(PostgresqlUsers, ListTablesByTheirRights) {
+  make_towns();
+  const std::string dora = new_user("dora");
+  store_.psql("GRANT SELECT ON towns TO " + dora);
+  const User reader(connect(dora));
+  constexpr std::pair<int32_t, int32_t> kCases[] = {{GX_SELECT_PRIVILEGE, 1},
+                                                    {GX_INSERT_PRIVILEGE, 0},
+                                                    {GX_SELECT_PRIVILEGE | GX_INSERT_PRIVILEGE, 1}};
+  for (const auto& [mask, count] : kCases) {
+    int32_t found = -1;
+    char** tables = nullptr;
+    EXPECT_EQ(GX_table_list(reader.handle, mask, &found, &tables), GXE_SUCCESS);
+    EXPECT_EQ(found, count) << mask;
+    GX_table_free_list(found, tables);
+  }
 }
 
 TEST_F(PostgresqlUsers, MayDoWhatTheyWereGiven) {

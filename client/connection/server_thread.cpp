@@ -142,6 +142,10 @@ int32_t read_answer(LO_HANDLE pipe, const Login& login, LoginAnswer* answer, GX_
       return GXE_NETWORK_IO;
     }
   }
+  // Not every server library says why; the end of its answer is then no error.
+  if (status == GXE_DBMS_UNREACHABLE && !LO_read_long(pipe, &error->ext_error) &&
+      !read_message(pipe, error->err_msg1))
+    read_message(pipe, error->err_msg2);
   constexpr int32_t kOldDbmsError = 2;
   if (status == kOldDbmsError) return GXE_DBMS_ERROR;
   return status < 0 ? status : GXE_NETWORK_IO;

@@ -27,12 +27,14 @@ bool Login::accept(const char16_t* user) {
 }
 
 void Login::refuse(int32_t status, int32_t number, const std::u16string& message) {
-  if (LO_write_long(to_client_, status) || status != GXE_DBMS_ERROR) return;
+  const bool is_unreachable = status == GXE_DBMS_UNREACHABLE;
+  if (LO_write_long(to_client_, status) || (status != GXE_DBMS_ERROR && !is_unreachable)) return;
+  const std::u16string reason = message.substr(0, 511), none = u" ";  // no empty text can be sent
+  // The first text is what the database says, the second one what others say of it.
   if (LO_write_long(to_client_, number) ||
-      LO_write_nstring(to_client_, message.substr(0, 511).c_str())) {
+      LO_write_nstring(to_client_, (is_unreachable || reason.empty() ? none : reason).c_str()))
     return;
-  }
-  LO_write_nstring(to_client_, u" ");  // an empty text can't be sent
+  LO_write_nstring(to_client_, (is_unreachable && !reason.empty() ? reason : none).c_str());
 }
 
 bool Login::read_password() {

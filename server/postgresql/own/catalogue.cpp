@@ -37,7 +37,7 @@ constexpr char kTables[] =
     "reg_id INTEGER PRIMARY KEY AUTOINCREMENT, table_name TEXT NOT NULL UNIQUE, "
     "rowid_column TEXT NOT NULL, description TEXT NOT NULL, object_flags INTEGER NOT NULL, "
     "registration_date INTEGER NOT NULL, config_keyword TEXT NOT NULL, "
-    "minimum_id INTEGER NOT NULL);"
+    "minimum_id INTEGER NOT NULL, rowid_place smallint);"
 
     "CREATE TABLE kob_comments (table_name TEXT PRIMARY KEY, comment TEXT NOT NULL);"
 
@@ -69,14 +69,15 @@ constexpr char kTables[] =
     // Locks are worth nothing after a crash (lock_store.h).
     "CREATE UNLOGGED TABLE kob_locks (kind bigint, object TEXT, number bigint, session bigint, "
     "owner TEXT, mode bigint, is_exclusive boolean, minx REAL, miny REAL, maxx REAL, maxy REAL, "
-    "PRIMARY KEY (kind, object, number, session));"
+    "table_id oid, PRIMARY KEY (kind, object, number, session));"
 
     // One row for each format that the store has had.
     "CREATE TABLE kob_formats (release integer PRIMARY KEY, description varchar(256) NOT NULL, "
     "last_upgraded timestamp)";
 
-// Beside the name of a table stands the number that PostgreSQL has for it (foreign_changes.h), and
-// whoever changes an entry tells all sessions (Database::moment).
+// Beside the name of a table stands the number that PostgreSQL has for it (foreign_changes.h),
+// beside that of the column with its row ids the column's, and whoever changes an entry tells all
+// sessions (Database::moment).
 //
 // Everybody may write these tables, since the library does it for its users. So each entry is
 // guarded by itself: that of a table is its owner's, that of a spatial reference belongs to whoever
@@ -110,6 +111,21 @@ BEGIN
   IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
   RETURN NEW;
 END $$;
+
+CREATE FUNCTION kob_store.kob_note_row_ids() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  IF TG_OP = 'INSERT' OR NEW.rowid_column <> OLD.rowid_column
+    OR NEW.table_id IS DISTINCT FROM OLD.table_id
+  THEN
+    NEW.rowid_place := (SELECT attnum FROM pg_attribute
+      WHERE attrelid = NEW.table_id AND attname = NEW.rowid_column AND attnum > 0);
+  END IF;
+  RETURN NEW;
+END $$;
+-- Triggers come in the order of their names: kob_note has found the table.
+CREATE TRIGGER kob_note_row_ids BEFORE INSERT OR UPDATE ON kob_store.kob_registry
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_row_ids();
 
 CREATE FUNCTION kob_store.kob_note_maker() RETURNS trigger LANGUAGE plpgsql
 SET search_path = pg_catalog, pg_temp AS $$
@@ -156,6 +172,11 @@ std::string present_name() {
          " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE "
          "c.oid = table_id)";
 }
+// Of the column with the row ids. None when it is gone: then the entry stays as it is.
+constexpr char kPresentRowIds[] =
+    "(SELECT attname::text FROM pg_catalog.pg_attribute WHERE attrelid = table_id AND attnum = "
+    "rowid_place AND NOT attisdropped)";
+
 // Runs as the owner of the store: whoever comes first finds that a table has another name, and may
 // not be its owner.
 std::string follow_sql() {
@@ -166,7 +187,8 @@ std::string follow_sql() {
     sql += "DELETE FROM kob_store." + table + " WHERE table_id <> 0 AND " + present_name() +
            " IS NULL; UPDATE kob_store." + table + " SET table_name = " + present_name() +
            " WHERE table_name COLLATE \"C\" <> " + present_name() + "; ";
-  return sql + "END $$;";
+  return sql + "UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
+         " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds + "; END $$;";
 }
 
 constexpr int32_t kFormat = 1;
@@ -249,11 +271,37 @@ int32_t why_not_found(const Session& s, int32_t status) {
 
 // --- What other programs have done --------------------------------------------------------------
 
+namespace {
+
+// Within a transaction others know the tables by their old names until it ends.
+int32_t follow_locks(Session& s) {
+  const bool is_committed = !s.database.in_transaction();
+  for (const auto& [from, to] : s.locks.find_renamed_tables()) {
+    if (is_committed) {
+      // At login, which needs no locks: where it fails whoever comes next finds the same.
+      to.empty() ? s.locks.forget_table(from, LockStore::kOthers)
+                 : s.locks.rename_table(from, to, LockStore::kOthers);
+      continue;
+    }
+    const int32_t status = to.empty() ? lose_table_locks(s, from) : rename_table_locks(s, from, to);
+    if (status) return status;
+  }
+  return GXE_SUCCESS;
+}
+
+}  // namespace
+
 int32_t follow_foreign_changes(Session& s) {
   if (!is_there(s)) return GXE_SUCCESS;
-  std::string changed;
+  std::string changed = std::string(
+                            "SELECT 1 FROM kob_store.kob_registry WHERE rowid_column "
+                            "COLLATE \"C\" <> ") +
+                        kPresentRowIds +
+                        " UNION ALL SELECT 1 FROM kob_store.kob_locks WHERE table_id <> 0 AND "
+                        "object COLLATE \"C\" IS DISTINCT FROM " +
+                        present_name();
   for (const std::string table : kNamed)
-    changed += (changed.empty() ? "" : " UNION ALL ") + ("SELECT 1 FROM kob_store." + table) +
+    changed += " UNION ALL SELECT 1 FROM kob_store." + table +
                " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " +
                present_name();
   // Few have ever changed, and nobody has to be told when none has.
@@ -261,7 +309,8 @@ int32_t follow_foreign_changes(Session& s) {
   if (!row.step()) return GXE_SUCCESS;
   row.reset();
   ++s.names_stamp;
-  return s.run("SELECT kob_store.kob_follow_names()");
+  const int32_t status = s.run("SELECT kob_store.kob_follow_names()");
+  return status ? status : follow_locks(s);
 }
 
 }  // namespace kob::store

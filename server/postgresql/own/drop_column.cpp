@@ -1,8 +1,14 @@
 #include "own/drop_column.h"
 
+#include "own/row_id_column.h"
+
 namespace kob::store {
 
 int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_view column) {
+  if (row_id_column(s, table).is(column))
+    return s.error(GXE_OBJECT_HAS_DEPENDENTS, kMisuse,
+                   u"column " + std::u16string(column) + u" has the registered row ids of " +
+                       std::u16string(table));
   const int32_t status =
       s.run(("ALTER TABLE " + quoted_table(table) + " DROP COLUMN " + quoted(column)).c_str());
   const bool is_needed = status && s.error_number == sqlstate("2BP01");

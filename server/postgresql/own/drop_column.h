@@ -6,8 +6,8 @@
 
 namespace kob::store {
 
-// With the indexes that need it. GXE_OBJECT_HAS_DEPENDENTS where a computed column, a view or
-// another table needs it; the text says which.
+// With the indexes that need it. GXE_OBJECT_HAS_DEPENDENTS where a computed column, a view, another
+// table or the registration of its own needs it; the text says which.
 int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_view column);
 
 }  // namespace kob::store

@@ -53,7 +53,9 @@ Failure refusal_of(const PGconn* connection) {
     const std::string_view message = rest.substr(kLetters + 2);
     return {sqlstate(state), without_end(message.substr(0, message.find('\n')))};
   }
-  return {kConnectionLost, without_end(text)};
+  // libpq itself gives up when the server wants a password and there is none.
+  const bool lacks_password = PQconnectionNeedsPassword(connection) != 0;
+  return {lacks_password ? sqlstate("28P01") : kConnectionLost, without_end(text)};
 }
 
 bool is_mistake(int number) {

@@ -5,16 +5,16 @@
 #include "client/base/system/text.h"
 #include "kob/status.h"
 #include "own/server_tables.h"
+#include "own/table_path.h"
 
 namespace kob::store {
 namespace {
 
 constexpr char kTake[] =
-    "INSERT INTO kob_locks VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (kind, object, "
-    "number, session) DO UPDATE SET owner = excluded.owner, mode = excluded.mode, is_exclusive = "
-    "excluded.is_exclusive, minx = excluded.minx, miny = excluded.miny, maxx = excluded.maxx, maxy "
-    "= "
-    "excluded.maxy";
+    "INSERT INTO kob_locks VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, to_regclass(?)) ON CONFLICT "
+    "(kind, object, number, session) DO UPDATE SET owner = excluded.owner, mode = excluded.mode, "
+    "is_exclusive = excluded.is_exclusive, minx = excluded.minx, miny = excluded.miny, maxx = "
+    "excluded.maxx, maxy = excluded.maxy, table_id = excluded.table_id";
 // The mode of a claim is their number.
 constexpr char kClaimOnce[] =
     "INSERT INTO kob_locks VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (kind, object, "
@@ -36,12 +36,16 @@ Statement& bind_object(Statement& statement, const Lock& lock) {
   return statement.bind(1, number(lock.kind)).bind(2, lock.object).bind(3, lock.row);
 }
 
-bool run_for(Statement& entry, const Lock& lock, const Presence& presence) {
+Statement& bind_lock(Statement& entry, const Lock& lock, const Presence& presence) {
   entry.reset();
   bind_object(entry, lock).bind(4, int64_t{presence.place()});
   entry.bind(5, view(presence.user().user_name)).bind(6, int64_t{lock.mode});
   entry.bind(7, int64_t{lock.is_exclusive}).bind(8, lock.area.minx).bind(9, lock.area.miny);
-  return entry.bind(10, lock.area.maxx).bind(11, lock.area.maxy).run();
+  return entry.bind(10, lock.area.maxx).bind(11, lock.area.maxy);
+}
+
+bool is_on_table(const Lock& lock) {
+  return lock.kind == LockKind::kTable || lock.kind == LockKind::kRow;
 }
 
 Lock read_row(const Statement& row) {
@@ -70,7 +74,7 @@ Lock claimed(const Lock& lock) {
   on.row = lock.row;
   on.mode = 1;
   on.is_exclusive = lock.is_exclusive;
-  if (lock.kind == LockKind::kTable || lock.kind == LockKind::kRow) {
+  if (is_on_table(lock)) {
     on.kind = static_cast<LockKind>(kClaim + number(LockKind::kTable));
     on.object = lock.object;
     on.row = 0;
@@ -165,7 +169,9 @@ int32_t LockStore::take(const std::vector<Lock>& locks, size_t* failed) {
     for (const Lock& lock : locks) {
       if (failed) *failed = &lock - locks.data();
       if (int32_t status = find_conflict(lock)) return status;
-      if (!run_for(entry, lock, *presence_)) return failure();
+      bind_lock(entry, lock, *presence_);
+      if (!(is_on_table(lock) ? entry.bind(12, lock.object) : entry.bind_null(12)).run())
+        return failure();
     }
     return GXE_SUCCESS;
   });
@@ -219,7 +225,8 @@ int32_t LockStore::list(LockKind kind, const Lock* on, std::vector<Lock>* locks)
 int32_t LockStore::enter(const Lock& lock) {
   return together([&]() -> int32_t {
     Statement entry = prepare(kTake);
-    return run_for(entry, lock, *presence_) ? GXE_SUCCESS : failure();
+    // The name may be that of another table for this connection, so the lock goes by it alone.
+    return bind_lock(entry, lock, *presence_).bind_null(12).run() ? GXE_SUCCESS : failure();
   });
 }
 
@@ -227,7 +234,7 @@ int32_t LockStore::claim(const std::vector<Lock>& on) {
   return together([&]() -> int32_t {
     Statement entry = prepare(kClaimOnce);
     for (const Lock& lock : on)
-      if (!run_for(entry, claimed(lock), *presence_)) return failure();
+      if (!bind_lock(entry, claimed(lock), *presence_).run()) return failure();
     return GXE_SUCCESS;
   });
 }
@@ -269,6 +276,22 @@ int32_t LockStore::forget_table(std::u16string_view table, Whose whose) {
     entry.bind(1, table).bind(2, int64_t{presence_->place()}).bind(3, int64_t{whose == kOwn});
     return entry.run() ? GXE_SUCCESS : failure();
   });
+}
+
+// Who has claimed a name sees to the locks himself when his transaction ends. Those of tables that
+// are gone come first: others may have their names now.
+std::vector<std::pair<std::u16string, std::u16string>> LockStore::find_renamed_tables() const {
+  std::vector<std::pair<std::u16string, std::u16string>> renamed;
+  Statement row = session_->prepare(
+      std::string("SELECT DISTINCT object, name FROM kob_locks held LEFT JOIN (SELECT c.oid, ") +
+      kTableNameSql +
+      " AS name FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace) "
+      "present ON present.oid = table_id WHERE kind IN (1, 2) AND table_id <> 0 AND object COLLATE "
+      "\"C\" IS DISTINCT FROM name AND NOT EXISTS (SELECT 1 FROM kob_locks claim WHERE claim.kind "
+      "= "
+      "101 AND claim.object = held.object) ORDER BY name NULLS FIRST");
+  while (row.step()) renamed.emplace_back(row.text(0), row.is_null(1) ? u"" : row.text(1));
+  return renamed;
 }
 
 // What a session had on the new name was on a table that is gone.

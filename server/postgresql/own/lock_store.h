@@ -18,6 +18,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "own/presence.h"
@@ -69,6 +70,9 @@ class LockStore {
   enum Whose { kOwn, kOthers };
   int32_t forget_table(std::u16string_view table, Whose whose);
   int32_t rename_table(std::u16string_view from, std::u16string_view to, Whose whose);
+  // Tables with locks that SQL has renamed, as the session sees them: the name that the locks have,
+  // and the present one, which is empty when the table is gone.
+  std::vector<std::pair<std::u16string, std::u16string>> find_renamed_tables() const;
 
  private:
   int32_t open();

@@ -54,7 +54,9 @@ struct Words {
       makes |= token.is("INTO");
       returns |= token.is("TO");
       copies |= token.is("STDIN") || token.is("STDOUT");
-      has_places |= (*token)[0] == '$' && (*token).size() > 1 && (*token)[1] <= '9';
+      // "$1", and neither "$$text$$" nor "$tag$text$tag$".
+      const std::string_view word = *token;
+      has_places |= word.size() > 1 && word[0] == '$' && word[1] >= '0' && word[1] <= '9';
     }
   }
   bool changes = false, makes = false, returns = false, copies = false, has_places = false;

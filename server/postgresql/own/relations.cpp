@@ -8,6 +8,12 @@ namespace {
 // Of a row of pg_class: a table, also a partitioned or foreign one, or a view.
 constexpr char kIsRelation[] = "relkind IN ('r', 'p', 'f', 'v', 'm')";
 
+// What the user may do with such a row: GX_SELECT_PRIVILEGE and its like.
+constexpr char kPrivileges[] =
+    "(has_table_privilege(c.oid, 'SELECT')::int * 2 + has_table_privilege(c.oid, 'UPDATE')::int * "
+    "4 + has_table_privilege(c.oid, 'INSERT')::int * 8 + has_table_privilege(c.oid, "
+    "'DELETE')::int * 16)";
+
 Statement find(Session& s, std::u16string_view name, const std::string& what) {
   Statement row =
       s.database.prepare("SELECT " + what +
@@ -41,30 +47,25 @@ bool exists(Session& s, std::u16string_view table) {
 }
 
 int32_t permissions_on(Session& s, std::u16string_view table) {
-  constexpr int32_t kFirst = 0x2;  // GX_SELECT_PRIVILEGE; each of the others is the next bit
-  Statement row =
-      find(s, table,
-           "has_table_privilege(c.oid, 'SELECT'), has_table_privilege(c.oid, 'UPDATE'), "
-           "has_table_privilege(c.oid, 'INSERT'), has_table_privilege(c.oid, 'DELETE')");
-  if (!row.step()) return 0;
-  int32_t mask = 0;
-  for (int i = 0; i < 4; ++i) mask |= row.number(i) ? kFirst << i : 0;
-  return mask;
+  Statement row = find(s, table, kPrivileges);
+  return row.step() ? static_cast<int32_t>(row.number(0)) : 0;
 }
 
 // What an extension has brought is none of the users'.
-std::vector<std::u16string> list_relations(Session& s, bool with_views) {
+std::vector<std::u16string> list_relations(Session& s, int32_t privileges) {
   std::vector<std::u16string> names;
   Statement row = s.database.prepare(
       std::string("SELECT ") + kTableNameSql +
       " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE " +
       kIsRelation +
-      " AND (? OR relkind NOT IN ('v', 'm')) AND nspname NOT IN ('kob', 'kob_store', "
-      "'information_schema') AND nspname !~ '^pg_' AND relname !~ '^kob_' AND "
-      "has_table_privilege(c.oid, 'SELECT') AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend "
-      "WHERE classid = 'pg_catalog.pg_class'::regclass AND objid = c.oid AND deptype = 'e') ORDER "
+      " AND nspname NOT IN ('kob', 'kob_store', 'information_schema') AND nspname !~ '^pg_' AND "
+      "relname !~ '^kob_' AND " +
+      kPrivileges +
+      " & ?::int & CASE WHEN relkind IN ('v', 'm') THEN 2 ELSE -1 END <> 0 AND NOT EXISTS (SELECT "
+      "1 FROM pg_catalog.pg_depend WHERE classid = 'pg_catalog.pg_class'::regclass AND objid = "
+      "c.oid AND deptype = 'e') ORDER "
       "BY relname, nspname");
-  row.bind(1, int64_t{with_views});
+  row.bind(1, int64_t{privileges});
   while (row.step()) names.push_back(row.text(0));
   return names;
 }

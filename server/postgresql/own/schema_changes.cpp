@@ -7,8 +7,13 @@
 namespace kob::store {
 
 bool changes_schema(std::string_view sql) {
-  const Tokens first(sql);
-  return first.is("ALTER") || first.is("DROP");
+  Tokens token(sql);
+  if (!token.is("ALTER") && !token.is("DROP")) return false;
+  token.next();
+  for (const char* beyond : {"DATABASE", "SYSTEM", "TABLESPACE", "SUBSCRIPTION"})
+    if (token.is(beyond)) return false;
+  while (token && !token.is("CONCURRENTLY")) token.next();
+  return !token;
 }
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {

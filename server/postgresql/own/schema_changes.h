@@ -9,7 +9,8 @@
 
 namespace kob::store {
 
-// Is it an ALTER or a DROP?
+// Is it an ALTER or a DROP that may concern tables? Those that refuse a transaction around them
+// give no table or column another name.
 bool changes_schema(std::string_view sql);
 // Runs one of them, whole or not at all.
 int32_t change_schema(Session& s, const std::function<int32_t()>& change);

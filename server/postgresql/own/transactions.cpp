@@ -44,8 +44,10 @@ int32_t undo(Session& s, const std::function<int32_t()>& rollback) {
   return GXE_SUCCESS;
 }
 
+// A connection that has gone counts as one with a transaction (Backend::in_transaction).
 int32_t begin_transaction(Session& s) {
-  return s.database.in_transaction() ? GXE_SUCCESS : begin(s);
+  const bool has_one = s.database.in_transaction() && !s.database.backend().is_lost();
+  return has_one ? GXE_SUCCESS : begin(s);
 }
 int32_t commit_transaction(Session& s) {
   return commit(s);

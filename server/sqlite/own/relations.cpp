@@ -32,7 +32,8 @@ int32_t permissions_on(Session& s, std::u16string_view table) {
 }
 
 // Names with "kob_" and "MVL_fts_" are the server's own, as is the view of its formats.
-std::vector<std::u16string> list_relations(Session& s, bool with_views) {
+std::vector<std::u16string> list_relations(Session& s, int32_t privileges) {
+  constexpr int32_t kSelect = 0x2;  // the one that views give
   std::vector<std::u16string> names;
   Statement row = s.database.prepare(
       "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow' AND name NOT "
@@ -40,7 +41,7 @@ std::vector<std::u16string> list_relations(Session& s, bool with_views) {
       "'MVL_Locks' AND (type <> 'view' "
       "OR ? AND name NOT IN (SELECT name FROM sqlite_schema WHERE sql GLOB '* FROM kob_formats')) "
       "ORDER BY name");
-  row.bind(1, int64_t{with_views});
+  row.bind(1, int64_t{(privileges & kSelect) != 0});
   while (row.step()) names.push_back(row.text(0));
   return names;
 }

@@ -19,8 +19,9 @@ std::optional<Relation> find_relation(Session& s, std::u16string_view name);
 bool exists(Session& s, std::u16string_view table);
 // A mask of GX_SELECT_PRIVILEGE and its like; 0 for a table that is not there.
 int32_t permissions_on(Session& s, std::u16string_view table);
-// The tables of users, in the order of their names, with their views or without.
-std::vector<std::u16string> list_relations(Session& s, bool with_views);
+// The tables of users, in the order of their names, on which this one has one of the privileges.
+// Views are there by the right to read them alone.
+std::vector<std::u16string> list_relations(Session& s, int32_t privileges);
 
 // Takes all rows away, and what the spatial indexes have of them.
 int32_t empty_table(Session& s, std::u16string_view table);

@@ -49,10 +49,10 @@ int32_t rename(Session& s, const std::u16string& from, const std::u16string& to)
 struct Listed {
   std::u16string table, spatial_column;
 };
-std::vector<Listed> list(Session& s, bool with_views) {
+std::vector<Listed> list(Session& s, int32_t privileges) {
   std::vector<Listed> tables;
   Statement layer = ask_catalogue(s, "SELECT spatial_column FROM kob_layers WHERE table_name = ?");
-  for (std::u16string& name : list_relations(s, with_views)) {
+  for (std::u16string& name : list_relations(s, privileges)) {
     Listed& table = tables.emplace_back(Listed{std::move(name), {}});
     if (!layer.ok()) continue;
     layer.reset();
@@ -158,8 +158,7 @@ void describe_table(Session& s) {
 }
 
 void list_tables(Session& s) {
-  constexpr int32_t kSelect = 2;  // the one privilege that views give
-  const std::vector<Listed> tables = list(s, s.read<int32_t>() & kSelect);
+  const std::vector<Listed> tables = list(s, s.read<int32_t>());
   s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
   for (const Listed& table : tables) s.write(told_name(table.table).c_str());
 }
@@ -167,7 +166,7 @@ void list_tables(Session& s) {
 void list_tables_with_shapes(Session& s) {
   constexpr int32_t kOnlySpatial = 8, kPlain = 1, kSpatial = 2, kGeometry = 11;
   const bool only_spatial = s.read<int32_t>() == kOnlySpatial;
-  std::vector<Listed> tables = list(s, true);
+  std::vector<Listed> tables = list(s, GX_SELECT_PRIVILEGE);
   if (only_spatial) std::erase_if(tables, [](const Listed& t) { return t.spatial_column.empty(); });
   s.answer(GXE_SUCCESS, static_cast<int32_t>(tables.size()));
   for (const Listed& table : tables) {
