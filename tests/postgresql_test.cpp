@@ -265,6 +265,9 @@ TEST_F(Postgresql, LocksFollowTheirTables) {
 
 TEST_F(Postgresql, SqlIsRunAsItStands) {
   for (const char* sql : {"SELECT $$a$$, ?", "SELECT $tag$ ? $tag$, ?"}) {
+    int32_t value = 1;
+    uint16_t indicator = GX_VALUE_PRESENT;
+    GX_stream_set_dynamic_bind(stream_, 1, GX_INT32_TYPE, 0, &value, &indicator);
     EXPECT_EQ(GX_stream_prepare_sql(stream_, sql), GXE_SUCCESS) << sql;
     GX_stream_close(stream_, 1);
   }

@@ -40,6 +40,8 @@ Failure Backend::open(const Parameters& parameters) {
   PQsetNoticeReceiver(connection_, ignore_notice, nullptr);
   PQsetErrorVerbosity(connection_,
                       PQERRORS_VERBOSE);  // with the SQLSTATE, which is told nowhere else
+  // Then it has no socket that one could wait for.
+  if (PQstatus(connection_) == CONNECTION_BAD) return refusal_of(connection_);
   const Clock::time_point end = Clock::now() + std::chrono::seconds(30);
   PostgresPollingStatusType state = PGRES_POLLING_WRITING;
   while (!is_lost() || state != PGRES_POLLING_FAILED) {
