@@ -89,6 +89,7 @@ class CellsOfPlaces : public kob::test::Places {
       places_.push_back({stored.minx, stored.miny});
     }
     ASSERT_EQ(GX_stream_close(stream_, 1), 0);
+    ASSERT_EQ(run("INSERT INTO places (id) VALUES (1000000)"), 0);  // without a shape, in no cell
     ASSERT_EQ(GX_connection_commit_transaction(handle_), 0);
   }
 

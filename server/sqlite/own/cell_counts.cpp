@@ -133,7 +133,7 @@ bool CellCounts::find_few(const Sides& window, std::vector<int64_t>* ids) {
 
 int32_t CellCounts::add(const Statement& row, const CellQuestion& question) {
   const std::string_view blob = row.bytes(0);
-  if (!blob.data()) return GXE_SUCCESS;
+  if (row.is_null(0)) return GXE_SUCCESS;
   GX_SHAPE reference{};
   reference.coordref = plane_.get();
   double box[4];
