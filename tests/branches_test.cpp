@@ -34,6 +34,10 @@ TEST_F(Branches, EachShowsTheDefaultBranchWithItsOwnEdits) {
     EXPECT_EQ(read_default(now()), (Rows{{a, {6, 10}}, {b, {5, 50}}}));
   });
   EXPECT_EQ(read(0), edited);
+  // Whoever has read the branch and takes a session again sees what he edits then.
+  ASSERT_EQ(work_in(roads.branch_id), 0);
+  EXPECT_EQ(update(0, a, {8, 80}), 0);
+  EXPECT_EQ(read(0), (Rows{{a, {8, 80}}, {c, {3, 30}}}));
   // SQL that knows nothing of branches must not change the default one.
   EXPECT_EQ(run("DELETE FROM parcels"), GXE_NOT_ALLOWED);
   EXPECT_EQ(read_default().size(), 2u);

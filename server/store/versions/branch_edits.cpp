@@ -119,7 +119,9 @@ int32_t begin_session(Session& s, GX_BRANCHSESSION* given) {
   return GXE_SUCCESS;
 }
 
+// What streams know of the branch would not grow by the edits of another session.
 void show_branch_of_session(Session& s) {
+  ++s.states_stamp;
   for (const auto& [id, cursor] : s.cursors) see_branch_of_session(s, &cursor->seen);
 }
 
