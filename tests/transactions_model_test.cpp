@@ -132,7 +132,7 @@ class Transactions : public kob::test::Parcels {
       if (wanted_)
         EXPECT_NEAR(moment, wanted_, 1e-7);
       else
-        EXPECT_GE(moment, began_ - 1e-9);  // not that of another transaction
+        EXPECT_GE(moment, began_ - 1.2e-8);  // in whole milliseconds; not that of another one
       past_.push_back({moment, committed_.fields});
     }
     std::set<int64_t> tables;

@@ -159,7 +159,7 @@ OtherRows other_rows(Session& s, const Seen& seen, std::u16string_view table) {
   if (seen.is_file()) return {};
   if (VersionedPtr versions = versioned_table(s, table)) {
     const bool is_other = versions->has_branches ? seen.branch || seen.moment : seen.shows_state();
-    return {is_other ? std::move(versions) : nullptr, {}};
+    if (is_other) return {std::move(versions), {}};
   }
   return {{}, seen.moment ? archived_table(s, table) : nullptr};
 }
@@ -224,7 +224,8 @@ std::string with_states(Session& s, const Cursor& cursor, const std::string& que
   };
   for (const VersionedPtr& table : versioned_tables(s)) add_named(table->name);
   if (cursor.seen.moment) {
-    for (const std::u16string& table : archived_tables(s)) add_named(table);
+    for (const std::u16string& table : archived_tables(s))
+      if (!versioned_table(s, table)) add_named(table);
   }
   if (sql.empty()) return query;
   Tokens first(query);  // the caller may have expressions of his own
