@@ -61,11 +61,10 @@ int main() {
         name, "without branches", [&] { work(store); }, [&] { work(plain); }, rounds);
   };
   by_turns("branches: windows", 5, [](Library& each) {
-    for (int i = 0; i < 300; ++i) {
+    keep(each.read_windows(300, [](int i) {
       const Place corner = place(i + 1);
-      const GX_ENVELOPE w{corner.x, corner.y, corner.x + 4, corner.y + 4};
-      keep(each.read(&w));
-    }
+      return GX_ENVELOPE{corner.x, corner.y, corner.x + 4, corner.y + 4};
+    }));
   });
   by_turns("branches: rows by id", 5, fetch_some);
   by_turns("branches: all rows", 3, [](Library& each) { keep(each.read(nullptr)); });

@@ -211,14 +211,7 @@ void compare_windows(Library& ours, LibPq& theirs) {
       "SELECT id, name, number, shape FROM t WHERE shape && ST_MakeEnvelope($1, $2, $3, $4)");
   int64_t our_count = 0, their_count = 0;
   compare(
-      "windows", "by hand",
-      [&] {
-        our_count = 0;
-        for (int i = 0; i < kWindows; ++i) {
-          const GX_ENVELOPE w = window(i);
-          our_count += ours.read(&w);
-        }
-      },
+      "windows", "by hand", [&] { our_count = ours.read_windows(kWindows, window); },
       [&] {
         their_count = 0;
         for (int i = 0; i < kWindows; ++i) their_count += theirs.read_window(window(i));

@@ -66,11 +66,10 @@ int main() {
     compare(name, "without states", at(state), at(0), rounds);
   };
   by_turns("states: windows", 5, [&] {
-    for (int i = 0; i < 300; ++i) {
+    keep(store.read_windows(300, [](int i) {
       const Place corner = place(i + 1);
-      const GX_ENVELOPE w{corner.x, corner.y, corner.x + 4, corner.y + 4};
-      keep(store.read(&w));
-    }
+      return GX_ENVELOPE{corner.x, corner.y, corner.x + 4, corner.y + 4};
+    }));
   });
   by_turns("states: rows by id", 5, [&] { fetch_some(store); });
   by_turns("states: all rows", 3, [&] { keep(store.read(nullptr)); });

@@ -193,6 +193,16 @@ class Library {
     check(GX_connection_commit_transaction(connection_));
   }
 
+  // The rows of many windows, each by its number from 0 on.
+  template <class Window>
+  int64_t read_windows(int count, Window&& window) {
+    int64_t rows = 0;
+    for (int i = 0; i < count; ++i) {
+      const GX_ENVELOPE w = window(i);
+      rows += read(&w);
+    }
+    return rows;
+  }
   // All rows, or those whose shapes touch the window.
   int64_t read(const GX_ENVELOPE* window) {
     const WChar* columns[] = {u"id", u"name", u"number", u"shape"};

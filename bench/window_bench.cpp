@@ -23,14 +23,7 @@ void compare_windows(const char* name) {
       "AND miny <= ?)");
   int64_t our_count = 0, their_count = 0;
   compare(
-      name, "by hand",
-      [&] {
-        our_count = 0;
-        for (int i = 0; i < kWindows; ++i) {
-          const GX_ENVELOPE w = window(i);
-          our_count += ours.read(&w);
-        }
-      },
+      name, "by hand", [&] { our_count = ours.read_windows(kWindows, window); },
       [&] {
         their_count = 0;
         for (int i = 0; i < kWindows; ++i) {

@@ -1,7 +1,7 @@
 #include "own/column_changes.h"
 
 #include "own/columns.h"
-#include "own/table_definition.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 namespace {

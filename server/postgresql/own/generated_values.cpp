@@ -7,9 +7,9 @@
 #include "own/privileges.h"
 #include "own/relations.h"
 #include "own/row_id_column.h"
-#include "own/table_definition.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 namespace {
@@ -54,11 +54,6 @@ Reserved reserve(Session& s, const CountedTable& table, int64_t count) {
   return let_rights_follow(s, table.name) ? draw(s, table, count) : Reserved();
 }
 
-std::u16string table_of(Session& s, int32_t registration_id) {
-  Statement row = ask_catalogue(s, "SELECT table_name FROM kob_registry WHERE reg_id = ?");
-  return row.ok() && row.bind(1, int64_t{registration_id}).step() ? row.text(0) : u"";
-}
-
 }  // namespace
 
 void reserve_named_ids(Session& s) {
@@ -88,7 +83,7 @@ void reserve_row_ids(Session& s, int32_t id) {
   ReservedIds& ids = s.row_ids[id];
   if (ids.next > ids.last) {
     const int64_t before = ids.last - ids.first + 1;
-    const CountedTable table = find_counted(s, table_of(s, id));
+    const CountedTable table = find_counted(s, registered_table(s, id));
     const Reserved found =
         table.status ? Reserved() : reserve(s, table, std::clamp(4 * before, kFirst, kMost));
     if (!found.count) {
@@ -99,16 +94,6 @@ void reserve_row_ids(Session& s, int32_t id) {
   }
   const int64_t next = std::exchange(ids.next, ids.last + 1);
   s.answer(GXE_SUCCESS, next, ids.last - next + 1);
-}
-
-// Only the last that were given can be given again.
-int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
-  const auto found = s.row_ids.find(id);
-  if (found != s.row_ids.end()) {
-    ReservedIds& ids = found->second;
-    if (next >= ids.first && next < ids.next && count == ids.next - next) ids.next = next;
-  }
-  return GXE_SUCCESS;
 }
 
 // New rows get their ids behind all that are there.
@@ -159,7 +144,6 @@ int32_t fill_uuids(Session& s, const ColumnName& filled) {
 
 const Commands kCommands = {
     {Command::RowIdsGetRange, served<reserve_row_ids>},
-    {Command::RowIdsReturnRange, served<return_row_ids>},
     {Command::RowIdsGetRangeByName, served<reserve_named_ids>},
     {Command::RowIdsReturnRangeByName, served<return_named_ids>},
     {Command::ResetRowidSequence, served<reset_ids>},

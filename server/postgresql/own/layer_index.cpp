@@ -2,8 +2,8 @@
 
 #include "own/catalogue.h"
 #include "own/relations.h"
-#include "own/table_definition.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 namespace {

@@ -25,13 +25,6 @@ constexpr char kColumns[] =
     "SELECT kind, object, number, session, owner, mode, is_exclusive, minx, miny, maxx, maxy FROM "
     "kob_locks WHERE ";
 
-// A claim has the kind of what it is on, and this.
-constexpr int64_t kClaim = 100;
-
-int64_t number(LockKind kind) {
-  return static_cast<int64_t>(kind);
-}
-
 Statement& bind_object(Statement& statement, const Lock& lock) {
   return statement.bind(1, number(lock.kind)).bind(2, lock.object).bind(3, lock.row);
 }
@@ -42,10 +35,6 @@ Statement& bind_lock(Statement& entry, const Lock& lock, const Presence& presenc
   entry.bind(5, view(presence.user().user_name)).bind(6, int64_t{lock.mode});
   entry.bind(7, int64_t{lock.is_exclusive}).bind(8, lock.area.minx).bind(9, lock.area.miny);
   return entry.bind(10, lock.area.maxx).bind(11, lock.area.maxy);
-}
-
-bool is_on_table(const Lock& lock) {
-  return lock.kind == LockKind::kTable || lock.kind == LockKind::kRow;
 }
 
 Lock read_row(const Statement& row) {
@@ -59,27 +48,6 @@ Lock read_row(const Statement& row) {
   lock.is_exclusive = row.number(6) != 0;
   lock.area = {row.real(7), row.real(8), row.real(9), row.real(10)};
   return lock;
-}
-
-bool touch(const Lock& a, const Lock& b) {
-  return a.is_whole() || b.is_whole() ||
-         (a.area.minx <= b.area.maxx && b.area.minx <= a.area.maxx && a.area.miny <= b.area.maxy &&
-          b.area.miny <= a.area.maxy);
-}
-
-// As a lock that a claim would stand in the way of. All rows of a table have one claim.
-Lock claimed(const Lock& lock) {
-  Lock on;
-  on.kind = static_cast<LockKind>(kClaim + number(lock.kind));
-  on.row = lock.row;
-  on.mode = 1;
-  on.is_exclusive = lock.is_exclusive;
-  if (is_on_table(lock)) {
-    on.kind = static_cast<LockKind>(kClaim + number(LockKind::kTable));
-    on.object = lock.object;
-    on.row = 0;
-  }
-  return on;
 }
 
 }  // namespace

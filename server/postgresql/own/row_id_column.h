@@ -8,22 +8,9 @@
 
 #include <functional>
 
-#include "kob/column.h"
-#include "server/store/session/session.h"
+#include "server/store/tables/registered_ids.h"
 
 namespace kob::store {
-
-// What the registration of a table says of the column with its row ids.
-struct RowIdColumn {
-  std::u16string table, name;
-  int32_t registration_id = 0;
-  int16_t type = GX_ROWID_NONE;
-
-  bool is(std::u16string_view column) const;
-  bool is_maintained() const { return type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64; }
-};
-// None, too, when nobody can know; then the session has an error.
-RowIdColumn row_id_column(Session& s, std::u16string_view table);
 
 // Does the table give the ids of new rows in this column?
 bool gives_ids(Session& s, std::u16string_view table, std::u16string_view column);

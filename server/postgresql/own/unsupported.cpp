@@ -26,22 +26,6 @@ void list_no_indexes(Session& s) {
 
 }  // namespace
 
-void get_paging(Session& s) {
-  s.write(int32_t{1});
-}
-// The client has put the order in front of it.
-void get_page_clause(Session& s, const Text&) {
-  s.answer(GXE_SUCCESS, u" LIMIT ? OFFSET ? ");
-}
-
-// The texts of coordinate systems in their second form, and how long they can be.
-void tell_system_texts(Session& s) {
-  constexpr int32_t kLongest = 4095;
-  if (s.read<int32_t>() == 0) s.read_text();
-  s.read<int32_t>();
-  s.answer(GXE_SUCCESS, int16_t{1}, kLongest);
-}
-
 const Commands kCommands = {
     {Command::TableCreateFulltextIndex, refuse<Text, GX_FULLTEXTINDEXINFO>},
     {Command::TableDeleteFulltextIndex, refuse_with<GXE_NO_FULLTEXT_INDEX, Text, Text>},
@@ -56,12 +40,8 @@ const Commands kCommands = {
     {Command::MaterializeSpatialAnalysisSql, refuse<Text, Text, int16_t>},
     {Command::CalculateFieldValue, refuse<GX_DBCALCULATEFIELDINFO*>},
 
-
     {Command::IsSpatialOperationAllowed, refuse<Text, Text, int32_t>},
     {Command::GetSpatialFunction, refuse<int32_t, int32_t, int32_t>},
-    {Command::InstanceWkt2Support, served<tell_system_texts>},
-    {Command::GetPaginationSupport, served<get_paging>},
-    {Command::GetPaginationSql, served<get_page_clause>},
     {Command::GetSpatialFilterSql, served<refuse_spatial_filter>},
     {Command::LayerShapeAttributeName, refuse<>},
     {Command::LayerShapeAttrNameResolve, refuse<Text, Text, int32_t>},

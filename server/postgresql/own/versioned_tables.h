@@ -4,8 +4,8 @@
 
 #include <memory>
 
-#include "own/table_definition.h"
 #include "server/store/layers/layers.h"
+#include "server/store/tables/columns_of_table.h"
 #include "server/store/versions/state_lines.h"
 
 namespace kob::store {

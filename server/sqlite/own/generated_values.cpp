@@ -184,15 +184,6 @@ int32_t fill_uuids(Session& s, const ColumnName& filled) {
 
 namespace {
 
-std::u16string table_of(Session& s, int32_t registration_id) {
-  Statement row = ask_catalogue(s, "SELECT table_name FROM kob_registry WHERE reg_id = ?");
-  return row.ok() && row.bind(1, int64_t{registration_id}).step() ? row.text(0) : u"";
-}
-
-}  // namespace
-
-namespace {
-
 // The first of the ids that nobody has, and the last before the next one that somebody has. SQL may
 // have given any of them to a row since they were reserved.
 struct FreeIds {
@@ -221,7 +212,7 @@ FreeIds free_ids(Session& s, const std::u16string& table, const ReservedIds& ids
 void reserve_row_ids(Session& s, int32_t id) {
   constexpr int64_t kCount = 400;
   ReservedIds ids = s.row_ids[id];  // no reference: with a failure the session forgets them all
-  const std::u16string table = table_of(s, id);
+  const std::u16string table = registered_table(s, id);
   FreeIds free{ids.next, ids.last};
   if (free.first <= free.last) free = free_ids(s, table, ids);
   if (free.first > free.last) {
@@ -240,17 +231,7 @@ void reserve_row_ids(Session& s, int32_t id) {
 }
 
 int64_t another_row_id(Session& s, const std::u16string& table) {
-  return reserve_ids(s, table_of(s, row_id_column(s, table).registration_id), 1);
-}
-
-// Only the last that were given can be given again.
-int32_t return_row_ids(Session& s, int32_t id, int64_t count, int64_t next) {
-  const auto found = s.row_ids.find(id);
-  if (found != s.row_ids.end()) {
-    ReservedIds& ids = found->second;
-    if (next >= ids.first && next < ids.next && count == ids.next - next) ids.next = next;
-  }
-  return GXE_SUCCESS;
+  return reserve_ids(s, registered_table(s, row_id_column(s, table).registration_id), 1);
 }
 
 void give_back_row_ids(Session& s, End end) {
@@ -260,7 +241,7 @@ void give_back_row_ids(Session& s, End end) {
   const auto all = s.row_ids;  // with a failure the session forgets some
   std::erase_if(s.row_ids, [&](const auto& known) { return goes_back(known.second); });
   for (const auto& [id, ids] : all)
-    if (goes_back(ids)) give_back_ids(s, table_of(s, id), ids.next, ids.last);
+    if (goes_back(ids)) give_back_ids(s, registered_table(s, id), ids.next, ids.last);
 }
 void keep_row_ids_for_good(Session& s) {
   for (auto& [id, ids] : s.row_ids) ids.may_be_undone = false;
@@ -268,7 +249,6 @@ void keep_row_ids_for_good(Session& s) {
 
 const Commands kCommands = {
     {Command::RowIdsGetRange, served<reserve_row_ids>},
-    {Command::RowIdsReturnRange, served<return_row_ids>},
     {Command::RowIdsGetRangeByName, served<reserve_named_ids>},
     {Command::RowIdsReturnRangeByName, served<return_named_ids>},
     {Command::ResetRowidSequence, served<reset_ids>},

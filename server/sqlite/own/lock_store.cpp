@@ -35,13 +35,6 @@ constexpr char kEndLastClaim[] =
 
 constexpr std::chrono::milliseconds kBusy{10'000};
 
-// A claim has the kind of what it is on, and this.
-constexpr int64_t kClaim = 100;
-
-int64_t number(LockKind kind) {
-  return static_cast<int64_t>(kind);
-}
-
 Statement& bind_object(Statement& statement, const Lock& lock) {
   return statement.bind(1, number(lock.kind)).bind(2, lock.object).bind(3, lock.row);
 }
@@ -67,27 +60,6 @@ Lock read_row(const Statement& row) {
   lock.is_exclusive = row.number(7) != 0;
   lock.area = {row.real(8), row.real(9), row.real(10), row.real(11)};
   return lock;
-}
-
-bool touch(const Lock& a, const Lock& b) {
-  return a.is_whole() || b.is_whole() ||
-         (a.area.minx <= b.area.maxx && b.area.minx <= a.area.maxx && a.area.miny <= b.area.maxy &&
-          b.area.miny <= a.area.maxy);
-}
-
-// As a lock that a claim would stand in the way of. All rows of a table have one claim.
-Lock claimed(const Lock& lock) {
-  Lock on;
-  on.kind = static_cast<LockKind>(kClaim + number(lock.kind));
-  on.row = lock.row;
-  on.mode = 1;
-  on.is_exclusive = lock.is_exclusive;
-  if (lock.kind == LockKind::kTable || lock.kind == LockKind::kRow) {
-    on.kind = static_cast<LockKind>(kClaim + number(LockKind::kTable));
-    on.object = lock.object;
-    on.row = 0;
-  }
-  return on;
 }
 
 }  // namespace
@@ -189,9 +161,8 @@ int32_t LockStore::check(const Lock& lock) {
 
 int32_t LockStore::take(const std::vector<Lock>& locks, size_t* failed) {
   return together([&]() -> int32_t {
-    const bool is_on_table =
-        !locks.empty() && (locks[0].kind == LockKind::kTable || locks[0].kind == LockKind::kRow);
-    if (is_on_table && table_calls_.before_lock) table_calls_.before_lock();
+    if (!locks.empty() && is_on_table(locks[0]) && table_calls_.before_lock)
+      table_calls_.before_lock();
     Statement entry = prepare(kTake);
     const Lock* last = nullptr;
     for (const Lock& lock : locks) {

@@ -187,33 +187,4 @@ void give_back_ids(Session& s, const std::u16string& table, int64_t next, int64_
       .run();
 }
 
-bool RowIdColumn::is(std::u16string_view column) const {
-  return type != GX_ROWID_NONE && is_same_name(column, name);
-}
-
-namespace {
-
-RowIdColumn read_row_id_column(Session& s, std::u16string_view table) {
-  using enum registration_flag::Flag;
-  RowIdColumn column;
-  column.table = table;
-  Statement row = ask_catalogue(
-      s, "SELECT reg_id, rowid_column, object_flags FROM kob_registry WHERE table_name = ?");
-  if (!row.ok() || !row.bind(1, table).step()) return column;
-  column.registration_id = static_cast<int32_t>(row.number(0));
-  column.name = row.text(1);
-  const int64_t flags = row.number(2);
-  if (flags & kRowId)
-    column.type = static_cast<int16_t>((flags & kMaintained ? GX_ROWID_ENGINE : GX_ROWID_USER) +
-                                       (flags & kRowId64 ? 3 : 0));
-  return column;
-}
-
-}  // namespace
-
-RowIdColumn row_id_column(Session& s, std::u16string_view table) {
-  return *s.row_id_columns.get(
-      s, table, [&] { return std::make_shared<const RowIdColumn>(read_row_id_column(s, table)); });
-}
-
 }  // namespace kob::store

@@ -10,14 +10,6 @@
 #include "server/store/tables/tables.h"
 
 namespace kob::store {
-void get_paging(Session& s) {
-  s.write(int32_t{1});
-}
-// The client has put the order in front of it.
-void get_page_clause(Session& s, const Text&) {
-  s.answer(GXE_SUCCESS, u" LIMIT ? OFFSET ? ");
-}
-
 namespace {
 
 // `table.column` or `column`, with quotes or without.
@@ -138,20 +130,9 @@ void is_analysis_possible(Session& s, const ColumnName& name, int32_t) {
   s.answer(find_layer(s, table, column) ? GXE_SUCCESS : why_not_found(s, missing), int16_t{1});
 }
 
-// The texts of coordinate systems in their second form, and how long they can be.
-void tell_system_texts(Session& s) {
-  constexpr int32_t kLongest = 4095;
-  if (s.read<int32_t>() == 0) s.read_text();
-  s.read<int32_t>();
-  s.answer(GXE_SUCCESS, int16_t{1}, kLongest);
-}
-
 const Commands kCommands = {
     {Command::IsSpatialOperationAllowed, served<is_analysis_possible>},
     {Command::GetSpatialFunction, refuse<int32_t, int32_t, int32_t>},
-    {Command::InstanceWkt2Support, served<tell_system_texts>},
-    {Command::GetPaginationSupport, served<get_paging>},
-    {Command::GetPaginationSql, served<get_page_clause>},
     {Command::GetSpatialFilterSql, served<get_spatial_filter>},
     {Command::LayerShapeAttributeName, served<tell_no_templates>},
     {Command::LayerShapeAttrNameResolve, served<name_property>},

@@ -119,19 +119,6 @@ std::optional<std::u16string> declaration_in(Session& s, std::u16string_view tab
   return row.bind(1, table).bind(2, column).step() ? std::optional(row.text(0)) : std::nullopt;
 }
 
-int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name) {
-  for (size_t i = 0; i < columns.size(); ++i)
-    if (is_same_name(columns[i].name, name)) return static_cast<int>(i);
-  return -1;
-}
-
-std::string names_of_stored(const std::vector<ColumnOfTable>& columns) {
-  std::string names;
-  for (const ColumnOfTable& column : columns)
-    if (!column.is_computed) add_to(names, quoted(column.name));
-  return names;
-}
-
 std::string with_type(std::string_view column, const std::string& type, bool allows_nulls) {
   Tokens token(column);
   std::string result = std::string(*token) + " " + type + " ";

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "server/store/session/session.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 
@@ -18,20 +18,6 @@ struct TableDefinition {
 };
 // GXE_TABLE_NOT_FOUND, also for views.
 int32_t find_definition(Session& s, std::u16string_view table, TableDefinition* definition);
-
-struct ColumnOfTable {
-  std::u16string name;
-  bool is_key, is_computed, is_not_null;
-};
-std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table);
-// How a column is declared; nothing for one that the table has not.
-std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
-                                             std::u16string_view column);
-// The place of a column, or -1.
-int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name);
-
-// The columns that are stored, as a list for SQL.
-std::string names_of_stored(const std::vector<ColumnOfTable>& columns);
 
 // The definition of a column with another type. Its other constraints stay.
 std::string with_type(std::string_view column, const std::string& type, bool allows_nulls);

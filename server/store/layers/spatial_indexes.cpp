@@ -7,10 +7,10 @@
 #include "client/protocol/spatial_indexinfo_record.h"
 #include "own/catalogue.h"
 #include "own/layer_index.h"
-#include "own/table_definition.h"
 #include "server/store/layers/extents.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 namespace {

@@ -87,6 +87,22 @@ void allow_applications(Session& s) {
   s.answer(GXE_SUCCESS);
 }
 
+void get_paging(Session& s) {
+  s.write(int32_t{1});
+}
+// The client has put the order in front of it.
+void get_page_clause(Session& s, const Text&) {
+  s.answer(GXE_SUCCESS, u" LIMIT ? OFFSET ? ");
+}
+
+// The texts of coordinate systems in their second form, and how long they can be.
+void tell_system_texts(Session& s) {
+  constexpr int32_t kLongest = 4095;
+  if (s.read<int32_t>() == 0) s.read_text();
+  s.read<int32_t>();
+  s.answer(GXE_SUCCESS, int16_t{1}, kLongest);
+}
+
 }  // namespace
 
 const Commands kCommands = {
@@ -99,6 +115,9 @@ const Commands kCommands = {
     {Command::GetDbmsVersionString, served<get_dbms_version>},
     {Command::GetDbmsFunction, served<list_functions>},
     {Command::GetConnectionErrorString, served<get_error_text>},
+    {Command::InstanceWkt2Support, served<tell_system_texts>},
+    {Command::GetPaginationSupport, served<get_paging>},
+    {Command::GetPaginationSql, served<get_page_clause>},
     {Command::IsDatabaseReadOnly, served<is_read_only>},
     {Command::SwitchToProxySession, served<refuse_proxy>},
     {Command::RestorePrimarySession, refuse<>},

@@ -17,12 +17,12 @@
 #include "own/history_table.h"
 #include "own/row_id_column.h"
 #include "own/schema_changes.h"
-#include "own/table_definition.h"
 #include "own/versioned_tables.h"
 #include "server/store/database/condition.h"
 #include "server/store/rasters/raster_columns.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 namespace {

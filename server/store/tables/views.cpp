@@ -6,7 +6,6 @@
 
 #include "own/catalogue.h"
 #include "own/row_id_column.h"
-#include "own/table_definition.h"
 #include "platform/shape/tq.h"
 #include "server/common/records.h"
 #include "server/store/database/condition.h"
@@ -16,6 +15,7 @@
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/stream_table.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {

@@ -6,10 +6,10 @@
 #include "client/protocol/xml_record.h"
 #include "own/columns.h"
 #include "own/schema_changes.h"
-#include "own/table_definition.h"
 #include "server/common/records.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/table_columns.h"
 #include "server/store/tables/tables.h"
 

@@ -22,7 +22,7 @@
 #include <vector>
 
 #include "kob/branch.h"
-#include "own/table_definition.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 

@@ -30,6 +30,18 @@ struct Lock {
 // asks for has none.
 constexpr std::u16string_view kAutomatic = u"automatic";
 
+// The kinds as stores number them. A claim on something (own/lock_store.h) has its kind, and this.
+inline int64_t number(LockKind kind) {
+  return static_cast<int64_t>(kind);
+}
+constexpr int64_t kClaim = 100;
+
+bool is_on_table(const Lock& lock);  // or on a row of one
+// Do two locks on a layer concern each other?
+bool touch(const Lock& a, const Lock& b);
+// As a lock that a claim would stand in the way of. All rows of a table have one claim.
+Lock claimed(const Lock& lock);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_STORE_VERSIONS_LOCK_H_

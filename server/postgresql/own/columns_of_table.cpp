@@ -1,4 +1,4 @@
-#include "own/table_definition.h"
+#include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
 
@@ -22,19 +22,6 @@ std::optional<std::u16string> declaration_in(Session& s, std::u16string_view tab
       s.database.prepare("SELECT " + quoted(column) + " FROM " + quoted_table(table));
   if (!row.ok()) return std::nullopt;
   return from_utf8(row.declaration(0));
-}
-
-int place_of(const std::vector<ColumnOfTable>& columns, std::u16string_view name) {
-  for (size_t i = 0; i < columns.size(); ++i)
-    if (is_same_name(columns[i].name, name)) return static_cast<int>(i);
-  return -1;
-}
-
-std::string names_of_stored(const std::vector<ColumnOfTable>& columns) {
-  std::string names;
-  for (const ColumnOfTable& column : columns)
-    if (!column.is_computed) add_to(names, quoted(column.name));
-  return names;
 }
 
 }  // namespace kob::store

@@ -1,8 +1,10 @@
-// The columns of a table, as PostgreSQL has them.
-#ifndef KOB_SERVER_POSTGRESQL_OWN_TABLE_DEFINITION_H_
-#define KOB_SERVER_POSTGRESQL_OWN_TABLE_DEFINITION_H_
+// The columns of a table, as the database has them.
+#ifndef KOB_SERVER_STORE_TABLES_COLUMNS_OF_TABLE_H_
+#define KOB_SERVER_STORE_TABLES_COLUMNS_OF_TABLE_H_
 
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "server/store/session/session.h"
 
@@ -13,7 +15,7 @@ struct ColumnOfTable {
   bool is_key, is_computed, is_not_null;
 };
 std::vector<ColumnOfTable> columns_of(Session& s, std::u16string_view table);
-// The type of a column, see columns.h; nothing for one that the table has not.
+// How a column is declared, see own/columns.h; nothing for one that the table has not.
 std::optional<std::u16string> declaration_in(Session& s, std::u16string_view table,
                                              std::u16string_view column);
 // The place of a column, or -1.
@@ -24,4 +26,4 @@ std::string names_of_stored(const std::vector<ColumnOfTable>& columns);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_POSTGRESQL_OWN_TABLE_DEFINITION_H_
+#endif  // KOB_SERVER_STORE_TABLES_COLUMNS_OF_TABLE_H_

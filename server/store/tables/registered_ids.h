@@ -1,0 +1,26 @@
+// What the registration of a table says of the ids of its rows.
+#ifndef KOB_SERVER_STORE_TABLES_REGISTERED_IDS_H_
+#define KOB_SERVER_STORE_TABLES_REGISTERED_IDS_H_
+
+#include "kob/column.h"
+#include "server/store/session/session.h"
+
+namespace kob::store {
+
+struct RowIdColumn {
+  std::u16string table, name;
+  int32_t registration_id = 0;
+  int16_t type = GX_ROWID_NONE;
+
+  bool is(std::u16string_view column) const;
+  bool is_maintained() const { return type == GX_ROWID_ENGINE || type == GX_ROWID_ENGINE_64; }
+};
+// None, too, when nobody can know; then the session has an error.
+RowIdColumn row_id_column(Session& s, std::u16string_view table);
+
+// The table of a registration, or nothing.
+std::u16string registered_table(Session& s, int32_t registration_id);
+
+}  // namespace kob::store
+
+#endif  // KOB_SERVER_STORE_TABLES_REGISTERED_IDS_H_
