@@ -1,4 +1,4 @@
-#include "own/column_details.h"
+#include "server/store/tables/column_details.h"
 
 namespace kob::store {
 

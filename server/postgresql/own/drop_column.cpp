@@ -1,4 +1,4 @@
-#include "own/drop_column.h"
+#include "server/store/tables/drop_column.h"
 
 #include "own/row_id_column.h"
 

@@ -5,11 +5,11 @@
 #include "own/catalogue.h"
 #include "own/columns.h"
 #include "own/privileges.h"
-#include "own/relations.h"
 #include "own/row_id_column.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {

@@ -1,4 +1,4 @@
-#include "own/indexes.h"
+#include "server/store/tables/indexes.h"
 
 namespace kob::store {
 

@@ -1,9 +1,9 @@
 #include "own/layer_index.h"
 
 #include "own/catalogue.h"
-#include "own/relations.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {

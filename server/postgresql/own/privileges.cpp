@@ -1,10 +1,10 @@
 #include "own/privileges.h"
 
 #include "kob/layer.h"
-#include "own/relations.h"
 #include "own/table_path.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {

@@ -1,4 +1,4 @@
-#include "own/relations.h"
+#include "server/store/tables/relations.h"
 
 #include "own/table_path.h"
 

@@ -1,4 +1,4 @@
-#include "own/column_details.h"
+#include "server/store/tables/column_details.h"
 
 #include "own/table_definition.h"
 

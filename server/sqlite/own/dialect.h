@@ -38,6 +38,9 @@ inline constexpr bool kHasRasters = true;
 // Names without quotes keep their letters.
 inline constexpr bool kFoldsNames = false;
 
+// Declares a column in which the table gives ids. It is the key by itself.
+inline constexpr char kGivesIds[] = "INTEGER PRIMARY KEY AUTOINCREMENT";
+
 // Behind the type of a column that is computed.
 inline std::string computed_by(const std::string& expression) {
   return " AS (" + expression + ")";

@@ -1,6 +1,4 @@
-#include "own/indexes.h"
-
-#include "client/base/system/wide_string.h"
+#include "server/store/tables/indexes.h"
 
 namespace kob::store {
 
@@ -69,19 +67,6 @@ int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index
   const std::string name = stored_table(row.text(0));
   row.reset();
   return s.run(("ANALYZE " + name).c_str());
-}
-
-namespace {
-
-int compare(void*, int a_bytes, const void* a, int b_bytes, const void* b) {
-  return GXS_wstrfoldcasecmp(static_cast<const WChar*>(a), a_bytes / 2,
-                             static_cast<const WChar*>(b), b_bytes / 2);
-}
-
-}  // namespace
-
-void add_collation(Session& s) {
-  sqlite3_create_collation(s.database.get(), "icufoldcase", SQLITE_UTF16_ALIGNED, nullptr, compare);
 }
 
 }  // namespace kob::store

@@ -10,7 +10,6 @@
 #include "own/cells_table.h"
 #include "own/foreign_changes.h"
 #include "own/history_table.h"
-#include "own/indexes.h"
 #include "own/layer_functions.h"
 #include "own/left_stores.h"
 #include "own/locked_tables.h"
@@ -27,6 +26,7 @@
 #include "server/store/layers/layers.h"
 #include "server/store/rasters/raster_rows.h"
 #include "server/store/session/session.h"
+#include "server/store/tables/indexes.h"
 
 namespace {
 

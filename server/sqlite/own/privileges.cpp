@@ -1,7 +1,7 @@
 // A file has no users: whoever may open it has all rights, and nobody can take them from him.
-#include "own/relations.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {

@@ -1,5 +1,6 @@
 #include "own/store_functions.h"
 
+#include "client/base/system/wide_string.h"
 #include "client/shape/feature/feature.h"
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/shape_editing.h"
@@ -92,6 +93,19 @@ void add_store_functions(Session& s) {
   add_function<words>(database, "kob_words", 1, kFlags);
   add_function<is_in_transaction>(database, "kob_in_transaction", 0,
                                   SQLITE_UTF8 | SQLITE_DIRECTONLY, &s);
+}
+
+namespace {
+
+int compare(void*, int a_bytes, const void* a, int b_bytes, const void* b) {
+  return GXS_wstrfoldcasecmp(static_cast<const WChar*>(a), a_bytes / 2,
+                             static_cast<const WChar*>(b), b_bytes / 2);
+}
+
+}  // namespace
+
+void add_collation(Session& s) {
+  sqlite3_create_collation(s.database.get(), "icufoldcase", SQLITE_UTF16_ALIGNED, nullptr, compare);
 }
 
 }  // namespace kob::store

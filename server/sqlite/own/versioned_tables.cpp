@@ -6,12 +6,12 @@
 #include "client/protocol/layer_record.h"
 #include "own/branch_tables.h"
 #include "own/catalogue.h"
-#include "own/drop_column.h"
-#include "own/relations.h"
 #include "own/row_id_column.h"
 #include "own/sql_tokens.h"
 #include "own/stored_sql.h"
 #include "server/store/rasters/raster_columns.h"
+#include "server/store/tables/drop_column.h"
+#include "server/store/tables/relations.h"
 #include "server/store/versions/archives.h"
 
 namespace kob::store {

@@ -9,7 +9,6 @@
 #include "client/protocol/layer_record.h"
 #include "client/stream/input_shape.h"
 #include "own/catalogue.h"
-#include "own/drop_column.h"
 #include "own/layer_index.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
@@ -20,6 +19,7 @@
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/tables/cells.h"
+#include "server/store/tables/drop_column.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/archives.h"
 

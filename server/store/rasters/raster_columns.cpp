@@ -4,13 +4,13 @@
 
 #include "client/protocol/raster_record.h"
 #include "own/catalogue.h"
-#include "own/drop_column.h"
 #include "own/versioned_tables.h"
 #include "platform/shape/tq.h"
 #include "server/store/layers/coordref_columns.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/drop_column.h"
 #include "server/store/tables/tables.h"
 #include "server/store/versions/archives.h"
 

@@ -5,13 +5,13 @@
 #include "client/protocol/metadata_record.h"
 #include "client/protocol/query_record.h"
 #include "client/protocol/release_query.h"
-#include "own/indexes.h"
 #include "own/row_key.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/cursor.h"
 #include "server/store/streams/log_files.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/indexes.h"
 #include "server/store/versions/branches.h"
 
 namespace kob::store {

@@ -10,12 +10,12 @@
 #include "client/protocol/release_query.h"
 #include "kob/statistics.h"
 #include "own/columns.h"
-#include "own/indexes.h"
 #include "server/store/database/summary.h"
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/streams/query_sql.h"
 #include "server/store/streams/streams.h"
+#include "server/store/tables/indexes.h"
 #include "server/store/tables/tables.h"
 
 namespace kob::store {

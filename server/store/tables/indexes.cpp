@@ -1,5 +1,5 @@
 // The commands on the indexes of tables.
-#include "own/indexes.h"
+#include "server/store/tables/indexes.h"
 
 #include <span>
 #include <vector>

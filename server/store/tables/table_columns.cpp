@@ -12,7 +12,6 @@
 #include "own/catalogue.h"
 #include "own/column_changes.h"
 #include "own/columns.h"
-#include "own/drop_column.h"
 #include "own/fulltext.h"
 #include "own/history_table.h"
 #include "own/row_id_column.h"
@@ -23,6 +22,7 @@
 #include "server/store/session/commands.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
+#include "server/store/tables/drop_column.h"
 
 namespace kob::store {
 namespace {

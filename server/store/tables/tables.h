@@ -2,7 +2,7 @@
 #ifndef KOB_SERVER_STORE_TABLES_TABLES_H_
 #define KOB_SERVER_STORE_TABLES_TABLES_H_
 
-#include "own/relations.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 

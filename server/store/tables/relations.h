@@ -1,6 +1,6 @@
 // Tables and views themselves, without what the server keeps of them.
-#ifndef KOB_SERVER_SQLITE_OWN_RELATIONS_H_
-#define KOB_SERVER_SQLITE_OWN_RELATIONS_H_
+#ifndef KOB_SERVER_STORE_TABLES_RELATIONS_H_
+#define KOB_SERVER_STORE_TABLES_RELATIONS_H_
 
 #include <optional>
 #include <vector>
@@ -34,4 +34,4 @@ std::u16string find_marked_view(Session& s, const std::string& comment);
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_RELATIONS_H_
+#endif  // KOB_SERVER_STORE_TABLES_RELATIONS_H_

@@ -1,6 +1,6 @@
 // A column goes from its table.
-#ifndef KOB_SERVER_SQLITE_OWN_DROP_COLUMN_H_
-#define KOB_SERVER_SQLITE_OWN_DROP_COLUMN_H_
+#ifndef KOB_SERVER_STORE_TABLES_DROP_COLUMN_H_
+#define KOB_SERVER_STORE_TABLES_DROP_COLUMN_H_
 
 #include "server/store/session/session.h"
 
@@ -13,4 +13,4 @@ int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_v
 
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_DROP_COLUMN_H_
+#endif  // KOB_SERVER_STORE_TABLES_DROP_COLUMN_H_

@@ -1,7 +1,7 @@
 // The indexes of tables. Those that the server has for itself, by names with "kob_", are none of
 // them.
-#ifndef KOB_SERVER_SQLITE_OWN_INDEXES_H_
-#define KOB_SERVER_SQLITE_OWN_INDEXES_H_
+#ifndef KOB_SERVER_STORE_TABLES_INDEXES_H_
+#define KOB_SERVER_STORE_TABLES_INDEXES_H_
 
 #include <vector>
 
@@ -31,9 +31,6 @@ bool finds_texts_by_index(Session& s, std::u16string_view table, std::u16string_
 // Counts anew by what the database plans its queries: for one index, or for all of the table.
 int32_t analyze(Session& s, std::u16string_view table, std::u16string_view index);
 
-// "icufoldcase", an order of texts without regard to case in any script.
-void add_collation(Session& s);
-
 }  // namespace kob::store
 
-#endif  // KOB_SERVER_SQLITE_OWN_INDEXES_H_
+#endif  // KOB_SERVER_STORE_TABLES_INDEXES_H_
