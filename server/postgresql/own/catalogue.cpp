@@ -1,5 +1,8 @@
 #include "own/catalogue.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "own/engine_schema.h"
 #include "own/foreign_changes.h"
 #include "own/log_tables.h"
@@ -158,6 +161,8 @@ END $$)";
 constexpr const char* kNamed[] = {"kob_layers", "kob_registry", "kob_comments", "kob_columns",
                                   "kob_metadata"};
 
+}  // namespace
+
 std::string watch_sql(const std::string& table) {
   return "ALTER TABLE kob_store." + table + " ADD COLUMN table_id regclass;" +
          "CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store." + table +
@@ -165,6 +170,8 @@ std::string watch_sql(const std::string& table) {
          "CREATE TRIGGER kob_tell AFTER INSERT OR UPDATE OR DELETE OR TRUNCATE ON kob_store." +
          table + " FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_tell();";
 }
+
+namespace {
 
 // Of the table that an entry is about.
 std::string present_name() {
@@ -181,7 +188,8 @@ constexpr char kPresentRowIds[] =
 // not be its owner.
 std::string follow_sql() {
   std::string sql =
-      "CREATE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql SECURITY DEFINER "
+      "CREATE OR REPLACE FUNCTION kob_store.kob_follow_names() RETURNS void LANGUAGE plpgsql "
+      "SECURITY DEFINER "
       "SET search_path = pg_catalog, pg_temp AS $$ BEGIN ";
   for (const std::string table : kNamed)
     sql += "DELETE FROM kob_store." + table + " WHERE table_id <> 0 AND " + present_name() +
@@ -191,7 +199,53 @@ std::string follow_sql() {
          " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds + "; END $$;";
 }
 
-constexpr int32_t kFormat = 1;
+std::string first_tables_sql() {
+  std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
+                    ";" + log_tables_sql(false) + kFunctions + ";";
+  for (const char* table : kNamed) sql += watch_sql(table);
+  return sql;
+}
+
+// What releases have brought, in the order of their formats. The owner of a store that lacks some
+// of it adds it by opening the store.
+struct Addition {
+  int32_t format;
+  const char* description;
+  std::string (*sql)();
+};
+constexpr Addition kAdditions[] = {
+    {1, "Format 1 of the store", first_tables_sql},
+};
+constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
+
+// Behind the tables that it is about, old and new.
+std::string finish_sql() {
+  return follow_sql() + engine_schema_sql() +
+         "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
+         "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats FROM PUBLIC;"
+         "NOTIFY kob_store";
+}
+
+std::string addition_sql(const Addition& addition) {
+  return addition.sql() + ";INSERT INTO kob_formats VALUES (" + std::to_string(addition.format) +
+         ", '" + addition.description + "', now());";
+}
+
+// Whoever may not change the store goes on with what it has.
+int32_t complete_store(Session& s) {
+  Statement row = s.database.prepare(
+      "SELECT pg_has_role(nspowner, 'USAGE') FROM pg_catalog.pg_namespace WHERE nspname = "
+      "'kob_store'");
+  if (!row.step()) return s.dbms_error();
+  if (!row.number(0)) return GXE_SUCCESS;
+  row.reset();
+  return s.alone([&]() -> int32_t {
+    std::string sql;
+    for (const Addition& addition : kAdditions)
+      if (!has_format(s, addition.format)) sql += addition_sql(addition);
+    return sql.empty() ? GXE_SUCCESS : s.run((sql + finish_sql()).c_str());
+  });
+}
 
 bool is_there(Session& s) {
   auto& store = s.database.store;
@@ -206,31 +260,31 @@ bool is_there(Session& s) {
 
 }  // namespace
 
+bool has_format(Session& s, int32_t format) {
+  Statement row = ask_catalogue(s, "SELECT 1 FROM kob_formats WHERE release = ?");
+  return row.ok() && row.bind(1, int64_t{format}).step();
+}
+
 bool make_server_tables(Database& database) {
-  std::string sql = std::string(kSchema) + ";" + kTables + ";" + kLocatorTables + kStorageTable +
-                    ";" + log_tables_sql(false) + kFunctions + ";";
-  for (const char* table : kNamed) sql += watch_sql(table);
-  sql += follow_sql() + engine_schema_sql();
-  sql +=
-      "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
-      "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats FROM PUBLIC;"
-      "INSERT INTO kob_formats VALUES (1, 'Format 1 of the store', now());"
-      "NOTIFY kob_store";
-  return database.run(sql.c_str());
+  std::string sql;
+  for (const Addition& addition : kAdditions) sql += addition_sql(addition);
+  return database.run((sql + finish_sql()).c_str());
 }
 
 int32_t open_catalogue(Session& s) {
   if (!s.database.is_standby())
     if (int32_t status = s.run("LISTEN kob_store")) return status;
   if (!is_there(s)) return GXE_SUCCESS;
-  Statement row = s.database.prepare("SELECT max(release) FROM kob_formats");
+  Statement row = s.database.prepare("SELECT max(release), count(*) FROM kob_formats");
   if (!row.step()) return s.dbms_error();
   if (row.number(0) > kFormat)
     return s.error(GXE_RELEASE_UNSUPPORTED, kMisuse,
                    u"the store was made or changed by a later release");
+  const bool is_complete = row.number(1) >= static_cast<int64_t>(std::size(kAdditions));
   row.reset();
   if (s.database.is_read_only()) return GXE_SUCCESS;
-  const int32_t status = follow_foreign_changes(s);
+  int32_t status = is_complete ? GXE_SUCCESS : complete_store(s);
+  if (!status) status = follow_foreign_changes(s);
   return status ? status : follow_logged_tables(s);
 }
 

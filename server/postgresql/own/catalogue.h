@@ -19,6 +19,9 @@ int32_t open_catalogue(Session& s);
 // Before an entry is made.
 int32_t make_catalogue(Session& s);
 
+// Has the store the tables that a later release has added (kAdditions in catalogue.cpp)?
+bool has_format(Session& s, int32_t format);
+
 // A question to one of these tables. When the statement is not ok(), there is no such table, or the
 // session has an error that tells why nobody can know.
 Statement ask_catalogue(Session& s, std::string_view sql);

@@ -17,15 +17,17 @@ constexpr char kNames[] =
 std::string engine_schema_sql() {
   const std::string names = kNames, table = kTable;
   return "CREATE SCHEMA IF NOT EXISTS kob;"
-         "CREATE VIEW kob.kob_layers AS SELECT layer_id::integer, " +
+         "CREATE OR REPLACE VIEW kob.kob_layers AS SELECT layer_id::integer, " +
          names + ", spatial_column::varchar(128) FROM kob_store.kob_layers" + table +
-         ";CREATE VIEW kob.kob_table_registry AS SELECT reg_id::integer AS registration_id, " +
+         ";CREATE OR REPLACE VIEW kob.kob_table_registry AS SELECT reg_id::integer AS "
+         "registration_id, " +
          names +
          ", rowid_column::varchar(128), description::varchar(65), object_flags::integer, "
          "registration_date::integer, config_keyword::varchar(32), minimum_id::integer FROM "
          "kob_store.kob_registry" +
          table +
-         ";CREATE VIEW kob.kob_version_history AS SELECT release, description, last_upgraded FROM "
+         ";CREATE OR REPLACE VIEW kob.kob_version_history AS SELECT release, description, "
+         "last_upgraded FROM "
          "kob_store.kob_formats;"
          "GRANT USAGE ON SCHEMA kob TO PUBLIC;"
          "GRANT SELECT ON ALL TABLES IN SCHEMA kob TO PUBLIC;";

@@ -9,6 +9,10 @@ namespace kob::store {
 // All of them, within a transaction that keeps others off. False when the database refuses it.
 bool make_server_tables(Database& database);
 
+// For one of these tables with a column `table_name`: the entry follows that table (see
+// foreign_changes.h), only its owner changes it, and sessions hear of a change.
+std::string watch_sql(const std::string& table);
+
 }  // namespace kob::store
 
 #endif  // KOB_SERVER_POSTGRESQL_OWN_SERVER_TABLES_H_
