@@ -58,9 +58,10 @@ struct Model {
   }
   bool has_conflict(int32_t id, const std::set<int32_t>& chosen) const {
     const auto mine = open(id);
+    const Rows present = now();
     return std::ranges::any_of(changes, [&](const Change& c) {
       return c.moment > branches.at(id).ancestor && c.by != id && chosen.contains(c.row) &&
-             mine.contains(c.row);
+             mine.contains(c.row) && (mine.at(c.row) || present.contains(c.row));
     });
   }
   void mark(int32_t id, int32_t row, double moment) {
@@ -201,12 +202,13 @@ class RandomWork : public Branches {
     if (status || chosen.empty()) return;
     Rows rows = model_.now();
     const double moment = last_change();
+    std::set<int32_t> changed;  // what was gone already is not
     for (const int32_t row : chosen) {
-      rows.erase(row);
+      if (rows.erase(row) || open.at(row)) changed.insert(row);
       if (open.at(row)) rows[row] = *open.at(row);
       model_.mark(branch, row, moment);
     }
-    model_.change_default(moment, rows, chosen, branch);
+    model_.change_default(moment, rows, changed, branch);
   }
 
   void reconcile(int32_t branch) {

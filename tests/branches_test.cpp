@@ -1,11 +1,16 @@
 // Tables with branches, from end to end: people edit one table, each for himself.
 #include "tests/support/branches.h"
 
+#include <sqlite3.h>
+
+#include <array>
+
 namespace {
 
 using kob::test::Branches;
 using kob::test::Parcel;
 using kob::test::Rows;
+using kob::test::TestStore;
 
 TEST_F(Branches, EachShowsTheDefaultBranchWithItsOwnEdits) {
   const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
@@ -360,6 +365,148 @@ TEST_F(Branches, ChangeManyRowsByAClause) {
   ASSERT_EQ(GX_branch_post_rows(handle_, &branch, &row, 1, now()), 0);
   EXPECT_EQ(numbers(read_default()), (std::vector<int32_t>{1, 12, 13, 4, 7, 6}));
   EXPECT_EQ(GX_log_close(handle_, log), 0);
+}
+
+TEST_F(Branches, DeletedOnBothSidesIsNoConflict) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20}), c = insert(0, {3, 30});
+  give_branches();
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  for (const int32_t id : {a, b}) EXPECT_EQ(remove(0, id), 0);
+  as_other([&] { EXPECT_EQ(remove(0, a), 0); });
+  ASSERT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+  EXPECT_EQ(read_default(), (Rows{{c, {3, 30}}}));
+  EXPECT_EQ(read_branch(branch.branch_id), read_default());
+  // Who changes what others delete, or the other way round, still has to settle it.
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  EXPECT_EQ(update(0, c, {4, 40}), 0);
+  as_other([&] { EXPECT_EQ(remove(0, c), 0); });
+  EXPECT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()),
+            GXE_ROWS_UPDATED_SINCE_RECONCILE);
+}
+
+TEST_F(Branches, EditsBehindASavepointOfTheClientCanBeTakenBack) {
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const int32_t draft = make_branch(u"draft").branch_id;
+  ASSERT_EQ(work_in(draft), 0);
+  for (const auto& [begin, undo, end] :
+       {std::array{"SAVEPOINT mine", "ROLLBACK TO mine", "RELEASE mine"},
+        std::array{"BEGIN", "ROLLBACK", "SELECT 1"}}) {
+    SCOPED_TRACE(begin);
+    ASSERT_EQ(run(begin), 0);
+    EXPECT_EQ(update(0, a, {2, 10}), 0);
+    EXPECT_GT(insert(0, {3, 30}), 0);
+    EXPECT_EQ(run(undo), 0);
+    EXPECT_EQ(run(end), 0);
+    as_other([&] { EXPECT_EQ(read_branch(draft), (Rows{{a, {1, 10}}})); });
+  }
+}
+
+// A session goes on after somebody has tidied the branch, though it must be set anew to edit there.
+TEST_F(Branches, TheClockDoesNotDependOnThem) {
+  insert(0, {1, 10});
+  give_branches();
+  GX_BRANCHINFO branch = make_branch(u"draft");
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  as_other([&] {
+    ASSERT_EQ(GX_branch_reconcile(handle_, &branch, now()), 0);
+    branch = info(branch.branch_id);
+    ASSERT_EQ(GX_branch_trim(handle_, &branch, now()), 0);
+  });
+  EXPECT_GE(now(), branch.ancestor_moment);
+  EXPECT_EQ(run("SELECT n FROM parcels"), 0);
+}
+
+TEST_F(Branches, TakeUpMomentsOfBothSidesAndGoBack) {
+  const int32_t a = insert(0, {1, 10}), b = insert(0, {2, 20});
+  give_branches();
+  const GX_BRANCHINFO made = make_branch(u"draft");
+  ASSERT_EQ(work_in(made.branch_id), 0);
+  EXPECT_EQ(update(0, a, {3, 30}), 0);
+  const double edited = session_.edit_moment;
+  as_other([&] { EXPECT_EQ(update(0, b, {4, 40}), 0); });
+  const double changed = info(0).branch_moment;
+  ASSERT_EQ(GX_branch_synchronize(handle_, &made, edited, changed, 0), 0);
+  GX_BRANCHINFO branch = info(made.branch_id);
+  EXPECT_EQ(branch.branch_moment, edited);
+  EXPECT_EQ(branch.ancestor_moment, changed);
+  EXPECT_EQ(branch.previous_ancestor_moment, made.ancestor_moment);
+  EXPECT_EQ(branch.reconcile_moment, made.reconcile_moment);
+  const Rows both = {{a, {3, 30}}, {b, {4, 40}}};
+  EXPECT_EQ(read_branch(made.branch_id, changed, edited), both);
+  ASSERT_EQ(GX_branch_synchronize(handle_, &branch, edited, changed, 1), 0);
+  EXPECT_EQ(info(made.branch_id).reconcile_moment, changed);
+  // By an old record the branch would go back.
+  EXPECT_EQ(GX_branch_synchronize(handle_, &made, made.branch_moment, made.ancestor_moment, 0),
+            GXE_INVALID_BRANCH_MOMENT);
+
+  ASSERT_EQ(GX_branch_update_ancestor_moment(handle_, &branch, made.ancestor_moment), 0);
+  branch = info(made.branch_id);
+  EXPECT_EQ(branch.ancestor_moment, made.ancestor_moment);
+  EXPECT_EQ(branch.previous_ancestor_moment, made.ancestor_moment);
+  EXPECT_EQ(read_branch(made.branch_id), (Rows{{a, {3, 30}}, {b, {2, 20}}}));
+  ASSERT_EQ(GX_branch_update_ancestor_moment(handle_, &branch, changed), 0);
+  ASSERT_EQ(GX_branch_trim(handle_, &branch, now()), 0);
+  EXPECT_EQ(GX_branch_update_ancestor_moment(handle_, &branch, made.ancestor_moment),
+            GXE_INVALID_BRANCH_MOMENT);
+}
+
+TEST_F(Branches, ReserveRowIdsForASession) {
+  insert(0, {1, 10});
+  give_branches();
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  int64_t first = 0, count = 0;
+  const auto reserve = [&] {
+    return GX_table_session_get_ids64(handle_, u"parcels", 0, u"s1", nullptr, branch.branch_id, 10,
+                                      &first, &count);
+  };
+  EXPECT_EQ(reserve(), GXE_NO_SESSION_USER);
+  ASSERT_EQ(work_in(branch.branch_id, true, 0, u"ann"), 0);
+  ASSERT_EQ(reserve(), 0);
+  EXPECT_EQ(count, 10);
+  // Nobody else gets them, in whatever branch.
+  EXPECT_GE(insert(0, {2, 20}), first + count);
+  as_other([&] { EXPECT_GE(insert(0, {3, 30}), first + count); });
+  const std::string noted =
+      "SELECT count(*) FROM MVL_Locks WHERE user_identity = 'ann' AND "
+      "num_ids = 10 AND base_id_64 = " +
+      std::to_string(first);
+  EXPECT_EQ(number(noted), 1);
+  EXPECT_EQ(std::ranges::count(tables(), "MVL_Locks"), 0);
+  ASSERT_EQ(work_in(0), 0);
+  ASSERT_EQ(GX_branch_delete(handle_, &branch), 0);
+  EXPECT_EQ(number(noted), 0);
+}
+
+// To another program the table is one like any other, and the branches are rows with dates.
+TEST_F(Branches, OtherProgramsReadTheDefaultBranch) {
+  if (!TestStore::is_sqlite()) GTEST_SKIP();
+  const int32_t a = insert(0, {1, 10});
+  give_branches();
+  const GX_BRANCHINFO branch = make_branch(u"draft");
+  const auto ask = [&](const char* sql) {
+    sqlite3* other = nullptr;
+    std::string printed;
+    EXPECT_EQ(sqlite3_open(path_.c_str(), &other), SQLITE_OK);
+    const auto print = [](void* to, int count, char** values, char**) {
+      for (int i = 0; i < count; ++i)
+        *static_cast<std::string*>(to) += std::string(i ? "|" : "") + (values[i] ? values[i] : "");
+      return 0;
+    };
+    EXPECT_EQ(sqlite3_exec(other, sql, print, &printed, nullptr), SQLITE_OK)
+        << sqlite3_errmsg(other);
+    sqlite3_close(other);
+    return printed;
+  };
+  ASSERT_EQ(work_in(branch.branch_id), 0);
+  EXPECT_EQ(update(0, a, {2, 20}), 0);
+  EXPECT_EQ(ask("SELECT id, n FROM parcels"), "1|1");
+  ASSERT_EQ(GX_table_post_branch(handle_, u"parcels", 0, &branch, now()), 0);
+  EXPECT_EQ(ask("SELECT id, n FROM parcels"), "1|2");
+  EXPECT_EQ(ask("SELECT name, datetime(branch_moment) BETWEEN datetime('now', '-1 hour') AND "
+                "datetime('now') FROM kob_branches WHERE branch_id > 0"),
+            "draft|1");
 }
 
 }  // namespace

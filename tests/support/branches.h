@@ -62,12 +62,13 @@ class Branches : public Parcels {
     return time;
   }
   // The client edits this branch from now on, and his streams show it.
-  int32_t work_in(int32_t id, bool edits = true, double ancestor = 0) {
+  int32_t work_in(int32_t id, bool edits = true, double ancestor = 0, const WChar* user = u"") {
     session_ = {};
     memcpy(session_.tag, "BsE", 4);
     session_.branch_id = id;
     session_.editing = edits;
     session_.ancestor_moment = ancestor;
+    EXPECT_EQ(GX_branchsession_set_user_name(&session_, user), 0);
     return GX_connection_set_branch_session_info(handle_, &session_);
   }
 

@@ -61,7 +61,8 @@ void Cursor::close() {
   rows_in_.clear();
   statement = {};
   copies = knows_parameters = false;
-  inserts_at_state = has_callers_id = keeps_ids = has_changed_id = edits_branch = false;
+  inserts_at_state = has_callers_id = keeps_ids = has_changed_id = edits_branch = is_own_sql =
+      false;
   reserved_ids = -1;
   changed_rows_.clear();
   meant_ = {};
@@ -363,13 +364,14 @@ int32_t Cursor::run(Session& s) {
   statement.reset();
   if (int32_t status = check_names(s)) return status;
   // Others may write meanwhile: the state and its rows are read as of one moment.
+  const bool has_lines = !seen.is_file() && !is_own_sql;
   std::optional<OneLook> look;
-  if (!seen.is_file()) look.emplace(s.database);
+  if (has_lines) look.emplace(s.database);
   if (filters.have_changed && !query.select.empty())
     if (int32_t status = prepare_query(s)) return status;
   if (!statement.get())
     return GXE_OUT_OF_SEQUENCE;  // nothing was prepared, or nothing but a comment
-  if (int32_t status = look_at_state(s)) return status;
+  if (int32_t status = has_lines ? look_at_state(s) : GXE_SUCCESS) return status;
   changed_rows_.clear();
   rows_out_.begin();
   if (int32_t status = bind_parameters(statement)) return status;

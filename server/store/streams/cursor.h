@@ -119,13 +119,16 @@ class Cursor {
   int32_t when_none = GXE_NO_ROWS_UPDATED;  // the status when no row was there to be updated
   int32_t parameter_offset = 0;             // markers that stand before them
   std::u16string target;                    // the table into which rows are inserted
-  // The column with ids that were reserved for new rows. Rows of blocks get others when SQL has given
-  // theirs away meanwhile, unless the client has told them.
+  // The column with ids that were reserved for new rows. Rows of blocks get others when SQL has
+  // given theirs away meanwhile, unless the client has told them.
   int16_t reserved_ids = -1;
   bool keeps_ids = false, has_changed_id = false;  // of the last row
   // Rows are inserted at a state, perhaps with an id that is taken.
   bool inserts_at_state = false, has_callers_id = false;
   bool edits_branch = false;  // its changes need an edit of the session, see begin_edit()
+  // The client's own SQL: it means the tables as they lie in the database, whatever state or branch
+  // the stream is set to, and it may begin or end a transaction.
+  bool is_own_sql = false;
 
  private:
   // The rows of the result, for RowsOut.

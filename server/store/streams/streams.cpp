@@ -193,6 +193,7 @@ void set_stream_spec(Session& s) {
 void prepare_sql(Session& s) {
   Cursor& cursor = cursor_of(s);
   begin_anew(cursor);
+  cursor.is_own_sql = true;
   const std::string sql = to_utf8(s.read_dynamic_text());
   int32_t status = read_parameters(s, cursor);
   if (!status) status = cursor.prepare(s, sql);

@@ -31,13 +31,18 @@ namespace {
 constexpr const char* kAll = "true";
 
 // Has somebody else changed one of the rows in the default branch since the ancestor moment? Where
-// `chosen` holds, of those that the branch has to post.
+// `chosen` holds, of those that the branch has to post. What both have deleted is no conflict.
 int32_t check_conflicts(Session& s, const VersionedTable& table, const std::string& chosen) {
-  const std::string id = quoted(table.row_id), entries = table.changes();
-  Statement row =
-      s.database.prepare("SELECT 1 FROM " + entries + " h WHERE h.kob_state < 0 AND " +
-                         table.sees(0, 3, "h") + " AND h." + id + " IN (SELECT v." + id + " FROM " +
-                         entries + " v WHERE " + is_open(table) + " AND " + chosen + ") LIMIT 1");
+  const std::string id = quoted(table.row_id), entries = table.changes(),
+                    is_there = "EXISTS (SELECT 1 FROM " + stored_table(table.name) + " d WHERE d." +
+                               id + " = h." + id + ")",
+                    is_kept = "(SELECT v.kob_gone FROM " + entries + " v WHERE v." + id + " = h." +
+                              id + " AND " + is_open(table) +
+                              " ORDER BY v.kob_state DESC LIMIT 1) = 0";
+  Statement row = s.database.prepare(
+      "SELECT 1 FROM " + entries + " h WHERE h.kob_state < 0 AND " + table.sees(0, 3, "h") +
+      " AND h." + id + " IN (SELECT v." + id + " FROM " + entries + " v WHERE " + is_open(table) +
+      " AND " + chosen + ") AND (" + is_there + " OR " + is_kept + ") LIMIT 1");
   if (!row.ok()) return s.dbms_error();
   if (row.step()) return GXE_ROWS_UPDATED_SINCE_RECONCILE;
   return row.is_done() ? GXE_SUCCESS : s.dbms_error();
