@@ -26,6 +26,8 @@
 #ifndef KOB_CLIENT_SHAPE_FEATURE_FEATURE_H_
 #define KOB_CLIENT_SHAPE_FEATURE_FEATURE_H_
 
+#include <string_view>
+
 #include "kob/layer.h"
 #include "kob/shape.h"
 #include "kob/types.h"
@@ -95,6 +97,11 @@ GX_API int32_t GXS_comp_feature_get_eflags(const GX_SHAPE* record);
 GX_API int32_t GXS_get_compressed_anno_cad(const GX_SHAPE* record, const uint8_t** tail,
                                            uint32_t* length);
 GX_API int32_t GXS_get_cad_buffer(const GX_SHAPE* record, const uint8_t** tail, uint32_t* length);
+namespace kob {
+// The annotation and the CAD data, as they lie in the buffer, also of a parametric feature. Empty
+// when there is neither, or the feature can't be read.
+GX_CLASS std::string_view extras_of(const GX_SHAPE& record);
+}  // namespace kob
 // Reads an annotation from bytes that the caller knows to be whole.
 GX_API int32_t GXS_uncompress_anno(int32_t part_flags, int32_t cad_follows, const uint8_t** at,
                                    GX_ANNO* annotation);

@@ -98,6 +98,24 @@ int32_t GXS_get_cad_buffer(const GX_SHAPE* record, const uint8_t** tail, uint32_
   return locate(record, true, tail, length);
 }
 
+std::string_view kob::extras_of(const GX_SHAPE& record) {
+  Header header;
+  const uint8_t* start = nullptr;
+  uint32_t length = 0;
+  if (!read_header(record, &header) || !(header.contents & (kHasAnno | kHasCad))) return {};
+  if (header.is_parametric()) {
+    kob::feature::Reader reader = payload_of(record);
+    PARAMETRIC_SHAPE parametric;
+    const uint8_t* end = record.compressed + kHeaderSize + header.payload;
+    if (!read_parametric(&reader, &parametric) || reader.at() > end) return {};
+    start = reader.at();
+    length = static_cast<uint32_t>(end - start);
+  } else if (GXS_get_compressed_anno_cad(&record, &start, &length)) {
+    return {};
+  }
+  return {reinterpret_cast<const char*>(start), length};
+}
+
 int32_t GXS_feature_convert(GX_SHAPE* shape, uint32_t eflags) {
   if (!shape) return GXE_FAILED;
   bool has_z = shape->z, has_m = shape->m;

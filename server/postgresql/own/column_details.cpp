@@ -1,17 +1,18 @@
 #include "server/store/tables/column_details.h"
 
+#include "own/shape_extras.h"
+
 namespace kob::store {
 
 std::vector<ColumnDetails> details_of_columns(Session& s, std::u16string_view table) {
   std::vector<ColumnDetails> columns;
   Statement row = s.database.prepare(
-      "SELECT pg_get_expr(adbin, adrelid), attgenerated <> '', EXISTS (SELECT 1 FROM "
-      "pg_catalog.pg_index WHERE indrelid = attrelid AND indisunique AND indpred IS NULL AND "
-      "indkey "
-      "= attnum::text::int2vector) FROM pg_catalog.pg_attribute LEFT JOIN pg_catalog.pg_attrdef ON "
-      "adrelid = attrelid AND adnum = attnum WHERE attrelid = to_regclass(?) AND attnum > 0 AND "
-      "NOT "
-      "attisdropped ORDER BY attnum");
+      std::string("SELECT pg_get_expr(adbin, adrelid), attgenerated <> '', EXISTS (SELECT 1 FROM "
+                  "pg_catalog.pg_index WHERE indrelid = attrelid AND indisunique AND indpred IS "
+                  "NULL AND indkey = attnum::text::int2vector) FROM pg_catalog.pg_attribute a LEFT "
+                  "JOIN pg_catalog.pg_attrdef ON adrelid = attrelid AND adnum = attnum WHERE "
+                  "attrelid = to_regclass(?) AND attnum > 0 AND NOT attisdropped ORDER BY ") +
+      kIsOfExtras + ", attnum");
   row.bind(1, quoted_table(table));
   while (row.step()) {
     ColumnDetails& column = columns.emplace_back();

@@ -1,6 +1,7 @@
 #include "server/store/tables/drop_column.h"
 
 #include "own/row_id_column.h"
+#include "own/shape_extras.h"
 
 namespace kob::store {
 
@@ -9,8 +10,9 @@ int32_t drop_bare_column(Session& s, std::u16string_view table, std::u16string_v
     return s.error(GXE_OBJECT_HAS_DEPENDENTS, kMisuse,
                    u"column " + std::u16string(column) + u" has the registered row ids of " +
                        std::u16string(table));
-  const int32_t status =
-      s.run(("ALTER TABLE " + quoted_table(table) + " DROP COLUMN " + quoted(column)).c_str());
+  const int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " DROP COLUMN " +
+                                quoted(column) + drop_extras_sql(s, table, column))
+                                   .c_str());
   const bool is_needed = status && s.error_number == sqlstate("2BP01");
   return is_needed ? s.error(GXE_OBJECT_HAS_DEPENDENTS, s.error_number, s.error_message) : status;
 }

@@ -1,6 +1,7 @@
 #include "own/layer_index.h"
 
 #include "own/catalogue.h"
+#include "own/shape_extras.h"
 #include "server/store/session/names.h"
 #include "server/store/tables/columns_of_table.h"
 #include "server/store/tables/relations.h"
@@ -31,10 +32,7 @@ std::vector<std::string> indexes_of(Session& s, const GX_LAYERINFO& info) {
 
 // --- The column ---------------------------------------------------------------------------------
 
-int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
-  if (info.eflags & (GX_ANNO_MASK | GX_CAD_MASK))
-    return s.error(GXE_DBMS_UNSUPPORTED, kUnsupported,
-                   u"layers with annotation or CAD data can't be in PostgreSQL yet");
+static int32_t make_column(Session& s, const GX_LAYERINFO& info) {
   const std::string type = "geometry(" + type_of_shapes(info.eflags) + "," +
                            std::to_string(srid_of(s, *info.coordref)) + ")";
   const std::string alter = "ALTER TABLE " + quoted_table(view(info.table)),
@@ -55,6 +53,11 @@ int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
   value.reset();
   if (has_values) return is_shape ? GXE_SUCCESS : GXE_INVALID_COLUMN_TYPE;
   return s.run((alter + " ALTER COLUMN " + column + " TYPE " + type + " USING NULL").c_str());
+}
+
+int32_t make_shape_column(Session& s, const GX_LAYERINFO& info) {
+  const int32_t status = make_column(s, info);
+  return status ? status : make_extras_column(s, info);
 }
 
 int32_t check_layer_table(Session& s, std::u16string_view table) {

@@ -45,6 +45,8 @@ class Result {
   int code() const { return failure_.number; }
   const std::u16string& message() const { return failure_.message; }
   Cell cell(int column) const { return statement_.cell(column); }
+  // What lies beside the shape of a column, see shape_extras.h.
+  std::string_view extras(int column) const { return statement_.extras(column); }
 
   // PostgreSQL tells the type of each column, so no rows have to be read to find it.
   bool look_ahead() { return false; }

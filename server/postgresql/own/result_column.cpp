@@ -1,6 +1,7 @@
 #include "own/result_column.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "server/store/database/texts.h"
 
@@ -60,6 +61,33 @@ std::string with_size(const KnownType& type, int modifier) {
          ")";
 }
 
+// Puts each column with extras behind all others, and tells that of the shapes where it is.
+void hide_extras(ResultColumns* result) {
+  std::vector<ResultColumn>& columns = result->columns;
+  std::vector<ResultColumn> hidden;
+  for (size_t i = 0; i < columns.size();) {
+    const ResultColumn& column = columns[i];
+    const std::u16string_view name = column.name;
+    const bool may_be = column.type == "bytea" && name.ends_with(u"_kob");
+    const auto shape = std::ranges::find_if(columns, [&](const ResultColumn& c) {
+      return may_be && c.extras < 0 && c.type == "geometry" && c.table == column.table &&
+             c.name == name.substr(0, name.size() - 4);
+    });
+    if (!may_be || shape == columns.end()) {
+      ++i;
+      continue;
+    }
+    shape->extras = static_cast<int>(hidden.size());
+    hidden.push_back(column);
+    columns.erase(columns.begin() + static_cast<ptrdiff_t>(i));
+  }
+  if (hidden.empty()) return;
+  for (ResultColumn& column : columns)
+    if (column.extras >= 0) column.extras += static_cast<int>(columns.size());
+  result->num_hidden = static_cast<int>(hidden.size());
+  std::ranges::move(hidden, std::back_inserter(columns));
+}
+
 }  // namespace
 
 ResultColumns columns_of(const PGresult* description, const ShapeTypes& shapes) {
@@ -76,10 +104,12 @@ ResultColumns columns_of(const PGresult* description, const ShapeTypes& shapes) 
     column.type_id = PQftype(description, i);
     column.table = PQftable(description, i);
     column.place = PQftablecol(description, i);
+    column.received = i;
     column.form = result.are_binary ? type.in_binary : type.as_text;
     column.is_in_hex =
         !result.are_binary && (type.as_text == Form::kBytes || type.as_text == Form::kUuid);
   }
+  hide_extras(&result);
   return result;
 }
 

@@ -19,6 +19,7 @@ EwkbColumn column_of(Session& s, const Layer& layer) {
 ShapeColumn::ShapeColumn(Session& s, const Layer& layer)
     : session_(s),
       dimensions_(layer.info.eflags & (GX_3D_MASK | GX_MEASURE_MASK)),
+      has_extras_(has_extras(layer.info)),
       reader_(*layer.info.coordref, layer.info.eflags),
       writer_(*layer.info.coordref, column_of(s, layer)) {}
 
@@ -34,6 +35,19 @@ int32_t ShapeColumn::find(std::string_view value, StoredFeature* feature) {
   lines_ = lines.bytes(0);
   const int32_t read = reader_.read(lines_, feature);
   return read ? read : check_dimensions(*feature);
+}
+
+int32_t ShapeColumn::find(std::string_view value, const Result& row, int column,
+                          StoredFeature* feature) {
+  const int32_t status = find(value, feature);
+  if (!status && has_extras_) add_extras(row.extras(column), value, feature, &feature_);
+  return status;
+}
+
+int32_t ShapeColumn::make(GX_SHAPE* shape, std::string_view* value) {
+  const int32_t status = writer_.write(*shape, value);
+  if (!status && has_extras_) pack_extras(*shape, *value, &extras_);
+  return status;
 }
 
 // Clients take what the layer has, and would drop all other heights and measures.

@@ -58,6 +58,7 @@ bool Prepared::prepare_again() {
   };
   has_others_columns = !std::ranges::equal(columns, result.columns, is_same);
   columns = std::move(result.columns);
+  num_hidden = result.num_hidden;
   is_binary_ = result.are_binary;
   const int num_present = PQnparams(description.get());
   num_markers = markers_.empty() ? num_present : static_cast<int>(markers_.size());
@@ -185,9 +186,10 @@ void Prepared::fill_row(const PGresult* row) {
   bytes_.from_hex.resize(columns.size());
   for (int i = 0; i < static_cast<int>(row_.size()); ++i) {
     Cell& cell = row_[static_cast<size_t>(i)];
+    const int place = columns[static_cast<size_t>(i)].received;
     std::string_view value;
-    if (!PQgetisnull(row, 0, i))
-      value = {PQgetvalue(row, 0, i), static_cast<size_t>(PQgetlength(row, 0, i))};
+    if (!PQgetisnull(row, 0, place))
+      value = {PQgetvalue(row, 0, place), static_cast<size_t>(PQgetlength(row, 0, place))};
     if (columns[static_cast<size_t>(i)].is_in_hex && value.data()) {
       std::string& bytes = bytes_.from_hex[static_cast<size_t>(i)];
       read_hex(value, &bytes);

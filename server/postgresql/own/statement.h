@@ -71,6 +71,7 @@ class Prepared final : public Tenant {
   bool undoes() const { return effects.undoes; }
   const std::string text;  // as it was asked for
   std::vector<ResultColumn> columns;
+  int num_hidden = 0;  // of them, see ResultColumns
   int num_markers = 0;
   Effects effects;
   std::vector<std::string> writes;  // the table whose rows it changes
@@ -190,6 +191,10 @@ class Statement {
   }
   Cell cell(int column) const { return statement_ ? statement_->cell(column) : Cell(); }
   bool is_null(int column) const { return cell(column).is_null(); }
+  std::string_view extras(int column) const {
+    const int place = described(column).extras;
+    return place < 0 ? std::string_view() : cell(place).bytes();
+  }
 
   // What it says, or null.
   const char* sql() const { return statement_ ? statement_->text.c_str() : nullptr; }
@@ -197,7 +202,9 @@ class Statement {
   bool only_reads() const { return statement_ && statement_->effects.only_reads; }
   // To see what it gives: PostgreSQL tells that without running it.
   bool can_run_ahead() const { return false; }
-  int num_columns() const { return statement_ ? static_cast<int>(statement_->columns.size()) : 0; }
+  int num_columns() const {
+    return statement_ ? static_cast<int>(statement_->columns.size()) - statement_->num_hidden : 0;
+  }
   std::u16string column_name(int column) const { return described(column).name; }
   // Its type, see columns.h. PostgreSQL knows that of each column.
   const char* declaration(int column) const { return described(column).type.c_str(); }

@@ -7,6 +7,7 @@
 
 #include "client/shape/feature/sqlite_blob.h"
 #include "kob/stream.h"
+#include "own/result.h"
 #include "server/store/layers/layers.h"
 
 namespace kob::store {
@@ -22,13 +23,23 @@ class ShapeColumn {
   static int32_t find(std::string_view value, StoredFeature* feature) {
     return find_feature(value.data(), static_cast<int32_t>(value.size()), feature);
   }
+  static int32_t find(std::string_view value, const Result&, int, StoredFeature* feature) {
+    return find(value, feature);
+  }
   // The value for a shape that is compressed. It lasts until the next one is made.
   int32_t make(GX_SHAPE* shape, std::string_view* value);
+  static std::string_view extras() { return {}; }
 
  private:
   const Layer& layer_;
   GX_BLOB_INFO buffer_{};
 };
+
+// A blob has all of a shape, and needs no column beside it.
+inline std::string column_of_extras(const Layer&) {
+  return {};
+}
+inline void ask_for_extras(Session&, Statement*) {}
 
 }  // namespace kob::store
 

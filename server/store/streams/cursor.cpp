@@ -55,6 +55,8 @@ void Cursor::close() {
   columns_.clear();
   layers_.clear();
   shapes_.clear();
+  extras_.clear();
+  ends_with_id_ = false;
   rasters_.clear();
   query = {};
   told_images.clear();
@@ -87,7 +89,9 @@ int32_t Cursor::prepare_known(Session& s, const std::string& sql) {
   result_.forget_ahead();
   has_other_tables_ = false;
   names_stamp_ = s.names_stamp;
+  sql_ = sql;
   statement = s.database.prepare(sql);
+  ask_for_extras(s, &statement);
   if (statement.ok()) return GXE_SUCCESS;
   // A text that holds nothing but a comment prepares to nothing.
   return statement.says_nothing() ? s.error(GXE_DBMS_ERROR, kMisuse, u"there is no statement")
@@ -250,7 +254,18 @@ int32_t Cursor::describe_target(Session& s, const std::vector<std::string>& colu
   std::string list = joined(columns);
   if (!row_id.empty()) list += ", " + row_id;
   const Statement target = s.database.prepare("SELECT " + list + " FROM " + table);
-  return target.ok() ? take_columns(s, target, !row_id.empty()) : s.dbms_error();
+  if (!target.ok()) return s.dbms_error();
+  ends_with_id_ = !row_id.empty();
+  const int32_t status = take_columns(s, target, ends_with_id_);
+  for (int16_t i = 0; !status && i < row.num_columns; ++i)
+    if (layers_[i] && !column_of_extras(*layers_[i]).empty()) extras_.push_back(i);
+  return status;
+}
+
+std::vector<std::string> Cursor::columns_of_extras() const {
+  std::vector<std::string> columns;
+  for (const int16_t i : extras_) columns.push_back(column_of_extras(*layers_[i]));
+  return columns;
 }
 
 void Cursor::write_columns(Session& s, For what) const {
@@ -279,7 +294,7 @@ int32_t Cursor::take_shape(int16_t column) {
   row.values[column] = row.buffers[column];
   auto* shape = static_cast<GX_SHAPE*>(row.buffers[column]);
   StoredFeature feature;
-  if (int32_t status = shapes_[column]->find(value, &feature)) return status;
+  if (int32_t status = shapes_[column]->find(value, result_, column, &feature)) return status;
   if (int32_t status = take_feature(feature, shape)) return status;
   if (shape->anno) take_anno_text(feature, shape);
   shape->feature_id = query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0};
@@ -292,7 +307,7 @@ uint16_t Cursor::write_shape(int16_t column, RowWriter& out) const {
   const std::string_view value = cell.bytes();
   if (!value.data() && cell.is_null()) return GX_VALUE_NULL;
   StoredFeature shape;
-  if (shapes_[column]->find(value, &shape)) return kUnfitValue;
+  if (shapes_[column]->find(value, result_, column, &shape)) return kUnfitValue;
   constexpr size_t kNumbers = 18;
   if (out.left() < kNumbers + static_cast<size_t>(shape.size)) return 0;
   out.number(query.has_row_ids ? result_.cell(row.num_columns).number() : int64_t{0});
@@ -463,8 +478,7 @@ bool Cursor::means_other_tables(Session& s) {
   if (seen.is_file() || query.select.empty() || filters.have_changed) return false;
   for (Query::Source& source : query.sources) source.others = other_rows(s, seen, source.table);
   std::string sql;
-  return !filters.make_sql(s, *this, ReadBy::kResult, &sql) &&
-         with_states(s, *this, sql) != statement.sql();
+  return !filters.make_sql(s, *this, ReadBy::kResult, &sql) && with_states(s, *this, sql) != sql_;
 }
 
 // The client has the references of the columns, and packs its shapes by them.
@@ -562,7 +576,8 @@ int32_t Cursor::read_row(Session& s) {
 
 int32_t Cursor::bind_row() {
   for (int16_t i = 0; i < row.num_columns; ++i) {
-    const int place = i + 1;
+    const bool is_id = ends_with_id_ && i == row.num_columns - 1;
+    const int place = i + 1 + (is_id ? num_extras() : 0);
     if (row.indicators[i] != GX_VALUE_PRESENT) {
       statement.bind_null(place);
       continue;
@@ -582,7 +597,20 @@ int32_t Cursor::bind_row() {
       return GXE_INVALID_COLUMN_TYPE;
     }
   }
+  if (!extras_.empty()) bind_extras();
   return GXE_SUCCESS;
+}
+
+void Cursor::bind_extras() {
+  int place = row.num_columns - ends_with_id_;
+  for (const int16_t column : extras_) {
+    const bool is_there = row.indicators[column] == GX_VALUE_PRESENT;
+    const std::string_view extras = is_there ? shapes_[column]->extras() : std::string_view();
+    if (extras.empty())
+      statement.bind_null(++place);
+    else
+      statement.lend_bytes(++place, extras);
+  }
 }
 
 // Nobody may give a layer another reference between the look at it and the row.

@@ -51,6 +51,10 @@ class Cursor {
   // With `row_id`, which SQL calls so, the id of the row is the last of them.
   int32_t describe_target(Session& s, const std::vector<std::string>& columns,
                           const std::string& table, const std::string& row_id = "");
+  // What a shape's own column can't hold lies beside it in some databases. The names of these
+  // columns in SQL, whose values are bound behind those of the columns that the client writes.
+  std::vector<std::string> columns_of_extras() const;
+  int32_t num_extras() const { return static_cast<int32_t>(extras_.size()); }
   // With what the client must know of shapes; it wants more of them for rows that it reads. Those
   // that an id or a log file names bring the ids of their raster columns with their bands only.
   enum class For { kWriting, kQuery, kRowsById, kStatement };
@@ -154,6 +158,7 @@ class Cursor {
   bool takes_another_id(Session& s);
   int32_t write_received(Session& s);
   int32_t bind_row();
+  void bind_extras();
   int32_t prepare_bulk(Session& s, const Gathering& gathering);
   int16_t shape_column() const;  // the first one, or as many as there are columns
   Gathering to_gather(Session& s) const;
@@ -175,7 +180,10 @@ class Cursor {
   std::vector<LayerPtr> layers_;                      // of shape columns
   std::vector<std::unique_ptr<ShapeColumn>> shapes_;  // ... and what reads and writes them
   std::string_view shape_value_;                      // that was bound last
-  std::vector<int32_t> rasters_;                      // the ids of raster columns, 0 for others
+  std::vector<int16_t> extras_;  // the shape columns with a column beside them that is written, too
+  bool ends_with_id_ = false;    // of the row that is changed
+  std::string sql_;              // as it was to be prepared
+  std::vector<int32_t> rasters_;  // the ids of raster columns, 0 for others
   int32_t raster_ = 0;
   std::vector<int32_t> masks_;
   std::unordered_map<int32_t, ChangedRows> changed_rows_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 #include "client/base/system/names.h"
@@ -128,7 +129,7 @@ void answer_definition(Session& s, const Cursor& cursor, int32_t status, Cursor:
 int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
                        const std::vector<std::u16string>& names, const std::string& where,
                        bool with_id = false) {
-  const std::vector<std::string> columns = columns_sql(s, table, names);
+  std::vector<std::string> columns = columns_sql(s, table, names);
   cursor.mean_table(s, table.name());
   if (int32_t status = cursor.look_at_state(s)) return status;
   if (int32_t status = cursor.describe_target(s, columns, table.sql(),
@@ -139,6 +140,8 @@ int32_t prepare_update(Session& s, Cursor& cursor, const StreamTable& table,
   std::vector<std::string> values;
   for (const std::string& column : columns)
     values.push_back(cursor.new_value(values.size(), column));
+  std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
+  values.resize(columns.size(), "?");
   return cursor.prepare(s, table.update(columns, values, where));
 }
 
@@ -370,11 +373,12 @@ void insert_table(Session& s) {
     cursor.reserved_ids = static_cast<int16_t>(names.size());
     names.push_back(id.name);
   }
-  const std::vector<std::string> columns = columns_sql(s, table, names);
+  std::vector<std::string> columns = columns_sql(s, table, names);
   cursor.mean_table(s, table.name());
   int32_t status = table.check_insertion();
   if (!status) status = cursor.look_at_state(s);
   if (!status) status = cursor.describe_target(s, columns, table.sql());
+  std::ranges::move(cursor.columns_of_extras(), std::back_inserter(columns));
   if (!status) status = cursor.prepare(s, table.insertion(columns, gives_id));
   cursor.target = table.name();
   cursor.edits_branch = table.is_in_branch();
@@ -410,7 +414,7 @@ void define_update(Session& s, Cursor& cursor, Updated rows = Updated::kAll) {
   }
   if (!status)
     status = prepare_update(s, cursor, table, names, condition.where() + condition.tail());
-  cursor.parameter_offset = static_cast<int32_t>(names.size());
+  cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras();
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
 
@@ -465,7 +469,7 @@ void set_row(Session& s) {
   // The id is bound once and stays, so that the text, and with it the statement, is the one before.
   const int32_t status =
       prepare_update(s, cursor, table, names, " WHERE " + row_id_of(s, table.name()) + " = ?");
-  cursor.parameter_offset = static_cast<int32_t>(names.size()) + 1;
+  cursor.parameter_offset = static_cast<int32_t>(names.size()) + cursor.num_extras() + 1;
   if (!status) cursor.statement.bind(cursor.parameter_offset, id);
   answer_definition(s, cursor, status, Cursor::For::kWriting);
 }
