@@ -14,15 +14,29 @@ void sees(sqlite3_context* context, int, sqlite3_value** arguments) {
                                                             sqlite3_value_int64(arguments[1])));
 }
 
-void sees_entry(sqlite3_context* context, int, sqlite3_value** arguments) {
+const BranchLine* branch_line(sqlite3_context* context, sqlite3_value** arguments) {
   const Session& s = *static_cast<Session*>(sqlite3_user_data(context));
   const auto lines = s.lines.find(sqlite3_value_int(arguments[0]));
-  if (lines == s.lines.end()) return sqlite3_result_int(context, 0);
-  const BranchLine& line = lines->second->branches[sqlite3_value_int(arguments[2]) & 3];
+  return lines == s.lines.end() ? nullptr
+                                : &lines->second->branches[sqlite3_value_int(arguments[2]) & 3];
+}
+
+void sees_entry(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const BranchLine* line = branch_line(context, arguments);
+  if (!line) return sqlite3_result_int(context, 0);
   const int64_t state = sqlite3_value_int64(arguments[1]), post = sqlite3_value_int64(arguments[3]);
   const bool is_posted = sqlite3_value_type(arguments[3]) != SQLITE_NULL;
-  sqlite3_result_int(context,
-                     state < 0 ? line.undoes(-state, post) : line.has_edit(state, is_posted, post));
+  sqlite3_result_int(
+      context, state < 0 ? line->undoes(-state, post) : line->has_edit(state, is_posted, post));
+}
+
+// NULL when that depends on the post.
+void surely_sees_entry(sqlite3_context* context, int, sqlite3_value** arguments) {
+  const BranchLine* line = branch_line(context, arguments);
+  const int64_t state = sqlite3_value_int64(arguments[1]);
+  const bool may_see =
+      line && (state < 0 ? line->undoes(-state, 0) : line->has_edit(state, false, 0));
+  if (!may_see || (state < 0 && !line->except)) sqlite3_result_int(context, may_see);
 }
 
 void changed(sqlite3_context* context, int, sqlite3_value** arguments) {
@@ -46,6 +60,7 @@ void add_state_functions(Session& s) {
   add_function<changed>(s.database.get(), "kob_changed", 3, kForQueries, &s);
   add_function<sees>(s.database.get(), "kob_sees", 3, kForQueries, &s);
   add_function<sees_entry>(s.database.get(), "kob_sees", 4, kForQueries, &s);
+  add_function<surely_sees_entry>(s.database.get(), "kob_surely_sees", 3, kForQueries, &s);
   add_function<state>(s.database.get(), "kob_state", 1, kForQueries, &s);
 }
 

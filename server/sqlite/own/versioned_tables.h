@@ -37,11 +37,15 @@ struct VersionedTable {
   }
   // Of the changes, before those of the table: kob_vid, kob_state, kob_gone; and kob_post.
   size_t num_own_columns() const { return has_branches ? 4 : 3; }
-  // The condition that a line of Session::lines has a change, which SQL calls `row`.
+  // The condition that a line of Session::lines has a change, which SQL calls `row`. Most changes
+  // of a branch need no look at their kob_post, which no index has.
   std::string sees(int32_t lines, int which, const std::string& row = "") const {
-    const std::string dot = row.empty() ? "" : row + ".";
-    return "kob_sees(" + std::to_string(lines) + ", " + dot + "kob_state, " +
-           std::to_string(which) + (has_branches ? ", " + dot + "kob_post)" : ")");
+    const std::string dot = row.empty() ? "" : row + ".", change = std::to_string(lines) + ", " +
+                                                                   dot + "kob_state, " +
+                                                                   std::to_string(which);
+    if (!has_branches) return "kob_sees(" + change + ")";
+    return "coalesce(kob_surely_sees(" + change + "), kob_sees(" + change + ", " + dot +
+           "kob_post))";
   }
   bool is_row_id(std::u16string_view column) const { return is_same_name(column, row_id); }
 };

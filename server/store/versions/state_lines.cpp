@@ -83,13 +83,23 @@ ChangedRows::ChangedRows(Session& s, int32_t stream, const VersionedTable& table
       from_(" FROM " + table.changes() + " WHERE " + table.sees(stream, 0)),
       one_(s.database.prepare("SELECT 1" + from_ + " AND " + id_ + " = ?")) {}
 
+bool ChangedRows::is_among_all(int64_t row) {
+  constexpr size_t kNear = 8;
+  if (next_ && all_[next_ - 1] >= row) next_ = 0;
+  for (size_t i = 0; i < kNear && next_ < all_.size() && all_[next_] < row; ++i) ++next_;
+  if (next_ < all_.size() && all_[next_] < row)
+    next_ = std::lower_bound(all_.begin() + next_, all_.end(), row) - all_.begin();
+  return next_ < all_.size() && all_[next_] == row;
+}
+
 bool ChangedRows::has(int64_t row) {
   constexpr int kFew = 1000;
   if (looked_up_ == kFew) {
     Statement all = session_.database.prepare("SELECT " + id_ + from_);
-    while (all.step()) all_.insert(all.number(0));
+    while (all.step()) all_.push_back(all.number(0));
+    std::ranges::sort(all_);
   }
-  if (looked_up_++ >= kFew) return all_.contains(row);
+  if (looked_up_++ >= kFew) return is_among_all(row);
   const bool found = one_.bind(1, row).step();
   one_.reset();  // it must not keep the file
   return found;

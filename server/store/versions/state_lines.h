@@ -14,7 +14,6 @@
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "server/store/session/session.h"
@@ -99,11 +98,14 @@ class ChangedRows {
   bool has(int64_t row);
 
  private:
+  bool is_among_all(int64_t row);
+
   Session& session_;
   const std::string id_, from_;
   Statement one_;
   int64_t looked_up_ = 0;
-  std::unordered_set<int64_t> all_;
+  std::vector<int64_t> all_;  // in their order, as rows mostly come: from `next_` on
+  size_t next_ = 0;
 };
 
 }  // namespace kob::store
