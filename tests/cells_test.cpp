@@ -11,6 +11,7 @@
 #include "kob/cell_codes.h"
 #include "kob/table_cells.h"
 #include "tests/support/places.h"
+#include "tests/support/test_shape.h"
 
 namespace {
 
@@ -33,7 +34,8 @@ GX_STAT_DESC statistic(const char16_t* column, int32_t type, const char16_t* nam
 struct Read {
   int32_t rows = 0;
   double mean = 0;
-  std::string outline;
+  std::string outline;  // nothing for one that lies beyond the map
+  GX_ENVELOPE box{};
 };
 using Cells = std::map<std::string, Read>;
 
@@ -120,7 +122,7 @@ class CellsOfPlaces : public kob::test::Places {
                                      value.data(), &present),
           0);
     EXPECT_EQ(GX_stream_prepare_sqlW(stream_, statement(q).c_str()), 0);
-    char code[60] = "", text[4000];
+    char code[60] = "", text[20000];
     Read one;
     Cells cells;
     EXPECT_EQ(GX_stream_bind_output_column(stream_, 1, code, &indicators[0]), 0);
@@ -130,8 +132,12 @@ class CellsOfPlaces : public kob::test::Places {
       EXPECT_EQ(GX_stream_bind_output_column(stream_, 4, &one.mean, &indicators[3]), 0);
     EXPECT_EQ(GX_stream_execute(stream_), 0);
     while (GX_stream_fetch(stream_) == GXE_SUCCESS) {
-      EXPECT_EQ(GX_shape_as_text(cell_.get(), sizeof text, text), 0);
-      one.outline = text;
+      one.outline.clear();
+      if (!GX_shape_is_nil(cell_.get())) {
+        EXPECT_EQ(GX_shape_as_text(cell_.get(), sizeof text, text), 0);
+        EXPECT_EQ(GX_shape_get_extent(cell_.get(), 0, &one.box), 0);
+        one.outline = text;
+      }
       EXPECT_TRUE(cells.emplace(code, one).second) << code;
     }
     EXPECT_EQ(GX_stream_close(stream_, 1), 0);
@@ -257,6 +263,31 @@ TEST_F(CellsOfPlaces, CountWhatFiltersAndClausesLeave) {
               0);
     EXPECT_EQ(sql, nullptr);
   }
+}
+
+// A web map ends before the poles, and squares go on behind them. None may be lost for that.
+TEST_F(CellsOfPlaces, AreDrawnOnAMapOfTheWholeWorld) {
+  fill(2000);
+  enable();
+  const auto web = kob::testing::coordref(1e3, 3857);
+  ASSERT_EQ(TqCoordRefSetXY(web.get(), -20037700, -20037700, 50), 0);
+  web->flags |= GX_COORDREF_32_BITS;
+  GX_ENVELOPE range;
+  ASSERT_EQ(TqCoordRefGetXYEnvelope(web.get(), &range), 0);
+  for (const int32_t grid : kGrids)
+    for (const int32_t level : {1, 4}) {
+      SCOPED_TRACE(testing::Message() << "grid " << grid << " level " << level);
+      const Cells here = read({grid, level});
+      ASSERT_EQ(GX_stream_set_output_coordref(stream_, web.get(), nullptr), 0);
+      const Cells there = read({grid, level});
+      expect_same(there, here);
+      for (const auto& [code, cell] : there) {
+        const GX_ENVELOPE& box = here.at(code).box;
+        constexpr double kSouth = -85, kNorth = 86;  // where the map ends
+        if (box.maxy > kSouth && box.miny < kNorth)
+          EXPECT_TRUE(cell.outline.starts_with("POLYGON")) << code;
+      }
+    }
 }
 
 // Without a word to anybody.

@@ -24,6 +24,11 @@ enum Flag : uint32_t {
   kNoSpatialIndex = 0x40000000,
 };
 }
+// An option of columns in results, beside those of layers: outlines of cells, which end where the
+// map does on which they are drawn.
+namespace kob::layer_option {
+constexpr uint32_t kEndsWithMap = 0x10000;
+}
 KOB_DECLARE_RECORD(layer, GX_LAYERINFO);
 KOB_DECLARE_LIST(layer, GX_LAYERINFO, int32_t);
 KOB_DECLARE_RECORD(layer_102, GX_LAYERINFO);

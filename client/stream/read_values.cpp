@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "client/base/system/wide_string.h"
+#include "client/protocol/layer_record.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
@@ -12,6 +13,7 @@
 #include "client/stream/driver_rows.h"
 #include "client/stream/values.h"
 #include "kob/shape_relations.h"
+#include "platform/shape/cells.h"
 #include "platform/shape/tq.h"
 
 namespace kob {
@@ -177,8 +179,12 @@ int32_t read_shape(Stream& stream, Request& r, int16_t column, GX_SHAPE* shape) 
     stream.stored_shape.reset(made);
   }
   if (int32_t status = read_stored_shape(stream, column, stream.stored_shape.get())) return status;
-  return GX_shape_change_coordref(stream.stored_shape.get(), stream.output_coordref.get(),
-                                  stream.output_transformation.get(), shape);
+  const GX_COORDREF* to = stream.output_coordref.get();
+  const KU_GEOGTRAN* transformation = stream.output_transformation.get();
+  if (stream.columns[column].shape_flags & layer_option::kEndsWithMap)
+    return GXS_map_shape_error_to_client(
+        shape::Grid::project(*stream.stored_shape, *to, transformation, shape));
+  return GX_shape_change_coordref(stream.stored_shape.get(), to, transformation, shape);
 }
 
 }  // namespace

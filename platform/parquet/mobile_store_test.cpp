@@ -5,12 +5,14 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <functional>
 #include <iterator>
 
+#include "kob/table_cells.h"
 #include "platform/parquet/test_file.h"
 
 namespace {
@@ -227,6 +229,73 @@ TEST_F(MobileStore, TakesShapesOfOneKind) {
   EXPECT_EQ(names.ask("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'st_spindex%'"), "0");
   EXPECT_EQ(names.ask("SELECT name FROM pragma_table_info('kob_index_1')"),
             "id minX maxX minY maxY");
+}
+
+// From a file to a map: the store tells the statement of its cells, and their outlines hold all
+// rows.
+TEST_F(MobileStore, IsDrawnInCellsAtSmallScales) {
+  constexpr int kRows = 12000;
+  write({column("n", GX_INT32_TYPE), column("place", GX_SHAPE_TYPE)}, kRows,
+        [&](int n) { EXPECT_EQ(GX_stream_set_integer(stream_, 1, &n), 0); });
+  const std::string path = folder_.file("cells");
+  ASSERT_EQ(copy(path), 0);
+  GX_stream_free(stream_);
+  GX_connection_free(handle_);
+  GX_ERROR_A error{};
+  ASSERT_EQ(GX_connection_create(nullptr, ("kob:sqlite:" + path).c_str(), nullptr, nullptr, nullptr,
+                                 &error, &handle_),
+            0);
+  ASSERT_EQ(GX_stream_create(handle_, &stream_), 0);
+  int32_t is_enabled = 0, grid = 0;
+  ASSERT_EQ(GX_table_aggregate_is_enabled(handle_, u"places", &is_enabled, &grid), 0);
+  ASSERT_EQ(is_enabled, 1);
+  GX_STAT_DESC rows{};
+  std::u16string(u"place").copy(rows.column_name, 129);
+  std::u16string(u"rows").copy(rows.result_name, 129);
+  rows.stat_type = GX_COUNT_STATS;
+  WChar* sql = nullptr;
+  constexpr int32_t kLevel = 21;  // squares of some 40 m
+  ASSERT_EQ(GX_table_aggregate_generate_lod_query(handle_, u"places", grid, 32632, 1, &rows, u"",
+                                                  u"", u"place", 0, kLevel, 0, 0, &sql),
+            0);
+
+  const auto map = kob::testing::coordref(1000, 3857);
+  ASSERT_EQ(TqCoordRefSetXY(map.get(), -3e7, -3e7, 1e4), 0);
+  const auto read = [&](const WChar* statement, auto&& take) {
+    EXPECT_EQ(GX_stream_set_output_coordref(stream_, map.get(), nullptr), 0);
+    EXPECT_EQ(GX_stream_prepare_sqlW(stream_, statement), 0);
+    EXPECT_EQ(GX_stream_execute(stream_), 0);
+    int32_t status = 0, number = 0;
+    while (!(status = GX_stream_fetch(stream_))) {
+      auto found = shape(nullptr, map.get());
+      EXPECT_EQ(GX_stream_get_shape(stream_, 2, found.get()), 0);
+      EXPECT_EQ(GX_stream_get_integer(stream_, 3, &number), 0);
+      take(std::move(found), number);
+    }
+    EXPECT_EQ(status, GXE_STREAM_FINISHED);
+    EXPECT_EQ(GX_stream_close(stream_, 1), 0);
+  };
+  std::vector<kob::testing::Shape> cells;
+  int64_t counted = 0;
+  read(sql, [&](kob::testing::Shape cell, int32_t number) {
+    cells.push_back(std::move(cell));
+    counted += number;
+  });
+  GX_table_aggregate_free_sql(&sql);
+  EXPECT_GT(cells.size(), 4u);
+  int64_t all = 0, outside = 0;
+  read(u"SELECT 0, place, n FROM places WHERE place IS NOT NULL",
+       [&](const kob::testing::Shape& place, int32_t) {
+         ++all;
+         // Both are rounded to units.
+         outside += std::ranges::none_of(cells, [&](const auto& cell) {
+           double distance = 0;
+           return !TqShapeCalculateDistance(place.get(), cell.get(), &distance, 1) &&
+                  distance < 1e-3;
+         });
+       });
+  EXPECT_EQ(counted, all);
+  EXPECT_EQ(outside, 0);
 }
 
 TEST_F(MobileStore, HasALayerForEachColumnOfShapes) {

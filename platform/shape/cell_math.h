@@ -21,6 +21,11 @@ inline const KU_COORDSYS* wgs84() {
   return system;
 }
 
+// Are the plane's coordinates those that geohashes divide, but for the unit?
+inline bool has_degrees_of_geohash(const GX_COORDREF& coordref) {
+  return !coordref.coordsys || ku_geogcs_eq(coordref.coordsys, wgs84());
+}
+
 // Where a value lies in a range that is halved again and again.
 struct Halving {
   double low, high;

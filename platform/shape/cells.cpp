@@ -7,6 +7,7 @@
 #include "platform/shape/cell_math.h"
 #include "platform/shape/earth.h"
 #include "platform/shape/geometry.h"
+#include "platform/shape/projected_ring.h"
 
 namespace kob::shape {
 
@@ -174,13 +175,67 @@ void widen(double* low, double* high, double origin, double step) {
           std::max(std::ceil((*high - origin) / step), std::floor((*high - origin) / step)) * step;
 }
 
-int32_t extend_to_geohash(const GX_COORDREF& coordref, int32_t level, GX_ENVELOPE* box) {
-  if (level < 1 || level > kMostGeohash) return TQ_BAD_VALUE;
-  if (coordref.coordsys && !ku_geogcs_p(coordref.coordsys)) return TQ_INCOMPATIBLE_COORDREFS;
-  const double degrees =
-      coordref.coordsys ? ku_unit_factor(ku_geogcs_unit(coordref.coordsys)) / kDegree : 1;
+void widen_to_geohash(int32_t level, double degrees, GX_ENVELOPE* box) {
   widen(&box->minx, &box->maxx, -180 / degrees, std::ldexp(360 / degrees, -halvings_of_x(level)));
   widen(&box->miny, &box->maxy, -90 / degrees, std::ldexp(180 / degrees, -halvings_of_y(level)));
+}
+
+// What a box holds, as a box of another plane.
+int32_t project_box(const GX_COORDREF& from, const GX_COORDREF& to, const GX_ENVELOPE& box,
+                    GX_ENVELOPE* there) {
+  Ring ring = {
+      {box.minx, box.miny}, {box.maxx, box.miny}, {box.maxx, box.maxy}, {box.minx, box.maxy}};
+  double error = 0;
+  if (int32_t code = project_ring(from, to, nullptr, &ring, &error)) return code;
+  *there = {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
+  for (const GX_POINT& point : ring)
+    *there = {std::min(there->minx, point.x - error), std::min(there->miny, point.y - error),
+              std::max(there->maxx, point.x + error), std::max(there->maxy, point.y + error)};
+  return 0;
+}
+
+// The degrees that a box of a map holds: all longitudes where it has a pole, or the line at which
+// they begin again.
+int32_t find_degrees(const GX_COORDREF& coordref, const GX_COORDREF& earth, const GX_ENVELOPE& box,
+                     GX_ENVELOPE* degrees) {
+  if (int32_t code = project_box(coordref, earth, box, degrees)) return code;
+  const auto is_inside = [&](GX_POINT place) {
+    return !TqsProjectPoints(&earth, &coordref, nullptr, 1, &place) && place.x >= box.minx &&
+           place.x <= box.maxx && place.y >= box.miny && place.y <= box.maxy;
+  };
+  bool has_all = degrees->maxx - degrees->minx > 180;
+  for (const double pole : {-90.0, 90.0}) {
+    if (!is_inside({0, pole})) continue;
+    (pole < 0 ? degrees->miny : degrees->maxy) = pole;
+    has_all = true;
+  }
+  if (has_all) degrees->minx = -180, degrees->maxx = 180;
+  *degrees = {std::max(degrees->minx, -180.0), std::max(degrees->miny, -90.0),
+              std::min(degrees->maxx, 180.0), std::min(degrees->maxy, 90.0)};
+  return 0;
+}
+
+int32_t extend_to_geohash(const GX_COORDREF& coordref, int32_t level, GX_ENVELOPE* box) {
+  if (level < 1 || level > kMostGeohash) return TQ_BAD_VALUE;
+  if (has_degrees_of_geohash(coordref)) {
+    const KU_COORDSYS* system = coordref.coordsys;
+    widen_to_geohash(level, system ? ku_unit_factor(ku_geogcs_unit(system)) / kDegree : 1, box);
+    return 0;
+  }
+  GX_COORDREF* made = nullptr;
+  if (int32_t code = TqCoordRefCreate(&made)) return code;
+  const std::unique_ptr<GX_COORDREF, Free> earth(made);
+  if (int32_t code = TqCoordRefSetCoordSys(made, wgs84())) return code;
+  // Edges of cells lie on whole units, and so perhaps a hair behind the true ones.
+  const double unit = 1 / coordref.xyunits;
+  GX_ENVELOPE inner = *box, cells, degrees;
+  if (inner.maxx - inner.minx > 2 * unit) inner.minx += unit, inner.maxx -= unit;
+  if (inner.maxy - inner.miny > 2 * unit) inner.miny += unit, inner.maxy -= unit;
+  if (int32_t code = find_degrees(coordref, *earth, inner, &degrees)) return code;
+  widen_to_geohash(level, 1, &degrees);
+  if (int32_t code = project_box(*earth, coordref, degrees, &cells)) return code;
+  *box = {std::min(box->minx, cells.minx), std::min(box->miny, cells.miny),
+          std::max(box->maxx, cells.maxx), std::max(box->maxy, cells.maxy)};
   return 0;
 }
 
@@ -378,7 +433,8 @@ int32_t TqShapeExtendFilterToBin(const GX_SHAPE* envelope, int32_t bin_type, int
   if (int32_t code = TqCoordRefCalcGeoShapeInfo(&coordref, &info)) return code;
   switch (bin_type) {
     case TQ_BIN_GEOHASH:
-      if (int32_t code = extend_to_geohash(coordref, level, &box)) return code;
+      if (int32_t code = guarded([&] { return extend_to_geohash(coordref, level, &box); }))
+        return code;
       break;
     case TQ_BIN_ZIDARIROZ: {
       if (level < 1 || level > kMostSquares) return TQ_BAD_VALUE;

@@ -39,6 +39,10 @@ class GX_CLASS Grid {
   // As an area, as far as the reference reaches. A code when nothing of it can be stored: it is
   // smaller than a system unit, or has no place on the map.
   int32_t draw(const Cell& cell, GX_SHAPE* target) const;
+  // The outline of a cell on another map. What has no place there is left out, perhaps all of it: a
+  // web map ends before the poles.
+  static int32_t project(const GX_SHAPE& outline, const GX_COORDREF& coordref,
+                         const KU_GEOGTRAN* geogtran, GX_SHAPE* target);
 
   // Do the cells lie in those of the levels above? Hexagons don't.
   virtual bool is_nested() const { return true; }
@@ -46,12 +50,9 @@ class GX_CLASS Grid {
   virtual Cell around(const Cell& cell, int32_t levels) const = 0;
 
  protected:
-  explicit Grid(const GX_COORDREF& coordref);
+  explicit Grid(const GX_COORDREF& coordref) : coordref_(coordref) {}
   virtual int32_t find_corners(const Cell& cell, std::vector<GX_POINT>* corners) const = 0;
   const GX_COORDREF& coordref_;
-
- private:
-  GX_ENVELOPE range_;
 };
 
 }  // namespace kob::shape

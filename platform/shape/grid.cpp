@@ -2,42 +2,33 @@
 
 #include "platform/shape/cell_math.h"
 #include "platform/shape/geometry.h"
+#include "platform/shape/projected_ring.h"
 
 namespace kob::shape {
 namespace {
 
-// What lies of a convex shape on one side of a line along an axis.
-void cut(double GX_POINT::*axis, double limit, bool keeps_above, std::vector<GX_POINT>* corners) {
-  const auto stays = [=](const GX_POINT& p) {
-    return keeps_above ? p.*axis >= limit : p.*axis <= limit;
-  };
-  std::vector<GX_POINT> kept;
-  for (size_t i = 0; i < corners->size(); ++i) {
-    const GX_POINT &a = (*corners)[i], &b = (*corners)[(i + 1) % corners->size()];
-    if (stays(a)) kept.push_back(a);
-    if (stays(a) == stays(b)) continue;
-    const double way = (limit - a.*axis) / (b.*axis - a.*axis);
-    GX_POINT crossing{a.x + way * (b.x - a.x), a.y + way * (b.y - a.y)};
-    crossing.*axis = limit;
-    kept.push_back(crossing);
-  }
-  corners->swap(kept);
-}
-
-void cut(const GX_ENVELOPE& range, std::vector<GX_POINT>* corners) {
-  const auto is_inside = [&](const GX_POINT& p) {
-    return p.x >= range.minx && p.x <= range.maxx && p.y >= range.miny && p.y <= range.maxy;
-  };
-  if (std::ranges::all_of(*corners, is_inside)) return;
-  cut(&GX_POINT::x, range.minx, true, corners);
-  cut(&GX_POINT::x, range.maxx, false, corners);
-  cut(&GX_POINT::y, range.miny, true, corners);
-  cut(&GX_POINT::y, range.maxy, false, corners);
-}
-
 // Counter-clockwise.
 std::vector<GX_POINT> corners_of(const Halving& x, const Halving& y) {
   return {{x.low, y.low}, {x.high, y.low}, {x.high, y.high}, {x.low, y.high}};
+}
+
+struct Free {
+  void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
+  void operator()(GX_SHAPE* shape) const { TqShapeFree(shape); }
+};
+
+// On some maps the other side of the earth lies over this one.
+int32_t build_area(const PlanePoints& points, GX_SHAPE* target) {
+  const int32_t code = build(GX_AREA, points, target);
+  return code ? build_repaired(GX_AREA, points, code, target) : 0;
+}
+
+// The earth has no places behind its poles, where squares and hexagons go on.
+GX_ENVELOPE places_of(const GX_COORDREF& coordref) {
+  const KU_COORDSYS* system = coordref.coordsys;
+  if (!system || !ku_geogcs_p(system)) return range_of(coordref);
+  const double quarter = M_PI / 2 / ku_unit_factor(ku_geogcs_unit(system));
+  return {-2 * quarter, -quarter, 2 * quarter, quarter};
 }
 
 class Squares : public Grid {
@@ -73,9 +64,9 @@ class Geohashes : public Grid {
         level_(level),
         x_(-180, 180, halvings_of_x(level)),
         y_(-90, 90, halvings_of_y(level)) {
-    const KU_COORDSYS* system = coordref.coordsys;
-    is_projected_ = system && !ku_geogcs_eq(system, wgs84());
-    if (system && !is_projected_) degrees_ = ku_unit_factor(ku_geogcs_unit(system)) / kDegree;
+    is_projected_ = !has_degrees_of_geohash(coordref);
+    if (coordref.coordsys && !is_projected_)
+      degrees_ = ku_unit_factor(ku_geogcs_unit(coordref.coordsys)) / kDegree;
     if (!is_projected_) return;
     GX_COORDREF* made = nullptr;
     if (TqCoordRefCreate(&made)) throw std::bad_alloc();
@@ -103,20 +94,12 @@ class Geohashes : public Grid {
 
  private:
   int32_t find_corners(const Cell& cell, std::vector<GX_POINT>* corners) const override {
-    // A map whose poles are infinitely far away is drawn almost up to them.
-    constexpr double kNearPole = 89.999999;
     *corners = corners_of(x_.at(cell.x), y_.at(cell.y));
-    for (GX_POINT& corner : *corners) {
-      if (is_projected_) corner.y = std::clamp(corner.y, -kNearPole, kNearPole);
-      corner = {corner.x / degrees_, corner.y / degrees_};
-    }
-    return is_projected_ ? TqsProjectPoints(earth_.get(), &coordref_, nullptr, 4, corners->data())
-                         : 0;
+    if (is_projected_) return project_ring(*earth_, coordref_, nullptr, corners);
+    for (GX_POINT& corner : *corners) corner = {corner.x / degrees_, corner.y / degrees_};
+    return 0;
   }
 
-  struct Free {
-    void operator()(GX_COORDREF* coordref) const { TqCoordRefFree(coordref); }
-  };
   const int32_t level_;
   const Pieces x_, y_;
   bool is_projected_ = false;
@@ -190,14 +173,6 @@ class Hexagons : public Grid {
 
 }  // namespace
 
-Grid::Grid(const GX_COORDREF& coordref) : coordref_(coordref) {
-  // A hair less than all of it: the greatest value must not be rounded to one beyond.
-  constexpr double kHair = 1e-14;
-  TqCoordRefGetXYEnvelope(&coordref, &range_);
-  range_.maxx -= (range_.maxx - range_.minx) * kHair;
-  range_.maxy -= (range_.maxy - range_.miny) * kHair;
-}
-
 int32_t Grid::make(const GX_COORDREF& coordref, int32_t bin_type, int32_t level,
                    std::unique_ptr<Grid>* grid) {
   const int32_t finest = bin_type == TQ_BIN_GEOHASH     ? kMostGeohash
@@ -223,11 +198,38 @@ int32_t Grid::draw(const Cell& cell, GX_SHAPE* target) const {
   return guarded([&] {
     std::vector<GX_POINT> corners;
     if (int32_t code = find_corners(cell, &corners)) return code;
-    cut(range_, &corners);
+    cut(range_of(coordref_), &corners);
     if (corners.size() < 3) return TQ_OUT_OF_RANGE;
     corners.push_back(corners.front());
-    return TqShapeGeneratePolygon(static_cast<int32_t>(corners.size()), 1, nullptr, corners.data(),
-                                  nullptr, nullptr, target);
+    return build_area({std::move(corners), {}, {}, {0}, {}}, target);
+  });
+}
+
+int32_t Grid::project(const GX_SHAPE& outline, const GX_COORDREF& coordref,
+                      const KU_GEOGTRAN* geogtran, GX_SHAPE* target) {
+  if (int32_t code = check_source(&outline)) return code;
+  if (int32_t code = check_target(target)) return code;
+  // Is there a way at all?
+  if (int32_t code = TqsProjectPoints(outline.coordref, &coordref, geogtran, 0, nullptr))
+    return code;
+  return guarded([&] {
+    GX_SHAPE* made = nullptr;
+    if (int32_t code = TqShapeCreate(&coordref, &made)) return code;
+    const std::unique_ptr<GX_SHAPE, Free> projected(made);
+    Ring ring;
+    const Axis x = x_axis(*outline.coordref), y = y_axis(*outline.coordref);
+    for (int32_t i = 0; outline.points && i + 1 < outline.num_points; ++i)
+      ring.push_back({x.to_plane(outline.points[i].x), y.to_plane(outline.points[i].y)});
+    cut(places_of(*outline.coordref), &ring);
+    if (ring.empty() || project_ring(*outline.coordref, coordref, geogtran, &ring)) ring.clear();
+    cut(range_of(coordref), &ring);
+    if (ring.size() >= 3) {
+      ring.push_back(ring.front());
+      const int32_t code = build_area({std::move(ring), {}, {}, {0}, {}}, made);
+      if (code && !is_rule(code)) return code;
+    }
+    made->feature_id = outline.feature_id;
+    return TqShapeDuplicate(made, target);
   });
 }
 

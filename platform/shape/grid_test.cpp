@@ -1,6 +1,8 @@
 #include <cmath>
 #include <cstring>
 #include <random>
+#include <set>
+#include <tuple>
 
 #include "platform/shape/cells.h"
 #include "platform/shape/test_shapes.h"
@@ -84,11 +86,12 @@ TEST_P(Grids, FindTheCellThatTheCodeOfAPlaceNames) {
       EXPECT_TRUE(all.find(own) != all.npos || TqShapeIsTouching(point.get(), area.get()))
           << own << " " << all;
     }
-    // What is drawn has whole units. A map that is projected has curves where cells have edges.
+    // What is drawn has whole units. On a map that is projected cells have curves for edges.
     const bool is_curved = c.type == TQ_BIN_GEOHASH && c.system == 25832;
     double distance = 0;
+    ASSERT_EQ(TqShapeGetExtent(area.get(), 0, &box), 0);
     ASSERT_EQ(TqShapeCalculateDistance(point.get(), area.get(), &distance, 1), 0);
-    if (!is_curved) EXPECT_LE(distance, 2e-7) << code;
+    EXPECT_LE(distance, is_curved ? (box.maxx - box.minx) / 1000 : 2e-7) << code;
   }
 }
 
@@ -97,10 +100,11 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         Case{TQ_BIN_GEOHASH, 1, 4326, 180, 90}, Case{TQ_BIN_GEOHASH, 4, 4326, 180, 90},
         Case{TQ_BIN_GEOHASH, 5, 3857, 2e7, 2e7}, Case{TQ_BIN_GEOHASH, 1, 3857, 2e7, 2e7},
-        Case{TQ_BIN_GEOHASH, 5, 25832, 6e5, 6e6}, Case{TQ_BIN_ZIDARIROZ, 1, 4326, 180, 90},
-        Case{TQ_BIN_ZIDARIROZ, 9, 4326, 180, 90}, Case{TQ_BIN_ZIDARIROZ, 20, 3857, 2e7, 2e7},
-        Case{TQ_BIN_FLAT_GEOHEX, 1, 4326, 180, 90}, Case{TQ_BIN_FLAT_GEOHEX, 3, 4326, 180, 180},
-        Case{TQ_BIN_FLAT_GEOHEX, 8, 3857, 2e7, 2e7}, Case{TQ_BIN_POINTY_GEOHEX, 2, 4326, 180, 180},
+        Case{TQ_BIN_GEOHASH, 5, 25832, 6e5, 6e6}, Case{TQ_BIN_GEOHASH, 2, 25832, 6e5, 6e6},
+        Case{TQ_BIN_ZIDARIROZ, 1, 4326, 180, 90}, Case{TQ_BIN_ZIDARIROZ, 9, 4326, 180, 90},
+        Case{TQ_BIN_ZIDARIROZ, 20, 3857, 2e7, 2e7}, Case{TQ_BIN_FLAT_GEOHEX, 1, 4326, 180, 90},
+        Case{TQ_BIN_FLAT_GEOHEX, 3, 4326, 180, 180}, Case{TQ_BIN_FLAT_GEOHEX, 8, 3857, 2e7, 2e7},
+        Case{TQ_BIN_POINTY_GEOHEX, 2, 4326, 180, 180},
         Case{TQ_BIN_POINTY_GEOHEX, 9, 4326, 180, 90}),
     [](const auto& info) {
       return "Type" + std::to_string(info.param.type) + "Level" + std::to_string(info.param.level) +
@@ -148,6 +152,84 @@ TEST(Grid, HasEndsAndLimits) {
   const auto finest = grid(shape, TQ_BIN_ZIDARIROZ, 50);
   ASSERT_TRUE(finest->find(GX_POINT{10, 10}, &cell));
   EXPECT_NE(finest->draw(cell, shape.get()), 0);
+}
+
+// The whole earth on a map that ends before the poles, and on one that shows all of it as a disc.
+TEST(Grid, CellsAreDrawnOnOtherMaps) {
+  const TestShape cell = empty(1e6, 4326);
+  constexpr double kEquator = 4.0075e7, kEarth = 5.1007e14;
+  for (const auto& [system, low, units, is_small] :
+       {std::tuple{3857, -2.00377e7, 50.0, true}, std::tuple{3857, -3e7, 1e4, false},
+        std::tuple{3571, -2e7, 1e2, false}}) {
+    SCOPED_TRACE(testing::Message() << system << " from " << low);
+    const TestShape drawn = empty(1, system);
+    ASSERT_EQ(TqCoordRefSetXY(drawn->coordref, low, low, units), 0);
+    if (is_small) drawn->coordref->flags |= GX_COORDREF_32_BITS;
+    GX_ENVELOPE range;
+    ASSERT_EQ(TqCoordRefGetXYEnvelope(drawn->coordref, &range), 0);
+    const double world = is_small         ? kEquator * (range.maxy - range.miny)
+                         : system == 3571 ? kEarth
+                                          : 0;
+    for (const auto& [type, level] : {std::pair{TQ_BIN_ZIDARIROZ, 1},
+                                      {TQ_BIN_ZIDARIROZ, 4},
+                                      {TQ_BIN_GEOHASH, 1},
+                                      {TQ_BIN_GEOHASH, 2},
+                                      {TQ_BIN_FLAT_GEOHEX, 4}}) {
+      SCOPED_TRACE(testing::Message() << "grid " << type << " level " << level);
+      const auto cells = grid(cell, type, level);
+      double area = 0;
+      std::set<std::string> known;
+      for (double x = -179.5; x < 180; x += 3)
+        for (double y = -89.5; y < 90; y += 3) {
+          Cell one;
+          ASSERT_TRUE(cells->find(GX_POINT{x, y}, &one));
+          if (!known.insert(cells->code(one)).second) continue;
+          ASSERT_EQ(cells->draw(one, cell.get()), 0);
+          ASSERT_EQ(Grid::project(*cell, *drawn->coordref, nullptr, drawn.get()), 0)
+              << text_of(cell);
+          double size = 0;
+          if (!TqShapeIsNil(drawn.get())) ASSERT_EQ(TqShapeGetArea(drawn.get(), 0, &size), 0);
+          area += size;
+        }
+      if (world > 0) EXPECT_NEAR(area / world, 1, 0.01);
+    }
+  }
+}
+
+// A window that has grown holds the cells of all places that it held before.
+TEST(Grid, WindowsGrowToWholeGeohashes) {
+  for (const auto& [system, x, y, size, level] :
+       {std::tuple{3857, 1e6, 6e6, 1e5, 3}, std::tuple{3857, 0.0, 0.0, 3e7, 2},
+        std::tuple{25832, 5e5, 6e6, 2e5, 4}, std::tuple{3571, 0.0, 0.0, 1e5, 3},
+        std::tuple{4258, 10.0, 50.0, 3.0, 3}}) {
+    SCOPED_TRACE(testing::Message() << system << " level " << level);
+    const TestShape window = empty(1, system), cell = empty(1, system);
+    for (const TestShape* shape : {&window, &cell})
+      ASSERT_EQ(TqCoordRefSetXY((*shape)->coordref, -3e7, -3e7, 1e4), 0);
+    const GX_ENVELOPE given{x - size, y - size, x + size, y + size};
+    ASSERT_EQ(TqShapeGenerateRectangle(&given, window.get()), 0);
+    ASSERT_EQ(TqShapeExtendFilterToBin(window.get(), TQ_BIN_GEOHASH, level, window.get()), 0);
+    GX_ENVELOPE grown, box;
+    ASSERT_EQ(TqShapeGetExtent(window.get(), 0, &grown), 0);
+    const auto cells = grid(window, TQ_BIN_GEOHASH, level);
+    for (double i = -1; i <= 1; i += 0.25)
+      for (double j = -1; j <= 1; j += 0.25) {
+        Cell one;
+        if (!cells->find(GX_POINT{x + 0.999 * i * size, y + 0.999 * j * size}, &one)) continue;
+        ASSERT_EQ(cells->draw(one, cell.get()), 0);
+        ASSERT_EQ(TqShapeGetExtent(cell.get(), 0, &box), 0);
+        const double unit = 1e-3;
+        EXPECT_TRUE(box.minx >= grown.minx - unit && box.miny >= grown.miny - unit &&
+                    box.maxx <= grown.maxx + unit && box.maxy <= grown.maxy + unit)
+            << text_of(cell) << " in " << text_of(window);
+      }
+    // Once is enough where cells are rectangles.
+    if (system == 25832 || system == 3571) continue;
+    ASSERT_EQ(TqShapeExtendFilterToBin(window.get(), TQ_BIN_GEOHASH, level, window.get()), 0);
+    ASSERT_EQ(TqShapeGetExtent(window.get(), 0, &box), 0);
+    EXPECT_NEAR(box.minx, grown.minx, 1e-2);
+    EXPECT_NEAR(box.maxy, grown.maxy, 1e-2);
+  }
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "client/base/system/wide_string.h"
 #include "client/protocol/column_record.h"
 #include "client/protocol/coordref_record.h"
+#include "client/protocol/layer_record.h"
 #include "client/protocol/row_transfer.h"
 #include "client/protocol/row_values.h"
 #include "client/shape/feature/feature.h"
@@ -275,7 +276,9 @@ void Cursor::write_columns(Session& s, For what) const {
     if (what == For::kQuery && rasters_[i]) s.write(rasters_[i]);
     if (!layers_[i]) continue;
     s.pass(CH_write_ulong, row.entity_flags[i]);
-    if (what != For::kWriting) s.write(int32_t{0});    // no second reference follows
+    // No second reference follows.
+    if (what != For::kWriting)
+      s.write(static_cast<int32_t>(layers_[i]->info.options & layer_option::kEndsWithMap));
     if (what == For::kStatement) s.write(int32_t{0});  // no spatial type of another system
     s.pass(CH_write_coordref, layers_[i]->info.coordref);
   }

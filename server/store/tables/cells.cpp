@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include "client/protocol/layer_record.h"
+
 namespace kob::store {
 namespace {
 
@@ -28,6 +30,7 @@ LayerPtr outlines_of_cells(Session& s, int32_t layer) {
   const auto outlines = copy_layer(*cells, from_utf8(table_of_cells(layer)), u"shape");
   outlines->info.eflags =
       GX_NIL_TYPE_MASK | GX_AREA_TYPE_MASK | (cells->info.eflags & GX_HIGH_PRECISION_MASK);
+  outlines->info.options = layer_option::kEndsWithMap;
   return outlines;
 }
 

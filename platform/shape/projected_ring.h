@@ -1,0 +1,28 @@
+// The outlines of cells in other planes than their own, where straight edges may be curves.
+#ifndef KOB_PLATFORM_SHAPE_PROJECTED_RING_H_
+#define KOB_PLATFORM_SHAPE_PROJECTED_RING_H_
+
+#include <vector>
+
+#include "platform/shape/tq.h"
+
+namespace kob::shape {
+
+// The corners of an area without holes, the first one once.
+using Ring = std::vector<GX_POINT>;
+
+// Edges get as many points as they need to run within a thousandth of the ring's size of the curves
+// that they are there; `error` tells how far off they are. A corner
+// without a place there, such as a pole on a web map, comes as near to it as there are places.
+// TQ_NOT_PROJECTED when there are none.
+int32_t project_ring(const GX_COORDREF& from, const GX_COORDREF& to, const KU_GEOGTRAN* geogtran,
+                     Ring* ring, double* error = nullptr);
+
+// What lies of a convex ring in a box. It may be nothing.
+void cut(const GX_ENVELOPE& box, Ring* ring);
+// The places that can be stored.
+GX_ENVELOPE range_of(const GX_COORDREF& coordref);
+
+}  // namespace kob::shape
+
+#endif  // KOB_PLATFORM_SHAPE_PROJECTED_RING_H_
