@@ -5,6 +5,8 @@
 
 #include "own/engine_schema.h"
 #include "own/foreign_changes.h"
+#include "own/history_sql.h"
+#include "own/history_table.h"
 #include "own/log_tables.h"
 #include "own/server_tables.h"
 #include "own/table_path.h"
@@ -174,10 +176,11 @@ std::string watch_sql(const std::string& table) {
 namespace {
 
 // Of the table that an entry is about.
-std::string present_name() {
+std::string present_name(const char* number = "table_id") {
   return std::string("(SELECT ") + kTableNameSql +
          " FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace WHERE "
-         "c.oid = table_id)";
+         "c.oid = " +
+         number + ")";
 }
 // Of the column with the row ids. None when it is gone: then the entry stays as it is.
 constexpr char kPresentRowIds[] =
@@ -195,6 +198,12 @@ std::string follow_sql() {
     sql += "DELETE FROM kob_store." + table + " WHERE table_id <> 0 AND " + present_name() +
            " IS NULL; UPDATE kob_store." + table + " SET table_name = " + present_name() +
            " WHERE table_name COLLATE \"C\" <> " + present_name() + "; ";
+  // An archive ends with its table, and with its history.
+  const std::string history = present_name("history_id");
+  sql += "DELETE FROM kob_store.kob_archives WHERE " + history +
+         " IS NULL OR reg_id NOT IN (SELECT reg_id FROM kob_store.kob_registry); UPDATE "
+         "kob_store.kob_archives SET history_table = " +
+         history + " WHERE history_table COLLATE \"C\" <> " + history + "; ";
   return sql + "UPDATE kob_store.kob_registry SET rowid_column = " + kPresentRowIds +
          " WHERE rowid_column COLLATE \"C\" <> " + kPresentRowIds + "; END $$;";
 }
@@ -215,6 +224,7 @@ struct Addition {
 };
 constexpr Addition kAdditions[] = {
     {1, "Format 1 of the store", first_tables_sql},
+    {kFormatOfArchives, "Archives", archives_sql},
 };
 constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 
@@ -222,7 +232,7 @@ constexpr int32_t kFormat = std::end(kAdditions)[-1].format;
 std::string finish_sql() {
   return follow_sql() + engine_schema_sql() +
          "GRANT SELECT, INSERT, UPDATE, DELETE ON ALL TABLES IN SCHEMA kob_store TO PUBLIC;"
-         "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats FROM PUBLIC;"
+         "REVOKE INSERT, UPDATE, DELETE ON kob_store.kob_formats, kob_store.kob_clock FROM PUBLIC;"
          "NOTIFY kob_store";
 }
 
@@ -358,6 +368,11 @@ int32_t follow_foreign_changes(Session& s) {
     changed += " UNION ALL SELECT 1 FROM kob_store." + table +
                " WHERE table_id <> 0 AND table_name COLLATE \"C\" IS DISTINCT FROM " +
                present_name();
+  if (has_archives(s))
+    changed +=
+        " UNION ALL SELECT 1 FROM kob_store.kob_archives WHERE history_table COLLATE \"C\" IS "
+        "DISTINCT FROM " +
+        present_name("history_id");
   // Few have ever changed, and nobody has to be told when none has.
   Statement row = s.database.prepare(changed + " LIMIT 1");
   if (!row.step()) return GXE_SUCCESS;

@@ -1,6 +1,7 @@
 #include "own/column_changes.h"
 
 #include "own/columns.h"
+#include "own/history_table.h"
 #include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
@@ -36,16 +37,18 @@ int32_t change_declaration(Session& s, std::u16string_view table, int place,
   // Only texts need to be told what they become: else one that is too long would be cut.
   const std::string how = is_text(from) && is_number(to) ? " USING " + name + "::" + type : "";
   const std::string alter = "ALTER COLUMN " + name;
-  return status_of_values(
-      s, s.run(("ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type + how + ", " +
-                alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL")
-                   .c_str()));
+  int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " " + alter + " TYPE " + type +
+                          how + ", " + alter + (column.nulls_allowed ? " DROP" : " SET") + " NOT NULL")
+                             .c_str());
+  if (!status) status = follow_archives(s);
+  return status_of_values(s, status);
 }
 
 int32_t add_uuids(Session& s, std::u16string_view table, std::u16string_view column) {
-  return s.run(("ALTER TABLE " + quoted_table(table) + " ADD COLUMN " + quoted(column) +
-                " uuid NOT NULL DEFAULT gen_random_uuid()")
-                   .c_str());
+  const int32_t status = s.run(("ALTER TABLE " + quoted_table(table) + " ADD COLUMN " +
+                                quoted(column) + " uuid NOT NULL DEFAULT gen_random_uuid()")
+                                   .c_str());
+  return status ? status : follow_archives(s);
 }
 
 // Under a name that PostgreSQL gives it.

@@ -125,15 +125,20 @@ int64_t microseconds_of(double ole_date) {
   return (static_cast<int64_t>(day) - kYear2000) * kDay + time;
 }
 
-double ole_of(int64_t microseconds) {
+static double ole_of_moment(int64_t microseconds) {
   const int64_t days = microseconds / kDay - (microseconds % kDay < 0);
   const double day = static_cast<double>(days + kYear2000),
                part = static_cast<double>(microseconds - days * kDay) / static_cast<double>(kDay);
   return day < 0 ? day - part : day + part;
 }
 
+constexpr double kJulianDayOf2000 = 2451544.5;
+
+double ole_of(double julian_day) {
+  return ole_of_moment(
+      std::llround((julian_day - kJulianDayOf2000) * static_cast<double>(kDay)));
+}
 double julian_of(double ole_date) {
-  constexpr double kJulianDayOf2000 = 2451544.5;
   return kJulianDayOf2000 +
          static_cast<double>(microseconds_of(ole_date)) / static_cast<double>(kDay);
 }
@@ -147,7 +152,7 @@ int32_t take_date(Cell cell, void* place) {
     case Form::kMomentWithZone: {
       const auto moment = number_at<int64_t>(cell.bytes().data());
       if (moment == INT64_MAX || moment == INT64_MIN) return GXE_INVALID_COLUMN_VALUE;  // infinity
-      date = ole_of(moment);
+      date = ole_of_moment(moment);
       break;
     }
     case Form::kDays: {

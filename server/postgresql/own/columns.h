@@ -27,12 +27,12 @@ inline int32_t type_ahead(const Result&, int /* column */) {
   return 0;
 }
 
-// Between OLE dates, which clients have, and microseconds since 2000. Before 1899-12-30 the time of
-// an OLE date counts away from zero: -1.25 is 1899-12-29 06:00.
+// An OLE date, as clients have it, in microseconds since 2000. Before 1899-12-30 its time counts away
+// from zero: -1.25 is 1899-12-29 06:00.
 int64_t microseconds_of(double ole_date);
-double ole_of(int64_t microseconds);
-// As a Julian day number, in which the moments of archives are kept.
+// Between OLE dates and Julian day numbers, in which the server has moments (archives.h).
 double julian_of(double ole_date);
+double ole_of(double julian_day);
 
 // Binds a value of a row. It must stay until the statement is reset. False for a type that can't be
 // stored. (Without memory the statement fails.)

@@ -28,8 +28,21 @@ inline constexpr char kRowIdOfOthers[] = "kob_row_id";
 // By which clients can name them, too, whatever the table calls them.
 inline constexpr std::u16string_view kNameOfRowIds = u"rowid";
 
-// Behind a comparison: letters count, whatever the column says of them.
-inline constexpr char kByBytes[] = "";
+// Compares two values, or NULLs, by their bytes: not all types have "=".
+inline std::string has_same_value(const std::string& a, const std::string& b) {
+  return "ROW(" + a + ")::record *= ROW(" + b + ")::record";
+}
+
+// Moments are Julian day numbers for the server, and dates in tables.
+inline std::string as_date(const std::string& julian_day) {
+  return "kob_date(" + julian_day + ")";
+}
+inline std::string as_julian_day(const std::string& date) {
+  return "kob_julian_day(" + date + ")";
+}
+// That of the open transaction (archives.h), which is asked for once, and the end of what has none.
+inline constexpr char kMoment[] = "(SELECT kob_moment())";
+inline constexpr char kOpenEnd[] = "TIMESTAMP '9999-12-31'";
 
 // Has the names of all tables and views, in `name`.
 extern const char* const kAllTables;

@@ -1,4 +1,5 @@
-// The history of an archived table (archives.h). This server does not keep any yet.
+// The history of an archived table (archives.h) as PostgreSQL has it: a table with an index by the ids
+// of rows and the ends of their entries. PostgreSQL writes it by itself, see history_sql.h.
 #ifndef KOB_SERVER_POSTGRESQL_OWN_HISTORY_TABLE_H_
 #define KOB_SERVER_POSTGRESQL_OWN_HISTORY_TABLE_H_
 
@@ -6,27 +7,38 @@
 
 namespace kob::store {
 
-inline constexpr bool kHasArchives = false;
+// Has any table of the store an archive? Most have none, and then nobody has to ask for one.
+bool has_archives(Session& s);
 
-// Refuses, so that there is nothing behind it.
-inline int32_t make_archives(Session&) {
-  return GXE_DBMS_UNSUPPORTED;
-}
-inline int32_t make_history(Session&, const ArchivedTable&) {
-  return GXE_DBMS_UNSUPPORTED;
-}
-inline int32_t leave_history(Session&, const ArchivedTable&) {
+// GXE_DBMS_UNSUPPORTED when the store is older, until its owner has opened it.
+int32_t make_archives(Session& s);
+// For a table that gets an archive: its history, without entries. Nobody else changes the table from
+// now on, until the transaction ends.
+int32_t make_history(Session& s, const ArchivedTable& table);
+int32_t leave_history(Session& s, const ArchivedTable& table);
+
+int32_t watch_archived_table(Session& s, const ArchivedTable& table);
+// It has got versions, or has lost them: what watches it is the same.
+inline int32_t watch_anew(Session&, const ArchivedTable&) {
   return GXE_SUCCESS;
 }
-inline int32_t watch_archived_table(Session&, const ArchivedTable&) {
-  return GXE_SUCCESS;
-}
-inline int32_t leave_archived_table(Session&, const ArchivedTable&) {
-  return GXE_SUCCESS;
-}
-inline int32_t follow_archives(Session&) {
-  return GXE_SUCCESS;
-}
+
+// After all changes of columns: the histories get the new ones. A column that comes back goes on
+// where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one
+// with a name of the history's own columns (GXE_COLUMN_EXISTS).
+int32_t follow_archives(Session& s);
+
+// What archives need of their histories, to be compared after a change of tables.
+class NeededHistories {
+ public:
+  explicit NeededHistories(Session& s);
+  // GXE_NOT_ON_ARCHIVING_TABLE when a history has gone, or any part of it that the archive needs,
+  // or has another name, while its table is still there.
+  int32_t check(Session& s) const;
+
+ private:
+  std::u16string names_;
+};
 
 }  // namespace kob::store
 

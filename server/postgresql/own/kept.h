@@ -22,6 +22,7 @@ struct Kept {
   void forget_tables() {}
 
   Remembered<std::shared_ptr<const RowIdColumn>> row_id_columns;
+  Remembered<bool> has_archives;  // the store, any
   Lately<std::u16string, std::shared_ptr<const std::vector<ShapeType>>> shape_types;  // by table
   // Columns of shapes that are no layers, by their tables, and what gives them their ids.
   Lately<std::u16string, std::vector<std::shared_ptr<const Layer>>> found_layers;

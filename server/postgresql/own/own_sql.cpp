@@ -12,13 +12,16 @@ namespace {
 
 // What lies in the server's schema: its tables, and the functions that its SQL calls.
 constexpr std::string_view kOwnNames[] = {
+    "kob_archived_states",
     "kob_archives",
     "kob_changes",
     "kob_clock",
     "kob_columns",
     "kob_comments",
+    "kob_date",
     "kob_formats",
     "kob_fulltext",
+    "kob_julian_day",
     "kob_layers",
     "kob_locator_properties",
     "kob_locators",
@@ -26,6 +29,9 @@ constexpr std::string_view kOwnNames[] = {
     "kob_logfile_data",
     "kob_logfiles",
     "kob_metadata",
+    "kob_moment",
+    "kob_next_moment",
+    "kob_now",
     "kob_raster_bands",
     "kob_raster_columns",
     "kob_raster_tiles",
@@ -37,6 +43,7 @@ constexpr std::string_view kOwnNames[] = {
     "kob_spatial_references",
     "kob_states",
     "kob_storage",
+    "kob_take_moment",
     "kob_versions",
 };
 

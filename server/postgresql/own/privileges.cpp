@@ -30,9 +30,9 @@ std::string list(int32_t mask, const std::string& before, const std::string& aft
 
 // --- Rights that follow ---
 
-// "@" is its name. What lies beside a table: sequences that belong to its columns, and the table
-// with its changes in states. Whoever may add rows may draw their numbers; whoever may change a
-// table writes changes of each kind, and reads them.
+// "@" is its name. What lies beside a table: sequences that belong to its columns, the table with its
+// changes in states, and its history, "#". Whoever may add rows may draw their numbers; whoever may
+// change a table writes changes of each kind, and reads them; whoever may read it reads its history.
 constexpr char kFollow[] = R"(CREATE OR REPLACE FUNCTION @(shared regclass) RETURNS void
 LANGUAGE plpgsql SECURITY DEFINER SET search_path = pg_catalog, pg_temp AS $follow$
 DECLARE change text;
@@ -46,14 +46,14 @@ BEGIN
       SELECT c.oid, 'T', c.relacl, c.relowner FROM kob_store.kob_registry
         JOIN pg_class t ON t.oid = table_id
         JOIN pg_class c ON c.relnamespace = t.relnamespace AND c.relname = 'kob_v' || reg_id
-        WHERE t.oid = shared),
+        WHERE t.oid = shared#),
     given AS (
       SELECT grantee, privilege_type AS may FROM pg_class, aclexplode(relacl)
         WHERE oid = shared AND grantee <> relowner),
     wanted AS (
       SELECT beside.oid, relkind, grantee, unnest(CASE
           WHEN relkind = 'S' AND may = 'INSERT' THEN '{USAGE,SELECT,UPDATE}'
-          WHEN relkind = 'T' AND may = 'SELECT' THEN '{SELECT}'
+          WHEN relkind IN ('T', 'H') AND may = 'SELECT' THEN '{SELECT}'
           WHEN relkind = 'T' AND may IN ('INSERT', 'UPDATE', 'DELETE') THEN '{SELECT,INSERT,UPDATE,DELETE}'
           ELSE '{}' END::text[]) AS may FROM beside, given),
     present AS (
@@ -69,28 +69,37 @@ BEGIN
   END LOOP;
 END $follow$)";
 
+constexpr char kHistories[] = R"(
+      UNION ALL
+      SELECT c.oid, 'H', c.relacl, c.relowner FROM kob_store.kob_archives
+        JOIN kob_store.kob_registry USING (reg_id) JOIN pg_class c ON c.oid = history_id
+        WHERE table_id = shared)";
+
 struct Follower {
   std::string function;  // of the table's owner, as SQL calls it
   std::string owner;
-  bool is_there = false, may_make = false;
+  bool is_there = false, may_make = false, has_histories = false;
 };
 Follower find_follower(Session& s, std::u16string_view table) {
   // By its owner, not its name: a role and a table can get other ones.
   Statement row = s.database.prepare(
       "SELECT coalesce(p.oid::regproc::text, format('%I.%I', nspname, 'kob_follow_' || "
-      "left(md5(rolname), 12))), quote_ident(rolname), p.oid IS NOT NULL, pg_has_role(relowner, "
-      "'USAGE') FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+      "left(md5(rolname), 12))), quote_ident(rolname), coalesce(prosrc LIKE '%kob_archives%' OR "
+      "to_regclass('kob_store.kob_archives') IS NULL, false), pg_has_role(relowner, 'USAGE'), "
+      "to_regclass('kob_store.kob_archives') IS NOT NULL FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
       "JOIN pg_catalog.pg_roles r ON r.oid = relowner LEFT JOIN pg_catalog.pg_proc p ON "
       "pronamespace "
       "= relnamespace AND proowner = relowner AND proname LIKE 'kob\\_follow\\_%' AND prosecdef "
       "WHERE c.oid = to_regclass(?) LIMIT 1");
   if (!row.bind(1, quoted_table(table)).step()) return {};
-  return {to_utf8(row.text(0)), to_utf8(row.text(1)), row.number(2) != 0, row.number(3) != 0};
+  return {to_utf8(row.text(0)), to_utf8(row.text(1)), row.number(2) != 0, row.number(3) != 0,
+          row.number(4) != 0};
 }
 
 int32_t make_follower(Session& s, const Follower& follower) {
   std::string sql = kFollow;
   sql.replace(sql.find('@'), 1, follower.function);
+  sql.replace(sql.find('#'), 1, follower.has_histories ? kHistories : "");
   return s.whole([&] {
     const int32_t status = s.run(sql.c_str());
     return status ? status

@@ -1,6 +1,7 @@
 #include "own/schema_changes.h"
 
 #include "own/foreign_changes.h"
+#include "own/history_table.h"
 #include "own/log_tables.h"
 #include "own/sql_tokens.h"
 
@@ -18,8 +19,11 @@ bool changes_schema(std::string_view sql) {
 
 int32_t change_schema(Session& s, const std::function<int32_t()>& change) {
   return s.whole([&] {
+    const NeededHistories histories(s);
     int32_t status = change();
+    if (!status) status = histories.check(s);
     if (!status) status = follow_foreign_changes(s);
+    if (!status) status = follow_archives(s);
     return status ? status : follow_logged_tables(s);
   });
 }

@@ -27,8 +27,21 @@ inline constexpr char kRowIdOfOthers[] = "rowid";
 // By which clients can name them, too, whatever the table calls them.
 inline constexpr std::u16string_view kNameOfRowIds = u"rowid";
 
-// Behind a comparison: letters count, whatever the column says of them.
-inline constexpr char kByBytes[] = " COLLATE BINARY";
+// Compares two values, or NULLs. Letters count, whatever the columns say of them.
+inline std::string has_same_value(const std::string& a, const std::string& b) {
+  return a + " IS NOT DISTINCT FROM " + b + " COLLATE BINARY";
+}
+
+// Moments are Julian day numbers for the server, and in SQLite dates are such numbers, too.
+inline std::string as_date(const std::string& julian_day) {
+  return julian_day;
+}
+inline std::string as_julian_day(const std::string& date) {
+  return date;
+}
+// That of the open transaction (archives.h), and the end of what has none.
+inline constexpr char kMoment[] = "kob_moment()";
+inline constexpr char kOpenEnd[] = "5373483.5";  // the last day of the year 9999
 
 // Has the names of all tables and views, in `name`.
 inline constexpr char kAllTables[] = "sqlite_schema";

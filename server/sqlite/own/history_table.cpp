@@ -1,6 +1,7 @@
 #include "own/history_table.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "own/branch_tables.h"
 #include "own/bulk_index.h"
@@ -10,6 +11,7 @@
 #include "own/versioned_tables.h"
 #include "server/store/layers/layers.h"
 #include "server/store/streams/cursor.h"
+#include "server/store/tables/relations.h"
 
 namespace kob::store {
 namespace {
@@ -87,7 +89,55 @@ int32_t leave_archived_table(Session& s, const ArchivedTable& table) {
   return s.run(sql.c_str());
 }
 
+// --- Moments ---
+
+// Clocks go back. Two transactions of one moment could take each other's rows for their own, so the
+// next one is at least the next number, 40 microseconds later: with longer steps many short
+// transactions would run ahead of the clock, and a table as of now would lack their rows.
+double next_moment(Session& s) {
+  const double next = std::nextafter(last_moment(s), HUGE_VAL);
+  return std::max(s.wanted_moment ? s.wanted_moment : now(), next);
+}
+
+int32_t want_moment(Session& s, double moment) {
+  if (s.moment || !(moment > last_moment(s)) || moment > now() + kMillisecond)
+    return GXE_INVALID_DATE;
+  s.wanted_moment = moment;
+  s.is_wanted_now = s.database.in_transaction();
+  return GXE_SUCCESS;
+}
+
+void forget_wanted_moment(Session& s) {
+  s.wanted_moment = 0;
+}
+
+// Each command keeps it anew: what the one before has written may be undone, with a savepoint,
+// while the transaction goes on.
+double take_moment(Session& s) {
+  if (s.moment && s.moment_kept == s.num_commands) return s.moment;
+  const double moment = s.moment ? s.moment : next_moment(s);
+  if (!s.database.prepare("UPDATE kob_clock SET last = CASE WHEN last < ?1 THEN ?1 ELSE last END")
+           .bind(1, moment)
+           .run())
+    return 0;
+  s.wanted_moment = 0;
+  s.moment_kept = s.num_commands;
+  return s.moment = moment;
+}
+
+bool may_have_moment(const Session& s) {
+  return s.moment != 0;
+}
+
+std::string seen_moment(const Cursor& cursor) {
+  return "kob_seen_moment(" + std::to_string(cursor.id) + ")";
+}
+
 // --- Making and dropping ---
+
+std::u16string name_of_history(std::u16string_view table) {
+  return std::u16string(table) + u"_H";
+}
 
 int32_t make_archives(Session& s) {
   return s.run(
@@ -125,6 +175,19 @@ int32_t make_history(Session& s, const ArchivedTable& table) {
 int32_t leave_history(Session& s, const ArchivedTable& table) {
   const int32_t status = leave_archived_table(s, table);
   return status ? status : s.run(("DROP INDEX IF EXISTS kob_history_" + table.id()).c_str());
+}
+
+int32_t watch_anew(Session& s, const ArchivedTable& table) {
+  const int32_t status = leave_archived_table(s, table);
+  return status ? status : watch_archived_table(s, table);
+}
+
+int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
+  int32_t status = leave_archived_table(s, table);
+  for (const std::string& sql : end_of_rows_sql(table, "IS NOT NULL"))
+    if (!status) status = s.run(sql.c_str());
+  if (!status) status = empty_table(s, table.name);
+  return status ? status : watch_archived_table(s, table);
 }
 
 // --- Loads ---

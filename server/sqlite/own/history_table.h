@@ -10,7 +10,9 @@
 
 namespace kob::store {
 
-inline constexpr bool kHasArchives = true;
+inline bool has_archives(const Session&) {
+  return true;  // it takes no longer to ask for one
+}
 
 // The server's tables for archives, which are there as soon as there is one.
 int32_t make_archives(Session& s);
@@ -21,6 +23,7 @@ int32_t leave_history(Session& s, const ArchivedTable& table);
 
 int32_t watch_archived_table(Session& s, const ArchivedTable& table);
 int32_t leave_archived_table(Session& s, const ArchivedTable& table);
+int32_t watch_anew(Session& s, const ArchivedTable& table);
 
 // After all changes of columns: the histories get the new ones. A column that comes back goes on
 // where it has ended; of another type it is refused (GXE_NOT_ON_ARCHIVING_TABLE), and so is one

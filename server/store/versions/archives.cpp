@@ -30,7 +30,7 @@ constexpr double kUnixToJulian = 2440587.5, kSecondsPerDay = 86400;
 
 }  // namespace
 
-// --- The moment of a transaction ---
+// --- Moments ---
 
 double now() {
   std::timespec time{};
@@ -38,27 +38,6 @@ double now() {
   const int64_t milliseconds = int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000;
   return kUnixToJulian + static_cast<double>(milliseconds) * kMillisecond;
 }
-
-// Clocks go back. Two transactions of one moment could take each other's rows for their own, so the
-// next one is at least the next number, 40 microseconds later: with longer steps many short
-// transactions would run ahead of the clock, and a table as of now would lack their rows.
-double next_moment(Session& s) {
-  const double next = std::nextafter(last_moment(s), HUGE_VAL);
-  return std::max(s.wanted_moment ? s.wanted_moment : now(), next);
-}
-
-namespace {
-
-// All edits that follow come later: behind a time to come, a table as of now would lack them.
-int32_t want_moment(Session& s, double moment) {
-  if (s.moment || !(moment > last_moment(s)) || moment > now() + kMillisecond)
-    return GXE_INVALID_DATE;
-  s.wanted_moment = moment;
-  s.is_wanted_now = s.database.in_transaction();
-  return GXE_SUCCESS;
-}
-
-}  // namespace
 
 double last_moment(Session& s) {
   Statement row = ask_catalogue(s, "SELECT last FROM kob_clock");
@@ -75,27 +54,13 @@ int64_t unix_time(double moment) {
   return static_cast<int64_t>(std::ceil((moment - kUnixToJulian) * kSecondsPerDay));
 }
 
-// Each command keeps it anew: what the one before has written may be undone, with a savepoint,
-// while the transaction goes on.
-double take_moment(Session& s) {
-  if (s.moment && s.moment_kept == s.num_commands) return s.moment;
-  const double moment = s.moment ? s.moment : next_moment(s);
-  if (!s.database.prepare("UPDATE kob_clock SET last = CASE WHEN last < ?1 THEN ?1 ELSE last END")
-           .bind(1, moment)
-           .run())
-    return 0;
-  s.wanted_moment = 0;
-  s.moment_kept = s.num_commands;
-  return s.moment = moment;
-}
-
 // --- What there is ------------------------------------------------------------------------------
 
 namespace {
 
 template <class Key>
 ArchivedPtr find(Session& s, const std::string& condition, const Key& key) {
-  if (!kHasArchives) return nullptr;
+  if (!has_archives(s)) return nullptr;
   Statement row = ask_catalogue(
       s,
       "SELECT a.reg_id, r.table_name, r.rowid_column, a.history_table, a.from_column, a.to_column, "
@@ -143,7 +108,7 @@ ArchivedPtr archive_of(Session& s, int32_t registration) {
 }
 std::vector<std::u16string> archived_tables(Session& s) {
   std::vector<std::u16string> tables;
-  if (!kHasArchives) return tables;
+  if (!has_archives(s)) return tables;
   Statement row = ask_catalogue(
       s, "SELECT r.table_name FROM kob_archives a JOIN kob_registry r ON r.reg_id = a.reg_id");
   while (row.ok() && row.step()) tables.push_back(row.text(0));
@@ -178,8 +143,8 @@ namespace {
 std::vector<std::string> end_of_entries_sql(const ArchivedTable& table,
                                             const std::string& condition) {
   const std::string history = quoted_table(table.history), which = " WHERE " + condition;
-  return {"DELETE FROM " + history + which + " AND " + quoted(table.from) + " = kob_moment()",
-          "UPDATE " + history + " SET " + quoted(table.to) + " = kob_moment()" + which};
+  return {"DELETE FROM " + history + which + " AND " + quoted(table.from) + " = " + kMoment,
+          "UPDATE " + history + " SET " + quoted(table.to) + " = " + kMoment + which};
 }
 
 }  // namespace
@@ -207,16 +172,15 @@ int32_t write_differences(Session& s, const ArchivedTable& table, const std::str
   };
   std::string same = "r." + id + " = h." + id;
   for (const ColumnOfTable& column : table.columns)
-    same += " AND r." + quoted(column.name) + " IS NOT DISTINCT FROM h." + quoted(column.name) +
-            kByBytes;
+    same += " AND " + has_same_value("r." + quoted(column.name), "h." + quoted(column.name));
   // By their own ids: what looks for entries by the index that it changes takes long.
   const std::string entry = quoted(table.history_id);
   std::vector<std::string> statements = end_of_entries_sql(
       table, entry + " IN (SELECT h." + entry + history + " h WHERE " + open + limit("h") +
                  " AND NOT EXISTS (SELECT 1 FROM " + rows + " r WHERE " + same + "))");
-  if (!s.moment) statements.erase(statements.begin());  // nothing has begun at this moment
+  if (!may_have_moment(s)) statements.erase(statements.begin());  // nothing has begun with it
   statements.push_back(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") +
-                       ", kob_moment(), " + kOpenEnd + " FROM " + rows +
+                       ", " + kMoment + ", " + kOpenEnd + " FROM " + rows +
                        " r WHERE NOT EXISTS (SELECT 1" + history + " h WHERE h." + id + " = r." +
                        id + " AND " + open + ")" + limit("r"));
   for (const std::string& sql : statements)
@@ -294,19 +258,10 @@ int32_t change_archive(Session& s, std::u16string_view name) {
   const ArchivedPtr table = archived_table(s, name);
   if (!table) return why_not_found(s, GXE_SUCCESS);
   int32_t status = make_archives(s);  // a store may have those of an earlier release
-  if (!status) status = leave_archived_table(s, *table);
-  if (!status) status = watch_archived_table(s, *table);
+  if (!status) status = watch_anew(s, *table);
   if (status) return status;
   // The rows may be those of another version now.
   return versioned_table(s, name) ? enter_default(s, *table) : catch_up(s, name);
-}
-
-int32_t empty_archived_table(Session& s, const ArchivedTable& table) {
-  int32_t status = leave_archived_table(s, table);
-  for (const std::string& sql : end_of_rows_sql(table, "IS NOT NULL"))
-    if (!status) status = s.run(sql.c_str());
-  if (!status) status = empty_table(s, table.name);
-  return status ? status : watch_archived_table(s, table);
 }
 
 // --- Making and describing ----------------------------------------------------------------------
@@ -323,7 +278,7 @@ double begin_of(const GX_ARCHIVEINFO& archive, double now) {
 }
 
 std::u16string name_or(std::u16string_view given, std::u16string_view otherwise) {
-  return std::u16string(given.empty() ? otherwise : given);
+  return letters_of_name(given.empty() ? otherwise : given);
 }
 
 int32_t enter_rows(Session& s, const ArchivedTable& table, double begin) {
@@ -331,7 +286,7 @@ int32_t enter_rows(Session& s, const ArchivedTable& table, double begin) {
   if (int32_t status = find_present_rows(s, table.name, &present)) return status;
   Statement rows =
       s.database.prepare(begin_of_rows_sql(table) + "SELECT " + names_in_history(table, "r.") +
-                         ", ?, " + kOpenEnd + " FROM " + present + " r");
+                         ", " + as_date("?") + ", " + kOpenEnd + " FROM " + present + " r");
   return rows.ok() && rows.bind(1, begin).run() ? GXE_SUCCESS : s.dbms_error();
 }
 
@@ -349,7 +304,7 @@ int32_t create(Session& s, const GX_ARCHIVEINFO& archive) {
   table.row_id = id.name;
   const std::u16string history = table_name(view(archive.history_table));
   table.history =
-      history.empty() || is_same_name(history, table.name) ? table.name + u"_H" : history;
+      history.empty() || is_same_name(history, table.name) ? name_of_history(table.name) : history;
   table.from = name_or(view(archive.from_date), u"from_date");
   table.to = name_or(view(archive.to_date), u"to_date");
   table.history_id = name_or(view(archive.rowid_column), u"archive_oid");
@@ -455,7 +410,7 @@ double read_moment(Session& s) {
 int32_t list_rows(Session& s, const ArchivedTable& table, double at, const std::string& others,
                   double other, std::vector<int64_t>* ids) {
   const auto there = [&](const std::string& row, int marker) {
-    const std::string moment = "?" + std::to_string(marker);
+    const std::string moment = as_date("?" + std::to_string(marker));
     return row + quoted(table.from) + " <= " + moment + " AND " + row + quoted(table.to) + " > " +
            moment;
   };
@@ -524,11 +479,11 @@ int32_t measure_changes(Session& s, const ArchivedTable& table, double since, Ex
   if (table.layers.empty()) return GXE_SUCCESS;
   const LayerPtr layer = layer_by_id(s, table.layers[0].second);
   if (!layer) return why_not_found(s, GXE_LAYER_NOT_FOUND);
-  const std::string to = quoted(table.to);
+  const std::string to = quoted(table.to), later = " > " + as_date("?1");
   Statement row =
       s.database.prepare("SELECT " + quoted(view(layer->info.spatial_column)) + " FROM " +
-                         quoted_table(table.history) + " WHERE " + quoted(table.from) +
-                         " > ?1 OR (" + to + " > ?1 AND " + to + " < " + kOpenEnd + ")");
+                         quoted_table(table.history) + " WHERE " + quoted(table.from) + later +
+                         " OR (" + to + later + " AND " + to + " < " + kOpenEnd + ")");
   if (!row.ok()) return s.dbms_error();
   row.bind(1, since);
   return measure(s, row, layer, extent);
@@ -551,8 +506,10 @@ void get_last_edit(Session& s, const TableName& name, int32_t with_extent, doubl
   const OneLook look(s.database);
   const std::string to = quoted(table->to);
   Statement row =
-      s.database.prepare("SELECT max(" + quoted(table->from) + "), max(CASE WHEN " + to + " < " +
-                         kOpenEnd + " THEN " + to + " END) FROM " + quoted_table(table->history));
+      s.database.prepare("SELECT " + as_julian_day("max(" + quoted(table->from) + ")") + ", " +
+                         as_julian_day("max(CASE WHEN " + to + " < " + kOpenEnd + " THEN " + to +
+                                       " END)") +
+                         " FROM " + quoted_table(table->history));
   if (!row.ok() || !row.step()) return s.answer(s.dbms_error());
   const double last = std::max(row.real(0), row.real(1));  // 0 for none
   row.reset();
@@ -575,7 +532,7 @@ int32_t truncate_archived(Session& s, const TableName& name, const OptionalNumbe
     const int32_t refused = moment.is_given ? want_moment(s, julian_of(moment.value)) : 0;
     return refused ? refused : empty_archived_table(s, *table);
   });
-  if (status) s.wanted_moment = 0;  // not for what comes next
+  if (status) forget_wanted_moment(s);  // not for what comes next
   return status;
 }
 

@@ -1,7 +1,7 @@
 // Archives: the history of a table.
 //
 // For the table of registration 7 there is a history table with the table's columns and its own id,
-// and the moments from which and to which each row was so. kOpenEnd stands for rows that are there
+// and the moments from which and to which each row was so. kOpenEnd (own/dialect.h) stands for rows that are there
 // now. Columns that the table has lost stay in the history. kob_archives names the table and its
 // columns, kob_clock has the last moment that was given.
 //
@@ -10,9 +10,10 @@
 // state where that was the last time. Only while there are no states rows change in the table
 // itself, and then the triggers hear of it.
 //
-// All changes of a transaction have one moment, that of its first change, with the right to write
-// in hand, and later than all before. So the table as of a moment is what everybody saw then. (Only
-// when a branch takes up such a moment in between, what is changed behind that has a later one.)
+// All changes of a transaction have one moment, later than all before, which it gets when nobody else
+// can commit before it: in SQLite with its first change, in PostgreSQL with its commit. So the table
+// as of a moment is what everybody saw then. (Only when a branch takes up such a moment in between,
+// what is changed behind that has a later one.)
 #ifndef KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
 #define KOB_SERVER_STORE_VERSIONS_ARCHIVES_H_
 
@@ -25,8 +26,6 @@
 #include "server/store/tables/columns_of_table.h"
 
 namespace kob::store {
-
-constexpr const char* kOpenEnd = "5373483.5";  // the last day of the year 9999
 
 struct ArchivedTable {
   int32_t registration = 0;
@@ -67,16 +66,26 @@ double now();
 double next_moment(Session& s);
 // That of the open transaction, which it gets with its first change. 0 when it can't be kept.
 double take_moment(Session& s);
+// May anything have begun with it?
+bool may_have_moment(const Session& s);
 // The last one that was given.
 double last_moment(Session& s);
+// The next transaction that changes an archived table shall have this one; GXE_INVALID_DATE when it
+// is to come, or not later than the last one. All edits that follow come later: behind a time to
+// come, a table as of now would lack them.
+int32_t want_moment(Session& s, double moment);
+void forget_wanted_moment(Session& s);
+// That at which a stream reads, as a date in SQL.
+std::string seen_moment(const Cursor& cursor);
 // In seconds since 1970, the begun one included.
 int64_t unix_time(double moment);
 
 // --- Entries ---
 
+std::u16string name_of_history(std::u16string_view table);  // for one that is given no name
 // What ends those of some rows; `ids` is a condition such as "= ?1".
 std::vector<std::string> end_of_rows_sql(const ArchivedTable& table, const std::string& ids);
-// An INSERT for new ones. Behind it come rows of names_in_history(), kob_moment() and kOpenEnd.
+// An INSERT for new ones. Behind it come rows of names_in_history(), kMoment and kOpenEnd.
 std::string begin_of_rows_sql(const ArchivedTable& table);
 std::string names_in_history(const ArchivedTable& table, const std::string& row = "");
 

@@ -1,0 +1,412 @@
+#include "own/history_sql.h"
+
+namespace kob::store {
+namespace {
+
+// `copies` tells what is in each column of the history, by its place there: the place of the
+// table's column that it follows, 0 when that has gone; -1, -2 and -3 for its own: since when, until
+// when, and the id. Names may change, by any program. But a copy of the database that pg_dump has made may have other
+// places, and then `copied_from` is no number of the table.
+constexpr char kTables[] =
+    "CREATE TABLE kob_archives (reg_id INTEGER PRIMARY KEY, history_table TEXT NOT NULL, "
+    "from_column TEXT NOT NULL, to_column TEXT NOT NULL, rowid_column TEXT NOT NULL, "
+    "flags INTEGER NOT NULL, start_time INTEGER NOT NULL, "
+    "history_id regclass, notes_id regclass, copies smallint[], copied_from oid);"
+    "CREATE TABLE kob_archived_states (reg_id INTEGER PRIMARY KEY, state_id INTEGER NOT NULL);"
+    "CREATE TABLE kob_clock (last REAL NOT NULL, taken_by xid8);"
+    "INSERT INTO kob_clock VALUES (0);";
+
+// Moments are Julian day numbers for the server, in steps of 1 / 2^31, which is some 40
+// microseconds, and dates in tables.
+constexpr char kMoments[] = R"(
+CREATE FUNCTION kob_store.kob_date(julian_day double precision) RETURNS timestamp LANGUAGE sql
+IMMUTABLE STRICT PARALLEL SAFE AS $$
+  SELECT TIMESTAMP '2000-01-01' + (julian_day - 2451544.5) * 86400e6 * INTERVAL '1 microsecond'
+$$;
+CREATE FUNCTION kob_store.kob_julian_day(date timestamp) RETURNS double precision LANGUAGE sql
+IMMUTABLE STRICT PARALLEL SAFE AS $$
+  SELECT 2451544.5 + (extract(epoch FROM date - TIMESTAMP '2000-01-01') * 1000000)::float8
+    / 86400000000::float8
+$$;
+
+-- In whole milliseconds, as clients have it.
+CREATE FUNCTION kob_store.kob_now() RETURNS double precision LANGUAGE sql AS $$
+  SELECT kob_store.kob_julian_day(date_trunc('milliseconds', clock_timestamp() AT TIME ZONE 'UTC'))
+$$;
+
+-- That of the next transaction, behind the last one: now, or what its client has asked for. Clocks
+-- go back, moments don't.
+CREATE FUNCTION kob_store.kob_next_moment(last double precision) RETURNS double precision
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  now CONSTANT double precision := kob_store.kob_now();
+  wanted CONSTANT double precision := nullif(current_setting('kob.wanted_moment', true), '');
+BEGIN
+  RETURN greatest(last + 1 / 2147483648::float8, CASE WHEN wanted <= now THEN wanted ELSE now END);
+END $$;
+
+-- Restored from a dump, the clock may name a transaction that is yet to come. But its row is then
+-- older than that.
+CREATE FUNCTION kob_store.kob_has_moment() RETURNS boolean LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+BEGIN
+  RETURN EXISTS (SELECT 1 FROM kob_store.kob_clock WHERE taken_by = pg_current_xact_id()
+    AND age(xmin) <= age(pg_current_xact_id()::xid));
+END $$;
+
+-- That of the open transaction. From now on whoever else wants one waits for its end, however long
+-- it takes: at a commit a time-out would undo all work.
+CREATE FUNCTION kob_store.kob_take_moment() RETURNS double precision LANGUAGE plpgsql
+SECURITY DEFINER SET search_path = pg_catalog, pg_temp SET lock_timeout = 0 AS $$
+DECLARE moment double precision;
+BEGIN
+  SELECT last INTO moment FROM kob_store.kob_clock FOR UPDATE;
+  IF kob_store.kob_has_moment() THEN RETURN moment; END IF;
+  moment := kob_store.kob_next_moment(moment);
+  UPDATE kob_store.kob_clock SET last = moment, taken_by = pg_current_xact_id();
+  PERFORM set_config('kob.wanted_moment', '', false);
+  RETURN moment;
+END $$;
+CREATE FUNCTION kob_store.kob_moment() RETURNS timestamp LANGUAGE sql AS $$
+  SELECT kob_store.kob_date(kob_store.kob_take_moment())
+$$;
+)";
+
+// Only the owner of a table changes what is known of its archive.
+constexpr char kGuard[] = R"(
+CREATE FUNCTION kob_store.kob_note_archive() RETURNS trigger LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE registration bigint;
+BEGIN
+  IF TG_OP = 'DELETE' THEN registration := OLD.reg_id; ELSE registration := NEW.reg_id; END IF;
+  IF EXISTS (SELECT 1 FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
+      WHERE reg_id = registration AND NOT pg_has_role(relowner, 'USAGE'))
+    AND NOT pg_has_role((SELECT relowner FROM pg_class WHERE oid = TG_RELID), 'USAGE')
+  THEN
+    RAISE insufficient_privilege
+      USING MESSAGE = 'only the owner of a table changes what is known of its archive';
+  END IF;
+  IF TG_OP = 'DELETE' THEN RETURN OLD; END IF;
+  IF TG_OP = 'INSERT' THEN NEW.history_id := kob_store.kob_find_table(NEW.history_table); END IF;
+  RETURN NEW;
+END $$;
+CREATE TRIGGER kob_note BEFORE INSERT OR UPDATE OR DELETE ON kob_store.kob_archives
+  FOR EACH ROW EXECUTE FUNCTION kob_store.kob_note_archive();
+CREATE TRIGGER kob_tell AFTER INSERT OR UPDATE OR DELETE OR TRUNCATE ON kob_store.kob_archives
+  FOR EACH STATEMENT EXECUTE FUNCTION kob_store.kob_tell();
+)";
+
+// --- Columns ---
+
+// kob_follow_history() gives the history the columns of its table, under the same names. Those that
+// have gone stay in it, and go on when they come back. `must` is whether the change may be refused:
+// what another program has done to the table can't be, and must not keep others from editing. Then
+// the column of the history that is in the way stays there under another name.
+constexpr char kColumns[] = R"(
+-- The names of the table's columns, or NULL when the history doesn't have them all.
+CREATE FUNCTION kob_store.kob_columns_in_history(registration bigint) RETURNS text[]
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE names text[];
+BEGIN
+  SELECT CASE WHEN bool_and(h.attname IS NOT NULL AND copied_from = table_id
+      AND (SELECT count(*) = 3 FROM pg_attribute WHERE attrelid = history_id
+        AND attname IN (from_column, to_column, a.rowid_column)))
+    THEN array_agg(quote_ident(t.attname) ORDER BY t.attnum) END INTO names
+    FROM kob_store.kob_archives a JOIN kob_store.kob_registry USING (reg_id)
+    JOIN pg_attribute t ON t.attrelid = table_id AND t.attnum > 0 AND NOT t.attisdropped
+    LEFT JOIN pg_attribute h ON h.attrelid = history_id AND NOT h.attisdropped
+      AND h.attnum = array_position(copies, t.attnum) AND h.attname = t.attname
+      AND h.atttypid = t.atttypid AND h.atttypmod = t.atttypmod
+    WHERE reg_id = registration;
+  RETURN names;
+END $$;
+
+-- Frees a name in the history for a column of the table.
+CREATE FUNCTION kob_store.kob_make_way(history regclass, column_name name, copies smallint[],
+  must boolean) RETURNS void LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE place int;
+BEGIN
+  SELECT attnum INTO place FROM pg_attribute
+    WHERE attrelid = history AND attname = column_name AND NOT attisdropped;
+  IF NOT FOUND THEN RETURN; END IF;
+  IF must AND copies[place] < 0 THEN
+    RAISE duplicate_column USING MESSAGE = format('the history has a column "%s"', column_name);
+  ELSIF must THEN
+    RAISE SQLSTATE 'KOB01' USING MESSAGE =
+      format('the history has another column "%s", from before', column_name);
+  END IF;
+  EXECUTE format('ALTER TABLE %s RENAME COLUMN %I TO %I', history, column_name,
+    left(column_name, 50) || '_' || place);
+END $$;
+
+-- Rows that were there before tell then and now what new ones have in a new column. When that is no
+-- constant it is what each of them has now.
+CREATE FUNCTION kob_store.kob_add_to_history(history regclass, shared regclass, row_id name,
+  place int, is_new boolean) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  c record;
+  changed text := format('ALTER TABLE %s ', history);
+  value text := '';
+BEGIN
+  SELECT attname, format_type(atttypid, atttypmod) AS type, attgenerated <> '' AS is_computed,
+    atthasmissing AND is_new AS is_constant, atthasdef OR attidentity <> '' OR NOT is_new AS has_own,
+    (SELECT format(' COLLATE %I.%I', nspname, collname) FROM pg_collation JOIN pg_namespace n
+      ON n.oid = collnamespace JOIN pg_type t ON t.oid = atttypid
+      WHERE pg_collation.oid = attcollation AND attcollation <> typcollation) AS collation,
+    (SELECT pg_get_expr(adbin, adrelid) FROM pg_attrdef WHERE adrelid = shared AND adnum = place)
+      AS expression
+    INTO c FROM pg_attribute WHERE attrelid = shared AND attnum = place;
+  IF c.is_computed THEN
+    value := format(' GENERATED ALWAYS AS (%s) STORED', c.expression);
+  ELSIF c.is_constant THEN
+    value := format(' DEFAULT %s', c.expression);
+  END IF;
+  EXECUTE changed || format('ADD COLUMN %I %s%s%s', c.attname, c.type, c.collation, value);
+  IF c.is_computed THEN
+    EXECUTE changed || format('ALTER COLUMN %I DROP EXPRESSION', c.attname);
+  ELSIF c.is_constant THEN
+    EXECUTE changed || format('ALTER COLUMN %I DROP DEFAULT', c.attname);
+  ELSIF c.has_own THEN
+    EXECUTE format('UPDATE %s h SET %I = r.%2$I FROM %s r WHERE r.%I = h.%4$I', history, c.attname,
+      shared, row_id);
+  END IF;
+END $$;
+
+CREATE FUNCTION kob_store.kob_follow_history(registration bigint, must boolean) RETURNS void
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  archive kob_store.kob_archives;
+  shared regclass;
+  row_id name;
+  c record;
+  place int;
+  back text[] := '{}';
+  comes_back boolean := false;
+BEGIN
+  SELECT * INTO archive FROM kob_store.kob_archives WHERE reg_id = registration FOR UPDATE;
+  SELECT table_id, attname INTO shared, row_id FROM kob_store.kob_registry JOIN pg_attribute
+    ON attrelid = table_id AND attnum = rowid_place WHERE reg_id = registration;
+  IF archive.copied_from IS DISTINCT FROM shared::oid THEN
+    archive.copies := ARRAY(SELECT CASE h.attname WHEN archive.from_column THEN -1
+        WHEN archive.to_column THEN -2 WHEN archive.rowid_column THEN -3
+        ELSE coalesce(t.attnum, 0) END::smallint
+      FROM pg_attribute h LEFT JOIN pg_attribute t ON t.attrelid = shared AND t.attname = h.attname
+        AND t.attnum > 0 AND NOT t.attisdropped
+      WHERE h.attrelid = archive.history_id AND h.attnum > 0 ORDER BY h.attnum);
+  END IF;
+  IF (SELECT count(*) < 3 FROM pg_attribute WHERE attrelid = archive.history_id AND attnum > 0
+    AND NOT attisdropped AND archive.copies[attnum] < 0)
+  THEN  -- another program has taken its dates: it is a mere table now
+    DELETE FROM kob_store.kob_archives WHERE reg_id = registration;
+    RETURN;
+  END IF;
+
+  -- Other types. Texts that become numbers have to be told so; what doesn't fit is refused.
+  FOR c IN SELECT h.attnum, h.attname, format_type(t.atttypid, t.atttypmod) AS type,
+      (SELECT typcategory FROM pg_type WHERE oid = h.atttypid) = 'S'
+      AND (SELECT typcategory FROM pg_type WHERE oid = t.atttypid) = 'N' AS is_read
+    FROM pg_attribute h JOIN pg_attribute t ON t.attrelid = shared AND t.attnum > 0
+      AND t.attnum = archive.copies[h.attnum] AND NOT t.attisdropped
+    WHERE h.attrelid = archive.history_id AND h.attnum > 0 AND NOT h.attisdropped
+      AND (h.atttypid, h.atttypmod) <> (t.atttypid, t.atttypmod)
+  LOOP
+    BEGIN
+      EXECUTE format('ALTER TABLE %s ALTER COLUMN %I TYPE %s%s', archive.history_id, c.attname,
+        c.type, CASE WHEN c.is_read THEN format(' USING %I::%s', c.attname, c.type) END);
+    EXCEPTION WHEN OTHERS THEN
+      IF must THEN RAISE; END IF;
+      PERFORM kob_store.kob_make_way(archive.history_id, c.attname, archive.copies, false);
+      archive.copies[c.attnum] := 0;
+    END;
+  END LOOP;
+
+  -- Other names, which two columns may have exchanged.
+  FOR c IN SELECT h.attnum, h.attname AS old, t.attname AS new
+    FROM pg_attribute h JOIN pg_attribute t ON t.attrelid = shared AND t.attnum > 0
+      AND t.attnum = archive.copies[h.attnum] AND NOT t.attisdropped
+    WHERE h.attrelid = archive.history_id AND h.attnum > 0 AND NOT h.attisdropped
+      AND h.attname <> t.attname
+  LOOP
+    EXECUTE format('ALTER TABLE %s RENAME COLUMN %I TO %I', archive.history_id, c.old,
+      'kob_renamed_' || c.attnum);
+    back := back || ARRAY[c.new::text, 'kob_renamed_' || c.attnum];
+  END LOOP;
+  FOR i IN 1 .. cardinality(back) BY 2 LOOP
+    PERFORM kob_store.kob_make_way(archive.history_id, back[i], archive.copies, must);
+    EXECUTE format('ALTER TABLE %s RENAME COLUMN %I TO %I', archive.history_id, back[i + 1], back[i]);
+  END LOOP;
+
+  -- New columns, and old ones that come back.
+  FOR c IN SELECT t.attnum, t.attname, t.atttypid, t.atttypmod FROM pg_attribute t
+    WHERE t.attrelid = shared AND t.attnum > 0 AND NOT t.attisdropped
+      AND NOT EXISTS (SELECT 1 FROM pg_attribute h WHERE h.attrelid = archive.history_id
+        AND h.attnum > 0 AND NOT h.attisdropped AND archive.copies[h.attnum] = t.attnum)
+  LOOP
+    SELECT attnum INTO place FROM pg_attribute WHERE attrelid = archive.history_id
+      AND attname = c.attname AND NOT attisdropped AND archive.copies[attnum] = 0
+      AND (atttypid, atttypmod) = (c.atttypid, c.atttypmod);
+    IF FOUND THEN
+      comes_back := true;
+    ELSE
+      PERFORM kob_store.kob_make_way(archive.history_id, c.attname, archive.copies, must);
+      PERFORM kob_store.kob_add_to_history(archive.history_id, shared, row_id, c.attnum,
+        array_position(archive.copies, c.attnum) IS NULL);
+      archive.copies := array_replace(archive.copies, c.attnum, 0::smallint);
+      SELECT max(attnum) INTO place FROM pg_attribute WHERE attrelid = archive.history_id;
+    END IF;
+    archive.copies[place] := c.attnum;
+  END LOOP;
+
+  archive.copies := ARRAY(SELECT CASE WHEN copy <= 0 OR EXISTS (SELECT 1 FROM pg_attribute
+      WHERE attrelid = shared AND attnum = copy AND NOT attisdropped) THEN copy ELSE 0 END::smallint
+    FROM unnest(archive.copies) WITH ORDINALITY copied (copy, at) ORDER BY at);
+  UPDATE kob_store.kob_archives a SET copies = archive.copies, copied_from = shared,
+    from_column = own.names[1], to_column = own.names[2], rowid_column = own.names[3]
+    FROM (SELECT array_agg(attname::text ORDER BY archive.copies[attnum] DESC) AS names
+      FROM pg_attribute WHERE attrelid = archive.history_id AND attnum > 0 AND NOT attisdropped
+        AND archive.copies[attnum] < 0) own
+    WHERE reg_id = registration;
+  IF comes_back THEN EXECUTE kob_store.kob_note_sql(registration, 'TRUNCATE'); END IF;
+END $$;
+)";
+
+// --- Rows ---
+
+constexpr char kRows[] = R"(
+-- What notes the rows that a statement has changed, or all. Only the first note of a transaction
+-- has the history written. Nothing is noted any more when another program has dropped the history.
+CREATE FUNCTION kob_store.kob_note_sql(registration bigint, operation text) RETURNS text
+LANGUAGE plpgsql SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  notes regclass;
+  shared regclass;
+  row_id name;
+BEGIN
+  SELECT notes_id, table_id, attname INTO notes, shared, row_id
+    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+    JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place
+    JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration;
+  IF NOT FOUND THEN RETURN 'SELECT'; END IF;
+  RETURN format('INSERT INTO %s SELECT pg_current_xact_id(), NOT EXISTS (SELECT 1 FROM %1$s '
+    'WHERE tx = pg_current_xact_id()), ids FROM (SELECT array_agg(id::bigint) AS ids FROM (',
+    notes) || format(CASE operation
+      WHEN 'INSERT' THEN 'SELECT %I AS id FROM kob_new'
+      WHEN 'DELETE' THEN 'SELECT %I AS id FROM kob_old'
+      WHEN 'UPDATE' THEN 'SELECT %I AS id FROM kob_new UNION SELECT %1$I FROM kob_old'
+      ELSE 'SELECT %I AS id FROM %s' END, row_id, shared)
+    || ') changed) all_changed WHERE ids IS NOT NULL';
+END $$;
+
+-- The entries of rows that are not so any more end, and each row that has none gets one. What began
+-- at this moment was never seen by others.
+CREATE FUNCTION kob_store.kob_write_history(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  a record;
+  columns text[];
+  changed bigint[];
+  had_moment boolean;
+  differs text;
+BEGIN
+  SELECT kob_archives.*, table_id, attname AS row_id INTO a
+    FROM kob_store.kob_archives JOIN kob_store.kob_registry USING (reg_id)
+    JOIN pg_attribute ON attrelid = table_id AND attnum = rowid_place
+    JOIN pg_class c ON c.oid = history_id WHERE reg_id = registration;
+  IF NOT FOUND THEN RETURN; END IF;
+  columns := kob_store.kob_columns_in_history(registration);
+  IF columns IS NULL THEN
+    PERFORM kob_store.kob_follow_history(registration, false);
+    PERFORM kob_store.kob_write_history(registration);
+    RETURN;
+  END IF;
+  EXECUTE format('WITH gone AS (DELETE FROM %s WHERE tx = pg_current_xact_id() RETURNING ids) '
+    'SELECT array_agg(DISTINCT id) FROM gone, unnest(ids) id', a.notes_id) INTO changed;
+  had_moment := kob_store.kob_has_moment();
+  differs := format('h.%1$I = kob_id AND h.%2$I = ''9999-12-31'' AND NOT EXISTS (SELECT 1 FROM %3$s r '
+    'WHERE r.%1$I = h.%1$I AND ROW(r.%4$s)::record *= ROW(h.%5$s)::record)', a.row_id, a.to_column, a.table_id,
+    array_to_string(columns, ', r.'), array_to_string(columns, ', h.'));
+  EXECUTE format('WITH ended AS (UPDATE %1$s h SET %2$I = $2 FROM unnest($1) changed (kob_id) WHERE %3$s%4$s)',
+      a.history_id, a.to_column, differs,
+      CASE WHEN had_moment THEN format(' AND h.%I < $2', a.from_column) END)
+    || CASE WHEN had_moment THEN
+      format(', gone AS (DELETE FROM %s h USING unnest($1) changed (kob_id) WHERE %s AND h.%I = $2)',
+        a.history_id, differs, a.from_column) ELSE '' END
+    || format(' INSERT INTO %1$s (%2$s, %3$I, %4$I) SELECT r.%5$s, $2, ''9999-12-31'' FROM '
+      '%6$s r JOIN unnest($1) changed (kob_id) ON r.%7$I = kob_id WHERE NOT EXISTS (SELECT 1 FROM '
+      '%1$s h WHERE h.%7$I = kob_id AND h.%4$I = ''9999-12-31'' AND ROW(r.%5$s)::record *= ROW(h.%8$s)::record)',
+      a.history_id, array_to_string(columns, ', '), a.from_column, a.to_column,
+      array_to_string(columns, ', r.'), a.table_id, a.row_id, array_to_string(columns, ', h.'))
+    USING changed, kob_store.kob_moment();
+END $$;
+)";
+
+// --- Beginning and end ---
+
+constexpr char kTriggers[] = R"(
+-- All that belongs to an archive lies beside its table, and has its owner.
+CREATE FUNCTION kob_store.kob_watch_archive(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  shared regclass;
+  schema name;
+  owner name;
+  notes text;
+  noting text;
+BEGIN
+  SELECT table_id, nspname, pg_get_userbyid(relowner) INTO shared, schema, owner
+    FROM kob_store.kob_registry JOIN pg_class c ON c.oid = table_id
+    JOIN pg_namespace n ON n.oid = relnamespace WHERE reg_id = registration;
+  notes := format('%I.kob_changed_%s', schema, registration);
+  noting := format('%I.kob_archive_%s()', schema, registration);
+  EXECUTE format('DROP TABLE IF EXISTS %s', notes);
+  EXECUTE format('CREATE UNLOGGED TABLE %s (tx xid8 NOT NULL, is_first boolean NOT NULL, '
+    'ids bigint[] NOT NULL)', notes);
+  EXECUTE format('CREATE INDEX ON %s (tx)', notes);
+  EXECUTE format('ALTER TABLE %s OWNER TO %I', notes, owner);
+  EXECUTE format('CREATE OR REPLACE FUNCTION %s RETURNS trigger LANGUAGE plpgsql SECURITY DEFINER '
+    'SET search_path = pg_catalog, pg_temp AS $archive$ BEGIN '
+    'IF TG_LEVEL = ''ROW'' THEN PERFORM kob_store.kob_write_history(%s); '
+    'ELSE EXECUTE kob_store.kob_note_sql(%2$s, TG_OP); END IF; RETURN NULL; END $archive$',
+    noting, registration);
+  EXECUTE format('REVOKE ALL ON FUNCTION %s FROM PUBLIC', noting);
+  EXECUTE format('ALTER FUNCTION %s OWNER TO %I', noting, owner);
+  EXECUTE format('CREATE CONSTRAINT TRIGGER kob_archive_%s AFTER INSERT ON %s DEFERRABLE INITIALLY '
+    'DEFERRED FOR EACH ROW WHEN (NEW.is_first) EXECUTE FUNCTION %s', registration, notes, noting);
+  EXECUTE format('CREATE TRIGGER kob_archive_insert_%s AFTER INSERT ON %s REFERENCING NEW TABLE AS '
+    'kob_new FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared, noting);
+  EXECUTE format('CREATE TRIGGER kob_archive_update_%s AFTER UPDATE ON %s REFERENCING NEW TABLE AS '
+    'kob_new OLD TABLE AS kob_old FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared,
+    noting);
+  EXECUTE format('CREATE TRIGGER kob_archive_delete_%s AFTER DELETE ON %s REFERENCING OLD TABLE AS '
+    'kob_old FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared, noting);
+  EXECUTE format('CREATE TRIGGER kob_archive_truncate_%s BEFORE TRUNCATE ON %s '
+    'FOR EACH STATEMENT EXECUTE FUNCTION %s', registration, shared, noting);
+  UPDATE kob_store.kob_archives SET notes_id = notes::regclass WHERE reg_id = registration;
+  PERFORM kob_store.kob_follow_history(registration, true);
+END $$;
+
+-- The history stays, with all that was changed until now.
+CREATE FUNCTION kob_store.kob_leave_archive(registration bigint) RETURNS void LANGUAGE plpgsql
+SET search_path = pg_catalog, pg_temp AS $$
+DECLARE
+  notes regclass;
+  schema name;
+BEGIN
+  SELECT c.oid, nspname INTO notes, schema FROM kob_store.kob_archives
+    JOIN pg_class c ON c.oid = notes_id JOIN pg_namespace n ON n.oid = relnamespace
+    WHERE reg_id = registration;
+  IF NOT FOUND THEN RETURN; END IF;
+  EXECUTE format('SET CONSTRAINTS %I.kob_archive_%s IMMEDIATE', schema, registration);
+  EXECUTE format('SET CONSTRAINTS %I.kob_archive_%s DEFERRED', schema, registration);
+  EXECUTE format('DROP FUNCTION %I.kob_archive_%s() CASCADE', schema, registration);
+  EXECUTE format('DROP TABLE %s', notes);
+END $$)";
+
+}  // namespace
+
+std::string archives_sql() {
+  return std::string(kTables) + kMoments + kGuard + kColumns + kRows + kTriggers;
+}
+
+}  // namespace kob::store

@@ -1,0 +1,171 @@
+// The history of a table in PostgreSQL, where many edit at once, with any program, and where others
+// change tables without a word to the library.
+#include <thread>
+
+#include "kob/archive.h"
+#include "kob/privileges.h"
+#include "tests/support/store.h"
+
+namespace {
+
+class PostgresqlArchives : public kob::test::Store {
+ protected:
+  void SetUp() override {
+    if (kob::test::TestStore::is_sqlite()) GTEST_SKIP();
+    Store::SetUp();
+    ASSERT_EQ(run("CREATE TABLE parcels (id integer PRIMARY KEY, n integer, note text)"), 0);
+    ASSERT_EQ(run("INSERT INTO parcels SELECT i, 0, 'first' FROM generate_series(1, 20) i"), 0);
+    ASSERT_EQ(register_table(handle_, "parcels", "id", GX_ROWID_USER), 0);
+    GX_ARCHIVEINFO* archive = nullptr;
+    ASSERT_EQ(GX_archiveinfo_create(&archive), 0);
+    EXPECT_EQ(GX_archiveinfo_set_archiving_table(archive, "parcels"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_history_table(archive, "past"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_date_columns(archive, "since", "until"), 0);
+    EXPECT_EQ(GX_archiveinfo_set_rowid_column(archive, "entry"), 0);
+    ASSERT_EQ(GX_archive_create(handle_, archive), 0);
+    GX_archiveinfo_free(archive);
+  }
+  // What the table was at a moment, in the words of another program.
+  static std::string at(const std::string& moment, const std::string& what = "sum(n)") {
+    return "SELECT " + what + " FROM past WHERE since <= '" + moment + "' AND until > '" + moment +
+           "'";
+  }
+  std::string last_moment() {
+    return store_.psql("SELECT kob_store.kob_date(last) FROM kob_store.kob_clock");
+  }
+  // All rows as texts, with the columns that the table has now.
+  std::string present() { return rows("parcels", "true"); }
+  std::string past(const std::string& moment) {
+    const std::string names = store_.psql(
+        "SELECT from_column || ' <= %1$s AND ' || to_column || ' > %1$s' FROM "
+        "kob_store.kob_archives");
+    return rows("past",
+                store_.psql("SELECT format('" + names + "', quote_literal('" + moment + "'))"));
+  }
+  std::string rows(const std::string& table, const std::string& condition) {
+    const std::string columns = store_.psql(
+        "SELECT string_agg(quote_ident(attname), ', ' ORDER BY attnum) FROM pg_attribute WHERE "
+        "attrelid = 'parcels'::regclass AND attnum > 0 AND NOT attisdropped");
+    return store_.psql("SELECT ROW(" + columns + ") FROM " + table + " WHERE " + condition +
+                       " ORDER BY 1");
+  }
+};
+
+// Whoever begins first may commit last. What was read of a moment stays so all the same, and each
+// transaction is in it whole or not at all.
+TEST_F(PostgresqlArchives, NeverChangeThePastWhileSeveralEdit) {
+  constexpr int kEditors = 4, kSteps = 25;
+  std::vector<std::thread> editors;
+  for (int i = 0; i < kEditors; ++i)
+    editors.emplace_back([this, i] {
+      GX_CONNECTION* handle = new_connection();
+      GX_STREAM* stream = nullptr;
+      EXPECT_EQ(GX_stream_create(handle, &stream), 0);
+      const auto add = [&](const char* what, int id) {
+        const std::string sql =
+            std::string("UPDATE parcels SET n = n ") + what + " WHERE id = " + std::to_string(id);
+        EXPECT_EQ(GX_stream_prepare_sql(stream, sql.c_str()), 0);
+        EXPECT_EQ(GX_stream_execute(stream), 0);
+        GX_stream_close(stream, 1);
+      };
+      // Moves numbers between rows, so that their sum is always 0.
+      for (int step = 0; step < kSteps; ++step) {
+        const int row = 1 + (5 * i + step) % 18;
+        EXPECT_EQ(GX_connection_start_transaction(handle), 0);
+        add("+ 1", row);
+        std::this_thread::sleep_for(std::chrono::milliseconds(step % 4));
+        add("- 1", row + 1 + step % 2);
+        EXPECT_EQ(GX_connection_commit_transaction(handle), 0);
+      }
+      GX_stream_free(stream);
+      GX_connection_free(handle);
+    });
+  std::vector<std::pair<std::string, std::string>> seen;
+  for (int i = 0; i < 12; ++i) {
+    const std::string moment = last_moment();
+    seen.push_back({moment, store_.psql(at(moment, "sum(n), count(*), md5(string_agg(id || ' ' || "
+                                                   "n, ',' ORDER BY id))"))});
+    EXPECT_TRUE(seen.back().second.starts_with("0|20|")) << seen.back().second;
+  }
+  for (std::thread& editor : editors) editor.join();
+  for (const auto& [moment, rows] : seen)
+    EXPECT_EQ(store_.psql(at(moment, "sum(n), count(*), md5(string_agg(id || ' ' || n, ',' ORDER "
+                                     "BY id))")),
+              rows);
+  EXPECT_EQ(past(last_moment()), present());
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM kob_changed_1"), "0");
+  EXPECT_EQ(store_.psql("SELECT count(DISTINCT since) FROM past"),
+            std::to_string(kEditors * kSteps + 1));
+}
+
+TEST_F(PostgresqlArchives, KnowOnlyWhatWasCommitted) {
+  const std::string before = last_moment();
+  store_.psql(
+      "BEGIN; UPDATE parcels SET n = 1; SAVEPOINT a; UPDATE parcels SET n = 2 WHERE id < 3; "
+      "ROLLBACK TO a; DELETE FROM parcels WHERE id = 20; INSERT INTO parcels VALUES (21, 1, 'x'); "
+      "SET CONSTRAINTS ALL IMMEDIATE; UPDATE parcels SET n = 3 WHERE id = 1; INSERT INTO parcels "
+      "VALUES (22, 1, 'y'); DELETE FROM parcels WHERE id = 22; COMMIT; BEGIN; DELETE FROM parcels; "
+      "ROLLBACK");
+  EXPECT_EQ(store_.psql("SELECT count(*), count(DISTINCT since) FROM past"), "40|2");
+  EXPECT_EQ(past(last_moment()), present());
+  EXPECT_EQ(store_.psql(at(before)), "0");
+  const std::string full = last_moment();
+  store_.psql("TRUNCATE parcels");
+  EXPECT_EQ(store_.psql(at(last_moment(), "count(*)")), "0");
+  EXPECT_EQ(store_.psql(at(full, "count(*)")), "20");
+}
+
+// Tables change while nobody of the library looks.
+TEST_F(PostgresqlArchives, FollowWhatOtherProgramsDoToTables) {
+  const char* changes[] = {
+      "ALTER TABLE parcels ADD COLUMN height integer NOT NULL DEFAULT 3",
+      "ALTER TABLE parcels RENAME COLUMN n TO number",
+      "ALTER TABLE parcels RENAME COLUMN number TO between; ALTER TABLE parcels RENAME COLUMN "
+      "height TO number; ALTER TABLE parcels RENAME COLUMN between TO height",
+      "ALTER TABLE parcels ADD COLUMN twice integer GENERATED ALWAYS AS (height * 2) STORED",
+      "ALTER TABLE parcels ADD COLUMN key uuid DEFAULT gen_random_uuid()",
+      "ALTER TABLE parcels ALTER COLUMN number TYPE text",
+      "ALTER TABLE parcels DROP COLUMN note",
+      "ALTER TABLE parcels ADD COLUMN note integer",  // which was a text
+      "ALTER TABLE parcels ADD COLUMN until integer",
+      "ALTER TABLE parcels RENAME COLUMN id TO parcel; ALTER TABLE past RENAME COLUMN since TO born",
+  };
+  for (const char* change : changes) {
+    SCOPED_TRACE(change);
+    store_.psql(change);
+    store_.psql("DELETE FROM parcels WHERE ctid = (SELECT min(ctid) FROM parcels)");
+    EXPECT_EQ(past(last_moment()), present());
+  }
+  EXPECT_EQ(store_.psql("SELECT count(*) FROM past WHERE note_4 = 'first'"), "20");
+  // Without its history a table is changed like any other.
+  store_.psql("DROP TABLE past; UPDATE parcels SET height = 7");
+  GX_CONNECTION* another = new_connection();
+  EXPECT_EQ(GX_registration_delete(another, "parcels"), 0);
+  GX_connection_free(another);
+}
+
+// Who edits a table needs no right to its history, and can't write another one.
+TEST_F(PostgresqlArchives, GiveTheRightsOfTheirTables) {
+  const std::string editor = store_.database() + "_editor";
+  store_.psql("CREATE ROLE " + editor + "; GRANT UPDATE ON parcels TO " + editor);
+  ASSERT_EQ(GX_table_grant_access(handle_, "parcels", GX_SELECT_PRIVILEGE, 0, editor.c_str()), 0);
+  const std::string as_editor = "SET ROLE " + editor + "; ";
+  const std::string before = last_moment();
+  store_.psql(as_editor + "UPDATE parcels SET n = 7 WHERE id = 1");
+  EXPECT_EQ(store_.psql(as_editor + at(last_moment())), "7");
+  EXPECT_EQ(store_.psql(as_editor + at(before)), "0");
+  for (const char* forbidden :
+       {"UPDATE past SET n = 1", "DELETE FROM past", "DELETE FROM kob_changed_1",
+        "UPDATE kob_store.kob_clock SET last = last + 100",
+        "UPDATE kob_store.kob_archives SET flags = 0",
+        "CREATE TEMP TABLE mine (id integer); CREATE TRIGGER t AFTER INSERT ON mine EXECUTE "
+        "FUNCTION kob_archive_1()"}) {
+    SCOPED_TRACE(forbidden);
+    EXPECT_EQ(store_.psql("DO $$ BEGIN SET ROLE " + editor + "; EXECUTE '" + forbidden +
+                          "'; RAISE 'it may'; EXCEPTION WHEN insufficient_privilege THEN END $$"),
+              "");
+  }
+  store_.psql("DROP OWNED BY " + editor + "; DROP ROLE " + editor);
+}
+
+}  // namespace
